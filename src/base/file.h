@@ -1,0 +1,77 @@
+// A thin layer over POSIX files. Every failure gives a false or negative result and, where one is taken, an error text.
+
+#pragma once
+
+#include "base/owned_string.h"
+
+#include <cstdint>
+#include <fcntl.h>
+
+class CVexIndexProgress;
+
+/// A descriptor that closes itself and, for a temporary file, deletes the file.
+class CVexAutofile
+{
+public:
+	CVexAutofile () = default;
+	CVexAutofile ( const CVexString & sName, int iFlags, CVexString & sError, bool bTemporary = false )
+	{
+		Open ( sName, iFlags, sError, bTemporary );
+	}
+	~CVexAutofile () { Close (); }
+	CVexAutofile ( const CVexAutofile & ) = delete;
+	CVexAutofile & operator= ( const CVexAutofile & ) = delete;
+
+	/// Opens with the flags of open(2) and mode 0644; returns the descriptor, negative on failure.
+	int Open ( const CVexString & sName, int iFlags, CVexString & sError, bool bTemporary = false );
+	/// From now on the file is deleted when it is closed.
+	void SetTemporary () { m_bTemporary = m_bOpened; }
+	void Close ();
+
+	int GetFD () const { return m_iFD; }
+	const char * GetFilename () const { return m_sName.scstr (); }
+	/// -1 on failure, or for a file smaller than iMinSize.
+	int64_t GetSize ( int64_t iMinSize, CVexString & sError ) const;
+	int64_t GetSize () const;
+
+	/// Each chunk of a following Read() is shown.
+	void SetProgressCallback ( CVexIndexProgress * pProgress ) { m_pProgress = pProgress; }
+	/// Reads exactly uSize bytes.
+	bool Read ( void * pBuffer, size_t uSize, CVexString & sError );
+
+private:
+	int m_iFD = -1;
+	CVexString m_sName;
+	bool m_bTemporary = false;
+	bool m_bOpened = false;
+	CVexIndexProgress * m_pProgress = nullptr;
+};
+
+int vexOpenFile ( const char * sPath, CVexString & sError, bool bWrite );
+bool vexIsReadable ( const char * sPath, CVexString * pError = nullptr );
+inline bool vexIsReadable ( const CVexString & sPath, CVexString * pError = nullptr )
+{
+	return vexIsReadable ( sPath.scstr (), pError );
+}
+int64_t vexGetFileSize ( int iFD, CVexString * pError = nullptr );
+int64_t vexGetFileSize ( const char * sPath, CVexString * pError = nullptr );
+
+/// Closes a descriptor that is open and sets it to -1.
+void SafeClose ( int & iFD );
+/// Cuts the file at the descriptor's offset.
+bool vexTruncate ( int iFD );
+/// Seeks to an absolute offset; a failure warns with the label.
+bool SeekOrWarn ( int iFD, int64_t iOffset, const char * sLabel );
+
+namespace vex
+{
+int rename ( const char * sOld, const char * sNew );
+}
+
+/// An exclusive lock of the whole file, which other processes see. Closing any descriptor of the file drops it.
+bool vexLockEx ( int iFD, bool bWait );
+bool vexLockUn ( int iFD );
+
+void vexSleepMsec ( int iMsec );
+/// True when one write(2) took all bytes.
+bool vexWrite ( int iFD, const void * pData, size_t uSize );

@@ -1,0 +1,55 @@
+// Large arrays outside the heap: anonymous memory and private mappings of index files. Neither reaches child processes
+// or core dumps.
+
+#pragma once
+
+#include "base/owned_string.h"
+#include "base/vector.h"
+
+/// An array of mapped memory that may be locked in RAM.
+template <typename T> class CVexBufferTrait : public VecTraits_T<T>
+{
+public:
+	virtual ~CVexBufferTrait () = default;
+	CVexBufferTrait () = default;
+	CVexBufferTrait ( const CVexBufferTrait & ) = delete;
+	CVexBufferTrait & operator= ( const CVexBufferTrait & ) = delete;
+	virtual void Reset () = 0;
+
+	T * GetWritePtr () const { return this->m_pData; }
+	int64_t GetNumEntries () const { return this->m_iCount; }
+	/// False, and an error text, when the system refuses.
+	bool MemLock ( CVexString & sError );
+	void MemUnlock ();
+
+protected:
+	bool m_bMemLocked = false;
+};
+
+template <typename T> class CVexLargeBuffer : public CVexBufferTrait<T>
+{
+public:
+	~CVexLargeBuffer () override { CVexLargeBuffer::Reset (); }
+	/// iCount zeroed elements.
+	bool Alloc ( int64_t iCount, CVexString & sError );
+	void Reset () override;
+};
+
+/// A whole file. Changes stay in memory.
+template <typename T> class CVexMappedBuffer : public CVexBufferTrait<T>
+{
+public:
+	~CVexMappedBuffer () override { CVexMappedBuffer::Reset (); }
+	/// An empty file gives an empty array.
+	bool Setup ( const CVexString & sFile, CVexString & sError, bool bWrite = false );
+	void Reset () override;
+
+private:
+	int m_iFD = -1;
+};
+
+/// Touches every page once so that later reads find it in memory, and locks the pages when asked to. Nothing for data
+/// that is to stay on disk.
+template <typename T>
+uint8_t PrereadMapping (
+	const char * sIndexName, const char * sFor, bool bMlock, bool bOnDisk, CVexBufferTrait<T> & tBuffer );

@@ -1,0 +1,57 @@
+// One document in flight.
+
+#pragma once
+
+#include "base/attr_types.h"
+
+#include <bit>
+
+constexpr uint64_t DOCID_MAX = UINT64_MAX;
+
+/// The base of the attribute-update arena; null until the arena exists. A multi-value offset with its top bit set lies
+/// there.
+extern uint32_t * g_pMvaArena;
+
+class CVexMatch
+{
+public:
+	uint64_t m_uDocID = 0;
+	const uint32_t * m_pStatic = nullptr; ///< the stored row, which the index owns
+	uint32_t * m_pDynamic = nullptr;	  ///< the computed row, owned
+	int m_iWeight = 0;
+	int m_iTag = 0;
+
+	CVexMatch () = default;
+	~CVexMatch () { delete[] m_pDynamic; }
+	CVexMatch ( const CVexMatch & ) = delete;
+	CVexMatch & operator= ( const CVexMatch & ) = delete;
+
+	/// Clears the id; the first call makes a zeroed dynamic row, later ones leave it as it is.
+	void Reset ( int iDynamicWords );
+	/// Takes everything from another match; its dynamic row is copied word by word.
+	void Combine ( const CVexMatch & tSource, int iDynamicWords );
+	void Swap ( CVexMatch & rhs ) noexcept;
+
+	uint64_t GetAttr ( const CVexAttrLocator & tLoc ) const
+	{
+		if ( tLoc.m_iBitOffset >= 0 )
+			return GetRowAttr ( tLoc.m_bDynamic ? m_pDynamic : m_pStatic, tLoc );
+		return tLoc.IsDocid () ? m_uDocID : 0;
+	}
+	float GetAttrFloat ( const CVexAttrLocator & tLoc ) const
+	{
+		return std::bit_cast<float> ( uint32_t ( GetAttr ( tLoc ) ) );
+	}
+	/// Into the dynamic row; nothing for the document id.
+	void SetAttr ( const CVexAttrLocator & tLoc, uint64_t uValue )
+	{
+		if ( !tLoc.IsDocid () )
+			vexSetRowAttr ( m_pDynamic, tLoc, uValue );
+	}
+	void SetAttrFloat ( const CVexAttrLocator & tLoc, float fValue )
+	{
+		SetAttr ( tLoc, std::bit_cast<uint32_t> ( fValue ) );
+	}
+	/// The list's length word, its values behind it; null for an empty list.
+	const uint32_t * GetAttrMVA ( const CVexAttrLocator & tLoc, const uint32_t * pPool, bool bArenaProhibit ) const;
+};

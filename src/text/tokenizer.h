@@ -1,0 +1,145 @@
+// Cuts text into words. Set up once, then for each text:
+//
+//   pTokenizer->SetBuffer ( pText, iLength );
+//   while ( uint8_t * sToken = pTokenizer->GetToken () )
+//       ...
+//
+// The questions about a token (its length, blending, skipped words) are answered until the next GetToken(). Token
+// filters are tokenizers that wrap another one.
+
+#pragma once
+
+#include "base/index_settings.h"
+#include "base/refcount.h"
+#include "base/saved_file.h"
+#include "text/character_table.h"
+
+class CVexMultiformContainer;
+class CVexSchema;
+class CVexWriter;
+
+/// The longest token: code points, bytes, and the buffer that holds it with its zero byte.
+constexpr int VEX_MAX_WORD_LEN = 42;
+constexpr int VEX_MAX_TOKEN_BYTES = 129;
+constexpr int VEX_TOKEN_BUFFER = VEX_MAX_TOKEN_BYTES + 1;
+
+/// Tokens of one byte that mark places in a text.
+constexpr char MAGIC_CODE_SENTENCE = 2;
+constexpr char MAGIC_CODE_PARAGRAPH = 3;
+constexpr char MAGIC_CODE_ZONE = 4;
+
+enum EVexTokenizerClone : int
+{
+	VEX_CLONE_INDEX = 0,
+	VEX_CLONE_QUERY = 1,	  ///< the backslash is special
+	VEX_CLONE_QUERY_LIGHT = 2 ///< shares the character table of its source, which must outlive it
+};
+
+class IVexTokenizer : public IVexRefcountedMT
+{
+public:
+	/// The tokenizer that the settings describe, or null with an error that names the setting.
+	static IVexTokenizer * Create (
+		const CVexTokenizerSettings & tSettings, const CVexEmbeddedFiles * pFiles, CVexString & sError );
+	// Filters. Each takes a reference of its own on the tokenizer, and returns that same tokenizer with one more
+	// reference when there is nothing to filter.
+	static IVexTokenizer * CreateMultiformFilter (
+		IVexTokenizer * pTokenizer, const CVexMultiformContainer * pContainer );
+	static IVexTokenizer * CreateBigramFilter (
+		IVexTokenizer * pTokenizer, EVexBigram eBigram, const CVexString & sFreqWords, CVexString & sError );
+	static IVexTokenizer * CreatePluginFilter (
+		IVexTokenizer * pTokenizer, const CVexString & sSpec, CVexString & sError );
+
+	// Set-up. SetCaseFolding() comes first: it resets the character table.
+	virtual bool SetCaseFolding ( const char * sConfig, CVexString & sError );
+	virtual void AddPlainChar ( char c );
+	virtual void AddSpecials ( const char * sSpecials );
+	virtual bool SetIgnoreChars ( const char * sIgnored, CVexString & sError );
+	virtual bool SetNgramChars ( const char *, CVexString & ) { return true; }
+	virtual void SetNgramLen ( int ) {}
+	/// Exceptions, from the file or from what an index header embeds.
+	virtual bool LoadSynonyms ( const char * sFilename, const CVexEmbeddedFiles * pFiles, CVexString & sError ) = 0;
+	virtual void WriteSynonyms ( CVexWriter & tWriter ) const = 0;
+	virtual bool SetBoundary ( const char * sConfig, CVexString & sError );
+	virtual bool SetBlendChars ( const char * sConfig, CVexString & sError );
+	virtual bool SetBlendMode ( const char * sMode, CVexString & sError );
+	virtual void Setup ( const CVexTokenizerSettings & tSettings ) { m_tSettings = tSettings; }
+	virtual const CVexTokenizerSettings & GetSettings () const { return m_tSettings; }
+	virtual const CVexSavedFile & GetSynFileInfo () const { return m_tSynFileInfo; }
+	virtual bool EnableSentenceIndexing ( CVexString & sError );
+	virtual bool EnableZoneIndexing ( CVexString & sError );
+	virtual void EnableTokenizedMultiformTracking () {}
+
+	// One text
+	virtual void SetBuffer ( const uint8_t * pText, int iLength ) = 0;
+	virtual bool SetFilterSchema ( const CVexSchema &, CVexString & ) { return true; }
+	virtual bool SetFilterOptions ( const char *, CVexString & ) { return true; }
+	virtual void BeginField ( int ) {}
+	/// Null at the end. The token lies in the tokenizer's own memory: copy it before changing it.
+	virtual uint8_t * GetToken () = 0;
+
+	// The last token
+	/// Code points, but bytes for an exception.
+	virtual int GetLastTokenLen () const { return m_iLastTokenLen; }
+	virtual bool GetBoundary () { return m_bTokenBoundary; }
+	virtual int GetBoundaryOffset () { return m_iBoundaryOffset; }
+	virtual bool WasTokenSpecial () { return m_bWasSpecial; }
+	virtual bool WasTokenSynonym () const { return m_bWasSynonym; }
+	/// Words that were too short, between the previous token and this one.
+	virtual int GetOvershortCount () { return ( !m_bBlended && m_bBlendedPart ) ? 0 : m_iOvershortCount; }
+	virtual uint8_t * GetTokenizedMultiform () { return nullptr; }
+	virtual bool WasTokenMultiformDestination ( bool & bHead, int & iDestCount ) const = 0;
+	virtual bool TokenIsBlended () const { return m_bBlended; }
+	virtual bool TokenIsBlendedPart () const { return m_bBlendedPart; }
+	/// Passes the parts of the current blended token and returns their number.
+	virtual int SkipBlended () { return 0; }
+	int GetTokenMorph () const { return m_iTokenMorph; }
+
+	virtual const char * GetTokenStart () const = 0;
+	virtual const char * GetTokenEnd () const = 0;
+	virtual const char * GetBufferPtr () const = 0;
+	virtual const char * GetBufferEnd () const = 0;
+	virtual void SetBufferPtr ( const char * sNewPtr ) = 0;
+
+	virtual int GetCodepointLength ( int iCode ) const = 0;
+	virtual int GetMaxCodepointLength () const = 0;
+	virtual IVexTokenizer * Clone ( EVexTokenizerClone eMode ) const = 0;
+	/// Equal settings give equal hashes.
+	virtual uint64_t GetSettingsFNV () const;
+
+	const CVexLowercaser & GetLowercaser () const { return m_tLC; }
+	/// Set by the query parser while it reads a quoted phrase.
+	bool m_bPhrase = false;
+
+protected:
+	CVexLowercaser m_tLC;
+	int m_iLastTokenLen = 0;
+	bool m_bTokenBoundary = false;
+	bool m_bBoundary = false;
+	int m_iBoundaryOffset = 0;
+	bool m_bWasSpecial = false;
+	bool m_bWasSynonym = false;
+	int m_iOvershortCount = 0;
+	int m_iTokenMorph = 0; ///< what a lemmatizing filter tells hit generation about the token
+	bool m_bBlended = false;
+	bool m_bNonBlended = false; ///< the blended token holds a character that is not for blending
+	bool m_bBlendedPart = false;
+	bool m_bBlendAdd = false; ///< variants of the blended token are still to come
+	uint8_t m_uBlendVariants;
+	uint8_t m_uBlendVariantsPending = 0;
+	bool m_bBlendSkipPure = false;
+	bool m_bShortTokenFilter = false;
+	bool m_bDetectSentences = false;
+	CVexTokenizerSettings m_tSettings;
+	CVexSavedFile m_tSynFileInfo;
+
+	IVexTokenizer ();
+	virtual bool RemapCharacters (
+		const char * sConfig, uint32_t uFlags, const char * sSource, bool bCanRemap, CVexString & sError );
+	virtual bool AddSpecialsSPZ ( const char * sSpecials, const char * sDirective, CVexString & sError );
+};
+
+IVexTokenizer * vexCreateUTF8Tokenizer ();
+IVexTokenizer * vexCreateUTF8NgramTokenizer ();
+/// The characters of the query language, on a query clone.
+void vexSetupQueryTokenizer ( IVexTokenizer * pTokenizer, bool bWildcards, bool bExact, bool bJson );
