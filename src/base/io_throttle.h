@@ -18,6 +18,8 @@ int vexGetReadUnhinted ();
 bool vexWriteThrottled ( int iFD, const void * pData, int64_t iSize, const char * sName, CVexString & sError );
 /// Returns the bytes read: fewer than asked at the end of the file or on an error.
 int64_t vexReadThrottled ( int iFD, void * pBuffer, int64_t iSize );
+/// One read(2), counted.
+int64_t vexReadOnce ( int iFD, void * pBuffer, size_t uSize );
 /// pread(2), counted.
 int64_t vexPread ( int iFD, void * pBuffer, size_t uSize, int64_t iOffset );
 

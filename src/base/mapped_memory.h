@@ -46,6 +46,7 @@ public:
 
 private:
 	int m_iFD = -1;
+	int64_t m_iMapped = 0; ///< bytes; the last element may be cut short
 };
 
 /// Touches every page once so that later reads find it in memory, and locks the pages when asked to. Nothing for data

@@ -45,8 +45,8 @@ public:
 	int GetBytesZerocopy ( const uint8_t ** ppData, int iMax );
 	uint32_t GetDword ();
 	int64_t GetOffset ();
-	uint32_t UnzipInt ();
-	uint64_t UnzipOffset ();
+	uint32_t UnzipInt () { return Unzip<uint32_t> (); }
+	uint64_t UnzipOffset () { return Unzip<uint64_t> (); }
 	/// Null for length 0, and with an error for a length that the file cannot hold.
 	CVexString GetString ();
 	/// Without its line end; what does not fit is dropped. -1 at the end of the file.
@@ -84,6 +84,33 @@ private:
 
 	/// False when nothing more can be read.
 	bool Refill ();
+
+	template <typename UINT> UINT Unzip ()
+	{
+		// ten bytes hold the longest number, so one test serves all of them
+		if ( m_iBuffUsed - m_iBuffPos >= 10 ) [[likely]]
+		{
+			const uint8_t * p = m_pBuff + m_iBuffPos;
+			const uint8_t * pEnd = p + 10;
+			UINT uResult = *p & 0x7F;
+			while ( *p++ & 0x80 )
+			{
+				if ( p == pEnd ) [[unlikely]]
+					break;
+				uResult = UINT ( uResult << 7 ) | ( *p & 0x7F );
+			}
+			m_iBuffPos = int ( p - m_pBuff );
+			return uResult;
+		}
+		uint8_t uByte = GetByte ();
+		UINT uResult = uByte & 0x7F;
+		while ( uByte & 0x80 )
+		{
+			uByte = GetByte ();
+			uResult = UINT ( uResult << 7 ) | ( uByte & 0x7F );
+		}
+		return uResult;
+	}
 };
 
 /// A reader that owns its file.

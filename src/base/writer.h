@@ -45,8 +45,8 @@ public:
 	/// The bytes of the text alone.
 	void Tag ( const char * sText );
 	/// Groups of 7 bits, the highest first, bit 7 set on every byte but the last.
-	void ZipInt ( uint32_t uValue ) { ZipOffset ( uValue ); }
-	void ZipOffset ( uint64_t uValue );
+	void ZipInt ( uint32_t uValue ) { Zip ( uValue ); }
+	void ZipOffset ( uint64_t uValue ) { Zip ( uValue ); }
 
 	/// Bytes written so far, those in the buffer included.
 	int64_t GetPos () const { return m_iDiskPos + m_iPoolUsed; }
@@ -76,4 +76,29 @@ protected:
 	int64_t * m_pSharedOffset = nullptr;
 	bool m_bError = false;
 	CVexString * m_pError = nullptr;
+
+private:
+	void Bind ( const char * sName, int iFD, bool bOwnFile, int64_t * pSharedOffset, CVexString & sError );
+	/// A failure sets the error flag.
+	bool MoveDescriptor ( int64_t iPos );
+	/// Flushes the full buffer and keeps what was written behind it.
+	void FlushSpare ();
+
+	template <typename UINT> void Zip ( UINT uValue )
+	{
+		// every posting passes here: the number goes straight into the buffer, and one test follows
+		uint8_t * pOut = m_pBuffer + m_iPoolUsed;
+		if ( uValue < 0x80 ) [[likely]]
+			*pOut++ = uint8_t ( uValue );
+		else
+		{
+			int iShift = ( std::bit_width ( uValue ) - 1 ) / 7 * 7;
+			for ( ; iShift; iShift -= 7 )
+				*pOut++ = uint8_t ( uValue >> iShift | 0x80 );
+			*pOut++ = uint8_t ( uValue & 0x7F );
+		}
+		m_iPoolUsed = int ( pOut - m_pBuffer );
+		if ( m_iPoolUsed > m_iBufferSize ) [[unlikely]]
+			FlushSpare ();
+	}
 };

@@ -1,0 +1,201 @@
+#include "base/io_throttle.h"
+#include "base/mapped_memory.h"
+#include "base/reader.h"
+#include "base/test_folder.h"
+#include "base/writer.h"
+
+#include <csignal>
+#include <gtest/gtest.h>
+#include <random>
+#include <string>
+#include <sys/resource.h>
+#include <unistd.h>
+#include <vector>
+
+namespace
+{
+std::string HexOfZipped ( uint64_t uValue )
+{
+	TestFolder_c tFolder;
+	CVexString sError;
+	CVexWriter tWriter;
+	EXPECT_TRUE ( tWriter.OpenFile ( tFolder.Path ( "zip" ), sError ) );
+	tWriter.ZipOffset ( uValue );
+	tWriter.CloseFile ();
+	std::string sHex;
+	for ( uint8_t uByte : tFolder.Read ( "zip" ) )
+	{
+		char sByte[3];
+		snprintf ( sByte, sizeof ( sByte ), "%02x", uByte );
+		sHex += sByte;
+	}
+	return sHex;
+}
+} // namespace
+
+TEST ( CVexWriter, ZipPutsTheHighestGroupFirst )
+{
+	const struct
+	{
+		uint64_t uValue;
+		const char * sHex;
+	} dCases[] = {
+		{ 0, "00" }, { 127, "7f" }, { 128, "8100" }, { 300, "822c" }, { 1ULL << 63, "81808080808080808000" } };
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( tCase.sHex, HexOfZipped ( tCase.uValue ) ) << tCase.uValue;
+}
+
+TEST ( CVexWriter, ItsReaderGetsEveryValueBackAcrossBuffers )
+{
+	TestFolder_c tFolder;
+	CVexString sError;
+	CVexWriter tWriter;
+	ASSERT_TRUE ( tWriter.OpenFile ( tFolder.Path ( "data" ), sError ) );
+	std::vector<uint64_t> dValues;
+	std::mt19937_64 tRandom ( 7 );
+	for ( int i = 0; i < 300000; i++ )
+		dValues.push_back ( tRandom () >> tRandom () % 64 );
+	for ( uint64_t uValue : dValues )
+	{
+		tWriter.ZipOffset ( uValue );
+		tWriter.ZipInt ( uint32_t ( uValue ) );
+		tWriter.PutByte ( uint8_t ( uValue ) );
+	}
+	std::string sLong ( 600000, 'x' );
+	tWriter.PutString ( sLong.c_str () );
+	tWriter.PutString ( nullptr );
+	int64_t iSize = tWriter.GetPos ();
+	tWriter.CloseFile ();
+	ASSERT_FALSE ( tWriter.IsError () ) << sError.scstr ();
+
+	CVexAutoreader tReader;
+	ASSERT_TRUE ( tReader.Open ( tFolder.Path ( "data" ), sError ) );
+	EXPECT_EQ ( iSize, tReader.GetFilesize () );
+	for ( uint64_t uValue : dValues )
+	{
+		ASSERT_EQ ( uValue, tReader.UnzipOffset () );
+		ASSERT_EQ ( uint32_t ( uValue ), tReader.UnzipInt () );
+		ASSERT_EQ ( uint8_t ( uValue ), tReader.GetByte () );
+	}
+	EXPECT_EQ ( sLong, tReader.GetString ().scstr () );
+	EXPECT_EQ ( nullptr, tReader.GetString ().cstr () );
+	EXPECT_FALSE ( tReader.IsEof () );
+	EXPECT_EQ ( 0u, tReader.GetDword () );
+	EXPECT_TRUE ( tReader.IsEof () && !tReader.IsError () );
+}
+
+TEST ( CVexWriter, SeekingBackMovesTheSharedCell )
+{
+	TestFolder_c tFolder;
+	CVexString sError;
+	CVexAutofile tFile ( tFolder.Path ( "shared" ), O_CREAT | O_RDWR | O_TRUNC, sError );
+	int64_t iCell = 0;
+	CVexWriter tWriter;
+	tWriter.SetFile ( tFile, &iCell, sError );
+	std::string sData ( 262154, 'a' );
+	tWriter.PutBytes ( sData.data (), int64_t ( sData.size () ) );
+	iCell = lseek ( tFile.GetFD (), 500000, SEEK_SET );
+	tWriter.SeekTo ( 262140 );
+	EXPECT_EQ ( 262140, iCell );
+	EXPECT_EQ ( 262140, lseek ( tFile.GetFD (), 0, SEEK_CUR ) );
+	tWriter.PutByte ( 'b' );
+	tWriter.CloseFile ( true );
+	EXPECT_EQ ( std::string ( 262140, 'a' ) + "b", tFolder.ReadText ( "shared" ) );
+}
+
+TEST ( CVexWriter, ReportsAFullDiskAtAnyByte )
+{
+	TestFolder_c tFolder;
+	signal ( SIGXFSZ, SIG_IGN );
+	rlimit tOld;
+	getrlimit ( RLIMIT_FSIZE, &tOld );
+	for ( rlim_t uLimit : { 0, 1, 262144, 299999 } )
+	{
+		rlimit tLimit = { uLimit, tOld.rlim_max };
+		setrlimit ( RLIMIT_FSIZE, &tLimit );
+		CVexString sError;
+		CVexWriter tWriter;
+		bool bOpened = tWriter.OpenFile ( tFolder.Path ( "full" ), sError );
+		std::string sData ( 300000, 'a' );
+		tWriter.PutBytes ( sData.data (), 300000 );
+		tWriter.CloseFile ();
+		setrlimit ( RLIMIT_FSIZE, &tOld );
+		EXPECT_TRUE ( bOpened && tWriter.IsError () ) << uLimit;
+		EXPECT_TRUE ( strstr ( sError.scstr (), "full: write error: " ) ) << sError.scstr ();
+	}
+}
+
+TEST ( CVexReader, DoesNotTrustALength )
+{
+	TestFolder_c tFolder;
+	for ( uint32_t uLength : { 9u, 0x7FFFFFFFu, 0xFFFFFFFFu } )
+	{
+		tFolder.Write ( "bad", std::string ( reinterpret_cast<char *> ( &uLength ), 4 ) + "12345678" );
+		CVexString sError;
+		CVexAutoreader tReader;
+		ASSERT_TRUE ( tReader.Open ( tFolder.Path ( "bad" ), sError ) );
+		EXPECT_EQ ( nullptr, tReader.GetString ().cstr () );
+		EXPECT_TRUE ( tReader.IsError () && tReader.IsEof () );
+	}
+}
+
+TEST ( CVexReader, ReadsLinesAndTags )
+{
+	TestFolder_c tFolder;
+	tFolder.Write ( "lines", "abcdef\r\nxy\n\nlast" );
+	CVexString sError;
+	CVexAutoreader tReader;
+	ASSERT_TRUE ( tReader.Open ( tFolder.Path ( "lines" ), sError ) );
+	char sLine[4];
+	std::string sAll;
+	while ( tReader.GetLine ( sLine, sizeof ( sLine ) ) >= 0 )
+		sAll += std::string ( sLine ) + "|";
+	EXPECT_EQ ( "abc|xy||las|", sAll );
+
+	tReader.SeekTo ( 0, 0 );
+	EXPECT_TRUE ( tReader.Tag ( "abc" ) );
+	EXPECT_FALSE ( tReader.Tag ( "xyz" ) );
+	EXPECT_STREQ ( "expected tag xyz was not found", tReader.GetErrorMessage ().cstr () );
+	EXPECT_FALSE ( CVexAutoreader ().Open ( tFolder.Path ( "missing" ), sError ) );
+	EXPECT_TRUE ( sError.Ends ( "missing: No such file or directory" ) );
+}
+
+TEST ( CVexAutofile, DeletesTemporaryFilesAndLocksOutOthers )
+{
+	TestFolder_c tFolder;
+	CVexString sError;
+	{
+		CVexAutofile tFile ( tFolder.Path ( "temp" ), O_CREAT | O_RDWR, sError, true );
+		ASSERT_TRUE ( vexLockEx ( tFile.GetFD (), false ) );
+		pid_t iChild = fork ();
+		if ( !iChild )
+		{
+			int iFD = ::open ( tFolder.Path ( "temp" ).scstr (), O_RDWR );
+			_exit ( vexLockEx ( iFD, false ) ? 1 : 0 );
+		}
+		int iStatus = -1;
+		waitpid ( iChild, &iStatus, 0 );
+		EXPECT_EQ ( 0, iStatus );
+	}
+	EXPECT_FALSE ( vexIsReadable ( tFolder.Path ( "temp" ), &sError ) );
+}
+
+TEST ( MappedMemory, MapsFilesPrivately )
+{
+	TestFolder_c tFolder;
+	tFolder.Write ( "ten", "0123456789" );
+	tFolder.Write ( "empty", "" );
+	CVexString sError;
+	CVexMappedBuffer<uint32_t> tMapped;
+	ASSERT_TRUE ( tMapped.Setup ( tFolder.Path ( "ten" ), sError, true ) );
+	EXPECT_EQ ( 2, tMapped.GetNumEntries () );
+	tMapped[0] = 0;
+	EXPECT_EQ ( "0123456789", tFolder.ReadText ( "ten" ) );
+	ASSERT_TRUE ( tMapped.Setup ( tFolder.Path ( "empty" ), sError ) );
+	EXPECT_TRUE ( tMapped.IsEmpty () );
+	EXPECT_FALSE ( tMapped.Setup ( tFolder.Path ( "missing" ), sError ) );
+
+	CVexLargeBuffer<uint8_t> tLarge;
+	EXPECT_FALSE ( tLarge.Alloc ( int64_t ( 1 ) << 60, sError ) );
+	EXPECT_TRUE ( strstr ( sError.scstr (), "over 2GB" ) );
+}
