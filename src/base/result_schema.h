@@ -8,6 +8,8 @@ class CVexRsetSchema : public CVexSchemaHelper
 {
 public:
 	CVexRsetSchema () = default;
+	CVexRsetSchema ( const CVexRsetSchema & ) = default;
+	CVexRsetSchema & operator= ( const CVexRsetSchema & ) = default;
 	/// The index schema is not copied: it must outlive this one.
 	CVexRsetSchema & operator= ( const CVexSchema & rhs );
 	CVexRsetSchema & operator= ( const IVexSchema & rhs );

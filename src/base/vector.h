@@ -140,7 +140,7 @@ public:
 		for ( const T & tValue : dValues )
 			Add ( tValue );
 	}
-	Vector_T ( const Vector_T & rhs ) { *this = rhs; }
+	Vector_T ( const Vector_T & rhs ) : VecTraits_T<T> () { *this = rhs; }
 	Vector_T ( Vector_T && rhs ) noexcept { SwapData ( rhs ); }
 	~Vector_T () { STORAGE::Free ( m_pData ); }
 
