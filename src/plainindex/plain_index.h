@@ -1,0 +1,156 @@
+// The plain disk index: a set of files under one base path, built or merged as a whole and then read only, but for the
+// values of its attributes. See index_files.h for the files.
+//
+// An index object is either filled by Build(), or opened by Prealloc() and Preread() and released by Dealloc().
+
+#pragma once
+
+#include "base/file.h"
+#include "base/index.h"
+#include "base/mapped_memory.h"
+#include "plainindex/row_lookup.h"
+#include "plainindex/wordlist.h"
+
+class CVexReader;
+struct CVexEmbeddedFiles;
+
+class CVexIndex_VLN : public CVexIndex
+{
+	friend class IndexBuild_c;
+
+public:
+	CVexIndex_VLN ( const char * sIndexName, const char * sFilename );
+	~CVexIndex_VLN () override;
+
+	// Set-up
+	void SetProgressCallback ( CVexIndexProgress::Callback_fn fnProgress ) override;
+	void SetKeepAttrs ( const CVexString & sPath, const vex::Vector_T<CVexString> & dAttrs ) override;
+	void SetMemorySettings ( bool bMlock, bool bOndiskAttrs, bool bOndiskPool ) override;
+	void SetDebugCheck () override { m_bDebugCheck = true; }
+
+	// The file set
+	int Build ( const vex::Vector_T<CVexSource *> & dSources, int iMemoryLimit, int iWriteBuffer ) override;
+	bool Merge (
+		CVexIndex * pSource, const vex::Vector_T<CVexFilterSettings> & dFilters, bool bMergeKillLists ) override;
+	bool Prealloc ( bool bStripPath ) override;
+	void Dealloc () override;
+	void Preread () override;
+	void SetBase ( const char * sNewBase ) override { m_sFilename = sNewBase; }
+	bool Rename ( const char * sNewBase ) override;
+	bool Lock () override;
+	void Unlock () override;
+
+	// What it holds
+	const uint64_t * GetKillList () const override { return m_tKillList.Begin (); }
+	int GetKillListSize () const override { return int ( m_tKillList.GetLength () ); }
+	bool HasDocid ( uint64_t uDocid ) const override { return FindDocinfo ( uDocid ) != nullptr; }
+	const int64_t * GetFieldLens () const override;
+	bool IsStarDict () const override;
+	const CVexSourceStats & GetStats () const override { return m_tStats; }
+	void GetStatus ( CVexIndexStatus * pRes ) const override;
+	bool BuildDocList ( uint64_t ** ppDocList, int64_t * pCount, CVexString * pError ) const override;
+	uint32_t GetAttributeStatus () const override { return m_uAttrsStatus; }
+
+	// Searches
+	bool FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) const override;
+	bool EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const override;
+	bool MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters, IVexMatchSorter ** ppSorters,
+		const CVexMultiQueryArgs & tArgs ) const override;
+	bool MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVexQueryResult ** ppResults,
+		IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const override;
+	bool GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
+		const GetKeywordsSettings_t & tSettings, CVexString * pError ) const override;
+	void GetSuggest ( const SuggestArgs_t & tArgs, SuggestResult_t & tRes ) const override;
+
+	// Updates
+	int UpdateAttributes (
+		const CVexAttrUpdate & tUpd, int iIndex, CVexString & sError, CVexString & sWarning ) override;
+	bool SaveAttributes ( CVexString & sError ) const override;
+	bool AddRemoveAttribute (
+		bool bAddAttr, const CVexString & sAttrName, EVexAttr eAttrType, CVexString & sError ) override;
+	bool ReplaceKillList ( const uint64_t * pKillist, int iCount ) override;
+
+	// For people
+	void DebugDumpHeader ( FILE * fp, const char * sHeaderName, bool bConfig ) override;
+	void DebugDumpDocids ( FILE * fp ) override;
+	void DebugDumpHitlist ( FILE * fp, const char * sKeyword, bool bID ) override;
+	void DebugDumpDict ( FILE * fp ) override;
+	int DebugCheck ( FILE * fp ) override;
+
+	/// The path of one file; the extension has no dot.
+	CVexString GetIndexFileName ( const char * sExt ) const;
+	/// Puts the new version of a file, which lies under its name and ".tmpnew", in its place. With bNeedSwap there must
+	/// be an old one.
+	[[nodiscard]] bool JuggleFile ( const char * sExt, CVexString & sError, bool bNeedSwap ) const;
+	/// The attribute row of a document, its id first; null when there is none.
+	const uint32_t * FindDocinfo ( uint64_t uDocid ) const { return m_tRows.Find ( uDocid ); }
+	/// The ids of the words that the hitless_words files list, ascending.
+	[[nodiscard]] bool LoadHitlessWords ( vex::Vector_T<uint64_t> & dHitlessWords );
+	/// Wrap the dictionary of one query, where the settings ask for it.
+	void SetupStarDict ( CVexRefcountedPtr<CVexDict> & pDict ) const;
+	void SetupExactDict ( CVexRefcountedPtr<CVexDict> & pDict ) const;
+
+	// The pools that the rows of a loaded index point into
+	VecTraits_T<const uint32_t> GetMvaPool () const { return m_tMva; }
+	VecTraits_T<const uint8_t> GetStringPool () const { return m_tString; }
+
+protected:
+	// From the header, or for it
+	uint32_t m_uVersion;
+	CVexSourceStats m_tStats;
+	int m_iTotalDups = 0;
+	vex::Vector_T<uint32_t> m_dMinRow;	   ///< docinfo=inline: what the attributes in the doclists are relative to
+	uint64_t m_uMinDocid = 0;			   ///< what the ids in the doclists are relative to
+	CVexFixedVector<int64_t> m_dFieldLens; ///< with index_field_lengths: the words of each field
+
+	// Of the next Build()
+	CVexString m_sKeepAttrs;
+	vex::Vector_T<CVexString> m_dKeepAttrs;
+	CVexIndexProgress m_tProgress;
+
+	// The loaded files
+	RowLookup_c m_tRows;
+	CVexMappedBuffer<uint32_t> m_tAttr;
+	CVexMappedBuffer<uint32_t> m_tMva;
+	CVexMappedBuffer<uint8_t> m_tString;
+	CVexMappedBuffer<uint64_t> m_tKillList;
+	CVexMappedBuffer<uint8_t> m_tSkiplists;
+	CWordlist m_tWordlist;
+	CVexAutofile m_tDoclistFile; ///< open only with preopen
+	CVexAutofile m_tHitlistFile;
+
+	// The least and greatest values of each block of rows, behind the rows or, for old formats, in memory of their own
+	int64_t m_iMinMaxIndex = 0; ///< in the attribute file, in words
+	int64_t m_iMinMaxBlocks = 0;
+	const uint32_t * m_pMinMax = nullptr;
+	CVexLargeBuffer<uint32_t> m_tMinMaxComputed;
+
+	bool m_bMlock = false;
+	bool m_bOndiskAttrs = false;
+	bool m_bOndiskPool = false;
+	bool m_bArenaProhibit = false; ///< so many lists that an offset needs the bit that marks updated ones
+	bool m_bPassedRead = false;
+	bool m_bPassedAlloc = false;
+	bool m_bIsEmpty = true;
+	bool m_bHaveSkips = false;
+	bool m_bDebugCheck = false;
+	uint32_t m_uAttrsStatus = 0; ///< what updates changed since the last save
+	int m_iIndexTag = -1;		 ///< owns the updated lists of this index
+
+private:
+	static int m_iIndexTagSeq;
+
+	int m_iLockFD = -1;
+
+	[[nodiscard]] bool LoadHeader (
+		const CVexString & sPath, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning );
+	bool LoadTextProcessing (
+		CVexReader & tReader, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning );
+	[[nodiscard]] bool LoadRows ();
+	[[nodiscard]] bool LoadRowCounts ( int64_t iWords );
+	/// The block index of a format that has none in its files.
+	[[nodiscard]] bool PrecomputeMinMax ();
+	/// The lists that updates saved.
+	[[nodiscard]] bool LoadPersistentMVA ( CVexString & sError );
+	void FreeUpdatedLists ();
+};

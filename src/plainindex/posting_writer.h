@@ -1,0 +1,97 @@
+// Turns hits, sorted by word, document and position, into the posting files of an index, and hands each word to the
+// dictionary. The order of calls:
+//
+//   CreateIndexFiles (), SetMin ()
+//   cidxHit () for each hit, and once for the end with word id 0
+//   cidxDone ()
+//
+// All numbers are zipped integers. Each file begins with a byte of value 1, so no list lies at offset 0.
+//
+//   ".vxd", for each word its documents, each as the distance of its id to the previous one (from 0 on), then with
+//   inline
+//           attributes their differences to the minimum row, then
+//               plain hits:   distance of the hitlist, field mask, number of hits
+//               inline hits:  number of hits, field mask, distance of the hitlist
+//                             for a single hit: 1, its position, its field number twice and the end-of-field flag
+//           and a 0 behind the last. Distances of hitlists count from the word's previous document that has one.
+//   ".vxp", for each document its hits, each as the distance to the previous one (from 0 on), then a 0.
+//   ".vxe", for words of more than 128 documents, for each 128th document the distances of document id (less 128),
+//           place in the doclist (less 512) and hitlist; the first is left out, since the dictionary has it.
+
+#pragma once
+
+#include "base/index_settings.h"
+#include "base/refcount.h"
+#include "base/writer.h"
+#include "plainindex/run_reader.h"
+#include "text/dictionary/dictionary.h"
+
+/// Where a reader may enter a doclist.
+struct SkiplistEntry_t
+{
+	uint64_t m_uBaseDocid = 0;
+	int64_t m_iOffset = 0;
+	int64_t m_iBaseHitlistPos = 0;
+};
+
+class CVexHitBuilder
+{
+public:
+	/// The error text must outlive the builder.
+	CVexHitBuilder ( const CVexIndexSettings & tSettings, int iBufferSize, CVexDict * pDict, CVexString & sError );
+	CVexHitBuilder ( const CVexHitBuilder & ) = delete;
+	CVexHitBuilder & operator= ( const CVexHitBuilder & ) = delete;
+
+	[[nodiscard]] bool CreateIndexFiles (
+		const CVexString & sDoclists, const CVexString & sHitlists, const CVexString & sSkiplists );
+	/// In place: the hitlists go to the beginning of the file that still holds the runs. The caller keeps what is
+	/// unread out of the way.
+	[[nodiscard]] bool CreateIndexFiles ( const CVexString & sDoclists, CVexAutofile & tHitlists,
+		const CVexString & sSkiplists, int64_t * pSharedOffset, int iHitBuffer );
+	/// With inline attributes: the row that the attributes of each document are stored relative to.
+	void SetMin ( const uint32_t * pRow, int iWords );
+
+	/// The row is null unless attributes are inline.
+	void cidxHit ( const CVexAggregateHit & tHit, const uint32_t * pRow );
+	/// Completes and closes all files, the dictionary among them. A minimum infix length of 1 becomes 2.
+	[[nodiscard]] bool cidxDone (
+		int iMemoryLimit, int & iMinInfixLen, int iMaxCodepointLength, DictHeader_t & tHeader );
+
+	bool IsError () const;
+	int64_t GetHitlistPos () const { return m_tHitlists.GetPos (); }
+
+private:
+	const EVexHitFormat m_eHitFormat;
+	const EVexHitless m_eHitless;
+	const int m_iBufferSize;
+	CVexRefcountedPtr<CVexDict> m_pDict;
+	const bool m_bWordDict;
+	CVexString & m_sError;
+	CVexWriter m_tDoclists;
+	CVexWriter m_tHitlists;
+	CVexWriter m_tSkiplists;
+	vex::Vector_T<uint32_t> m_dMinRow;
+
+	// the open word
+	CVexDictEntry m_tWord;
+	uint8_t m_sKeyword[130] = "";
+	vex::Vector_T<SkiplistEntry_t> m_dSkiplist;
+	int64_t m_iLastHitlist = 0; ///< of its last document that has one
+
+	// the open document
+	uint64_t m_uDocID = 0;
+	uint32_t m_uDocHits = 0;
+	uint32_t m_uFields = 0; ///< fields from 32 on have no bit
+	bool m_bAggregate = false;
+	int64_t m_iHitlist = 0; ///< where its hitlist begins
+	uint32_t m_uWritten = 0;
+	/// The last hit waits for its successor, which decides about its end-of-field flag; a single hit needs no hitlist.
+	uint32_t m_uPending = 0;
+
+	bool BeginFiles ();
+	void BeginWord ( const CVexAggregateHit & tHit );
+	void EndWord ();
+	void BeginDocument ( uint64_t uDocID, const uint32_t * pRow );
+	void EndDocument ();
+	void WriteSkiplist ();
+};
