@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <climits>
 #include <cstring>
+#include <functional>
 #include <initializer_list>
 #include <type_traits>
 
@@ -211,10 +212,11 @@ public:
 			return;
 		// the view may lie in this very array, which moves when it grows
 		int64_t iCount = dValues.GetLength ();
-		int64_t iOwn = dValues.Begin () - m_pData;
-		bool bOwn = iOwn >= 0 && iOwn < m_iCount;
+		const T * pFrom = dValues.Begin ();
+		bool bOwn = std::less_equal<const T *> () ( m_pData, pFrom ) && std::less<const T *> () ( pFrom, this->end () );
+		int64_t iOwn = bOwn ? pFrom - m_pData : 0;
 		Reserve ( m_iCount + iCount );
-		COPY::Copy ( m_pData + m_iCount, bOwn ? m_pData + iOwn : dValues.Begin (), iCount );
+		COPY::Copy ( m_pData + m_iCount, bOwn ? m_pData + iOwn : pFrom, iCount );
 		m_iCount += iCount;
 	}
 	void Insert ( int64_t i, T tValue )

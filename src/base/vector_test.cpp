@@ -30,6 +30,23 @@ TEST ( Vector, TakesItsOwnElements )
 		EXPECT_STREQ ( "first", sText.cstr () );
 }
 
+TEST ( Vector, AppendsFromAnyAddress )
+{
+	struct Triple_t
+	{
+		int m_iA, m_iB, m_iC;
+	};
+	// elsewhere in memory, the distance to the array is rarely a whole number of elements
+	vex::Vector_T<vex::Vector_T<Triple_t>> dOthers ( 100 );
+	vex::Vector_T<Triple_t> dTriples;
+	for ( int i = 0; i < dOthers.GetLength (); i++ )
+	{
+		dOthers[i].Add ( { i, i, i } );
+		dTriples.Append ( dOthers[i] );
+		ASSERT_EQ ( i, dTriples.Last ().m_iC );
+	}
+}
+
 TEST ( Vector, EditsInPlace )
 {
 	vex::Vector_T<int> dData{ 3, 1, 3, 2, 1 };
