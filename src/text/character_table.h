@@ -60,8 +60,10 @@ public:
 		const uint32_t * pChunk = m_pChunk[iCode >> CHUNK_BITS];
 		return pChunk ? int ( pChunk[iCode & ( CHUNK_SIZE - 1 )] ) : 0;
 	}
-	/// The entries of the codes 0 to 255.
-	const uint32_t * GetAsciiChunk () const { return m_pChunk[0]; }
+	/// For the tokenizer's innermost loop, by byte: the character that a plain ASCII letter is folded to,
+	/// PLAIN_SEPARATOR for ASCII that only separates words, 0 for whatever needs a closer look.
+	const uint8_t * GetPlainAscii () const { return m_dPlainAscii; }
+	static constexpr uint8_t PLAIN_SEPARATOR = 1;
 
 	uint64_t GetFNV () const;
 	/// The UTF-8 length of the largest folded code: 1 to 3.
@@ -75,4 +77,8 @@ private:
 	int m_iChunks = 0;
 	uint32_t * m_pData = nullptr; ///< the present chunks in their order; null when they are another table's
 	uint32_t * m_pChunk[CHUNK_COUNT] = {};
+	uint8_t m_dPlainAscii[256] = {};
+
+	void AddChunks ( const bool ( &dNeeded )[CHUNK_COUNT] );
+	void FindPlainAscii ();
 };

@@ -35,6 +35,16 @@ enum EVexTokenizerClone : int
 	VEX_CLONE_QUERY_LIGHT = 2 ///< shares the character table of its source, which must outlive it
 };
 
+/// The variants of a blended token that are indexed.
+enum BlendVariant_e : uint8_t
+{
+	BLEND_TRIM_NONE = 1,
+	BLEND_TRIM_HEAD = 2,
+	BLEND_TRIM_TAIL = 4,
+	BLEND_TRIM_BOTH = 8,
+	BLEND_TRIM_ALL = 16
+};
+
 class IVexTokenizer : public IVexRefcountedMT
 {
 public:
@@ -125,7 +135,7 @@ protected:
 	bool m_bNonBlended = false; ///< the blended token holds a character that is not for blending
 	bool m_bBlendedPart = false;
 	bool m_bBlendAdd = false; ///< variants of the blended token are still to come
-	uint8_t m_uBlendVariants;
+	uint8_t m_uBlendVariants = BLEND_TRIM_NONE;
 	uint8_t m_uBlendVariantsPending = 0;
 	bool m_bBlendSkipPure = false;
 	bool m_bShortTokenFilter = false;
@@ -133,7 +143,6 @@ protected:
 	CVexTokenizerSettings m_tSettings;
 	CVexSavedFile m_tSynFileInfo;
 
-	IVexTokenizer ();
 	virtual bool RemapCharacters (
 		const char * sConfig, uint32_t uFlags, const char * sSource, bool bCanRemap, CVexString & sError );
 	virtual bool AddSpecialsSPZ ( const char * sSpecials, const char * sDirective, CVexString & sError );

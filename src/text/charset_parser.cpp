@@ -1,0 +1,223 @@
+#include "text/charset_parser.h"
+
+#include "text/charset_aliases.h"
+
+#include <cctype>
+#include <climits>
+#include <cstdio>
+
+namespace
+{
+struct CharsetAlias_t
+{
+	CVexString m_sName;
+	vex::Vector_T<CVexRemapRange> m_dRemaps;
+};
+
+vex::Vector_T<CharsetAlias_t> g_dCharsetAliases;
+} // namespace
+
+bool vexInitCharsetAliasTable ( CVexString & sError )
+{
+	g_dCharsetAliases.Reset ();
+	vex::Vector_T<CharsetAlias_t> dAliases;
+	for ( const CharsetDefinition_t & tDefinition : vexGetCharsetDefinitions () )
+	{
+		CharsetAlias_t & tAlias = dAliases.Add ( CharsetAlias_t () );
+		tAlias.m_sName = tDefinition.m_sName;
+		CVexCharsetDefinitionParser tParser;
+		if ( !tParser.Parse ( tDefinition.m_sDefinition, tAlias.m_dRemaps ) )
+			return vexFail ( sError, "%s", tParser.GetLastError () );
+	}
+	g_dCharsetAliases.SwapData ( dAliases );
+	return true;
+}
+
+bool vexParseCharset ( const char * sCharset, vex::Vector_T<CVexRemapRange> & dRanges )
+{
+	return CVexCharsetDefinitionParser ().Parse ( sCharset, dRanges );
+}
+
+bool CVexCharsetDefinitionParser::Error ( const char * sMessage )
+{
+	return vexFail ( m_sError, "%s near '%.31s'", sMessage, m_pCurrent );
+}
+
+void CVexCharsetDefinitionParser::SkipSpaces ()
+{
+	while ( isspace ( (unsigned char)*m_pCurrent ) )
+		m_pCurrent++;
+}
+
+bool CVexCharsetDefinitionParser::CheckEof ()
+{
+	if ( !IsEof () )
+		return false;
+	Error ( "unexpected end of line" );
+	return true;
+}
+
+int CVexCharsetDefinitionParser::ParseCharsetCode ()
+{
+	const char * p = m_pCurrent;
+	int64_t iCode = 0;
+	if ( p[0] == 'U' && p[1] == '+' )
+	{
+		for ( p += 2; isxdigit ( (unsigned char)*p ); p++ )
+			iCode = std::min<int64_t> (
+				iCode * 16 + ( isdigit ( (unsigned char)*p ) ? *p - '0' : ( *p | 0x20 ) - 'a' + 10 ), INT_MAX );
+	}
+	else
+	{
+		if ( (unsigned char)*p < 0x20 || (unsigned char)*p > 0x7F )
+		{
+			Error ( "non-ASCII characters not allowed, use 'U+00AB' syntax" );
+			return -1;
+		}
+		iCode = (unsigned char)*p++;
+	}
+	m_pCurrent = p;
+	SkipSpaces ();
+	return int ( iCode );
+}
+
+bool CVexCharsetDefinitionParser::AddRange ( const CVexRemapRange & tRange, vex::Vector_T<CVexRemapRange> & dRanges )
+{
+	if ( tRange.m_iRemapStart < 0x20 )
+	{
+		char sMessage[64];
+		snprintf ( sMessage, sizeof ( sMessage ), "dest range (U+%x) below U+20, not allowed",
+			(unsigned)tRange.m_iRemapStart );
+		return Error ( sMessage );
+	}
+	dRanges.Add ( tRange );
+	return true;
+}
+
+bool CVexCharsetDefinitionParser::TakeAlias ( vex::Vector_T<CVexRemapRange> & dRanges )
+{
+	for ( const CharsetAlias_t & tAlias : g_dCharsetAliases )
+	{
+		size_t uLength = size_t ( tAlias.m_sName.Length () );
+		if ( strncmp ( m_pCurrent, tAlias.m_sName.cstr (), uLength ) != 0 )
+			continue;
+		char cNext = m_pCurrent[uLength];
+		if ( cNext && cNext != ',' )
+			continue;
+		m_pCurrent += uLength + ( cNext ? 1 : 0 );
+		dRanges.Append ( tAlias.m_dRemaps );
+		return true;
+	}
+	return false;
+}
+
+bool CVexCharsetDefinitionParser::ParseRange ( int iStart, vex::Vector_T<CVexRemapRange> & dRanges )
+{
+	SkipSpaces ();
+	if ( CheckEof () )
+		return false;
+	int iEnd = ParseCharsetCode ();
+	if ( iEnd < 0 )
+		return false;
+	if ( iEnd < iStart )
+		return Error ( "range end less than range start" );
+
+	if ( IsEof () || *m_pCurrent == ',' )
+		return AddRange ( { iStart, iEnd, iStart }, dRanges );
+
+	if ( m_pCurrent[0] == '-' && m_pCurrent[1] == '>' )
+	{
+		m_pCurrent += 2;
+		SkipSpaces ();
+		if ( CheckEof () )
+			return false;
+		int iRemapStart = ParseCharsetCode ();
+		if ( iRemapStart < 0 || CheckEof () )
+			return false;
+		if ( m_pCurrent[0] != '.' || m_pCurrent[1] != '.' )
+			return Error ( "expected '..'" );
+		m_pCurrent += 2;
+		int iRemapEnd = ParseCharsetCode ();
+		if ( iRemapEnd < 0 )
+			return false;
+		if ( iRemapEnd < iRemapStart )
+			return Error ( "dest range end less than dest range start" );
+		if ( iRemapEnd - iRemapStart != iEnd - iStart )
+			return Error ( "dest range length must match src range length" );
+		if ( !IsEof () && *m_pCurrent != ',' )
+			return Error ( "expected ','" );
+		return AddRange ( { iStart, iEnd, iRemapStart }, dRanges );
+	}
+
+	if ( m_pCurrent[0] == '/' && m_pCurrent[1] == '2' )
+	{
+		// Every other code is folded to the one behind it. One pair beyond the table is enough to be noticed.
+		const int iLast = std::min ( iEnd, std::max ( iStart, CVexLowercaser::MAX_CODE ) + 1 );
+		for ( int i = iStart; i < iLast; i += 2 )
+			if ( !AddRange ( { i, i, i + 1 }, dRanges ) || !AddRange ( { i + 1, i + 1, i + 1 }, dRanges ) )
+				return false;
+		m_pCurrent += 2;
+		SkipSpaces ();
+		return IsEof () || *m_pCurrent == ',' || Error ( "expected end of line or ','" );
+	}
+	return Error ( "expected end of line, ',' or '-><char>'" );
+}
+
+bool CVexCharsetDefinitionParser::Parse ( const char * sConfig, vex::Vector_T<CVexRemapRange> & dRanges )
+{
+	m_pCurrent = sConfig;
+	m_sError = CVexString ();
+	dRanges.Reset ();
+
+	while ( *m_pCurrent )
+	{
+		SkipSpaces ();
+		if ( IsEof () )
+			break;
+		if ( *m_pCurrent == ',' )
+			return Error ( "stray ',' not allowed, use 'U+002C' instead" );
+		if ( TakeAlias ( dRanges ) )
+			continue;
+
+		int iStart = ParseCharsetCode ();
+		if ( iStart < 0 )
+			return false;
+		if ( IsEof () || *m_pCurrent == ',' )
+		{
+			if ( !AddRange ( { iStart, iStart, iStart }, dRanges ) )
+				return false;
+		}
+		else if ( m_pCurrent[0] == '-' && m_pCurrent[1] == '>' )
+		{
+			m_pCurrent += 2;
+			int iDest = ParseCharsetCode ();
+			if ( iDest < 0 || !AddRange ( { iStart, iStart, iDest }, dRanges ) )
+				return false;
+			if ( !IsEof () && *m_pCurrent != ',' )
+				return Error ( "syntax error" );
+		}
+		else if ( m_pCurrent[0] == '.' && m_pCurrent[1] == '.' )
+		{
+			m_pCurrent += 2;
+			if ( !ParseRange ( iStart, dRanges ) )
+				return false;
+		}
+		else
+			return Error ( "syntax error" );
+		if ( *m_pCurrent == ',' )
+			m_pCurrent++;
+	}
+
+	dRanges.Sort ();
+	int64_t iMerged = 0;
+	for ( const CVexRemapRange & tRange : dRanges )
+	{
+		// the foldings of the first range hold where two overlap
+		if ( iMerged && tRange.m_iStart <= dRanges[iMerged - 1].m_iEnd )
+			dRanges[iMerged - 1].m_iEnd = std::max ( dRanges[iMerged - 1].m_iEnd, tRange.m_iEnd );
+		else
+			dRanges[iMerged++] = tRange;
+	}
+	dRanges.Resize ( iMerged );
+	return true;
+}

@@ -1,0 +1,106 @@
+#include "text/charset_parser.h"
+
+#include <gtest/gtest.h>
+#include <string>
+
+static std::string Describe ( const char * sCharset )
+{
+	CVexString sError;
+	EXPECT_TRUE ( vexInitCharsetAliasTable ( sError ) ) << sError.scstr ();
+	CVexCharsetDefinitionParser tParser;
+	vex::Vector_T<CVexRemapRange> dRanges;
+	if ( !tParser.Parse ( sCharset, dRanges ) )
+		return tParser.GetLastError ();
+	std::string sResult;
+	for ( const CVexRemapRange & tRange : dRanges )
+		sResult += vexFormat ( "%x-%x>%x ", tRange.m_iStart, tRange.m_iEnd, tRange.m_iRemapStart ).cstr ();
+	return sResult;
+}
+
+TEST ( CharsetParser, ReadsEveryFormAndNamesEveryFault )
+{
+	const struct
+	{
+		const char * sCharset;
+		const char * sExpected;
+	} dCases[] = {
+		{ "", "" },
+		{ " 0..9, A..Z->a..z, _ ,U+e9->e,", "30-39>30 41-5a>61 5f-5f>5f e9-e9>65 " },
+		{ "a..d/2", "61-61>62 62-62>62 63-63>64 64-64>64 " },
+		{ "a..z, b->c", "61-7a>61 " },
+		{ "a..c, d..f", "61-63>61 64-66>64 " },
+		{ "english,russian", "41-5a>61 61-7a>61 401-401>451 410-42f>430 430-44f>430 451-451>451 " },
+		{ "english ,russian", "syntax error near 'nglish ,russian'" },
+		{ "U+FFFFFFFFFF", "7fffffff-7fffffff>7fffffff " },
+		{ "a,,b", "stray ',' not allowed, use 'U+002C' instead near ',b'" },
+		{ "a..z/3", "expected end of line, ',' or '-><char>' near '/3'" },
+		{ "a..z/2 b", "expected end of line or ',' near 'b'" },
+		{ "U+41..U+5A->U+61..U+79", "dest range length must match src range length near ''" },
+		{ "a..c->c..a", "dest range end less than dest range start near ''" },
+		{ "a..c->d", "unexpected end of line near ''" },
+		{ "a..c->d,", "expected '..' near ','" },
+		{ "z..a", "range end less than range start near ''" },
+		{ "a..", "unexpected end of line near ''" },
+		{ "U+1F", "dest range (U+1f) below U+20, not allowed near ''" },
+		{ "a, \xC3\xA9", "non-ASCII characters not allowed, use 'U+00AB' syntax near '\xC3\xA9'" },
+		{ "ab0123456789012345678901234567890123456789", "syntax error near 'b012345678901234567890123456789'" },
+	};
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( tCase.sExpected, Describe ( tCase.sCharset ) ) << tCase.sCharset;
+}
+
+TEST ( CharsetParser, AliasesFoldWholeScripts )
+{
+	CVexString sError;
+	ASSERT_TRUE ( vexInitCharsetAliasTable ( sError ) );
+	vex::Vector_T<CVexRemapRange> dRanges;
+	ASSERT_TRUE ( vexParseCharset ( "cjk, non_cjk", dRanges ) );
+	CVexLowercaser tTable;
+	tTable.Reset ();
+	tTable.AddRemaps ( dRanges, 0 );
+	int iLetters = 0;
+	for ( int iCode = 0; iCode < CVexLowercaser::MAX_CODE; iCode++ )
+	{
+		int iFolded = tTable.ToLower ( iCode );
+		iLetters += iFolded != 0;
+		ASSERT_EQ ( iFolded, tTable.ToLower ( iFolded ) ) << iCode;
+	}
+	EXPECT_EQ ( 84593 + 12640, iLetters );
+
+	const struct
+	{
+		int iCode;
+		int iFolded;
+	} dCases[] = { { 'A', 'a' }, { 0xC0, 'a' }, { 0xE9, 'e' }, { 0x139, 'l' }, { 0x391, 0x3B1 }, { 0x3AC, 0x3B1 },
+		{ 0x410, 0x430 }, { 0x3074, 0x3072 }, { 0x3041, 0x3042 }, { 0x2F00, 0x4E00 }, { 0x317D, 0x1132 },
+		{ 0xF91F, 0x862D }, { 0xFF67, 0x30A2 }, { 0xE33, 0xE33 }, { 0x2F800, 0x4E3D }, { 0x13A0, 0x13A0 }, { 0x21, 0 },
+		{ 0x200D, 0 } };
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( tCase.iFolded, tTable.ToLower ( tCase.iCode ) ) << std::hex << tCase.iCode;
+}
+
+TEST ( CVexLowercaser, HashesEqualTablesAlikeWhateverTheOrder )
+{
+	const auto fnTable = [] ( std::initializer_list<int> dCodes )
+	{
+		CVexLowercaser tTable;
+		tTable.Reset ();
+		for ( int iCode : dCodes )
+			tTable.AddRemaps ( { { iCode, iCode, iCode } }, 0 );
+		return tTable;
+	};
+	CVexLowercaser tTable = fnTable ( { 'a', 0x2FFFF, 0x451 } );
+	EXPECT_EQ ( fnTable ( { 0x451, 'a', 0x2FFFF } ).GetFNV (), tTable.GetFNV () );
+	EXPECT_EQ ( 3, tTable.GetMaxCodepointLength () );
+	EXPECT_EQ ( 0x30000, tTable.ToLower ( 0x30000 ) );
+	EXPECT_EQ ( -1, tTable.ToLower ( -1 ) );
+
+	// a table that reads another's memory copies it before it changes anything
+	CVexLowercaser tShared;
+	tShared.ShareRemap ( tTable );
+	tShared.AddSpecials ( "a(" );
+	EXPECT_EQ ( 'a', tTable.ToLower ( 'a' ) );
+	EXPECT_EQ ( int ( 'a' | FLAG_CODEPOINT_SPECIAL | FLAG_CODEPOINT_DUAL ), tShared.ToLower ( 'a' ) );
+	EXPECT_EQ ( int ( '(' | FLAG_CODEPOINT_SPECIAL ), tShared.ToLower ( '(' ) );
+	EXPECT_EQ ( 0x451, tShared.ToLower ( 0x451 ) );
+}

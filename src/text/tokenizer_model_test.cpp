@@ -1,0 +1,207 @@
+// The tokenizer's fast loop against a slow and obvious one.
+
+#include "text/tokenizer.h"
+
+#include <gtest/gtest.h>
+#include <random>
+#include <string>
+#include <vector>
+
+namespace
+{
+enum Kind_e
+{
+	SEPARATOR,
+	LETTER,
+	BLEND,
+	BOUNDARY,
+	SPECIAL,
+	IGNORED
+};
+
+struct Char_t
+{
+	const char * m_sText;
+	const char * m_sFolded;
+	Kind_e m_eKind;
+};
+
+const Char_t CHARS[] = { { "a", "a", LETTER }, { "B", "b", LETTER }, { "7", "7", LETTER }, { "Ж", "ж", LETTER },
+	{ "@", "@", BLEND }, { "&", "&", BLEND }, { " ", "", SEPARATOR }, { "\n", "", SEPARATOR }, { "€", "", SEPARATOR },
+	{ ".", "", BOUNDARY }, { "(", "(", SPECIAL }, { "'", "", IGNORED }, { "\xFF", "", IGNORED } };
+
+using Word_t = std::vector<const Char_t *>;
+
+/// What a word gives: at most 42 characters and a little over 125 bytes.
+Word_t Limit ( const Word_t & dWord )
+{
+	Word_t dResult;
+	size_t uBytes = 0;
+	for ( const Char_t * pChar : dWord )
+		if ( dResult.size () < 42 && uBytes <= 125 )
+		{
+			dResult.push_back ( pChar );
+			uBytes += strlen ( pChar->m_sFolded );
+		}
+	return dResult;
+}
+
+std::string Fold ( const Word_t & dWord )
+{
+	std::string sResult;
+	for ( const Char_t * pChar : dWord )
+		sResult += pChar->m_sFolded;
+	return sResult;
+}
+
+struct Settings_t
+{
+	int m_iMinWordLen;
+	int m_iVariants;
+	bool m_bSkipPure;
+};
+
+std::vector<std::string> Variants ( const Word_t & dWord, int iVariants )
+{
+	const auto fnIsLetter = [] ( const Char_t * pChar ) { return pChar->m_eKind == LETTER; };
+	auto tFirst = std::find_if ( dWord.begin (), dWord.end (), fnIsLetter );
+	auto tLast = std::find_if ( dWord.rbegin (), dWord.rend (), fnIsLetter ).base ();
+	if ( tFirst == dWord.end () )
+		return { Fold ( dWord ) }; // its letters were cut off
+
+	std::vector<std::string> dResult;
+	bool bWhole = ( iVariants & BLEND_TRIM_NONE ) || ( ( iVariants & BLEND_TRIM_HEAD ) && tFirst == dWord.begin () ) ||
+				  ( ( iVariants & BLEND_TRIM_TAIL ) && tLast == dWord.end () );
+	if ( bWhole )
+		dResult.push_back ( Fold ( dWord ) );
+	if ( iVariants & BLEND_TRIM_ALL )
+	{
+		Word_t dLetters;
+		std::copy_if ( dWord.begin (), dWord.end (), std::back_inserter ( dLetters ), fnIsLetter );
+		dResult.push_back ( Fold ( dLetters ) );
+	}
+	if ( iVariants & BLEND_TRIM_BOTH )
+		dResult.push_back ( Fold ( Word_t ( tFirst, tLast ) ) );
+	if ( ( iVariants & BLEND_TRIM_HEAD ) && tFirst != dWord.begin () )
+		dResult.push_back ( Fold ( Word_t ( tFirst, dWord.end () ) ) );
+	if ( ( iVariants & BLEND_TRIM_TAIL ) && tLast != dWord.end () )
+		dResult.push_back ( Fold ( Word_t ( dWord.begin (), tLast ) ) );
+	return dResult;
+}
+
+std::string Model ( const Word_t & dText, const Settings_t & tSettings )
+{
+	std::string sResult;
+	int iOvershort = 0;
+	bool bBoundary = false;
+	const auto fnEmit = [&] ( const std::string & sToken, char cMark )
+	{
+		sResult += std::to_string ( cMark == '_' ? 0 : iOvershort ) + ( bBoundary ? "." : "" ) + cMark + sToken + " ";
+		iOvershort = 0;
+		bBoundary = false;
+	};
+	const auto fnTry = [&] ( const Word_t & dWord, char cMark )
+	{
+		if ( int ( Limit ( dWord ).size () ) >= tSettings.m_iMinWordLen )
+			for ( const std::string & sToken : cMark == '*' ? Variants ( Limit ( dWord ), tSettings.m_iVariants )
+															: std::vector<std::string>{ Fold ( Limit ( dWord ) ) } )
+				fnEmit ( sToken, cMark );
+		else
+			iOvershort++;
+	};
+
+	Word_t dChars;
+	for ( const Char_t * pChar : dText )
+		if ( pChar->m_eKind != IGNORED )
+			dChars.push_back ( pChar );
+	for ( size_t i = 0; i < dChars.size (); i++ )
+	{
+		if ( dChars[i]->m_eKind == SPECIAL )
+			fnEmit ( dChars[i]->m_sFolded, '!' );
+		if ( dChars[i]->m_eKind == SEPARATOR && i && dChars[i - 1]->m_eKind == BOUNDARY )
+			bBoundary = true;
+
+		Word_t dWord;
+		for ( ; i < dChars.size () && ( dChars[i]->m_eKind == LETTER || dChars[i]->m_eKind == BLEND ); i++ )
+			dWord.push_back ( dChars[i] );
+		if ( dWord.empty () )
+			continue;
+		i--;
+
+		std::vector<Word_t> dParts ( 1 );
+		for ( const Char_t * pChar : dWord )
+			if ( pChar->m_eKind == BLEND )
+				dParts.push_back ( {} );
+			else
+				dParts.back ().push_back ( pChar );
+		bool bPure =
+			std::all_of ( dParts.begin (), dParts.end (), [] ( const Word_t & dPart ) { return dPart.empty (); } );
+		if ( dParts.size () == 1 || bPure )
+		{
+			if ( !bPure || !tSettings.m_bSkipPure )
+				fnTry ( dWord, ' ' );
+			continue;
+		}
+		fnTry ( dWord, '*' );
+		for ( const Word_t & dPart : dParts )
+			if ( !dPart.empty () )
+				fnTry ( dPart, '_' );
+	}
+	return sResult;
+}
+
+std::string Real ( IVexTokenizer * pTokenizer, const std::string & sText )
+{
+	std::string sResult;
+	pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText.data () ), int ( sText.size () ) );
+	while ( const uint8_t * sToken = pTokenizer->GetToken () )
+	{
+		char cMark = pTokenizer->TokenIsBlended ()		 ? '*'
+					 : pTokenizer->TokenIsBlendedPart () ? '_'
+					 : pTokenizer->WasTokenSpecial ()	 ? '!'
+														 : ' ';
+		sResult += std::to_string ( pTokenizer->GetOvershortCount () ) + ( pTokenizer->GetBoundary () ? "." : "" ) +
+				   cMark + reinterpret_cast<const char *> ( sToken ) + " ";
+	}
+	return sResult;
+}
+} // namespace
+
+TEST ( Tokenizer, AgreesWithThePlainModel )
+{
+	std::mt19937 tRandom ( 3 );
+	for ( int i = 0; i < 20000; i++ )
+	{
+		Settings_t tSettings = { int ( 1 + tRandom () % 4 ), int ( 1 + tRandom () % 31 ), tRandom () % 2 == 0 };
+		CVexTokenizerSettings tConfig;
+		tConfig.m_iMinWordLen = tSettings.m_iMinWordLen;
+		tConfig.m_sPhraseBoundary = "U+2E";
+		tConfig.m_sIgnoreChars = "U+27";
+		tConfig.m_sBlendChars = "@, &";
+		std::string sMode = tSettings.m_bSkipPure ? "skip_pure" : "";
+		const char * dModes[] = { " trim_none", " trim_head", " trim_tail", " trim_both", " trim_all" };
+		for ( int iMode = 0; iMode < 5; iMode++ )
+			if ( tSettings.m_iVariants >> iMode & 1 )
+				sMode += dModes[iMode];
+		tConfig.m_sBlendMode = sMode.c_str ();
+		CVexString sError;
+		CVexRefcountedPtr<IVexTokenizer> pTokenizer ( IVexTokenizer::Create ( tConfig, nullptr, sError ) );
+		ASSERT_TRUE ( pTokenizer ) << sError.scstr ();
+		pTokenizer->AddSpecials ( "(" );
+
+		// several texts, so that none leaves anything behind; some with few separators and long words
+		for ( int iText = 0; iText < 3; iText++ )
+		{
+			size_t uChars = tRandom () % 2 ? std::size ( CHARS ) : 5;
+			Word_t dText;
+			std::string sText;
+			for ( int iChars = int ( tRandom () % 60 ); iChars; iChars-- )
+			{
+				dText.push_back ( &CHARS[tRandom () % uChars] );
+				sText += dText.back ()->m_sText;
+			}
+			ASSERT_EQ ( Model ( dText, tSettings ), Real ( pTokenizer.Ptr (), sText ) )
+				<< sText << "\nmode" << sMode << ", min_word_len " << tSettings.m_iMinWordLen;
+		}
+	}
+}

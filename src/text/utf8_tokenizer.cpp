@@ -1,0 +1,404 @@
+#include "text/utf8_tokenizer.h"
+
+#include "base/checksum.h"
+#include "base/log.h"
+#include "base/reader.h"
+#include "base/utf8_text.h"
+#include "base/writer.h"
+
+static const char * const DEFAULT_CHARSET =
+	"0..9, A..Z->a..z, _, a..z, U+410..U+42F->U+430..U+44F, U+430..U+44F, U+401->U+451, U+451";
+
+/// A character is appended while so many bytes are used at most: the longest one still fits.
+static constexpr int MAX_USED_BYTES = VEX_MAX_TOKEN_BYTES - 4;
+
+template <bool IS_QUERY> CVexTokenizer_UTF8<IS_QUERY>::CVexTokenizer_UTF8 ( bool bNgram ) : m_bNgram ( bNgram )
+{
+	CVexString sError;
+	CVexTokenizer_UTF8::SetCaseFolding ( DEFAULT_CHARSET, sError );
+}
+
+template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::SetCaseFolding ( const char * sConfig, CVexString & sError )
+{
+	if ( m_pExceptions )
+		return vexFail ( sError, "SetCaseFolding() must not be called after LoadSynonyms()" );
+	m_bHasBlend = false;
+	return IVexTokenizer::SetCaseFolding ( sConfig, sError );
+}
+
+template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::SetBlendChars ( const char * sConfig, CVexString & sError )
+{
+	return m_bHasBlend = IVexTokenizer::SetBlendChars ( sConfig, sError );
+}
+
+template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::SetNgramChars ( const char * sConfig, CVexString & sError )
+{
+	return !m_bNgram ||
+		   RemapCharacters ( sConfig, FLAG_CODEPOINT_NGRAM | FLAG_CODEPOINT_SPECIAL, "ngram", true, sError );
+}
+
+template <bool IS_QUERY>
+bool CVexTokenizer_UTF8<IS_QUERY>::LoadSynonyms (
+	const char * sFilename, const CVexEmbeddedFiles * pFiles, CVexString & sError )
+{
+	ExceptionsTrieGen_c tGenerator;
+	const auto fnParse = [&] ( char * sLine, const char * sFrom, int iLine )
+	{
+		CVexString sReason;
+		if ( !tGenerator.ParseLine ( sLine, sReason ) )
+			vexWarning ( "%s line %d: %s", sFrom, iLine, sReason.scstr () );
+	};
+
+	if ( pFiles )
+	{
+		m_tSynFileInfo = pFiles->m_tSynonymFile;
+		for ( int i = 0; i < pFiles->m_dSynonyms.GetLength (); i++ )
+			fnParse ( const_cast<char *> ( CVexString ( pFiles->m_dSynonyms[i] ).scstr () ),
+				pFiles->m_tSynonymFile.m_sFilename.scstr (), i );
+	}
+	else
+	{
+		if ( !sFilename || !*sFilename )
+			return true;
+		FillSavedFileInfo ( m_tSynFileInfo, sFilename );
+		CVexAutoreader tReader;
+		if ( !tReader.Open ( sFilename, sError ) )
+			return false;
+		char sLine[1024];
+		for ( int iLine = 1; tReader.GetLine ( sLine, sizeof ( sLine ) ) >= 0; iLine++ )
+			fnParse ( sLine, sFilename, iLine );
+	}
+	m_pExceptions = tGenerator.Build ();
+	return true;
+}
+
+template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::WriteSynonyms ( CVexWriter & tWriter ) const
+{
+	tWriter.PutDword ( m_pExceptions ? uint32_t ( m_pExceptions->GetCount () ) : 0 );
+	if ( m_pExceptions )
+		m_pExceptions->Export ( tWriter );
+}
+
+template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::SetBuffer ( const uint8_t * pText, int iLength )
+{
+	m_pBuffer = m_pCur = pText;
+	m_pBufferEnd = pText + iLength;
+	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = nullptr;
+	m_iOvershortCount = 0;
+	m_bTokenBoundary = m_bBoundary = false;
+	m_bNonBlended = m_bBlendAdd = false;
+}
+
+template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::SetBufferPtr ( const char * sNewPtr )
+{
+	m_pCur = std::clamp ( reinterpret_cast<const uint8_t *> ( sNewPtr ), m_pBuffer, m_pBufferEnd );
+	m_iAccum = 0;
+	m_pAccum = m_sAccum;
+	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = nullptr;
+	m_bNonBlended = m_bBlendAdd = false;
+}
+
+template <bool IS_QUERY> int CVexTokenizer_UTF8<IS_QUERY>::GetCodepointLength ( int iCode ) const
+{
+	return iCode <= 0x7F ? 1 : std::countl_one ( uint8_t ( iCode ) );
+}
+
+template <bool IS_QUERY> uint64_t CVexTokenizer_UTF8<IS_QUERY>::GetSettingsFNV () const
+{
+	uint32_t uFlags = m_bHasBlend;
+	return vexFNV64 ( &uFlags, sizeof ( uFlags ), IVexTokenizer::GetSettingsFNV () );
+}
+
+template <bool IS_QUERY> IVexTokenizer * CVexTokenizer_UTF8<IS_QUERY>::Clone ( EVexTokenizerClone eMode ) const
+{
+	const auto fnCopy = [&] ( auto * pClone )
+	{
+		if ( m_pExceptions )
+			pClone->m_pExceptions = std::make_unique<ExceptionsTrie_c> ( *m_pExceptions );
+		pClone->m_tSettings = m_tSettings;
+		pClone->m_bHasBlend = m_bHasBlend;
+		pClone->m_uBlendVariants = m_uBlendVariants;
+		pClone->m_bBlendSkipPure = m_bBlendSkipPure;
+		pClone->m_bDetectSentences = m_bDetectSentences;
+		pClone->m_bShortTokenFilter = eMode != VEX_CLONE_INDEX;
+		if ( eMode == VEX_CLONE_QUERY_LIGHT )
+			pClone->m_tLC.ShareRemap ( m_tLC );
+		else
+			pClone->m_tLC.SetRemap ( &m_tLC );
+		return pClone;
+	};
+	if ( eMode == VEX_CLONE_INDEX )
+		return fnCopy ( new CVexTokenizer_UTF8<false> );
+	auto * pClone = fnCopy ( new CVexTokenizer_UTF8<true> );
+	if ( eMode == VEX_CLONE_QUERY )
+	{
+		pClone->m_tLC.AddRemaps ( { { '\\', '\\', '\\' } }, FLAG_CODEPOINT_SPECIAL );
+		pClone->m_uBlendVariants = BLEND_TRIM_NONE;
+	}
+	return pClone;
+}
+
+/// Decodes one character. One that the buffer cuts short gives 0, and nothing behind the buffer is read.
+template <bool IS_QUERY> int CVexTokenizer_UTF8<IS_QUERY>::Decode ( const uint8_t *& pText ) const
+{
+	const int64_t iLeft = m_pBufferEnd - pText;
+	if ( iLeft >= vexUtf8CharBytes ( *pText ) ) [[likely]]
+		return vexUTF8Decode ( pText );
+
+	uint8_t dTail[4] = {};
+	memcpy ( dTail, pText, iLeft );
+	const uint8_t * pTail = dTail;
+	int iCode = vexUTF8Decode ( pTail );
+	pText += pTail - dTail;
+	return iCode;
+}
+
+/// The next valid character, or -1 at the end.
+template <bool IS_QUERY> int CVexTokenizer_UTF8<IS_QUERY>::GetCodepoint ()
+{
+	int iCode = -1;
+	while ( iCode < 0 && m_pCur < m_pBufferEnd )
+		iCode = Decode ( m_pCur );
+	return iCode;
+}
+
+template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::AccumCodepoint ( int iCode )
+{
+	if ( m_iAccum >= VEX_MAX_WORD_LEN || m_pAccum - m_sAccum > MAX_USED_BYTES )
+		return;
+	m_iAccum++;
+	m_pAccum += vexUTF8Encode ( m_pAccum, iCode );
+}
+
+template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::FlushAccum ()
+{
+	m_iLastTokenLen = m_iAccum;
+	m_iAccum = 0;
+	*m_pAccum = '\0';
+	m_pAccum = m_sAccum;
+}
+
+/// Short words of a query count when they have a wildcard.
+template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsLongEnough ( int iLength, const uint8_t * pEnd ) const
+{
+	return iLength && ( iLength >= m_tSettings.m_iMinWordLen ||
+						  ( m_bShortTokenFilter && ( *m_sAccum == '*' || pEnd[-1] == '*' ) ) );
+}
+
+template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::DropShortWord ()
+{
+	if ( m_iLastTokenLen )
+		m_iOvershortCount++;
+	m_iLastTokenLen = 0;
+	m_bBlended = m_bNonBlended = false;
+	m_pTokenStart = nullptr;
+}
+
+/// Takes the separators and the plain ASCII word at the current position: most of most texts. Returns the word when it
+/// ends in a plain separator; otherwise the common loop goes on where this one stopped.
+template <bool IS_QUERY> template <bool IS_BLEND> inline uint8_t * CVexTokenizer_UTF8<IS_QUERY>::TakePlainAscii ()
+{
+	const uint8_t * const pPlain = m_tLC.GetPlainAscii ();
+	const uint8_t * const pEnd = m_pBufferEnd;
+	const uint8_t * p = m_pCur;
+
+	// exceptions may begin or end at a separator, and the end of a blended token is noticed there
+	const bool bPlainEnds = !m_pExceptions && ( !IS_BLEND || ( !m_bBlended && !m_pBlendEnd ) );
+	if ( bPlainEnds && !m_iAccum && !m_bBoundary )
+		while ( p < pEnd && pPlain[*p] == CVexLowercaser::PLAIN_SEPARATOR )
+			p++;
+
+	const uint8_t * const pWord = p;
+	const int iRoom = std::min ( VEX_MAX_WORD_LEN - m_iAccum, MAX_USED_BYTES + 1 - int ( m_pAccum - m_sAccum ) );
+	const uint8_t * const pFull = pEnd - p > iRoom ? p + std::max ( iRoom, 0 ) : pEnd;
+	uint8_t * pOut = m_pAccum;
+	while ( p < pFull && pPlain[*p] > CVexLowercaser::PLAIN_SEPARATOR )
+		*pOut++ = pPlain[*p++];
+	if ( p == pFull ) [[unlikely]]
+		while ( p < pEnd && pPlain[*p] > CVexLowercaser::PLAIN_SEPARATOR )
+			p++;
+	m_pCur = p;
+	if ( p == pWord )
+		return nullptr;
+
+	if ( !m_iAccum )
+		m_pTokenStart = pWord;
+	m_iAccum += int ( pOut - m_pAccum );
+	m_pAccum = pOut;
+	m_bBoundary = false;
+	m_bNonBlended = true;
+	if ( !bPlainEnds || p == pEnd || pPlain[*p] != CVexLowercaser::PLAIN_SEPARATOR ||
+		 m_iAccum < m_tSettings.m_iMinWordLen )
+		return nullptr;
+
+	FlushAccum ();
+	m_bNonBlended = m_bBlendedPart = false;
+	m_pTokenEnd = p;
+	m_pCur = p + 1;
+	return m_sAccum;
+}
+
+/// Closes the word before pCur. Null when there is none to return.
+template <bool IS_QUERY>
+template <bool IS_BLEND>
+uint8_t * CVexTokenizer_UTF8<IS_QUERY>::TakeWord ( const uint8_t * pCur )
+{
+	const uint8_t * pAccumEnd = m_pAccum;
+	FlushAccum ();
+	if ( m_pExceptions && CheckException ( m_pTokenStart ? m_pTokenStart : pCur, pCur ) )
+		return m_sAccum;
+	if constexpr ( IS_BLEND )
+		if ( !BlendAdjust ( pCur ) )
+		{
+			m_pTokenStart = nullptr;
+			return nullptr;
+		}
+	if ( !IsLongEnough ( m_iLastTokenLen, pAccumEnd ) )
+	{
+		DropShortWord ();
+		return nullptr;
+	}
+	m_pTokenEnd = pCur;
+	return IS_BLEND && m_bBlended ? GetBlendedVariant () : m_sAccum;
+}
+
+/// A special character is a token of its own.
+template <bool IS_QUERY> uint8_t * CVexTokenizer_UTF8<IS_QUERY>::TakeSpecial ( const uint8_t * pCur, int iCode )
+{
+	m_pTokenStart = pCur;
+	m_pTokenEnd = m_pCur;
+	AccumCodepoint ( iCode & FLAG_CODEPOINT_MASK );
+	FlushAccum ();
+	if ( m_pExceptions && CheckException ( pCur, pCur ) )
+		return m_sAccum;
+	m_bWasSpecial = !( iCode & FLAG_CODEPOINT_NGRAM );
+	BlendAdjust ( pCur );
+	return m_sAccum;
+}
+
+template <bool IS_QUERY> template <bool IS_BLEND> uint8_t * CVexTokenizer_UTF8<IS_QUERY>::DoGetToken ()
+{
+	if constexpr ( IS_BLEND )
+	{
+		if ( m_bBlendAdd )
+			if ( uint8_t * sVariant = GetBlendedVariant () )
+				return sVariant;
+		m_bBlendedPart = m_pBlendEnd != nullptr;
+	}
+	m_pTokenStart = nullptr;
+
+	// a query counts text that can't give a token as a skipped word
+	bool bGotNonToken = !IS_QUERY || m_bPhrase;
+	bool bGotSoft = false;
+
+	while ( true )
+	{
+		if constexpr ( !IS_QUERY )
+			if ( uint8_t * sToken = TakePlainAscii<IS_BLEND> () )
+				return sToken;
+
+		const uint8_t * const pCur = m_pCur;
+		int iCodepoint = GetCodepoint ();
+		int iCode = m_tLC.ToLower ( iCodepoint );
+		bool bEscaped = false;
+		if constexpr ( IS_QUERY )
+			if ( iCodepoint == '\\' )
+			{
+				bEscaped = true;
+				iCodepoint = GetCodepoint ();
+				iCode = m_tLC.ToLower ( iCodepoint );
+				if ( iCode >= 0 )
+				{
+					bool bPureSpecial = ( iCode & FLAG_CODEPOINT_SPECIAL ) && !( iCode & FLAG_CODEPOINT_DUAL );
+					iCode = bPureSpecial ? 0 : iCode & ~int ( FLAG_CODEPOINT_SPECIAL | FLAG_CODEPOINT_DUAL );
+				}
+			}
+
+		if ( iCode < 0 )
+			return TakeWord<IS_BLEND> ( pCur );
+
+		if constexpr ( IS_QUERY )
+			iCode = CodepointArbitrationQ ( iCode, bEscaped, m_pCur < m_pBufferEnd ? *m_pCur : 0 );
+		else if ( m_bDetectSentences )
+			iCode = CodepointArbitrationI ( iCode );
+
+		if ( iCode & FLAG_CODEPOINT_IGNORE )
+			continue;
+
+		if constexpr ( IS_BLEND )
+			if ( iCode & FLAG_CODEPOINT_BLEND )
+			{
+				if ( m_pBlendEnd )
+					iCode = 0; // it separates the parts
+				else
+				{
+					m_bBlended = true;
+					m_pBlendStart = m_iAccum ? m_pTokenStart : pCur;
+				}
+			}
+
+		if constexpr ( IS_QUERY )
+			if ( !bGotNonToken && !m_iAccum )
+			{
+				const bool bSpace = !iCodepoint || vexIsSpace ( iCodepoint );
+				const bool bPunct = iCodepoint > ' ' && iCodepoint < 0x7F && !isalnum ( iCodepoint );
+				if ( !bGotSoft )
+					bGotSoft = ( iCode & FLAG_CODEPOINT_BLEND ) || ( !iCode && !bSpace && !bPunct );
+				else if ( bSpace || ( iCode & FLAG_CODEPOINT_SPECIAL ) )
+				{
+					m_iOvershortCount++;
+					bGotNonToken = true;
+				}
+			}
+
+		// a boundary counts only before a separator
+		if ( m_bBoundary && !iCode )
+		{
+			m_bTokenBoundary = true;
+			m_iBoundaryOffset = int ( pCur - m_pBuffer ) - 1;
+		}
+		m_bBoundary = ( iCode & FLAG_CODEPOINT_BOUNDARY ) != 0;
+
+		uint8_t * sToken = nullptr;
+		if ( !iCode || m_bBoundary )
+			sToken = TakeWord<IS_BLEND> ( pCur );
+		else if ( iCode & FLAG_CODEPOINT_SPECIAL )
+		{
+			if ( m_iAccum )
+			{
+				// the word comes first, the character is read again
+				m_pCur = pCur;
+				bGotNonToken = true;
+				sToken = TakeWord<IS_BLEND> ( pCur );
+			}
+			else
+				sToken = TakeSpecial ( pCur, iCode );
+		}
+		else
+		{
+			if constexpr ( IS_BLEND )
+			{
+				bool bModifier = IS_QUERY && !m_iAccum && vexIsModifier ( iCode & FLAG_CODEPOINT_MASK );
+				m_bNonBlended |= !( iCode & FLAG_CODEPOINT_BLEND ) && !bModifier;
+			}
+			if ( !m_iAccum )
+				m_pTokenStart = pCur;
+			AccumCodepoint ( iCode & FLAG_CODEPOINT_MASK );
+		}
+		if ( sToken )
+			return sToken;
+	}
+}
+
+template class CVexTokenizer_UTF8<false>;
+template class CVexTokenizer_UTF8<true>;
+
+IVexTokenizer * vexCreateUTF8Tokenizer ()
+{
+	return new CVexTokenizer_UTF8<false>;
+}
+
+IVexTokenizer * vexCreateUTF8NgramTokenizer ()
+{
+	return new CVexTokenizer_UTF8<false> ( true );
+}

@@ -1,0 +1,85 @@
+// The tokenizers of UTF-8 text, for documents and for queries. One loop serves both, compiled apart with and without
+// blended characters.
+
+#pragma once
+
+#include "text/exceptions_trie.h"
+#include "text/tokenizer.h"
+
+#include <memory>
+
+/// Final, so that a loop over the concrete type has its questions about tokens inlined.
+template <bool IS_QUERY> class CVexTokenizer_UTF8 final : public IVexTokenizer
+{
+public:
+	/// Only an n-gram tokenizer heeds SetNgramChars().
+	explicit CVexTokenizer_UTF8 ( bool bNgram = false );
+
+	bool SetCaseFolding ( const char * sConfig, CVexString & sError ) override;
+	bool SetBlendChars ( const char * sConfig, CVexString & sError ) override;
+	bool SetNgramChars ( const char * sConfig, CVexString & sError ) override;
+	bool LoadSynonyms ( const char * sFilename, const CVexEmbeddedFiles * pFiles, CVexString & sError ) override;
+	void WriteSynonyms ( CVexWriter & tWriter ) const override;
+
+	void SetBuffer ( const uint8_t * pText, int iLength ) override;
+	uint8_t * GetToken () override
+	{
+		m_bWasSpecial = m_bBlended = m_bTokenBoundary = m_bWasSynonym = false;
+		m_iOvershortCount = 0;
+		return m_bHasBlend ? DoGetToken<true> () : DoGetToken<false> ();
+	}
+	bool WasTokenMultiformDestination ( bool &, int & ) const override { return false; }
+	int SkipBlended () override;
+	const char * GetTokenStart () const override { return reinterpret_cast<const char *> ( m_pTokenStart ); }
+	const char * GetTokenEnd () const override { return reinterpret_cast<const char *> ( m_pTokenEnd ); }
+	const char * GetBufferPtr () const override { return reinterpret_cast<const char *> ( m_pCur ); }
+	const char * GetBufferEnd () const override { return reinterpret_cast<const char *> ( m_pBufferEnd ); }
+	void SetBufferPtr ( const char * sNewPtr ) override;
+
+	int GetCodepointLength ( int iCode ) const override;
+	int GetMaxCodepointLength () const override { return m_tLC.GetMaxCodepointLength (); }
+	IVexTokenizer * Clone ( EVexTokenizerClone eMode ) const override;
+	uint64_t GetSettingsFNV () const override;
+
+private:
+	template <bool> friend class CVexTokenizer_UTF8;
+
+	const uint8_t * m_pBuffer = nullptr;
+	const uint8_t * m_pBufferEnd = nullptr;
+	const uint8_t * m_pCur = nullptr;
+	const uint8_t * m_pTokenStart = nullptr;
+	const uint8_t * m_pTokenEnd = nullptr;
+
+	uint8_t m_sAccum[VEX_TOKEN_BUFFER] = {};
+	uint8_t * m_pAccum = m_sAccum;
+	int m_iAccum = 0; ///< code points in the accumulator
+
+	uint8_t m_sBlendAccum[VEX_TOKEN_BUFFER]; ///< the blended token from which variants are cut
+	int m_iBlendNormalStart = -1;			 ///< its first character that is not for blending
+	int m_iBlendNormalEnd = -1;				 ///< the end of the last one
+	bool m_bHasBlend = false;
+	const uint8_t * m_pBlendStart = nullptr; ///< a blended token whose parts are still to come
+	const uint8_t * m_pBlendEnd = nullptr;	 ///< the end of the one whose parts are coming
+
+	std::unique_ptr<ExceptionsTrie_c> m_pExceptions;
+	bool m_bNgram;
+
+	template <bool IS_BLEND> uint8_t * DoGetToken ();
+	template <bool IS_BLEND> uint8_t * TakePlainAscii ();
+	template <bool IS_BLEND> uint8_t * TakeWord ( const uint8_t * pCur );
+	uint8_t * TakeSpecial ( const uint8_t * pCur, int iCode );
+	void DropShortWord ();
+	int Decode ( const uint8_t *& pText ) const;
+	int GetCodepoint ();
+	void AccumCodepoint ( int iCode );
+	void FlushAccum ();
+	bool IsLongEnough ( int iLength, const uint8_t * pEnd ) const;
+
+	bool BlendAdjust ( const uint8_t * pPosition );
+	void PrepareVariants ();
+	uint8_t * GetBlendedVariant ();
+
+	int CodepointArbitrationI ( int iCode ) const;
+	int CodepointArbitrationQ ( int iCode, bool bEscaped, uint8_t uNextByte ) const;
+	bool CheckException ( const uint8_t * pStart, const uint8_t * pCur );
+};
