@@ -1,0 +1,102 @@
+#include "text/html_entities.h"
+#include "text/html_stripper.h"
+
+#include <gtest/gtest.h>
+#include <string>
+
+/// The stripped text, its marks as <3> and <4>.
+static std::string Strip ( const CVexHTMLStripper & tStripper, std::string sText )
+{
+	tStripper.Strip ( reinterpret_cast<uint8_t *> ( sText.data () ) );
+	std::string sResult;
+	for ( const char * p = sText.c_str (); *p; p++ )
+		sResult += *p > 0 && *p < ' ' ? std::string ( "<" ) + char ( '0' + *p ) + ">" : std::string ( 1, *p );
+	return sResult;
+}
+
+TEST ( HtmlStripper, LeavesTheText )
+{
+	CVexHTMLStripper tStripper ( true );
+	CVexString sError;
+	ASSERT_TRUE ( tStripper.SetIndexedAttrs ( "img=alt,title; A = href", sError ) );
+	ASSERT_TRUE ( tStripper.SetRemovedElements ( "style, script", sError ) );
+	const struct
+	{
+		const char * sText;
+		const char * sExpected;
+	} dCases[] = {
+		{ "", "" },
+		{ "un<b>bro</b>ken x<td>cell</td>y", "unbroken x cell y" },
+		{ "a \t\r\n b\x03\x04 c", "a b c" },
+		{ "&lt;b&gt; AT&amp;T &#65;&#x42; a&nbsp;b &apos;&eacute;&thetasym;", "<b> AT&T AB a b 'é\xCF\x91" },
+		{ "&copy x &Amp; &; &#; &#65 &#31; &#x110041; &toolongname; & &", "&copy x &Amp; &; ; ; A &toolongname; & &" },
+		{ "x<!-- a > b -->y<!DOCTYPE a \">\" b>z<?xml v > ?>w", "xyz ?>w" },
+		{ "a <!-- gone", "a " },
+		{ "a<?php echo", "a" },
+		{ "1 < 2 <3 <- <", "1 < 2 <3 <- <" },
+		{ "a <b never closed", "a " },
+		{ "<img src=\"q.png\" ALT = \"red > fox\" title=tail>jumps", "red > fox tail jumps" },
+		{ "<img alt='open>x <b>z", "open x z" },
+		{ "a<SCRIPT>var hidden=\"</b>\"</script>dog <style/>cat <script>rest", "a dog cat " },
+		// the script holds its own closing tag: nothing more is lost than it ends
+		{ "a<script>w('</script>')</script>b c", "a ') b c" },
+		{ "a<!x", "a" },
+	};
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( tCase.sExpected, Strip ( tStripper, tCase.sText ) ) << tCase.sText;
+	tStripper.Strip ( nullptr );
+}
+
+TEST ( HtmlStripper, MarksParagraphsAndZones )
+{
+	CVexHTMLStripper tStripper ( true );
+	CVexString sError;
+	ASSERT_TRUE ( tStripper.SetIndexedAttrs ( "h1=title", sError ) );
+	ASSERT_TRUE ( tStripper.SetRemovedElements ( "pre", sError ) );
+	tStripper.EnableParagraphs ();
+	ASSERT_TRUE ( tStripper.SetZones ( " H1 , sect*, b", sError ) );
+	const struct
+	{
+		const char * sText;
+		const char * sExpected;
+	} dCases[] = {
+		{ "<p>one </p> <p> two</p>", "<3>one <3>two<3>" },
+		{ "<P><H1>x</H1> y", "<4>h1<4>x<4>/h1<4>y" },
+		{ "a<h1 title='a long title'>x</h1><p>y", "aa long title <4>h1<4>x<4>/h1<4>y" },
+		{ "<sect>a<Section2>b<h2>c<br>d", "<4>sect<4>a<4>section2<4>b<3>c d" },
+		{ "in<b>side</b>", "in<4>b<4>side<4>/b<4>" },
+		{ "x<pre>gone</pre>y", "x<3>y" },
+		{ "x<h1", "x<4>h1" },
+	};
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( tCase.sExpected, Strip ( tStripper, tCase.sText ) ) << tCase.sText;
+}
+
+TEST ( HtmlStripper, NamesTheFaultInItsSettings )
+{
+	const std::string sLong ( 256, 'x' );
+	const struct
+	{
+		std::string sSpec;
+		std::string sError;
+	} dAttrs[] = {
+		{ "img=alt; ;", "invalid character in tag name near ';'" },
+		{ "img alt", "'=' expected near 'alt'" },
+		{ "img=alt,,", "invalid character in attribute name near ','" },
+		{ "img=alt title", "',' or ';' or end of line expected near 'title'" },
+		{ sLong + "=a", "tag name too long near '=a'" },
+		{ "a=" + sLong + ";", "attribute name too long near ';'" },
+	};
+	for ( const auto & tCase : dAttrs )
+	{
+		CVexString sError;
+		EXPECT_FALSE ( CVexHTMLStripper ( true ).SetIndexedAttrs ( tCase.sSpec.c_str (), sError ) );
+		EXPECT_EQ ( "SetIndexedAttrs(): " + tCase.sError, sError.scstr () );
+	}
+	CVexString sError;
+	EXPECT_FALSE ( CVexHTMLStripper ( true ).SetZones ( "h1, 2x", sError ) );
+	EXPECT_STREQ ( "unexpected char near '2x' in index_zones", sError.cstr () );
+	EXPECT_FALSE ( CVexHTMLStripper ( true ).SetZones ( "h1 h2", sError ) );
+	EXPECT_STREQ ( "unexpected char near 'h2' in index_zones", sError.cstr () );
+	EXPECT_TRUE ( CVexHTMLStripper ( true ).SetZones ( nullptr, sError ) );
+}
