@@ -153,4 +153,5 @@ private:
 	/// The lists that updates saved.
 	[[nodiscard]] bool LoadPersistentMVA ( CVexString & sError );
 	void FreeUpdatedLists ();
+	void ReleaseFiles ();
 };

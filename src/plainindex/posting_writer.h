@@ -5,6 +5,9 @@
 //   cidxHit () for each hit, and once for the end with word id 0
 //   cidxDone ()
 //
+// Who knows where words begin calls SetWord () there, AddHit () or AddAggregate () for each hit, and EndWords ()
+// instead.
+//
 // All numbers are zipped integers. Each file begins with a byte of value 1, so no list lies at offset 0.
 //
 //   ".vxd", for each word its documents, each as the distance of its id to the previous one (from 0 on), then with
@@ -53,6 +56,26 @@ public:
 
 	/// The row is null unless attributes are inline.
 	void cidxHit ( const CVexAggregateHit & tHit, const uint32_t * pRow );
+	/// Ends the open word, unless it is the same.
+	void SetWord ( const CVexAggregateHit & tHit );
+	void AddHit ( uint64_t uDocID, uint32_t uWordPos, const uint32_t * pRow )
+	{
+		if ( uDocID != m_uDocID )
+			BeginDocument ( uDocID, pRow );
+		// a position that comes again, and one that is none, add nothing
+		uint32_t uPlain = uWordPos & ~HitPos::END_FLAG;
+		if ( uPlain == ( m_uPending & ~HitPos::END_FLAG ) )
+			return;
+		if ( m_uPending )
+			WritePending ( HitPos::GetField ( uPlain ) );
+		m_uPending = uWordPos;
+		m_uDocHits++;
+		if ( HitPos::GetField ( uPlain ) < 32 )
+			m_uFields |= 1u << HitPos::GetField ( uPlain );
+	}
+	/// The document id may differ from that of the hit.
+	void AddAggregate ( const CVexAggregateHit & tHit, uint64_t uDocID, const uint32_t * pRow );
+	void EndWords ();
 	/// Completes and closes all files, the dictionary among them. A minimum infix length of 1 becomes 2.
 	[[nodiscard]] bool cidxDone (
 		int iMemoryLimit, int & iMinInfixLen, int iMaxCodepointLength, DictHeader_t & tHeader );
@@ -72,6 +95,9 @@ private:
 	CVexWriter m_tSkiplists;
 	vex::Vector_T<uint32_t> m_dMinRow;
 
+	bool m_bInplace = false;
+	bool m_bSkiplistOverflow = false;
+
 	// the open word
 	CVexDictEntry m_tWord;
 	uint8_t m_sKeyword[130] = "";
@@ -85,13 +111,21 @@ private:
 	bool m_bAggregate = false;
 	int64_t m_iHitlist = 0; ///< where its hitlist begins
 	uint32_t m_uWritten = 0;
-	/// The last hit waits for its successor, which decides about its end-of-field flag; a single hit needs no hitlist.
+	/// The last hit waits for the next one, which decides about its end-of-field flag; a single hit needs no hitlist.
 	uint32_t m_uPending = 0;
 
-	bool BeginFiles ();
-	void BeginWord ( const CVexAggregateHit & tHit );
+	bool OpenOthers ( const CVexString & sDoclists, const CVexString & sSkiplists );
 	void EndWord ();
+	void WriteSkiplist ();
 	void BeginDocument ( uint64_t uDocID, const uint32_t * pRow );
 	void EndDocument ();
-	void WriteSkiplist ();
+	/// Only the last hit of a field keeps its flag.
+	void WritePending ( int iNextField )
+	{
+		uint32_t uHit = m_uPending;
+		if ( HitPos::GetField ( uHit ) == iNextField )
+			uHit &= ~HitPos::END_FLAG;
+		m_tHitlists.ZipInt ( uHit - m_uWritten );
+		m_uWritten = uHit;
+	}
 };

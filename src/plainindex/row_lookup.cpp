@@ -46,7 +46,7 @@ void RowLookup_c::Reset ()
 
 const uint32_t * RowLookup_c::Find ( uint64_t uDocid ) const
 {
-	if ( m_iRows < 1 )
+	if ( !m_pRows || m_iRows < 1 )
 		return nullptr;
 	int64_t iFirst = 0;
 	int64_t iLast = m_iRows - 1;

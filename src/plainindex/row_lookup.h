@@ -13,7 +13,7 @@ inline uint64_t vexRowDocid ( const uint32_t * pRow )
 class RowLookup_c
 {
 public:
-	/// The rows stay the caller's. The stride is the schema's row size and 2.
+	/// The rows stay the caller's; null when they are only counted. The stride is the schema's row size and 2.
 	void SetRows ( const uint32_t * pRows, int64_t iRows, int iStride );
 	/// Makes room for a table of buckets, which spares a search over many rows most of its steps.
 	[[nodiscard]] bool AllocHash ( CVexString & sError );

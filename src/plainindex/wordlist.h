@@ -8,6 +8,7 @@
 #pragma once
 
 #include "base/mapped_memory.h"
+#include "plainindex/byte_cursor.h"
 #include "plainindex/dict_records.h"
 #include "plainindex/infix_builder.h"
 
@@ -51,9 +52,11 @@ private:
 	bool m_bHaveSkips = false;
 	bool m_bWordDict = true;
 
-	bool ReadCheckpoints ( uint32_t uVersion, CVexString & sError );
-	bool ReadKeywordCheckpoints ( const CVexString & sPath, CVexString & sError );
-	bool ReadInfixBlocks ( const CVexString & sPath, CVexString & sError );
+	/// The file from a place on.
+	std::span<const uint8_t> GetData ( int64_t iFrom, int64_t iTo ) const;
+	bool ReadCheckpoints ( uint32_t uVersion );
+	bool ReadKeywordCheckpoints ();
+	bool ReadInfixBlocks ();
 };
 
 /// Walks one block of a keywords dictionary. The entry describes the current word.
@@ -61,6 +64,8 @@ class KeywordsBlockReader_c : public CVexDictEntry
 {
 public:
 	KeywordsBlockReader_c ( std::span<const uint8_t> dBlock, bool bSkips );
+	KeywordsBlockReader_c ( const KeywordsBlockReader_c & ) = delete;
+	KeywordsBlockReader_c & operator= ( const KeywordsBlockReader_c & ) = delete;
 
 	void Reset ( std::span<const uint8_t> dBlock );
 	/// False at the end of the block, and where the data is damaged.
@@ -70,8 +75,7 @@ public:
 	int GetWordLen () const { return m_iLength; }
 
 private:
-	const uint8_t * m_pCurrent;
-	const uint8_t * m_pEnd;
+	ByteCursor_c m_tBlock;
 	int m_iLength = 0;
 	bool m_bHaveSkips;
 	uint8_t m_sWord[VEX_KEYWORD_BUFFER];

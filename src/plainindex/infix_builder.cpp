@@ -1,0 +1,277 @@
+#include "plainindex/infix_builder.h"
+
+#include "base/checksum.h"
+#include "base/utf8_text.h"
+#include "base/writer.h"
+
+#include <bit>
+#include <memory>
+
+static constexpr int MAX_INFIX_CHARS = 6;
+static constexpr int MAX_WORD_CHARS = 42;
+static constexpr int INFIX_BLOCK = 64;
+static constexpr int HASH_SLOTS = 1 << 20;
+
+namespace
+{
+/// An infix as machine words, zeros behind its last byte.
+template <int SIZE> struct Infix_t
+{
+	uint32_t m_dData[SIZE] = {};
+
+	bool operator== ( const Infix_t & rhs ) const = default;
+	uint8_t * Bytes () { return reinterpret_cast<uint8_t *> ( m_dData ); }
+	const uint8_t * Bytes () const { return reinterpret_cast<const uint8_t *> ( m_dData ); }
+	int GetLength () const { return int ( strnlen ( reinterpret_cast<const char *> ( m_dData ), SIZE * 4 ) ); }
+};
+
+/// Ascending numbers, up to four of them without memory of their own: most infixes are rare.
+class InfixIntvec_c
+{
+public:
+	InfixIntvec_c () = default;
+	InfixIntvec_c ( InfixIntvec_c && rhs ) noexcept { *this = std::move ( rhs ); }
+	InfixIntvec_c & operator= ( InfixIntvec_c && rhs ) noexcept
+	{
+		std::swap ( m_uCount, rhs.m_uCount );
+		std::swap ( m_uLimit, rhs.m_uLimit );
+		std::swap ( m_dInline, rhs.m_dInline );
+		return *this;
+	}
+	~InfixIntvec_c ()
+	{
+		if ( IsHeap () )
+			delete[] m_pHeap;
+	}
+
+	void Add ( uint32_t uValue )
+	{
+		if ( m_uCount && Begin ()[m_uCount - 1] == uValue )
+			return;
+		if ( m_uCount == m_uLimit )
+		{
+			uint32_t * pNew = new uint32_t[m_uLimit * 4];
+			memcpy ( pNew, Begin (), m_uCount * sizeof ( uint32_t ) );
+			if ( IsHeap () )
+				delete[] m_pHeap;
+			m_pHeap = pNew;
+			m_uLimit *= 4;
+		}
+		const_cast<uint32_t *> ( Begin () )[m_uCount++] = uValue;
+	}
+	int GetLength () const { return int ( m_uCount ); }
+	const uint32_t * Begin () const { return IsHeap () ? m_pHeap : m_dInline; }
+
+private:
+	static constexpr uint32_t INLINE = 2;
+
+	uint32_t m_uCount = 0;
+	uint32_t m_uLimit = INLINE;
+	union
+	{
+		uint32_t m_dInline[INLINE] = {};
+		uint32_t * m_pHeap;
+	};
+
+	bool IsHeap () const { return m_uLimit > INLINE; }
+};
+
+int GetZipLength ( uint32_t uValue )
+{
+	return ( std::bit_width ( uValue | 1 ) + 6 ) / 7;
+}
+
+template <int SIZE> class InfixBuilder_c final : public IVexInfixBuilder
+{
+public:
+	InfixBuilder_c () : m_dHash ( new int[HASH_SLOTS]() ) { m_dArena.Add ( InfixHashEntry_t () ); }
+
+	void AddWord ( const uint8_t * pWord, int iLength, int iCheckpoint, bool bHasMorphology ) override
+	{
+		// with morphology only exact forms are searched by their parts
+		if ( bHasMorphology && *pWord != 2 )
+			return;
+		if ( *pWord < 0x20 )
+		{
+			pWord++;
+			iLength--;
+		}
+
+		// where each character begins
+		int dStarts[SIZE == 2 ? 256 : MAX_WORD_CHARS + 1];
+		int iChars = 0;
+		for ( int i = 0; i < iLength && iChars < int ( std::size ( dStarts ) ) - 1; iChars++ )
+		{
+			dStarts[iChars] = i;
+			int iBytes = SIZE == 2 || pWord[i] < 0x80 ? 1 : std::max ( std::countl_one ( pWord[i] ), 1 );
+			if ( SIZE > 2 && iBytes > SIZE )
+				return;
+			for ( i++; SIZE > 2 && iBytes > 1 && i < iLength && ( pWord[i] & 0xC0 ) == 0x80; )
+				i++;
+		}
+		dStarts[iChars] = iLength;
+
+		for ( int iStart = 0; iStart < iChars - 1; iStart++ )
+		{
+			Infix_t<SIZE> tKey;
+			uint32_t uHash = ~0u;
+			int iFirst = dStarts[iStart];
+			for ( int iEnd = iStart + 1; iEnd <= std::min ( iStart + MAX_INFIX_CHARS, iChars ); iEnd++ )
+			{
+				// a key that would not fit is left out, and searches stop before it
+				if ( dStarts[iEnd] - iFirst > SIZE * 4 )
+					break;
+				for ( int i = dStarts[iEnd - 1]; i < dStarts[iEnd]; i++ )
+				{
+					tKey.Bytes ()[i - iFirst] = pWord[i];
+					uHash = ( uHash >> 8 ) ^ g_dVexlorCRC32[( uHash ^ pWord[i] ) & 0xFF];
+				}
+				if ( iEnd > iStart + 1 )
+					AddEntry ( tKey, uHash, iCheckpoint );
+			}
+		}
+	}
+
+	void SaveEntries ( CVexWriter & tWriter ) override
+	{
+		tWriter.Tag ( "infix-entries" );
+		vex::Vector_T<int> dOrder;
+		for ( int i = 1; i < m_dArena.GetLength (); i++ )
+			dOrder.Add ( i );
+		dOrder.Sort ( ByInfix_t{ m_dArena } );
+
+		const Infix_t<SIZE> * pPrev = nullptr;
+		for ( int i = 0; i < dOrder.GetLength (); i++ )
+		{
+			const InfixHashEntry_t & tEntry = m_dArena[dOrder[i]];
+			if ( i % INFIX_BLOCK == 0 )
+			{
+				if ( i )
+					tWriter.PutByte ( 0 );
+				pPrev = nullptr;
+				m_dBlocks.Add ( { int ( m_dBlockWords.GetLength () ), uint32_t ( tWriter.GetPos () ) } );
+				m_dBlockWords.Append ( { tEntry.m_tKey.Bytes (), tEntry.m_tKey.GetLength () } );
+				m_dBlockWords.Add ( 0 );
+			}
+			SaveEntry ( tWriter, tEntry, pPrev );
+			pPrev = &tEntry.m_tKey;
+		}
+		if ( !dOrder.IsEmpty () )
+			tWriter.PutByte ( 0 );
+		if ( tWriter.GetPos () > UINT32_MAX )
+			vexDie ( "INTERNAL ERROR: dictionary size %li overflow at infix save", (long)tWriter.GetPos () );
+	}
+
+	int64_t SaveEntryBlocks ( CVexWriter & tWriter ) override
+	{
+		tWriter.Tag ( "infix-blocks" );
+		int64_t iTable = tWriter.GetPos ();
+		tWriter.ZipInt ( uint32_t ( m_dBlocks.GetLength () ) );
+		for ( const Block_t & tBlock : m_dBlocks )
+		{
+			const char * sInfix = reinterpret_cast<const char *> ( &m_dBlockWords[tBlock.m_iWord] );
+			tWriter.PutByte ( uint8_t ( strlen ( sInfix ) ) );
+			tWriter.Tag ( sInfix );
+			tWriter.ZipInt ( tBlock.m_uOffset );
+		}
+		return iTable;
+	}
+
+	int GetBlocksWordsSize () const override { return int ( m_dBlockWords.GetLength () ); }
+
+private:
+	struct InfixHashEntry_t
+	{
+		Infix_t<SIZE> m_tKey;
+		int m_iNext = 0; ///< 0 ends a chain: entry 0 is never used
+		InfixIntvec_c m_tCheckpoints;
+	};
+	struct Block_t
+	{
+		int m_iWord;
+		uint32_t m_uOffset;
+	};
+	struct ByInfix_t
+	{
+		const vex::Vector_T<InfixHashEntry_t> & m_dArena;
+		bool IsLess ( int a, int b ) const
+		{
+			return memcmp ( m_dArena[a].m_tKey.m_dData, m_dArena[b].m_tKey.m_dData, SIZE * 4 ) < 0;
+		}
+	};
+
+	std::unique_ptr<int[]> m_dHash;
+	vex::Vector_T<InfixHashEntry_t> m_dArena;
+	vex::Vector_T<Block_t> m_dBlocks;
+	VexTightVector_T<uint8_t> m_dBlockWords;
+
+	void AddEntry ( const Infix_t<SIZE> & tKey, uint32_t uHash, int iCheckpoint )
+	{
+		int & iHead = m_dHash[uHash & ( HASH_SLOTS - 1 )];
+		int iPrev = 0;
+		for ( int i = iHead; i; iPrev = i, i = m_dArena[i].m_iNext )
+		{
+			if ( !( m_dArena[i].m_tKey == tKey ) )
+				continue;
+			if ( iPrev )
+			{
+				m_dArena[iPrev].m_iNext = m_dArena[i].m_iNext;
+				m_dArena[i].m_iNext = iHead;
+				iHead = i;
+			}
+			m_dArena[i].m_tCheckpoints.Add ( uint32_t ( iCheckpoint ) );
+			return;
+		}
+		int iNew = int ( m_dArena.GetLength () );
+		InfixHashEntry_t & tEntry = m_dArena.Add ( InfixHashEntry_t () );
+		tEntry.m_tKey = tKey;
+		tEntry.m_tCheckpoints.Add ( uint32_t ( iCheckpoint ) );
+		tEntry.m_iNext = std::exchange ( iHead, iNew );
+	}
+
+	static void SaveEntry ( CVexWriter & tWriter, const InfixHashEntry_t & tEntry, const Infix_t<SIZE> * pPrev )
+	{
+		const uint8_t * pKey = tEntry.m_tKey.Bytes ();
+		int iLength = tEntry.m_tKey.GetLength ();
+
+		// the prefix shared with the entry before counts characters
+		int iPrefix = 0, iPrefixBytes = 0, iChars = 0;
+		bool bShared = pPrev != nullptr;
+		for ( int i = 0; i < iLength; iChars++ )
+		{
+			int iBytes = SIZE == 2 ? 1 : std::min ( vexUtf8CharBytes ( pKey[i] ), iLength - i );
+			bShared = bShared && !memcmp ( pKey + i, pPrev->Bytes () + i, iBytes );
+			i += iBytes;
+			if ( bShared )
+			{
+				iPrefix++;
+				iPrefixBytes = i;
+			}
+		}
+		tWriter.PutByte ( uint8_t ( iPrefix << 4 | ( iChars - iPrefix ) ) );
+		tWriter.PutBytes ( pKey + iPrefixBytes, iLength - iPrefixBytes );
+
+		const uint32_t * pCheckpoints = tEntry.m_tCheckpoints.Begin ();
+		int iCheckpoints = tEntry.m_tCheckpoints.GetLength ();
+		int iBytes = 0;
+		for ( int i = 0; i < iCheckpoints; i++ )
+			iBytes += GetZipLength ( pCheckpoints[i] - ( i ? pCheckpoints[i - 1] : 0 ) );
+		tWriter.ZipInt ( uint32_t ( iBytes ) );
+		for ( int i = 0; i < iCheckpoints; i++ )
+			tWriter.ZipInt ( pCheckpoints[i] - ( i ? pCheckpoints[i - 1] : 0 ) );
+	}
+};
+} // namespace
+
+IVexInfixBuilder * vexCreateInfixBuilder ( int iCodepointBytes, CVexString & sError )
+{
+	sError = CVexString ();
+	switch ( iCodepointBytes )
+	{
+	case 0: return nullptr;
+	case 1: return new InfixBuilder_c<2>;
+	case 2: return new InfixBuilder_c<3>;
+	case 3: return new InfixBuilder_c<5>;
+	default: vexFail ( sError, "unhandled max infix codepoint size %d", iCodepointBytes ); return nullptr;
+	}
+}

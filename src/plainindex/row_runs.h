@@ -1,0 +1,99 @@
+// Attribute rows and multi-value lists on their way to their files: each kind fills a buffer, and a full buffer goes to
+// a temporary file as a sorted run.
+
+#pragma once
+
+#include "base/file.h"
+#include "base/sort.h"
+#include "base/vector.h"
+#include "plainindex/row_lookup.h"
+
+/// Rows of a width that is known only at run time, as elements for vexSort(): by document id.
+struct DocinfoSort_fn
+{
+	using Key_t = uint64_t;
+	int m_iStride;
+
+	Key_t Key ( const uint32_t * pRow ) const { return vexRowDocid ( pRow ); }
+	void CopyKey ( Key_t & tKey, const uint32_t * pRow ) const { tKey = Key ( pRow ); }
+	void Swap ( uint32_t * a, uint32_t * b ) const { std::swap_ranges ( a, a + m_iStride, b ); }
+	uint32_t * Add ( uint32_t * pRow, int64_t iOffset ) const { return pRow + iOffset * m_iStride; }
+	int64_t Sub ( const uint32_t * b, const uint32_t * a ) const { return ( b - a ) / m_iStride; }
+	bool IsLess ( Key_t a, Key_t b ) const { return a < b; }
+};
+
+/// Sorts rows by document id; rows that are in order already cost one look.
+void vexSortDocinfos ( uint32_t * pRows, int iCount, int iStride );
+
+class RowRuns_c
+{
+public:
+	RowRuns_c ( int iMaxRows, int iStride );
+
+	/// A row for the document, its attributes still to be filled in.
+	uint32_t * AddRow ( uint64_t uDocid );
+	bool IsFull () const { return m_iRows == m_iMaxRows; }
+	int GetRows () const { return m_iRows; }
+	/// The collected rows, sorted.
+	const uint32_t * Sort ();
+	void Clear () { m_iRows = 0; }
+	/// Writes what was collected as a run and starts again.
+	[[nodiscard]] bool Flush ( int iFD, CVexString & sError );
+
+	const vex::Vector_T<int64_t> & GetRuns () const { return m_dRuns; } ///< in bytes
+	/// The buffer, for who needs it after the last run.
+	CVexFixedVector<uint32_t> & GetBuffer () { return m_dBuffer; }
+
+private:
+	const int m_iStride;
+	const int m_iMaxRows;
+	CVexFixedVector<uint32_t> m_dBuffer;
+	int m_iRows = 0;
+	vex::Vector_T<int64_t> m_dRuns;
+};
+
+/// One value of a multi-value attribute; the attribute counts in the order of MvaAttrs_t.
+struct MvaEntry_t
+{
+	uint64_t m_uDocID;
+	int m_iAttr;
+	int64_t m_iValue;
+
+	bool operator<( const MvaEntry_t & rhs ) const
+	{
+		if ( m_uDocID != rhs.m_uDocID )
+			return m_uDocID < rhs.m_uDocID;
+		return m_iAttr != rhs.m_iAttr ? m_iAttr < rhs.m_iAttr : m_iValue < rhs.m_iValue;
+	}
+};
+
+class MvaRuns_c
+{
+public:
+	/// The name stands in messages about the file.
+	explicit MvaRuns_c ( const char * sName ) : m_sName ( sName ) {}
+
+	[[nodiscard]] bool Open ( const CVexString & sPath, int iMaxEntries, CVexString & sError );
+	/// Writes a run when the buffer is full.
+	[[nodiscard]] bool Add ( const MvaEntry_t & tEntry, CVexString & sError )
+	{
+		m_dEntries[m_iEntries++] = tEntry;
+		return m_iEntries < m_dEntries.GetLength () || Flush ( sError );
+	}
+	[[nodiscard]] bool Flush ( CVexString & sError );
+	void Close () { m_tFile.Close (); }
+	/// Frees the buffer after the last run.
+	void FreeBuffer () { m_dEntries.Reset ( 0 ); }
+
+	int64_t GetTotal () const { return m_iTotal; }
+	const vex::Vector_T<int64_t> & GetRuns () const { return m_dRuns; } ///< in bytes
+	int GetFD () const { return m_tFile.GetFD (); }
+
+private:
+	const char * m_sName;
+	CVexAutofile m_tFile;
+	CVexFixedVector<MvaEntry_t> m_dEntries;
+	int m_iEntries = 0;
+	int64_t m_iTotal = 0;
+	vex::Vector_T<int64_t> m_dRuns;
+};

@@ -1,0 +1,34 @@
+// The readers of all runs of a temporary file.
+
+#pragma once
+
+#include "base/vector.h"
+#include "plainindex/run_reader.h"
+
+#include <memory>
+#include <vector>
+
+/// All readers and writers of the file share its descriptor and the descriptor's place in the file.
+struct SharedFile_t
+{
+	int m_iFD = -1;
+	int64_t m_iOffset = -1;
+};
+
+using RunSet_t = std::vector<std::unique_ptr<CVexBin>>;
+
+/// Adds readers for runs that lie one behind the other from iStart on. Returns where the last one ends. The file must
+/// stay where it is.
+inline int64_t vexOpenRuns ( RunSet_t & dRuns, SharedFile_t & tFile, const vex::Vector_T<int64_t> & dLengths,
+	int iBufferSize, int64_t iStart = 0, EVexHitless eHitless = VEX_HITLESS_NONE, bool bWordDict = false )
+{
+	for ( int64_t iLength : dLengths )
+	{
+		CVexBin & tRun = *dRuns.emplace_back ( std::make_unique<CVexBin> ( eHitless, bWordDict ) );
+		tRun.m_iFilePos = iStart;
+		tRun.m_iFileLeft = iLength;
+		tRun.Init ( tFile.m_iFD, &tFile.m_iOffset, iBufferSize );
+		iStart += iLength;
+	}
+	return iStart;
+}

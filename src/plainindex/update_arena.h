@@ -1,0 +1,96 @@
+// The memory of updated multi-value lists, one for the process. Rows refer to a list by its place, so nothing ever
+// moves: pages of 4096 bytes serve chunks of one size each, from 16 bytes to a whole page. Every list belongs to a tag,
+// the number of its index.
+
+#pragma once
+
+#include "base/locks.h"
+#include "base/mapped_memory.h"
+
+class CVexArena
+{
+public:
+	CVexArena () = default;
+	~CVexArena ();
+
+	/// Replaces what there was by room for that many bytes, rounded up to pages. Returns the first word of the data, or
+	/// null with GetError().
+	uint32_t * ReInit ( int iMaxBytes );
+	const CVexString & GetError () const { return m_sError; }
+
+	// A list is known by the index of its first word. -1 when there is no room, and before ReInit().
+	int TaggedAlloc ( int iTag, int iBytes );
+	void TaggedFreeIndex ( int iTag, int iIndex );
+	void TaggedFreeTag ( int iTag );
+	/// Calls the function for every list of the tag, in no useful order. It must not call the arena.
+	template <typename FN> void ExamineTag ( int iTag, FN fnTest );
+
+private:
+	static constexpr int PAGE_SIZE = 4096;
+	static constexpr int MIN_BITS = 4; ///< chunks of 16 bytes
+	static constexpr int NUM_SIZES = 9;
+	static constexpr int PAGE_BITMAP = PAGE_SIZE >> MIN_BITS;
+	static constexpr int MAX_TAGS = 1024;
+	static constexpr int LOG_ENTRIES = 29;
+	static constexpr int CHUNK_HEADER = 8; ///< bytes: log block and tag of the list
+
+	struct PageDesc_t
+	{
+		int m_iSizeBits; ///< 0 for a free page
+		int m_iPrev;
+		int m_iNext;
+		int m_iUsed;
+		uint32_t m_dBitmap[PAGE_BITMAP / 32];
+	};
+	struct TagDesc_t
+	{
+		int m_iTag;
+		int m_iAllocs;
+		int m_iLogHead;
+	};
+	/// Which lists a tag has; a chain with the newest block first.
+	struct TagLog_t
+	{
+		int m_iUsed;
+		int m_iNext;
+		int m_dEntries[LOG_ENTRIES];
+	};
+
+	CVexMutex m_tLock;
+	int m_iPages = 0;
+	CVexLargeBuffer<uint32_t> m_tMemory;
+	PageDesc_t * m_pPages = nullptr;
+	int * m_pFreelists = nullptr; ///< first pages of the lists
+	int * m_pTagCount = nullptr;
+	TagDesc_t * m_pTags = nullptr; ///< ascending
+	uint32_t * m_pBase = nullptr;
+	CVexString m_sError;
+
+	uint32_t * Init ( int iMaxBytes );
+	int RawAlloc ( int iBytes );
+	void RawFree ( int iIndex );
+	/// Free pages are in list 0, pages with both used and free chunks in the list of their size, full pages in none.
+	static int ListOf ( int iSizeBits ) { return iSizeBits ? iSizeBits - MIN_BITS + 1 : 0; }
+	void Unlink ( int iPage );
+	void PushFront ( int iPage, int iList );
+	TagLog_t & GetLog ( int iIndex ) { return *reinterpret_cast<TagLog_t *> ( m_pBase + iIndex ); }
+	TagDesc_t * FindTag ( int iTag );
+	TagDesc_t * AddTag ( int iTag );
+	/// A new newest block; false when there is no room.
+	bool AddLog ( TagDesc_t & tTag );
+	void RemoveTag ( TagDesc_t * pTag );
+};
+
+extern CVexArena g_tUpdateArena;
+
+/// Once for the process, before any index is loaded. Returns an error text, or null.
+const char * vexArenaInit ( int iMaxBytes );
+
+template <typename FN> void CVexArena::ExamineTag ( int iTag, FN fnTest )
+{
+	CVexScopedLock<CVexMutex> tLock ( m_tLock );
+	if ( const TagDesc_t * pTag = FindTag ( iTag ) )
+		for ( int iLog = pTag->m_iLogHead; iLog >= 0; iLog = GetLog ( iLog ).m_iNext )
+			for ( int i = 0; i < GetLog ( iLog ).m_iUsed; i++ )
+				fnTest ( GetLog ( iLog ).m_dEntries[i] );
+}

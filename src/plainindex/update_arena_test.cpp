@@ -1,0 +1,62 @@
+#include "plainindex/update_arena.h"
+
+#include <gtest/gtest.h>
+#include <vector>
+
+// Rows store these places, so the layout must not change.
+TEST ( CVexArena, GivesEverySizeItsOwnPages )
+{
+	constexpr int TAG = 7;
+	CVexArena tArena;
+	EXPECT_EQ ( -1, tArena.TaggedAlloc ( TAG, 20 ) );
+	ASSERT_NE ( nullptr, tArena.ReInit ( 16384 ) );
+	EXPECT_EQ ( 1026, tArena.TaggedAlloc ( TAG, 20 ) );
+	EXPECT_EQ ( 1034, tArena.TaggedAlloc ( TAG, 20 ) );
+	EXPECT_EQ ( 1042, tArena.TaggedAlloc ( TAG, 20 ) );
+	tArena.TaggedFreeIndex ( TAG, 1034 );
+	EXPECT_EQ ( 1034, tArena.TaggedAlloc ( TAG, 24 ) );
+	EXPECT_EQ ( 2050, tArena.TaggedAlloc ( TAG, 25 ) );
+	EXPECT_EQ ( 3074, tArena.TaggedAlloc ( TAG, 4088 ) );
+	for ( int iBytes : { 0, 4088, 4089 } )
+		EXPECT_EQ ( -1, tArena.TaggedAlloc ( TAG, iBytes ) ) << iBytes;
+	EXPECT_EQ ( 1050, tArena.TaggedAlloc ( TAG, 1 + 16 ) ); // a refusal does not block the next call
+}
+
+TEST ( CVexArena, ReturnsEveryPageWhateverTheOrderOfFreeing )
+{
+	CVexArena tArena;
+	ASSERT_NE ( nullptr, tArena.ReInit ( 16384 ) );
+	for ( bool bForward : { true, false } )
+	{
+		std::vector<int> dLists;
+		for ( int i = 0; i < 30; i++ )
+			dLists.push_back ( tArena.TaggedAlloc ( 7, 20 ) );
+		EXPECT_EQ ( 1258, dLists.back () );
+		std::vector<int> dSeen;
+		tArena.ExamineTag ( 7, [&] ( int iIndex ) { dSeen.push_back ( iIndex ); } );
+		std::sort ( dSeen.begin (), dSeen.end () );
+		EXPECT_EQ ( dLists, dSeen );
+		if ( !bForward )
+			std::reverse ( dLists.begin (), dLists.end () );
+		for ( int iIndex : dLists )
+			tArena.TaggedFreeIndex ( 7, iIndex );
+	}
+	// all four pages serve again: one for the log, three for lists
+	for ( int i = 0; i < 3; i++ )
+		EXPECT_NE ( -1, tArena.TaggedAlloc ( 8, 4088 ) );
+	EXPECT_EQ ( -1, tArena.TaggedAlloc ( 8, 1 ) );
+	tArena.TaggedFreeTag ( 8 );
+	EXPECT_NE ( -1, tArena.TaggedAlloc ( 9, 20 ) );
+}
+
+TEST ( CVexArena, KnowsAThousandTags )
+{
+	CVexArena tArena;
+	ASSERT_NE ( nullptr, tArena.ReInit ( 1 << 20 ) );
+	for ( int iTag = 1024; iTag > 0; iTag-- )
+		ASSERT_NE ( -1, tArena.TaggedAlloc ( iTag, 8 ) );
+	EXPECT_EQ ( -1, tArena.TaggedAlloc ( 2000, 8 ) );
+	EXPECT_NE ( -1, tArena.TaggedAlloc ( 500, 8 ) );
+	tArena.TaggedFreeTag ( 500 );
+	EXPECT_NE ( -1, tArena.TaggedAlloc ( 2000, 8 ) );
+}
