@@ -63,7 +63,7 @@ template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::PrepareVariants ()
 		fnReplace ( BLEND_TRIM_TAIL, BLEND_TRIM_NONE );
 
 	m_bBlendAdd = true;
-	memcpy ( m_sBlendAccum, m_sAccum, sizeof ( m_sBlendAccum ) );
+	memcpy ( m_sBlendAccum, m_sAccum, VEX_TOKEN_BUFFER );
 }
 
 /// The next variant of a blended token, or null. A fresh one always gives at least one.

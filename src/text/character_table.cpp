@@ -6,13 +6,15 @@
 
 void CVexLowercaser::FindPlainAscii ()
 {
+	uint8_t dFolded[128];
 	for ( int i = 0; i < 128; i++ )
 	{
 		int iEntry = ToLower ( i );
 		// the ends of sentences are told by what a character is folded to
 		bool bPlain = iEntry >= 0x20 && iEntry < 0x80 && iEntry != '.' && iEntry != '?' && iEntry != '!';
-		m_dPlainAscii[i] = !iEntry ? PLAIN_SEPARATOR : bPlain ? uint8_t ( iEntry ) : 0;
+		dFolded[i] = !iEntry ? PlainAscii_c::SEPARATOR : bPlain ? uint8_t ( iEntry ) : 0;
 	}
+	m_tPlainAscii.Set ( dFolded );
 }
 
 void CVexLowercaser::Reset ()

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/vector.h"
+#include "text/plain_ascii.h"
 
 #include <cstdint>
 
@@ -60,10 +61,8 @@ public:
 		const uint32_t * pChunk = m_pChunk[iCode >> CHUNK_BITS];
 		return pChunk ? int ( pChunk[iCode & ( CHUNK_SIZE - 1 )] ) : 0;
 	}
-	/// For the tokenizer's innermost loop, by byte: the character that a plain ASCII letter is folded to,
-	/// PLAIN_SEPARATOR for ASCII that only separates words, 0 for whatever needs a closer look.
-	const uint8_t * GetPlainAscii () const { return m_dPlainAscii; }
-	static constexpr uint8_t PLAIN_SEPARATOR = 1;
+	/// For the tokenizer's innermost loop.
+	const PlainAscii_c & GetPlainAscii () const { return m_tPlainAscii; }
 
 	uint64_t GetFNV () const;
 	/// The UTF-8 length of the largest folded code: 1 to 3.
@@ -77,7 +76,7 @@ private:
 	int m_iChunks = 0;
 	uint32_t * m_pData = nullptr; ///< the present chunks in their order; null when they are another table's
 	uint32_t * m_pChunk[CHUNK_COUNT] = {};
-	uint8_t m_dPlainAscii[256] = {};
+	PlainAscii_c m_tPlainAscii;
 
 	void AddChunks ( const bool ( &dNeeded )[CHUNK_COUNT] );
 	void FindPlainAscii ();

@@ -83,6 +83,8 @@ template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::SetBuffer ( const ui
 {
 	m_pBuffer = m_pCur = pText;
 	m_pBufferEnd = pText + iLength;
+	if ( iLength >= PlainAscii_c::WINDOW )
+		memcpy ( m_dTail, m_pBufferEnd - PlainAscii_c::WINDOW, PlainAscii_c::WINDOW );
 	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = nullptr;
 	m_iOvershortCount = 0;
 	m_bTokenBoundary = m_bBoundary = false;
@@ -194,47 +196,59 @@ template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::DropShortWord ()
 	m_pTokenStart = nullptr;
 }
 
-/// Takes the separators and the plain ASCII word at the current position: most of most texts. Returns the word when it
-/// ends in a plain separator; otherwise the common loop goes on where this one stopped.
-template <bool IS_QUERY> template <bool IS_BLEND> inline uint8_t * CVexTokenizer_UTF8<IS_QUERY>::TakePlainAscii ()
+/// The same where a window would reach beyond the text.
+template <bool IS_QUERY> uint8_t * CVexTokenizer_UTF8<IS_QUERY>::TakeFromTail ( const uint8_t * p )
 {
-	const uint8_t * const pPlain = m_tLC.GetPlainAscii ();
-	const uint8_t * const pEnd = m_pBufferEnd;
+	const int64_t iLeft = m_pBufferEnd - p;
+	if ( !iLeft || m_pBufferEnd - m_pBuffer < PlainAscii_c::WINDOW )
+		return nullptr;
+	uint8_t * sToken = TakeFromWindow ( p, m_dTail + PlainAscii_c::WINDOW - iLeft );
+	m_pCur = std::min ( m_pCur, m_pBufferEnd );
+	return sToken;
+}
+
+/// Takes letters that need no closer look, of one or two bytes each. Returns the word when it ends in a plain
+/// separator; otherwise the common loop goes on where this one stopped.
+template <bool IS_QUERY> template <bool IS_BLEND> inline uint8_t * CVexTokenizer_UTF8<IS_QUERY>::TakeLetters ()
+{
+	const PlainAscii_c & tPlain = m_tLC.GetPlainAscii ();
 	const uint8_t * p = m_pCur;
-
-	// exceptions may begin or end at a separator, and the end of a blended token is noticed there
-	const bool bPlainEnds = !m_pExceptions && ( !IS_BLEND || ( !m_bBlended && !m_pBlendEnd ) );
-	if ( bPlainEnds && !m_iAccum && !m_bBoundary )
-		while ( p < pEnd && pPlain[*p] == CVexLowercaser::PLAIN_SEPARATOR )
-			p++;
-
-	const uint8_t * const pWord = p;
-	const int iRoom = std::min ( VEX_MAX_WORD_LEN - m_iAccum, MAX_USED_BYTES + 1 - int ( m_pAccum - m_sAccum ) );
-	const uint8_t * const pFull = pEnd - p > iRoom ? p + std::max ( iRoom, 0 ) : pEnd;
 	uint8_t * pOut = m_pAccum;
-	while ( p < pFull && pPlain[*p] > CVexLowercaser::PLAIN_SEPARATOR )
-		*pOut++ = pPlain[*p++];
-	if ( p == pFull ) [[unlikely]]
-		while ( p < pEnd && pPlain[*p] > CVexLowercaser::PLAIN_SEPARATOR )
-			p++;
-	m_pCur = p;
-	if ( p == pWord )
+	// a character of two bytes may need them both
+	int iRoom = std::min ( VEX_MAX_WORD_LEN - m_iAccum, ( MAX_USED_BYTES + 1 - int ( pOut - m_sAccum ) ) / 2 );
+	for ( ; iRoom > 0 && p < m_pBufferEnd; iRoom-- )
+	{
+		if ( tPlain.IsLetter ( *p ) )
+			*pOut++ = tPlain.Fold ( *p++ );
+		else
+		{
+			if ( *p < 0xC2 || *p > 0xDF || m_pBufferEnd - p < 2 || ( p[1] & 0xC0 ) != 0x80 )
+				break;
+			const int iCode = m_tLC.ToLower ( ( *p & 0x1F ) << 6 | ( p[1] & 0x3F ) );
+			if ( iCode < '@' || iCode >= 0x800 )
+				break;
+			pOut += vexUTF8Encode ( pOut, iCode );
+			p += 2;
+		}
+		m_iAccum++;
+	}
+	if ( p == m_pCur )
 		return nullptr;
 
-	if ( !m_iAccum )
-		m_pTokenStart = pWord;
-	m_iAccum += int ( pOut - m_pAccum );
+	if ( m_pAccum == m_sAccum )
+		m_pTokenStart = m_pCur;
 	m_pAccum = pOut;
+	m_pCur = p;
 	m_bBoundary = false;
 	m_bNonBlended = true;
-	if ( !bPlainEnds || p == pEnd || pPlain[*p] != CVexLowercaser::PLAIN_SEPARATOR ||
-		 m_iAccum < m_tSettings.m_iMinWordLen )
+	// the end of a blended token is noticed at a separator
+	if ( m_pExceptions || ( IS_BLEND && ( m_bBlended || m_pBlendEnd ) ) || p == m_pBufferEnd ||
+		 !tPlain.IsSeparator ( *p ) || m_iAccum < m_tSettings.m_iMinWordLen )
 		return nullptr;
-
 	FlushAccum ();
-	m_bNonBlended = m_bBlendedPart = false;
 	m_pTokenEnd = p;
 	m_pCur = p + 1;
+	m_bBlendedPart = m_bNonBlended = false;
 	return m_sAccum;
 }
 
@@ -294,7 +308,7 @@ template <bool IS_QUERY> template <bool IS_BLEND> uint8_t * CVexTokenizer_UTF8<I
 	while ( true )
 	{
 		if constexpr ( !IS_QUERY )
-			if ( uint8_t * sToken = TakePlainAscii<IS_BLEND> () )
+			if ( uint8_t * sToken = TakeLetters<IS_BLEND> () )
 				return sToken;
 
 		const uint8_t * const pCur = m_pCur;

@@ -26,6 +26,9 @@ public:
 	{
 		m_bWasSpecial = m_bBlended = m_bTokenBoundary = m_bWasSynonym = false;
 		m_iOvershortCount = 0;
+		if constexpr ( !IS_QUERY )
+			if ( uint8_t * sToken = TakePlainWord () )
+				return sToken;
 		return m_bHasBlend ? DoGetToken<true> () : DoGetToken<false> ();
 	}
 	bool WasTokenMultiformDestination ( bool &, int & ) const override { return false; }
@@ -44,11 +47,42 @@ public:
 private:
 	template <bool> friend class CVexTokenizer_UTF8;
 
+	/// The next token when it is a word of plain ASCII letters between plain separators. Most are, so this is inline.
+	uint8_t * TakePlainWord ()
+	{
+		// exceptions may begin or end at a separator, and the end of a blended token is noticed there
+		if ( m_pExceptions || m_bBoundary || m_pBlendEnd || m_bBlendAdd )
+			return nullptr;
+		const uint8_t * p = m_pCur;
+		while ( p < m_pBufferEnd && m_tLC.GetPlainAscii ().IsSeparator ( *p ) )
+			p++;
+		m_pCur = p;
+		return m_pBufferEnd - p > PlainAscii_c::WINDOW ? TakeFromWindow ( p, p ) : TakeFromTail ( p );
+	}
+	/// The window holds the text from p on. That is no member here: each byte written could change a member, and the
+	/// next word would wait for it (12 ns a word in place of 8).
+	uint8_t * TakeFromWindow ( const uint8_t * p, const uint8_t * pWindow )
+	{
+		const PlainAscii_c & tPlain = m_tLC.GetPlainAscii ();
+		const int iLength = tPlain.FoldWord ( pWindow, m_sAccum );
+		if ( !tPlain.IsSeparator ( pWindow[iLength] ) || iLength < m_tSettings.m_iMinWordLen )
+			return nullptr;
+		m_sAccum[iLength] = '\0';
+		m_iLastTokenLen = iLength;
+		m_pTokenStart = p;
+		m_pTokenEnd = p + iLength;
+		m_pCur = p + iLength + 1;
+		m_bBlendedPart = false;
+		return m_sAccum;
+	}
+	uint8_t * TakeFromTail ( const uint8_t * p );
+
 	const uint8_t * m_pBuffer = nullptr;
 	const uint8_t * m_pBufferEnd = nullptr;
 	const uint8_t * m_pCur = nullptr;
 	const uint8_t * m_pTokenStart = nullptr;
 	const uint8_t * m_pTokenEnd = nullptr;
+	uint8_t m_dTail[2 * PlainAscii_c::WINDOW] = {}; ///< the last window of the text, and zeros
 
 	uint8_t m_sAccum[VEX_TOKEN_BUFFER] = {};
 	uint8_t * m_pAccum = m_sAccum;
@@ -65,7 +99,7 @@ private:
 	bool m_bNgram;
 
 	template <bool IS_BLEND> uint8_t * DoGetToken ();
-	template <bool IS_BLEND> uint8_t * TakePlainAscii ();
+	template <bool IS_BLEND> uint8_t * TakeLetters ();
 	template <bool IS_BLEND> uint8_t * TakeWord ( const uint8_t * pCur );
 	uint8_t * TakeSpecial ( const uint8_t * pCur, int iCode );
 	void DropShortWord ();

@@ -1,0 +1,77 @@
+// The part of a character table that most texts need: ASCII letters that are only folded, and ASCII that only separates
+// words. Words of such letters are cut out 16 bytes at a time.
+
+#pragma once
+
+#include <cstdint>
+
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
+
+class PlainAscii_c
+{
+public:
+	/// What a separator is folded to. A character that needs a closer look is folded to 0.
+	static constexpr uint8_t SEPARATOR = 1;
+	static constexpr int WINDOW = 16;
+
+	/// What each ASCII character is folded to.
+	void Set ( const uint8_t ( &dFolded )[128] );
+
+	bool IsSeparator ( uint8_t uByte ) const { return m_dFolded[uByte] == SEPARATOR; }
+	bool IsLetter ( uint8_t uByte ) const { return m_dFolded[uByte] > SEPARATOR; }
+	uint8_t Fold ( uint8_t uByte ) const { return m_dFolded[uByte]; }
+
+	/// Folds the letters at the beginning of a window and returns their number. Both sides have room for the window.
+	int FoldWord ( const uint8_t * pWindow, uint8_t * pOut ) const
+	{
+#ifdef __SSE2__
+		if ( m_bFewRanges ) [[likely]]
+		{
+			const __m128i dText = _mm_loadu_si128 ( reinterpret_cast<const __m128i *> ( pWindow ) );
+			const __m128i dFolded = _mm_add_epi8 ( dText, _mm_and_si128 ( m_tCapitals.Find ( dText ), m_dShift ) );
+			_mm_storeu_si128 ( reinterpret_cast<__m128i *> ( pOut ), dFolded );
+			// one expression, not a loop: the next word waits for this result
+			const __m128i dLetters =
+				_mm_or_si128 ( _mm_or_si128 ( m_dLetters[0].Find ( dText ), m_dLetters[1].Find ( dText ) ),
+					_mm_or_si128 ( m_dLetters[2].Find ( dText ), m_tCapitals.Find ( dText ) ) );
+			return __builtin_ctz ( ~uint32_t ( _mm_movemask_epi8 ( dLetters ) ) );
+		}
+#endif
+		int iLength = 0;
+		for ( ; iLength < WINDOW && IsLetter ( pWindow[iLength] ); iLength++ )
+			pOut[iLength] = Fold ( pWindow[iLength] );
+		return iLength;
+	}
+
+private:
+	uint8_t m_dFolded[256] = {};
+
+#ifdef __SSE2__
+	/// The bytes from m_dFirst to m_dFirst + m_dSpan; each lane has the same.
+	struct Range_t
+	{
+		__m128i m_dFirst;
+		__m128i m_dSpan;
+
+		Range_t () : Range_t ( 0, 0 ) {}
+		Range_t ( int iFirst, int iLast )
+			: m_dFirst ( _mm_set1_epi8 ( char ( iFirst ) ) ), m_dSpan ( _mm_set1_epi8 ( char ( iLast - iFirst ) ) )
+		{
+		}
+		__m128i Find ( __m128i dText ) const
+		{
+			const __m128i dDistance = _mm_sub_epi8 ( dText, m_dFirst );
+			return _mm_cmpeq_epi8 ( _mm_min_epu8 ( dDistance, m_dSpan ), dDistance );
+		}
+	};
+
+	bool m_bFewRanges = false; ///< the ranges below say all that the table says
+	Range_t m_tCapitals;	   ///< the letters that are folded to others
+	__m128i m_dShift;		   ///< the distance to those others
+	Range_t m_dLetters[3];	   ///< the letters that stay as they are
+
+	void FindRanges ();
+#endif
+};
