@@ -1,0 +1,150 @@
+// One build of a plain index, from its sources to its files. Memory does not grow with the number of documents:
+//
+//   collecting   every hit, row, text and multi-value list goes to a temporary file, in sorted runs
+//   merging      the runs become the final files, one kind after the other; the header comes last
+//
+// Whatever fails leaves its text in the index's last error. Temporary files go with the object.
+
+#pragma once
+
+#include "base/writer.h"
+#include "indexer/source.h"
+#include "plainindex/hit_runs.h"
+#include "plainindex/index_header.h"
+#include "plainindex/inplace.h"
+#include "plainindex/keep_attrs.h"
+#include "plainindex/pool_attrs.h"
+#include "plainindex/row_runs.h"
+
+#include <optional>
+
+/// How the memory limit is divided.
+struct BuildBudget_t
+{
+	int m_iRows = 1;		///< rows in memory
+	int m_iMvaEntries = 0;	///< multi-value values in memory
+	int m_iDictBytes = 0;	///< texts of the words in the pool, with dict=keywords
+	int64_t m_iHits = 0;	///< room of the hit pool; half of it serves the sort
+	int m_iMergeMemory = 0; ///< for each merge
+
+	/// The texts that are in memory at a time while they get their final order.
+	int64_t GetStringBlock () const { return ( m_iHits + MAX_SOURCE_HITS ) * int64_t ( sizeof ( CVexWordHit ) ); }
+
+	BuildBudget_t () = default;
+	BuildBudget_t ( int iMemoryLimit, int iStride, bool bRows, bool bMva, bool bWordDict );
+};
+
+class CVexHitBuilder;
+
+class IndexBuild_c
+{
+public:
+	IndexBuild_c (
+		CVexIndex_VLN & tIndex, const vex::Vector_T<CVexSource *> & dSources, int iMemoryLimit, int iWriteBuffer );
+	~IndexBuild_c ();
+	IndexBuild_c ( const IndexBuild_c & ) = delete;
+	IndexBuild_c & operator= ( const IndexBuild_c & ) = delete;
+
+	[[nodiscard]] bool Run ();
+
+private:
+	CVexIndex_VLN & m_tIndex;
+	const vex::Vector_T<CVexSource *> & m_dSources;
+	const int m_iMemoryLimit;
+	const int m_iWriteBuffer;
+	CVexIndexSettings & m_tSettings;
+	CVexSchema & m_tSchema;
+	CVexDict * m_pDict;
+	const bool m_bWordDict;
+	CVexString & m_sError;
+	CVexIndexProgress & m_tProgress;
+	bool m_bDone = false;
+
+	// From the schema
+	int m_iStride = 0; ///< words of a row: the document id and the attributes
+	MvaAttrs_t m_tMvaAttrs;
+	vex::Vector_T<int> m_dStringAttrs;
+	BuildBudget_t m_tBudget;
+	KeptAttrs_c m_tKept;
+
+	// Temporary files, and what is on its way to them
+	CVexAutofile m_tLockFile;
+	CVexAutofile m_tHitsFile;	///< in place it becomes the file of hitlists
+	CVexAutofile m_tRowsFile;	///< in place it becomes the attribute file
+	CVexAutofile m_tRowsOutput; ///< the attribute file, when not in place
+	CVexAutofile m_tStringsFile;
+	vex::Vector_T<uint64_t> m_dHitlessWords;
+	HitPool_c m_tHits;
+	std::optional<HitRunWriter_c> m_tHitRunWriter;
+	vex::Vector_T<int64_t> m_dHitRuns; ///< in bytes
+	std::optional<RowRuns_c> m_tRows;
+	MvaRuns_c m_tFieldMvas{ "temp_field_mva" };
+	CVexString m_sStringsError; ///< sources clear the common one
+	CVexWriter m_tStrings;
+	vex::Vector_T<int64_t> m_dStringBlocks{ 0 }; ///< where each begins in the file
+	vex::Vector_T<uint8_t> m_dJson;
+	int64_t m_iHitGap = 0; ///< in place: room before the first run
+	int64_t m_iRowGap = 0;
+
+	// For the header and the last merges
+	vex::Vector_T<uint64_t> m_dKillList;
+	VexTightVector_T<uint32_t> m_dStringOffsets; ///< texts of all rows, in the order of rows
+	int64_t m_iRowsWritten = 0;
+	int m_iDuplicates = 0;
+	DictHeader_t m_tDictHeader;
+
+	bool IsInplace () const { return m_tIndex.m_bInplaceSettings; }
+	bool IsInline () const { return m_tSettings.m_eDocinfo == VEX_DOCINFO_INLINE; }
+	bool IsExtern () const { return m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN; }
+	CVexString Path ( const char * sExt ) const { return m_tIndex.GetIndexFileName ( sExt ); }
+	/// Before the first final file is replaced: without a header nobody takes a mixture of old and new for an index.
+	void RetireOldFiles ();
+
+	bool FailStrings ()
+	{
+		m_sError = m_sStringsError;
+		return false;
+	}
+
+	// build.cpp: before the first document
+	bool PrepareSchema ();
+	bool CheckSchema ();
+	bool CheckJoined ( CVexSource & tSource );
+	bool StartSource ( CVexSource & tSource );
+	bool OpenFiles ();
+	bool ReserveGap ( CVexAutofile & tFile, int64_t & iGap, int iSetting, double fDefault );
+
+	// build_collect.cpp
+	bool CollectSources ();
+	bool CollectSource ( CVexSource & tSource );
+	bool CollectKillList ( CVexSource & tSource );
+	bool CollectHits ( CVexSource & tSource );
+	bool CollectJoinedHits ( CVexSource & tSource );
+	bool IsPoolFull () const;
+	bool FlushHits ();
+	void AddRow ( CVexSource & tSource, const uint32_t * pKept );
+	void LowerMinimum ( CVexSource & tSource );
+	void ShowCollected ( CVexSource & tSource, bool bAlways );
+
+	// build_values.cpp: texts, JSON and multi-value lists of a document
+	bool CollectMvas ( CVexSource & tSource, const uint32_t * pKept );
+	bool CollectMva ( uint64_t uDocID, int iMva, VecTraits_T<const uint32_t> dValues );
+	bool CollectStrings ( CVexSource & tSource, const uint32_t * pKept );
+	bool ParseJson ( CVexSource & tSource, int iAttr );
+	bool StoreString ( VecTraits_T<const uint8_t> dValue, uint32_t & uOffset );
+
+	// The merges, in this order: build_mva.cpp, build_rows.cpp, build_strings.cpp, build_postings.cpp
+	bool BuildMVA ();
+	bool CollectQueryMvas ( MvaRuns_c & tRuns );
+	bool MergeMvas ( const MvaRuns_c & tQueryMvas, CVexWriter & tWriter );
+	bool MergeRows ();
+	bool RemapStrings ();
+	bool MoveStrings ( CVexWriter & tWriter );
+	bool PatchRows ();
+	bool MergePostings ();
+	bool MergeHits ( RunSet_t & dRuns, CVexHitBuilder & tBuilder, RunRelocator_c * pRelocator, uint64_t uMinDocid );
+
+	// build.cpp
+	bool WriteKillList ();
+	bool WriteHeader ();
+};

@@ -1,0 +1,146 @@
+#include "plainindex/hit_runs.h"
+
+#include "base/file.h"
+#include "base/test_folder.h"
+#include "plainindex/run_reader.h"
+#include "text/dictionary/dictionary.h"
+
+#include <gtest/gtest.h>
+#include <random>
+#include <vector>
+
+namespace
+{
+/// A hit as text: word, document, position, and for a word without hitlists its fields.
+std::string ToText ( uint64_t uWord, uint64_t uDoc, uint32_t uPos, uint32_t uFields = 0 )
+{
+	char sText[100];
+	snprintf ( sText, sizeof ( sText ), uFields ? "%lu %lu %x/%x" : "%lu %lu %x", uWord, uDoc, uPos, uFields );
+	return sText;
+}
+
+struct RunTest_t
+{
+	TestFolder_c m_tFolder;
+	CVexString m_sError;
+	CVexAutofile m_tFile{ m_tFolder.Path ( "runs" ), O_RDWR | O_CREAT | O_TRUNC, m_sError };
+	CVexRefcountedPtr<CVexDict> m_pDict;
+
+	RunTest_t ()
+	{
+		CVexDictSettings tSettings;
+		tSettings.m_bKeywordsDict = false;
+		m_pDict = vexCreateDictionaryCRC ( tSettings, nullptr, nullptr, "test", false, m_sError );
+	}
+
+	std::vector<std::string> WriteAndRead (
+		std::vector<CVexWordHit> dHits, EVexHitless eMode = VEX_HITLESS_NONE, vex::Vector_T<uint64_t> dHitless = {} )
+	{
+		HitRunWriter_c tWriter ( eMode, dHitless, m_pDict.Ptr (), 262144, m_sError );
+		CVexBin tRun ( eMode );
+		tRun.m_iFilePos = lseek ( m_tFile.GetFD (), 0, SEEK_CUR );
+		tRun.m_iFileLeft = tWriter.cidxWriteRawVLB ( m_tFile.GetFD (), { dHits.data (), int64_t ( dHits.size () ) } );
+		int64_t iEnd = tRun.m_iFilePos + tRun.m_iFileLeft;
+		int64_t iOffset = -1;
+		tRun.Init ( m_tFile.GetFD (), &iOffset, 8192 );
+
+		std::vector<std::string> dRead;
+		CVexAggregateHit tHit;
+		for ( tRun.ReadHit ( tHit ); tHit.m_uWordID; tRun.ReadHit ( tHit ) )
+			dRead.push_back ( ToText ( tHit.m_uWordID, tHit.m_uDocID, tHit.m_uWordPos,
+				tHit.m_bAggregate ? tHit.m_dFieldMask.m_dMask[0] : 0 ) );
+		EXPECT_FALSE ( tRun.IsError () );
+		lseek ( m_tFile.GetFD (), iEnd, SEEK_SET );
+		return dRead;
+	}
+};
+} // namespace
+
+TEST ( HitRuns, AreLaidOutAsReadersExpect )
+{
+	RunTest_t tTest;
+	tTest.WriteAndRead ( { { 7, 5, 3 } } );
+	tTest.WriteAndRead ( { { 7, 5, 3 } }, VEX_HITLESS_ALL );
+	EXPECT_EQ ( std::string ( "\0\0\5\7\3\0\0\0"
+							  "\0\0\5\7\1\1\0\0\0",
+					17 ),
+		tTest.m_tFolder.ReadText ( "runs" ) );
+}
+
+TEST ( HitRuns, KeepHitsWithoutPositionAndTwinsApart )
+{
+	using List_t = std::vector<std::string>;
+	RunTest_t tTest;
+	EXPECT_EQ ( List_t ( { "5 7 800000", "6 7 2", "9 8 4" } ),
+		tTest.WriteAndRead ( { { 7, 5, 0 }, { 7, 6, 2 }, { 8, 9, 4 } } ) );
+	EXPECT_EQ ( List_t ( { "5 7 800001", "5 7 800003" } ),
+		tTest.WriteAndRead ( { { 7, 5, 0x800001 }, { 7, 5, 1 }, { 7, 5, 0x800003 } } ) );
+}
+
+TEST ( HitRuns, GiveBackWhatSortingAndDroppingTwinsLeaves )
+{
+	std::mt19937 tRandom ( 11 );
+	RunTest_t tTest;
+	for ( int iRound = 0; iRound < 1000; iRound++ )
+		for ( EVexHitless eMode : { VEX_HITLESS_NONE, VEX_HITLESS_SOME, VEX_HITLESS_ALL } )
+		{
+			vex::Vector_T<uint64_t> dHitless = { 2, 3, uint64_t ( 1 ) << 60 };
+			std::vector<CVexWordHit> dHits;
+			for ( uint32_t i = 0; i < 1 + tRandom () % 60; i++ )
+				dHits.push_back ( { 1 + tRandom () % 4, uint64_t ( 1 ) << tRandom () % 3 * 30 | tRandom () % 4 << 1 | 1,
+					HitPos::Create ( int ( tRandom () % 3 * 100 ), tRandom () % 5 ) |
+						( tRandom () % 4 ? 0 : HitPos::END_FLAG ) } );
+			std::sort ( dHits.begin (), dHits.end (), CmpHit_fn () );
+
+			std::vector<std::string> dExpected;
+			for ( size_t i = 0; i < dHits.size (); )
+			{
+				const CVexWordHit tDoc = dHits[i];
+				bool bHitless =
+					eMode == VEX_HITLESS_ALL || ( eMode == VEX_HITLESS_SOME && dHitless.Contains ( tDoc.m_uWordID ) );
+				uint32_t uCount = 0, uFields = 0, uLast = UINT32_MAX;
+				for ( ; i < dHits.size () && dHits[i].m_uWordID == tDoc.m_uWordID && dHits[i].m_uDocID == tDoc.m_uDocID;
+					  i++ )
+				{
+					uint32_t uPos = dHits[i].m_uWordPos;
+					if ( ( uPos & ~HitPos::END_FLAG ) == uLast )
+						continue;
+					uLast = uPos & ~HitPos::END_FLAG;
+					uCount++;
+					uFields |= 1u << HitPos::GetField ( uPos ) % 32;
+					if ( !bHitless )
+						dExpected.push_back (
+							ToText ( tDoc.m_uWordID, tDoc.m_uDocID, uPos ? uPos : HitPos::END_FLAG ) );
+				}
+				if ( bHitless )
+					dExpected.push_back ( ToText ( tDoc.m_uWordID, tDoc.m_uDocID, uCount, uFields ) );
+			}
+			ASSERT_EQ ( dExpected, tTest.WriteAndRead ( dHits, eMode, dHitless ) ) << iRound << " " << eMode;
+		}
+}
+
+TEST ( HitPool, SortsLikeAComparisonSort )
+{
+	std::mt19937_64 tRandom ( 5 );
+	CVexString sError;
+	HitPool_c tPool;
+	ASSERT_TRUE ( tPool.Alloc ( 50000, sError ) );
+	for ( int iWordBits : { 5, 32, 33, 64 } )
+		for ( bool bAscending : { true, false } )
+		{
+			std::vector<CVexWordHit> dHits;
+			for ( uint64_t uDoc = 1; uDoc < 5000; uDoc++ )
+				for ( uint32_t uPos = 1; uPos < 10; uPos++ )
+					dHits.push_back (
+						{ bAscending ? uDoc : tRandom () % 1000, tRandom () >> ( 64 - iWordBits ) | 1, uPos } );
+			tPool.Clear ();
+			for ( size_t i = 0; i < dHits.size (); i += 1000 )
+				tPool.Add ( { dHits.data () + i, int64_t ( std::min<size_t> ( 1000, dHits.size () - i ) ) } );
+			std::stable_sort ( dHits.begin (), dHits.end (), CmpHit_fn () );
+			VecTraits_T<CVexWordHit> dSorted = tPool.Sort ();
+			ASSERT_EQ ( int64_t ( dHits.size () ), dSorted.GetLength () );
+			for ( size_t i = 0; i < dHits.size (); i++ )
+				ASSERT_FALSE ( CmpHit_fn () ( dHits[i], dSorted[int64_t ( i )] ) ||
+							   CmpHit_fn () ( dSorted[int64_t ( i )], dHits[i] ) );
+		}
+}

@@ -1,0 +1,313 @@
+#include "plainindex/index_files.h"
+
+#include "base/file.h"
+#include "base/index.h"
+#include "base/log.h"
+#include "base/reader.h"
+#include "base/utf8_text.h"
+#include "plainindex/index_header.h"
+
+#include <cerrno>
+#include <iterator>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace
+{
+struct IndexFileExt_t
+{
+	const char * m_sExt;
+	uint32_t m_uMinVersion;
+	bool m_bRequired;
+	bool m_bMoves;
+};
+
+/// Every loop over the set goes in this order.
+constexpr IndexFileExt_t g_dFiles[] = {
+	{ ".vex", 1, true, true },
+	{ ".vxa", 1, true, true },
+	{ ".vxi", 1, true, true },
+	{ ".vxd", 1, true, true },
+	{ ".vxp", 3, true, true },
+	{ ".vxm", 4, true, true },
+	{ ".vxk", 10, true, true },
+	{ ".vxs", 17, true, true },
+	{ ".vxe", 31, true, true },
+	{ ".mvp", 22, false, true },
+	{ ".vxl", 1, false, false },
+};
+
+constexpr uint32_t SKIPLISTS_VERSION = 31;
+
+#define EXTS_30( PREFIX )                                                                                              \
+	PREFIX ".vex", PREFIX ".vxa", PREFIX ".vxi", PREFIX ".vxd", PREFIX ".vxp", PREFIX ".vxm", PREFIX ".vxk",           \
+		PREFIX ".vxs"
+#define EXTS_31( PREFIX ) EXTS_30 ( PREFIX ), PREFIX ".vxe"
+
+const char * const g_dExts30[][11] = {
+	{ EXTS_30 ( "" ), ".mvp", nullptr },
+	{ EXTS_30 ( ".new" ), nullptr },
+	{ EXTS_30 ( ".old" ), ".old.mvp", nullptr },
+	{ EXTS_30 ( "" ), ".vxl", nullptr },
+	{ EXTS_30 ( "" ), ".vxl", ".mvp", nullptr },
+};
+const char * const g_dExts31[][12] = {
+	{ EXTS_31 ( "" ), ".mvp", nullptr },
+	{ EXTS_31 ( ".new" ), nullptr },
+	{ EXTS_31 ( ".old" ), ".old.mvp", nullptr },
+	{ EXTS_31 ( "" ), ".vxl", nullptr },
+	{ EXTS_31 ( "" ), ".vxl", ".mvp", nullptr },
+};
+
+#undef EXTS_30
+#undef EXTS_31
+
+/// Opening a file would drop the locks that this process holds on it.
+bool Exists ( const CVexString & sPath )
+{
+	return !::access ( sPath.scstr (), R_OK );
+}
+} // namespace
+
+const char * const * vexGetExts ( EVexExtType eType, uint32_t uVersion )
+{
+	if ( eType < VEX_EXT_TYPE_CUR || eType > VEX_EXT_TYPE_LOC )
+		return nullptr;
+	return uVersion < SKIPLISTS_VERSION ? g_dExts30[eType] : g_dExts31[eType];
+}
+
+int vexGetExtCount ( uint32_t uVersion )
+{
+	return uVersion < SKIPLISTS_VERSION ? 8 : 9;
+}
+
+const char * vexGetExt ( EVexExtType eType, EVexExt eExt )
+{
+	return g_dExts31[eType][eExt];
+}
+
+IndexFiles_c::IndexFiles_c ( uint32_t uVersion, const CVexString & sFilename )
+	: m_uVersion ( uVersion ), m_sFilename ( sFilename )
+{
+}
+
+void IndexFiles_c::InitFrom ( const CVexIndex * pIndex )
+{
+	if ( !pIndex )
+		return;
+	m_sIndexName = pIndex->GetName ();
+	m_sFilename = pIndex->GetFilename ();
+	(void)ReadVersion ( "" ); // the last error keeps the reason
+}
+
+bool IndexFiles_c::ReadVersion ( const char * sSuffix )
+{
+	CVexString sPath = FullPath ( ".vex", sSuffix );
+	uint8_t dBuffer[8];
+	CVexAutoreader tReader ( dBuffer, sizeof ( dBuffer ) );
+	if ( !tReader.Open ( sPath, m_sLastError ) )
+		return false;
+	if ( const char * sMessage = CheckFmtMagic ( tReader.GetDword () ) )
+		return vexFail ( m_sLastError, sMessage, sPath.scstr () );
+	uint32_t uVersion = tReader.GetDword ();
+	if ( !uVersion || uVersion > INDEX_FORMAT_VERSION )
+		return vexFail ( m_sLastError, "%s is v.%d, binary is v.%d", sPath.scstr (), int ( uVersion ),
+			int ( INDEX_FORMAT_VERSION ) );
+	m_uVersion = uVersion;
+	return true;
+}
+
+CVexString IndexFiles_c::FullPath ( const char * sExt, const char * sSuffix, const char * sBase ) const
+{
+	return vexFormat ( "%s%s%s", sBase ? sBase : m_sFilename.scstr (), sSuffix, sExt );
+}
+
+CVexString IndexFiles_c::MakePath ( const char * sSuffix, const char * sBase ) const
+{
+	return FullPath ( "", sSuffix, sBase );
+}
+
+bool IndexFiles_c::HasAllFiles ( const char * sSuffix ) const
+{
+	for ( const IndexFileExt_t & tFile : g_dFiles )
+		if ( tFile.m_bRequired && tFile.m_uMinVersion <= m_uVersion && !Exists ( FullPath ( tFile.m_sExt, sSuffix ) ) )
+			return false;
+	return true;
+}
+
+void IndexFiles_c::Unlink ( const char * sSuffix )
+{
+	for ( const IndexFileExt_t & tFile : g_dFiles )
+	{
+		CVexString sPath = FullPath ( tFile.m_sExt, sSuffix );
+		if ( ::unlink ( sPath.scstr () ) && tFile.m_bRequired )
+			vexWarning ( "unlink failed (file '%s', error '%s'", sPath.scstr (), strerrorm ( errno ) );
+	}
+}
+
+bool IndexFiles_c::FailRename ( const CVexString & sFrom, const CVexString & sTo )
+{
+	return vexFail ( m_sLastError, "rename %s to %s failed: %s", sFrom.scstr (), sTo.scstr (), strerrorm ( errno ) );
+}
+
+/// Returns the files of the mask from sTo to sFrom.
+void IndexFiles_c::MoveBack ( const CVexString & sFrom, const CVexString & sTo, uint32_t uMoved )
+{
+	for ( size_t i = 0; i < std::size ( g_dFiles ); i++ )
+	{
+		if ( !( uMoved >> i & 1 ) )
+			continue;
+		CVexString sHere = FullPath ( g_dFiles[i].m_sExt, "", sTo.scstr () );
+		CVexString sThere = FullPath ( g_dFiles[i].m_sExt, "", sFrom.scstr () );
+		if ( vex::rename ( sHere.scstr (), sThere.scstr () ) )
+		{
+			vexLogDebug ( "rollback failure when renaming %s to %s", sHere.scstr (), sThere.scstr () );
+			m_bFatal = true;
+		}
+	}
+}
+
+bool IndexFiles_c::Rename ( const CVexString & sFrom, const CVexString & sTo )
+{
+	m_bFatal = false;
+	auto fnMoves = [this] ( const IndexFileExt_t & tFile )
+	{ return tFile.m_bMoves && tFile.m_uMinVersion <= m_uVersion; };
+	for ( const IndexFileExt_t & tFile : g_dFiles )
+	{
+		CVexString sPath = FullPath ( tFile.m_sExt, "", sFrom.scstr () );
+		if ( fnMoves ( tFile ) && tFile.m_bRequired && ::access ( sPath.scstr (), F_OK ) )
+			return FailRename ( sPath, FullPath ( tFile.m_sExt, "", sTo.scstr () ) );
+	}
+
+	// What lies at the target waits under another name until the new set is complete.
+	CVexString sOld = MakePath ( ".old", sTo.scstr () );
+	uint32_t uAside = 0;
+	uint32_t uMoved = 0;
+	auto fnFail = [&] ( const CVexString & sFile, const CVexString & sTarget )
+	{
+		FailRename ( sFile, sTarget );
+		MoveBack ( sFrom, sTo, uMoved );
+		MoveBack ( sTo, sOld, uAside );
+		return false;
+	};
+	for ( size_t i = 0; i < std::size ( g_dFiles ); i++ )
+	{
+		const char * sExt = g_dFiles[i].m_sExt;
+		CVexString sSource = FullPath ( sExt, "", sFrom.scstr () );
+		CVexString sTarget = FullPath ( sExt, "", sTo.scstr () );
+		if ( !fnMoves ( g_dFiles[i] ) )
+			continue;
+		if ( !vex::rename ( sTarget.scstr (), FullPath ( sExt, "", sOld.scstr () ).scstr () ) )
+			uAside |= 1u << i;
+		else if ( errno != ENOENT )
+			return fnFail ( sTarget, FullPath ( sExt, "", sOld.scstr () ) );
+		if ( !vex::rename ( sSource.scstr (), sTarget.scstr () ) )
+			uMoved |= 1u << i;
+		else if ( g_dFiles[i].m_bRequired )
+			return fnFail ( sSource, sTarget );
+	}
+	for ( size_t i = 0; i < std::size ( g_dFiles ); i++ )
+		if ( uAside >> i & 1 )
+			::unlink ( FullPath ( g_dFiles[i].m_sExt, "", sOld.scstr () ).scstr () );
+	return true;
+}
+
+bool IndexFiles_c::RenameSuffix ( const char * sFromSuffix, const char * sToSuffix )
+{
+	return Rename ( MakePath ( sFromSuffix ), MakePath ( sToSuffix ) );
+}
+
+bool IndexFiles_c::RenameLock ( const CVexString & sToBase, int iLockFD )
+{
+	if ( iLockFD < 0 )
+		return true;
+	m_bFatal = false;
+	CVexString sFrom = FullPath ( ".vxl" );
+	CVexString sTo = FullPath ( ".vxl", "", sToBase.scstr () );
+	if ( !vex::rename ( sFrom.scstr (), sTo.scstr () ) )
+		return true;
+	m_bFatal = true;
+	return vexFail ( m_sLastError, "failed to rename lock %s to %s, fd=%d, error %s (%d); ", sFrom.scstr (),
+		sTo.scstr (), iLockFD, strerrorm ( errno ), errno );
+}
+
+bool IndexFiles_c::Rollback ( const CVexString & sFrom, const CVexString & sTo )
+{
+	m_bFatal = false;
+	for ( const IndexFileExt_t & tFile : g_dFiles )
+	{
+		CVexString sSource = FullPath ( tFile.m_sExt, "", sFrom.scstr () );
+		CVexString sTarget = FullPath ( tFile.m_sExt, "", sTo.scstr () );
+		if ( !Exists ( sSource ) )
+			::unlink ( sTarget.scstr () );
+		else if ( vex::rename ( sSource.scstr (), sTarget.scstr () ) )
+		{
+			vexLogDebug (
+				"rollback rename %s to %s failed: %s", sSource.scstr (), sTarget.scstr (), strerrorm ( errno ) );
+			m_bFatal = true;
+			return false;
+		}
+	}
+	return true;
+}
+
+bool IndexFiles_c::RollbackSuff ( const char * sFromSuffix, const char * sToSuffix )
+{
+	return Rollback ( MakePath ( sFromSuffix ), MakePath ( sToSuffix ) );
+}
+
+CVexString IndexFiles_c::FatalMsg ( const char * sPrefix ) const
+{
+	CVexString sMessage = m_sIndexName.IsEmpty ()
+							  ? vexFormat ( "%s", m_sLastError.scstr () )
+							  : vexFormat ( "index '%s': %s", m_sIndexName.scstr (), m_sLastError.scstr () );
+	if ( !sPrefix )
+		return sMessage;
+	return vexFormat ( m_sIndexName.IsEmpty () ? "%s: %s" : "%s %s", sPrefix, sMessage.scstr () );
+}
+
+/// Another process may delete the lock file between our opening and locking it: then we hold a file that nobody sees.
+static bool IsSameFile ( int iFD, const char * sPath )
+{
+	struct stat tOpen, tNamed;
+	return !fstat ( iFD, &tOpen ) && !stat ( sPath, &tNamed ) && tOpen.st_ino == tNamed.st_ino &&
+		   tOpen.st_dev == tNamed.st_dev;
+}
+
+bool RawFileLock ( const CVexString & sLockFile, int & iLockFD, CVexString & sError )
+{
+	const char * sPath = sLockFile.scstr ();
+	while ( true )
+	{
+		if ( iLockFD < 0 )
+			iLockFD = ::open ( sPath, O_RDWR | O_CREAT | O_TRUNC, 0644 );
+		if ( iLockFD < 0 )
+		{
+			vexFail ( sError, "failed to open %s: %s", sPath, strerrorm ( errno ) );
+			vexLogDebug ( "%s", sError.scstr () );
+			return false;
+		}
+		if ( !vexLockEx ( iLockFD, false ) )
+		{
+			vexFail ( sError, "failed to lock %s: %s", sPath, strerrorm ( errno ) );
+			SafeClose ( iLockFD );
+			return false;
+		}
+		if ( IsSameFile ( iLockFD, sPath ) )
+			break;
+		SafeClose ( iLockFD );
+	}
+	vexLogDebug ( "lock %s success", sPath );
+	return true;
+}
+
+void RawFileUnLock ( const CVexString & sLockFile, int & iLockFD )
+{
+	if ( iLockFD < 0 )
+		return;
+	vexLogDebug ( "File ID ok, closing lock FD %d, unlinking %s", iLockFD, sLockFile.scstr () );
+	// deleted while still locked, so that nobody can lock it and then lose it
+	::unlink ( sLockFile.scstr () );
+	vexLockUn ( iLockFD );
+	SafeClose ( iLockFD );
+}

@@ -1,0 +1,156 @@
+#include "plainindex/index_files.h"
+
+#include "base/test_folder.h"
+#include "plainindex/plain_index.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+namespace
+{
+void WriteSet ( const TestFolder_c & tFolder, const std::string & sBase, const std::string & sText, uint32_t uVersion )
+{
+	for ( int i = 0; i < vexGetExtCount ( uVersion ); i++ )
+		tFolder.Write ( sBase + vexGetExts ( VEX_EXT_TYPE_CUR, uVersion )[i], sText );
+}
+
+/// Names and contents of all files.
+std::string List ( const TestFolder_c & tFolder )
+{
+	std::vector<std::string> dNames;
+	for ( const auto & tEntry : std::filesystem::directory_iterator ( tFolder.Folder () ) )
+		dNames.push_back ( tEntry.path ().filename () );
+	std::sort ( dNames.begin (), dNames.end () );
+	std::string sList;
+	for ( const std::string & sName : dNames )
+		sList +=
+			sName + "=" +
+			( std::filesystem::is_directory ( tFolder.Folder () + "/" + sName ) ? "" : tFolder.ReadText ( sName ) ) +
+			" ";
+	return sList;
+}
+} // namespace
+
+TEST ( IndexFiles, MovesTheFilesOfItsVersionAndReplacesAWholeSet )
+{
+	TestFolder_c tFolder;
+	WriteSet ( tFolder, "a", "new", 2 );
+	WriteSet ( tFolder, "b", "old", 2 );
+	tFolder.Write ( "a.vxl", "lock" );
+	IndexFiles_c tFiles ( 2, tFolder.Path ( "a" ) );
+	ASSERT_TRUE ( tFiles.RenameBase ( tFolder.Path ( "b" ) ) ) << tFiles.ErrorMsg ().scstr ();
+	EXPECT_EQ ( "a.vxk=new a.vxl=lock a.vxm=new a.vxp=new a.vxs=new "
+				"b.vex=new b.vxa=new b.vxd=new b.vxi=new b.vxk=old b.vxm=old b.vxp=old b.vxs=old ",
+		List ( tFolder ) );
+}
+
+TEST ( IndexFiles, AFailedMoveLeavesBothSetsWhole )
+{
+	TestFolder_c tFolder;
+	WriteSet ( tFolder, "a", "new", 43 );
+	WriteSet ( tFolder, "b", "old", 43 );
+	tFolder.Write ( "b.mvp", "old lists" );
+	unlink ( tFolder.Path ( "a.vxs" ).cstr () );
+	std::string sBefore = List ( tFolder );
+	IndexFiles_c tFiles ( 43, tFolder.Path ( "a" ) );
+	EXPECT_FALSE ( tFiles.HasAllFiles () );
+	EXPECT_FALSE ( tFiles.RenameBase ( tFolder.Path ( "b" ) ) );
+	EXPECT_TRUE ( tFiles.ErrorMsg ().Ends ( "b.vxs failed: No such file or directory" ) );
+	EXPECT_EQ ( sBefore, List ( tFolder ) );
+
+	// a folder in the place of a file makes the last rename fail
+	tFolder.Write ( "a.vxs", "new" );
+	unlink ( tFolder.Path ( "b.vxe" ).cstr () );
+	std::filesystem::create_directory ( tFolder.Folder () + "/b.vxe" );
+	std::filesystem::create_directory ( tFolder.Folder () + "/b.old.vxe" );
+	tFolder.Write ( "b.old.vxe/file", "" );
+	sBefore = List ( tFolder );
+	EXPECT_FALSE ( tFiles.RenameBase ( tFolder.Path ( "b" ) ) );
+	EXPECT_FALSE ( tFiles.IsFatal () );
+	EXPECT_EQ ( sBefore, List ( tFolder ) );
+}
+
+TEST ( IndexFiles, AMoveTakesNoUpdatedListsOfTheOldSetAlong )
+{
+	TestFolder_c tFolder;
+	WriteSet ( tFolder, "a", "new", 43 );
+	tFolder.Write ( "b.mvp", "old lists" );
+	ASSERT_TRUE ( IndexFiles_c ( 43, tFolder.Path ( "a" ) ).RenameBase ( tFolder.Path ( "b" ) ) );
+	EXPECT_FALSE ( vexIsReadable ( tFolder.Path ( "b.mvp" ) ) );
+}
+
+TEST ( IndexFiles, RollbackMakesTheTargetEqual )
+{
+	TestFolder_c tFolder;
+	tFolder.Write ( "a.old.vex", "1" );
+	tFolder.Write ( "a.vex", "2" );
+	tFolder.Write ( "a.mvp", "2" );
+	ASSERT_TRUE ( IndexFiles_c ( 43, tFolder.Path ( "a" ) ).RollbackSuff ( ".old", "" ) );
+	EXPECT_EQ ( "a.vex=1 ", List ( tFolder ) );
+}
+
+TEST ( IndexFiles, ReadsTheVersionOfAHeader )
+{
+	const struct
+	{
+		std::string sHeader;
+		const char * sError;
+	} dCases[] = { { "VEXX\x2b", "" }, { "VEXX\x01", "" }, { std::string ( "VEXX\0", 5 ), "is v.0, binary is v.43" },
+		{ "VEXX\x2c", "is v.44, binary is v.43" }, { "XXEV\x2b", "seems built on big-endian host." },
+		{ "WHAT\x2b", "is invalid header file (too old index version?)" } };
+	TestFolder_c tFolder;
+	for ( const auto & tCase : dCases )
+	{
+		tFolder.Write ( "a.vex", tCase.sHeader + std::string ( 3, '\0' ) );
+		IndexFiles_c tFiles ( 43, tFolder.Path ( "a" ) );
+		EXPECT_EQ ( !*tCase.sError, tFiles.ReadVersion ( "" ) );
+		EXPECT_TRUE ( strstr ( tFiles.ErrorMsg ().scstr (), tCase.sError ) ) << tFiles.ErrorMsg ().scstr ();
+	}
+}
+
+TEST ( PlainIndex, LocksOthersOutAndTakesItsLockAlong )
+{
+	TestFolder_c tFolder;
+	auto fnOtherCanLock = [&] ( const char * sName )
+	{
+		pid_t iChild = fork ();
+		if ( !iChild )
+		{
+			CVexIndex_VLN tOther ( "other", tFolder.Path ( sName ).cstr () );
+			_exit ( tOther.Lock () ? 1 : 0 );
+		}
+		int iStatus = 0;
+		waitpid ( iChild, &iStatus, 0 );
+		return WEXITSTATUS ( iStatus ) == 1;
+	};
+	{
+		CVexIndex_VLN tIndex ( "test", tFolder.Path ( "a" ).cstr () );
+		WriteSet ( tFolder, "a", "", 43 );
+		ASSERT_TRUE ( tIndex.Lock () );
+		EXPECT_TRUE ( tIndex.Lock () );
+		EXPECT_FALSE ( fnOtherCanLock ( "a" ) );
+		ASSERT_TRUE ( tIndex.Rename ( tFolder.Path ( "b" ).cstr () ) );
+		EXPECT_FALSE ( fnOtherCanLock ( "b" ) );
+	}
+	EXPECT_FALSE ( vexIsReadable ( tFolder.Path ( "b.vxl" ) ) );
+	CVexIndex_VLN tLost ( "test", tFolder.Path ( "missing/a" ).cstr () );
+	EXPECT_FALSE ( tLost.Lock () );
+	EXPECT_TRUE ( strstr ( tLost.GetLastError ().scstr (), "failed to open " ) );
+}
+
+TEST ( PlainIndex, JugglesOneFileAndPutsTheOldOneBack )
+{
+	TestFolder_c tFolder;
+	CVexIndex_VLN tIndex ( "test", tFolder.Path ( "a" ).cstr () );
+	CVexString sError;
+	tFolder.Write ( "a.mvp.tmpnew", "1" );
+	EXPECT_FALSE ( tIndex.JuggleFile ( "mvp", sError, true ) );
+	ASSERT_TRUE ( tIndex.JuggleFile ( "mvp", sError, false ) );
+	EXPECT_EQ ( "a.mvp=1 ", List ( tFolder ) );
+	for ( bool bNeedSwap : { false, true } )
+	{
+		EXPECT_FALSE ( tIndex.JuggleFile ( "mvp", sError, bNeedSwap ) );
+		EXPECT_TRUE ( strstr ( sError.cstr (), "a.mvp.tmpnew' to '" ) ) << sError.cstr ();
+		EXPECT_EQ ( "a.mvp=1 ", List ( tFolder ) );
+	}
+}

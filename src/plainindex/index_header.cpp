@@ -1,0 +1,209 @@
+#include "plainindex/index_header.h"
+
+#include "base/reader.h"
+#include "base/saved_file.h"
+#include "base/utf8_text.h"
+#include "base/writer.h"
+#include "plainindex/plain_index.h"
+#include "plainindex/settings_blocks.h"
+#include "text/dictionary/template_dictionary.h"
+#include "text/field_filter.h"
+#include "text/tokenizer.h"
+
+void IndexWriteHeader ( const BuildHeader_t & tBuild, const WriteHeader_t & tWrite, CVexWriter & tWriter )
+{
+	const CVexIndexSettings & tSettings = *tWrite.m_pSettings;
+	const CVexSchema & tSchema = *tWrite.m_pSchema;
+
+	tWriter.PutDword ( INDEX_MAGIC_HEADER );
+	tWriter.PutDword ( INDEX_FORMAT_VERSION );
+	tWriter.PutDword ( 1 ); // document ids have 64 bits
+	tWriter.PutDword ( tSettings.m_eDocinfo );
+	WriteSchema ( tWriter, tSchema );
+
+	tWriter.PutOffset ( int64_t ( tBuild.m_uMinDocid ) );
+	if ( tSettings.m_eDocinfo == VEX_DOCINFO_INLINE )
+		tWriter.PutBytes ( tBuild.m_pMinRow, tSchema.GetRowSize () * int64_t ( sizeof ( uint32_t ) ) );
+
+	tWriter.PutOffset ( tBuild.m_iDictCheckpointsOffset );
+	tWriter.PutDword ( tBuild.m_iDictCheckpoints );
+	tWriter.PutByte ( uint8_t ( tBuild.m_iInfixCodepointBytes ) );
+	tWriter.PutDword ( uint32_t ( tBuild.m_iInfixBlocksOffset ) );
+	tWriter.PutDword ( tBuild.m_iInfixBlocksWordsSize );
+
+	tWriter.PutDword ( uint32_t ( tBuild.m_iTotalDocuments ) );
+	tWriter.PutOffset ( tBuild.m_iTotalBytes );
+	tWriter.PutDword ( tBuild.m_iTotalDups );
+
+	SaveIndexSettings ( tWriter, tSettings );
+	SaveTokenizerSettings ( tWriter, *tWrite.m_pTokenizer, tSettings.m_iEmbeddedLimit );
+	SaveDictionarySettings ( tWriter, *tWrite.m_pDict, false, tSettings.m_iEmbeddedLimit );
+	tWriter.PutDword ( tBuild.m_iKillListSize );
+	tWriter.PutOffset ( tBuild.m_iMinMaxIndex );
+	SaveFieldFilterSettings ( tWriter, tWrite.m_pFieldFilter );
+	if ( tSettings.m_bIndexFieldLengths )
+		tWriter.PutBytes ( tWrite.m_pFieldLens, tSchema.GetFieldsCount () * int64_t ( sizeof ( int64_t ) ) );
+}
+
+bool IndexWriteHeaderFile (
+	const BuildHeader_t & tBuild, const WriteHeader_t & tWrite, const CVexString & sName, CVexString & sError )
+{
+	CVexWriter tWriter;
+	if ( !tWriter.OpenFile ( sName, sError ) )
+		return false;
+	IndexWriteHeader ( tBuild, tWrite, tWriter );
+	tWriter.CloseFile ();
+	return !tWriter.IsError ();
+}
+
+const char * CheckFmtMagic ( uint32_t uMagic )
+{
+	if ( uMagic == INDEX_MAGIC_HEADER )
+		return nullptr;
+	if ( __builtin_bswap32 ( uMagic ) == INDEX_MAGIC_HEADER )
+		return "This instance is working on little-endian platform, but %s seems built on big-endian host.";
+	return "%s is invalid header file (too old index version?)";
+}
+
+static bool FailOfEof ( const CVexReader & tReader, CVexString & sError )
+{
+	return vexFail ( sError, "%s: failed to parse header (unexpected eof)", tReader.GetFilename ().scstr () );
+}
+
+static void WarnOfDuplicateAttrs ( const CVexSchema & tSchema, CVexString & sWarning )
+{
+	for ( int i = 1; i < tSchema.GetAttrsCount (); i++ )
+		for ( int j = 0; j < i; j++ )
+			if ( tSchema.GetAttr ( i ).m_sName == tSchema.GetAttr ( j ).m_sName )
+				vexFail ( sWarning, "duplicate attribute name: %s", tSchema.GetAttr ( i ).m_sName.scstr () );
+}
+
+bool CVexIndex_VLN::LoadHeader (
+	const CVexString & sPath, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning )
+{
+	const char * szPath = sPath.scstr ();
+	CVexAutoreader tReader;
+	if ( !tReader.Open ( sPath, m_sLastError ) )
+		return false;
+
+	if ( const char * sMessage = CheckFmtMagic ( tReader.GetDword () ) )
+		return vexFail ( m_sLastError, sMessage, szPath );
+	m_uVersion = tReader.GetDword ();
+	if ( m_uVersion < INDEX_MIN_VERSION || m_uVersion > INDEX_FORMAT_VERSION )
+		return vexFail (
+			m_sLastError, "%s is v.%d, binary is v.%d", szPath, int ( m_uVersion ), int ( INDEX_FORMAT_VERSION ) );
+	if ( !tReader.GetDword () )
+		return vexFail ( m_sLastError, "'%s' indexes with 32-bit docids are no longer supported",
+			GetIndexFileName ( "vex" ).scstr () );
+
+	m_bHaveSkips = m_uVersion > 30;
+	m_tSettings.m_eDocinfo = EVexDocinfo ( tReader.GetDword () );
+	bool bInline = m_tSettings.m_eDocinfo == VEX_DOCINFO_INLINE;
+	ReadSchema ( tReader, m_tSchema, m_uVersion, bInline );
+	if ( tReader.IsEof () )
+		return FailOfEof ( tReader, m_sLastError );
+	WarnOfDuplicateAttrs ( m_tSchema, sWarning );
+
+	m_dMinRow.Resize ( m_tSchema.GetRowSize () );
+	m_dMinRow.Fill ( 0 );
+	m_uMinDocid = uint64_t ( tReader.GetOffset () );
+	if ( bInline )
+		tReader.GetBytes ( m_dMinRow.Begin (), int ( m_dMinRow.GetLengthBytes () ) );
+
+	m_tWordlist.m_iDictCheckpointsOffset = tReader.GetOffset ();
+	m_tWordlist.m_iDictCheckpoints = int ( tReader.GetDword () );
+	m_tWordlist.m_iInfixCodepointBytes = m_uVersion >= 27 ? tReader.GetByte () : 0;
+	m_tWordlist.m_iInfixBlocksOffset = m_uVersion >= 27 ? tReader.GetDword () : 0;
+	m_tWordlist.m_iInfixBlocksWordsSize = m_uVersion >= 34 ? int ( tReader.GetDword () ) : 0;
+
+	m_tStats.m_iTotalDocuments = tReader.GetDword ();
+	m_tStats.m_iTotalBytes = tReader.GetOffset ();
+	m_iTotalDups = m_uVersion >= 40 ? int ( tReader.GetDword () ) : 0;
+
+	LoadIndexSettings ( m_tSettings, tReader, m_uVersion );
+	if ( m_uVersion < 9 )
+		m_bStripperInited = false;
+	else if ( !LoadTextProcessing ( tReader, bStripPath, tEmbeddedFiles, sWarning ) )
+		return false;
+
+	if ( m_uVersion >= 10 )
+		tReader.GetDword (); // the file of the kill-list tells its size
+	if ( m_uVersion >= 33 )
+		m_iMinMaxIndex = tReader.GetOffset ();
+	else if ( m_uVersion >= 20 )
+		m_iMinMaxIndex = tReader.GetDword ();
+
+	if ( m_uVersion >= 28 )
+	{
+		CVexFieldFilterSettings tFilterSettings;
+		LoadFieldFilterSettings ( tReader, tFilterSettings );
+		CVexRefcountedPtr<IVexFieldFilter> pFilter;
+		if ( !tFilterSettings.m_dRegexps.IsEmpty () )
+			pFilter = vexCreateRegexpFilter ( tFilterSettings, sWarning );
+		vexSpawnRLPFilter (
+			pFilter, m_tSettings, m_pTokenizer->GetSettings (), GetIndexFileName ( "vex" ).scstr (), m_sLastError );
+		SetFieldFilter ( pFilter.Ptr () );
+	}
+
+	m_dFieldLens.Fill ( 0 );
+	if ( m_uVersion >= 35 && m_tSettings.m_bIndexFieldLengths )
+		for ( int i = 0; i < m_tSchema.GetFieldsCount (); i++ )
+		{
+			int64_t iLength = tReader.GetOffset ();
+			if ( i < m_dFieldLens.GetLength () )
+				m_dFieldLens[i] = iLength;
+		}
+
+	return !tReader.IsEof () || FailOfEof ( tReader, m_sLastError );
+}
+
+bool CVexIndex_VLN::LoadTextProcessing (
+	CVexReader & tReader, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning )
+{
+	CVexTokenizerSettings tTokenizerSettings;
+	if ( !LoadTokenizerSettings ( tReader, tTokenizerSettings, tEmbeddedFiles, m_uVersion, sWarning, m_sLastError ) )
+		return false;
+	if ( bStripPath )
+		StripPath ( tTokenizerSettings.m_sExceptions );
+
+	CVexDictSettings tDictSettings;
+	LoadDictionarySettings ( tReader, tDictSettings, tEmbeddedFiles, m_uVersion, sWarning );
+	if ( bStripPath )
+		for ( CVexString & sFile : tDictSettings.m_dWordforms )
+			StripPath ( sFile );
+	if ( tReader.IsEof () )
+		return FailOfEof ( tReader, m_sLastError );
+
+	CVexRefcountedPtr<IVexTokenizer> pTokenizer (
+		IVexTokenizer::Create ( tTokenizerSettings, &tEmbeddedFiles, m_sLastError ) );
+	if ( !pTokenizer )
+		return false;
+	auto fnCreateDict = tDictSettings.m_bKeywordsDict ? vexCreateDictionaryKeywords : vexCreateDictionaryCRC;
+	CVexRefcountedPtr<CVexDict> pDict ( fnCreateDict (
+		tDictSettings, &tEmbeddedFiles, pTokenizer.Ptr (), m_sIndexName.cstr (), bStripPath, m_sLastError ) );
+	if ( !pDict )
+		return false;
+	// with an object, the text is only a notice: an error text here would stop a merge
+	if ( !m_sLastError.IsEmpty () )
+		sWarning = std::exchange ( m_sLastError, "" );
+	if ( tDictSettings.m_sMorphFingerprint != pDict->GetMorphDataFingerprint () )
+		vexFail ( sWarning, "different lemmatizer dictionaries (index='%s', current='%s')",
+			tDictSettings.m_sMorphFingerprint.scstr (), pDict->GetMorphDataFingerprint ().scstr () );
+
+	SetDictionary ( pDict.Ptr () );
+	pTokenizer = IVexTokenizer::CreateMultiformFilter ( pTokenizer.Ptr (), pDict->GetMultiWordforms () );
+	SetTokenizer ( pTokenizer.Ptr () );
+	SetupQueryTokenizer ();
+	m_tSettings.m_uLemmatizeAllMask = vexParseMorphAot ( tDictSettings.m_sMorphology.cstr () );
+
+	m_tSettings.m_dBigramFreqWords.Reset ();
+	if ( m_tSettings.m_eBigramIndex == VEX_BIGRAM_FIRSTFREQ || m_tSettings.m_eBigramIndex == VEX_BIGRAM_BOTHFREQ )
+	{
+		const CVexString & sWords = m_tSettings.m_sBigramFreqWords;
+		m_pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sWords.scstr () ), sWords.Length () );
+		while ( const uint8_t * sToken = m_pTokenizer->GetToken () )
+			m_tSettings.m_dBigramFreqWords.Add ( reinterpret_cast<const char *> ( sToken ) );
+		m_tSettings.m_dBigramFreqWords.Sort ();
+	}
+	return true;
+}

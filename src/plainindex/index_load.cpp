@@ -1,0 +1,177 @@
+// Opens the files of an index. Prealloc() maps them and reads little; Preread() brings them into memory, so that later
+// searches don't wait for the disk.
+
+#include "plainindex/plain_index.h"
+
+#include "base/reader.h"
+#include "base/saved_file.h"
+#include "text/dictionary/dictionary.h"
+#include "text/tokenizer.h"
+
+/// Attribute files from this size on get a table for the lookup of rows.
+static constexpr int64_t DOCINFO_HASH_BYTES = 8388608;
+
+bool CVexIndex_VLN::Prealloc ( bool bStripPath )
+{
+	Dealloc ();
+	ReleaseFiles (); // also what a load that failed had opened
+	m_sLastError = nullptr;
+	{
+		CVexEmbeddedFiles tEmbeddedFiles;
+		if ( !LoadHeader ( GetIndexFileName ( "vex" ), bStripPath, tEmbeddedFiles, m_sLastWarning ) )
+			return false;
+	}
+
+	auto fnReadable = [this] ( const char * sExt )
+	{ return vexIsReadable ( GetIndexFileName ( sExt ), &m_sLastError ); };
+	const char * sHitlists = m_uVersion >= 3 ? "vxp" : "vxd";
+	if ( !fnReadable ( "vxd" ) || !fnReadable ( sHitlists ) || ( m_bHaveSkips && !fnReadable ( "vxe" ) ) )
+		return false;
+	if ( m_bKeepFilesOpen && ( m_tDoclistFile.Open ( GetIndexFileName ( "vxd" ), O_RDONLY, m_sLastError ) < 0 ||
+								 m_tHitlistFile.Open ( GetIndexFileName ( sHitlists ), O_RDONLY, m_sLastError ) < 0 ) )
+		return false;
+
+	bool bWordDict = m_pDict && m_pDict->GetSettings ().m_bKeywordsDict;
+	if ( ( m_uVersion >= 3 && !fnReadable ( "vxi" ) ) ||
+		 !m_tWordlist.Preread ( GetIndexFileName ( "vxi" ), m_uVersion, bWordDict, m_sLastError ) )
+		return false;
+	int64_t iDictSize = m_tWordlist.GetBuffer ().GetLength ();
+	if ( ( iDictSize <= 1 ) != ( m_tWordlist.m_iDictCheckpoints == 0 ) )
+		vexWarning (
+			"wordlist size mismatch (size=%zu, checkpoints=%d)", size_t ( iDictSize ), m_tWordlist.m_iDictCheckpoints );
+
+	m_bIsEmpty = iDictSize < 2;
+	if ( m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN && !LoadRows () )
+		return false;
+	if ( !m_bDebugCheck )
+	{
+		if ( m_uVersion >= 10 && !m_tKillList.Setup ( GetIndexFileName ( "vxk" ), m_sLastError ) )
+			return false;
+		if ( m_bHaveSkips && !m_tSkiplists.Setup ( GetIndexFileName ( "vxe" ), m_sLastError ) )
+			return false;
+	}
+	m_bPassedAlloc = true;
+	m_iIndexTag = ++m_iIndexTagSeq;
+	if ( m_bDebugCheck )
+		return true;
+
+	bool bUpdatedLists = vexIsReadable ( GetIndexFileName ( "mvp" ) );
+	bool bNoMinMax = m_uVersion < 20;
+	if ( !bUpdatedLists && !bNoMinMax )
+		return true;
+	vexLogDebug ( "'%s' forced to read data at prealloc (persist MVA = %d, no min-max = %d)", m_sIndexName.scstr (),
+		bUpdatedLists, bNoMinMax );
+	Preread ();
+	vexLogDebug ( "Prereading .mvp" );
+	if ( LoadPersistentMVA ( m_sLastError ) && ( !bNoMinMax || PrecomputeMinMax () ) )
+		return true;
+	Dealloc ();
+	return false;
+}
+
+bool CVexIndex_VLN::LoadRows ()
+{
+	CVexString sRows = GetIndexFileName ( "vxa" );
+	CVexAutofile tFile;
+	if ( tFile.Open ( sRows, O_RDONLY, m_sLastError ) < 0 )
+		return false;
+	int64_t iBytes = tFile.GetSize ();
+	m_bIsEmpty = !iBytes;
+	if ( m_bIsEmpty )
+		return true;
+	if ( m_bDebugCheck )
+		return LoadRowCounts ( iBytes / int64_t ( sizeof ( uint32_t ) ) );
+
+	if ( !m_tAttr.Setup ( sRows, m_sLastError, true ) || !LoadRowCounts ( m_tAttr.GetLength () ) )
+		return false;
+	if ( iBytes > DOCINFO_HASH_BYTES && !m_tRows.AllocHash ( m_sLastError ) )
+		return false;
+	if ( m_uVersion >= 4 && !m_tMva.Setup ( GetIndexFileName ( "vxm" ), m_sLastError ) )
+		return false;
+	if ( m_tMva.GetLength () > INT_MAX )
+	{
+		m_bArenaProhibit = true;
+		vexWarning ( "MVA update disabled (loaded MVA %li, should be less %d)", long ( m_tMva.GetLength () ), INT_MAX );
+	}
+	return m_uVersion < 17 || m_tString.Setup ( GetIndexFileName ( "vxs" ), m_sLastError, true );
+}
+
+/// Divides the words of the attribute file between the rows and the block index behind them.
+bool CVexIndex_VLN::LoadRowCounts ( int64_t iWords )
+{
+	int iStride = m_tSchema.GetRowSize () + 2;
+	int64_t iRowWords = m_iMinMaxIndex ? m_iMinMaxIndex : iWords;
+	int64_t iRows = iRowWords / iStride;
+	if ( iRows > INT_MAX - 1 )
+		return vexFail (
+			m_sLastError, "index over %d documents not supported (got %li documents)", INT_MAX, long ( iRows ) );
+	if ( iRowWords < 0 || iRowWords > iWords )
+	{
+		vexLogDebug ( "precomputed chunk size check mismatch (size=%li, real=%li, min-max=%li, count=%li)",
+			long ( iWords ), long ( iRowWords ), long ( m_iMinMaxIndex ), long ( iRows ) );
+		return vexFail ( m_sLastError, "precomputed chunk size check mismatch" );
+	}
+	m_tRows.SetRows ( m_tAttr.Begin (), iRows, iStride );
+	// one pair of rows is for the whole file
+	m_iMinMaxBlocks = ( iWords - iRowWords ) / iStride / 2 - 1;
+	m_pMinMax = m_tAttr.IsEmpty () ? nullptr : m_tAttr.Begin () + iRowWords;
+	return true;
+}
+
+void CVexIndex_VLN::Preread ()
+{
+	vexLogDebug ( "CVexIndex_VLN::Preread invoked '%s'", m_sIndexName.scstr () );
+	if ( m_bPassedRead )
+		return;
+
+	uint8_t uTouched = 0;
+	auto fnPreread = [&] ( const char * sFor, auto & tMapping, bool bOnDisk )
+	{ uTouched ^= PrereadMapping ( m_sIndexName.scstr (), sFor, m_bMlock, bOnDisk, tMapping ); };
+	fnPreread ( "attributes", m_tAttr, m_bOndiskAttrs );
+	fnPreread ( "MVA", m_tMva, m_bOndiskPool );
+	fnPreread ( "strings", m_tString, m_bOndiskPool );
+	fnPreread ( "kill-list", m_tKillList, m_bOndiskAttrs );
+	fnPreread ( "skip-list", m_tSkiplists, false );
+	fnPreread ( "dictionary", m_tWordlist.GetBuffer (), false );
+	if ( !m_tAttr.IsEmpty () && m_tRows.GetHashBytes () )
+	{
+		vexLogDebug ( "Hashing docinfo" );
+		m_tRows.BuildHash ();
+	}
+	m_bPassedRead = true;
+	vexLogDebug ( "Preread successfully finished, hash=%u", unsigned ( uTouched ) );
+}
+
+bool CVexIndex_VLN::LoadHitlessWords ( vex::Vector_T<uint64_t> & dHitlessWords )
+{
+	std::string_view sFiles = m_tSettings.m_sHitlessFiles.View ();
+	while ( true )
+	{
+		sFiles.remove_prefix ( std::min ( sFiles.find_first_not_of ( " ," ), sFiles.size () ) );
+		if ( sFiles.empty () )
+			break;
+		CVexString sFile ( sFiles.substr ( 0, sFiles.find_first_of ( " ," ) ) );
+		sFiles.remove_prefix ( size_t ( sFile.Length () ) );
+
+		CVexAutofile tFile;
+		if ( tFile.Open ( sFile, O_RDONLY, m_sLastError ) < 0 )
+			return false;
+		int64_t iSize = tFile.GetSize ( 0, m_sLastError );
+		if ( iSize < 0 || iSize > INT_MAX )
+			return iSize < 0 ? false : vexFail ( m_sLastError, "%s: file too large", sFile.scstr () );
+		CVexFixedVector<uint8_t> dText ( iSize + 1 );
+		if ( !tFile.Read ( dText.Begin (), size_t ( iSize ), m_sLastError ) )
+			return false;
+		dText[iSize] = '\0';
+
+		m_pTokenizer->SetBuffer ( dText.Begin (), int ( iSize ) );
+		while ( const uint8_t * sToken = m_pTokenizer->GetToken () )
+		{
+			uint8_t sWord[VEX_WORD_BUFFER];
+			strncpy ( reinterpret_cast<char *> ( sWord ), reinterpret_cast<const char *> ( sToken ), sizeof ( sWord ) );
+			dHitlessWords.Add ( m_pDict->GetWordID ( sWord ) );
+		}
+	}
+	dHitlessWords.Uniq ();
+	return true;
+}

@@ -1,0 +1,100 @@
+#include "plainindex/keep_attrs.h"
+
+#include "base/packed_attrs.h"
+
+namespace
+{
+/// Attributes of one kind are kept or not by a rule of their own.
+enum Kind_e
+{
+	KIND_MVA,
+	KIND_STRING,
+	KIND_PLAIN,
+	KIND_TOTAL
+};
+Kind_e KindOf ( EVexAttr eType )
+{
+	if ( vexIsMvaAttr ( eType ) )
+		return KIND_MVA;
+	return eType == VEX_ATTR_STRING || eType == VEX_ATTR_JSON ? KIND_STRING : KIND_PLAIN;
+}
+} // namespace
+
+void KeptAttrs_c::Load (
+	const CVexString & sPath, const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema )
+{
+	auto pIndex = std::make_unique<CVexIndex_VLN> ( "keep-attrs", sPath.scstr () );
+	pIndex->SetMemorySettings ( false, true, true );
+	if ( !pIndex->Prealloc ( false ) )
+	{
+		CVexString sError = pIndex->GetLastError ();
+		if ( !sError.IsEmpty () )
+			sError = vexFormat ( "error: '%s'", sError.cstr () );
+		vexWarn ( "unable to load 'keep-attrs' index (%s); ignoring --keep-attrs", sError.scstr () );
+		return;
+	}
+	CVexString sError;
+	if ( !tSchema.CompareTo ( pIndex->GetMatchSchema (), sError, false ) )
+	{
+		vexWarn ( "schemas are different (%s); ignoring --keep-attrs", sError.scstr () );
+		return;
+	}
+	if ( !SelectAttrs ( dNames, tSchema ) )
+		return;
+	pIndex->Preread ();
+	m_pIndex = std::move ( pIndex );
+}
+
+bool KeptAttrs_c::SelectAttrs ( const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema )
+{
+	bool dNamed[KIND_TOTAL] = { false, false, !dNames.IsEmpty () };
+	m_tKept.Init ( tSchema.GetAttrsCount () );
+	for ( const CVexString & sName : dNames )
+	{
+		int iAttr = tSchema.GetAttrIndex ( sName.scstr () );
+		if ( iAttr < 0 )
+		{
+			vexWarn ( "no attribute found '%s'; ignoring --keep-attrs", sName.scstr () );
+			return false;
+		}
+		m_tKept.SetBit ( iAttr );
+		dNamed[KindOf ( tSchema.GetAttr ( iAttr ).m_eAttrType )] = true;
+	}
+
+	m_dPlainAttrs.Reset ();
+	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
+	{
+		Kind_e eKind = KindOf ( tSchema.GetAttr ( i ).m_eAttrType );
+		if ( !dNamed[eKind] )
+			m_tKept.SetBit ( i );
+		if ( eKind == KIND_PLAIN && IsKept ( i ) )
+			m_dPlainAttrs.Add ( i );
+	}
+	return true;
+}
+
+VecTraits_T<const uint32_t> KeptAttrs_c::GetMva ( uint64_t uOffset ) const
+{
+	VecTraits_T<const uint32_t> dPool = m_pIndex->GetMvaPool ();
+	uint64_t uSize = uint64_t ( dPool.GetLength () );
+	if ( !uOffset || uOffset >= uSize || dPool[int64_t ( uOffset )] >= uSize - uOffset )
+		return {};
+	const uint32_t * pList = dPool.Begin () + uOffset;
+	return { pList + 1, *pList };
+}
+
+VecTraits_T<const uint8_t> KeptAttrs_c::GetString ( uint64_t uOffset ) const
+{
+	VecTraits_T<const uint8_t> dPool = m_pIndex->GetStringPool ();
+	int64_t iLeft = dPool.GetLength () - int64_t ( uOffset );
+	if ( !uOffset || iLeft < 1 )
+		return {};
+	// the length takes 1 to 3 bytes, told by the top bits of the first
+	const uint8_t * pValue = dPool.Begin () + uOffset;
+	if ( iLeft < 1 + ( *pValue >= 0x80 ) + ( *pValue >= 0xC0 ) )
+		return {};
+	int iLength = vexUnpackStr ( pValue, &pValue );
+	if ( iLength > dPool.end () - pValue )
+		return {};
+	return { pValue, iLength };
+}

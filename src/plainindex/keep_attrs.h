@@ -1,0 +1,40 @@
+// Attribute values that a new index takes from an older one instead of its sources.
+
+#pragma once
+
+#include "base/bitvec.h"
+#include "plainindex/plain_index.h"
+
+#include <memory>
+
+class KeptAttrs_c
+{
+public:
+	/// Loads the older index. Whatever makes it useless is a warning: then nothing is kept. Of the named attributes
+	/// only those are kept, but a kind of which none is named is kept whole; plain attributes have to be named, once
+	/// any name is given.
+	void Load ( const CVexString & sPath, const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema );
+	void Reset () { m_pIndex.reset (); }
+
+	explicit operator bool () const { return m_pIndex != nullptr; }
+	/// The attributes of a document, or null when the older index does not have it.
+	const uint32_t * FindAttrs ( uint64_t uDocid ) const
+	{
+		const uint32_t * pRow = m_pIndex ? m_pIndex->FindDocinfo ( uDocid ) : nullptr;
+		return pRow ? pRow + 2 : nullptr;
+	}
+	bool IsKept ( int iAttr ) const { return m_tKept.TestBit ( iAttr ); }
+	/// Plain attributes that are kept, by their place in the schema.
+	const vex::Vector_T<int> & GetPlainAttrs () const { return m_dPlainAttrs; }
+
+	// Values that lie in the pools of the older index. Offsets that lead out of them give nothing.
+	VecTraits_T<const uint32_t> GetMva ( uint64_t uOffset ) const;
+	VecTraits_T<const uint8_t> GetString ( uint64_t uOffset ) const;
+
+private:
+	std::unique_ptr<CVexIndex_VLN> m_pIndex;
+	CVexBitvec m_tKept;
+	vex::Vector_T<int> m_dPlainAttrs;
+
+	bool SelectAttrs ( const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema );
+};

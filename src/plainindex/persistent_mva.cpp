@@ -1,0 +1,105 @@
+// Multi-value lists that were updated and saved. The file has the number of documents, their ids, and then for each of
+// them the lists that its row marks with the top bit, each as a count and that many words.
+
+#include "plainindex/plain_index.h"
+#include "plainindex/pool_attrs.h"
+#include "plainindex/update_arena.h"
+
+#include "base/reader.h"
+
+/// Marks the offset of a list that lies in the update arena.
+static constexpr uint32_t ARENA_FLAG = 0x80000000;
+/// Document id and count, in words.
+static constexpr int LIST_HEADER = 3;
+/// More do not fit into the largest chunk.
+static constexpr uint32_t MAX_LIST_WORDS = 1019;
+
+namespace
+{
+struct UpdatedList_t
+{
+	uint32_t * m_pAttrs;
+	CVexAttrLocator m_tLocator;
+	int m_iIndex; ///< in the arena; -1 for an empty list
+};
+} // namespace
+
+bool CVexIndex_VLN::LoadPersistentMVA ( CVexString & sError )
+{
+	CVexString sPath = GetIndexFileName ( "mvp" );
+	CVexString sOpenError;
+	CVexAutoreader tReader;
+	if ( !tReader.Open ( sPath, sOpenError ) )
+		return true;
+	if ( m_tSettings.m_eDocinfo != VEX_DOCINFO_EXTERN )
+		return vexFail ( sError, "docinfo=extern required for updates" );
+	if ( m_bArenaProhibit )
+		return vexFail ( sError, "MVA update disabled (already so many MVA %li, should be less %d)",
+			long ( m_tMva.GetLength () ), INT_MAX );
+
+	auto fnDamaged = [&] { return vexFail ( sError, "%s: damaged file of updated MVA values", sPath.scstr () ); };
+	uint32_t uDocs = tReader.GetDword ();
+	if ( !uDocs || int64_t ( uDocs ) * 8 > tReader.GetFilesize () )
+		return fnDamaged ();
+	vex::Vector_T<uint64_t> dDocs ( uDocs );
+	tReader.GetBytes ( dDocs.Begin (), int ( dDocs.GetLengthBytes () ) );
+
+	vex::Vector_T<UpdatedList_t> dLists;
+	MvaAttrs_t tMvaAttrs ( m_tSchema );
+	for ( uint64_t uDocid : dDocs )
+	{
+		const uint32_t * pRow = FindDocinfo ( uDocid );
+		if ( !pRow )
+			return fnDamaged ();
+		uint32_t * pAttrs = m_tAttr.GetWritePtr () + ( pRow - m_tAttr.Begin () ) + 2;
+		for ( int iAttr : tMvaAttrs.m_dAttrs )
+		{
+			const CVexAttrLocator & tLocator = m_tSchema.GetAttr ( iAttr ).m_tLocator;
+			if ( GetRowAttr ( pAttrs, tLocator ) & ARENA_FLAG )
+				dLists.Add ( { pAttrs, tLocator, -1 } );
+		}
+	}
+
+	if ( !g_tUpdateArena.GetError ().IsEmpty () )
+	{
+		for ( const UpdatedList_t & tList : dLists )
+			vexSetRowAttr ( tList.m_pAttrs, tList.m_tLocator, 0 );
+		vexWarning ( "index '%s' forced to reset persistent MVAs ( %s )", m_sIndexName.scstr (),
+			g_tUpdateArena.GetError ().scstr () );
+		return true;
+	}
+
+	// rows change only once every list has its place
+	auto fnFree = [&]
+	{
+		for ( const UpdatedList_t & tList : dLists )
+			if ( tList.m_iIndex >= 0 )
+				g_tUpdateArena.TaggedFreeIndex ( m_iIndexTag, tList.m_iIndex );
+	};
+	for ( UpdatedList_t & tList : dLists )
+	{
+		uint32_t uCount = tReader.GetDword ();
+		if ( !uCount )
+			continue;
+		if ( uCount <= MAX_LIST_WORDS )
+			tList.m_iIndex = g_tUpdateArena.TaggedAlloc ( m_iIndexTag, int ( LIST_HEADER + uCount ) * 4 );
+		if ( tList.m_iIndex < 0 )
+		{
+			fnFree ();
+			return vexFail ( sError, "out of pool memory on loading persistent MVA values" );
+		}
+		uint32_t * pList = g_pMvaArena + tList.m_iIndex;
+		memcpy ( pList, tList.m_pAttrs - 2, 8 );
+		pList[2] = uCount;
+		tReader.GetBytes ( pList + LIST_HEADER, int ( uCount * 4 ) );
+	}
+	if ( tReader.IsEof () || tReader.IsError () )
+	{
+		fnFree ();
+		return fnDamaged ();
+	}
+	for ( const UpdatedList_t & tList : dLists )
+		vexSetRowAttr (
+			tList.m_pAttrs, tList.m_tLocator, tList.m_iIndex < 0 ? 0 : uint32_t ( tList.m_iIndex + 2 ) | ARENA_FLAG );
+	return true;
+}
