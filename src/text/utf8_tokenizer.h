@@ -82,7 +82,8 @@ private:
 	const uint8_t * m_pCur = nullptr;
 	const uint8_t * m_pTokenStart = nullptr;
 	const uint8_t * m_pTokenEnd = nullptr;
-	uint8_t m_dTail[2 * PlainAscii_c::WINDOW] = {}; ///< the last window of the text, and zeros
+	alignas ( 2 * PlainAscii_c::WINDOW )
+		uint8_t m_dTail[2 * PlainAscii_c::WINDOW] = {}; ///< the last window of the text, and zeros
 
 	uint8_t m_sAccum[VEX_TOKEN_BUFFER] = {};
 	uint8_t * m_pAccum = m_sAccum;
