@@ -4,12 +4,22 @@
 #include "text/html_entities.h"
 #include "text/tokenizer.h"
 
+#include <array>
 #include <climits>
 #include <strings.h>
 
 static constexpr int MAX_SPEC_NAME = 255;
 static constexpr int MAX_QUOTED = 511;
 static constexpr int MAX_INSTRUCTION = 256;
+
+/// The bytes that markup never begins with, and that stay as they are.
+static constexpr std::array<bool, 256> IS_TEXT = []
+{
+	std::array<bool, 256> dText{};
+	for ( int i = ' '; i < 256; i++ )
+		dText[i] = i != '<' && i != '&';
+	return dText;
+}();
 
 static bool IsLetter ( int c )
 {
@@ -404,7 +414,7 @@ uint8_t * CVexHTMLStripper::StripMarkup ( uint8_t * sText ) const
 	while ( true )
 	{
 		const uint8_t * pPlain = s;
-		while ( *s >= ' ' && *s != '<' && *s != '&' )
+		while ( IS_TEXT[*s] )
 			s++;
 		if ( d != pPlain )
 			memmove ( d, pPlain, s - pPlain );
@@ -448,28 +458,33 @@ void CVexHTMLStripper::Strip ( uint8_t * sText ) const
 	*pEnd = '\0';
 
 	// one blank is enough, and none behind a mark; of marks side by side one stays, a zone before a paragraph
-	uint8_t uLast = 0;
+	uint8_t uLast = 'x'; // a blank behind a mark too
 	uint8_t * d = sText;
-	for ( const uint8_t * s = sText; s < pEnd; )
+	for ( const uint8_t * s = sText;; s++ )
 	{
-		const uint8_t uChar = *s++;
-		const bool bAfterMark = uLast == MAGIC_CODE_PARAGRAPH || uLast == MAGIC_CODE_ZONE;
-		if ( uChar <= ' ' ) [[unlikely]]
+		// two bytes give a blank together only when both are blanks
+		for ( ; *s >= ' ' && ( *s | uLast ) != ' '; s++ )
+			*d++ = uLast = *s;
+		if ( s == pEnd )
+			break;
+		if ( *s == ' ' )
+			continue;
+
+		const uint8_t uBefore = d > sText ? d[-1] : 0;
+		if ( *s == MAGIC_CODE_ZONE )
 		{
-			if ( uChar == MAGIC_CODE_ZONE )
-			{
-				if ( uLast == MAGIC_CODE_PARAGRAPH )
-					d--;
-				for ( *d++ = uChar; s < pEnd && *s != MAGIC_CODE_ZONE; )
-					*d++ = *s++;
-				if ( s == pEnd )
-					break;
-				s++;
-			}
-			else if ( bAfterMark || uChar == uLast )
-				continue;
+			if ( uBefore == MAGIC_CODE_PARAGRAPH )
+				d--;
+			do
+				*d++ = *s++;
+			while ( s < pEnd && *s != MAGIC_CODE_ZONE );
+			if ( s == pEnd )
+				break;
 		}
-		*d++ = uLast = uChar;
+		else if ( uBefore == MAGIC_CODE_PARAGRAPH || uBefore == MAGIC_CODE_ZONE )
+			continue;
+		*d++ = *s;
+		uLast = ' ';
 	}
 	*d = '\0';
 }

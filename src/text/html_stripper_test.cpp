@@ -26,6 +26,7 @@ TEST ( HtmlStripper, LeavesTheText )
 		const char * sExpected;
 	} dCases[] = {
 		{ "", "" },
+		{ " <td>a", " a" },
 		{ "un<b>bro</b>ken x<td>cell</td>y", "unbroken x cell y" },
 		{ "a \t\r\n b\x03\x04 c", "a b c" },
 		{ "&lt;b&gt; AT&amp;T &#65;&#x42; a&nbsp;b &apos;&eacute;&thetasym;", "<b> AT&T AB a b 'é\xCF\x91" },

@@ -97,7 +97,7 @@ template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::SetBufferPtr ( const
 	m_iAccum = 0;
 	m_pAccum = m_sAccum;
 	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = nullptr;
-	m_bNonBlended = m_bBlendAdd = false;
+	m_bBoundary = m_bNonBlended = m_bBlendAdd = false;
 }
 
 template <bool IS_QUERY> int CVexTokenizer_UTF8<IS_QUERY>::GetCodepointLength ( int iCode ) const
