@@ -16,19 +16,25 @@ public:
 	[[nodiscard]] bool ReParse ( const char * sFileName, const char * sText = nullptr );
 
 private:
+	class LineSource_c;
+
 	CVexString m_sFileName;
 	int m_iLine = 0;
 	CVexString m_sSectionType;
 	CVexString m_sSectionName;
-	char m_sError[1024] = "";
+	CVexString m_sError; ///< the parse has failed as soon as this is not empty
 	int m_iWarnings = 0;
 
-	bool IsPlainSection ( const char * sType ) const;
-	bool IsNamedSection ( const char * sType ) const;
+	/// Returns the column at which the parse ended.
+	int ParseLines ( LineSource_c & tSource );
+	CVexConfigSection & GetSection ();
 	bool AddSection ( const char * sType, const char * sName );
-	void AddKey ( const char * sKey, char * sValue );
+	bool Inherit ( const char * sParent );
+	void AddKey ( const char * sKey, std::string_view sValue );
 	bool ValidateKey ( const char * sKey );
-	char * GetBufferString ( char * sBuffer, int iMax, const char *& sSource );
+	/// False once enough warnings were shown.
+	bool Warn ();
+	bool Fail ( const char * sFmt, ... ) __attribute__ ( ( format ( printf, 2, 3 ) ) );
 };
 
 /// Parses the given file, or the default one for null, and dies when it cannot be used. Returns the path.

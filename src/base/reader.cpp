@@ -104,6 +104,11 @@ void CVexReader::SeekTo ( int64_t iPos, int iSizeHint )
 		m_iSizeHint = 0;
 }
 
+int64_t CVexReader::GetBytesLeft () const
+{
+	return vexGetFileSize ( m_iFD ) - GetPos ();
+}
+
 void CVexReader::SkipBytes ( int iCount )
 {
 	SeekTo ( GetPos () + iCount, std::max ( m_iSizeHint - m_iBuffPos - iCount, 0 ) );
@@ -163,7 +168,7 @@ CVexString CVexReader::GetString ()
 		return CVexString ();
 
 	// a damaged length must not decide an allocation
-	if ( iLength < 0 || ( iLength > m_iBuffUsed - m_iBuffPos && iLength > vexGetFileSize ( m_iFD ) - GetPos () ) )
+	if ( iLength < 0 || ( iLength > m_iBuffUsed - m_iBuffPos && iLength > GetBytesLeft () ) )
 	{
 		m_bError = m_bEof = true;
 		vexFail (

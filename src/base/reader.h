@@ -29,6 +29,8 @@ public:
 	}
 
 	int64_t GetPos () const { return m_iPos + m_iBuffPos; }
+	/// From the next byte to the end of the file.
+	int64_t GetBytesLeft () const;
 	/// The hint is the number of bytes that will be read from there; 0 for none, -1 for the rest of the last one.
 	void SeekTo ( int64_t iPos, int iSizeHint );
 	void SkipBytes ( int iCount );

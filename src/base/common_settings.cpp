@@ -1,0 +1,55 @@
+#include "base/common_settings.h"
+
+#include "base/log.h"
+#include "text/field_filter.h"
+
+CVexString g_sLemmatizerBase ( "/usr/share/orvendel" );
+bool g_bJsonStrict = false;
+bool g_bJsonAutoconvNumbers = false;
+bool g_bJsonKeynamesToLowercase = false;
+
+void vexSetJsonOptions ( bool bStrict, bool bAutoconvNumbers, bool bKeynamesToLowercase )
+{
+	g_bJsonStrict = bStrict;
+	g_bJsonAutoconvNumbers = bAutoconvNumbers;
+	g_bJsonKeynamesToLowercase = bKeynamesToLowercase;
+}
+
+void vexConfigureCommon ( const CVexConfig & hConf )
+{
+	const CVexConfigType * pType = hConf ( "common" );
+	const CVexConfigSection * pCommon = pType ? ( *pType ) ( "common" ) : nullptr;
+	if ( !pCommon )
+		return;
+
+	g_sLemmatizerBase = pCommon->GetStr ( "lemmatizer_base" );
+	vexConfigureRLP ( *pCommon );
+
+	bool bStrict = false;
+	if ( pCommon->Exists ( "on_json_attr_error" ) )
+	{
+		CVexString sValue ( pCommon->GetStr ( "on_json_attr_error" ) );
+		bStrict = sValue == "fail_index";
+		if ( !bStrict && sValue != "ignore_attr" )
+			vexDie ( "unknown on_json_attr_error value (must be one of ignore_attr, fail_index)" );
+	}
+	bool bLowercase = pCommon->Exists ( "json_autoconv_keynames" );
+	if ( bLowercase && CVexString ( pCommon->GetStr ( "json_autoconv_keynames" ) ) != "lowercase" )
+		vexDie ( "unknown json_autoconv_keynames value (must be 'lowercase')" );
+	vexSetJsonOptions ( bStrict, pCommon->GetInt ( "json_autoconv_numbers" ) != 0, bLowercase );
+}
+
+void vexCheckDuplicatePaths ( const CVexConfig & hConf )
+{
+	const CVexConfigType * pIndexes = hConf ( "index" );
+	if ( !pIndexes )
+		return;
+	VexStrHash_T<CVexString> hPaths;
+	for ( const auto & tIndex : *pIndexes )
+	{
+		const CVexVariant * pPath = tIndex.m_tValue ( "path" );
+		if ( pPath && !hPaths.Add ( tIndex.m_tKey, pPath->m_sValue ) )
+			vexDie ( "duplicate paths: index '%s' has the same path as '%s'.\n", tIndex.m_tKey.scstr (),
+				hPaths ( pPath->m_sValue )->scstr () );
+	}
+}

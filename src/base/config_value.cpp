@@ -1,0 +1,104 @@
+#include "base/config_value.h"
+
+#include "base/log.h"
+
+#include <climits>
+#include <cstdlib>
+
+CVexVariant::CVexVariant ( const char * sValue, int iOrdinal )
+	: m_sValue ( sValue ), m_iValue ( sValue ? atoi ( sValue ) : 0 ),
+	  m_i64Value ( sValue ? int64_t ( strtoull ( sValue, nullptr, 10 ) ) : 0 ),
+	  m_fValue ( sValue ? float ( atof ( sValue ) ) : 0.0f ), m_iOrdinal ( iOrdinal )
+{
+}
+
+CVexVariant & CVexVariant::operator= ( const CVexVariant & rhs )
+{
+	if ( this == &rhs )
+		return *this;
+	m_sValue = rhs.m_sValue;
+	m_iValue = rhs.m_iValue;
+	m_i64Value = rhs.m_i64Value;
+	m_fValue = rhs.m_fValue;
+	m_bInherited = rhs.m_bInherited;
+	m_iOrdinal = rhs.m_iOrdinal;
+	m_pNext = rhs.m_pNext ? std::make_unique<CVexVariant> ( *rhs.m_pNext ) : nullptr;
+	return *this;
+}
+
+CVexVariant::~CVexVariant ()
+{
+	// a long chain must not end in as deep a recursion
+	while ( m_pNext )
+		m_pNext = std::move ( m_pNext->m_pNext );
+}
+
+int CVexConfigSection::GetInt ( const char * sKey, int iDefault ) const
+{
+	const CVexVariant * pValue = ( *this ) ( sKey );
+	return pValue ? pValue->m_iValue : iDefault;
+}
+
+float CVexConfigSection::GetFloat ( const char * sKey, float fDefault ) const
+{
+	const CVexVariant * pValue = ( *this ) ( sKey );
+	return pValue ? pValue->m_fValue : fDefault;
+}
+
+const char * CVexConfigSection::GetStr ( const char * sKey, const char * sDefault ) const
+{
+	const CVexVariant * pValue = ( *this ) ( sKey );
+	return pValue ? pValue->m_sValue.cstr () : sDefault;
+}
+
+int64_t CVexConfigSection::GetSize64 ( const char * sKey, int64_t iDefault ) const
+{
+	const CVexVariant * pValue = ( *this ) ( sKey );
+	if ( !pValue )
+	{
+		vexLogDebug ( "'%s' - nothing specified, using default value %li", sKey, (long)iDefault );
+		return iDefault;
+	}
+	char * pError = nullptr;
+	int64_t iSize = vexGetSize64 ( pValue->m_sValue.cstr (), &pError, iDefault );
+	if ( pError )
+		vexWarning ( "'%s = %s' parse error '%s'", sKey, pValue->m_sValue.cstr (), pError );
+	return iSize;
+}
+
+int CVexConfigSection::GetSize ( const char * sKey, int iDefault ) const
+{
+	int64_t iSize = GetSize64 ( sKey, iDefault );
+	if ( iSize > INT_MAX )
+	{
+		vexWarning ( "'%s = %li' clamped to %d(INT_MAX)", sKey, (long)iSize, INT_MAX );
+		iSize = INT_MAX;
+	}
+	return int ( iSize );
+}
+
+int64_t vexGetSize64 ( const char * sValue, char ** ppErr, int64_t iDefault )
+{
+	if ( !sValue || !*sValue )
+		return iDefault;
+	char * pEnd;
+	int64_t iValue = strtoll ( sValue, &pEnd, 10 );
+	int iShift = 0;
+	switch ( pEnd == sValue ? '?' : *pEnd )
+	{
+	case '\0': break;
+	case 'k':
+	case 'K': iShift = 10; break;
+	case 'm':
+	case 'M': iShift = 20; break;
+	case 'g':
+	case 'G': iShift = 30; break;
+	case 't':
+	case 'T': iShift = 40; break;
+	default:
+		if ( ppErr )
+			*ppErr = pEnd;
+		return iDefault;
+	}
+	return int64_t ( uint64_t ( iValue ) << iShift );
+}

@@ -1,0 +1,127 @@
+#include "base/utilities.h"
+
+#include "base/utf8_text.h"
+
+void vexSplitApply ( const char * sText, int iLength, std::function<void ( const char *, int )> && fnApply )
+{
+	if ( !sText || !fnApply )
+		return;
+	const char * pEnd = sText + ( iLength < 0 ? strlen ( sText ) : size_t ( iLength ) );
+	while ( true )
+	{
+		while ( sText < pEnd && !vexIsAlpha ( *sText ) )
+			sText++;
+		if ( sText == pEnd )
+			return;
+		const char * sStart = sText;
+		while ( sText < pEnd && vexIsAlpha ( *sText ) )
+			sText++;
+		fnApply ( sStart, int ( sText - sStart ) );
+	}
+}
+
+void vexSplit ( vex::Vector_T<CVexString> & dOut, const char * sText )
+{
+	vexSplitApply ( sText, -1,
+		[&] ( const char * sWord, int iLength )
+		{ dOut.Add ( CVexString ( std::string_view ( sWord, size_t ( iLength ) ) ) ); } );
+}
+
+void vexSplit ( vex::Vector_T<CVexString> & dOut, const char * sText, const char * sDelimiters )
+{
+	if ( !sText )
+		return;
+	while ( *sText )
+	{
+		size_t uLength = strcspn ( sText, sDelimiters );
+		dOut.Add ( CVexString ( std::string_view ( sText, uLength ) ) );
+		sText += uLength;
+		if ( *sText )
+			sText++;
+	}
+}
+
+bool vexIsChineseCode ( int iCode )
+{
+	static constexpr struct
+	{
+		int m_iFirst, m_iLast;
+	} dRanges[] = { { 0x2E80, 0x2EF3 }, { 0x2F00, 0x2FD5 }, { 0x3000, 0x303F }, { 0x3105, 0x312D }, { 0x31C0, 0x31E3 },
+		{ 0x3400, 0x4DB5 }, { 0x4E00, 0x9FFF }, { 0xF900, 0xFAD9 }, { 0xFF00, 0xFFEF }, { 0x20000, 0x2FA1D } };
+	for ( const auto & tRange : dRanges )
+		if ( iCode >= tRange.m_iFirst && iCode <= tRange.m_iLast )
+			return true;
+	return false;
+}
+
+bool vexDetectChinese ( const uint8_t * pText, int iLength )
+{
+	const uint8_t * pEnd = pText + iLength;
+	while ( pText && pText < pEnd )
+		if ( vexIsChineseCode ( vexUTF8Decode ( pText ) ) )
+			return true;
+	return false;
+}
+
+const char * vexGetRankerName ( EVexRankMode eRanker )
+{
+	static const char * const dNames[VEX_RANK_TOTAL] = { "proximity_bm25", "bm25", "none", "wordcount", "proximity",
+		"matchany", "fieldmask", "vex04", "expr", "export" };
+	return eRanker >= 0 && eRanker < VEX_RANK_TOTAL ? dNames[eRanker] : nullptr;
+}
+
+const char * vexBigramName ( EVexBigram eBigram )
+{
+	switch ( eBigram )
+	{
+	case VEX_BIGRAM_ALL: return "all";
+	case VEX_BIGRAM_FIRSTFREQ: return "first_freq";
+	case VEX_BIGRAM_BOTHFREQ: return "both_freq";
+	default: return "none";
+	}
+}
+
+void RebalanceWeights ( const CVexFixedVector<int64_t> & dTimers, CVexFixedVector<float> & dWeights )
+{
+	double fSum = 0.0;
+	int iKnown = 0;
+	for ( int64_t iTimer : dTimers )
+		if ( iTimer > 0 )
+		{
+			fSum += 1.0 / double ( iTimer );
+			iKnown++;
+		}
+	if ( !iKnown )
+		return;
+
+	// mirrors without a time share a tenth
+	int iUnknown = int ( dTimers.GetLength () ) - iKnown;
+	double fShare = iUnknown ? 90.0 : 100.0;
+	for ( int i = 0; i < dTimers.GetLength (); i++ )
+		dWeights[i] =
+			float ( dTimers[i] > 0 ? 1.0 / double ( dTimers[i] ) * fShare / fSum : 10.0 / double ( iUnknown ) );
+}
+
+volatile bool & vexGetShutdown ()
+{
+	static volatile bool bShutdown = false;
+	return bShutdown;
+}
+
+int & vexGetTFO ()
+{
+	static int iTFO = 0;
+	return iTFO;
+}
+
+static volatile bool g_bInterrupted = false;
+
+bool vexInterrupted ()
+{
+	return g_bInterrupted;
+}
+
+void vexSetInterrupted ( bool bInterrupted )
+{
+	g_bInterrupted = bInterrupted;
+}
