@@ -1,9 +1,8 @@
-// Soundex: words that sound alike in English get the same code.
+// Words that sound alike get the same code: a variant of American Soundex.
 
 #pragma once
 
 #include <cstdint>
 
-/// Replaces a word of iLength bytes and a zero byte by its code, in place. True when the word changed; it never grows.
-/// A word with other bytes than a-z stays.
+/// Rewrites a word of a-z in place; never longer than before. Other words stay. Returns whether the word changed.
 bool stem_soundex ( uint8_t * pWord, int iLength );

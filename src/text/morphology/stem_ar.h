@@ -4,6 +4,6 @@
 
 #include <cstdint>
 
-/// Reduces a UTF-8 word of iLength bytes and a zero byte to its root, in place. True when the word changed; it never
-/// grows. Text is taken as letters of two bytes; a last odd byte stays behind them.
+/// Reduces a word of two-byte UTF-8 letters to its root or stem in place; never longer than before. A last odd byte
+/// moves along with the end. Returns whether the word changed.
 bool stem_ar_utf8 ( uint8_t * pWord, int iLength );

@@ -4,6 +4,5 @@
 
 #include <cstdint>
 
-/// Cuts the endings off a lower-case word of iLength bytes and a zero byte, in place. True when the word changed; it
-/// never grows. A letter may lose the second of its two bytes, so the stem need not be valid UTF-8.
+/// Removes a case ending and a possessive ending in place; never longer than before. Returns whether the word changed.
 bool stem_cz ( uint8_t * pWord, int iLength );

@@ -1,9 +1,8 @@
-// The English stemmer.
+// The English stemmer: the published Porter2 algorithm with the departures that stored indexes rely on.
 
 #pragma once
 
 #include <cstdint>
 
-/// Cuts a lower-case word of iLength bytes and a zero byte down to its stem, in place. True when the word changed; it
-/// never grows. Other bytes than a-z count as consonants.
+/// Shortens a lower-case word in place; never longer than before. Returns whether it changed.
 bool stem_en ( uint8_t * pWord, int iLength );

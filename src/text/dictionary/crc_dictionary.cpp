@@ -1,0 +1,93 @@
+#include "text/dictionary/crc_dictionary.h"
+
+template <bool CRC32DICT, typename BASE> uint64_t HashDict_T<CRC32DICT, BASE>::GetWordID ( uint8_t * pWord )
+{
+	if ( this->GetSettings ().m_bStopwordsUnstemmed )
+	{
+		if ( IsStopWord ( pWord ) )
+			return 0;
+		if ( *pWord >= 0x20 )
+			this->ApplyStemmers ( pWord );
+		return *pWord ? Hash ( pWord ) : 0;
+	}
+	if ( *pWord >= 0x20 )
+		this->ApplyStemmers ( pWord );
+	return *pWord ? this->FilterStopword ( Hash ( pWord ) ) : 0;
+}
+
+template <bool CRC32DICT, typename BASE> uint64_t HashDict_T<CRC32DICT, BASE>::GetWordIDWithMarkers ( uint8_t * pWord )
+{
+	this->ApplyStemmers ( pWord + 1 );
+	int iLength = int ( strlen ( reinterpret_cast<const char *> ( pWord ) ) );
+	uint64_t uBare = Hash ( pWord + 1, iLength - 1 );
+	pWord[iLength++] = MAGIC_WORD_TAIL;
+	pWord[iLength] = '\0';
+	return this->FilterStopword ( uBare ) ? Hash ( pWord, iLength ) : 0;
+}
+
+template <bool CRC32DICT, typename BASE> uint64_t HashDict_T<CRC32DICT, BASE>::GetWordIDNonStemmed ( uint8_t * pWord )
+{
+	// the mark of an exact form does not hide a stopword
+	return this->FilterStopword ( Hash ( *pWord < 0x20 ? pWord + 1 : pWord ) ) ? Hash ( pWord ) : 0;
+}
+
+template <bool CRC32DICT, typename BASE>
+uint64_t HashDict_T<CRC32DICT, BASE>::GetWordID ( const uint8_t * pWord, int iLength, bool bFilterStops )
+{
+	uint64_t uID = Hash ( pWord, iLength );
+	return bFilterStops ? this->FilterStopword ( uID ) : uID;
+}
+
+template class HashDict_T<false, CVexTemplateDictTraits>;
+template class HashDict_T<false, CVexDiskDictTraits>;
+template class HashDict_T<true, CVexDiskDictTraits>;
+
+void CVexDiskDictTraits::DictBegin ( CVexAutofile &, CVexAutofile & tDict, int )
+{
+	m_wrDict.CloseFile ();
+	m_wrDict.SetFile ( tDict, nullptr, m_sWriterError );
+	m_wrDict.PutByte ( 1 );
+}
+
+void CVexDiskDictTraits::DictEntry ( const CVexDictEntry & tEntry )
+{
+	if ( m_iEntries % VEX_WORDLIST_CHECKPOINT == 0 )
+	{
+		if ( m_iEntries )
+			DictEndEntries ( tEntry.m_iDoclistOffset );
+		m_uLastWordID = 0;
+		m_iLastDoclistPos = 0;
+		m_dCheckpoints.Add ( { { tEntry.m_uWordID }, m_wrDict.GetPos () } );
+	}
+	m_wrDict.ZipOffset ( tEntry.m_uWordID - m_uLastWordID );
+	m_wrDict.ZipOffset ( uint64_t ( tEntry.m_iDoclistOffset - m_iLastDoclistPos ) );
+	m_wrDict.ZipInt ( uint32_t ( tEntry.m_iDocs ) );
+	m_wrDict.ZipInt ( uint32_t ( tEntry.m_iHits ) );
+	if ( tEntry.m_iDocs > VEX_SKIPLIST_BLOCK )
+		m_wrDict.ZipOffset ( uint64_t ( tEntry.m_iSkiplistOffset ) );
+	m_uLastWordID = tEntry.m_uWordID;
+	m_iLastDoclistPos = tEntry.m_iDoclistOffset;
+	m_iEntries++;
+}
+
+void CVexDiskDictTraits::DictEndEntries ( int64_t iDoclistOffset )
+{
+	// a difference of 0 ends a block; the length of its last doclist follows
+	m_wrDict.ZipInt ( 0 );
+	m_wrDict.ZipOffset ( uint64_t ( iDoclistOffset - m_iLastDoclistPos ) );
+}
+
+bool CVexDiskDictTraits::DictEnd ( DictHeader_t * pHeader, int, CVexString & sError )
+{
+	pHeader->m_iDictCheckpointsOffset = m_wrDict.GetPos ();
+	pHeader->m_iDictCheckpoints = int ( m_dCheckpoints.GetLength () );
+	for ( const CVexWordlistCheckpoint & tCheckpoint : m_dCheckpoints )
+	{
+		m_wrDict.PutOffset ( int64_t ( tCheckpoint.m_uWordID ) );
+		m_wrDict.PutOffset ( tCheckpoint.m_iWordlistOffset );
+	}
+	m_wrDict.CloseFile ();
+	if ( m_wrDict.IsError () )
+		return vexFail ( sError, "%s", m_sWriterError.scstr () );
+	return true;
+}

@@ -1,0 +1,64 @@
+// Dictionaries that know words by a hash of their text. dict=crc stores nothing else of them.
+
+#pragma once
+
+#include "base/checksum.h"
+#include "base/writer.h"
+#include "text/dictionary/template_dictionary.h"
+
+/// The rules by which a word gets its id, over the hash of 32 or 64 bits.
+template <bool CRC32DICT, typename BASE> class HashDict_T : public BASE
+{
+public:
+	using BASE::GetWordID;
+	uint64_t GetWordID ( uint8_t * pWord ) override;
+	uint64_t GetWordIDWithMarkers ( uint8_t * pWord ) override;
+	uint64_t GetWordIDNonStemmed ( uint8_t * pWord ) override;
+	uint64_t GetWordID ( const uint8_t * pWord, int iLength, bool bFilterStops ) override;
+	bool IsStopWord ( const uint8_t * pWord ) const override { return !this->FilterStopword ( Hash ( pWord ) ); }
+
+protected:
+	static uint64_t Hash ( const uint8_t * pWord, int iLength )
+	{
+		return CRC32DICT ? vexCRC32 ( pWord, iLength ) : vexFNV64 ( pWord, iLength, VEX_FNV64_SEED );
+	}
+	static uint64_t Hash ( const uint8_t * pWord )
+	{
+		return Hash ( pWord, int ( strlen ( reinterpret_cast<const char *> ( pWord ) ) ) );
+	}
+};
+
+/// Of an index without files.
+class CVexDictTemplate final : public HashDict_T<false, CVexTemplateDictTraits>
+{
+public:
+	CVexDict * Clone () const override { return CloneBase ( new CVexDictTemplate ); }
+};
+
+/// Writes the dictionary file of dict=crc: blocks of 64 entries, each entry the differences to the one before it, then
+/// the table of the blocks.
+class CVexDiskDictTraits : public CVexTemplateDictTraits
+{
+public:
+	void DictBegin ( CVexAutofile & tTempDict, CVexAutofile & tDict, int iDictLimit ) override;
+	void DictEntry ( const CVexDictEntry & tEntry ) override;
+	void DictEndEntries ( int64_t iDoclistOffset ) override;
+	bool DictEnd ( DictHeader_t * pHeader, int iMemLimit, CVexString & sError ) override;
+	bool DictIsError () const override { return m_wrDict.IsError (); }
+
+protected:
+	CVexString m_sWriterError; // outlives the writer
+	CVexWriter m_wrDict;
+
+private:
+	VexTightVector_T<CVexWordlistCheckpoint> m_dCheckpoints;
+	int m_iEntries = 0;
+	int64_t m_iLastDoclistPos = 0;
+	uint64_t m_uLastWordID = 0;
+};
+
+class CVexDictCRC final : public HashDict_T<false, CVexDiskDictTraits>
+{
+public:
+	CVexDict * Clone () const override { return CloneBase ( new CVexDictCRC ); }
+};

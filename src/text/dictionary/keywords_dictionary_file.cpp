@@ -1,0 +1,264 @@
+// The dictionary file of dict=keywords. Words come in the order of their hashes, the file wants them by their text:
+// they are sorted in memory, written out in sorted blocks whenever that is full, and merged in the end.
+
+#include "base/log.h"
+#include "plainindex/infix_builder.h"
+#include "plainindex/run_reader.h"
+#include "text/dictionary/keywords_dictionary.h"
+
+static constexpr int MIN_DICT_MEMORY = 3 << 20;
+static constexpr int KEYWORD_CHUNK = 65536;
+/// What a collected entry counts towards the limit.
+static constexpr int KEYWORD_MEMORY = 32;
+static constexpr int HINT_DOCS = 255;
+
+void CVexDictKeywords::DictBegin ( CVexAutofile & tTempDict, CVexAutofile & tDict, int iDictLimit )
+{
+	m_iTmpFD = tTempDict.GetFD ();
+	m_wrTmpDict.CloseFile ();
+	m_wrTmpDict.SetFile ( tTempDict, nullptr, m_sWriterError );
+	m_wrDict.CloseFile ();
+	m_wrDict.SetFile ( tDict, nullptr, m_sWriterError );
+	m_wrDict.PutByte ( 1 );
+	m_iMemLimit = std::max ( iDictLimit, MIN_DICT_MEMORY );
+}
+
+void CVexDictKeywords::DictEntry ( const CVexDictEntry & tEntry )
+{
+	if ( !tEntry.m_iDocs )
+		return;
+	int iLength = int ( strlen ( reinterpret_cast<const char *> ( tEntry.m_sKeyword ) ) );
+
+	// memory grows in chunks, and so does what is counted
+	int64_t iChunks = ( m_dKeywords.GetLength () + KEYWORD_CHUNK - 1 ) / KEYWORD_CHUNK;
+	int64_t iMemory = iChunks * KEYWORD_CHUNK * KEYWORD_MEMORY + m_tKeywordTexts.GetMemUse ();
+	bool bNewChunk = m_dKeywords.GetLength () % KEYWORD_CHUNK == 0;
+	if ( ( bNewChunk && iMemory + KEYWORD_CHUNK * KEYWORD_MEMORY > m_iMemLimit ) ||
+		 ( m_tKeywordTexts.NeedsChunk ( iLength ) && iMemory + CVexTextPool::CHUNK > m_iMemLimit ) )
+		DictFlush ();
+
+	bool bSkiplist = tEntry.m_iDocs > VEX_SKIPLIST_BLOCK;
+	if ( bSkiplist && tEntry.m_iSkiplistOffset > UINT32_MAX )
+		vexDie ( "skiplists of over 4 GB (offset=%li) do not fit the dictionary", (long)tEntry.m_iSkiplistOffset );
+	m_dKeywords.Add ( { m_tKeywordTexts.Add ( tEntry.m_sKeyword, iLength ), tEntry.m_iDoclistOffset, tEntry.m_iDocs,
+		tEntry.m_iHits, vexDoclistHintPack ( tEntry.m_iDocs, tEntry.m_iDoclistLength ),
+		bSkiplist ? uint32_t ( tEntry.m_iSkiplistOffset ) : 0 } );
+}
+
+namespace
+{
+/// Most words differ in their first eight bytes, which compare as one number.
+struct SortedKeyword_t
+{
+	uint64_t m_uHead;
+	const uint8_t * m_sKeyword;
+	int m_iEntry;
+
+	bool operator<( const SortedKeyword_t & rhs ) const
+	{
+		if ( m_uHead != rhs.m_uHead )
+			return m_uHead < rhs.m_uHead;
+		return strcmp ( (const char *)m_sKeyword, (const char *)rhs.m_sKeyword ) < 0;
+	}
+};
+
+uint64_t GetHead ( const uint8_t * sKeyword )
+{
+	uint64_t uHead = 0;
+	for ( int i = 0; i < 8; i++ )
+		uHead = uHead << 8 | ( *sKeyword ? *sKeyword++ : 0 );
+	return uHead;
+}
+} // namespace
+
+void CVexDictKeywords::DictFlush ()
+{
+	if ( m_dKeywords.IsEmpty () )
+		return;
+	vex::Vector_T<SortedKeyword_t> dOrder;
+	dOrder.Reserve ( m_dKeywords.GetLength () );
+	for ( int i = 0; i < m_dKeywords.GetLength (); i++ )
+		dOrder.Add ( { GetHead ( m_dKeywords[i].m_sKeyword ), m_dKeywords[i].m_sKeyword, i } );
+	std::sort ( dOrder.begin (), dOrder.end () );
+
+	DictBlock_t tBlock{ m_wrTmpDict.GetPos (), 0 };
+	for ( const SortedKeyword_t & tSorted : dOrder )
+	{
+		const DictKeyword_t & tWord = m_dKeywords[tSorted.m_iEntry];
+		int iLength = int ( strlen ( (const char *)tWord.m_sKeyword ) );
+		m_wrTmpDict.PutByte ( uint8_t ( iLength ) );
+		m_wrTmpDict.PutBytes ( tWord.m_sKeyword, iLength );
+		m_wrTmpDict.ZipOffset ( uint64_t ( tWord.m_iDoclistOffset ) );
+		m_wrTmpDict.ZipInt ( uint32_t ( tWord.m_iDocs ) );
+		m_wrTmpDict.ZipInt ( uint32_t ( tWord.m_iHits ) );
+		m_wrTmpDict.PutByte ( tWord.m_uHint );
+		if ( tWord.m_iDocs > VEX_SKIPLIST_BLOCK )
+			m_wrTmpDict.ZipInt ( tWord.m_uSkiplistOffset );
+	}
+	tBlock.m_iLength = m_wrTmpDict.GetPos () - tBlock.m_iPos;
+	m_dDictBlocks.Add ( tBlock );
+	m_dKeywords.Resize ( 0 );
+	m_tKeywordTexts.Reset ();
+}
+
+/// The entries of one sorted block, one at a time.
+class CVexDictKeywords::BlockReader_c
+{
+public:
+	DictKeyword_t m_tEntry;
+	int m_iLength = 0;
+
+	void Init ( const DictBlock_t & tBlock, int iFD, int64_t * pSharedOffset, int iBufferSize )
+	{
+		m_tBin.m_iFilePos = tBlock.m_iPos;
+		m_tBin.m_iFileLeft = tBlock.m_iLength;
+		m_tBin.Init ( iFD, pSharedOffset, int ( std::min<int64_t> ( iBufferSize, tBlock.m_iLength + 16 ) ) );
+		m_tEntry.m_sKeyword = m_sKeyword;
+	}
+	bool IsDone () const { return m_tBin.IsDone (); }
+	[[nodiscard]] bool Read ()
+	{
+		m_iLength = m_tBin.ReadByte ();
+		if ( m_iLength < 0 || m_iLength > MAX_LENGTH ||
+			 m_tBin.ReadBytes ( m_sKeyword, m_iLength ) != CVexBin::BIN_READ_OK )
+			return false;
+		m_sKeyword[m_iLength] = '\0';
+		m_tEntry.m_iDoclistOffset = int64_t ( m_tBin.UnzipOffset () );
+		m_tEntry.m_iDocs = int ( m_tBin.UnzipInt () );
+		m_tEntry.m_iHits = int ( m_tBin.UnzipInt () );
+		m_tEntry.m_uHint = uint8_t ( m_tBin.ReadByte () );
+		m_tEntry.m_uSkiplistOffset = m_tEntry.m_iDocs > VEX_SKIPLIST_BLOCK ? m_tBin.UnzipInt () : 0;
+		return !m_tBin.IsError ();
+	}
+
+private:
+	static constexpr int MAX_LENGTH = 129;
+
+	CVexBin m_tBin;
+	uint8_t m_sKeyword[MAX_LENGTH + 1];
+};
+
+struct CVexDictKeywords::ByKeyword_t
+{
+	const BlockReader_c * m_dReaders;
+	bool IsLess ( int a, int b ) const
+	{
+		return strcmp ( (const char *)m_dReaders[a].m_tEntry.m_sKeyword,
+				   (const char *)m_dReaders[b].m_tEntry.m_sKeyword ) < 0;
+	}
+};
+
+bool CVexDictKeywords::DictEnd ( DictHeader_t * pHeader, int iMemLimit, CVexString & sError )
+{
+	DictFlush ();
+	m_wrTmpDict.CloseFile ();
+	bool bDone = !m_wrTmpDict.IsError ();
+	if ( bDone && m_dDictBlocks.IsEmpty () )
+	{
+		pHeader->m_iDictCheckpoints = 0;
+		pHeader->m_iDictCheckpointsOffset = m_wrDict.GetPos ();
+	}
+	else if ( bDone && !WriteKeywords ( pHeader, iMemLimit, sError ) )
+	{
+		m_wrDict.CloseFile ();
+		return false;
+	}
+	m_wrDict.CloseFile ();
+	return ( bDone && !m_wrDict.IsError () ) || vexFail ( sError, "dictionary write error (out of space?)" );
+}
+
+bool CVexDictKeywords::WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CVexString & sError )
+{
+	CVexScopedPtr<IVexInfixBuilder> pInfixer ( vexCreateInfixBuilder ( pHeader->m_iInfixCodepointBytes, sError ) );
+	if ( !sError.IsEmpty () )
+		return false;
+
+	const int iBlocks = int ( m_dDictBlocks.GetLength () );
+	int64_t iLongest = 0;
+	for ( const DictBlock_t & tBlock : m_dDictBlocks )
+		iLongest = std::max ( iLongest, tBlock.m_iLength );
+	int iBinSize = CVexBin::CalcBinSize ( std::max<int64_t> ( iMemLimit, iLongest * iBlocks ), iBlocks, "sort_dict" );
+	int64_t iSharedOffset = -1;
+	CVexFixedVector<BlockReader_c> dReaders ( iBlocks );
+	CVexQueue<int, ByKeyword_t> tQueue ( iBlocks, { dReaders.Begin () } );
+	const auto fnRead = [&] ( int iBlock )
+	{
+		if ( !dReaders[iBlock].Read () )
+			return vexFail ( sError, "entry read error in dictionary sort (bin %d of %d)", iBlock, iBlocks );
+		tQueue.Push ( iBlock );
+		return true;
+	};
+	for ( int i = 0; i < iBlocks; i++ )
+	{
+		dReaders[i].Init ( m_dDictBlocks[i], m_iTmpFD, &iSharedOffset, iBinSize );
+		if ( !fnRead ( i ) )
+			return false;
+	}
+
+	struct Checkpoint_t
+	{
+		CVexString m_sWord;
+		int64_t m_iPos;
+	};
+	vex::Vector_T<Checkpoint_t> dCheckpoints;
+	CVexKeywordDeltaWriter tDelta;
+	const bool bHasMorphology = HasMorphology ();
+	for ( int64_t iWords = 0; tQueue.GetLength (); iWords++ )
+	{
+		const int iBlock = tQueue.Root ();
+		const DictKeyword_t & tWord = dReaders[iBlock].m_tEntry;
+		const int iLength = dReaders[iBlock].m_iLength;
+		if ( iWords % VEX_WORDLIST_CHECKPOINT == 0 )
+		{
+			if ( iWords )
+			{
+				m_wrDict.ZipInt ( 0 );
+				m_wrDict.ZipInt ( 0 );
+			}
+			dCheckpoints.Add ( { (const char *)tWord.m_sKeyword, m_wrDict.GetPos () } );
+			tDelta.Reset ();
+		}
+		tDelta.PutDelta ( m_wrDict, tWord.m_sKeyword, iLength );
+		m_wrDict.ZipOffset ( uint64_t ( tWord.m_iDoclistOffset ) );
+		m_wrDict.ZipInt ( uint32_t ( tWord.m_iDocs ) );
+		m_wrDict.ZipInt ( uint32_t ( tWord.m_iHits ) );
+		if ( tWord.m_iDocs > HINT_DOCS )
+			m_wrDict.PutByte ( tWord.m_uHint );
+		if ( tWord.m_iDocs > VEX_SKIPLIST_BLOCK )
+			m_wrDict.ZipInt ( tWord.m_uSkiplistOffset );
+		if ( pInfixer )
+			pInfixer->AddWord ( tWord.m_sKeyword, iLength, int ( dCheckpoints.GetLength () ), bHasMorphology );
+
+		tQueue.Pop ();
+		if ( !dReaders[iBlock].IsDone () && !fnRead ( iBlock ) )
+			return false;
+	}
+	m_wrDict.ZipInt ( 0 );
+	m_wrDict.ZipInt ( 0 );
+
+	if ( pInfixer )
+		pInfixer->SaveEntries ( m_wrDict );
+	pHeader->m_iDictCheckpoints = int ( dCheckpoints.GetLength () );
+	pHeader->m_iDictCheckpointsOffset = m_wrDict.GetPos ();
+	for ( const Checkpoint_t & tCheckpoint : dCheckpoints )
+	{
+		m_wrDict.PutString ( tCheckpoint.m_sWord );
+		m_wrDict.PutOffset ( tCheckpoint.m_iPos );
+	}
+	if ( pInfixer )
+	{
+		pHeader->m_iInfixBlocksOffset = pInfixer->SaveEntryBlocks ( m_wrDict );
+		pHeader->m_iInfixBlocksWordsSize = pInfixer->GetBlocksWordsSize ();
+		if ( pHeader->m_iInfixBlocksOffset > UINT32_MAX )
+			vexDie (
+				"INTERNAL ERROR: dictionary size %li overflow at dictend save", (long)pHeader->m_iInfixBlocksOffset );
+	}
+
+	// the same numbers as in the index header, for whoever has the dictionary alone
+	m_wrDict.Tag ( "dict-header" );
+	m_wrDict.ZipInt ( uint32_t ( pHeader->m_iDictCheckpoints ) );
+	m_wrDict.ZipOffset ( uint64_t ( pHeader->m_iDictCheckpointsOffset ) );
+	m_wrDict.ZipInt ( uint32_t ( pHeader->m_iInfixCodepointBytes ) );
+	m_wrDict.ZipInt ( uint32_t ( pHeader->m_iInfixBlocksOffset ) );
+	return true;
+}

@@ -1,0 +1,132 @@
+#include "text/dictionary/wordforms.h"
+
+#include "base/log.h"
+#include "base/writer.h"
+#include "text/dictionary/dictionary.h"
+#include "text/tokenizer.h"
+
+CVexMultiforms & CVexMultiformContainer::Acquire ( const CVexString & sFirst )
+{
+	int i = m_tFirst.Find ( sFirst.scstr () );
+	if ( i >= 0 )
+		return m_dForms[i];
+	m_tFirst.Add ( sFirst );
+	return m_dForms.Add ( CVexMultiforms () );
+}
+
+bool CVexWordforms::IsEqual ( const vex::Vector_T<CVexSavedFile> & dFiles ) const
+{
+	return std::equal ( m_dFiles.begin (), m_dFiles.end (), dFiles.begin (), dFiles.end (),
+		[] ( const CVexSavedFile & a, const CVexSavedFile & b )
+		{
+			return a.m_sFilename == b.m_sFilename && a.m_uCRC32 == b.m_uCRC32 && a.m_iSize == b.m_iSize &&
+				   a.m_iCTime == b.m_iCTime && a.m_iMTime == b.m_iMTime;
+		} );
+}
+
+bool CVexWordforms::ToNormalForm ( uint8_t * pWord, bool bBefore, bool bOnlyCheck ) const
+{
+	int i = m_tFrom.Find ( reinterpret_cast<const char *> ( pWord ) );
+	if ( i < 0 || m_dForms[i].m_bAfterMorphology == bBefore || m_dForms[i].m_sTo.IsEmpty () )
+		return false;
+	if ( !bOnlyCheck )
+		memcpy ( pWord, m_dForms[i].m_sTo.cstr (), m_dForms[i].m_sTo.Length () + 1 );
+	return true;
+}
+
+void CVexWordforms::Add ( const CVexString & sFrom, const Form_t & tForm )
+{
+	m_tFrom.Add ( sFrom );
+	m_dForms.Add ( tForm );
+	m_bHavePostMorphNF |= tForm.m_bAfterMorphology;
+}
+
+CVexString vexJoinTokens ( const vex::Vector_T<CVexString> & dTokens )
+{
+	CVexString sJoined ( "" );
+	for ( const CVexString & sToken : dTokens )
+		sJoined = vexFormat ( sJoined.IsEmpty () ? "%s%s" : "%s %s", sJoined.cstr (), sToken.scstr () );
+	return sJoined;
+}
+
+CVexString vexJoinTokens ( const vex::Vector_T<CVexNormalForm> & dForms )
+{
+	vex::Vector_T<CVexString> dTokens;
+	for ( const CVexNormalForm & tForm : dForms )
+		dTokens.Add ( tForm.m_sForm );
+	return vexJoinTokens ( dTokens );
+}
+
+void CVexWordforms::Write ( CVexWriter & tWriter ) const
+{
+	int64_t iRules = m_dForms.GetLength ();
+	for ( int i = 0; m_pMultiWordforms && i < m_pMultiWordforms->GetLength (); i++ )
+		iRules += m_pMultiWordforms->GetForms ( i ).m_dForms.GetLength ();
+	tWriter.PutDword ( uint32_t ( iRules ) );
+
+	for ( int i = 0; i < m_dForms.GetLength (); i++ )
+		tWriter.PutString ( vexFormat (
+			"%s%s > %s", m_dForms[i].m_bAfterMorphology ? "~" : "", m_tFrom[i].scstr (), m_dForms[i].m_sTo.scstr () ) );
+	for ( int i = 0; m_pMultiWordforms && i < m_pMultiWordforms->GetLength (); i++ )
+		for ( const CVexMultiform & tForm : m_pMultiWordforms->GetForms ( i ).m_dForms )
+		{
+			// a rule with one source word has nothing behind the first
+			CVexString sRest = vexJoinTokens ( tForm.m_dTokens );
+			tWriter.PutString ( vexFormat ( "%s%s %s > %s", tForm.m_bAfterMorphology ? "~" : "",
+				m_pMultiWordforms->GetFirst ( i ).scstr (), sRest.scstr (),
+				vexJoinTokens ( tForm.m_dNormalForm ).scstr () ) );
+		}
+}
+
+/// Every set of rules that this run has read; one that nobody else holds goes when another set of files is asked for.
+static vex::Vector_T<std::shared_ptr<CVexWordforms>> & GetContainers ()
+{
+	static vex::Vector_T<std::shared_ptr<CVexWordforms>> dContainers;
+	return dContainers;
+}
+
+static void SweepContainers ( const vex::Vector_T<CVexSavedFile> & dFiles )
+{
+	auto & dContainers = GetContainers ();
+	for ( int64_t i = dContainers.GetLength () - 1; i >= 0; i-- )
+		if ( dContainers[i].use_count () == 1 && !dContainers[i]->IsEqual ( dFiles ) )
+			dContainers.Remove ( i );
+}
+
+void vexShutdownWordforms ()
+{
+	SweepContainers ( {} );
+}
+
+std::shared_ptr<const CVexWordforms> vexGetWordforms ( const vex::Vector_T<CVexSavedFile> & dFiles,
+	const vex::Vector_T<CVexString> * pEmbedded, const IVexTokenizer * pTokenizer, CVexDict & tDict, uint64_t uDictFNV,
+	const char * sIndex )
+{
+	SweepContainers ( dFiles );
+	uint64_t uTokenizerFNV = pTokenizer->GetSettingsFNV ();
+	for ( const auto & pContainer : GetContainers () )
+	{
+		if ( !pContainer->IsEqual ( dFiles ) )
+			continue;
+		if ( pContainer->m_uTokenizerFNV == uTokenizerFNV && pContainer->m_uDictFNV == uDictFNV )
+			return pContainer;
+		if ( pContainer->m_uTokenizerFNV == uTokenizerFNV )
+			continue;
+		vex::Vector_T<CVexString> dNames;
+		for ( const CVexSavedFile & tFile : dFiles )
+			dNames.Add ( tFile.m_sFilename );
+		vexWarning ( "index '%s': wordforms file '%s' is shared with index '%s', but tokenizer settings are different",
+			sIndex, vexJoinTokens ( dNames ).scstr (), pContainer->m_sIndexName.scstr () );
+	}
+
+	std::shared_ptr<CVexWordforms> pNew = vexReadWordforms ( dFiles, pEmbedded, pTokenizer, tDict, sIndex );
+	if ( pNew )
+	{
+		pNew->m_dFiles = dFiles;
+		pNew->m_uTokenizerFNV = uTokenizerFNV;
+		pNew->m_uDictFNV = uDictFNV;
+		pNew->m_sIndexName = sIndex;
+		GetContainers ().Add ( pNew );
+	}
+	return pNew;
+}
