@@ -117,6 +117,6 @@ TEST ( DoubleMetaphone, GivesThePrimaryCode )
 			{ "niño", "NN" }, { "o'neil", "ANL" }, { "a-b", "AP" }, { "allerton", "ALRTN" }, { "thompson", "TMPSN" },
 			{ "müller", "müller" }, { "café", "café" }, { "hh", "hh" }, { "1234", "1234" }, { "analogy", "ANLJ" },
 			{ "dampier", "TMP" }, { "psychology", "SXLJ" }, { "hugh", "H" }, { "tagliaro", "TKLR" },
-			{ "bellocchio", "PLX" }, { "school", "SKL" }, { "schooner", "SKNR" }, { "mclaughlin", "MKLF" } } );
+			{ "bellocchio", "PLX" }, { "school", "SKL" }, { "schooner", "SKNR" }, { "mclaughlin", "MKLFLN" } } );
 	EXPECT_EQ ( 128u, Stem ( stem_dmetaphone, std::string ( 128, 'x' ) ).size () );
 }
