@@ -12,7 +12,7 @@ public:
 	/// changed: a text may well change to nothing, and then the length is 0 too.
 	virtual int Apply ( const uint8_t * pText, int iLength, vex::Vector_T<uint8_t> & dOut, bool bQuery ) = 0;
 	virtual void GetSettings ( CVexFieldFilterSettings & tSettings ) const = 0;
-	/// Uses the patterns of this filter, which must outlive the clone.
+	/// Shares the patterns of this filter.
 	virtual IVexFieldFilter * Clone () const = 0;
 
 	/// Keeps a reference of its own.
