@@ -1,0 +1,31 @@
+// The messages of syntax errors, for every grammar of the project. A grammar says "%define parse.error custom" and ends
+// in
+//
+//   static int yyreport_syntax_error ( const yypcontext_t * pContext, PARSER * pParser )
+//   {
+//   	yyerror ( pParser, vexSyntaxError ( pContext ).cstr () );
+//   	return 0;
+//   }
+
+#pragma once
+
+#include "base/string_builder.h"
+
+/// Names the token that came and, when they are four at most, those that would have fitted. The functions that it calls
+/// belong to the generated parser.
+template <typename CONTEXT> StringBuilder_c vexSyntaxError ( const CONTEXT * pContext )
+{
+	auto fnName = [] ( auto eSymbol )
+	{
+		// the generator has names of its own for the end and for unknown characters
+		return eSymbol == 0 ? "$end" : eSymbol == 2 ? "$undefined" : yysymbol_name ( eSymbol );
+	};
+	decltype ( yypcontext_token ( pContext ) ) dExpected[4];
+	int iExpected = yypcontext_expected_tokens ( pContext, dExpected, 4 );
+
+	StringBuilder_c tMessage;
+	tMessage.Appendf ( "syntax error, unexpected %s", fnName ( yypcontext_token ( pContext ) ) );
+	for ( int i = 0; i < iExpected; i++ )
+		tMessage.Appendf ( "%s %s", i ? " or" : ", expecting", fnName ( dExpected[i] ) );
+	return tMessage;
+}

@@ -1,0 +1,223 @@
+#include "base/json/bson_reader.h"
+
+#include "base/json/bson_writer.h"
+#include "base/match.h"
+#include "base/utf8_text.h"
+#include "query/expression.h"
+
+#include <cmath>
+
+JsonKey_t::JsonKey_t ( const char * sKey, int iLength )
+	: m_uMask ( vexJsonKeyMask ( sKey, iLength ) ), m_iLength ( iLength )
+{
+	m_sKey.SetBinary ( sKey, iLength );
+}
+
+/// Calls fnEntry ( type, key, key length, value ) for each entry until it returns true; returns the end of the entries.
+template <typename FN> static const uint8_t * WalkEntries ( const uint8_t * p, FN && fnEntry )
+{
+	while ( EVexJsonType eType = EVexJsonType ( *p++ ) )
+	{
+		int iKey = int ( vexJsonUnpackInt ( &p ) );
+		const uint8_t * pKey = p;
+		p += iKey;
+		if ( fnEntry ( eType, pKey, iKey, p ) )
+			return p;
+		vexJsonSkipNode ( eType, &p );
+	}
+	return p;
+}
+
+static const uint8_t * SkipStrings ( const uint8_t * p, int iCount )
+{
+	for ( ; iCount; iCount-- )
+	{
+		uint32_t uLength = vexJsonUnpackInt ( &p );
+		p += uLength;
+	}
+	return p;
+}
+
+int vexJsonNodeSize ( EVexJsonType eType, const uint8_t * pValue )
+{
+	const uint8_t * p = pValue;
+	switch ( eType )
+	{
+	case VEX_JSON_INT32: return 4;
+	case VEX_JSON_INT64:
+	case VEX_JSON_DOUBLE: return 8;
+	case VEX_JSON_STRING:
+	case VEX_JSON_STRING_VECTOR:
+	case VEX_JSON_MIXED_VECTOR:
+	case VEX_JSON_OBJECT:
+	{
+		if ( !p )
+			return -1;
+		uint32_t uSize = vexJsonUnpackInt ( &p );
+		return int ( p - pValue + uSize );
+	}
+	case VEX_JSON_INT32_VECTOR:
+	case VEX_JSON_INT64_VECTOR:
+	case VEX_JSON_DOUBLE_VECTOR:
+	{
+		if ( !p )
+			return -1;
+		int64_t iCount = vexJsonUnpackInt ( &p );
+		return int ( p - pValue + iCount * ( eType == VEX_JSON_INT32_VECTOR ? 4 : 8 ) );
+	}
+	case VEX_JSON_ROOT:
+		if ( !p )
+			return -1;
+		return int ( WalkEntries ( p + 4, [] ( auto... ) { return false; } ) - pValue );
+	default: return 0;
+	}
+}
+
+int vexJsonFieldLength ( EVexJsonType eType, const uint8_t * pValue )
+{
+	int iEntries = 0;
+	switch ( eType )
+	{
+	case VEX_JSON_INT32:
+	case VEX_JSON_INT64:
+	case VEX_JSON_DOUBLE: return 1;
+	case VEX_JSON_STRING_VECTOR:
+	case VEX_JSON_MIXED_VECTOR: vexJsonUnpackInt ( &pValue ); [[fallthrough]];
+	case VEX_JSON_INT32_VECTOR:
+	case VEX_JSON_INT64_VECTOR:
+	case VEX_JSON_DOUBLE_VECTOR: return int ( vexJsonUnpackInt ( &pValue ) );
+	case VEX_JSON_OBJECT: vexJsonUnpackInt ( &pValue ); [[fallthrough]];
+	case VEX_JSON_ROOT: WalkEntries ( pValue + 4, [&] ( auto... ) { return !++iEntries; } ); return iEntries;
+	default: return 0;
+	}
+}
+
+EVexJsonType vexJsonFindByKey (
+	EVexJsonType eType, const uint8_t ** ppValue, const void * pKey, int iLength, uint32_t uMask )
+{
+	if ( eType != VEX_JSON_OBJECT && eType != VEX_JSON_ROOT )
+		return VEX_JSON_END;
+	const uint8_t * p = *ppValue;
+	if ( eType == VEX_JSON_OBJECT )
+		vexJsonUnpackInt ( &p );
+	if ( ( vexJsonLoad<uint32_t> ( p ) & uMask ) != uMask )
+		return VEX_JSON_END;
+
+	EVexJsonType eFound = VEX_JSON_END;
+	WalkEntries ( p + 4,
+		[&] ( EVexJsonType eEntry, const uint8_t * pEntryKey, int iEntryKey, const uint8_t * pValue )
+		{
+			if ( iEntryKey != iLength || ( iLength && memcmp ( pEntryKey, pKey, iLength ) != 0 ) )
+				return false;
+			eFound = eEntry;
+			*ppValue = pValue;
+			return true;
+		} );
+	return eFound;
+}
+
+EVexJsonType vexJsonFindByIndex ( EVexJsonType eType, const uint8_t ** ppValue, int iIndex )
+{
+	if ( eType < VEX_JSON_STRING_VECTOR || eType > VEX_JSON_MIXED_VECTOR || iIndex < 0 )
+		return VEX_JSON_END;
+	const uint8_t * p = *ppValue;
+	if ( eType == VEX_JSON_STRING_VECTOR || eType == VEX_JSON_MIXED_VECTOR )
+		vexJsonUnpackInt ( &p );
+	if ( uint32_t ( iIndex ) >= vexJsonUnpackInt ( &p ) )
+		return VEX_JSON_END;
+
+	EVexJsonType eFound = VEX_JSON_STRING;
+	if ( eType == VEX_JSON_STRING_VECTOR )
+		p = SkipStrings ( p, iIndex );
+	else if ( eType == VEX_JSON_MIXED_VECTOR )
+	{
+		eFound = EVexJsonType ( *p++ );
+		for ( ; iIndex; iIndex-- )
+		{
+			vexJsonSkipNode ( eFound, &p );
+			eFound = EVexJsonType ( *p++ );
+		}
+	}
+	else
+	{
+		eFound = EVexJsonType ( eType - VEX_JSON_INT32_VECTOR + VEX_JSON_INT32 );
+		p += int64_t ( iIndex ) * ( eFound == VEX_JSON_INT32 ? 4 : 8 );
+	}
+	*ppValue = p;
+	return eFound;
+}
+
+bool vexJsonNameSplit ( const char * sName, CVexString * pColumn, CVexString * pPath )
+{
+	if ( !sName )
+		return false;
+	const char * p = sName;
+	while ( vexIsAttr ( *p ) || *p == ' ' )
+		p++;
+	if ( *p != '.' && *p != '[' )
+		return false;
+	if ( pColumn )
+	{
+		pColumn->SetBinary ( sName, int ( p - sName ) );
+		pColumn->Trim ();
+	}
+	if ( pPath )
+		*pPath = p + ( *p == '.' );
+	return true;
+}
+
+bool vexJsonInplaceUpdate (
+	EVexJsonType eValue, int64_t iValue, IVexExpr * pLocator, uint8_t * pPool, const uint32_t * pRow, bool bUpdate )
+{
+	if ( !pLocator || !pPool )
+		return false;
+	CVexMatch tMatch;
+	tMatch.m_pStatic = pRow;
+	pLocator->Command ( VEX_EXPR_SET_STRING_POOL, pPool );
+	uint64_t uFound = uint64_t ( pLocator->Int64Eval ( tMatch ) );
+	uint8_t * pFound = pPool + uint32_t ( uFound );
+	EVexJsonType eFound = EVexJsonType ( uFound >> 32 & 0xFF );
+
+	bool bDouble = eValue == VEX_JSON_DOUBLE;
+	double fValue = bDouble ? std::bit_cast<double> ( iValue ) : double ( iValue );
+	if ( eFound == VEX_JSON_DOUBLE )
+		iValue = std::bit_cast<int64_t> ( fValue );
+	else if ( eFound != VEX_JSON_INT32 && eFound != VEX_JSON_INT64 )
+		return false;
+	else if ( bDouble )
+	{
+		// also false for no number
+		if ( !( fValue >= -0x1p63 && fValue < 0x1p63 ) )
+			return false;
+		iValue = int64_t ( fValue );
+	}
+	if ( eFound == VEX_JSON_INT32 && !vexJsonFitsInt32 ( iValue ) )
+		return false;
+	if ( bUpdate )
+		memcpy ( pFound, &iValue, eFound == VEX_JSON_INT32 ? 4 : 8 );
+	return true;
+}
+
+bool vexJsonStringToNumberOld (
+	const char * sText, int iLength, EVexJsonType & eType, int64_t & iValue, double & fValue )
+{
+	while ( iLength && ( vexIsSpace ( *sText ) || *sText == '\f' ) )
+	{
+		sText++;
+		iLength--;
+	}
+	if ( !iLength || iLength > 31 || *sText == '+' )
+		return false;
+	int iPoints = 0, iExponents = 0, iSigns = 0;
+	for ( int i = 0; i < iLength; i++ )
+	{
+		char c = sText[i];
+		iPoints += c == '.';
+		iExponents += c == 'e' || c == 'E';
+		iSigns += i && ( c == '+' || c == '-' );
+		if ( vexIsSpace ( c ) || c == '\f' || ( iSigns && !iExponents ) )
+			return false;
+	}
+	return iPoints < 2 && iExponents < 2 && iSigns < 2 && *sText != 'e' && *sText != 'E' &&
+		   vexJsonStringToNumber ( sText, iLength, eType, iValue, fValue );
+}
