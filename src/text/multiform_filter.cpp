@@ -39,7 +39,8 @@ class CVexMultiformTokenizer final : public CVexTokenFilter
 {
 public:
 	CVexMultiformTokenizer ( IVexTokenizer * pTokenizer, const CVexMultiformContainer * pContainer )
-		: CVexTokenFilter ( pTokenizer ), m_pContainer ( pContainer )
+		: CVexTokenFilter ( pTokenizer ),
+		  m_pContainer ( CVexRefcountedPtr<const CVexMultiformContainer>::Share ( pContainer ) )
 	{
 		m_dStored.Reserve ( pContainer->m_iMaxTokens + 6 );
 	}
@@ -97,16 +98,16 @@ public:
 	IVexTokenizer * Clone ( EVexTokenizerClone eMode ) const override
 	{
 		CVexRefcountedPtr<IVexTokenizer> pInner ( m_pTokenizer->Clone ( eMode ) );
-		return CreateMultiformFilter ( pInner.Ptr (), m_pContainer );
+		return CreateMultiformFilter ( pInner.Ptr (), m_pContainer.Ptr () );
 	}
 	/// Filters are alike only when they share their rules.
 	uint64_t GetSettingsFNV () const override
 	{
-		return CVexTokenFilter::GetSettingsFNV () ^ reinterpret_cast<uintptr_t> ( m_pContainer );
+		return CVexTokenFilter::GetSettingsFNV () ^ reinterpret_cast<uintptr_t> ( m_pContainer.Ptr () );
 	}
 
 private:
-	const CVexMultiformContainer * m_pContainer;
+	CVexRefcountedPtr<const CVexMultiformContainer> m_pContainer;
 	vex::Vector_T<StoredToken_t> m_dStored;	 ///< the token just returned and those read ahead
 	int m_iStart = 0;						 ///< the one just returned
 	const CVexMultiform * m_pForm = nullptr; ///< a rule whose destinations are being returned

@@ -158,12 +158,13 @@ TEST ( MultiformFilter, ReplacesWordsByWords )
 
 TEST ( MultiformFilter, TellsWhereItsTokensComeFrom )
 {
-	CVexMultiformContainer tContainer;
-	AddRule ( tContainer, "new york city > big apple" );
+	CVexRefcountedPtr<CVexMultiformContainer> pContainer ( new CVexMultiformContainer );
+	AddRule ( *pContainer, "new york city > big apple" );
 	CVexString sError;
 	Tokenizer_t pInner ( vexCreateUTF8Tokenizer () );
 	ASSERT_TRUE ( pInner->EnableZoneIndexing ( sError ) );
-	Tokenizer_t pFilter ( IVexTokenizer::CreateMultiformFilter ( pInner.Ptr (), &tContainer ) );
+	Tokenizer_t pFilter ( IVexTokenizer::CreateMultiformFilter ( pInner.Ptr (), pContainer.Ptr () ) );
+	pContainer = nullptr; // the filter keeps the rules that it uses
 	pFilter->EnableTokenizedMultiformTracking ();
 
 	const std::string sText = "in New York City new \4h1\4 york";

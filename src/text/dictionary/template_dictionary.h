@@ -41,7 +41,7 @@ public:
 	const vex::Vector_T<CVexSavedFile> & GetWordformsFileInfos () const override { return m_dWFFileInfos; }
 	const CVexMultiformContainer * GetMultiWordforms () const override
 	{
-		return m_pWordforms ? m_pWordforms->m_pMultiWordforms.get () : nullptr;
+		return m_pWordforms ? m_pWordforms->m_pMultiWordforms.Ptr () : nullptr;
 	}
 	uint64_t GetSettingsFNV () const override;
 

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "base/refcount.h"
 #include "base/saved_file.h"
 #include "base/text_index.h"
 
@@ -35,7 +36,8 @@ struct CVexMultiforms
 	vex::Vector_T<CVexMultiform> m_dForms; ///< in the order in which they are tried
 };
 
-class CVexMultiformContainer
+/// Dictionaries and the filters made from them share it.
+class CVexMultiformContainer : public IVexRefcountedMT
 {
 public:
 	int m_iMaxTokens = 0;
@@ -70,7 +72,7 @@ public:
 	uint64_t m_uDictFNV = 0; ///< of the morphology and the stopwords that the rules were read with
 	CVexString m_sIndexName;
 	bool m_bHavePostMorphNF = false;
-	std::unique_ptr<CVexMultiformContainer> m_pMultiWordforms;
+	CVexRefcountedPtr<CVexMultiformContainer> m_pMultiWordforms;
 
 	bool IsEqual ( const vex::Vector_T<CVexSavedFile> & dFiles ) const;
 	/// Replaces the word when a rule of that stage fits it; with bOnlyCheck just tells.

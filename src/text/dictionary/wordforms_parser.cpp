@@ -205,7 +205,7 @@ private:
 	void AddMultiform ( const Rule_t & tRule )
 	{
 		if ( !m_tWordforms.m_pMultiWordforms )
-			m_tWordforms.m_pMultiWordforms = std::make_unique<CVexMultiformContainer> ();
+			m_tWordforms.m_pMultiWordforms = new CVexMultiformContainer;
 		CVexMultiformContainer & tContainer = *m_tWordforms.m_pMultiWordforms;
 		CVexMultiforms & tForms = tContainer.Acquire ( tRule.m_dFrom[0] );
 
