@@ -1,6 +1,7 @@
 #include "base/common_settings.h"
 
 #include "base/log.h"
+#include "base/plugin_host.h"
 #include "text/field_filter.h"
 
 CVexString g_sLemmatizerBase ( "/usr/share/orvendel" );
@@ -37,6 +38,7 @@ void vexConfigureCommon ( const CVexConfig & hConf )
 	if ( bLowercase && CVexString ( pCommon->GetStr ( "json_autoconv_keynames" ) ) != "lowercase" )
 		vexDie ( "unknown json_autoconv_keynames value (must be 'lowercase')" );
 	vexSetJsonOptions ( bStrict, pCommon->GetInt ( "json_autoconv_numbers" ) != 0, bLowercase );
+	vexPluginInit ( pCommon->GetStr ( "plugin_dir" ) );
 }
 
 void vexCheckDuplicatePaths ( const CVexConfig & hConf )

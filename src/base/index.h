@@ -183,5 +183,11 @@ protected:
 	CVexString m_sGlobalIDFPath;
 };
 
+/// Gives a loaded index what its header lacks.
+[[nodiscard]] bool vexFixupIndexSettings (
+	CVexIndex * pIndex, const CVexConfigSection & hIndex, CVexString & sError, bool bStripPath = false );
+
+/// An index without documents, for the settings that other indexes take from it. The caller owns it.
+CVexIndex * vexCreateIndexTemplate ();
 /// A new plain index in memory; its files lie under the base path. The caller owns it.
 CVexIndex * vexCreateIndexPhrase ( const char * sIndexName, const char * sFilename );

@@ -6,8 +6,6 @@
 #include "base/schema.h"
 #include "base/vector.h"
 
-class CVexIndex;
-
 /// What an index asks of its data sources.
 struct CVexSourceSettings
 {
@@ -123,7 +121,3 @@ void vexConfTokenizer ( const CVexConfigSection & hIndex, CVexTokenizerSettings 
 void vexConfDictionary ( const CVexConfigSection & hIndex, CVexDictSettings & tSettings );
 /// True when there is at least one rule.
 bool vexConfFieldFilter ( const CVexConfigSection & hIndex, CVexFieldFilterSettings & tSettings, CVexString & sError );
-
-/// Gives a loaded index what its header lacks.
-[[nodiscard]] bool vexFixupIndexSettings (
-	CVexIndex * pIndex, const CVexConfigSection & hIndex, CVexString & sError, bool bStripPath = false );

@@ -47,6 +47,10 @@ public:
 	void AddStat ( const CVexString & sWord, int64_t iDocs, int64_t iHits );
 };
 
+/// The word as the query language writes it, in place of markers: "*part", "=exact", "\"a pair\"". Returns the word
+/// itself when it has none.
+const CVexString & RemoveDictSpecials ( const CVexString & sWord, CVexString & sBuffer );
+
 class CVexQueryResult : public CVexQueryResultMeta
 {
 public:
