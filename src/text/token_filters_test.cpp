@@ -1,6 +1,10 @@
+#include "base/plugin_host.h"
+#include "base/schema.h"
+#include "base/test_folder.h"
 #include "text/dictionary/wordforms.h"
 #include "text/tokenizer.h"
 
+#include <cstdlib>
 #include <gtest/gtest.h>
 #include <sstream>
 #include <string>
@@ -195,4 +199,112 @@ TEST ( MultiformFilter, TellsWhereItsTokensComeFrom )
 	pFilter->SetBufferPtr ( pFilter->GetBufferPtr () + 3 );
 	EXPECT_STREQ ( "york", reinterpret_cast<char *> ( pFilter->GetToken () ) );
 	EXPECT_EQ ( nullptr, pFilter->GetToken () );
+}
+
+namespace
+{
+/// Builds a plugin library into the folder of plugins.
+void BuildPlugin ( const TestFolder_c & tFolder, const std::string & sName, const std::string & sCode )
+{
+	tFolder.Write ( sName + ".c", sCode );
+	const std::string sPath = tFolder.Folder () + "/" + sName;
+	ASSERT_EQ ( 0, system ( ( "cc -shared -fPIC -o " + sPath + ".so " + sPath + ".c" ).c_str () ) );
+}
+
+std::string WithSkipped ( const Tokenizer_t & pTokenizer, const std::string & sText )
+{
+	std::string sResult;
+	pTokenizer->BeginField ( 1 );
+	pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText.data () ), int ( sText.size () ) );
+	while ( const uint8_t * sToken = pTokenizer->GetToken () )
+		sResult +=
+			std::to_string ( pTokenizer->GetOvershortCount () ) + reinterpret_cast<const char *> ( sToken ) + " ";
+	// asking again must not ring the plugin's end of the field twice
+	EXPECT_EQ ( nullptr, pTokenizer->GetToken () );
+	return sResult;
+}
+} // namespace
+
+TEST ( PluginFilter, LetsAPluginRewriteTheTokens )
+{
+	TestFolder_c tFolder;
+	vexPluginInit ( tFolder.Folder ().c_str () );
+	// drops "drop", doubles "twice", skips positions before "far", closes each field with what it was told
+	BuildPlugin ( tFolder, "full", R"(
+		#include <stdio.h>
+		#include <stdlib.h>
+		#include <string.h>
+		struct user { char text[300]; int extra; };
+		int full_ver ( void ) { return 9; }
+		int all_init ( void ** user, int fields, const char ** names, const char * options, char * error )
+		{
+			if ( !strcmp ( options, "fail" ) && fields ) { strcpy ( error, "told to fail" ); return 1; }
+			struct user * u = calloc ( 1, sizeof ( *u ) );
+			sprintf ( u->text, "%s:%s", options, fields ? names[fields - 1] : "" );
+			*user = u;
+			return 0;
+		}
+		void all_deinit ( void * user ) { free ( user ); }
+		int all_begin_document ( void * user, const char * options, char * error )
+		{
+			strcpy ( error, "no such option" );
+			return strcmp ( options, "good" ) != 0;
+		}
+		void all_begin_field ( void * user, int field ) { sprintf ( strchr ( ((struct user *)user)->text, ':' ) + 1, "%d", field ); }
+		char * all_push_token ( void * user, char * token, int * extra, int * delta )
+		{
+			if ( !strcmp ( token, "drop" ) ) return 0;
+			if ( !strcmp ( token, "far" ) ) *delta = 5;
+			if ( !strcmp ( token, "long" ) ) { static char text[400]; memset ( text, 'x', 399 ); return text; }
+			*extra = ((struct user *)user)->extra = !strcmp ( token, "twice" );
+			return token;
+		}
+		char * all_get_extra_token ( void * user, int * delta )
+		{
+			struct user * u = user;
+			if ( !u->extra ) return 0;
+			*delta = u->extra == 1 ? 0 : 1;
+			char * text = u->extra == 1 ? "twice" : u->text;
+			u->extra = 0;
+			return text;
+		}
+		int all_end_field ( void * user ) { return ((struct user *)user)->extra = 2; }
+	)" );
+	BuildPlugin ( tFolder, "small", R"(
+		int small_ver ( void ) { return 9; }
+		char * keep_push_token ( void * user, char * token, int * extra, int * delta ) { *extra = 1; return token; }
+	)" );
+
+	CVexString sError;
+	Tokenizer_t pInner ( vexCreateUTF8Tokenizer () );
+	Tokenizer_t pFilter ( IVexTokenizer::CreatePluginFilter ( pInner.Ptr (), "full.so:all:opt", sError ) );
+	ASSERT_TRUE ( pFilter ) << sError.scstr ();
+	// wrapped in another filter, the plugin still hears of the fields
+	Tokenizer_t pPairs ( IVexTokenizer::CreateBigramFilter ( pFilter.Ptr (), VEX_BIGRAM_FIRSTFREQ, "far", sError ) );
+	CVexSchema tSchema;
+	tSchema.AddField ( "title" );
+	ASSERT_TRUE ( pPairs->SetFilterSchema ( tSchema, sError ) );
+	EXPECT_EQ ( "0a 0twice 0twice 4far 0opt:1 ", WithSkipped ( pFilter, "a drop twice drop far" ) );
+	EXPECT_EQ ( "0a 0far\3opt:1 0far 0opt:1 ", WithSkipped ( pPairs, "a far" ) );
+	EXPECT_EQ ( "0a 0opt:1 ", WithSkipped ( Tokenizer_t ( pFilter->Clone ( VEX_CLONE_INDEX ) ), "a" ) );
+	EXPECT_EQ ( "0" + std::string ( 129, 'x' ) + " 0opt:1 ", WithSkipped ( pFilter, "long" ) );
+	EXPECT_TRUE ( pPairs->SetFilterOptions ( "good", sError ) );
+	EXPECT_FALSE ( pPairs->SetFilterOptions ( "bad", sError ) );
+	EXPECT_STREQ ( "no such option", sError.cstr () );
+
+	pFilter = IVexTokenizer::CreatePluginFilter ( pInner.Ptr (), "full.so:all:fail", sError );
+	EXPECT_FALSE ( pFilter->SetFilterSchema ( tSchema, sError ) );
+	EXPECT_STREQ ( "told to fail", sError.cstr () );
+
+	// a plugin may have nothing but its push_token
+	pFilter = IVexTokenizer::CreatePluginFilter ( pInner.Ptr (), "small.so:keep", sError );
+	ASSERT_TRUE ( pFilter ) << sError.scstr ();
+	EXPECT_TRUE ( pFilter->SetFilterSchema ( tSchema, sError ) && pFilter->SetFilterOptions ( "x", sError ) );
+	EXPECT_EQ ( "0a 0b ", WithSkipped ( pFilter, "a b" ) );
+
+	EXPECT_EQ ( pInner.Ptr (), Tokenizer_t ( IVexTokenizer::CreatePluginFilter ( pInner.Ptr (), "", sError ) ).Ptr () );
+	EXPECT_FALSE ( IVexTokenizer::CreatePluginFilter ( pInner.Ptr (), "small.so:none", sError ) );
+	EXPECT_STREQ ( "INTERNAL ERROR: plugin small.so:none loaded ok but lookup fails, error: "
+				   "symbol none_push_token() not found in small.so",
+		sError.cstr () );
 }
