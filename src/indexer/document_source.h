@@ -1,0 +1,76 @@
+// The base of every source that reads documents. A back end delivers rows, one a call, through NextDocument(); this
+// class turns their texts into hits. What back ends share besides is here too.
+
+#pragma once
+
+#include "indexer/source.h"
+
+/// What becomes of a document when a file that one of its fields names can't be read.
+enum EVexFileFieldError : int
+{
+	VEX_FILE_FIELD_IGNORE = 0, ///< the field stays empty
+	VEX_FILE_FIELD_SKIP_DOCUMENT = 1,
+	VEX_FILE_FIELD_FAIL_INDEX = 2
+};
+
+class CVexSource_Document : public CVexSource
+{
+public:
+	explicit CVexSource_Document ( const char * sName );
+	~CVexSource_Document () override;
+
+	void SetDumpRows ( FILE * pDump ) override { m_pDumpRows = pDump; }
+	bool HasJoinedFields () override { return m_tSchema.GetFieldsCount () > m_iPlainFieldsLength; }
+	bool IterateDocument ( CVexString & sError ) override;
+	IVexHits * IterateHits ( CVexString & sError ) override;
+	VexRange_t IterateFieldMVAStart ( int iAttr ) override;
+
+protected:
+	/// How far the hits of the current document are built.
+	struct CVexBuildHitsState_t
+	{
+		bool m_bProcessingHits = false; ///< the batch filled up inside a field; the next one goes on there
+		bool m_bDocumentDone = false;
+		uint8_t ** m_dFields = nullptr; ///< one zero-terminated text a field, from m_iStartField on
+		vex::Vector_T<int> m_dFieldLengths;
+		int m_iStartPos = 0; ///< the position before the first word
+		int m_iHitPos = 0;	 ///< the position word reached
+		int m_iField = 0;
+		int m_iStartField = 0;
+		int m_iEndField = 0;
+		int m_iBuildLastStep = 1; ///< positions that the next word advances
+
+		void Reset ();
+	};
+
+	IVexHits m_tHits;
+	CVexBuildHitsState_t m_tState;
+	int m_iMaxHits = MAX_SOURCE_HITS; ///< of one batch; 0 for no limit
+	int m_iMaxFileBufferSize = 2 * 1024 * 1024;
+	EVexFileFieldError m_eOnFileFieldError = VEX_FILE_FIELD_IGNORE;
+	FILE * m_pDumpRows = nullptr;
+	int m_iPlainFieldsLength = 0;	   ///< fields that come with the row: all but joined ones
+	vex::Vector_T<uint64_t> m_dAllIds; ///< every document handed out, when there are joined fields
+
+	/// Reads the next row: the id, the attributes, and one text a plain field, which may be changed in place and stay
+	/// valid until the next call. Null with id 0 at the end, null with id 1 on failure.
+	virtual uint8_t ** NextDocument ( CVexString & sError ) = 0;
+	/// Of the texts last returned, in bytes.
+	virtual const int * GetFieldLengths () const = 0;
+
+	// For Connect() and IterateStart(), in this order
+	void UpdateWordparts ();
+	/// The attributes that hold field lengths.
+	[[nodiscard]] bool AddAutoAttrs ( CVexString & sError );
+	/// A zeroed row for the schema as it is now.
+	void AllocDocinfo ();
+	[[nodiscard]] bool CheckFieldCount ( CVexString & sError ) const;
+
+	/// Converts the text of an attribute, null for a missing one, into the current row.
+	void SetAttrFromText ( int iAttr, const char * sText );
+	/// Appends the numbers of a text as a list to the pool and returns its offset, 0 for an empty list.
+	static uint32_t ParseFieldMVA ( vex::Vector_T<uint32_t> & dMva, const char * sText, bool b64bit );
+
+	/// Fills the batch from the state's fields. Joined texts continue, so their last words get no end flag.
+	void BuildHits ( CVexString & sError, bool bSkipEndMarker );
+};
