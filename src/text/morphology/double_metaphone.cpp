@@ -42,6 +42,9 @@ public:
 			if ( iCode < 0x80 )
 			{
 				m_iPos += EncodeLetter ( char ( iCode ) );
+				// the last letter taken can be one of several bytes
+				while ( m_iPos < m_iLength && ( m_sWord[m_iPos] & 0xC0 ) == 0x80 )
+					m_iPos++;
 				continue;
 			}
 			if ( ( iCode & ~0x20 ) == LETTER_C_CEDILLA )

@@ -14,7 +14,7 @@ constexpr std::string_view SUFFIXES1 = "اةتكنهي";
 constexpr std::string_view PREFIXES2 = "اللل";
 constexpr std::string_view PREFIXES3 = "وللوالكالبالاستوبموبا";
 constexpr std::string_view SUFFIXES2 = "وناتانينتنكمهننايا"
-									   "هاتمكنينواماهموه";
+									   "هاتمكننيواماهموه";
 constexpr std::string_view SUFFIXES3 = "تملهملتانتينكمل";
 
 /// Letters that a word must have at certain places; they go, and the root stays. A letter "۲" stands for the letter at

@@ -1,104 +1,108 @@
 #include "text/morphology/stem_cz.h"
 
-#include <cstring>
-#include <span>
-#include <string_view>
+#include "text/morphology/ending_table.h"
 
-using namespace std::literals;
+#include <cstring>
+#include <string_view>
 
 namespace
 {
-// The endings hold Windows-1250 bytes. Letters outside ASCII therefore never match UTF-8 text, and stored stems rely on
-// it: written as letters of this file they would.
-struct Ending_t
+/// The tables compare single bytes of Windows-1250, while words are UTF-8. So the endings with accents never fit them,
+/// and stored indexes rely on that.
+consteval WordEnding_t Windows1250 ( const char * sText )
 {
-	int m_iMinLength; ///< the word must be longer
-	std::string_view m_sText;
-	int m_iRemove;
-	bool m_bPalatalise;
+	struct Letter_t
+	{
+		std::string_view m_sUtf8;
+		uint8_t m_uByte;
+	};
+	constexpr Letter_t LETTERS[] = { { "á", 0xE1 }, { "č", 0xE8 }, { "é", 0xE9 }, { "ě", 0xEC }, { "í", 0xED },
+		{ "š", 0x9A }, { "ů", 0xF9 }, { "ý", 0xFD }, { "ž", 0x9E } };
+
+	WordEnding_t tEnding;
+	for ( std::string_view sRest = sText; !sRest.empty (); )
+	{
+		uint8_t uByte = uint8_t ( sRest[0] );
+		size_t uLength = 1;
+		for ( const Letter_t & tLetter : LETTERS )
+			if ( sRest.starts_with ( tLetter.m_sUtf8 ) )
+			{
+				uByte = tLetter.m_uByte;
+				uLength = 2;
+			}
+		if ( uByte >= 0x80 && uLength == 1 )
+			throw "a letter without a byte";
+		tEnding.m_dText[tEnding.m_uLength++] = uByte;
+		sRest.remove_prefix ( uLength );
+	}
+	tEnding.m_uMinWord = tEnding.m_uLength;
+	return tEnding;
+}
+
+struct Rule_t
+{
+	WordEnding_t m_tEnding;
+	int m_iCut = 0;
+	bool m_bPalatalise = false; ///< the sound before the ending has changed with it
+
+	constexpr Rule_t () = default;
+	/// For words longer than iLongerThan bytes.
+	consteval Rule_t ( const char * sEnding, int iLongerThan, int iCut, bool bPalatalise )
+		: m_tEnding ( Windows1250 ( sEnding ) ), m_iCut ( iCut ), m_bPalatalise ( bPalatalise )
+	{
+		m_tEnding.m_uMinWord = uint8_t ( iLongerThan + 1 );
+	}
 };
 
-constexpr Ending_t CASES[] = { { 7, "atech", 5, false },
-	{ 6,
-		"\xEC"
-		"tem",
-		3, true },
-	{ 6, "at\xF9m", 4, false }, { 5, "ech", 2, true }, { 5, "ich", 2, true },
-	{ 5,
-		"\xED"
-		"ch",
-		2, true },
-	{ 5, "\xE9ho", 2, true }, { 5, "\xECmi", 2, true }, { 5, "emi", 2, true }, { 5, "\xE9mu", 2, true },
-	{ 5, "\xECte", 2, true }, { 5, "\xECti", 2, true }, { 5, "iho", 2, true }, { 5, "\xEDho", 2, true },
-	{ 5, "\xEDmi", 2, true }, { 5, "imu", 2, true },
-	{ 5,
-		"\xE1"
-		"ch",
-		3, false },
-	{ 5, "ata", 3, false }, { 5, "aty", 3, false },
-	{ 5,
-		"\xFD"
-		"ch",
-		3, false },
-	{ 5, "ama", 3, false }, { 5, "ami", 3, false }, { 5, "ov\xE9", 3, false }, { 5, "ovi", 3, false },
-	{ 5, "\xFDmi", 3, false }, { 4, "em", 1, true }, { 4, "es", 2, true }, { 4, "\xE9m", 2, true },
-	{ 4, "\xEDm", 2, true }, { 4, "\xF9m", 2, false }, { 4, "at", 2, false }, { 4, "\xE1m", 2, false },
-	{ 4, "os", 2, false }, { 4, "us", 2, false }, { 4, "\xFDm", 2, false }, { 4, "mi", 2, false },
-	{ 4, "ou", 2, false }, { 3, "e", 0, true }, { 3, "i", 0, true }, { 3, "\xED", 0, true }, { 3, "\xEC", 0, true },
-	{ 3, "u", 1, false }, { 3, "y", 1, false }, { 3, "\xF9", 1, false }, { 3, "a", 1, false }, { 3, "o", 1, false },
-	{ 3, "\xE1", 1, false }, { 3, "\xE9", 1, false }, { 3, "\xFD", 1, false } };
+constexpr EndingTable_T CASES ( ( const Rule_t[] ){ { "atech", 7, 5, false }, { "ětem", 6, 3, true },
+	{ "atům", 6, 4, false }, { "ech", 5, 2, true }, { "ich", 5, 2, true }, { "ích", 5, 2, true }, { "ého", 5, 2, true },
+	{ "ěmi", 5, 2, true }, { "emi", 5, 2, true }, { "ému", 5, 2, true }, { "ěte", 5, 2, true }, { "ěti", 5, 2, true },
+	{ "iho", 5, 2, true }, { "ího", 5, 2, true }, { "ími", 5, 2, true }, { "imu", 5, 2, true }, { "ách", 5, 3, false },
+	{ "ata", 5, 3, false }, { "aty", 5, 3, false }, { "ých", 5, 3, false }, { "ama", 5, 3, false },
+	{ "ami", 5, 3, false }, { "ové", 5, 3, false }, { "ovi", 5, 3, false }, { "ými", 5, 3, false },
+	{ "em", 4, 1, true }, { "es", 4, 2, true }, { "ém", 4, 2, true }, { "ím", 4, 2, true }, { "ům", 4, 2, false },
+	{ "at", 4, 2, false }, { "ám", 4, 2, false }, { "os", 4, 2, false }, { "us", 4, 2, false }, { "ým", 4, 2, false },
+	{ "mi", 4, 2, false }, { "ou", 4, 2, false }, { "e", 3, 0, true }, { "i", 3, 0, true }, { "í", 3, 0, true },
+	{ "ě", 3, 0, true }, { "u", 3, 1, false }, { "y", 3, 1, false }, { "ů", 3, 1, false }, { "a", 3, 1, false },
+	{ "o", 3, 1, false }, { "á", 3, 1, false }, { "é", 3, 1, false }, { "ý", 3, 1, false } } );
 
-constexpr Ending_t POSSESSIVES[] = { { 5, "ov", 2, false }, { 5, "\xF9v", 2, false }, { 5, "in", 1, true } };
+constexpr EndingTable_T POSSESSIVES (
+	( const Rule_t[] ){ { "ov", 5, 2, false }, { "ův", 5, 2, false }, { "in", 5, 1, true } } );
 
-constexpr struct
+struct Palatal_t
 {
-	std::string_view m_sFrom;
-	std::string_view m_sTo;
-} PALATALISATION[] = { { "ci", "k" }, { "ce", "k" }, { "\xE8i", "k" },
-	{ "\xE8"
-	  "e",
-		"k" },
-	{ "zi", "h" }, { "ze", "h" }, { "\x9Ei", "h" },
-	{ "\x9E"
-	  "e",
-		"h" },
-	{ "\xE8t\xEC", "ck" }, { "\xE8ti", "ck" }, { "\xE8t\xED", "ck" }, { "\x9At\xEC", "sk" }, { "\x9Ati", "sk" },
-	{ "\x9At\xED", "sk" } };
+	WordEnding_t m_tEnding;
+	char m_sReplacement[3] = "";
+};
 
-bool Ends ( const uint8_t * pWord, int iLength, std::string_view sText )
-{
-	int iText = int ( sText.size () );
-	return iLength >= iText && !memcmp ( pWord + iLength - iText, sText.data (), iText );
-}
+constexpr EndingTable_T PALATALS ( ( const Palatal_t[] ){ { Windows1250 ( "ci" ), "k" }, { Windows1250 ( "ce" ), "k" },
+	{ Windows1250 ( "či" ), "k" }, { Windows1250 ( "če" ), "k" }, { Windows1250 ( "zi" ), "h" },
+	{ Windows1250 ( "ze" ), "h" }, { Windows1250 ( "ži" ), "h" }, { Windows1250 ( "že" ), "h" },
+	{ Windows1250 ( "čtě" ), "ck" }, { Windows1250 ( "čti" ), "ck" }, { Windows1250 ( "čtí" ), "ck" },
+	{ Windows1250 ( "ště" ), "sk" }, { Windows1250 ( "šti" ), "sk" }, { Windows1250 ( "ští" ), "sk" } } );
 
-int Palatalise ( uint8_t * pWord, int iLength )
+/// Cuts the ending and returns the new length.
+template <size_t N> int Cut ( const EndingTable_T<Rule_t, N> & tRules, uint8_t * pWord, int iLength )
 {
-	for ( const auto & tRule : PALATALISATION )
-		if ( Ends ( pWord, iLength, tRule.m_sFrom ) )
-		{
-			iLength -= int ( tRule.m_sFrom.size () );
-			memcpy ( pWord + iLength, tRule.m_sTo.data (), tRule.m_sTo.size () );
-			return iLength + int ( tRule.m_sTo.size () );
-		}
-	return iLength ? iLength - 1 : 0;
-}
-
-int RemoveEnding ( uint8_t * pWord, int iLength, std::span<const Ending_t> dEndings )
-{
-	for ( const Ending_t & tEnding : dEndings )
-		if ( iLength > tEnding.m_iMinLength && Ends ( pWord, iLength, tEnding.m_sText ) )
-		{
-			iLength -= tEnding.m_iRemove;
-			return tEnding.m_bPalatalise ? Palatalise ( pWord, iLength ) : iLength;
-		}
+	const Rule_t * pRule = iLength ? tRules.Find ( pWord, iLength ) : nullptr;
+	if ( !pRule )
+		return iLength;
+	iLength -= pRule->m_iCut;
+	if ( !pRule->m_bPalatalise )
+		return iLength;
+	const Palatal_t * pPalatal = PALATALS.Find ( pWord, iLength );
+	if ( !pPalatal )
+		return iLength - 1;
+	iLength -= pPalatal->m_tEnding.m_uLength;
+	for ( const char * s = pPalatal->m_sReplacement; *s; s++ )
+		pWord[iLength++] = uint8_t ( *s );
 	return iLength;
 }
 } // namespace
 
 bool stem_cz ( uint8_t * pWord, int iLength )
 {
-	int iStem = RemoveEnding ( pWord, iLength, CASES );
-	iStem = RemoveEnding ( pWord, iStem, POSSESSIVES );
+	const int iStem = Cut ( POSSESSIVES, pWord, Cut ( CASES, pWord, iLength ) );
 	pWord[iStem] = '\0';
 	return iStem != iLength;
 }

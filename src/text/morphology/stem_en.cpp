@@ -1,219 +1,311 @@
 #include "text/morphology/stem_en.h"
 
-#include <algorithm>
-#include <cstring>
-#include <string_view>
+#include "text/morphology/ending_table.h"
 
-using namespace std::literals;
+#include <bit>
+#include <cstring>
+
+// The Porter2 algorithm with departures, each marked below. They stay: a "better" stem would break every search for
+// that word in the indexes that exist.
+
+static_assert ( std::endian::native == std::endian::little );
 
 namespace
 {
-constexpr bool IsVowel ( uint8_t c )
+constexpr auto VOWELS = []
 {
-	return c == 'a' || c == 'e' || c == 'i' || c == 'o' || c == 'u' || c == 'y';
-}
-
-constexpr bool IsLiEnding ( uint8_t c )
-{
-	return "cdeghkmnrt"sv.find ( char ( c ) ) != std::string_view::npos;
-}
+	std::array<bool, 256> dVowels{};
+	for ( char c : { 'a', 'e', 'i', 'o', 'u', 'y' } )
+		dVowels[uint8_t ( c )] = true;
+	return dVowels;
+}();
 
 struct Rule_t
 {
-	std::string_view m_sSuffix;
-	std::string_view m_sReplacement = {};
+	WordEnding_t m_tEnding;
+	char m_sReplacement[5] = "";		 ///< never longer than the ending
+	const char * m_sOnlyAfter = nullptr; ///< the letters that may stand before it; null for all
 };
 
-// Whole words that the rules would get wrong, and frequent ones that they need not see.
-constexpr Rule_t WORDS[] = { { "skies", "sky" }, { "dying", "die" }, { "lying", "lie" }, { "tying", "tie" },
-	{ "idly", "idl" }, { "gently", "gentl" }, { "singly", "singl" }, { "ugly", "ugli" }, { "only", "onli" },
-	{ "early", "earli" }, { "innings", "inning" }, { "outings", "outing" }, { "cannings", "canning" }, { "sky", "sky" },
-	{ "news", "news" }, { "howe", "howe" }, { "inning", "inning" }, { "outing", "outing" }, { "canning", "canning" },
-	{ "proceed", "proceed" }, { "exceed", "exceed" }, { "succeed", "succeed" }, { "and", "and" }, { "the", "the" },
-	{ "you", "you" }, { "for", "for" }, { "her", "her" }, { "she", "she" }, { "but", "but" }, { "had", "had" },
-	{ "that", "that" }, { "with", "with" }, { "said", "said" }, { "from", "from" }, { "was", "wa" }, { "his", "hi" } };
+// Of two endings that fit one word, the longer stands first.
 
-// Longer suffixes stand before the shorter ones that they end in.
-constexpr Rule_t STEP2[] = { { "ization", "ize" }, { "ational", "ate" }, { "fulness", "ful" }, { "ousness", "ous" },
-	{ "iveness", "ive" }, { "tional", "tion" }, { "biliti", "ble" }, { "lessli", "less" }, { "entli", "ent" },
-	{ "ation", "ate" }, { "alism", "al" }, { "aliti", "al" }, { "ousli", "ous" }, { "iviti", "ive" },
-	{ "fulli", "ful" }, { "enci", "ence" }, { "anci", "ance" }, { "abli", "able" }, { "izer", "ize" },
-	{ "ator", "ate" }, { "alli", "al" }, { "bli", "ble" }, { "ogi", "og" } };
-constexpr Rule_t STEP3[] = { { "ational", "ate" }, { "tional", "tion" }, { "alize", "al" }, { "icate", "ic" },
-	{ "iciti", "ic" }, { "ative" }, { "ical", "ic" }, { "ness" }, { "ful" } };
-constexpr Rule_t STEP4[] = { { "ement" }, { "ance" }, { "ence" }, { "able" }, { "ible" }, { "ment" }, { "ant" },
-	{ "ent" }, { "ism" }, { "ate" }, { "iti" }, { "ous" }, { "ive" }, { "ize" }, { "ion" }, { "al" }, { "er" },
-	{ "ic" } };
+constexpr EndingTable_T NOUN_ENDINGS ( ( const Rule_t[] ){
+	{ "ational", "ate" },
+	{ "tional", "tion" },
+	{ "enci", "ence" },
+	{ "anci", "ance" },
+	{ "abli", "able" },
+	{ "bli", "ble" },
+	{ "entli", "ent" },
+	{ "izer", "ize" },
+	{ "ization", "ize" },
+	{ "ation", "ate" },
+	{ "ator", "ate" },
+	{ "alism", "al" },
+	{ "aliti", "al" },
+	{ "alli", "al" },
+	{ "fulness", "ful" },
+	{ "ousli", "ous" },
+	{ "ousness", "ous" },
+	{ "iveness", "ive" },
+	{ "iviti", "ive" },
+	{ "biliti", "ble" },
+	{ "ogi", "og" }, // published: after an l
+	{ "fulli", "ful" },
+	{ "lessli", "less" },
+	{ "li", "", "cdeghkmnrt" },
+} );
 
-/// Suffixes end in few letters: most words leave a step at the first look.
-template <size_t N> constexpr uint32_t LastLetters ( const Rule_t ( &dRules )[N] )
+constexpr EndingTable_T ADJECTIVE_ENDINGS ( ( const Rule_t[] ){
+	{ "ational", "ate" }, { "tional", "tion" }, { "alize", "al" }, { "icate", "ic" }, { "iciti", "ic" },
+	{ "ical", "ic" }, { "ful" }, { "ness" }, { "ative" }, // published: in R2
+} );
+
+constexpr EndingTable_T LAST_ENDINGS ( ( const Rule_t[] ){
+	{ "al" },
+	{ "ance" },
+	{ "ence" },
+	{ "er" },
+	{ "ic" },
+	{ "able" },
+	{ "ible" },
+	{ "ant" },
+	{ "ement" },
+	{ "ment" },
+	{ "ent" },
+	{ "ism" },
+	{ "ate" },
+	{ "iti" },
+	{ "ous" },
+	{ "ive" },
+	{ "ize" },
+	{ "ion", "", "st" },
+} );
+
+constexpr uint64_t WholeWord ( const char * sWord )
 {
-	uint32_t uMask = 0;
-	for ( const Rule_t & tRule : dRules )
-		uMask |= 1u << ( tRule.m_sSuffix.back () - 'a' );
-	return uMask;
+	uint64_t uWord = 0;
+	for ( int i = 0; sWord[i]; i++ )
+		uWord |= uint64_t ( uint8_t ( sWord[i] ) ) << ( 8 * i );
+	return uWord;
 }
 
-class Stemmer_c
+/// The same of 3 to 8 bytes in memory, from two loads that overlap.
+uint64_t WholeWord ( const uint8_t * pWord, int iLength )
+{
+	uint32_t uHead, uTail;
+	memcpy ( &uHead, pWord, sizeof ( uHead ) );
+	if ( iLength == 3 )
+		return uHead; // with the zero byte behind the word
+	memcpy ( &uTail, pWord + iLength - 4, sizeof ( uTail ) );
+	return uHead | uint64_t ( uTail ) << ( 8 * ( iLength - 4 ) );
+}
+
+/// The stem of an exceptional word, or null. Among them are frequent words, to be done with them at once.
+const char * FindException ( const uint8_t * pWord, int iLength )
+{
+	switch ( WholeWord ( pWord, iLength ) )
+	{
+	case WholeWord ( "skies" ): return "sky";
+	case WholeWord ( "dying" ): return "die";
+	case WholeWord ( "lying" ): return "lie";
+	case WholeWord ( "tying" ): return "tie";
+	case WholeWord ( "idly" ): return "idl";
+	case WholeWord ( "gently" ): return "gentl";
+	case WholeWord ( "singly" ): return "singl";
+	case WholeWord ( "ugly" ): return "ugli";
+	case WholeWord ( "only" ): return "onli";
+	case WholeWord ( "early" ): return "earli";
+	case WholeWord ( "innings" ): return "inning";
+	case WholeWord ( "outings" ): return "outing";
+	case WholeWord ( "cannings" ): return "canning";
+	case WholeWord ( "was" ): return "wa";
+	case WholeWord ( "his" ): return "hi";
+	case WholeWord ( "sky" ):
+	case WholeWord ( "news" ):
+	case WholeWord ( "howe" ):
+	case WholeWord ( "inning" ):
+	case WholeWord ( "outing" ):
+	case WholeWord ( "canning" ):
+	case WholeWord ( "proceed" ):
+	case WholeWord ( "exceed" ):
+	case WholeWord ( "succeed" ):
+	case WholeWord ( "and" ):
+	case WholeWord ( "the" ):
+	case WholeWord ( "you" ):
+	case WholeWord ( "for" ):
+	case WholeWord ( "her" ):
+	case WholeWord ( "she" ):
+	case WholeWord ( "but" ):
+	case WholeWord ( "had" ):
+	case WholeWord ( "that" ):
+	case WholeWord ( "with" ):
+	case WholeWord ( "said" ):
+	case WholeWord ( "from" ): return "";
+	default: return nullptr;
+	}
+}
+
+/// Every step cuts or replaces the end of the word. None can restore what an earlier one changed.
+class EnglishWord_c
 {
 public:
-	Stemmer_c ( uint8_t * pWord, int iLength ) : m_pWord ( pWord ), m_iLength ( iLength ) {}
+	EnglishWord_c ( uint8_t * pWord, int iLength ) : m_pWord ( pWord ), m_iLength ( iLength ) { FindRegions (); }
 
-	int Stem ()
+	bool Stem ()
 	{
-		bool bWroteY = MarkConsonantY ();
-		FindRegions ();
-		Step1a ();
-		Step1b ();
-		Step1c ();
-		Step2 ();
-		Step3 ();
-		Step4 ();
-		Step5 ();
-		if ( bWroteY )
-			std::replace ( m_pWord, m_pWord + m_iLength, uint8_t ( 'Y' ), uint8_t ( 'y' ) );
-		return m_iLength;
+		CutPlural ();
+		CutVerbEnding ();
+		if ( m_iLength >= 3 && ( Last () == 'y' || Last () == 'Y' ) && !IsVowel ( m_iLength - 2 ) )
+			ReplaceEnd ( 1, "i" );
+		Apply ( NOUN_ENDINGS, m_iR1 );
+		Apply ( ADJECTIVE_ENDINGS, m_iR1 );
+		Apply ( LAST_ENDINGS, m_iR2 );
+		CutFinalE ();
+		RestoreY ();
+		m_pWord[m_iLength] = '\0';
+		return m_bChanged;
 	}
 
 private:
 	uint8_t * m_pWord;
 	int m_iLength;
-	int m_iR1 = 0;
-	int m_iR2 = 0;
+	int m_iFirstVowel;
+	int m_iR1; ///< where the region behind the first vowel and its consonant begins
+	int m_iR2; ///< the same again inside R1
+	int m_iMarkedY = 0;
+	bool m_bChanged = false;
 
-	uint8_t Last ( int i = 1 ) const { return i <= m_iLength ? m_pWord[m_iLength - i] : 0; }
-	bool Ends ( std::string_view sSuffix ) const
+	bool IsVowel ( int i ) const { return VOWELS[m_pWord[i]]; }
+	uint8_t Last ( int iBack = 1 ) const { return m_pWord[m_iLength - iBack]; }
+	bool Ends ( const WordEnding_t & tEnding ) const { return tEnding.Ends ( m_pWord, m_iLength ); }
+
+	void Cut ( int iBytes )
 	{
-		int iSuffix = int ( sSuffix.size () );
-		return m_iLength >= iSuffix && !memcmp ( m_pWord + m_iLength - iSuffix, sSuffix.data (), iSuffix );
+		m_iLength -= iBytes;
+		m_bChanged = true;
 	}
-	bool InR1 ( int iSuffix ) const { return m_iLength - iSuffix >= m_iR1; }
-	bool InR2 ( int iSuffix ) const { return m_iLength - iSuffix >= m_iR2; }
-	void Replace ( int iSuffix, std::string_view sReplacement )
+	void ReplaceEnd ( int iBytes, const char * sReplacement )
 	{
-		m_iLength -= iSuffix;
-		memcpy ( m_pWord + m_iLength, sReplacement.data (), sReplacement.size () );
-		m_iLength += int ( sReplacement.size () );
-	}
-	/// The rule of the longest suffix that the word has.
-	template <size_t N> const Rule_t * FindRule ( const Rule_t ( &dRules )[N], uint32_t uLastLetters ) const
-	{
-		uint32_t uLetter = uint32_t ( Last () ) - 'a';
-		if ( uLetter < 26 && ( uLastLetters >> uLetter & 1 ) )
-			for ( const Rule_t & tRule : dRules )
-				if ( Ends ( tRule.m_sSuffix ) )
-					return &tRule;
-		return nullptr;
+		Cut ( iBytes );
+		while ( *sReplacement )
+			m_pWord[m_iLength++] = uint8_t ( *sReplacement++ );
 	}
 
-	bool MarkConsonantY ()
-	{
-		bool bWrote = false;
-		for ( int i = 0; i < m_iLength; i++ )
-			if ( m_pWord[i] == 'y' && ( !i || IsVowel ( m_pWord[i - 1] ) ) )
-			{
-				m_pWord[i] = 'Y';
-				bWrote = true;
-			}
-		return bWrote;
-	}
-	int FindRegion ( int i ) const
-	{
-		while ( i < m_iLength && !IsVowel ( m_pWord[i] ) )
-			i++;
-		while ( i < m_iLength && IsVowel ( m_pWord[i] ) )
-			i++;
-		return std::min ( i + 1, m_iLength );
-	}
+	/// A y that acts as a consonant becomes Y on the way.
 	void FindRegions ()
 	{
-		m_iR1 = m_iLength >= 5 && !memcmp ( m_pWord, "gener", 5 ) ? 5 : FindRegion ( 0 );
-		m_iR2 = FindRegion ( m_iR1 );
-	}
-	/// Of the first iLength letters.
-	bool EndsInShortSyllable ( int iLength ) const
-	{
-		const uint8_t * pEnd = m_pWord + iLength;
-		if ( iLength == 2 )
-			return IsVowel ( pEnd[-2] ) && !IsVowel ( pEnd[-1] );
-		return iLength > 2 && !IsVowel ( pEnd[-3] ) && IsVowel ( pEnd[-2] ) && !IsVowel ( pEnd[-1] ) &&
-			   pEnd[-1] != 'w' && pEnd[-1] != 'x' && pEnd[-1] != 'Y';
+		m_iFirstVowel = m_iR1 = m_iR2 = m_iLength;
+		// "general" and "generous" must not meet; published: "commun" and "arsen" as well
+		int iRegion = m_iLength >= 5 && !memcmp ( m_pWord, "gener", 5 ) ? -1 : 0;
+		bool bAfterVowel = false;
+		for ( int i = 0; i < m_iLength; i++ )
+		{
+			if ( m_pWord[i] == 'y' && ( bAfterVowel || !i ) )
+			{
+				m_pWord[i] = 'Y';
+				m_iMarkedY++;
+			}
+			const bool bVowel = IsVowel ( i );
+			if ( bVowel && m_iFirstVowel == m_iLength )
+				m_iFirstVowel = i;
+			if ( bAfterVowel && !bVowel && ++iRegion <= 2 )
+				( iRegion == 2 ? m_iR2 : m_iR1 ) = i + 1;
+			bAfterVowel = bVowel;
+		}
 	}
 
-	void Step1a ()
+	/// Consonant, vowel, consonant: the syllable that takes a final e.
+	bool EndsInShortSyllable ( int iLength ) const
 	{
-		if ( Ends ( "sses" ) )
-			m_iLength -= 2;
-		else if ( Ends ( "ied" ) || Ends ( "ies" ) )
-			m_iLength -= m_iLength == 4 ? 1 : 2;
-		else if ( Last () == 's' && !Ends ( "us" ) && !Ends ( "ss" ) )
-			m_iLength--;
+		if ( iLength < 2 || IsVowel ( iLength - 1 ) || !IsVowel ( iLength - 2 ) )
+			return false;
+		const uint8_t uLast = m_pWord[iLength - 1];
+		return iLength == 2 || ( !IsVowel ( iLength - 3 ) && uLast != 'w' && uLast != 'x' && uLast != 'Y' );
 	}
-	void Step1b ()
+
+	void CutPlural ()
 	{
-		for ( std::string_view sSuffix : { "eedly"sv, "eed"sv } )
-			if ( Ends ( sSuffix ) )
-			{
-				if ( InR1 ( int ( sSuffix.size () ) ) )
-					Replace ( int ( sSuffix.size () ), "ee" );
-				return;
-			}
-		int iSuffix = 0;
-		for ( std::string_view sSuffix : { "ingly"sv, "edly"sv, "ing"sv, "ed"sv } )
-			if ( Ends ( sSuffix ) )
-			{
-				iSuffix = int ( sSuffix.size () );
-				break;
-			}
-		if ( !iSuffix || std::none_of ( m_pWord, m_pWord + m_iLength - iSuffix, IsVowel ) )
+		if ( Ends ( "ied" ) || Ends ( "ies" ) )
+			Cut ( m_iLength == 4 ? 1 : 2 );
+		else if ( Last () != 's' )
 			return;
-		m_iLength -= iSuffix;
+		else if ( Ends ( "sses" ) )
+			Cut ( 2 );
+		else if ( Last ( 2 ) != 's' && Last ( 2 ) != 'u' )
+			Cut ( 1 ); // published: only behind a syllable, so "gas" and "this" keep it
+	}
+
+	void CutVerbEnding ()
+	{
+		int iCut = 0;
+		if ( Ends ( "eed" ) || Ends ( "eedly" ) )
+		{
+			const int iEnding = Last () == 'd' ? 3 : 5;
+			if ( m_iLength - iEnding >= m_iR1 )
+				Cut ( iEnding - 2 );
+			return;
+		}
+		if ( Ends ( "ed" ) )
+			iCut = 2;
+		else if ( Ends ( "ing" ) )
+			iCut = 3;
+		else if ( Ends ( "edly" ) )
+			iCut = 4;
+		else if ( Ends ( "ingly" ) )
+			iCut = 5;
+		if ( !iCut || m_iFirstVowel >= m_iLength - iCut )
+			return;
+		Cut ( iCut );
+
 		if ( Ends ( "at" ) || Ends ( "bl" ) || Ends ( "iz" ) )
-			Replace ( 0, "e" );
-		else if ( Last () == Last ( 2 ) && "bdfgmnprt"sv.find ( char ( Last () ) ) != std::string_view::npos )
+			m_pWord[m_iLength++] = 'e';
+		else if ( m_iLength >= 2 && Last () == Last ( 2 ) && strchr ( "bdfgmnprt", Last () ) )
 			m_iLength--;
 		else if ( m_iR1 >= m_iLength && EndsInShortSyllable ( m_iLength ) )
-			Replace ( 0, "e" );
+			m_pWord[m_iLength++] = 'e';
 	}
-	void Step1c ()
+
+	template <size_t N> void Apply ( const EndingTable_T<Rule_t, N> & tRules, int iRegion )
 	{
-		if ( m_iLength > 2 && ( Last () == 'y' || Last () == 'Y' ) && !IsVowel ( Last ( 2 ) ) )
-			m_pWord[m_iLength - 1] = 'i';
-	}
-	void Step2 ()
-	{
-		if ( const Rule_t * pRule = FindRule ( STEP2, LastLetters ( STEP2 ) ) )
-		{
-			if ( InR1 ( int ( pRule->m_sSuffix.size () ) ) )
-				Replace ( int ( pRule->m_sSuffix.size () ), pRule->m_sReplacement );
-		}
-		else if ( Ends ( "li" ) && InR1 ( 2 ) && IsLiEnding ( Last ( 3 ) ) )
-			m_iLength -= 2;
-	}
-	void Step3 ()
-	{
-		const Rule_t * pRule = FindRule ( STEP3, LastLetters ( STEP3 ) );
-		if ( pRule && InR1 ( int ( pRule->m_sSuffix.size () ) ) )
-			Replace ( int ( pRule->m_sSuffix.size () ), pRule->m_sReplacement );
-	}
-	void Step4 ()
-	{
-		const Rule_t * pRule = FindRule ( STEP4, LastLetters ( STEP4 ) );
-		if ( !pRule || !InR2 ( int ( pRule->m_sSuffix.size () ) ) )
+		if ( m_iLength <= iRegion )
 			return;
-		if ( pRule->m_sSuffix != "ion" || Last ( 4 ) == 's' || Last ( 4 ) == 't' )
-			m_iLength -= int ( pRule->m_sSuffix.size () );
+		const Rule_t * pRule = tRules.Find ( m_pWord, m_iLength );
+		if ( !pRule )
+			return;
+		const int iEnding = pRule->m_tEnding.m_uLength;
+		if ( m_iLength - iEnding < iRegion )
+			return;
+		if ( !pRule->m_sOnlyAfter || strchr ( pRule->m_sOnlyAfter, Last ( iEnding + 1 ) ) )
+			ReplaceEnd ( iEnding, pRule->m_sReplacement );
 	}
-	void Step5 ()
+
+	void CutFinalE ()
 	{
 		if ( Last () == 'e' )
 		{
-			if ( !InR2 ( 1 ) && !( InR1 ( 1 ) && !EndsInShortSyllable ( m_iLength - 1 ) ) )
+			const int iStem = m_iLength - 1;
+			if ( iStem < m_iR2 && ( iStem < m_iR1 || EndsInShortSyllable ( iStem ) ) )
 				return;
-			m_iLength--;
+			Cut ( 1 );
 		}
-		if ( Last () == 'l' && Last ( 2 ) == 'l' && InR2 ( 1 ) )
-			m_iLength--;
+		// published: not when an e went just now, so "gazelle" keeps both
+		if ( m_iLength > m_iR2 && Last () == 'l' && Last ( 2 ) == 'l' )
+			Cut ( 1 );
+	}
+
+	void RestoreY ()
+	{
+		if ( !m_iMarkedY )
+			return;
+		for ( int i = 0; i < m_iLength; i++ )
+			if ( m_pWord[i] == 'Y' )
+			{
+				m_pWord[i] = 'y';
+				m_iMarkedY--;
+			}
+		// a charset without case folding lets a capital in
+		m_bChanged |= m_iMarkedY < 0;
 	}
 };
 } // namespace
@@ -222,21 +314,12 @@ bool stem_en ( uint8_t * pWord, int iLength )
 {
 	if ( iLength < 3 )
 		return false;
-	std::string_view sWord ( reinterpret_cast<const char *> ( pWord ), size_t ( iLength ) );
 	if ( iLength <= 8 )
-		for ( const Rule_t & tWord : WORDS )
-			if ( tWord.m_sSuffix == sWord )
-			{
-				bool bChanged = tWord.m_sSuffix != tWord.m_sReplacement;
-				memcpy ( pWord, tWord.m_sReplacement.data (), tWord.m_sReplacement.size () );
-				pWord[tWord.m_sReplacement.size ()] = '\0';
-				return bChanged;
-			}
-
-	uint8_t cLast = pWord[iLength - 1];
-	uint8_t cBeforeLast = pWord[iLength - 2];
-	int iStem = Stemmer_c ( pWord, iLength ).Stem ();
-	pWord[iStem] = '\0';
-	// the rules touch no other letters of a word that keeps its length
-	return iStem != iLength || pWord[iLength - 1] != cLast || pWord[iLength - 2] != cBeforeLast;
+		if ( const char * sStem = FindException ( pWord, iLength ) )
+		{
+			if ( *sStem )
+				memcpy ( pWord, sStem, strlen ( sStem ) + 1 );
+			return *sStem;
+		}
+	return EnglishWord_c ( pWord, iLength ).Stem ();
 }

@@ -1,3 +1,4 @@
+#include "base/test_folder.h"
 #include "text/morphology/double_metaphone.h"
 #include "text/morphology/soundex.h"
 #include "text/morphology/stem_ar.h"
@@ -8,20 +9,24 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <map>
+#include <random>
+#include <sstream>
 #include <string>
 
 namespace
 {
 using Stemmer_fn = bool ( * ) ( uint8_t *, int );
 
-/// In a buffer with the room that the dictionary's words have.
+/// In a buffer of just the size that each promises to need, so that the sanitizers see every byte beyond it.
 std::string Stem ( Stemmer_fn fnStem, const std::string & sWord )
 {
-	char sBuffer[256] = {};
-	memcpy ( sBuffer, sWord.c_str (), sWord.size () );
-	bool bChanged = fnStem ( reinterpret_cast<uint8_t *> ( sBuffer ), int ( sWord.size () ) );
-	EXPECT_EQ ( sWord != sBuffer, bChanged ) << sWord;
-	return sBuffer;
+	const size_t uBuffer = std::max<size_t> ( sWord.size (), fnStem == stem_dmetaphone ? 128 : 0 ) + 1;
+	std::unique_ptr<uint8_t[]> pWord ( new uint8_t[uBuffer] );
+	memcpy ( pWord.get (), sWord.c_str (), sWord.size () + 1 );
+	const bool bChanged = fnStem ( pWord.get (), int ( sWord.size () ) );
+	const std::string sStem = reinterpret_cast<const char *> ( pWord.get () );
+	EXPECT_EQ ( sWord != sStem, bChanged ) << sWord;
+	return sStem;
 }
 
 std::ifstream OpenTestData ( const char * sName )
@@ -65,6 +70,13 @@ TEST ( StemEn, GivesThePublishedStemsButForTheKnownDepartures )
 	EXPECT_EQ ( 29417, iWords );
 }
 
+TEST ( StemEn, StemsWordsOutsideTheList )
+{
+	ExpectStems ( stem_en, { { "a", "a" }, { "ab", "ab" }, { "ied", "i" }, { "skis", "ski" }, { "demagogi", "demagog" },
+							   { "cannings", "canning" }, { "yyyed", "yyy" }, { "müllers", "müller" },
+							   { "Yays", "yay" }, { "Yeds", "Yed" } } );
+}
+
 TEST ( StemRu, GivesTheStoredStems )
 {
 	std::ifstream tStems = OpenTestData ( "russian-stems.tsv" );
@@ -98,7 +110,14 @@ TEST ( StemAr, FindsRoots )
 	ExpectStems ( stem_ar_utf8,
 		{ { "كتاب", "كتب" }, { "الكتاب", "كتب" }, { "مكتبة", "كتب" }, { "كاتب", "كتب" }, { "المدرسة", "درس" },
 			{ "استخدام", "خدم" }, { "فاعل", "فعل" }, { "مستخدم", "خدم" }, { "تَعلّمَ", "علم" }, { "مؤمن", "ممن" },
-			{ "قرأ", "قرا" }, { "وكتابهم", "كتابهم" }, { "يكتبون", "كبو" }, { "abc", "abc" } } );
+			{ "قرأ", "قرا" }, { "وكتابهم", "كتابهم" }, { "يكتبون", "كبو" }, { "abc", "abc" },
+			// each ending of two letters, behind a root that no pattern fits
+			{ "بحرون", "بحر" }, { "بحرات", "بحر" }, { "بحران", "بحر" }, { "بحرين", "بحر" }, { "بحرتن", "بحر" },
+			{ "بحركم", "بحر" }, { "بحرهن", "بحر" }, { "بحرنا", "بحر" }, { "بحريا", "بحر" }, { "بحرها", "بحر" },
+			{ "بحرتم", "بحر" }, { "بحركن", "بحر" }, { "بحرني", "بحر" }, { "بحروا", "بحر" }, { "بحرما", "بحر" },
+			{ "بحرهم", "بحر" }, { "بحروه", "بحر" },
+			// an odd byte keeps its place behind the letters
+			{ "كتابx", "كتبx" } } );
 }
 
 TEST ( Soundex, KeepsAllDigits )
@@ -118,5 +137,57 @@ TEST ( DoubleMetaphone, GivesThePrimaryCode )
 			{ "müller", "müller" }, { "café", "café" }, { "hh", "hh" }, { "1234", "1234" }, { "analogy", "ANLJ" },
 			{ "dampier", "TMP" }, { "psychology", "SXLJ" }, { "hugh", "H" }, { "tagliaro", "TKLR" },
 			{ "bellocchio", "PLX" }, { "school", "SKL" }, { "schooner", "SKNR" }, { "mclaughlin", "MKLFLN" } } );
-	EXPECT_EQ ( 128u, Stem ( stem_dmetaphone, std::string ( 128, 'x' ) ).size () );
+	EXPECT_EQ ( "SKTS", Stem ( stem_dmetaphone, "scñds" ) ) << "rules take whole letters";
+	// a letter can give two
+	std::string sWord = "a", sCode = "A";
+	for ( int i = 0; i < 64; i++ )
+	{
+		sWord += "xa";
+		sCode += "KS";
+	}
+	EXPECT_EQ ( sCode.substr ( 0, 128 ), Stem ( stem_dmetaphone, sWord ) );
+	EXPECT_EQ ( sWord + sWord, Stem ( stem_dmetaphone, sWord + sWord ) ) << "longer than any keyword";
+}
+
+// PostgreSQL cuts its codes to four letters.
+TEST ( DoubleMetaphone, AgreesWithPostgres )
+{
+	if ( !getenv ( "PGPORT" ) )
+		GTEST_SKIP () << "no PostgreSQL server; ./check starts one";
+	std::string sScript = "CREATE EXTENSION IF NOT EXISTS fuzzystrmatch;\n"
+						  "CREATE TEMP TABLE words ( id serial, word text );\nCOPY words ( word ) FROM STDIN;\n";
+	std::ifstream tWords = OpenTestData ( "english-words.txt" );
+	for ( std::string sWord; std::getline ( tWords, sWord ); )
+		sScript += sWord + "\n";
+	TestFolder_c tFolder;
+	tFolder.Write ( "script", sScript + "\\.\nSELECT word, dmetaphone ( word ) FROM words ORDER BY id;\n" );
+	const std::string sPath = tFolder.Folder ();
+	ASSERT_EQ (
+		0, system ( ( "psql -XAtq -v ON_ERROR_STOP=1 -f " + sPath + "/script >" + sPath + "/codes" ).c_str () ) );
+
+	std::istringstream tCodes ( tFolder.ReadText ( "codes" ) );
+	int iWords = 0;
+	for ( std::string sWord, sCode; std::getline ( tCodes, sWord, '|' ) && std::getline ( tCodes, sCode ); iWords++ )
+		if ( sCode.empty () )
+			EXPECT_EQ ( sWord, Stem ( stem_dmetaphone, sWord ) );
+		else
+			EXPECT_EQ ( sCode, Stem ( stem_dmetaphone, sWord ).substr ( 0, 4 ) ) << sWord;
+	EXPECT_EQ ( 29417, iWords );
+}
+
+// Charsets and plugins let words of any bytes in.
+TEST ( Stemmers, TakeAnyBytes )
+{
+	static const char * const PIECES[] = {
+		"s", "y", "ing", "x", "c", "h", "ов", "ться", "語", "\xC5", "\xD9\x8B", "و", "ال", "\x80", "ñ" };
+	std::mt19937 tRandom ( 3 );
+	for ( int i = 0; i < 20000; i++ )
+	{
+		std::string sWord;
+		for ( size_t iPieces = tRandom () % 12; iPieces; iPieces-- )
+			sWord += PIECES[tRandom () % std::size ( PIECES )];
+		for ( Stemmer_fn fnStem : { stem_en, stem_ru_utf8, stem_cz, stem_ar_utf8, stem_soundex } )
+			EXPECT_LE ( Stem ( fnStem, sWord ).size (), sWord.size () );
+		EXPECT_LE ( Stem ( stem_dmetaphone, sWord ).size (), std::max<size_t> ( sWord.size (), 128 ) );
+	}
 }
