@@ -105,10 +105,12 @@ bool IndexBuild_c::PrepareSchema ()
 		bFieldMvas |= m_tSchema.GetAttr ( iAttr ).m_eSrc == VEX_ATTRSRC_FIELD;
 	m_tBudget = BuildBudget_t (
 		m_iMemoryLimit, m_iStride, m_tSettings.m_eDocinfo != VEX_DOCINFO_NONE, bFieldMvas, m_bWordDict );
-	if ( !m_tHits.Alloc ( m_tBudget.m_iHits / 2, m_sError ) )
+	m_tHits.emplace (
+		m_tSettings.m_eHitless, m_dHitlessWords, m_pDict, IsInline () ? m_tSchema.GetRowSize () : 0, m_sError );
+	if ( !m_tHits->Alloc ( m_tBudget.m_iHits * int64_t ( sizeof ( CVexWordHit ) ) ) )
 		return false;
-	m_tRows.emplace ( m_tBudget.m_iRows, m_iStride );
-	m_tHitRunWriter.emplace ( m_tSettings.m_eHitless, m_dHitlessWords, m_pDict, m_iWriteBuffer, m_sError );
+	if ( IsExtern () )
+		m_tRows.emplace ( m_tBudget.m_iRows, m_iStride );
 
 	if ( !m_tIndex.m_sKeepAttrs.IsEmpty () )
 		m_tKept.Load ( m_tIndex.m_sKeepAttrs, m_tIndex.m_dKeepAttrs, m_tSchema );

@@ -26,12 +26,11 @@ bool IndexBuild_c::CollectSources ()
 	if ( iDocuments >= INT_MAX )
 		return vexFail (
 			m_sError, "index over %d documents not supported (got documents count=%li)", INT_MAX, long ( iDocuments ) );
-	if ( m_tHits.GetLength () && !FlushHits () )
+	if ( m_tHits->GetHits () && !FlushHits () )
 		return false;
-	if ( ( IsExtern () && !m_tRows->Flush ( m_tRowsFile.GetFD (), m_sError ) ) || !m_tFieldMvas.Flush ( m_sError ) )
+	if ( ( m_tRows && !m_tRows->Flush ( m_tRowsFile.GetFD (), m_sError ) ) || !m_tFieldMvas.Flush ( m_sError ) )
 		return false;
-	m_tHits.Free ();
-	m_tHitRunWriter.reset ();
+	m_tHits.reset ();
 	m_tFieldMvas.FreeBuffer ();
 	m_tStrings.CloseFile ();
 	if ( m_tStrings.IsError () )
@@ -67,15 +66,12 @@ bool IndexBuild_c::CollectSource ( CVexSource & tSource )
 			break;
 		ShowCollected ( tSource, false );
 		g_iIndexerCurrentDocID = int64_t ( uDocID );
-		g_iIndexerCurrentHits = m_tHits.GetLength ();
+		g_iIndexerCurrentHits = m_tHits->GetHits ();
 
 		const uint32_t * pKept = IsExtern () ? m_tKept.FindAttrs ( uDocID ) : nullptr;
 		if ( !CollectMvas ( tSource, pKept ) || !CollectStrings ( tSource, pKept ) )
 			return false;
 		LowerMinimum ( tSource );
-		// inline attributes are stored with the hits, so their row comes first
-		if ( IsInline () )
-			AddRow ( tSource, nullptr );
 		if ( !CollectHits ( tSource ) )
 			return false;
 
@@ -84,10 +80,7 @@ bool IndexBuild_c::CollectSource ( CVexSource & tSource )
 			m_tIndex.m_dFieldLens[i] +=
 				int64_t ( tSource.m_tDocInfo.GetAttr ( m_tSchema.GetAttr ( iFieldLens + i ).m_tLocator ) );
 
-		if ( !IsExtern () )
-			continue;
-		AddRow ( tSource, pKept );
-		if ( m_tRows->IsFull () && !m_tRows->Flush ( m_tRowsFile.GetFD (), m_sError ) )
+		if ( IsExtern () && !AddRow ( tSource, pKept ) )
 			return false;
 	}
 	return CollectKillList ( tSource ) &&
@@ -102,7 +95,7 @@ void IndexBuild_c::LowerMinimum ( CVexSource & tSource )
 			m_tIndex.m_dMinRow[i] = std::min ( m_tIndex.m_dMinRow[i], tSource.m_tDocInfo.m_pDynamic[i] );
 }
 
-void IndexBuild_c::AddRow ( CVexSource & tSource, const uint32_t * pKept )
+bool IndexBuild_c::AddRow ( CVexSource & tSource, const uint32_t * pKept )
 {
 	uint32_t * pAttrs = m_tRows->AddRow ( tSource.m_tDocInfo.m_uDocID );
 	std::copy_n ( tSource.m_tDocInfo.m_pDynamic, m_iStride - 2, pAttrs );
@@ -112,6 +105,7 @@ void IndexBuild_c::AddRow ( CVexSource & tSource, const uint32_t * pKept )
 			const CVexAttrLocator & tLocator = m_tSchema.GetAttr ( iAttr ).m_tLocator;
 			vexSetRowAttr ( pAttrs, tLocator, GetRowAttr ( pKept, tLocator ) );
 		}
+	return !m_tRows->IsFull () || m_tRows->Flush ( m_tRowsFile.GetFD (), m_sError );
 }
 
 bool IndexBuild_c::CollectKillList ( CVexSource & tSource )
@@ -133,22 +127,15 @@ bool IndexBuild_c::CollectKillList ( CVexSource & tSource )
 
 bool IndexBuild_c::IsPoolFull () const
 {
-	return m_tHits.IsFull () || ( IsInline () && m_tRows->IsFull () ) ||
-		   ( m_bWordDict && m_pDict->HitblockGetMemUse () > m_tBudget.m_iDictBytes );
+	return m_tHits->IsFull () || ( m_bWordDict && m_pDict->HitblockGetMemUse () > m_tBudget.m_iDictBytes );
 }
 
 bool IndexBuild_c::FlushHits ()
 {
-	int64_t iHits = m_tHits.GetLength ();
-	VecTraits_T<CVexWordHit> dHits = m_tHits.Sort ();
-	m_pDict->HitblockPatch ( dHits.Begin (), iHits );
-	int64_t iWritten = IsInline () ? m_tHitRunWriter->cidxWriteRawVLB (
-										 m_tHitsFile.GetFD (), dHits, m_tRows->Sort (), m_tRows->GetRows (), m_iStride )
-								   : m_tHitRunWriter->cidxWriteRawVLB ( m_tHitsFile.GetFD (), dHits );
+	m_tProgress.m_iHitsTotal += m_tHits->GetHits ();
+	int64_t iWritten = m_tHits->WriteRun ( m_tHitsFile.GetFD () );
 	m_pDict->HitblockReset ();
-	m_tHits.Clear ();
 	m_dHitRuns.Add ( iWritten );
-	m_tProgress.m_iHitsTotal += iHits;
 	return iWritten >= 0;
 }
 
@@ -156,19 +143,13 @@ bool IndexBuild_c::CollectHits ( CVexSource & tSource )
 {
 	while ( const IVexHits * pHits = tSource.IterateHits ( m_tIndex.m_sLastWarning ) )
 	{
-		m_tHits.Add ( *pHits );
+		m_tHits->Add ( *pHits, IsInline () ? tSource.m_tDocInfo.m_pDynamic : nullptr );
 		if ( !IsPoolFull () )
 			continue;
 		g_iIndexerPoolStartDocID = int64_t ( tSource.m_tDocInfo.m_uDocID );
-		g_iIndexerPoolStartHit = m_tHits.GetLength ();
+		g_iIndexerPoolStartHit = m_tHits->GetHits ();
 		if ( !FlushHits () )
 			return false;
-		if ( IsInline () )
-		{
-			// the document may go on in the next run
-			m_tRows->Clear ();
-			AddRow ( tSource, nullptr );
-		}
 		ShowCollected ( tSource, true );
 	}
 	return true;
@@ -176,7 +157,7 @@ bool IndexBuild_c::CollectHits ( CVexSource & tSource )
 
 bool IndexBuild_c::CollectJoinedHits ( CVexSource & tSource )
 {
-	if ( m_bWordDict && m_pDict->HitblockGetMemUse () && m_tHits.GetLength () && !FlushHits () )
+	if ( m_bWordDict && m_pDict->HitblockGetMemUse () && m_tHits->GetHits () && !FlushHits () )
 		return false;
 	while ( true )
 	{
@@ -188,7 +169,7 @@ bool IndexBuild_c::CollectJoinedHits ( CVexSource & tSource )
 			return vexFail ( m_sError, "joined_docid==DOCID_MAX (source broken?)" );
 		if ( !uDocID )
 			return true;
-		m_tHits.Add ( *pHits );
+		m_tHits->Add ( *pHits );
 		if ( IsPoolFull () && !FlushHits () )
 			return false;
 	}

@@ -15,7 +15,7 @@ public:
 	struct Run_t
 	{
 		CVexBin * m_pBin;
-		CVexAggregateHit m_tHit;
+		const CVexAggregateHit * m_pHit;
 		uint32_t * m_pRow; ///< inline attributes
 	};
 
@@ -36,7 +36,7 @@ public:
 		{
 			if ( !Read ( tRun ) )
 				return false;
-			if ( tRun.m_tHit.m_uWordID )
+			if ( tRun.m_pHit->m_uWordID )
 				m_dHeap.push_back ( &tRun );
 		}
 		std::make_heap ( m_dHeap.begin (), m_dHeap.end (), IsGreater );
@@ -61,8 +61,8 @@ public:
 	/// Word id 0 at the end.
 	bool Read ( Run_t & tRun )
 	{
-		tRun.m_pBin->ReadHit ( tRun.m_tHit, m_iAttrs, tRun.m_pRow );
-		return tRun.m_tHit.m_uWordID || !tRun.m_pBin->IsError ();
+		tRun.m_pHit = &tRun.m_pBin->ReadHit ( m_iAttrs, tRun.m_pRow );
+		return tRun.m_pHit->m_uWordID || !tRun.m_pBin->IsError ();
 	}
 
 	static int CompareWords ( const CVexAggregateHit & a, const CVexAggregateHit & b )
@@ -78,7 +78,7 @@ public:
 	{
 		if ( a.m_uDocID != b.m_uDocID )
 			return a.m_uDocID < b.m_uDocID;
-		return CmpHit_fn::Place ( a.m_uWordPos ) < CmpHit_fn::Place ( b.m_uWordPos );
+		return vexHitPlace ( a.m_uWordPos ) < vexHitPlace ( b.m_uWordPos );
 	}
 
 private:
@@ -89,8 +89,8 @@ private:
 
 	static bool IsGreater ( const Run_t * a, const Run_t * b )
 	{
-		int iWords = CompareWords ( a->m_tHit, b->m_tHit );
-		return iWords ? iWords > 0 : IsBefore ( b->m_tHit, a->m_tHit );
+		int iWords = CompareWords ( *a->m_pHit, *b->m_pHit );
+		return iWords ? iWords > 0 : IsBefore ( *b->m_pHit, *a->m_pHit );
 	}
 };
 } // namespace
@@ -161,14 +161,14 @@ bool IndexBuild_c::MergeHits (
 	while ( !tQueue.IsEmpty () )
 	{
 		CVexHitQueue::Run_t & tRun = *tQueue.Take ();
-		CVexAggregateHit & tHit = tRun.m_tHit;
+		const CVexAggregateHit & tHit = *tRun.m_pHit; // changes with each read
 		tBuilder.SetWord ( tHit );
 		if ( tBuilder.IsError () )
 			return false;
 
 		// The run goes on as long as it stays ahead of the runner-up; mostly that is the end of the word.
 		const CVexHitQueue::Run_t * pRival = tQueue.GetRunnerUp ();
-		if ( pRival && CVexHitQueue::CompareWords ( tHit, pRival->m_tHit ) )
+		if ( pRival && CVexHitQueue::CompareWords ( tHit, *pRival->m_pHit ) )
 			pRival = nullptr;
 		int iWord = tRun.m_pBin->GetWordNo ();
 		do
@@ -188,7 +188,7 @@ bool IndexBuild_c::MergeHits (
 			if ( !tQueue.Read ( tRun ) )
 				return vexFail ( m_sError, "sort_hits: read error" );
 		} while ( tRun.m_pBin->GetWordNo () == iWord && tHit.m_uWordID &&
-				  ( !pRival || CVexHitQueue::IsBefore ( tHit, pRival->m_tHit ) ) );
+				  ( !pRival || CVexHitQueue::IsBefore ( tHit, *pRival->m_pHit ) ) );
 		if ( tHit.m_uWordID )
 			tQueue.Return ( &tRun );
 	}

@@ -152,12 +152,9 @@ bool IndexBuild_c::MergeRows ()
 			return false;
 	}
 	CVexAutofile & tOutput = IsInplace () ? m_tRowsFile : m_tRowsOutput;
-	const vex::Vector_T<int64_t> & dRunLengths = m_tRows->GetRuns ();
-	if ( dRunLengths.IsEmpty () )
-	{
-		m_tRows.reset ();
+	if ( !m_tRows || m_tRows->GetRuns ().IsEmpty () )
 		return true;
-	}
+	const vex::Vector_T<int64_t> & dRunLengths = m_tRows->GetRuns ();
 
 	CVexAutoreader tMvaReader;
 	if ( !tMvaReader.Open ( Path ( "vxm" ), m_sError ) )

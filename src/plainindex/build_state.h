@@ -9,7 +9,7 @@
 
 #include "base/writer.h"
 #include "indexer/source.h"
-#include "plainindex/hit_runs.h"
+#include "plainindex/hit_pool.h"
 #include "plainindex/index_header.h"
 #include "plainindex/inplace.h"
 #include "plainindex/keep_attrs.h"
@@ -24,7 +24,7 @@ struct BuildBudget_t
 	int m_iRows = 1;		///< rows in memory
 	int m_iMvaEntries = 0;	///< multi-value values in memory
 	int m_iDictBytes = 0;	///< texts of the words in the pool, with dict=keywords
-	int64_t m_iHits = 0;	///< room of the hit pool; half of it serves the sort
+	int64_t m_iHits = 0;	///< room for hits, in CVexWordHit
 	int m_iMergeMemory = 0; ///< for each merge
 
 	/// The texts that are in memory at a time while they get their final order.
@@ -74,8 +74,7 @@ private:
 	CVexAutofile m_tRowsOutput; ///< the attribute file, when not in place
 	CVexAutofile m_tStringsFile;
 	vex::Vector_T<uint64_t> m_dHitlessWords;
-	HitPool_c m_tHits;
-	std::optional<HitRunWriter_c> m_tHitRunWriter;
+	std::optional<HitPool_c> m_tHits;
 	vex::Vector_T<int64_t> m_dHitRuns; ///< in bytes
 	std::optional<RowRuns_c> m_tRows;
 	MvaRuns_c m_tFieldMvas{ "temp_field_mva" };
@@ -122,7 +121,7 @@ private:
 	bool CollectJoinedHits ( CVexSource & tSource );
 	bool IsPoolFull () const;
 	bool FlushHits ();
-	void AddRow ( CVexSource & tSource, const uint32_t * pKept );
+	bool AddRow ( CVexSource & tSource, const uint32_t * pKept );
 	void LowerMinimum ( CVexSource & tSource );
 	void ShowCollected ( CVexSource & tSource, bool bAlways );
 

@@ -167,7 +167,7 @@ inline uint64_t CVexBin::ReadVLB ()
 	return uResult;
 }
 
-void CVexBin::ReadHit ( CVexAggregateHit & tOut, int iRowItems, uint32_t * pRowItems )
+const CVexAggregateHit & CVexBin::ReadAnyHit ( int iRowItems, uint32_t * pRowItems )
 {
 	while ( !m_bDone )
 	{
@@ -193,8 +193,7 @@ void CVexBin::ReadHit ( CVexAggregateHit & tOut, int iRowItems, uint32_t * pRowI
 			if ( m_eMode == VEX_HITLESS_SOME )
 				uValue >>= 1;
 			m_tHit.m_uWordPos += uint32_t ( uValue );
-			tOut = m_tHit;
-			return;
+			return m_tHit;
 
 		case BIN_DOC:
 			m_tHit.m_uDocID += uValue;
@@ -228,5 +227,6 @@ void CVexBin::ReadHit ( CVexAggregateHit & tOut, int iRowItems, uint32_t * pRowI
 			break;
 		}
 	}
-	tOut.m_uWordID = 0;
+	m_tHit.m_uWordID = 0;
+	return m_tHit;
 }

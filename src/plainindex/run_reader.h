@@ -59,8 +59,19 @@ public:
 	uint32_t UnzipInt () { return Unzip<uint32_t> (); }
 	uint64_t UnzipOffset () { return Unzip<uint64_t> (); }
 
-	/// The next hit; word id 0 at the end. Inline attributes go to the row.
-	void ReadHit ( CVexAggregateHit & tOut, int iRowItems = 0, uint32_t * pRowItems = nullptr );
+	/// The next hit, in a place that stays the same; word id 0 at the end. Inline attributes go to the row.
+	const CVexAggregateHit & ReadHit ( int iRowItems = 0, uint32_t * pRowItems = nullptr )
+	{
+		// mostly another position of the same document, near the last one
+		if ( m_eState == BIN_POS && m_eMode == VEX_HITLESS_NONE && m_iLeft > 0 && uint8_t ( *m_pCurrent - 1 ) < 0x7F )
+			[[likely]]
+		{
+			m_iLeft--;
+			m_tHit.m_uWordPos += *m_pCurrent++;
+			return m_tHit;
+		}
+		return ReadAnyHit ( iRowItems, pRowItems );
+	}
 
 	/// Changes with every word of the run.
 	int GetWordNo () const { return m_iWords; }
@@ -100,7 +111,7 @@ private:
 	int Refill ();
 	/// Numbers of runs of hits: the lowest 7 bits first.
 	uint64_t ReadVLB ();
-	void ReadAggregate ( CVexAggregateHit & tOut );
+	const CVexAggregateHit & ReadAnyHit ( int iRowItems, uint32_t * pRowItems );
 
 	template <typename UINT> UINT Unzip ()
 	{

@@ -1,4 +1,4 @@
-#include "plainindex/hit_runs.h"
+#include "plainindex/hit_pool.h"
 
 #include "base/file.h"
 #include "base/test_folder.h"
@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 #include <random>
+#include <tuple>
 #include <vector>
 
 namespace
@@ -36,17 +37,20 @@ struct RunTest_t
 	std::vector<std::string> WriteAndRead (
 		std::vector<CVexWordHit> dHits, EVexHitless eMode = VEX_HITLESS_NONE, vex::Vector_T<uint64_t> dHitless = {} )
 	{
-		HitRunWriter_c tWriter ( eMode, dHitless, m_pDict.Ptr (), 262144, m_sError );
+		HitPool_c tPool ( eMode, dHitless, m_pDict.Ptr (), 0, m_sError );
+		EXPECT_TRUE ( tPool.Alloc ( 1 << 20 ) );
+		for ( CVexWordHit & tHit : dHits )
+			tPool.Add ( { &tHit, 1 } );
 		CVexBin tRun ( eMode );
 		tRun.m_iFilePos = lseek ( m_tFile.GetFD (), 0, SEEK_CUR );
-		tRun.m_iFileLeft = tWriter.cidxWriteRawVLB ( m_tFile.GetFD (), { dHits.data (), int64_t ( dHits.size () ) } );
+		tRun.m_iFileLeft = tPool.WriteRun ( m_tFile.GetFD () );
 		int64_t iEnd = tRun.m_iFilePos + tRun.m_iFileLeft;
 		int64_t iOffset = -1;
 		tRun.Init ( m_tFile.GetFD (), &iOffset, 8192 );
 
 		std::vector<std::string> dRead;
-		CVexAggregateHit tHit;
-		for ( tRun.ReadHit ( tHit ); tHit.m_uWordID; tRun.ReadHit ( tHit ) )
+		const CVexAggregateHit & tHit = tRun.ReadHit ();
+		for ( ; tHit.m_uWordID; tRun.ReadHit () )
 			dRead.push_back ( ToText ( tHit.m_uWordID, tHit.m_uDocID, tHit.m_uWordPos,
 				tHit.m_bAggregate ? tHit.m_dFieldMask.m_dMask[0] : 0 ) );
 		EXPECT_FALSE ( tRun.IsError () );
@@ -56,7 +60,7 @@ struct RunTest_t
 };
 } // namespace
 
-TEST ( HitRuns, AreLaidOutAsReadersExpect )
+TEST ( HitPool, AreLaidOutAsReadersExpect )
 {
 	RunTest_t tTest;
 	tTest.WriteAndRead ( { { 7, 5, 3 } } );
@@ -67,7 +71,7 @@ TEST ( HitRuns, AreLaidOutAsReadersExpect )
 		tTest.m_tFolder.ReadText ( "runs" ) );
 }
 
-TEST ( HitRuns, KeepHitsWithoutPositionAndTwinsApart )
+TEST ( HitPool, KeepHitsWithoutPositionAndTwinsApart )
 {
 	using List_t = std::vector<std::string>;
 	RunTest_t tTest;
@@ -77,7 +81,7 @@ TEST ( HitRuns, KeepHitsWithoutPositionAndTwinsApart )
 		tTest.WriteAndRead ( { { 7, 5, 0x800001 }, { 7, 5, 1 }, { 7, 5, 0x800003 } } ) );
 }
 
-TEST ( HitRuns, GiveBackWhatSortingAndDroppingTwinsLeaves )
+TEST ( HitPool, GiveBackWhatSortingAndDroppingTwinsLeaves )
 {
 	std::mt19937 tRandom ( 11 );
 	RunTest_t tTest;
@@ -90,7 +94,13 @@ TEST ( HitRuns, GiveBackWhatSortingAndDroppingTwinsLeaves )
 				dHits.push_back ( { 1 + tRandom () % 4, uint64_t ( 1 ) << tRandom () % 3 * 30 | tRandom () % 4 << 1 | 1,
 					HitPos::Create ( int ( tRandom () % 3 * 100 ), tRandom () % 5 ) |
 						( tRandom () % 4 ? 0 : HitPos::END_FLAG ) } );
-			std::sort ( dHits.begin (), dHits.end (), CmpHit_fn () );
+			std::vector<CVexWordHit> dCollected = dHits;
+			auto fnKey = [] ( const CVexWordHit & t )
+			{ return std::tuple ( t.m_uWordID, t.m_uDocID, vexHitPlace ( t.m_uWordPos ) ); };
+			std::sort ( dHits.begin (), dHits.end (),
+				[&] ( const CVexWordHit & a, const CVexWordHit & b ) { return fnKey ( a ) < fnKey ( b ); } );
+			if ( iRound % 2 )
+				dCollected = dHits;
 
 			std::vector<std::string> dExpected;
 			for ( size_t i = 0; i < dHits.size (); )
@@ -115,32 +125,6 @@ TEST ( HitRuns, GiveBackWhatSortingAndDroppingTwinsLeaves )
 				if ( bHitless )
 					dExpected.push_back ( ToText ( tDoc.m_uWordID, tDoc.m_uDocID, uCount, uFields ) );
 			}
-			ASSERT_EQ ( dExpected, tTest.WriteAndRead ( dHits, eMode, dHitless ) ) << iRound << " " << eMode;
-		}
-}
-
-TEST ( HitPool, SortsLikeAComparisonSort )
-{
-	std::mt19937_64 tRandom ( 5 );
-	CVexString sError;
-	HitPool_c tPool;
-	ASSERT_TRUE ( tPool.Alloc ( 50000, sError ) );
-	for ( int iWordBits : { 5, 32, 33, 64 } )
-		for ( bool bAscending : { true, false } )
-		{
-			std::vector<CVexWordHit> dHits;
-			for ( uint64_t uDoc = 1; uDoc < 5000; uDoc++ )
-				for ( uint32_t uPos = 1; uPos < 10; uPos++ )
-					dHits.push_back (
-						{ bAscending ? uDoc : tRandom () % 1000, tRandom () >> ( 64 - iWordBits ) | 1, uPos } );
-			tPool.Clear ();
-			for ( size_t i = 0; i < dHits.size (); i += 1000 )
-				tPool.Add ( { dHits.data () + i, int64_t ( std::min<size_t> ( 1000, dHits.size () - i ) ) } );
-			std::stable_sort ( dHits.begin (), dHits.end (), CmpHit_fn () );
-			VecTraits_T<CVexWordHit> dSorted = tPool.Sort ();
-			ASSERT_EQ ( int64_t ( dHits.size () ), dSorted.GetLength () );
-			for ( size_t i = 0; i < dHits.size (); i++ )
-				ASSERT_FALSE ( CmpHit_fn () ( dHits[i], dSorted[int64_t ( i )] ) ||
-							   CmpHit_fn () ( dSorted[int64_t ( i )], dHits[i] ) );
+			ASSERT_EQ ( dExpected, tTest.WriteAndRead ( dCollected, eMode, dHitless ) ) << iRound << " " << eMode;
 		}
 }

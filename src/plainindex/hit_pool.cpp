@@ -1,0 +1,384 @@
+#include "plainindex/hit_pool.h"
+
+#include "base/io_throttle.h"
+#include "indexer/source.h"
+#include "text/dictionary/dictionary.h"
+
+#include <sys/mman.h>
+
+/// Data of the slices of a list, and the 4 bytes that lead to the next one. The last size goes on.
+static constexpr int SLICE_SIZES[] = { 32, 48, 64, 96, 128, 192, 256, 384, 512, 768, 1024, 1536, 2048, 3072, 4096 };
+static constexpr int LAST_SIZE = int ( std::size ( SLICE_SIZES ) ) - 1;
+static constexpr int NEXT_BYTES = sizeof ( uint32_t );
+/// A position, a zero, a document id.
+static constexpr int MAX_RECORD = 16;
+static constexpr int MAX_VLB32 = 5;
+
+HitPool_c::HitPool_c ( EVexHitless eHitless, const vex::Vector_T<uint64_t> & dHitlessWords, CVexDict * pDict,
+	int iAttrs, CVexString & sError )
+	: m_eHitless ( eHitless ), m_dHitlessWords ( dHitlessWords ), m_pDict ( pDict ),
+	  m_bWordDict ( pDict->GetSettings ().m_bKeywordsDict ), m_iAttrs ( iAttrs ), m_sError ( sError )
+{
+}
+
+bool HitPool_c::Alloc ( int64_t iMaxBytes )
+{
+	// Both areas could take all of the limit, and one batch more; the system gives memory only where it is written to.
+	m_iMaxBytes = iMaxBytes;
+	int64_t iWords = iMaxBytes / int64_t ( sizeof ( Word_t ) ) + MAX_SOURCE_HITS + 1;
+	int64_t iArena = iMaxBytes + int64_t ( MAX_SOURCE_HITS ) * SLICE_SIZES[LAST_SIZE];
+	if ( !m_dWordMemory.Alloc ( iWords * int64_t ( sizeof ( Word_t ) ), m_sError ) ||
+		 !m_dArena.Alloc ( iArena, m_sError ) )
+		return false;
+	// hits go to places all over this memory
+	madvise ( m_dWordMemory.GetWritePtr (), size_t ( m_dWordMemory.GetLengthBytes () ), MADV_HUGEPAGE );
+	madvise ( m_dArena.GetWritePtr (), size_t ( m_dArena.GetLengthBytes () ), MADV_HUGEPAGE );
+	m_pWords = reinterpret_cast<Word_t *> ( m_dWordMemory.GetWritePtr () );
+	GrowTable ( 16 );
+	Clear ();
+	return true;
+}
+
+void HitPool_c::Free ()
+{
+	m_dWordMemory.Reset ();
+	m_dArena.Reset ();
+	m_dTable.Reset ( 0 );
+}
+
+void HitPool_c::Clear ()
+{
+	m_iWords = 0;
+	m_iHits = 0;
+	m_iArenaUsed = NEXT_BYTES; // no slice lies at 0
+	m_dTable.Fill ( 0 );
+}
+
+void HitPool_c::GrowTable ( int iBits )
+{
+	m_iTableShift = 64 - iBits;
+	m_dTable.Reset ( int64_t ( 1 ) << iBits );
+	m_dTable.Fill ( 0 );
+	for ( uint32_t i = 1; i <= m_iWords; i++ )
+	{
+		uint32_t uSlot = GetSlot ( m_pWords[i].m_uWordID );
+		while ( m_dTable[uSlot] )
+			uSlot = ( uSlot + 1 ) & uint32_t ( m_dTable.GetLength () - 1 );
+		m_dTable[uSlot] = i;
+	}
+}
+
+inline HitPool_c::Word_t & HitPool_c::FindWord ( uint64_t uWordID )
+{
+	uint32_t uSlot = GetSlot ( uWordID );
+	for ( uint32_t uWord; ( uWord = m_dTable[uSlot] ) != 0;
+		  uSlot = ( uSlot + 1 ) & uint32_t ( m_dTable.GetLength () - 1 ) )
+		if ( m_pWords[uWord].m_uWordID == uWordID )
+			return m_pWords[uWord];
+
+	if ( ( m_iWords + 1 ) * 2 > m_dTable.GetLength () )
+	{
+		GrowTable ( 64 - m_iTableShift + 1 );
+		return FindWord ( uWordID );
+	}
+	m_dTable[uSlot] = uint32_t ( ++m_iWords );
+	Word_t & tWord = m_pWords[m_iWords];
+	tWord = Word_t ();
+	tWord.m_uWordID = uWordID;
+	tWord.m_pWrite = tWord.m_dBegin;
+	tWord.m_uLeft = sizeof ( tWord.m_dBegin );
+	return tWord;
+}
+
+void HitPool_c::Add ( VecTraits_T<const CVexWordHit> dHits, const uint32_t * pAttrs )
+{
+	// Words lie all over the memory, so each is asked for well before its turn: first its place in the table, then
+	// itself.
+	static constexpr int64_t TABLE_AHEAD = 32;
+	static constexpr int64_t WORD_AHEAD = 16;
+	m_iHits += dHits.GetLength ();
+	const CVexWordHit * pEnd = dHits.end ();
+	for ( const CVexWordHit * pHit = dHits.begin (); pHit < std::min ( dHits.begin () + TABLE_AHEAD, pEnd ); pHit++ )
+		__builtin_prefetch ( &m_dTable[GetSlot ( pHit->m_uWordID )] );
+	for ( const CVexWordHit * pHit = dHits.begin (); pHit < std::min ( dHits.begin () + WORD_AHEAD, pEnd ); pHit++ )
+		__builtin_prefetch ( &m_pWords[m_dTable[GetSlot ( pHit->m_uWordID )]], 1 );
+	for ( const CVexWordHit * pHit = dHits.begin (); pHit < pEnd; pHit++ )
+	{
+		if ( pEnd - pHit > TABLE_AHEAD )
+			__builtin_prefetch ( &m_dTable[GetSlot ( pHit[TABLE_AHEAD].m_uWordID )] );
+		if ( pEnd - pHit > WORD_AHEAD )
+			__builtin_prefetch ( &m_pWords[m_dTable[GetSlot ( pHit[WORD_AHEAD].m_uWordID )]], 1 );
+		AddHit ( FindWord ( pHit->m_uWordID ), pHit->m_uDocID, pHit->m_uWordPos, pAttrs );
+	}
+}
+
+inline void HitPool_c::AddHit ( Word_t & tWord, uint64_t uDocID, uint32_t uWordPos, const uint32_t * pAttrs )
+{
+	// a zero would end the document
+	if ( !uWordPos ) [[unlikely]]
+		uWordPos = HitPos::END_FLAG;
+	if ( uDocID != tWord.m_uDocID )
+		BeginDocument ( tWord, uDocID, pAttrs );
+	else
+	{
+		uint32_t uPlain = uWordPos & ~HitPos::END_FLAG;
+		uint32_t uPendingPlain = tWord.m_uPending & ~HitPos::END_FLAG;
+		if ( uPlain == uPendingPlain ) [[unlikely]]
+		{
+			tWord.m_uPending |= uWordPos;
+			return;
+		}
+		tWord.m_bUnsorted |= uPlain < uPendingPlain;
+		uint8_t dRecord[MAX_RECORD];
+		uint8_t * pOut = tWord.m_uLeft >= MAX_RECORD ? tWord.m_pWrite : dRecord;
+		int iBytes = int ( vexPutVLB ( pOut, tWord.m_uPending - tWord.m_uWritten ) - pOut );
+		if ( pOut == dRecord )
+			Append ( tWord, dRecord, iBytes );
+		else
+		{
+			tWord.m_pWrite += iBytes;
+			tWord.m_uLeft = uint16_t ( tWord.m_uLeft - iBytes );
+		}
+		tWord.m_uWritten = tWord.m_uPending;
+	}
+	tWord.m_uPending = uWordPos;
+}
+
+void HitPool_c::BeginDocument ( Word_t & tWord, uint64_t uDocID, const uint32_t * pAttrs )
+{
+	uint8_t dRecord[MAX_RECORD];
+	uint8_t * pStart = tWord.m_uLeft >= MAX_RECORD ? tWord.m_pWrite : dRecord;
+	uint8_t * pOut = pStart;
+	if ( tWord.m_uPending )
+	{
+		pOut = vexPutVLB ( pOut, tWord.m_uPending - tWord.m_uWritten );
+		*pOut++ = 0;
+	}
+	pOut = vexPutVLB ( pOut, uDocID - tWord.m_uDocID );
+	int iBytes = int ( pOut - pStart );
+	if ( pStart == dRecord )
+		Append ( tWord, dRecord, iBytes );
+	else
+	{
+		tWord.m_pWrite += iBytes;
+		tWord.m_uLeft = uint16_t ( tWord.m_uLeft - iBytes );
+	}
+	for ( int i = 0; i < m_iAttrs; i++ )
+		Append ( tWord, dRecord, int ( vexPutVLB ( dRecord, pAttrs[i] ) - dRecord ) );
+	tWord.m_bUnsorted |= uDocID < tWord.m_uDocID;
+	tWord.m_uDocID = uDocID;
+	tWord.m_uWritten = 0;
+}
+
+void HitPool_c::Append ( Word_t & tWord, const uint8_t * pData, int iBytes )
+{
+	while ( iBytes )
+	{
+		if ( !tWord.m_uLeft )
+			AddSlice ( tWord );
+		int iChunk = std::min<int> ( iBytes, tWord.m_uLeft );
+		memcpy ( tWord.m_pWrite, pData, size_t ( iChunk ) );
+		tWord.m_pWrite += iChunk;
+		tWord.m_uLeft = uint16_t ( tWord.m_uLeft - iChunk );
+		pData += iChunk;
+		iBytes -= iChunk;
+	}
+}
+
+void HitPool_c::AddSlice ( Word_t & tWord )
+{
+	uint32_t uSlice = uint32_t ( m_iArenaUsed );
+	int iSize = SLICE_SIZES[std::min<int> ( tWord.m_uSlices, LAST_SIZE )];
+	m_iArenaUsed += iSize;
+	if ( tWord.m_uFirstSlice )
+		memcpy ( tWord.m_pWrite, &uSlice, NEXT_BYTES );
+	else
+		tWord.m_uFirstSlice = uSlice;
+	tWord.m_pWrite = m_dArena.GetWritePtr () + uSlice;
+	tWord.m_uLeft = uint16_t ( iSize - NEXT_BYTES );
+	tWord.m_uSlices = uint8_t ( std::min<int> ( tWord.m_uSlices + 1, LAST_SIZE ) );
+}
+
+// Writing
+
+template <typename FN> void HitPool_c::ForEachSlice ( const Word_t & tWord, FN fnSlice ) const
+{
+	const uint8_t * pSlice = tWord.m_dBegin;
+	int iSize = sizeof ( tWord.m_dBegin );
+	uint32_t uNext = tWord.m_uFirstSlice;
+	for ( int i = 0;; i++ )
+	{
+		// the last slice ends where the next byte would go
+		if ( tWord.m_pWrite >= pSlice && tWord.m_pWrite <= pSlice + iSize )
+			return fnSlice ( pSlice, tWord.m_pWrite - pSlice );
+		fnSlice ( pSlice, iSize );
+		if ( i )
+			memcpy ( &uNext, pSlice + iSize, NEXT_BYTES );
+		pSlice = m_dArena.Begin () + uNext;
+		iSize = SLICE_SIZES[std::min ( i, LAST_SIZE )] - NEXT_BYTES;
+	}
+}
+
+bool HitPool_c::IsHitless ( const Word_t & tWord ) const
+{
+	return m_eHitless == VEX_HITLESS_ALL ||
+		   ( m_eHitless == VEX_HITLESS_SOME && m_dHitlessWords.BinarySearch ( tWord.m_uWordID ) );
+}
+
+int64_t HitPool_c::WriteRun ( int iFD )
+{
+	static constexpr int64_t BUFFER = 1048576;
+	int64_t iWritten = 0;
+	vex::Vector_T<uint8_t> dOut;
+	dOut.Reserve ( BUFFER );
+	auto fnFlush = [&]
+	{
+		iWritten += dOut.GetLength ();
+		bool bDone = vexWriteThrottled ( iFD, dOut.Begin (), dOut.GetLength (), "raw_hits", m_sError );
+		dOut.Resize ( 0 );
+		return bDone;
+	};
+
+	// the dictionary may change the order of words whose texts have the same checksum; for it, each word is a hit
+	CVexFixedVector<CVexWordHit> dWords ( m_iWords );
+	for ( int64_t i = 0; i < m_iWords; i++ )
+		dWords[i] = { uint64_t ( i + 1 ), m_pWords[i + 1].m_uWordID, 0 };
+	std::sort ( dWords.begin (), dWords.end (),
+		[] ( const CVexWordHit & a, const CVexWordHit & b ) { return a.m_uWordID < b.m_uWordID; } );
+	m_pDict->HitblockPatch ( dWords.begin (), m_iWords );
+
+	uint64_t uPrevID = 0;
+	bool bDocumentNext = false;
+	for ( const CVexWordHit & tEntry : dWords )
+	{
+		const Word_t & tWord = m_pWords[tEntry.m_uDocID];
+		dOut.Add ( 0 );
+		if ( !bDocumentNext )
+			dOut.Add ( 0 );
+		if ( m_bWordDict )
+		{
+			const char * sKeyword = m_pDict->HitblockGetKeyword ( tWord.m_uWordID );
+			int64_t iLength = int64_t ( strlen ( sKeyword ) );
+			dOut.Add ( uint8_t ( iLength ) );
+			dOut.Append ( { reinterpret_cast<const uint8_t *> ( sKeyword ), iLength } );
+		}
+		else
+		{
+			uint8_t dID[MAX_RECORD];
+			dOut.Append ( { dID, vexPutVLB ( dID, tWord.m_uWordID - uPrevID ) - dID } );
+			uPrevID = tWord.m_uWordID;
+		}
+
+		bDocumentNext = false;
+		auto fnOut = [&] ( const uint8_t * pData, int64_t iBytes )
+		{
+			dOut.Append ( { pData, iBytes } );
+			return dOut.GetLength () < BUFFER || fnFlush ();
+		};
+		if ( tWord.m_bUnsorted || m_eHitless != VEX_HITLESS_NONE )
+		{
+			SortList ( tWord );
+			bDocumentNext = EncodeList ( IsHitless ( tWord ) );
+			if ( !fnOut ( m_dList.Begin (), m_dList.GetLength () ) )
+				return -1;
+			continue;
+		}
+		bool bDone = true;
+		ForEachSlice (
+			tWord, [&] ( const uint8_t * pData, int64_t iBytes ) { bDone = bDone && fnOut ( pData, iBytes ); } );
+		uint8_t dLast[MAX_RECORD];
+		if ( !bDone || !fnOut ( dLast, vexPutVLB ( dLast, tWord.m_uPending - tWord.m_uWritten ) - dLast ) )
+			return -1;
+	}
+	for ( int i = 0; i < 3; i++ )
+		dOut.Add ( 0 );
+	Clear ();
+	return fnFlush () ? iWritten : -1;
+}
+
+// Lists that cannot go as they are
+
+static uint64_t GetVLB ( const uint8_t *& pData )
+{
+	uint64_t uResult = *pData & 0x7F;
+	for ( int iShift = 7; *pData++ & 0x80; iShift += 7 )
+		uResult |= uint64_t ( *pData & 0x7F ) << iShift;
+	return uResult;
+}
+
+void HitPool_c::SortList ( const Word_t & tWord )
+{
+	m_dList.Resize ( 0 );
+	ForEachSlice ( tWord, [&] ( const uint8_t * pData, int64_t iBytes ) { m_dList.Append ( { pData, iBytes } ); } );
+	uint8_t dLast[MAX_RECORD];
+	m_dList.Append ( { dLast, vexPutVLB ( dLast, tWord.m_uPending - tWord.m_uWritten ) - dLast } );
+
+	m_dSorted.Resize ( 0 );
+	m_dSortedAttrs.Resize ( 0 );
+	uint64_t uDocID = 0;
+	const uint8_t * pData = m_dList.begin ();
+	while ( pData < m_dList.end () )
+	{
+		uDocID += GetVLB ( pData );
+		uint32_t uAttrs = uint32_t ( m_dSortedAttrs.GetLength () );
+		for ( int i = 0; i < m_iAttrs; i++ )
+			m_dSortedAttrs.Add ( uint32_t ( GetVLB ( pData ) ) );
+		uint32_t uWordPos = 0;
+		while ( pData < m_dList.end () )
+		{
+			uint32_t uDelta = uint32_t ( GetVLB ( pData ) );
+			if ( !uDelta )
+				break;
+			uWordPos += uDelta;
+			m_dSorted.Add ( { uDocID, uWordPos, uAttrs } );
+		}
+	}
+	std::stable_sort ( m_dSorted.begin (), m_dSorted.end (),
+		[] ( const SortedHit_t & a, const SortedHit_t & b )
+		{
+			if ( a.m_uDocID != b.m_uDocID )
+				return a.m_uDocID < b.m_uDocID;
+			return vexHitPlace ( a.m_uWordPos ) < vexHitPlace ( b.m_uWordPos );
+		} );
+}
+
+bool HitPool_c::EncodeList ( bool bHitless )
+{
+	m_dList.Resize ( 0 );
+	auto fnPut = [this] ( uint64_t uValue )
+	{
+		uint8_t dValue[MAX_RECORD];
+		m_dList.Append ( { dValue, vexPutVLB ( dValue, uValue ) - dValue } );
+	};
+	bool bDoubled = m_eHitless == VEX_HITLESS_SOME;
+	uint64_t uDocID = 0;
+	for ( const SortedHit_t * pHit = m_dSorted.begin (); pHit < m_dSorted.end (); )
+	{
+		if ( uDocID && !bHitless )
+			m_dList.Add ( 0 );
+		fnPut ( pHit->m_uDocID - uDocID );
+		uDocID = pHit->m_uDocID;
+		for ( int i = 0; i < m_iAttrs; i++ )
+			fnPut ( m_dSortedAttrs[pHit->m_uAttrs + i] );
+
+		uint32_t uHits = 0;
+		uint32_t uFields = 0;
+		uint32_t uWordPos = 0;
+		for ( ; pHit < m_dSorted.end () && pHit->m_uDocID == uDocID; pHit++ )
+		{
+			if ( uHits && !( ( pHit->m_uWordPos ^ uWordPos ) & ~HitPos::END_FLAG ) )
+				continue; // the same place again
+			if ( !bHitless )
+				fnPut ( uint64_t ( uint32_t ( pHit->m_uWordPos - uWordPos ) ) << bDoubled );
+			uWordPos = pHit->m_uWordPos;
+			uHits++;
+			uFields |= 1u << HitPos::GetField ( uWordPos ) % 32;
+		}
+		if ( bHitless )
+		{
+			fnPut ( bDoubled ? uint64_t ( uHits ) * 2 + 1 : uHits );
+			fnPut ( uFields );
+		}
+	}
+	return bHitless;
+}

@@ -1,0 +1,124 @@
+// Hits on their way to the posting lists: collected word by word, in the layout of the runs that go to a temporary file
+// when memory is full. Documents nearly always come by ascending id, so most lists are ready as they are.
+//
+// A run has its hits as distances to the previous ones, each a number with its lowest 7 bits first:
+//
+//   0 0 word, then for each document: its id, its inline attributes, its positions, 0
+//
+// A word is the byte length of its text and the text, or with dict=crc the distance of its id. The last 0 of a word is
+// the first of the next; three zeros end the run. CVexBin reads it. For a word without hitlists, the number of hits and
+// the mask of fields stand for the positions and their 0. Where only listed words are without, positions are doubled,
+// and the number of hits is the odd one.
+
+#pragma once
+
+#include "base/index_settings.h"
+#include "base/mapped_memory.h"
+#include "base/word_hit.h"
+
+class CVexDict;
+
+/// A number with its lowest 7 bits first; it takes up to 10 bytes.
+inline uint8_t * vexPutVLB ( uint8_t * pOut, uint64_t uValue )
+{
+	while ( uValue >= 0x80 )
+	{
+		*pOut++ = uint8_t ( uValue | 0x80 );
+		uValue >>= 7;
+	}
+	*pOut++ = uint8_t ( uValue );
+	return pOut;
+}
+
+/// The order of hits of one document. Of two hits at one place the one with the end-of-field flag comes first, and is
+/// kept.
+constexpr uint64_t vexHitPlace ( uint32_t uWordPos )
+{
+	return uint64_t ( uWordPos & ~HitPos::END_FLAG ) << 1 | !HitPos::IsEnd ( uWordPos );
+}
+
+class HitPool_c
+{
+public:
+	/// The listed words, ascending, and the error text must outlive the pool. So many attributes are stored with each
+	/// document.
+	HitPool_c ( EVexHitless eHitless, const vex::Vector_T<uint64_t> & dHitlessWords, CVexDict * pDict, int iAttrs,
+		CVexString & sError );
+
+	[[nodiscard]] bool Alloc ( int64_t iMaxBytes );
+	/// One batch of a source. It may bring the pool beyond its limit, but the next one must wait until the run is
+	/// written.
+	void Add ( VecTraits_T<const CVexWordHit> dHits, const uint32_t * pAttrs = nullptr );
+	int64_t GetHits () const { return m_iHits; }
+	bool IsFull () const
+	{
+		return m_iArenaUsed + m_iWords * int64_t ( sizeof ( Word_t ) + sizeof ( CVexWordHit ) ) +
+				   m_dTable.GetLengthBytes () >=
+			   m_iMaxBytes;
+	}
+	/// Writes everything as a run at the descriptor's place and empties the pool. Returns the bytes of the run, or -1.
+	int64_t WriteRun ( int iFD );
+	void Free ();
+
+private:
+	/// The list of a word: its beginning here, the rest in slices of growing size that end in the place of the next.
+	struct alignas ( 64 ) Word_t
+	{
+		uint64_t m_uWordID;
+		uint64_t m_uDocID;
+		uint8_t * m_pWrite;
+		uint32_t m_uPending; ///< the last position; it may still gain the end-of-field flag
+		uint32_t m_uWritten; ///< the position before
+		uint32_t m_uFirstSlice;
+		uint16_t m_uLeft; ///< bytes in the slice
+		uint8_t m_uSlices;
+		bool m_bUnsorted;
+		uint8_t m_dBegin[24];
+	};
+	struct SortedHit_t
+	{
+		uint64_t m_uDocID;
+		uint32_t m_uWordPos;
+		uint32_t m_uAttrs; ///< where the attributes of the document lie
+	};
+
+	const EVexHitless m_eHitless;
+	const vex::Vector_T<uint64_t> & m_dHitlessWords;
+	CVexDict * m_pDict;
+	const bool m_bWordDict;
+	const int m_iAttrs;
+	CVexString & m_sError;
+
+	int64_t m_iMaxBytes = 0;
+	CVexLargeBuffer<uint8_t> m_dWordMemory;
+	Word_t * m_pWords = nullptr; ///< word 0 is none
+	int64_t m_iWords = 0;
+	CVexFixedVector<uint32_t> m_dTable; ///< finds words by their ids
+	int m_iTableShift = 0;
+	CVexLargeBuffer<uint8_t> m_dArena;
+	int64_t m_iArenaUsed = 0;
+	int64_t m_iHits = 0;
+
+	vex::Vector_T<uint8_t> m_dList;
+	vex::Vector_T<SortedHit_t> m_dSorted;
+	vex::Vector_T<uint32_t> m_dSortedAttrs;
+
+	void Clear ();
+	void GrowTable ( int iBits );
+	uint32_t GetSlot ( uint64_t uWordID ) const
+	{
+		return uint32_t ( uWordID * 0x9E3779B97F4A7C15ULL >> m_iTableShift );
+	}
+	Word_t & FindWord ( uint64_t uWordID );
+	void AddHit ( Word_t & tWord, uint64_t uDocID, uint32_t uWordPos, const uint32_t * pAttrs );
+	void BeginDocument ( Word_t & tWord, uint64_t uDocID, const uint32_t * pAttrs );
+	void Append ( Word_t & tWord, const uint8_t * pData, int iBytes );
+	void AddSlice ( Word_t & tWord );
+
+	/// Calls the function for each piece of a list.
+	template <typename FN> void ForEachSlice ( const Word_t & tWord, FN fnSlice ) const;
+	bool IsHitless ( const Word_t & tWord ) const;
+	void SortList ( const Word_t & tWord );
+	/// Returns whether the list ends where a document is expected next.
+	bool EncodeList ( bool bHitless );
+};
