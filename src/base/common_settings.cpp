@@ -16,6 +16,22 @@ void vexSetJsonOptions ( bool bStrict, bool bAutoconvNumbers, bool bKeynamesToLo
 	g_bJsonKeynamesToLowercase = bKeynamesToLowercase;
 }
 
+void vexConfigureJson ( const CVexConfigSection & hSection )
+{
+	bool bStrict = false;
+	if ( hSection.Exists ( "on_json_attr_error" ) )
+	{
+		CVexString sValue ( hSection.GetStr ( "on_json_attr_error" ) );
+		bStrict = sValue == "fail_index";
+		if ( !bStrict && sValue != "ignore_attr" )
+			vexDie ( "unknown on_json_attr_error value (must be one of ignore_attr, fail_index)" );
+	}
+	bool bLowercase = hSection.Exists ( "json_autoconv_keynames" );
+	if ( bLowercase && CVexString ( hSection.GetStr ( "json_autoconv_keynames" ) ) != "lowercase" )
+		vexDie ( "unknown json_autoconv_keynames value (must be 'lowercase')" );
+	vexSetJsonOptions ( bStrict, hSection.GetInt ( "json_autoconv_numbers" ) != 0, bLowercase );
+}
+
 void vexConfigureCommon ( const CVexConfig & hConf )
 {
 	const CVexConfigType * pType = hConf ( "common" );
@@ -26,18 +42,7 @@ void vexConfigureCommon ( const CVexConfig & hConf )
 	g_sLemmatizerBase = pCommon->GetStr ( "lemmatizer_base" );
 	vexConfigureRLP ( *pCommon );
 
-	bool bStrict = false;
-	if ( pCommon->Exists ( "on_json_attr_error" ) )
-	{
-		CVexString sValue ( pCommon->GetStr ( "on_json_attr_error" ) );
-		bStrict = sValue == "fail_index";
-		if ( !bStrict && sValue != "ignore_attr" )
-			vexDie ( "unknown on_json_attr_error value (must be one of ignore_attr, fail_index)" );
-	}
-	bool bLowercase = pCommon->Exists ( "json_autoconv_keynames" );
-	if ( bLowercase && CVexString ( pCommon->GetStr ( "json_autoconv_keynames" ) ) != "lowercase" )
-		vexDie ( "unknown json_autoconv_keynames value (must be 'lowercase')" );
-	vexSetJsonOptions ( bStrict, pCommon->GetInt ( "json_autoconv_numbers" ) != 0, bLowercase );
+	vexConfigureJson ( *pCommon );
 	vexPluginInit ( pCommon->GetStr ( "plugin_dir" ) );
 }
 

@@ -13,6 +13,9 @@ extern bool g_bJsonAutoconvNumbers; ///< texts that are numbers are stored as nu
 extern bool g_bJsonKeynamesToLowercase;
 void vexSetJsonOptions ( bool bStrict, bool bAutoconvNumbers, bool bKeynamesToLowercase );
 
+/// Sets all three from a section; dies of a wrong value.
+void vexConfigureJson ( const CVexConfigSection & hSection );
+
 /// Applies the common section; dies of a wrong value.
 void vexConfigureCommon ( const CVexConfig & hConf );
 /// Dies when two indexes share a path: they would overwrite each other.

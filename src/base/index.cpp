@@ -1,5 +1,7 @@
 #include "base/index.h"
 
+#include "base/file.h"
+#include "base/format.h"
 #include "base/log.h"
 #include "query/query_cache.h"
 #include "text/dictionary/dictionary.h"
@@ -89,6 +91,11 @@ void CVexIndex::GetFieldFilterSettings ( CVexFieldFilterSettings & tSettings )
 {
 	if ( m_pFieldFilter )
 		m_pFieldFilter->GetSettings ( tSettings );
+}
+
+bool HasMvaUpdated ( const CVexString & sPath )
+{
+	return vexIsReadable ( vexFormat ( "%s.mvp", sPath.cstr () ) );
 }
 
 static bool FixupTokenizerAndDictionary (

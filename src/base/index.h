@@ -187,6 +187,9 @@ protected:
 [[nodiscard]] bool vexFixupIndexSettings (
 	CVexIndex * pIndex, const CVexConfigSection & hIndex, CVexString & sError, bool bStripPath = false );
 
+/// Saved updates of multi-value attributes lie beside the index; a merge would lose them.
+bool HasMvaUpdated ( const CVexString & sPath );
+
 /// An index without documents, for the settings that other indexes take from it. The caller owns it.
 CVexIndex * vexCreateIndexTemplate ();
 /// A new plain index in memory; its files lie under the base path. The caller owns it.

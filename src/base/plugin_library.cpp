@@ -4,6 +4,7 @@
 #include "base/format.h"
 #include "base/log.h"
 #include "base/random.h"
+#include "base/utf8_text.h"
 
 #include <cerrno>
 #include <cstring>
@@ -87,11 +88,8 @@ static bool Rename ( const CVexString & sFrom, const CVexString & sTo, CVexStrin
 {
 	if ( !vex::rename ( sFrom.cstr (), sTo.cstr () ) )
 		return true;
-	const char * sReason = errno == EMFILE
-							   ? "Too many open files (on linux see /etc/security/limits.conf, also 'ulimit -n')"
-							   : strerror ( errno );
 	return vexFail ( sError, "failed to rename file (src=%s, dst=%s, errno=%d, error=%s)", sFrom.cstr (), sTo.cstr (),
-		errno, sReason );
+		errno, strerrorm ( errno ) );
 }
 
 PluginLib_c * LoadPluginLibrary ( const CVexString & sDir, const char * sLib, CVexString & sError, bool bReload )

@@ -1,0 +1,128 @@
+#include "base/wildcard.h"
+
+#include "base/utf8_text.h"
+
+#include <algorithm>
+
+/// Longer texts are judged by their beginning.
+static constexpr int MAX_CODES = 42;
+/// Keywords have no more characters than this.
+static constexpr int MAX_UNITS = 130;
+
+/// The characters of texts are bytes or code points, and so are those of patterns.
+template <typename T1, typename T2> static bool MatchRecursive ( const T1 * s, const T2 * p )
+{
+	while ( *s )
+		switch ( *p )
+		{
+		case '\\':
+			if ( *s != p[1] )
+				return false;
+			s++;
+			p += 2;
+			break;
+		case '?':
+			s++;
+			p++;
+			break;
+		case '%':
+		{
+			const T2 uNext = *++p;
+			if ( uNext == '*' )
+				break;
+			if ( uNext == '%' || uNext == '?' || ( uNext == *s && s[1] == *s ) )
+			{
+				// it can go either way
+				if ( MatchRecursive ( s, p ) )
+					return true;
+				s++;
+			}
+			else if ( uNext != *s && *++s != uNext )
+				return false;
+			break;
+		}
+		case '*':
+			for ( p++; *p == '*' || *p == '?'; p++ )
+				if ( *p == '?' && !*++s )
+					return !p[1];
+			if ( !*p )
+				return true;
+			for ( ; *s; s++ )
+				if ( *s == *p && MatchRecursive ( s + 1, p + 1 ) )
+					return true;
+			return false;
+		default:
+			if ( *s++ != *p++ )
+				return false;
+		}
+	while ( *p == '*' )
+		p++;
+	return !*p || ( *p == '%' && !p[1] );
+}
+
+/// For patterns with many stars, where recursion takes forever. Row by row: which beginnings of the text fit the
+/// pattern so far. Unlike above, a pattern that begins with a plain character may begin to fit anywhere.
+template <typename T1, typename T2> static bool MatchTable ( const T1 * s, const T2 * p )
+{
+	bool dRows[2][MAX_UNITS + 1];
+	bool * pPrev = dRows[0];
+	bool * pRow = dRows[1];
+	std::fill ( pPrev, pPrev + MAX_UNITS + 1, true );
+	int iLength = 0;
+	while ( iLength < MAX_UNITS && s[iLength] )
+		iLength++;
+
+	for ( ; *p; p++ )
+	{
+		const bool bEscaped = *p == '\\' && p[1];
+		p += bEscaped;
+		const bool bStar = !bEscaped && *p == '*';
+		const bool bMaybe = !bEscaped && *p == '%';
+		pRow[0] = ( bStar || bMaybe ) && pPrev[0];
+		for ( int i = 0; i < iLength; i++ )
+			if ( bStar )
+				pRow[i + 1] = pPrev[i] || pRow[i] || pPrev[i + 1];
+			else if ( bMaybe )
+				pRow[i + 1] = pPrev[i] || pPrev[i + 1];
+			else
+				pRow[i + 1] = pPrev[i] && ( *p == s[i] || ( !bEscaped && *p == '?' ) );
+		std::swap ( pPrev, pRow );
+	}
+	return pPrev[iLength];
+}
+
+template <typename T1, typename T2> static bool Match ( const T1 * s, const T2 * p )
+{
+	int iStars = 0;
+	int iLength = 0;
+	for ( ; p[iLength]; iLength++ )
+		iStars += p[iLength] == '*';
+	if ( iStars <= 10 && ( iStars <= 5 || iLength <= 17 ) )
+		return MatchRecursive ( s, p );
+	return MatchTable ( s, p );
+}
+
+bool vexWildcardMatch ( const char * sString, const char * sPattern, const int * pPattern )
+{
+	if ( !sString || !sPattern || !*sString || !*sPattern )
+		return false;
+	const uint8_t * s = reinterpret_cast<const uint8_t *> ( sString );
+	const uint8_t * p = reinterpret_cast<const uint8_t *> ( sPattern );
+	const uint8_t * pWide = s;
+	while ( *pWide && *pWide < 0x80 )
+		pWide++;
+	if ( !*pWide )
+		return pPattern ? Match ( s, pPattern ) : Match ( s, p );
+
+	int dCodes[MAX_CODES + 1];
+	int iCodes = 0;
+	while ( iCodes < MAX_CODES )
+	{
+		int iCode = vexUTF8Decode ( s );
+		if ( !iCode )
+			break;
+		dCodes[iCodes++] = iCode;
+	}
+	dCodes[iCodes] = 0;
+	return pPattern ? Match ( dCodes, pPattern ) : Match ( dCodes, p );
+}

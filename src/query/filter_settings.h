@@ -1,0 +1,68 @@
+// One condition on an attribute, as plain data, and the trees that combine conditions with AND and OR.
+
+#pragma once
+
+#include "base/owned_string.h"
+#include "base/vector.h"
+
+#include <cstdint>
+
+enum FilterType_e : uint32_t
+{
+	FILTER_INTVALUES = 0,
+	FILTER_INTRANGE = 1,
+	FILTER_FLOATRANGE = 2,
+	FILTER_STRING = 3,
+	FILTER_NULL = 4,
+	FILTER_USERVAR = 5, ///< the values of the variable that the first string names
+	FILTER_STRINGLIST = 6,
+	FILTER_EXPRESSION = 7 ///< the column name is the expression
+};
+
+enum MvaFunc_e : uint32_t
+{
+	MVA_FUNC_NONE = 0,
+	MVA_FUNC_ANY = 1,
+	MVA_FUNC_ALL = 2
+};
+
+struct CVexFilterSettings
+{
+	CVexString m_sAttrName;
+	bool m_bExclude = false;
+	bool m_bHasEqualMin = true; ///< the lower bound belongs to the range
+	bool m_bHasEqualMax = true;
+	bool m_bOpenLeft = false;
+	bool m_bOpenRight = false;
+	bool m_bIsNull = false;
+	FilterType_e m_eType = FILTER_INTVALUES;
+	MvaFunc_e m_eMvaFunc = MVA_FUNC_NONE;
+	union
+	{
+		int64_t m_iMinValue = INT64_MIN;
+		float m_fMinValue;
+	};
+	union
+	{
+		int64_t m_iMaxValue = INT64_MAX;
+		float m_fMaxValue;
+	};
+	vex::Vector_T<int64_t> m_dValues; ///< ascending
+	vex::Vector_T<CVexString> m_dStrings;
+
+	/// Ascending values that replace m_dValues and outlive every filter made from them.
+	void SetExternalValues ( const int64_t * pValues, int iValues )
+	{
+		m_pValues = pValues;
+		m_iValues = iValues;
+	}
+	VecTraits_T<const int64_t> GetValues () const
+	{
+		return m_pValues ? VecTraits_T<const int64_t> ( m_pValues, m_iValues )
+						 : VecTraits_T<const int64_t> ( m_dValues.Begin (), m_dValues.GetLength () );
+	}
+
+private:
+	const int64_t * m_pValues = nullptr;
+	int m_iValues = 0;
+};
