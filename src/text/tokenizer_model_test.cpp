@@ -205,3 +205,90 @@ TEST ( Tokenizer, AgreesWithThePlainModel )
 		}
 	}
 }
+
+namespace
+{
+using Exceptions_t = std::vector<std::pair<std::string, std::string>>;
+
+bool IsModelLetter ( char c )
+{
+	return c >= 'a' && c <= 'z';
+}
+
+/// Where the exception ends that begins at iStart, or 0: it must end beside a separator, and a blank of it stands for
+/// any run of blanks.
+size_t MatchException ( const std::string & sText, size_t uStart, const std::string & sFrom )
+{
+	size_t u = uStart;
+	for ( char c : sFrom )
+	{
+		if ( u >= sText.size () || sText[u] != c )
+			return 0;
+		for ( u++; c == ' ' && u < sText.size () && sText[u] == ' '; )
+			u++;
+	}
+	bool bEnds = u == sText.size () || !IsModelLetter ( sText[u] ) || !IsModelLetter ( sText[u - 1] );
+	return bEnds ? u : 0;
+}
+
+std::string ModelWithExceptions ( const std::string & sText, const Exceptions_t & dExceptions, size_t uMinWordLen )
+{
+	std::string sResult;
+	for ( size_t u = 0; u < sText.size (); )
+	{
+		size_t uEnd = 0;
+		std::string sToken;
+		for ( const auto & [sFrom, sTo] : dExceptions )
+			if ( size_t uMatched = MatchException ( sText, u, sFrom ); uMatched > uEnd )
+			{
+				uEnd = uMatched;
+				sToken = "=" + sTo;
+			}
+		if ( !uEnd )
+		{
+			for ( uEnd = u; uEnd < sText.size () && IsModelLetter ( sText[uEnd] ); )
+				uEnd++;
+			sToken = sText.substr ( u, uEnd - u );
+			if ( sToken.size () < uMinWordLen )
+				sToken = "";
+			uEnd++; // the separator goes with the word
+		}
+		sResult += sToken.empty () ? "" : sToken + " ";
+		u = uEnd;
+	}
+	return sResult;
+}
+} // namespace
+
+TEST ( Tokenizer, AgreesWithAPlainSearchForExceptions )
+{
+	const Exceptions_t dExceptions = { { "c+", "plus" }, { "c+ a", "plusa" }, { "a & b", "and" }, { "a b", "ab" },
+		{ "$a", "dollar" }, { "b", "bee" }, { "& b", "andb" }, { "aa b c", "long" }, { "a b+", "last" } };
+	CVexEmbeddedFiles tFiles;
+	tFiles.m_bEmbeddedSynonyms = true;
+	for ( const auto & [sFrom, sTo] : dExceptions )
+		tFiles.m_dSynonyms.Add ( ( sFrom + " => " + sTo ).c_str () );
+
+	std::mt19937 tRandom ( 9 );
+	for ( size_t uMinWordLen : { 1, 2 } )
+	{
+		CVexTokenizerSettings tSettings;
+		tSettings.m_sExceptions = "embedded";
+		tSettings.m_iMinWordLen = int ( uMinWordLen );
+		CVexString sError;
+		CVexRefcountedPtr<IVexTokenizer> pTokenizer ( IVexTokenizer::Create ( tSettings, &tFiles, sError ) );
+		ASSERT_TRUE ( pTokenizer ) << sError.scstr ();
+		for ( int i = 0; i < 50000; i++ )
+		{
+			std::string sText;
+			for ( int iChars = int ( tRandom () % 40 ); iChars; iChars-- )
+				sText += "aabbccdd    +&$"[tRandom () % 15];
+			std::string sReal;
+			pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText.data () ), int ( sText.size () ) );
+			while ( const uint8_t * sToken = pTokenizer->GetToken () )
+				sReal += ( pTokenizer->WasTokenSynonym () ? "=" : "" ) +
+						 std::string ( reinterpret_cast<const char *> ( sToken ) ) + " ";
+			ASSERT_EQ ( ModelWithExceptions ( sText, dExceptions, uMinWordLen ), sReal ) << "'" << sText << "'";
+		}
+	}
+}

@@ -242,7 +242,7 @@ template <bool IS_QUERY> template <bool IS_BLEND> inline uint8_t * CVexTokenizer
 	m_bBoundary = false;
 	m_bNonBlended = true;
 	// the end of a blended token is noticed at a separator
-	if ( m_pExceptions || ( IS_BLEND && ( m_bBlended || m_pBlendEnd ) ) || p == m_pBufferEnd ||
+	if ( MayBeginException ( m_pTokenStart ) || ( IS_BLEND && ( m_bBlended || m_pBlendEnd ) ) || p == m_pBufferEnd ||
 		 !tPlain.IsSeparator ( *p ) || m_iAccum < m_tSettings.m_iMinWordLen )
 		return nullptr;
 	FlushAccum ();

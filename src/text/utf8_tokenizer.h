@@ -50,13 +50,15 @@ private:
 	/// The next token when it is a word of plain ASCII letters between plain separators. Most are, so this is inline.
 	uint8_t * TakePlainWord ()
 	{
-		// exceptions may begin or end at a separator, and the end of a blended token is noticed there
-		if ( m_pExceptions || m_bBoundary || m_pBlendEnd || m_bBlendAdd )
+		// a boundary and the end of a blended token are noticed at the next separator
+		if ( m_bBoundary || m_pBlendEnd || m_bBlendAdd )
 			return nullptr;
 		const uint8_t * p = m_pCur;
-		while ( p < m_pBufferEnd && m_tLC.GetPlainAscii ().IsSeparator ( *p ) )
+		while ( p < m_pBufferEnd && m_tLC.GetPlainAscii ().IsSeparator ( *p ) && !MayBeginException ( p ) )
 			p++;
 		m_pCur = p;
+		if ( p < m_pBufferEnd && MayBeginException ( p ) )
+			return nullptr;
 		return m_pBufferEnd - p > PlainAscii_c::WINDOW ? TakeFromWindow ( p, p ) : TakeFromTail ( p );
 	}
 	/// The window holds the text from p on. That is no member here: each byte written could change a member, and the
@@ -76,6 +78,7 @@ private:
 		return m_sAccum;
 	}
 	uint8_t * TakeFromTail ( const uint8_t * p );
+	bool MayBeginException ( const uint8_t * p ) const { return m_pExceptions && m_pExceptions->GetFirst ( *p ) >= 0; }
 
 	const uint8_t * m_pBuffer = nullptr;
 	const uint8_t * m_pBufferEnd = nullptr;
