@@ -5,6 +5,8 @@
 
 #include "indexer/source.h"
 
+class CVexAutofile;
+
 /// What becomes of a document when a file that one of its fields names can't be read.
 enum EVexFileFieldError : int
 {
@@ -34,13 +36,16 @@ protected:
 		uint8_t ** m_dFields = nullptr; ///< one zero-terminated text a field, from m_iStartField on
 		vex::Vector_T<int> m_dFieldLengths;
 		int m_iStartPos = 0; ///< the position before the first word
-		int m_iHitPos = 0;	 ///< the position word reached
+		int m_iPos = 0;		 ///< the position reached in the current field
 		int m_iField = 0;
 		int m_iStartField = 0;
 		int m_iEndField = 0;
 		int m_iBuildLastStep = 1; ///< positions that the next word advances
+		/// The first word of the next batch. It lies in the tokenizer, which is not asked in between.
+		const uint8_t * m_sKeptToken = nullptr;
 
-		void Reset ();
+		/// Starts on the texts of the fields from iStartField to before iEndField; null for none.
+		void Start ( int iStartField, int iEndField, uint8_t ** dFields, const int * dLengths );
 	};
 
 	IVexHits m_tHits;
@@ -72,5 +77,34 @@ protected:
 	static uint32_t ParseFieldMVA ( vex::Vector_T<uint32_t> & dMva, const char * sText, bool b64bit );
 
 	/// Fills the batch from the state's fields. Joined texts continue, so their last words get no end flag.
-	void BuildHits ( CVexString & sError, bool bSkipEndMarker );
+	void BuildHits ( bool bSkipEndMarker );
+
+private:
+	struct FieldRules_t;
+
+	vex::Vector_T<vex::Vector_T<uint8_t>> m_dFiltered; ///< what the field filter made of the texts, one a field
+	vex::Vector_T<uint8_t *> m_dFilteredFields;		   ///< the texts with those in place
+	vex::Vector_T<uint8_t> m_dFileText;
+	vex::Vector_T<uint8_t> m_dFilteredFile;
+
+	void FilterFields ();
+	/// Warns about a file that is missing or too large.
+	bool OpenFieldFile ( CVexAutofile & tFile, const uint8_t * sPath, int64_t & iSize ) const;
+	/// The first file that can't be indexed, or null.
+	const uint8_t * FindBadFile () const;
+	uint8_t * LoadFieldFile ( const uint8_t * sPath, int & iLength );
+
+	/// Gives the text of the current field to the tokenizer; false for an empty field.
+	bool StartField ();
+	FieldRules_t GetFieldRules () const;
+	int GetMaxHits ( EVexWordpart eWordpart, int iChars ) const;
+	template <typename TOKENIZER>
+	void BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRules_t & tRules, bool bSkipEndMarker );
+	bool EndsBatch ( const uint8_t * sToken, int iMorph ) const;
+	// Both return false for a stopword
+	bool AddWordForms ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules, uint32_t uPos );
+	bool AddSubstrings ( const uint8_t * sToken, const FieldRules_t & tRules, uint32_t uPos );
+	void AddMark ( IVexTokenizer & tTokenizer, uint8_t uMark, uint32_t uPos );
+	void AddTextHit ( const uint8_t * pText, int iLength, bool bFilterStops, uint32_t uPos );
+	void MarkFieldEnd ( int64_t iBlendedStart );
 };

@@ -105,8 +105,10 @@ protected:
 	int m_iNullIds = 0;
 	int m_iMaxIds = 0;
 
-	/// Counts ids that no document may have, and turns them into 0.
+	/// Turns ids that no document may have into 0 and counts them.
 	uint64_t VerifyID ( uint64_t uID );
 };
 
-[[nodiscard]] bool CheckDuplicateAttrs ( const CVexSchema & tSchema, CVexString & sError );
+/// Sets the bit of every field but those in the list, which morphology skips; no bits at all when it skips none.
+[[nodiscard]] bool ParseMorphFields ( const CVexString & sMorphology, const CVexString & sSkipFields,
+	const vex::Vector_T<CVexColumnInfo> & dFields, CVexBitvec & tMorphFields, CVexString & sError );

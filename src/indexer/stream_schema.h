@@ -12,3 +12,7 @@
 
 /// Adds an attribute whose values come with the document, after a check of its name.
 [[nodiscard]] bool vexAddStreamAttr ( CVexSchema & tSchema, CVexColumnInfo tAttr, CVexString & sError );
+[[nodiscard]] bool CheckDuplicateAttrs ( const CVexSchema & tSchema, CVexString & sError );
+
+/// -1, the default width, with a warning when no integer has that many bits.
+int vexCheckBitCount ( int64_t iBits, const char * sAttr, const char * sWarnPrefix );
