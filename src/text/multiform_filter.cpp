@@ -59,23 +59,23 @@ public:
 
 	uint8_t * GetToken () override;
 
-	int GetLastTokenLen () const override { return Current () ? Current ()->m_iTokenLen : m_iLastTokenLen; }
-	bool GetBoundary () override { return Current () ? Current ()->m_bBoundary : m_bTokenBoundary; }
-	bool WasTokenSpecial () override { return Current () ? Current ()->m_bSpecial : m_bWasSpecial; }
-	int GetOvershortCount () override { return Current () ? Current ()->m_iOvershortCount : m_iOvershortCount; }
-	bool TokenIsBlended () const override { return Current () ? Current ()->m_bBlended : m_bBlended; }
-	bool TokenIsBlendedPart () const override { return Current () ? Current ()->m_bBlendedPart : m_bBlendedPart; }
+	int GetLastTokenLen () const override { return Ask ( &StoredToken_t::m_iTokenLen, m_iLastTokenLen ); }
+	bool GetBoundary () override { return Ask ( &StoredToken_t::m_bBoundary, m_bTokenBoundary ); }
+	bool WasTokenSpecial () override { return Ask ( &StoredToken_t::m_bSpecial, m_bWasSpecial ); }
+	int GetOvershortCount () override { return Ask ( &StoredToken_t::m_iOvershortCount, m_iOvershortCount ); }
+	bool TokenIsBlended () const override { return Ask ( &StoredToken_t::m_bBlended, m_bBlended ); }
+	bool TokenIsBlendedPart () const override { return Ask ( &StoredToken_t::m_bBlendedPart, m_bBlendedPart ); }
 	const char * GetTokenStart () const override
 	{
-		return Current () ? Current ()->m_pTokenStart : CVexTokenFilter::GetTokenStart ();
+		return Ask ( &StoredToken_t::m_pTokenStart, CVexTokenFilter::GetTokenStart () );
 	}
 	const char * GetTokenEnd () const override
 	{
-		return Current () ? Current ()->m_pTokenEnd : CVexTokenFilter::GetTokenEnd ();
+		return Ask ( &StoredToken_t::m_pTokenEnd, CVexTokenFilter::GetTokenEnd () );
 	}
 	const char * GetBufferPtr () const override
 	{
-		return Current () ? Current ()->m_pBufferPtr : CVexTokenFilter::GetBufferPtr ();
+		return Ask ( &StoredToken_t::m_pBufferPtr, CVexTokenFilter::GetBufferPtr () );
 	}
 	uint8_t * GetTokenizedMultiform () override { return *m_sTokenized ? m_sTokenized : nullptr; }
 	bool WasTokenMultiformDestination ( bool & bHead, int & iDestCount ) const override
@@ -89,7 +89,7 @@ public:
 	int SkipBlended () override
 	{
 		int iSkipped = 0;
-		if ( Current () && !Current ()->IsPlain () )
+		if ( HasCurrent () && !m_dStored[m_iStart].IsPlain () )
 			for ( ; m_iStart + 1 < m_dStored.GetLength () && m_dStored[m_iStart + 1].IsPart (); m_iStart++ )
 				iSkipped++;
 		return iSkipped;
@@ -115,9 +115,11 @@ private:
 	bool m_bTracking = false;
 	uint8_t m_sTokenized[VEX_TOKEN_BUFFER] = {}; ///< the source words of the rule just applied
 
-	const StoredToken_t * Current () const
+	bool HasCurrent () const { return m_iStart < m_dStored.GetLength (); }
+	/// What is known of the token just returned.
+	template <typename T> T Ask ( T StoredToken_t::*pMember, T tWithoutToken ) const
 	{
-		return m_iStart < m_dStored.GetLength () ? &m_dStored[m_iStart] : nullptr;
+		return HasCurrent () ? m_dStored[m_iStart].*pMember : tWithoutToken;
 	}
 	void Forget ()
 	{
