@@ -1,0 +1,200 @@
+#include "base/test_folder.h"
+#include "indexer/document_source.h"
+#include "indexer/read_source.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+/// Documents with the given texts as fields.
+class TextSource_c : public CVexSource_Document
+{
+public:
+	explicit TextSource_c ( std::vector<std::string> dTexts ) : CVexSource_Document ( "texts" ), m_dTexts ( dTexts )
+	{
+		for ( size_t i = 0; i < m_dTexts.size (); i++ )
+		{
+			m_tSchema.AddField ( vexFormat ( "f%zu", i ).cstr () );
+			m_dFields.push_back ( reinterpret_cast<uint8_t *> ( m_dTexts[i].data () ) );
+			m_dLengths.push_back ( int ( m_dTexts[i].size () ) );
+		}
+	}
+
+	bool Connect ( CVexString & sError ) override
+	{
+		UpdateWordparts ();
+		if ( !AddAutoAttrs ( sError ) )
+			return false;
+		AllocDocinfo ();
+		return true;
+	}
+	void Disconnect () override {}
+	bool HasAttrsConfigured () override { return false; }
+	bool IterateStart ( CVexString & ) override
+	{
+		m_iPlainFieldsLength = m_tSchema.GetFieldsCount ();
+		return true;
+	}
+	bool IterateMultivaluedStart ( int, CVexString & ) override { return false; }
+	bool IterateMultivaluedNext () override { return false; }
+	bool IterateKillListStart ( CVexString & ) override { return false; }
+	bool IterateKillListNext ( uint64_t & ) override { return false; }
+
+private:
+	std::vector<std::string> m_dTexts;
+	std::vector<uint8_t *> m_dFields;
+	std::vector<int> m_dLengths;
+
+	uint8_t ** NextDocument ( CVexString & ) override
+	{
+		m_tDocInfo.m_uDocID = !m_tDocInfo.m_uDocID;
+		return m_dFields.data ();
+	}
+	const int * GetFieldLengths () const override { return m_dLengths.data (); }
+};
+
+std::string ReadTexts ( std::vector<std::string> dTexts, SourceReader_c & tReader )
+{
+	TextSource_c tSource ( std::move ( dTexts ) );
+	return tReader.Read ( tSource );
+}
+} // namespace
+
+TEST ( DocumentHits, Positions )
+{
+	TestFolder_c tFolder;
+	tFolder.Write ( "stops", "the" );
+	const struct
+	{
+		const char * m_sWhat;
+		std::vector<std::string> m_dTexts;
+		std::function<void ( SourceReader_c & )> m_fnSet;
+		const char * m_sResult;
+	} dCases[] = {
+		{ "plain", { "a b c", "", "d" }, [] ( auto & ) {}, "1 a@0.1 b@0.2 c@0.3$ d@2.1$\n" },
+		{ "a stopword takes a place", { "a the b the" }, [] ( auto & ) {}, "1 a@0.1 b@0.3$\n" },
+		{ "or none", { "a the b" }, [] ( auto & t ) { t.m_tSettings.m_iStopwordStep = 0; }, "1 a@0.1 b@0.2$\n" },
+		{ "field lengths", { "a the b the", "the" }, [] ( auto & t ) { t.m_tSettings.m_bIndexFieldLengths = true; },
+			"1 a@0.1 b@0.3$ f0_len=3 f1_len=0\n" },
+		{ "exact words", { "running" },
+			[] ( auto & t )
+			{
+				t.m_tSettings.m_bIndexExactWords = true;
+				t.m_tDict.m_sMorphology = "stem_en";
+			},
+			"1 run@0.1$ \\2running@0.1$\n" },
+		{ "a field without morphology", { "running", "running" },
+			[] ( auto & t )
+			{
+				t.m_tSettings.m_bIndexExactWords = true;
+				t.m_tDict.m_sMorphology = "stem_en";
+				t.m_tDict.m_sMorphologySkipFields = " F1 ";
+			},
+			"1 run@0.1$ \\2running@0.1$ \\2running@1.1$\n" },
+		{ "no such field", { "a" },
+			[] ( auto & t )
+			{
+				t.m_tDict.m_sMorphology = "stem_en";
+				t.m_tDict.m_sMorphologySkipFields = "f0, f9";
+			},
+			"error: morphology_skip_fields contains out of schema fields: f9\n" },
+		{ "a blended token is the last word with all its parts", { "x a-b" },
+			[] ( auto & t ) { t.m_tTokenizer.m_sBlendChars = "-"; }, "1 x@0.1 a-b@0.2$ a@0.2$ b@0.3$\n" },
+		{ "boundaries count back to 0 and not beyond", { ". a . b" },
+			[] ( auto & t )
+			{
+				t.m_tTokenizer.m_sPhraseBoundary = "U+2E";
+				t.m_tSettings.m_iPhraseBoundaryStep = -1;
+			},
+			"1 a@0.0$ b@0.0$\n" },
+		{ "positions end before the next field", { "a . b . c" },
+			[] ( auto & t )
+			{
+				t.m_tTokenizer.m_sPhraseBoundary = "U+2E";
+				t.m_tSettings.m_iPhraseBoundaryStep = 8000000;
+			},
+			"1 a@0.1 b@0.8000002 c@0.8388607$\n" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		SourceReader_c tReader;
+		tReader.m_tDict.m_sStopwords = tFolder.Path ( "stops" );
+		tCase.m_fnSet ( tReader );
+		EXPECT_EQ ( tCase.m_sResult, ReadTexts ( tCase.m_dTexts, tReader ) ) << tCase.m_sWhat;
+	}
+}
+
+TEST ( DocumentHits, BatchesTogetherAreOneBatch )
+{
+	// every length of the text around the border, ending in a word, a stopword or a blended token
+	TestFolder_c tFolder;
+	tFolder.Write ( "stops", "the" );
+	for ( const char * sEnd : { "z", "the", "a-b-c", "the the z the" } )
+		for ( int iWords = MAX_SOURCE_HITS - 250; iWords < MAX_SOURCE_HITS + 5; iWords += sEnd[1] == '-' ? 2 : 11 )
+		{
+			std::string sText;
+			for ( int i = 0; i < iWords; i++ )
+				sText += "w ";
+			SourceReader_c tReader;
+			tReader.m_tDict.m_sStopwords = tFolder.Path ( "stops" );
+			tReader.m_tTokenizer.m_sBlendChars = "-";
+			tReader.m_tSettings.m_bIndexFieldLengths = true;
+			const std::string sResult = ReadTexts ( { sText + sEnd }, tReader );
+
+			const std::string sPos = std::to_string ( iWords + 1 );
+			std::string sLast = " w@0." + std::to_string ( iWords ) + "$ f0_len=" + std::to_string ( iWords );
+			if ( *sEnd == 'z' )
+				sLast = " z@0." + sPos + "$ f0_len=" + sPos;
+			else if ( *sEnd == 'a' )
+				sLast = " a-b-c@0." + sPos + "$ a@0." + sPos + "$ b@0." + std::to_string ( iWords + 2 ) + "$ c@0." +
+						std::to_string ( iWords + 3 ) + "$ f0_len=" + std::to_string ( iWords + 3 );
+			else if ( strlen ( sEnd ) > 3 )
+				sLast = " z@0." + std::to_string ( iWords + 3 ) + "$ f0_len=" + std::to_string ( iWords + 3 );
+			ASSERT_EQ (
+				sLast + "\n", sResult.substr ( sResult.size () - std::min ( sResult.size (), sLast.size () + 1 ) ) )
+				<< iWords << sEnd;
+			ASSERT_LE ( tReader.m_iMaxBatch, MAX_SOURCE_HITS );
+		}
+}
+
+TEST ( DocumentHits, SubstringsNeverOutgrowABatch )
+{
+	std::string sText;
+	for ( int i = 0; i < 33; i++ )
+		sText += std::string ( 42, 'a' ) + " ";
+	for ( int i = 0; i < 182; i++ )
+		sText += "ab ";
+	SourceReader_c tReader;
+	tReader.m_tDict.m_bKeywordsDict = false;
+	tReader.m_tSettings.m_iMinInfixLen = 2;
+	tReader.m_bPrintHits = false;
+	ReadTexts ( { sText + std::string ( 42, 'a' ) }, tReader );
+	EXPECT_EQ ( 32824, tReader.m_iHits );
+	EXPECT_LE ( tReader.m_iMaxBatch, MAX_SOURCE_HITS );
+}
+
+TEST ( DocumentHits, Substrings )
+{
+	const struct
+	{
+		const char * m_sWord;
+		int m_iPrefix;
+		int m_iInfix;
+		int m_iHits;
+	} dCases[] = {
+		{ "index", 3, 0, 4 }, // the marked word and ind, inde, index
+		{ "abc", 0, 2, 8 },	  // the marked word; ab, abc, bc; two with the head mark, two with the tail mark
+		{ "ёлка", 0, 3, 8 },  // characters, not bytes
+		{ "ab", 3, 0, 2 },	  // too short: the marked word and the word
+	};
+	for ( const auto & tCase : dCases )
+	{
+		SourceReader_c tReader;
+		tReader.m_tDict.m_bKeywordsDict = false;
+		tReader.m_tSettings.m_iMinPrefixLen = tCase.m_iPrefix;
+		tReader.m_tSettings.m_iMinInfixLen = tCase.m_iInfix;
+		tReader.m_bPrintHits = false;
+		ReadTexts ( { tCase.m_sWord }, tReader );
+		EXPECT_EQ ( tCase.m_iHits, tReader.m_iHits ) << tCase.m_sWord;
+	}
+}

@@ -1,0 +1,136 @@
+// For tests: reads a whole source and prints what an index build would get.
+
+#pragma once
+
+#include "base/config_parser.h"
+#include "indexer/source.h"
+
+#include <map>
+#include <memory>
+#include <string>
+
+/// The section of that type in a configuration text; the parser owns it.
+inline const CVexConfigSection & ParseSection ( CVexConfigParser & tParser, const std::string & sKeys )
+{
+	const std::string sText = "source s\n{\n" + sKeys + "\n}\nindex i\n{\nsource = s\npath = i\n}\n";
+	if ( !tParser.Parse ( "test.conf", sText.c_str () ) )
+		abort ();
+	return *( *tParser.m_tConfig ( "source" ) ) ( "s" );
+}
+
+class SourceReader_c
+{
+public:
+	CVexTokenizerSettings m_tTokenizer;
+	CVexDictSettings m_tDict;
+	CVexSourceSettings m_tSettings;
+	int64_t m_iMaxBatch = 0;
+	int64_t m_iHits = 0;
+	int m_iBatches = 0;
+	bool m_bPrintHits = true;
+
+	/// A document a line: the id, its words with their positions, a '$' where a field ends, and its attributes. The
+	/// last line is the error, if any.
+	std::string Read ( CVexSource & tSource )
+	{
+		CVexString sError;
+		std::string sOut;
+		if ( !Start ( tSource, sError ) || !ReadDocuments ( tSource, sOut, sError ) )
+			return sOut + "error: " + sError.scstr () + "\n";
+		uint64_t uKilled;
+		if ( tSource.IterateKillListStart ( sError ) )
+			while ( tSource.IterateKillListNext ( uKilled ) )
+				sOut += "killed " + std::to_string ( uKilled ) + "\n";
+		else if ( !sError.IsEmpty () )
+			return sOut + "error: " + sError.scstr () + "\n";
+		while ( tSource.HasJoinedFields () )
+		{
+			const IVexHits * pHits = tSource.IterateJoinedHits ( sError );
+			if ( !pHits )
+				return sOut + "error: " + sError.scstr () + "\n";
+			if ( !tSource.m_tDocInfo.m_uDocID )
+				break;
+			sOut += "joined" + PrintHits ( *pHits, true ) + "\n";
+		}
+		tSource.Disconnect ();
+		return sOut;
+	}
+
+private:
+	CVexRefcountedPtr<IVexTokenizer> m_pTokenizer;
+	CVexRefcountedPtr<CVexDict> m_pDict;
+
+	bool Start ( CVexSource & tSource, CVexString & sError )
+	{
+		m_pTokenizer = CVexRefcountedPtr<IVexTokenizer> ( IVexTokenizer::Create ( m_tTokenizer, nullptr, sError ) );
+		auto fnCreate = m_tDict.m_bKeywordsDict ? vexCreateDictionaryKeywords : vexCreateDictionaryCRC;
+		m_pDict =
+			CVexRefcountedPtr<CVexDict> ( fnCreate ( m_tDict, nullptr, m_pTokenizer.Ptr (), "i", false, sError ) );
+		m_pDict->HitblockBegin ();
+		tSource.SetTokenizer ( m_pTokenizer.Ptr () );
+		tSource.SetDict ( m_pDict.Ptr () );
+		tSource.Setup ( m_tSettings );
+		return tSource.Connect ( sError ) && tSource.IterateStart ( sError ) && tSource.SetupMorphFields ( sError );
+	}
+
+	bool ReadDocuments ( CVexSource & tSource, std::string & sOut, CVexString & sError )
+	{
+		while ( tSource.IterateDocument ( sError ) )
+		{
+			if ( !tSource.m_tDocInfo.m_uDocID )
+				return true;
+			sOut += std::to_string ( tSource.m_tDocInfo.m_uDocID );
+			while ( const IVexHits * pHits = tSource.IterateHits ( sError ) )
+			{
+				m_iBatches++;
+				m_iMaxBatch = std::max ( m_iMaxBatch, pHits->GetLength () );
+				m_iHits += pHits->GetLength ();
+				if ( m_bPrintHits )
+					sOut += PrintHits ( *pHits, false );
+			}
+			for ( int i = 0; i < tSource.GetSchema ().GetAttrsCount (); i++ )
+				sOut += PrintAttr ( tSource, i );
+			sOut += "\n";
+		}
+		return false;
+	}
+
+	std::string PrintHits ( const IVexHits & dHits, bool bDocID )
+	{
+		std::string sOut;
+		for ( const CVexWordHit & tHit : dHits )
+		{
+			sOut += " ";
+			if ( bDocID )
+				sOut += std::to_string ( tHit.m_uDocID ) + ":";
+			if ( const char * sWord = m_pDict->HitblockGetKeyword ( tHit.m_uWordID ) )
+				for ( const char * s = sWord; *s; s++ )
+					sOut += *s >= 0 && *s < 0x20 ? "\\" + std::to_string ( *s ) : std::string ( 1, *s );
+			sOut += "@" + std::to_string ( HitPos::GetField ( tHit.m_uWordPos ) ) + "." +
+					std::to_string ( HitPos::GetPos ( tHit.m_uWordPos ) ) +
+					( HitPos::IsEnd ( tHit.m_uWordPos ) ? "$" : "" );
+		}
+		return sOut;
+	}
+
+	static std::string PrintAttr ( CVexSource & tSource, int iAttr )
+	{
+		const CVexColumnInfo & tAttr = tSource.GetSchema ().GetAttr ( iAttr );
+		std::string sOut = std::string ( " " ) + tAttr.m_sName.cstr () + "=";
+		if ( tAttr.m_eAttrType == VEX_ATTR_STRING || tAttr.m_eAttrType == VEX_ATTR_JSON )
+			return sOut + "'" + tSource.m_dStrAttrs[iAttr].scstr () + "'";
+		if ( tAttr.m_eAttrType == VEX_ATTR_FLOAT )
+			return sOut + std::to_string ( tSource.m_tDocInfo.GetAttrFloat ( tAttr.m_tLocator ) );
+		if ( !vexIsMvaAttr ( tAttr.m_eAttrType ) )
+			return sOut + std::to_string ( int64_t ( tSource.m_tDocInfo.GetAttr ( tAttr.m_tLocator ) ) );
+		const VexRange_t tRange = tSource.IterateFieldMVAStart ( iAttr );
+		const int iWords = tAttr.m_eAttrType == VEX_ATTR_INT64SET ? 2 : 1;
+		for ( int i = 0; i < tRange.m_iLength; i += iWords )
+		{
+			const uint32_t * pValue = &tSource.m_dMva[tRange.m_iStart + i];
+			const int64_t iValue = iWords == 2 ? int64_t ( uint64_t ( pValue[1] ) << 32 | pValue[0] ) : *pValue;
+			sOut += ( i ? "," : "" ) + std::to_string ( iValue );
+		}
+		return sOut;
+	}
+};
