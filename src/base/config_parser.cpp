@@ -162,7 +162,7 @@ void CVexConfigParser::AddKey ( const char * sKey, std::string_view sValue )
 		sValue.remove_suffix ( 1 );
 
 	CVexConfigSection & hSection = GetSection ();
-	CVexVariant tValue ( CVexString ( sValue ).cstr (), hSection.m_iKeyCount++ );
+	CVexVariant tValue ( CVexString ( sValue ).scstr (), hSection.m_iKeyCount++ );
 	CVexVariant * pGiven = hSection ( sKey );
 	if ( !pGiven )
 	{
