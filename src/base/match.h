@@ -55,3 +55,11 @@ public:
 	/// The list's length word, its values behind it; null for an empty list.
 	const uint32_t * GetAttrMVA ( const CVexAttrLocator & tLoc, const uint32_t * pPool, bool bArenaProhibit ) const;
 };
+
+/// Gets every match that a finished query keeps, once, and may rewrite it.
+class IVexMatchProcessor
+{
+public:
+	virtual ~IVexMatchProcessor () = default;
+	virtual void Process ( CVexMatch * pMatch ) = 0;
+};

@@ -58,8 +58,7 @@ void TDigest_c::Insert ( double fValue, int64_t iWeight )
 	auto [fMean, iOld] = *tGroup;
 	m_dCentroids.erase ( tGroup );
 	int64_t iNew = iOld + iWeight;
-	m_dCentroids.emplace (
-		( double ( iOld ) * fMean + double ( iWeight ) * fValue ) / double ( iNew ), iNew );
+	m_dCentroids.emplace ( ( double ( iOld ) * fMean + double ( iWeight ) * fValue ) / double ( iNew ), iNew );
 }
 
 void TDigest_c::Add ( double fValue, int64_t iWeight )

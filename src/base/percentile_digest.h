@@ -1,5 +1,5 @@
-// Percentiles of a long stream in little memory. Values are merged into groups, small ones at both ends of the scale and
-// larger ones in its middle, so that the extremes stay exact.
+// Percentiles of a long stream in little memory. Values are merged into groups, small ones at both ends of the scale
+// and larger ones in its middle, so that the extremes stay exact.
 
 #pragma once
 

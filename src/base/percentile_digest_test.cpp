@@ -15,7 +15,8 @@ TEST ( TDigest, IsExactForFewValues )
 	TDigest_c tHundred;
 	for ( int i = 1; i <= 100; i++ )
 		tHundred.Add ( i );
-	const std::pair<int, double> dCases[] = { { 0, 1 }, { 1, 1.5 }, { 50, 50.5 }, { 95, 95.5 }, { 99, 100 }, { 100, 100 } };
+	const std::pair<int, double> dCases[] = {
+		{ 0, 1 }, { 1, 1.5 }, { 50, 50.5 }, { 95, 95.5 }, { 99, 100 }, { 100, 100 } };
 	for ( auto [iPercent, fValue] : dCases )
 		EXPECT_DOUBLE_EQ ( fValue, tHundred.Percentile ( iPercent ) ) << iPercent;
 }

@@ -19,8 +19,7 @@ static inline void Rounds ( uint32_t ( &h )[5], uint32_t * pWords, int iFirst, u
 	{
 		uint32_t & uWord = pWords[i & 15];
 		if ( i >= 16 )
-			uWord = std::rotl (
-				pWords[( i + 13 ) & 15] ^ pWords[( i + 8 ) & 15] ^ pWords[( i + 2 ) & 15] ^ uWord, 1 );
+			uWord = std::rotl ( pWords[( i + 13 ) & 15] ^ pWords[( i + 8 ) & 15] ^ pWords[( i + 2 ) & 15] ^ uWord, 1 );
 		uint32_t uNext = std::rotl ( h[0], 5 ) + fnMix ( h[1], h[2], h[3] ) + h[4] + uConstant + uWord;
 		h[4] = h[3];
 		h[3] = h[2];
