@@ -17,6 +17,7 @@ struct CVexEmbeddedFiles;
 class CVexIndex_VLN : public CVexIndex
 {
 	friend class IndexBuild_c;
+	friend class IndexCheck_c;
 
 public:
 	CVexIndex_VLN ( const char * sIndexName, const char * sFilename );

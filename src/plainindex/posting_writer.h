@@ -27,15 +27,8 @@
 #include "base/refcount.h"
 #include "base/writer.h"
 #include "plainindex/run_reader.h"
+#include "plainindex/skiplist.h"
 #include "text/dictionary/dictionary.h"
-
-/// Where a reader may enter a doclist.
-struct SkiplistEntry_t
-{
-	uint64_t m_uBaseDocid = 0;
-	int64_t m_iOffset = 0;
-	int64_t m_iBaseHitlistPos = 0;
-};
 
 class CVexHitBuilder
 {

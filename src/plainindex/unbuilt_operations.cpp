@@ -55,23 +55,3 @@ bool CVexIndex_VLN::ReplaceKillList ( const uint64_t *, int )
 {
 	DieUnbuilt ( "ReplaceKillList" );
 }
-void CVexIndex_VLN::DebugDumpHeader ( FILE *, const char *, bool )
-{
-	DieUnbuilt ( "DebugDumpHeader" );
-}
-void CVexIndex_VLN::DebugDumpDocids ( FILE * )
-{
-	DieUnbuilt ( "DebugDumpDocids" );
-}
-void CVexIndex_VLN::DebugDumpHitlist ( FILE *, const char *, bool )
-{
-	DieUnbuilt ( "DebugDumpHitlist" );
-}
-void CVexIndex_VLN::DebugDumpDict ( FILE * )
-{
-	DieUnbuilt ( "DebugDumpDict" );
-}
-int CVexIndex_VLN::DebugCheck ( FILE * )
-{
-	DieUnbuilt ( "DebugCheck" );
-}

@@ -1,0 +1,130 @@
+// Proves an index sound: reads every file from the disk again, and compares what it decodes with the header, the loaded
+// dictionary and the other files.
+
+#pragma once
+
+#include "base/reader.h"
+#include "plainindex/docid_set.h"
+#include "plainindex/plain_index.h"
+
+class DiskIndexQwordTraits_c;
+
+/// Counts failures and prints the first hundred.
+class CheckReport_c
+{
+public:
+	explicit CheckReport_c ( FILE * fp ) : m_fp ( fp ) {}
+
+	void Fail ( const char * sFmt, ... ) __attribute__ ( ( format ( printf, 2, 3 ) ) );
+	/// Printed whatever the count.
+	void FailAlways ( const char * sFmt, ... ) __attribute__ ( ( format ( printf, 2, 3 ) ) );
+	void Print ( const char * sLine );
+	/// Only on a terminal, for every thousandth.
+	void Progress ( int64_t iDone, int64_t iTotal );
+	void Summary ( int64_t iTime );
+	int64_t GetFails () const { return m_iFails; }
+
+private:
+	FILE * m_fp;
+	int64_t m_iFails = 0;
+	int m_iReported = 0;
+
+	void PrintFailure ( const char * sFmt, va_list tArgs );
+};
+
+/// One entry of the dictionary as it lies in the file.
+struct ScannedWord_t
+{
+	int64_t m_iPos = 0;
+	uint64_t m_uWordID = 0; ///< dict=crc
+	char m_sWord[VEX_KEYWORD_BUFFER] = "";
+	int m_iWordLen = 0;
+	int64_t m_iDoclistOffset = 0;
+	int m_iDocs = 0;
+	int m_iHits = 0;
+	bool m_bHitless = false;
+	int64_t m_iSkiplistOffset = 0; ///< 0 for none
+
+	/// The keyword cannot be decoded from these lengths; it keeps the text of the one before.
+	bool m_bWrongDelta = false;
+	int m_iShared = 0;
+	int m_iNew = 0;
+};
+
+/// Decodes the entries of a dictionary one after another, with as little trust as possible.
+class DictScanner_c
+{
+public:
+	enum Result_e
+	{
+		WORD,
+		BLOCK_END,
+		END,
+		CUT ///< the file ends before its entries do
+	};
+
+	ScannedWord_t m_tWord;
+
+	/// The reader stays the caller's and is moved to the first entry.
+	DictScanner_c ( CVexReader & tReader, const CWordlist & tWordlist, EVexHitless eHitless );
+	Result_e Next ();
+
+private:
+	CVexReader & m_tReader;
+	const int64_t m_iEnd;
+	const bool m_bWordDict;
+	const bool m_bSkips;
+	const bool m_bSomeHitless;
+
+	void ReadKeyword ( uint8_t uFirst );
+};
+
+class IndexCheck_c
+{
+public:
+	IndexCheck_c ( CVexIndex_VLN & tIndex, FILE * fp ) : m_tIndex ( tIndex ), m_tReport ( fp ) {}
+	/// Returns the number of failures, 255 at most.
+	int Run ();
+
+private:
+	CVexIndex_VLN & m_tIndex;
+	CheckReport_c m_tReport;
+	CVexAutoreader m_tDict;
+	CVexAutoreader m_tDoclists;
+	CVexAutoreader m_tHitlists;
+	CVexAutoreader m_tSkiplists;
+	CVexAutoreader m_tRows;
+	CVexAutoreader m_tStrings;
+	CVexAutoreader m_tMva;
+	int m_iWords = 0; ///< of the dictionary
+
+	bool HasRows () const;
+	void Open ( CVexAutoreader & tReader, const char * sExt, const char * sWhat );
+	void OpenFiles ();
+	void CheckTextFiles ();
+	void CheckTextFile ( const char * sWhat, const CVexString & sFile, bool bAlways );
+
+	struct Checkpoint_t
+	{
+		uint64_t m_uWordID;
+		CVexString m_sWord;
+		int64_t m_iOffset;
+	};
+	void CheckDictionary ();
+	void CheckWord ( const ScannedWord_t & tWord, const ScannedWord_t & tLast );
+	void CheckCheckpoints ( const vex::Vector_T<Checkpoint_t> & dCheckpoints );
+
+	// check_postings.cpp
+	struct Postings_t;
+	void CheckPostings ();
+	bool FindDoclist ( const ScannedWord_t & tWord, int iWord );
+	void CheckDoclist ( Postings_t & tPostings );
+	void CheckHits ( Postings_t & tPostings );
+	void CheckSkiplist ( Postings_t & tPostings );
+
+	// check_rows.cpp
+	void CheckRows ();
+	void CheckBlocks ();
+
+	void CheckKillList ();
+};

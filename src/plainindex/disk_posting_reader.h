@@ -1,0 +1,109 @@
+// Readers of the posting files of a plain index; posting_writer.h shows how these are laid out.
+
+#pragma once
+
+#include "base/reader.h"
+#include "query/posting_reader.h"
+
+class CVexQueryProfile;
+class CWordlist;
+class DiskIndexQwordSetup_c;
+
+class DiskIndexQwordTraits_c : public IVexQword
+{
+public:
+	int64_t m_iHitPos = 0; ///< inline hits: the hitlist that the next one's distance counts from
+	CVexMatch m_tDoc;
+	CVexReader m_rdDoclist;
+	CVexReader m_rdHitlist;
+	uint64_t m_uMinDocid = 0;
+	int m_iInlineAttrs = 0;
+	const uint32_t * m_pInlineFixup = nullptr; ///< the row that inline attributes are relative to
+
+	/// Many small readers, as those of expanded words, do better with the buffers inside the object.
+	DiskIndexQwordTraits_c ( bool bUseMiniBuffer, bool bExcluded );
+
+	void HintDocid ( uint64_t uMinID ) override;
+	void SeekHitlist ( int64_t iPos ) override { SeekHitlist ( iPos, true ); }
+	uint32_t GetNextHit () override;
+	void Reset () override;
+	virtual bool Setup ( const DiskIndexQwordSetup_c & tSetup );
+
+	void ResetDecoderState ();
+
+protected:
+	/// Without bMove the hitlists are visited in the order of the file.
+	void SeekHitlist ( int64_t iPos, bool bMove );
+
+private:
+	static constexpr int MINIBUFFER_LEN = 1024;
+
+	enum HitState_e : uint32_t
+	{
+		HIT_LIST,
+		HIT_INLINE,
+		HIT_END
+	};
+
+	uint32_t m_uInlineHit = 0;
+	HitState_e m_eHitState = HIT_LIST;
+	uint32_t m_uHitPosition = 0;
+	uint8_t m_dDoclistBuf[MINIBUFFER_LEN];
+	uint8_t m_dHitlistBuf[MINIBUFFER_LEN];
+};
+
+template <bool INLINE_HITS, bool INLINE_DOCINFO, bool SEQUENTIAL_HITLIST>
+class DiskIndexQword_c : public DiskIndexQwordTraits_c
+{
+public:
+	using DiskIndexQwordTraits_c::DiskIndexQwordTraits_c;
+
+	const CVexMatch & GetNextDoc ( uint32_t * pInlineDocinfo ) override;
+	void SeekHitlist ( int64_t iPos ) override { DiskIndexQwordTraits_c::SeekHitlist ( iPos, !SEQUENTIAL_HITLIST ); }
+};
+
+/// The reader for an index's formats. The caller owns it.
+DiskIndexQwordTraits_c * vexCreateDiskQword (
+	bool bInlineHits, bool bInlineDocinfo, bool bSequentialHitlist, bool bUseMiniBuffer, bool bExcluded );
+
+/// Many rare words that are read as one.
+struct DiskSubstringPayload_t : IVexExpansionPayload
+{
+	struct Doclist_t
+	{
+		int64_t m_iOffset;
+		int m_iHint;
+	};
+	int m_iTotalDocs = 0;
+	int m_iTotalHits = 0;
+	CVexFixedVector<Doclist_t> m_dDoclists; ///< by offset
+};
+
+class DiskIndexQwordSetup_c : public IVexQwordSetup
+{
+public:
+	const CVexAutofile & m_tDoclist;
+	const CVexAutofile & m_tHitlist;
+	bool m_bSetupReaders = true; ///< false for the counts only
+	CVexQueryProfile * m_pProfile = nullptr;
+
+	/// The skiplist data is empty for an index without skiplists.
+	DiskIndexQwordSetup_c ( const CVexAutofile & tDoclist, const CVexAutofile & tHitlist, const CWordlist & tWordlist,
+		VecTraits_T<const uint8_t> dSkiplists )
+		: m_tDoclist ( tDoclist ), m_tHitlist ( tHitlist ), m_tWordlist ( tWordlist ), m_dSkiplists ( dSkiplists )
+	{
+	}
+
+	IVexQword * QwordSpawn ( const XQKeyword_t & tWord ) const override;
+	bool QwordSetup ( IVexQword * pQword ) const override;
+	/// Finds the word and moves the reader to its postings.
+	bool Setup ( DiskIndexQwordTraits_c & tQword ) const;
+	void BindReaders ( DiskIndexQwordTraits_c & tQword ) const;
+
+private:
+	const CWordlist & m_tWordlist;
+	VecTraits_T<const uint8_t> m_dSkiplists;
+
+	bool FindWord ( const DiskIndexQwordTraits_c & tQword, CVexDictEntry & tEntry ) const;
+	void ReadSkiplist ( DiskIndexQwordTraits_c & tQword, const CVexDictEntry & tEntry ) const;
+};

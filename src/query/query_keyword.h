@@ -1,0 +1,26 @@
+// One word of a parsed query.
+
+#pragma once
+
+#include "base/owned_string.h"
+
+/// What the expansion of a keyword found besides words; each kind of index has its own.
+class IVexExpansionPayload
+{
+public:
+	virtual ~IVexExpansionPayload () = default;
+};
+
+struct XQKeyword_t
+{
+	CVexString m_sWord; ///< null where a position has no word
+	int m_iAtomPos = -1;
+	int m_iSkippedBefore = 0; ///< positions of the parts of a blended word
+	bool m_bFieldStart = false;
+	bool m_bFieldEnd = false;
+	float m_fBoost = 1.0f;
+	bool m_bExpanded = false; ///< comes from a wildcard
+	bool m_bExcluded = false;
+	bool m_bMorphed = false; ///< a lemma
+	IVexExpansionPayload * m_pPayload = nullptr;
+};
