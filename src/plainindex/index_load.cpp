@@ -168,7 +168,7 @@ bool CVexIndex_VLN::LoadHitlessWords ( vex::Vector_T<uint64_t> & dHitlessWords )
 		while ( const uint8_t * sToken = m_pTokenizer->GetToken () )
 		{
 			uint8_t sWord[VEX_WORD_BUFFER];
-			strncpy ( reinterpret_cast<char *> ( sWord ), reinterpret_cast<const char *> ( sToken ), sizeof ( sWord ) );
+			strcpy ( reinterpret_cast<char *> ( sWord ), reinterpret_cast<const char *> ( sToken ) );
 			dHitlessWords.Add ( m_pDict->GetWordID ( sWord ) );
 		}
 	}

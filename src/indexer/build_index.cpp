@@ -1,0 +1,274 @@
+#include "indexer/build_index.h"
+
+#include "base/format.h"
+#include "base/index.h"
+#include "base/log.h"
+#include "base/utf8_text.h"
+#include "indexer/source.h"
+#include "indexer/spawn_source.h"
+#include "indexer/stopword_builder.h"
+#include "indexer/terminal_report.h"
+#include "indexer/text_chain.h"
+#include "indexer/tool_settings.h"
+
+#include <algorithm>
+
+using SourceList_t = vex::Vector_T<std::unique_ptr<CVexSource>>;
+
+namespace
+{
+/// How an index reuses the space of its temporary files.
+struct InplaceSettings_t
+{
+	bool m_bEnable;
+	int m_iHitGap;
+	int m_iDocinfoGap;
+	float m_fRelocFactor;
+	float m_fWriteFactor;
+
+	explicit InplaceSettings_t ( const CVexConfigSection & hIndex );
+};
+} // namespace
+
+static void ClampInplaceFactor ( const char * sKey, float & fFactor )
+{
+	if ( fFactor >= 0.01f && fFactor <= 0.9f )
+		return;
+	printf ( "WARNING: %s must be 0.01 to 0.9, clamped\n", sKey );
+	fFactor = std::clamp ( fFactor, 0.01f, 0.9f );
+}
+
+InplaceSettings_t::InplaceSettings_t ( const CVexConfigSection & hIndex )
+	: m_bEnable ( hIndex.GetInt ( "inplace_enable" ) != 0 ), m_iHitGap ( hIndex.GetSize ( "inplace_hit_gap", 0 ) ),
+	  m_iDocinfoGap ( hIndex.GetSize ( "inplace_docinfo_gap", 0 ) ),
+	  m_fRelocFactor ( hIndex.GetFloat ( "inplace_reloc_factor", 0.1f ) ),
+	  m_fWriteFactor ( hIndex.GetFloat ( "inplace_write_factor", 0.1f ) )
+{
+	if ( !m_bEnable )
+		return;
+	ClampInplaceFactor ( "inplace_reloc_factor", m_fRelocFactor );
+	ClampInplaceFactor ( "inplace_write_factor", m_fWriteFactor );
+	const float fSum = m_fRelocFactor + m_fWriteFactor;
+	if ( fSum > 0.9f )
+	{
+		printf ( "WARNING: inplace_write_factor+inplace_reloc_factor must be less than 0.9, scaled\n" );
+		m_fRelocFactor *= 0.9f / fSum;
+		m_fWriteFactor *= 0.9f / fSum;
+	}
+}
+
+static bool CheckType ( const CVexConfigSection & hIndex, const char * sIndexName )
+{
+	CVexString sIndexType ( hIndex.GetStr ( "type", "plain" ) );
+	if ( sIndexType == "plain" )
+		return true;
+	if ( sIndexType == "distributed" || sIndexType == "rt" || sIndexType == "template" || sIndexType == "percolate" )
+	{
+		if ( !g_tTool.m_bQuiet )
+			printf ( "skipping non-plain index '%s'...\n", sIndexName );
+	}
+	else
+		printf ( "ERROR: index '%s': unknown type '%s'; fix your config file.\n", sIndexName, sIndexType.scstr () );
+	fflush ( stdout );
+	return false;
+}
+
+/// False after printing why.
+static bool CreateSources ( const CVexConfigSection & hIndex, const char * sIndexName, const CVexConfigType & hSources,
+	const TextChain_t & tChain, FILE * fpDumpRows, SourceList_t & dSources )
+{
+	bool bFailed = false;
+	for ( const CVexVariant * pName = hIndex ( "source" ); pName; pName = pName->m_pNext.get () )
+	{
+		const char * sSourceName = pName->m_sValue.scstr ();
+		const CVexConfigSection * pSection = hSources ( pName->m_sValue );
+		if ( !pSection )
+		{
+			printf ( "ERROR: index '%s': source '%s' not found.\n", sIndexName, sSourceName );
+			continue;
+		}
+		std::unique_ptr<CVexSource> pSource ( SpawnSource ( *pSection, sSourceName ) );
+		if ( !pSource )
+		{
+			bFailed = true;
+			continue;
+		}
+		CVexString sError;
+		if ( tChain.m_bHtmlStrip &&
+			 !pSource->SetStripHTML ( hIndex.GetStr ( "html_index_attrs" ), hIndex.GetStr ( "html_remove_elements" ),
+				 hIndex.GetInt ( "index_sp" ) != 0, hIndex.GetStr ( "index_zones" ), sError ) )
+		{
+			printf ( "ERROR: source '%s': %s.\n", sSourceName, sError.cstr () );
+			return false;
+		}
+		pSource->SetTokenizer ( tChain.m_pTokenizer.Ptr () );
+		pSource->SetFieldFilter ( tChain.m_pFieldFilter.Ptr () );
+		pSource->SetDumpRows ( fpDumpRows );
+		dSources.Add ( std::move ( pSource ) );
+	}
+	if ( bFailed )
+		printf ( "ERROR: index '%s': failed to configure some of the sources, will not index.\n", sIndexName );
+	else if ( dSources.IsEmpty () )
+		printf ( "ERROR: index '%s': no valid sources configured; skipping.\n", sIndexName );
+	return !bFailed && !dSources.IsEmpty ();
+}
+
+/// The hits are of no interest: the builder counts the words as the source looks them up.
+static bool ReadAllWords ( CVexSource & tSource, CVexString & sError )
+{
+	if ( !tSource.Connect ( sError ) || !tSource.IterateStart ( sError ) )
+		return false;
+	while ( tSource.IterateDocument ( sError ) )
+	{
+		if ( !tSource.m_tDocInfo.m_uDocID )
+			return true;
+		while ( tSource.IterateHits ( sError ) )
+			;
+		if ( !sError.IsEmpty () )
+			return false;
+	}
+	return false;
+}
+
+static bool BuildStopwords ( const char * sIndexName, SourceList_t & dSources )
+{
+	if ( !g_tTool.m_bQuiet )
+	{
+		printf ( "building stopwords list...\n" );
+		fflush ( stdout );
+	}
+	CVexRefcountedPtr<CVexStopwordBuilderDict> pDict ( new CVexStopwordBuilderDict );
+	int iRead = 0;
+	for ( const auto & pSource : dSources )
+	{
+		CVexString sError;
+		pSource->SetDict ( pDict.Ptr () );
+		if ( ReadAllWords ( *pSource, sError ) )
+			iRead++;
+		else
+			printf ( "ERROR: index '%s': %s\n", sIndexName, sError.cstr () );
+		pSource->Disconnect ();
+	}
+	// a list that people use is better than an empty one
+	if ( !iRead )
+		return false;
+
+	CVexString sError;
+	if ( !pDict->Save ( g_tTool.m_sBuildStops, g_tTool.m_iTopStops, g_tTool.m_bBuildFreqs, sError ) )
+	{
+		printf ( "ERROR: index '%s': failed to write '%s': %s\n", sIndexName, g_tTool.m_sBuildStops, sError.cstr () );
+		return false;
+	}
+	return iRead == dSources.GetLength ();
+}
+
+static void SetupKeepAttrs ( CVexIndex & tIndex, const char * sPath, bool bInplace )
+{
+	if ( !g_tTool.m_bKeepAttrs )
+		return;
+	if ( bInplace || tIndex.GetSettings ().m_eDocinfo == VEX_DOCINFO_INLINE )
+	{
+		printf ( "WARNING: index '%s': %s: --keep-attrs has no effect, ignoring\n", tIndex.GetName (),
+			bInplace ? "inplace_enable=1" : "docinfo=inline" );
+		return;
+	}
+	tIndex.SetKeepAttrs (
+		g_tTool.m_sKeepAttrsPath.IsEmpty () ? CVexString ( sPath ) : g_tTool.m_sKeepAttrsPath, g_tTool.m_dKeepAttrs );
+}
+
+static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexName, const SourceList_t & dSources,
+	const TextChain_t & tChain, const InplaceSettings_t & tInplace )
+{
+	const char * sPath = hIndex.GetStr ( "path" );
+	CVexString sBase = vexFormat ( g_tTool.m_bRotate ? "%s.tmp" : "%s", sPath );
+	std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( sIndexName, sBase.cstr () ) );
+	if ( !pIndex->Lock () )
+	{
+		printf ( "FATAL: %s, will not index. Try --rotate option.\n", pIndex->GetLastError ().cstr () );
+		exit ( 1 );
+	}
+
+	vex::Vector_T<CVexSource *> dPlainSources;
+	bool bGotAttrs = false;
+	for ( const auto & pSource : dSources )
+	{
+		dPlainSources.Add ( pSource.get () );
+		bGotAttrs |= pSource->HasAttrsConfigured ();
+	}
+	if ( bGotAttrs && tChain.m_tSettings.m_eDocinfo == VEX_DOCINFO_NONE )
+	{
+		printf ( "FATAL: index '%s': got attributes, but docinfo is 'none' (fix your config file).\n", sIndexName );
+		exit ( 1 );
+	}
+	if ( tChain.m_pDict->GetSettings ().m_bKeywordsDict &&
+		 !( tChain.m_tSettings.m_dPrefixFields.IsEmpty () && tChain.m_tSettings.m_dInfixFields.IsEmpty () ) )
+		printf ( "WARNING: index '%s': prefix_fields and infix_fields has no effect with dict=keywords, ignoring\n",
+			sIndexName );
+
+	pIndex->SetProgressCallback ( ShowProgress );
+	if ( tInplace.m_bEnable )
+		pIndex->SetInplaceSettings (
+			tInplace.m_iHitGap, tInplace.m_iDocinfoGap, tInplace.m_fRelocFactor, tInplace.m_fWriteFactor );
+	pIndex->SetFieldFilter ( tChain.m_pFieldFilter.Ptr () );
+	pIndex->SetTokenizer ( tChain.m_pTokenizer.Ptr () );
+	pIndex->SetDictionary ( tChain.m_pDict.Ptr () );
+	pIndex->Setup ( tChain.m_tSettings );
+	SetupKeepAttrs ( *pIndex, sPath, tInplace.m_bEnable );
+
+	bool bOk = pIndex->Build ( dPlainSources, g_tTool.m_iMemLimit, g_tTool.m_iWriteBuffer ) != 0;
+	if ( bOk && g_tTool.m_bRotate && g_tTool.m_bSendHUP )
+		bOk = pIndex->Rename ( vexFormat ( "%s.new", sPath ).cstr () );
+	if ( !bOk )
+		printf ( "ERROR: index '%s': %s.\n", sIndexName, pIndex->GetLastError ().cstr () );
+	if ( !pIndex->GetLastWarning ().IsEmpty () )
+		printf ( "WARNING: index '%s': %s.\n", sIndexName, pIndex->GetLastWarning ().cstr () );
+	pIndex->Unlock ();
+	return bOk;
+}
+
+static void ReportTotals ( const SourceList_t & dSources, int64_t iTime )
+{
+	int64_t iDocs = 0;
+	int64_t iBytes = 0;
+	for ( const auto & pSource : dSources )
+	{
+		iDocs += pSource->GetStats ().m_iTotalDocuments;
+		iBytes += pSource->GetStats ().m_iTotalBytes;
+	}
+	iTime = std::max<int64_t> ( iTime, 1 );
+	printf ( "total %li docs, %li bytes\n", iDocs, iBytes );
+	printf ( "total %d.%03d sec, %d bytes/sec, %d.%02d docs/sec\n", int ( iTime / 1000000 ),
+		int ( iTime % 1000000 / 1000 ), int ( iBytes * 1000000 / iTime ), int ( iDocs * 1000000 / iTime ),
+		int ( iDocs * 100000000 / iTime % 100 ) );
+}
+
+bool DoIndex ( const CVexConfigSection & hIndex, const char * sIndexName, const CVexConfigType & hSources,
+	bool bVerbose, FILE * fpDumpRows )
+{
+	if ( !CheckType ( hIndex, sIndexName ) )
+		return false;
+	if ( !g_tTool.m_bQuiet )
+	{
+		printf ( "indexing index '%s'...\n", sIndexName );
+		fflush ( stdout );
+	}
+	if ( !hIndex.Exists ( "path" ) )
+	{
+		printf ( "ERROR: index '%s': key 'path' not found.\n", sIndexName );
+		return false;
+	}
+
+	TextChain_t tChain ( hIndex, sIndexName, !g_tTool.m_sBuildStops );
+	tChain.m_tSettings.m_bVerbose = bVerbose;
+	InplaceSettings_t tInplace ( hIndex );
+	SourceList_t dSources;
+	if ( !CreateSources ( hIndex, sIndexName, hSources, tChain, fpDumpRows, dSources ) )
+		return false;
+
+	const int64_t iStart = vexMicroTimer ();
+	bool bOk = g_tTool.m_sBuildStops ? BuildStopwords ( sIndexName, dSources )
+									 : BuildFiles ( hIndex, sIndexName, dSources, tChain, tInplace );
+	if ( !g_tTool.m_bQuiet )
+		ReportTotals ( dSources, vexMicroTimer () - iStart );
+	return bOk;
+}

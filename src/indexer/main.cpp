@@ -1,0 +1,189 @@
+// The program "indexer": builds the indexes of its configuration, merges two of them, or lists frequent words.
+
+#include "base/common_settings.h"
+#include "base/config_parser.h"
+#include "base/crash_report.h"
+#include "base/io_throttle.h"
+#include "base/log.h"
+#include "base/utf8_text.h"
+#include "base/wildcard.h"
+#include "indexer/build_index.h"
+#include "indexer/command_line.h"
+#include "indexer/crash_handler.h"
+#include "indexer/merge_indexes.h"
+#include "indexer/rotate_signal.h"
+#include "indexer/terminal_report.h"
+#include "indexer/tool_settings.h"
+#include "text/charset_parser.h"
+#include "text/dictionary/dictionary.h"
+
+#include <cerrno>
+#include <cstring>
+#include <unistd.h>
+
+enum ExitStatus_e
+{
+	EXIT_OK = 0,
+	EXIT_ERROR = 1,
+	EXIT_NOT_ROTATED = 2
+};
+
+/// More often the server is not told of new indexes.
+static constexpr int64_t MIN_ROTATE_INTERVAL = 100000;
+
+namespace
+{
+struct Result_t
+{
+	int m_iDone = 0;
+	int m_iFailed = 0;
+};
+} // namespace
+
+static const CVexConfigSection * GetSection ( const CVexConfig & hConf, const char * sType, const char * sName )
+{
+	const CVexConfigType * pType = hConf ( sType );
+	return pType ? ( *pType ) ( sName ) : nullptr;
+}
+
+static FILE * OpenDumpRows ( const CommandLine_t & tArgs )
+{
+	if ( !tArgs.m_sDumpRows || tArgs.m_bMerge )
+		return nullptr;
+	FILE * fp = fopen ( tArgs.m_sDumpRows, "wb+" );
+	if ( !fp )
+		vexDie ( "failed to open %s: %s", tArgs.m_sDumpRows, strerrorm ( errno ) );
+	return fp;
+}
+
+static void ExpandPatterns ( CommandLine_t & tArgs, const CVexConfigType & hIndexes )
+{
+	for ( const auto & tIndex : hIndexes )
+		for ( const char * sPattern : tArgs.m_dPatterns )
+			if ( vexWildcardMatch ( tIndex.m_tKey.cstr (), sPattern ) )
+			{
+				tArgs.m_dIndexes.Add ( tIndex.m_tKey.cstr () );
+				break;
+			}
+}
+
+static Result_t MergeTwo ( const CommandLine_t & tArgs, const CVexConfigType & hIndexes )
+{
+	if ( tArgs.m_dIndexes.GetLength () != 2 )
+		vexDie ( "there must be 2 indexes to merge specified" );
+	const CVexConfigSection * pDst = hIndexes ( tArgs.m_dIndexes[0] );
+	const CVexConfigSection * pSrc = hIndexes ( tArgs.m_dIndexes[1] );
+	if ( !pDst )
+		vexDie ( "no merge destination index '%s'", tArgs.m_dIndexes[0] );
+	if ( !pSrc )
+		vexDie ( "no merge source index '%s'", tArgs.m_dIndexes[1] );
+	bool bMerged = DoMerge ( { tArgs.m_dIndexes[0], *pDst }, { tArgs.m_dIndexes[1], *pSrc }, tArgs.m_dMergeDstFilters,
+		tArgs.m_bMergeKillLists );
+	return { bMerged, !bMerged };
+}
+
+static Result_t BuildIndexes ( const CommandLine_t & tArgs, const CVexConfig & hConf )
+{
+	const CVexConfigType & hIndexes = *hConf ( "index" );
+	const CVexConfigType & hSources = *hConf ( "source" );
+	FILE * fpDumpRows = OpenDumpRows ( tArgs );
+	int64_t iLastRotate = vexMicroTimer ();
+	Result_t tResult;
+	const auto fnBuild = [&] ( const CVexConfigSection & hIndex, const char * sName )
+	{
+		if ( !DoIndex ( hIndex, sName, hSources, tArgs.m_bVerbose, fpDumpRows ) )
+			return false;
+		tResult.m_iDone++;
+		if ( g_tTool.m_bSendHUP && vexMicroTimer () - iLastRotate > MIN_ROTATE_INTERVAL && SendRotate ( hConf, false ) )
+			iLastRotate = vexMicroTimer ();
+		return true;
+	};
+
+	// with --all, scripts expect success when any index was built
+	if ( tArgs.m_bAll )
+		for ( const auto & tIndex : hIndexes )
+			fnBuild ( tIndex.m_tValue, tIndex.m_tKey.cstr () );
+	else
+		for ( const char * sName : tArgs.m_dIndexes )
+			if ( const CVexConfigSection * pIndex = hIndexes ( sName ) )
+				tResult.m_iFailed += !fnBuild ( *pIndex, sName );
+			else
+				printf ( "WARNING: no such index '%s', skipping.\n", sName );
+	if ( fpDumpRows && fclose ( fpDumpRows ) )
+		printf ( "WARNING: failed to write %s: %s\n", tArgs.m_sDumpRows, strerrorm ( errno ) );
+	return tResult;
+}
+
+/// The configuration stays for the whole run: much points into it.
+static Result_t Run ( CommandLine_t & tArgs, CVexConfigParser & tParser )
+{
+	CVexString sError;
+	if ( !vexInitCharsetAliasTable ( sError ) )
+		vexDie ( "failed to init charset alias table: %s", sError.cstr () );
+
+	CVexString sConfig = vexLoadConfig ( tArgs.m_sConfig, g_tTool.m_bQuiet, tParser );
+	const CVexConfig & hConf = tParser.m_tConfig;
+	if ( !hConf.Exists ( "source" ) )
+		vexDie ( "no indexes found in config file '%s'", sConfig.cstr () );
+	vexCheckDuplicatePaths ( hConf );
+	if ( const CVexConfigSection * pIndexer = GetSection ( hConf, "indexer", "indexer" ) )
+		ConfigureTool ( *pIndexer );
+	vexConfigureCommon ( hConf );
+	ExpandPatterns ( tArgs, *hConf ( "index" ) );
+
+	vexInitIOStats ();
+	CVexIOStats tIOStats;
+	tIOStats.Start ();
+	Result_t tResult = tArgs.m_bMerge ? MergeTwo ( tArgs, *hConf ( "index" ) ) : BuildIndexes ( tArgs, hConf );
+	vexShutdownWordforms ();
+	if ( !g_tTool.m_bQuiet )
+	{
+		ReportIOStats ( "reads", tIOStats.m_iReadOps, tIOStats.m_iReadTime, tIOStats.m_iReadBytes );
+		ReportIOStats ( "writes", tIOStats.m_iWriteOps, tIOStats.m_iWriteTime, tIOStats.m_iWriteBytes );
+	}
+	tIOStats.Stop ();
+	vexDoneIOStats ();
+	return tResult;
+}
+
+int main ( int iArgs, char ** ppArgs )
+{
+	CommandLine_t tArgs;
+	const char * sUnknown = tArgs.Parse ( iArgs, ppArgs );
+	if ( !g_tTool.m_bQuiet || tArgs.m_bHelp || tArgs.m_bVersion )
+		PrintBanner ();
+	if ( tArgs.m_bHelp || ( iArgs < 2 && !sUnknown ) )
+		PrintHelp ();
+	if ( tArgs.m_bHelp || tArgs.m_bVersion )
+		return EXIT_OK;
+	if ( iArgs < 2 )
+		return EXIT_ERROR;
+	if ( sUnknown )
+	{
+		printf ( "ERROR: malformed or unknown option near '%s'.\n", sUnknown );
+		return EXIT_ERROR;
+	}
+	if ( !tArgs.m_bMerge && !tArgs.m_bAll && tArgs.m_dIndexes.IsEmpty () && tArgs.m_dPatterns.IsEmpty () )
+	{
+		printf ( "ERROR: nothing to do.\n" );
+		return EXIT_ERROR;
+	}
+	if ( !isatty ( fileno ( stdout ) ) )
+		g_tTool.m_bProgress = false;
+	vexBacktraceSetBinaryName ( ppArgs[0] );
+	SetSignalHandlers ();
+
+	CVexConfigParser tParser;
+	Result_t tResult = Run ( tArgs, tParser );
+
+	// also when another index failed: a finished one must not wait unseen
+	bool bRotated = true;
+	if ( tResult.m_iDone && g_tTool.m_bRotate && g_tTool.m_bSendHUP && !SendRotate ( tParser.m_tConfig, true ) )
+	{
+		printf ( "WARNING: indices NOT rotated.\n" );
+		bRotated = false;
+	}
+	if ( !tResult.m_iDone || tResult.m_iFailed )
+		return EXIT_ERROR;
+	return bRotated ? EXIT_OK : EXIT_NOT_ROTATED;
+}

@@ -1,0 +1,117 @@
+#include "indexer/merge_indexes.h"
+
+#include "base/file.h"
+#include "base/format.h"
+#include "base/index.h"
+#include "base/log.h"
+#include "base/utf8_text.h"
+#include "indexer/terminal_report.h"
+#include "indexer/tool_settings.h"
+
+#include <memory>
+
+using IndexPtr_t = std::unique_ptr<CVexIndex>;
+
+static IndexPtr_t OpenIndex ( const CVexString & sPath )
+{
+	return IndexPtr_t ( vexCreateIndexPhrase ( nullptr, sPath.cstr () ) );
+}
+
+/// Null after printing why.
+static IndexPtr_t CreateConfigured ( const MergedIndex_t & tIndex )
+{
+	CVexString sError;
+	IndexPtr_t pIndex = OpenIndex ( tIndex.m_hSection.GetStr ( "path" ) );
+	if ( vexFixupIndexSettings ( pIndex.get (), tIndex.m_hSection, sError ) )
+		return pIndex;
+	printf ( "ERROR: index '%s': %s\n", tIndex.m_sName, sError.cstr () );
+	return nullptr;
+}
+
+/// An object that only holds the lock, since a lock moves along when its index is renamed. Null after printing why.
+static IndexPtr_t LockPath ( const char * sName, const CVexString & sPath )
+{
+	IndexPtr_t pLock = OpenIndex ( sPath );
+	if ( pLock->Lock () )
+		return pLock;
+	printf ( "ERROR: index '%s' is already locked; lock: %s\n", sName, pLock->GetLastError ().cstr () );
+	return nullptr;
+}
+
+static bool CheckFiles ( const MergedIndex_t & tDst, const MergedIndex_t & tSrc )
+{
+	for ( const MergedIndex_t * pIndex : { &tDst, &tSrc } )
+		if ( !pIndex->m_hSection.Exists ( "path" ) )
+		{
+			printf ( "ERROR: index '%s': key 'path' not found.\n", pIndex->m_sName );
+			return false;
+		}
+	for ( const MergedIndex_t * pIndex : { &tDst, &tSrc } )
+		if ( HasMvaUpdated ( pIndex->m_hSection.GetStr ( "path" ) ) )
+		{
+			printf ( "ERROR: index '%s': merge prohibited due to updated MVA.\n", pIndex->m_sName );
+			return false;
+		}
+	return true;
+}
+
+static void MergeInto ( CVexIndex & tDst, CVexIndex & tSrc, const char * sDst, const char * sSrc,
+	const vex::Vector_T<CVexFilterSettings> & dFilters, bool bMergeKillLists )
+{
+	tDst.SetProgressCallback ( ShowProgress );
+	const int64_t iStart = vexMicroTimer ();
+	if ( !tDst.Merge ( &tSrc, dFilters, bMergeKillLists ) )
+		vexDie ( "failed to merge index '%s' into index '%s': %s", sSrc, sDst, tDst.GetLastError ().cstr () );
+	if ( !tDst.GetLastWarning ().IsEmpty () )
+		printf ( "WARNING: index '%s': %s\n", sDst, tDst.GetLastWarning ().cstr () );
+	const int64_t iTime = vexMicroTimer () - iStart;
+	if ( !g_tTool.m_bQuiet )
+		printf ( "merged in %d.%03d sec\n", int ( iTime / 1000000 ), int ( iTime % 1000000 / 1000 ) );
+}
+
+bool DoMerge ( const MergedIndex_t & tDst, const MergedIndex_t & tSrc,
+	const vex::Vector_T<CVexFilterSettings> & dFilters, bool bMergeKillLists )
+{
+	if ( !g_tTool.m_bQuiet )
+	{
+		printf ( "merging index '%s' into index '%s'...\n", tSrc.m_sName, tDst.m_sName );
+		fflush ( stdout );
+	}
+	if ( !CheckFiles ( tDst, tSrc ) )
+		return false;
+	IndexPtr_t pSrc = CreateConfigured ( tSrc );
+	IndexPtr_t pDst = pSrc ? CreateConfigured ( tDst ) : nullptr;
+	if ( !pDst )
+		return false;
+
+	// A rotating build of the same index writes the same temporary files, so their lock is held until they are moved.
+	// The live indexes are locked by the server when it runs.
+	const CVexString sPath = tDst.m_hSection.GetStr ( "path" );
+	const CVexString sTmp = vexFormat ( "%s.tmp", sPath.cstr () );
+	IndexPtr_t pSrcLock, pDstLock;
+	if ( !g_tTool.m_bRotate )
+	{
+		pSrcLock = LockPath ( tSrc.m_sName, tSrc.m_hSection.GetStr ( "path" ) );
+		pDstLock = pSrcLock ? LockPath ( tDst.m_sName, sPath ) : nullptr;
+		if ( !pDstLock )
+			return false;
+	}
+	IndexPtr_t pTmpLock = LockPath ( tDst.m_sName, sTmp );
+	if ( !pTmpLock )
+		return false;
+
+	MergeInto ( *pDst, *pSrc, tDst.m_sName, tSrc.m_sName, dFilters, bMergeKillLists );
+	pSrc->Dealloc ();
+	pDst->Dealloc ();
+
+	const CVexString sNew = vexFormat ( g_tTool.m_bRotate ? "%s.new" : "%s", sPath.cstr () );
+	if ( g_tTool.m_bRotate && vexIsReadable ( vexFormat ( "%s.vxh", sNew.cstr () ) ) )
+		printf (
+			"WARNING: index '%s': replacing '%s', which the server has not taken yet\n", tDst.m_sName, sNew.cstr () );
+	pDst->SetBase ( sTmp.cstr () );
+	if ( pDst->Rename ( sNew.cstr () ) )
+		return true;
+	printf ( "ERROR: index '%s': failed to rename '%s' to '%s': %s", tDst.m_sName, sTmp.cstr (), sNew.cstr (),
+		pDst->GetLastError ().cstr () );
+	return false;
+}
