@@ -69,3 +69,9 @@ private:
 
 	static constexpr size_t Group ( uint8_t uLast ) { return uLast % GROUPS; }
 };
+
+/// A table of the rules in braces.
+template <typename RULE, size_t N> consteval EndingTable_T<RULE, N> MakeEndingTable ( const RULE ( &dRules )[N] )
+{
+	return EndingTable_T<RULE, N> ( dRules );
+}

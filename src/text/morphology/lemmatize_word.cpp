@@ -4,6 +4,7 @@
 #include "base/format.h"
 #include "base/reader.h"
 #include "base/saved_file.h"
+#include "base/utf8_text.h"
 #include "text/morphology/lemmatizer.h"
 
 #include <algorithm>
@@ -97,12 +98,22 @@ static bool IsRuFreq ( const uint8_t * pLetters, int iLength )
 	return false;
 }
 
-/// The word in one byte for each letter; 0 when a letter has none.
+/// The longest word that fits the buffers: plugins and exceptions give tokens of any length.
+static constexpr int MAX_WORD = CLemmatizer::WORD_BUFFER - 1;
+
+static int Length ( const uint8_t * pWord )
+{
+	return int ( strlen ( reinterpret_cast<const char *> ( pWord ) ) );
+}
+
+/// The word in one byte for each letter; 0 when a letter has none, and for a word that is too long.
 static int Utf8ToWin1251 ( const uint8_t * pWord, uint8_t * pOut )
 {
 	uint8_t * pStart = pOut;
 	for ( ; *pWord; pWord += 2 )
 	{
+		if ( pOut - pStart == MAX_WORD )
+			return 0;
 		if ( ( pWord[0] != 0xD0 && pWord[0] != 0xD1 ) || ( pWord[1] & 0xC0 ) != 0x80 )
 			return 0;
 		int iCode = ( pWord[0] & 0x1F ) << 6 | ( pWord[1] & 0x3F );
@@ -122,6 +133,8 @@ static int Utf8ToLatin1 ( const uint8_t * pWord, uint8_t * pOut )
 	uint8_t * pStart = pOut;
 	while ( *pWord )
 	{
+		if ( pOut - pStart == MAX_WORD )
+			return 0;
 		if ( *pWord < 0x80 )
 			*pOut++ = *pWord++;
 		else if ( ( *pWord & 0xFC ) == 0xC0 && ( pWord[1] & 0xC0 ) == 0x80 )
@@ -144,9 +157,16 @@ int vexAotGetLetters ( const uint8_t * pWord, uint8_t * pLetters, int iLang )
 		iLength = Utf8ToWin1251 ( pWord, pLetters );
 		return iLength > 1 && !IsRuFreq ( pLetters, iLength ) ? iLength : 0;
 	}
-	iLength = Utf8ToLatin1 ( pWord, pLetters );
-	bool bAlpha = iLang == AOT_DE ? IsGermanAlpha1252 ( *pLetters ) : IsAsciiLetter ( *pLetters );
-	return iLength > 1 && bAlpha ? iLength : 0;
+	if ( iLang == AOT_DE )
+	{
+		iLength = Utf8ToLatin1 ( pWord, pLetters );
+		return iLength > 1 && IsGermanAlpha1252 ( *pLetters ) ? iLength : 0;
+	}
+	iLength = Length ( pWord );
+	if ( iLength < 2 || iLength > MAX_WORD || !IsAsciiLetter ( *pWord ) )
+		return 0;
+	memcpy ( pLetters, pWord, iLength + 1 );
+	return iLength;
 }
 
 /// Puts one lemma in place of the letters. Forms that their dictionary marks yield to others, then the smaller lemma
@@ -157,7 +177,9 @@ static void ChooseLemma ( uint8_t * pLetters, int iLang )
 	uint8_t dWord[CLemmatizer::WORD_BUFFER];
 	uint8_t dLemma[CLemmatizer::WORD_BUFFER];
 	uint32_t dInfos[CLemmatizer::MAX_INFOS];
-	int iLength = int ( strlen ( reinterpret_cast<char *> ( pLetters ) ) );
+	const int iLength = Length ( pLetters );
+	if ( iLength > MAX_WORD )
+		return;
 	memcpy ( dWord, pLetters, iLength + 1 );
 	bool bFound = tLemmatizer.LemmatizeWord ( dWord, dInfos );
 
@@ -179,7 +201,7 @@ static void ChooseLemma ( uint8_t * pLetters, int iLang )
 
 void vexAotLemmatizeRu1251 ( uint8_t * pWord )
 {
-	int iLength = int ( strlen ( reinterpret_cast<char *> ( pWord ) ) );
+	const int iLength = Length ( pWord );
 	if ( iLength > 1 && IsRussianAlpha1251 ( *pWord ) && !IsRuFreq ( pWord, iLength ) )
 		ChooseLemma ( pWord, AOT_RU );
 }
@@ -196,19 +218,31 @@ void vexAotLemmatize ( uint8_t * pWord, int iLang )
 		ChooseLemma ( pWord, iLang );
 }
 
+/// Letters of one byte as a word in UTF-8. A letter without a code point is dropped.
+template <typename TO_CODE> static void WriteUtf8 ( uint8_t * pWord, const uint8_t * pLetters, TO_CODE && fnToCode )
+{
+	const uint8_t * pEnd = pWord + MAX_WORD;
+	for ( ; *pLetters; pLetters++ )
+	{
+		const int iCode = fnToCode ( *pLetters );
+		if ( pEnd - pWord < ( iCode < 0x80 ? 1 : 2 ) )
+			break;
+		if ( iCode )
+			pWord += vexUTF8Encode ( pWord, iCode );
+	}
+	*pWord = '\0';
+}
+
 void vexAotLemmatizeRuUTF8 ( uint8_t * pWord )
 {
 	uint8_t dLetters[CLemmatizer::WORD_BUFFER];
 	if ( !Utf8ToWin1251 ( pWord, dLetters ) )
 		return;
 	vexAotLemmatizeRu1251 ( dLetters );
-	for ( const uint8_t * p = dLetters; *p; p++ )
-	{
-		int iCode = *p >= 0xC0 ? ( *p | 0x20 ) - 0xE0 + 0x430 : 0x451;
-		*pWord++ = uint8_t ( 0xC0 | iCode >> 6 );
-		*pWord++ = uint8_t ( 0x80 | ( iCode & 0x3F ) );
-	}
-	*pWord = '\0';
+	WriteUtf8 ( pWord, dLetters,
+		[] ( uint8_t u ) { return u >= 0xC0				   ? ( u | 0x20 ) - 0xE0 + 0x430
+								  : u == 0xA8 || u == 0xB8 ? 0x451
+														   : 0; } );
 }
 
 void vexAotLemmatizeDeUTF8 ( uint8_t * pWord )
@@ -217,15 +251,7 @@ void vexAotLemmatizeDeUTF8 ( uint8_t * pWord )
 	if ( !Utf8ToLatin1 ( pWord, dLetters ) || !IsGermanAlpha1252 ( *dLetters ) )
 		return;
 	vexAotLemmatizeDe1252 ( dLetters );
-	for ( const uint8_t * p = dLetters; *p; p++ )
-		if ( *p < 0x80 )
-			*pWord++ = *p | 0x20;
-		else
-		{
-			*pWord++ = uint8_t ( 0xC0 | *p >> 6 );
-			*pWord++ = uint8_t ( 0x80 | ( *p & 0x3F ) );
-		}
-	*pWord = '\0';
+	WriteUtf8 ( pWord, dLetters, [] ( uint8_t u ) { return u < 0x80 ? u | 0x20 : u; } );
 }
 
 void vexAotLemmatize ( vex::Vector_T<CVexString> & dLemmas, const uint8_t * pWord, int iLang )

@@ -1,14 +1,18 @@
 #include "text/morphology/lemmatizer.h"
 
 #include "base/reader.h"
+#include "base/utf8_text.h"
 #include "text/morphology/lemmatize_word.h"
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 static constexpr uint8_t NPS_NO_PREFIXES = 255;
 static constexpr int MAX_MODELS = 1 << 14;
 static constexpr int MAX_PREDICT_PATH = 128;
+/// Far more than the endings of a language take; a damaged automaton could spell texts for ever.
+static constexpr int MAX_PREDICT_STEPS = 1 << 20;
 static constexpr int MAX_PARTS_OF_SPEECH = 32;
 static constexpr int MIN_PREDICTED = 3;
 
@@ -138,7 +142,7 @@ bool CLemmatizer::IsPrefix ( const uint8_t * pText, int iLength ) const
 		return true;
 	if ( iLength >= int ( std::size ( m_dPrefixes ) ) || m_dPrefixes[iLength] < 0 )
 		return false;
-	for ( int64_t i = m_dPrefixes[iLength]; i < m_dPrefixBlob.GetLength () && m_dPrefixBlob[i] == iLength;
+	for ( int64_t i = m_dPrefixes[iLength]; i + iLength < m_dPrefixBlob.GetLength () && m_dPrefixBlob[i] == iLength;
 		  i += iLength + 1 )
 		if ( !memcmp ( &m_dPrefixBlob[i] + 1, pText, iLength ) )
 			return true;
@@ -192,7 +196,7 @@ bool CLemmatizer::LemmatizeWord ( uint8_t * pWord, uint32_t * pResults ) const
 }
 
 void CLemmatizer::PredictFindRecursive (
-	int iNode, uint8_t * pPath, int iDepth, vex::Vector_T<CPredictTuple> & dTuples ) const
+	int iNode, uint8_t * pPath, int iDepth, int & iStepsLeft, vex::Vector_T<CPredictTuple> & dTuples ) const
 {
 	if ( m_tPrediction.IsFinal ( iNode ) )
 	{
@@ -213,8 +217,10 @@ void CLemmatizer::PredictFindRecursive (
 		return;
 	for ( const CMorphAutomat::Relation_t & tRelation : m_tPrediction.GetRelations ( iNode ) )
 	{
+		if ( --iStepsLeft < 0 )
+			return;
 		pPath[iDepth] = tRelation.GetLetter ();
-		PredictFindRecursive ( tRelation.GetNode (), pPath, iDepth + 1, dTuples );
+		PredictFindRecursive ( tRelation.GetNode (), pPath, iDepth + 1, iStepsLeft, dTuples );
 	}
 }
 
@@ -232,7 +238,8 @@ bool CLemmatizer::PredictFind ( const uint8_t * pWord, int iLength, vex::Vector_
 	if ( iFound < MIN_PREDICTED )
 		return false;
 	uint8_t dPath[MAX_PREDICT_PATH + 1];
-	PredictFindRecursive ( iNode, dPath, 0, dTuples );
+	int iStepsLeft = MAX_PREDICT_STEPS;
+	PredictFindRecursive ( iNode, dPath, 0, iStepsLeft, dTuples );
 	return true;
 }
 
@@ -283,27 +290,17 @@ void CLemmatizer::PredictByDataBase ( const uint8_t * pWord, int iLength, uint32
 	pResults[iResults] = AOT_END;
 }
 
+/// Writes a letter in lower case.
 template <int EMITTER> static uint8_t * EmitLetter ( uint8_t * pOut, uint8_t uLetter )
 {
-	uint8_t uLower = uLetter | 0x20;
+	int iLetter = uLetter | 0x20;
 	if constexpr ( EMITTER == EMIT_UTF8RU )
-	{
-		*pOut++ = uLetter & 0x10 ? 0xD1 : 0xD0;
-		*pOut++ = uint8_t ( uLower - ( uLetter & 0x10 ? 0x70 : 0x30 ) );
-		return pOut;
-	}
+		iLetter += 0x430 - 0xE0;
 	if constexpr ( EMITTER == EMIT_UTF8 )
-	{
-		if ( uLetter == 0xDF )
-			uLower = uLetter;
-		if ( uLower >= 0x80 )
-		{
-			*pOut++ = uint8_t ( 0xC0 | uLower >> 6 );
-			*pOut++ = uint8_t ( 0x80 | ( uLower & 0x3F ) );
-			return pOut;
-		}
-	}
-	*pOut++ = uLower;
+		iLetter = uLetter == 0xDF ? uLetter : iLetter; // ß has no capital
+	if constexpr ( EMITTER != EMIT_1BYTE )
+		return pOut + vexUTF8Encode ( pOut, iLetter );
+	*pOut++ = uint8_t ( iLetter );
 	return pOut;
 }
 
@@ -312,23 +309,30 @@ void CreateLemma ( uint8_t * pOut, const uint8_t * pWord, int iLength, bool bFou
 	const CMorphForm & tForm )
 {
 	static constexpr int MAX_LETTERS = 42;
-	if ( ( bFound && iLength >= tForm.m_iPrefixLen ) ||
-		 ( iLength >= tForm.m_iPrefixLen && !memcmp ( pWord, tForm.m_sPrefix, tForm.m_iPrefixLen ) ) )
+	if ( iLength >= tForm.m_iPrefixLen && ( bFound || !memcmp ( pWord, tForm.m_sPrefix, tForm.m_iPrefixLen ) ) )
 	{
 		pWord += tForm.m_iPrefixLen;
 		iLength -= tForm.m_iPrefixLen;
 	}
 
-	bool bInflected = iLength >= tForm.m_iFlexLen &&
-					  ( bFound || !memcmp ( pWord + iLength - tForm.m_iFlexLen, tForm.m_sFlexia, tForm.m_iFlexLen ) );
-	int iStem = std::min ( bInflected ? iLength - tForm.m_iFlexLen : iLength, MAX_LETTERS );
-	for ( int i = 0; i < iStem; i++ )
-		if ( pWord[i] != '-' )
-			pOut = EmitLetter<EMITTER> ( pOut, pWord[i] );
-	if ( bInflected )
-		for ( int i = 0; i < tLemmaForm.m_iFlexLen && iStem + i < MAX_LETTERS; i++ )
-			if ( tLemmaForm.m_sFlexia[i] != '-' )
-				pOut = EmitLetter<EMITTER> ( pOut, uint8_t ( tLemmaForm.m_sFlexia[i] ) );
+	const uint8_t * pEnd = pOut + CLemmatizer::WORD_BUFFER - 1;
+	const auto fnEmit = [&] ( std::string_view sLetters )
+	{
+		for ( char c : sLetters )
+			if ( c != '-' && pEnd - pOut >= ( EMITTER == EMIT_1BYTE ? 1 : 2 ) )
+				pOut = EmitLetter<EMITTER> ( pOut, uint8_t ( c ) );
+	};
+	std::string_view sStem ( reinterpret_cast<const char *> ( pWord ), size_t ( iLength ) );
+	const std::string_view sFlexia ( tForm.m_sFlexia, tForm.m_iFlexLen );
+	if ( iLength >= tForm.m_iFlexLen && ( bFound || sStem.ends_with ( sFlexia ) ) )
+	{
+		sStem = sStem.substr ( 0, std::min ( iLength - tForm.m_iFlexLen, MAX_LETTERS ) );
+		fnEmit ( sStem );
+		fnEmit ( std::string_view ( tLemmaForm.m_sFlexia, tLemmaForm.m_iFlexLen )
+					 .substr ( 0, MAX_LETTERS - sStem.size () ) );
+	}
+	else
+		fnEmit ( sStem );
 	*pOut = '\0';
 }
 

@@ -82,7 +82,8 @@ private:
 	bool FindByPrefix ( const uint8_t * pWord, int iLength, uint32_t * pResults ) const;
 	void PredictByDataBase ( const uint8_t * pWord, int iLength, uint32_t * pResults ) const;
 	bool PredictFind ( const uint8_t * pWord, int iLength, vex::Vector_T<CPredictTuple> & dTuples ) const;
-	void PredictFindRecursive ( int iNode, uint8_t * pPath, int iDepth, vex::Vector_T<CPredictTuple> & dTuples ) const;
+	void PredictFindRecursive (
+		int iNode, uint8_t * pPath, int iDepth, int & iStepsLeft, vex::Vector_T<CPredictTuple> & dTuples ) const;
 };
 
 /// Builds the lemma of an interpretation from the word in the dictionary's letters; at most 129 bytes with their end.

@@ -99,22 +99,25 @@ int CMorphAutomat::FindStringAndPassAnnotChar ( const uint8_t * pWord ) const
 	return iNode < 0 ? -1 : NextNode ( iNode, ANNOT_CHAR );
 }
 
-/// False when the list is full.
-bool CMorphAutomat::WalkInfos ( int iNode, uint8_t * pPath, int iDepth, uint32_t * pInfos, int & iInfos ) const
+/// False when nothing more can be added.
+bool CMorphAutomat::WalkInfos ( int iNode, int iDepth, Walk_t & tWalk ) const
 {
 	if ( iDepth == MAX_ANNOTATION )
 		return true;
 	for ( const Relation_t & tRelation : GetRelations ( iNode ) )
 	{
-		pPath[iDepth] = tRelation.GetLetter ();
+		// every way leads to a number, unless the file is damaged
+		if ( --tWalk.m_iStepsLeft < 0 )
+			return false;
+		tWalk.m_dPath[iDepth] = tRelation.GetLetter ();
 		if ( !IsFinal ( tRelation.GetNode () ) )
 		{
-			if ( !WalkInfos ( tRelation.GetNode (), pPath, iDepth + 1, pInfos, iInfos ) )
+			if ( !WalkInfos ( tRelation.GetNode (), iDepth + 1, tWalk ) )
 				return false;
 			continue;
 		}
-		pInfos[iInfos++] = DecodeFromAlphabet ( pPath, iDepth + 1 );
-		if ( iInfos == MAX_INTERPRETATIONS )
+		*tWalk.m_pInfos++ = DecodeFromAlphabet ( tWalk.m_dPath, iDepth + 1 );
+		if ( --tWalk.m_iInfosLeft == 0 )
 			return false;
 	}
 	return true;
@@ -122,10 +125,10 @@ bool CMorphAutomat::WalkInfos ( int iNode, uint8_t * pPath, int iDepth, uint32_t
 
 void CMorphAutomat::GetInnerMorphInfos ( const uint8_t * pWord, uint32_t * pInfos ) const
 {
-	int iInfos = 0;
-	int iNode = FindStringAndPassAnnotChar ( pWord );
-	uint8_t dPath[MAX_ANNOTATION];
+	Walk_t tWalk;
+	tWalk.m_pInfos = pInfos;
+	const int iNode = FindStringAndPassAnnotChar ( pWord );
 	if ( iNode >= 0 )
-		WalkInfos ( iNode, dPath, 0, pInfos, iInfos );
-	pInfos[iInfos] = AOT_END;
+		WalkInfos ( iNode, 0, tWalk );
+	*tWalk.m_pInfos = AOT_END;
 }

@@ -68,7 +68,14 @@ private:
 	CVexFixedVector<int> m_dCache;
 
 	void BuildChildrenCache ( int iCacheSize );
-	bool WalkInfos ( int iNode, uint8_t * pPath, int iDepth, uint32_t * pInfos, int & iInfos ) const;
+	struct Walk_t
+	{
+		uint8_t m_dPath[MAX_ANNOTATION];
+		uint32_t * m_pInfos;
+		int m_iInfosLeft = MAX_INTERPRETATIONS;
+		int m_iStepsLeft = MAX_INTERPRETATIONS * MAX_ANNOTATION;
+	};
+	bool WalkInfos ( int iNode, int iDepth, Walk_t & tWalk ) const;
 };
 
 constexpr uint32_t AOT_END = 0xFFFFFFFFu;

@@ -54,7 +54,7 @@ struct Rule_t
 	}
 };
 
-constexpr EndingTable_T CASES ( ( const Rule_t[] ){ { "atech", 7, 5, false }, { "ětem", 6, 3, true },
+constexpr auto CASES = MakeEndingTable<Rule_t> ( { { "atech", 7, 5, false }, { "ětem", 6, 3, true },
 	{ "atům", 6, 4, false }, { "ech", 5, 2, true }, { "ich", 5, 2, true }, { "ích", 5, 2, true }, { "ého", 5, 2, true },
 	{ "ěmi", 5, 2, true }, { "emi", 5, 2, true }, { "ému", 5, 2, true }, { "ěte", 5, 2, true }, { "ěti", 5, 2, true },
 	{ "iho", 5, 2, true }, { "ího", 5, 2, true }, { "ími", 5, 2, true }, { "imu", 5, 2, true }, { "ách", 5, 3, false },
@@ -66,8 +66,8 @@ constexpr EndingTable_T CASES ( ( const Rule_t[] ){ { "atech", 7, 5, false }, { 
 	{ "ě", 3, 0, true }, { "u", 3, 1, false }, { "y", 3, 1, false }, { "ů", 3, 1, false }, { "a", 3, 1, false },
 	{ "o", 3, 1, false }, { "á", 3, 1, false }, { "é", 3, 1, false }, { "ý", 3, 1, false } } );
 
-constexpr EndingTable_T POSSESSIVES (
-	( const Rule_t[] ){ { "ov", 5, 2, false }, { "ův", 5, 2, false }, { "in", 5, 1, true } } );
+constexpr auto POSSESSIVES =
+	MakeEndingTable<Rule_t> ( { { "ov", 5, 2, false }, { "ův", 5, 2, false }, { "in", 5, 1, true } } );
 
 struct Palatal_t
 {
@@ -75,7 +75,7 @@ struct Palatal_t
 	char m_sReplacement[3] = "";
 };
 
-constexpr EndingTable_T PALATALS ( ( const Palatal_t[] ){ { Windows1250 ( "ci" ), "k" }, { Windows1250 ( "ce" ), "k" },
+constexpr auto PALATALS = MakeEndingTable<Palatal_t> ( { { Windows1250 ( "ci" ), "k" }, { Windows1250 ( "ce" ), "k" },
 	{ Windows1250 ( "či" ), "k" }, { Windows1250 ( "če" ), "k" }, { Windows1250 ( "zi" ), "h" },
 	{ Windows1250 ( "ze" ), "h" }, { Windows1250 ( "ži" ), "h" }, { Windows1250 ( "že" ), "h" },
 	{ Windows1250 ( "čtě" ), "ck" }, { Windows1250 ( "čti" ), "ck" }, { Windows1250 ( "čtí" ), "ck" },

@@ -29,7 +29,7 @@ struct Rule_t
 
 // Of two endings that fit one word, the longer stands first.
 
-constexpr EndingTable_T NOUN_ENDINGS ( ( const Rule_t[] ){
+constexpr auto NOUN_ENDINGS = MakeEndingTable<Rule_t> ( {
 	{ "ational", "ate" },
 	{ "tional", "tion" },
 	{ "enci", "ence" },
@@ -56,12 +56,12 @@ constexpr EndingTable_T NOUN_ENDINGS ( ( const Rule_t[] ){
 	{ "li", "", "cdeghkmnrt" },
 } );
 
-constexpr EndingTable_T ADJECTIVE_ENDINGS ( ( const Rule_t[] ){
+constexpr auto ADJECTIVE_ENDINGS = MakeEndingTable<Rule_t> ( {
 	{ "ational", "ate" }, { "tional", "tion" }, { "alize", "al" }, { "icate", "ic" }, { "iciti", "ic" },
 	{ "ical", "ic" }, { "ful" }, { "ness" }, { "ative" }, // published: in R2
 } );
 
-constexpr EndingTable_T LAST_ENDINGS ( ( const Rule_t[] ){
+constexpr auto LAST_ENDINGS = MakeEndingTable<Rule_t> ( {
 	{ "al" },
 	{ "ance" },
 	{ "ence" },
