@@ -3,7 +3,7 @@
 #include <cctype>
 #include <cstdio>
 
-char CVexString::EMPTY[] = "";
+char CVexString::EMPTY[SAFETY_GAP] = {};
 
 void CVexString::Assign ( const char * sText )
 {

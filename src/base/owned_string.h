@@ -11,7 +11,7 @@
 class CVexString
 {
 public:
-	/// The shared empty text; never freed.
+	/// The shared empty text; never freed. Zero bytes follow it too.
 	static char EMPTY[];
 	/// Zero bytes behind every owned text, its terminator among them.
 	static constexpr int SAFETY_GAP = 5;

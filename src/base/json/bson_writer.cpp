@@ -115,8 +115,7 @@ static int ReadCodeUnit ( const char * sText, const char * pEnd )
 	return iCode;
 }
 
-/// Reads what follows "\u" and moves behind it; -1 leaves the text where it is.
-static int ReadCodePoint ( const char *& sText, const char * pEnd, bool bSurrogates )
+int vexJsonReadCodePoint ( const char *& sText, const char * pEnd, bool bSurrogates )
 {
 	int iCode = ReadCodeUnit ( sText, pEnd );
 	if ( iCode < 0 )
@@ -159,7 +158,7 @@ static int Unescape ( char * pOut, const char * sText, int iLength, bool bSurrog
 		case 'r': *pOut++ = '\r'; break;
 		case 't': *pOut++ = '\t'; break;
 		case 'u':
-			if ( int iCode = ReadCodePoint ( sText, pEnd, bSurrogates ); iCode >= 0 )
+			if ( int iCode = vexJsonReadCodePoint ( sText, pEnd, bSurrogates ); iCode >= 0 )
 			{
 				pOut += vexUTF8Encode ( reinterpret_cast<uint8_t *> ( pOut ), iCode );
 				break;

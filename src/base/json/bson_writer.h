@@ -52,6 +52,10 @@ bool vexJsonStringToNumber ( const char * sText, int iLength, EVexJsonType & eTy
 /// Drops a token's quotes and resolves its escapes. Never writes more than iLength bytes; returns their number.
 int JsonUnescape ( char * pOut, const char * sToken, int iLength );
 
+/// Reads the four digits behind "\u" and, with bSurrogates, the other half of a pair, and moves behind them; -1 for
+/// what is no character.
+int vexJsonReadCodePoint ( const char *& sText, const char * pEnd, bool bSurrogates = true );
+
 constexpr char Mytolower ( char c )
 {
 	return c >= 'A' && c <= 'Z' ? char ( c + 'a' - 'A' ) : c;

@@ -10,12 +10,12 @@
 #define YYINITDEPTH 200
 #define YYMAXDEPTH 200
 
-int yy2lex ( JsonNode_t * pValue, void * pScanner );
+int yy2lex ( int * pNode, void * pScanner );
 void yy2lex_unhold ( void * pScanner );
 
-static int yylex ( JsonNode_t * pValue, JsonParser_c * pParser )
+static int yylex ( int * pNode, JsonParser_c * pParser )
 {
-	return yy2lex ( pValue, pParser->m_pScanner );
+	return yy2lex ( pNode, pParser->m_pScanner );
 }
 
 void yyerror ( JsonParser_c * pParser, const char * sMessage )
@@ -27,7 +27,7 @@ void yyerror ( JsonParser_c * pParser, const char * sMessage )
 }
 
 %define api.pure full
-%define api.value.type { JsonNode_t }
+%define api.value.type { int }
 %define parse.error custom
 %param { JsonParser_c * pParser }
 
@@ -37,8 +37,8 @@ void yyerror ( JsonParser_c * pParser, const char * sMessage )
 
 json:
 	%empty
-	| '{' key_value_list '}'		{ pParser->WriteRoot ( $2 ); }
-	| '[' value_list ']'			{ pParser->WriteNode ( $2 ); }
+	| '{' key_value_list '}'		{ pParser->WriteObject ( $2 ); }
+	| '[' value_list ']'			{ pParser->WriteArray ( $2 ); }
 	;
 
 key:
@@ -47,9 +47,9 @@ key:
 	;
 
 value:
-	TOK_INT							{ $$ = $1; pParser->NumericFixup ( $$ ); }
+	TOK_INT
 	| TOK_FLOAT
-	| TOK_STRING					{ $$ = $1; pParser->NumericFixup ( $$ ); }
+	| TOK_STRING					{ $$ = pParser->NumericFixup ( $1 ); }
 	| TOK_TRUE
 	| TOK_FALSE
 	| TOK_NULL
@@ -58,19 +58,19 @@ value:
 	;
 
 key_value_list:
-	%empty							{ $$ = JsonParser_c::EmptyList ( VEX_JSON_OBJECT ); }
-	| member						{ $$ = JsonParser_c::EmptyList ( VEX_JSON_OBJECT ); pParser->AddMember ( $$, $1 ); }
-	| key_value_list ',' member		{ $$ = $1; if ( !pParser->AddNextMember ( $$, $3 ) ) YYABORT; }
+	%empty							{ $$ = pParser->AddList ( VEX_JSON_OBJECT ); }
+	| member						{ $$ = pParser->AddMember ( pParser->AddList ( VEX_JSON_OBJECT ), $1 ); }
+	| key_value_list ',' member	{ $$ = pParser->AddNextMember ( $1, $3 ); if ( $$ < 0 ) YYABORT; }
 	;
 
 member:
-	key ':' value					{ $$ = $3; $$.m_tKey = $1.m_tToken; }
+	key ':' value					{ $$ = pParser->SetKey ( $3, $1 ); }
 	;
 
 value_list:
-	%empty							{ $$ = JsonParser_c::EmptyList ( VEX_JSON_MIXED_VECTOR ); }
-	| value							{ $$ = JsonParser_c::EmptyList ( VEX_JSON_MIXED_VECTOR ); pParser->AddMember ( $$, $1 ); }
-	| value_list ',' value			{ $$ = $1; if ( !pParser->AddNextMember ( $$, $3 ) ) YYABORT; }
+	%empty							{ $$ = pParser->AddList ( VEX_JSON_MIXED_VECTOR ); }
+	| value							{ $$ = pParser->AddMember ( pParser->AddList ( VEX_JSON_MIXED_VECTOR ), $1 ); }
+	| value_list ',' value			{ $$ = pParser->AddNextMember ( $1, $3 ); if ( $$ < 0 ) YYABORT; }
 	;
 
 %%

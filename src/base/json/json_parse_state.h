@@ -1,9 +1,10 @@
-// One parse of a JSON text: what the scanner and the grammar share. The grammar collects the members of a list in one
-// array, linked by index; the value is written when its last bracket has come.
+// One parse of a JSON text: what the scanner and the grammar share. Every value, key and list is a node in one array.
+// The grammar handles their indexes alone and links the members of a list; nothing is written before the last bracket
+// of the outermost value has come.
 
 #pragma once
 
-#include "base/json/bson_writer.h"
+#include "base/json/bson_tree_writer.h"
 #include "base/string_builder.h"
 
 struct JsonSpan_t
@@ -12,7 +13,6 @@ struct JsonSpan_t
 	int m_iLength;
 };
 
-/// Without a constructor: the grammar's stack holds 200 of them, which would all be made for each text.
 struct JsonNode_t
 {
 	union
@@ -23,16 +23,19 @@ struct JsonNode_t
 		JsonSpan_t m_tList;	 ///< the index of the first member and the number of members
 	};
 	JsonSpan_t m_tKey;	  ///< the token of a member's key
-	int m_iNext;		  ///< in a list: the next member; of a list: its last member
+	int m_iNext;		  ///< the next member of the same list, -1 for none; of an open list: its last member
 	EVexJsonType m_eType; ///< a list is OBJECT or MIXED_VECTOR
 };
 
-class JsonParser_c : public BsonHelper
+/// A binary value must fit into a string pool: this is the longest one there, and one byte more.
+constexpr int VEX_JSON_MAX_BLOB = 0x400000;
+
+class JsonParser_c : public BsonTreeWriter_T<JsonParser_c, const JsonNode_t>
 {
 public:
 	JsonParser_c ( vex::Vector_T<uint8_t> & dOut, const char * sText, bool bConvertNumbers, bool bLowercaseKeys,
 		StringBuilder_c & sError )
-		: BsonHelper ( dOut ), m_sText ( sText ), m_sLastToken ( sText ), m_sError ( sError ),
+		: BsonTreeWriter_T ( dOut ), m_sText ( sText ), m_sLastToken ( sText ), m_sError ( sError ),
 		  m_bConvertNumbers ( bConvertNumbers ), m_bLowercaseKeys ( bLowercaseKeys )
 	{
 	}
@@ -43,28 +46,40 @@ public:
 	void * m_pScanner = nullptr;
 	StringBuilder_c & m_sError;
 
-	/// The scanner gets the value of a token from here.
-	JsonNode_t Token ( EVexJsonType eType, const char * sToken, int iLength );
+	// These return the index of a node.
+	int AddToken ( EVexJsonType eType, const char * sToken, int iLength );
+	int AddList ( EVexJsonType eType );
+	/// Makes a number of a text that is one, when that is wanted.
+	int NumericFixup ( int iValue );
+	int SetKey ( int iValue, int iKey );
+	int AddMember ( int iList, int iValue );
+	/// For a value behind a comma; -1 when there is none before it.
+	int AddNextMember ( int iList, int iValue );
 
-	// The grammar collects values and writes the outermost one.
-	static JsonNode_t EmptyList ( EVexJsonType eType );
-	/// Makes numbers of texts, when that is wanted, and small integers narrow.
-	void NumericFixup ( JsonNode_t & tValue ) const;
-	void AddMember ( JsonNode_t & tList, JsonNode_t tValue );
-	/// For a value behind a comma; false when there is none before it.
-	bool AddNextMember ( JsonNode_t & tList, const JsonNode_t & tValue );
-	void WriteRoot ( const JsonNode_t & tObject );
-	void WriteNode ( const JsonNode_t & tNode );
+	void WriteObject ( int iObject ) { WriteRoot ( &m_dNodes[iObject] ); }
+	void WriteArray ( int iArray ) { WriteNode ( &m_dNodes[iArray] ); }
+
+	// for the writer
+	static EVexJsonType GetType ( const JsonNode_t * pNode ) { return pNode->m_eType; }
+	static int64_t GetInt ( const JsonNode_t * pNode ) { return pNode->m_iValue; }
+	static double GetDouble ( const JsonNode_t * pNode ) { return pNode->m_fValue; }
+	void WriteText ( const JsonNode_t * pNode ) { PackToken ( pNode->m_tToken ); }
+	uint32_t WriteKey ( const JsonNode_t * pNode );
+	static int GetCount ( const JsonNode_t * pNode ) { return pNode->m_tList.m_iLength; }
+	const JsonNode_t * GetFirst ( const JsonNode_t * pNode ) const { return GetNode ( pNode->m_tList.m_iStart ); }
+	const JsonNode_t * GetNext ( const JsonNode_t * pNode ) const { return GetNode ( pNode->m_iNext ); }
 
 private:
 	vex::Vector_T<JsonNode_t> m_dNodes;
 	const bool m_bConvertNumbers;
 	const bool m_bLowercaseKeys;
 
-	template <typename FN> void ForMembers ( const JsonNode_t & tList, FN && fnMember );
-	EVexJsonType GetStoredType ( const JsonNode_t & tNode ) const;
-	void WriteValue ( EVexJsonType eType, const JsonNode_t & tNode );
-	uint32_t WriteEntries ( const JsonNode_t & tObject );
+	char * PackToken ( JsonSpan_t tToken ) { return PackStrUnescaped ( m_sText + tToken.m_iStart, tToken.m_iLength ); }
+	/// Also null once the result is too long: it is refused in the end, whatever follows.
+	const JsonNode_t * GetNode ( int iNode ) const
+	{
+		return iNode >= 0 && m_dBson.GetLength () < VEX_JSON_MAX_BLOB ? &m_dNodes[iNode] : nullptr;
+	}
 };
 
 /// Adds a message and the text from the last token on.

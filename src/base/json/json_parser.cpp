@@ -28,6 +28,12 @@ static int64_t ReadInteger ( const char * sToken, const char * pEnd )
 	return iValue;
 }
 
+static void SetInteger ( JsonNode_t & tNode, int64_t iValue )
+{
+	tNode.m_iValue = iValue;
+	tNode.m_eType = vexJsonFitsInt32 ( iValue ) ? VEX_JSON_INT32 : VEX_JSON_INT64;
+}
+
 static double ReadDouble ( const char * sToken, const char * pEnd )
 {
 	double fValue = 0.0;
@@ -37,159 +43,81 @@ static double ReadDouble ( const char * sToken, const char * pEnd )
 	return fValue;
 }
 
-JsonNode_t JsonParser_c::Token ( EVexJsonType eType, const char * sToken, int iLength )
+int JsonParser_c::AddToken ( EVexJsonType eType, const char * sToken, int iLength )
 {
 	m_sLastToken = sToken;
-	JsonNode_t tValue;
+	JsonNode_t & tNode = m_dNodes.Add ();
+	tNode.m_eType = eType;
+	tNode.m_iNext = -1;
 	if ( eType == VEX_JSON_INT64 )
-		tValue.m_iValue = ReadInteger ( sToken, sToken + iLength );
+		SetInteger ( tNode, ReadInteger ( sToken, sToken + iLength ) );
 	else if ( eType == VEX_JSON_DOUBLE )
-		tValue.m_fValue = ReadDouble ( sToken, sToken + iLength );
+		tNode.m_fValue = ReadDouble ( sToken, sToken + iLength );
 	else
-		tValue.m_tToken = { int ( sToken - m_sText ), iLength };
-	tValue.m_eType = eType;
-	return tValue;
+		tNode.m_tToken = { int ( sToken - m_sText ), iLength };
+	return int ( m_dNodes.GetLength () ) - 1;
 }
 
-void JsonParser_c::NumericFixup ( JsonNode_t & tValue ) const
+int JsonParser_c::AddList ( EVexJsonType eType )
 {
-	if ( tValue.m_eType == VEX_JSON_STRING && m_bConvertNumbers )
+	JsonNode_t & tNode = m_dNodes.Add ();
+	tNode.m_tList = { -1, 0 };
+	tNode.m_iNext = -1;
+	tNode.m_eType = eType;
+	return int ( m_dNodes.GetLength () ) - 1;
+}
+
+int JsonParser_c::NumericFixup ( int iValue )
+{
+	JsonNode_t & tNode = m_dNodes[iValue];
+	const char * sToken = m_sText + tNode.m_tToken.m_iStart;
+	int64_t iRead;
+	double fRead;
+	if ( m_bConvertNumbers &&
+		 vexJsonStringToNumber ( sToken + 1, tNode.m_tToken.m_iLength - 2, tNode.m_eType, iRead, fRead ) )
 	{
-		int64_t iValue;
-		double fValue;
-		if ( vexJsonStringToNumber ( m_sText + tValue.m_tToken.m_iStart + 1, tValue.m_tToken.m_iLength - 2,
-				 tValue.m_eType, iValue, fValue ) )
-		{
-			if ( tValue.m_eType == VEX_JSON_DOUBLE )
-				tValue.m_fValue = fValue;
-			else
-				tValue.m_iValue = iValue;
-		}
-	}
-	if ( tValue.m_eType == VEX_JSON_INT64 && vexJsonFitsInt32 ( tValue.m_iValue ) )
-		tValue.m_eType = VEX_JSON_INT32;
-}
-
-JsonNode_t JsonParser_c::EmptyList ( EVexJsonType eType )
-{
-	return { .m_tList = { -1, 0 }, .m_tKey = {}, .m_iNext = -1, .m_eType = eType };
-}
-
-void JsonParser_c::AddMember ( JsonNode_t & tList, JsonNode_t tValue )
-{
-	int iNew = int ( m_dNodes.GetLength () );
-	if ( tList.m_tList.m_iLength++ )
-		m_dNodes[tList.m_iNext].m_iNext = iNew;
-	else
-		tList.m_tList.m_iStart = iNew;
-	tList.m_iNext = iNew;
-	// a list value used the link for its own last member
-	tValue.m_iNext = -1;
-	m_dNodes.Add ( tValue );
-}
-
-bool JsonParser_c::AddNextMember ( JsonNode_t & tList, const JsonNode_t & tValue )
-{
-	if ( !tList.m_tList.m_iLength )
-	{
-		yyerror ( this, "unexpected ','" );
-		return false;
-	}
-	AddMember ( tList, tValue );
-	return true;
-}
-
-/// A binary value must fit into a string pool: this is the longest one there, and one byte more.
-static constexpr int VEX_JSON_MAX_BLOB = 0x400000;
-
-template <typename FN> void JsonParser_c::ForMembers ( const JsonNode_t & tList, FN && fnMember )
-{
-	// a result that got too long is refused in the end
-	for ( int i = tList.m_tList.m_iStart; i >= 0 && m_dBson.GetLength () < VEX_JSON_MAX_BLOB; i = m_dNodes[i].m_iNext )
-		fnMember ( m_dNodes[i] );
-}
-
-/// Arrays whose elements all have one type may have a type of their own.
-EVexJsonType JsonParser_c::GetStoredType ( const JsonNode_t & tNode ) const
-{
-	int iNode = tNode.m_tList.m_iStart;
-	if ( tNode.m_eType != VEX_JSON_MIXED_VECTOR || iNode < 0 )
-		return tNode.m_eType;
-	EVexJsonType eFirst = m_dNodes[iNode].m_eType;
-	for ( ; iNode >= 0; iNode = m_dNodes[iNode].m_iNext )
-		if ( m_dNodes[iNode].m_eType != eFirst )
-			return VEX_JSON_MIXED_VECTOR;
-	return vexJsonVectorType ( eFirst );
-}
-
-void JsonParser_c::WriteNode ( const JsonNode_t & tNode )
-{
-	EVexJsonType eType = GetStoredType ( tNode );
-	m_dBson.Add ( eType );
-	WriteValue ( eType, tNode );
-}
-
-void JsonParser_c::WriteValue ( EVexJsonType eType, const JsonNode_t & tNode )
-{
-	switch ( eType )
-	{
-	case VEX_JSON_INT32: StoreInt ( int ( tNode.m_iValue ) ); break;
-	case VEX_JSON_INT64: StoreBigint ( tNode.m_iValue ); break;
-	case VEX_JSON_DOUBLE: StoreBigint ( std::bit_cast<int64_t> ( tNode.m_fValue ) ); break;
-	case VEX_JSON_STRING: PackStrUnescaped ( m_sText + tNode.m_tToken.m_iStart, tNode.m_tToken.m_iLength ); break;
-	case VEX_JSON_INT32_VECTOR:
-	case VEX_JSON_INT64_VECTOR:
-	case VEX_JSON_DOUBLE_VECTOR:
-		PackInt ( tNode.m_tList.m_iLength );
-		ForMembers ( tNode, [this] ( const JsonNode_t & tMember ) { WriteValue ( tMember.m_eType, tMember ); } );
-		break;
-	case VEX_JSON_STRING_VECTOR:
-	case VEX_JSON_MIXED_VECTOR:
-	{
-		int iSize = ReserveSize ();
-		PackInt ( tNode.m_tList.m_iLength );
-		if ( eType == VEX_JSON_STRING_VECTOR )
-			ForMembers ( tNode, [this] ( const JsonNode_t & tMember ) { WriteValue ( VEX_JSON_STRING, tMember ); } );
+		if ( tNode.m_eType == VEX_JSON_DOUBLE )
+			tNode.m_fValue = fRead;
 		else
-			ForMembers ( tNode, [this] ( const JsonNode_t & tMember ) { WriteNode ( tMember ); } );
-		PackSize ( iSize );
-		break;
+			SetInteger ( tNode, iRead );
 	}
-	case VEX_JSON_OBJECT:
-	{
-		int iSize = ReserveSize ();
-		StoreInt ( 0 );
-		StoreMask ( iSize + 1, WriteEntries ( tNode ) );
-		PackSize ( iSize );
-		break;
-	}
-	default: break;
-	}
+	return iValue;
 }
 
-/// Returns the mask of the keys.
-uint32_t JsonParser_c::WriteEntries ( const JsonNode_t & tObject )
+int JsonParser_c::SetKey ( int iValue, int iKey )
 {
-	uint32_t uMask = 0;
-	ForMembers ( tObject,
-		[&] ( const JsonNode_t & tMember )
-		{
-			EVexJsonType eType = GetStoredType ( tMember );
-			m_dBson.Add ( eType );
-			char * sKey = PackStrUnescaped ( m_sText + tMember.m_tKey.m_iStart, tMember.m_tKey.m_iLength );
-			char * pKeyEnd = reinterpret_cast<char *> ( m_dBson.end () );
-			if ( m_bLowercaseKeys )
-				std::transform ( sKey, pKeyEnd, sKey, Mytolower );
-			uMask |= vexJsonKeyMask ( sKey, int ( pKeyEnd - sKey ) );
-			WriteValue ( eType, tMember );
-		} );
-	m_dBson.Add ( VEX_JSON_END );
-	return uMask;
+	m_dNodes[iValue].m_tKey = m_dNodes[iKey].m_tToken;
+	return iValue;
 }
 
-void JsonParser_c::WriteRoot ( const JsonNode_t & tObject )
+int JsonParser_c::AddMember ( int iList, int iValue )
 {
-	StoreMask ( 0, vexJsonRootMask ( WriteEntries ( tObject ), tObject.m_tList.m_iLength > 0 ) );
+	JsonNode_t & tList = m_dNodes[iList];
+	if ( tList.m_tList.m_iLength++ )
+		m_dNodes[tList.m_iNext].m_iNext = iValue;
+	else
+		tList.m_tList.m_iStart = iValue;
+	tList.m_iNext = iValue;
+	// a list that is complete needs no last member any more
+	m_dNodes[iValue].m_iNext = -1;
+	return iList;
+}
+
+int JsonParser_c::AddNextMember ( int iList, int iValue )
+{
+	if ( m_dNodes[iList].m_tList.m_iLength )
+		return AddMember ( iList, iValue );
+	yyerror ( this, "unexpected ','" );
+	return -1;
+}
+
+uint32_t JsonParser_c::WriteKey ( const JsonNode_t * pNode )
+{
+	char * sKey = PackToken ( pNode->m_tKey );
+	char * pEnd = reinterpret_cast<char *> ( m_dBson.end () );
+	if ( m_bLowercaseKeys )
+		std::transform ( sKey, pEnd, sKey, Mytolower );
+	return vexJsonKeyMask ( sKey, int ( pEnd - sKey ) );
 }
 
 bool vexJsonParse (
