@@ -20,14 +20,7 @@ public:
 		}
 	}
 
-	bool Connect ( CVexString & sError ) override
-	{
-		UpdateWordparts ();
-		if ( !AddAutoAttrs ( sError ) )
-			return false;
-		AllocDocinfo ();
-		return true;
-	}
+	bool Connect ( CVexString & sError ) override { return PrepareSchema ( sError ); }
 	void Disconnect () override {}
 	bool HasAttrsConfigured () override { return false; }
 	bool IterateStart ( CVexString & ) override

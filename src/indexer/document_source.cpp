@@ -196,29 +196,33 @@ VexRange_t CVexSource_Document::IterateFieldMVAStart ( int iAttr )
 
 // The schema
 
-void CVexSource_Document::UpdateWordparts ()
+bool CVexSource_Document::PrepareSchema ( CVexString & sError )
 {
 	const bool bWordDict = m_pDict && m_pDict->GetSettings ().m_bKeywordsDict;
 	for ( int i = 0; i < m_tSchema.GetFieldsCount (); i++ )
 		m_tSchema.SetFieldWordpart ( i, GetWordpart ( m_tSchema.GetField ( i ).m_sName.cstr (), bWordDict ) );
-}
+	if ( m_bIndexFieldLengths && !AddFieldLens ( m_tSchema, false, sError ) )
+		return false;
 
-bool CVexSource_Document::AddAutoAttrs ( CVexString & sError )
-{
-	return !m_bIndexFieldLengths || AddFieldLens ( m_tSchema, false, sError );
-}
-
-void CVexSource_Document::AllocDocinfo ()
-{
 	delete[] std::exchange ( m_tDocInfo.m_pDynamic, nullptr );
 	m_tDocInfo.Reset ( m_tSchema.GetRowSize () );
 	// the attributes are those of stored rows, and are read as such
 	m_tDocInfo.m_pStatic = m_tDocInfo.m_pDynamic;
 	m_dStrAttrs.Resize ( m_tSchema.GetAttrsCount () );
+	return true;
 }
 
 bool CVexSource_Document::CheckFieldCount ( CVexString & sError ) const
 {
 	return m_tSchema.GetFieldsCount () <= VEX_MAX_FIELDS ||
 		   vexFail ( sError, "too many fields (fields=%d, max=%d)", m_tSchema.GetFieldsCount (), VEX_MAX_FIELDS );
+}
+
+void CVexSource_Document::WarnOfSkippedIDs ()
+{
+	if ( m_iNullIds )
+		vexWarn ( "source %s: skipped %d document(s) with zero/NULL ids", GetName (), m_iNullIds );
+	if ( m_iMaxIds )
+		vexWarn ( "source %s: skipped %d document(s) with DOCID_MAX ids", GetName (), m_iMaxIds );
+	m_iNullIds = m_iMaxIds = 0;
 }

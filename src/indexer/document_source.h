@@ -63,13 +63,12 @@ protected:
 	/// Of the texts last returned, in bytes.
 	virtual const int * GetFieldLengths () const = 0;
 
-	// For Connect() and IterateStart(), in this order
-	void UpdateWordparts ();
-	/// The attributes that hold field lengths.
-	[[nodiscard]] bool AddAutoAttrs ( CVexString & sError );
-	/// A zeroed row for the schema as it is now.
-	void AllocDocinfo ();
+	/// For Connect(), once the fields and attributes are known: adds the attributes for field lengths, finds out what
+	/// is indexed of each field, and makes a row.
+	[[nodiscard]] bool PrepareSchema ( CVexString & sError );
 	[[nodiscard]] bool CheckFieldCount ( CVexString & sError ) const;
+	/// Rows without a usable id are no documents; at the end somebody should hear of them.
+	void WarnOfSkippedIDs ();
 
 	/// Converts the text of an attribute, null for a missing one, into the current row.
 	void SetAttrFromText ( int iAttr, const char * sText );

@@ -23,12 +23,16 @@ bool CheckDuplicateAttrs ( const CVexSchema & tSchema, CVexString & sError )
 	return true;
 }
 
-int vexCheckBitCount ( int64_t iBits, const char * sAttr, const char * sWarnPrefix )
+void vexSetBitCount ( CVexColumnInfo & tAttr, int64_t iBits, const char * sWarnPrefix )
 {
-	if ( iBits >= 1 && iBits <= 32 )
-		return int ( iBits );
-	vexWarn ( "%sattribute '%s': invalid bitcount=%d (bitcount ignored)", sWarnPrefix, sAttr, int ( iBits ) );
-	return -1;
+	if ( tAttr.m_eAttrType != VEX_ATTR_INTEGER )
+		vexWarn (
+			"%sattribute '%s': bitcount is only supported for integer types", sWarnPrefix, tAttr.m_sName.scstr () );
+	else if ( iBits < 1 || iBits > 32 )
+		vexWarn ( "%sattribute '%s': invalid bitcount=%d (bitcount ignored)", sWarnPrefix, tAttr.m_sName.scstr (),
+			int ( iBits ) );
+	else
+		tAttr.m_tLocator.m_iBitCount = int ( iBits );
 }
 
 /// "name", or "name:bits" for an integer.
@@ -41,14 +45,7 @@ static bool ConfigureAttr (
 	if ( tAttr.m_sName.IsEmpty () )
 		return vexFail ( sError, "column number %d has no name", tSchema.GetAttrsCount () );
 	if ( uColon != std::string_view::npos )
-	{
-		if ( eType == VEX_ATTR_INTEGER )
-			tAttr.m_tLocator.m_iBitCount = vexCheckBitCount (
-				strtol ( sValue.cstr () + uColon + 1, nullptr, 10 ), tAttr.m_sName.cstr (), sWarnPrefix );
-		else
-			vexWarn (
-				"%sattribute '%s': bitcount is only supported for integer types", sWarnPrefix, tAttr.m_sName.cstr () );
-	}
+		vexSetBitCount ( tAttr, strtol ( sValue.cstr () + uColon + 1, nullptr, 10 ), sWarnPrefix );
 	return vexAddStreamAttr ( tSchema, std::move ( tAttr ), sError );
 }
 

@@ -14,5 +14,5 @@
 [[nodiscard]] bool vexAddStreamAttr ( CVexSchema & tSchema, CVexColumnInfo tAttr, CVexString & sError );
 [[nodiscard]] bool CheckDuplicateAttrs ( const CVexSchema & tSchema, CVexString & sError );
 
-/// -1, the default width, with a warning when no integer has that many bits.
-int vexCheckBitCount ( int64_t iBits, const char * sAttr, const char * sWarnPrefix );
+/// Gives an integer attribute its width. One that no integer has is ignored with a warning.
+void vexSetBitCount ( CVexColumnInfo & tAttr, int64_t iBits, const char * sWarnPrefix );

@@ -33,12 +33,8 @@ bool CVexSource_Stream::ConnectStream ( CVexString & sError )
 		return vexFail ( sError,
 			"source '%s': its stream can be read only once, so no other source may have attributes from queries",
 			GetName () );
-	UpdateWordparts ();
-	if ( !AddAutoAttrs ( sError ) )
-		return false;
-	AllocDocinfo ();
 	m_tHits.Reserve ( m_iMaxHits );
-	return true;
+	return PrepareSchema ( sError );
 }
 
 int64_t CVexSource_Stream::ReadStream ( uint8_t * pBuffer, int64_t iSize )
