@@ -1,13 +1,10 @@
 #include "base/wildcard.h"
 
 #include "base/utf8_text.h"
-
-#include <algorithm>
+#include "base/vector.h"
 
 /// Longer texts are judged by their beginning.
 static constexpr int MAX_CODES = 42;
-/// Keywords have no more characters than this.
-static constexpr int MAX_UNITS = 130;
 
 /// The characters of texts are bytes or code points, and so are those of patterns.
 template <typename T1, typename T2> static bool MatchRecursive ( const T1 * s, const T2 * p )
@@ -61,16 +58,17 @@ template <typename T1, typename T2> static bool MatchRecursive ( const T1 * s, c
 }
 
 /// For patterns with many stars, where recursion takes forever. Row by row: which beginnings of the text fit the
-/// pattern so far. Unlike above, a pattern that begins with a plain character may begin to fit anywhere.
+/// pattern so far.
 template <typename T1, typename T2> static bool MatchTable ( const T1 * s, const T2 * p )
 {
-	bool dRows[2][MAX_UNITS + 1];
-	bool * pPrev = dRows[0];
-	bool * pRow = dRows[1];
-	std::fill ( pPrev, pPrev + MAX_UNITS + 1, true );
 	int iLength = 0;
-	while ( iLength < MAX_UNITS && s[iLength] )
+	while ( s[iLength] )
 		iLength++;
+	CVexFixedVector<bool> dRows ( 2 * ( iLength + 1 ) );
+	dRows.Fill ( false );
+	bool * pPrev = dRows.Begin ();
+	bool * pRow = pPrev + iLength + 1;
+	pPrev[0] = true;
 
 	for ( ; *p; p++ )
 	{

@@ -1,0 +1,3 @@
+#include "rt/binlog.h"
+
+IVexBinlog * g_pBinlog = nullptr;
