@@ -6,14 +6,6 @@
 
 #include <typeinfo>
 
-/// What a lemmatizing filter says of its tokens.
-enum TokenMorph_e : int
-{
-	MORPH_ORDINARY = 0,
-	MORPH_AS_WRITTEN = 1, ///< lemmas of the same word came before
-	MORPH_LEMMA = 2
-};
-
 /// What is the same for every word of a field.
 struct CVexSource_Document::FieldRules_t
 {

@@ -1,6 +1,7 @@
 #include "indexer/text_chain.h"
 
 #include "base/log.h"
+#include "text/lemmatizer_filter.h"
 
 TextChain_t::TextChain_t ( const CVexConfigSection & hIndex, const char * sIndexName, bool bDict )
 {
@@ -76,6 +77,9 @@ void TextChain_t::CreateFilters ( const char * sIndexName )
 		m_pTokenizer.Ptr (), m_tSettings.m_eBigramIndex, m_tSettings.m_sBigramFreqWords, sError );
 	if ( !m_pTokenizer )
 		vexDie ( "index '%s': %s", sIndexName, sError.cstr () );
+	if ( m_tSettings.m_uLemmatizeAllMask )
+		m_pTokenizer = vexAotCreateFilter (
+			m_pTokenizer.Ptr (), m_pDict.Ptr (), m_tSettings.m_bIndexExactWords, m_tSettings.m_uLemmatizeAllMask );
 }
 
 void TextChain_t::CreateFieldFilter ( const CVexConfigSection & hIndex, const char * sIndexName )

@@ -35,6 +35,14 @@ enum EVexTokenizerClone : int
 	VEX_CLONE_QUERY_LIGHT = 2 ///< shares the character table of its source, which must outlive it
 };
 
+/// What a lemmatizing filter tells hit generation about a token.
+enum TokenMorph_e : int
+{
+	MORPH_ORDINARY = 0,
+	MORPH_AS_WRITTEN = 1, ///< lemmas of the same word came before
+	MORPH_LEMMA = 2
+};
+
 /// The variants of a blended token that are indexed.
 enum BlendVariant_e : uint8_t
 {
@@ -130,7 +138,7 @@ protected:
 	bool m_bWasSpecial = false;
 	bool m_bWasSynonym = false;
 	int m_iOvershortCount = 0;
-	int m_iTokenMorph = 0; ///< what a lemmatizing filter tells hit generation about the token
+	int m_iTokenMorph = MORPH_ORDINARY;
 	bool m_bBlended = false;
 	bool m_bNonBlended = false; ///< the blended token holds a character that is not for blending
 	bool m_bBlendedPart = false;

@@ -11,8 +11,8 @@
 static constexpr uint8_t NPS_NO_PREFIXES = 255;
 static constexpr int MAX_MODELS = 1 << 14;
 static constexpr int MAX_PREDICT_PATH = 128;
-/// Far more than the endings of a language take; a damaged automaton could spell texts for ever.
-static constexpr int MAX_PREDICT_STEPS = 1 << 20;
+/// More than all endings of five letters below one of three; a damaged automaton could spell texts for ever.
+static constexpr int MAX_PREDICT_STEPS = 1 << 17;
 static constexpr int MAX_PARTS_OF_SPEECH = 32;
 static constexpr int MIN_PREDICTED = 3;
 
