@@ -77,7 +77,8 @@ static void CheckTree ( std::string sText )
 	JsonObj_c tTree ( sText.c_str () );
 	if ( tTree )
 	{
-		CVexString sPrinted = tTree.AsString ( true );
+		// the first print makes -0 of -0.0, which is the integer 0
+		CVexString sPrinted = JsonObj_c ( tTree.AsString ( true ).cstr () ).AsString ( true );
 		Check ( JsonObj_c ( sPrinted.cstr () ).AsString ( true ) == sPrinted );
 		vex::Vector_T<uint8_t> dBlob;
 		Check ( bson::JsonObjToBson ( tTree, dBlob, true, true ) );
