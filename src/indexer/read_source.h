@@ -53,6 +53,8 @@ public:
 			sOut += "joined" + PrintHits ( *pHits, true ) + "\n";
 		}
 		tSource.Disconnect ();
+		ReadQueryValues ( tSource, sOut );
+		tSource.PostIndex ();
 		return sOut;
 	}
 
@@ -93,6 +95,33 @@ private:
 			sOut += "\n";
 		}
 		return false;
+	}
+
+	/// The second pass, for the values that come from queries of their own.
+	static void ReadQueryValues ( CVexSource & tSource, std::string & sOut )
+	{
+		CVexString sError;
+		for ( int i = 0; i < tSource.GetSchema ().GetAttrsCount (); i++ )
+		{
+			const CVexColumnInfo & tAttr = tSource.GetSchema ().GetAttr ( i );
+			if ( !vexIsMvaAttr ( tAttr.m_eAttrType ) || tAttr.m_eSrc == VEX_ATTRSRC_FIELD )
+				continue;
+			if ( !tSource.Connect ( sError ) || !tSource.IterateMultivaluedStart ( i, sError ) )
+			{
+				sOut += std::string ( "error: " ) + sError.scstr () + "\n";
+				return;
+			}
+			sOut += tAttr.m_sName.cstr ();
+			while ( tSource.IterateMultivaluedNext () )
+			{
+				const bool bWide = tAttr.m_eAttrType == VEX_ATTR_INT64SET;
+				const uint64_t uHigh = bWide ? uint64_t ( tSource.m_dMva[1] ) << 32 : 0;
+				sOut += " " + std::to_string ( tSource.m_tDocInfo.m_uDocID ) + ":" +
+						std::to_string ( int64_t ( uHigh | tSource.m_dMva[0] ) );
+			}
+			sOut += "\n";
+		}
+		tSource.Disconnect ();
 	}
 
 	std::string PrintHits ( const IVexHits & dHits, bool bDocID )

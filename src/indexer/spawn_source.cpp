@@ -1,7 +1,47 @@
 #include "indexer/spawn_source.h"
 
-#include "base/format.h"
+#include "indexer/odbc_source.h"
+#include "indexer/pgsql_source.h"
+#include "indexer/sql_source_config.h"
 #include "indexer/svpipe_source.h"
+#include "indexer/tool_settings.h"
+#include "indexer/xmlpipe2_source.h"
+
+static CVexSource * SpawnSourcePgSQL ( const CVexConfigSection & hSource, const char * sSourceName )
+{
+	CVexSourceParams_PgSQL tParams;
+	if ( !SqlParamsConfigure ( tParams, hSource, sSourceName ) )
+		return nullptr;
+	tParams.m_sClientEncoding = hSource.GetStr ( "sql_client_encoding" );
+	return vexCreateSourcePgSQL ( tParams, sSourceName );
+}
+
+static CVexSource * SpawnOdbc ( const CVexConfigSection & hSource, const char * sSourceName, bool bMSSQL )
+{
+	CVexSourceParams_ODBC tParams;
+	if ( !SqlParamsConfigure ( tParams, hSource, sSourceName ) )
+		return nullptr;
+	tParams.m_sOdbcDSN = hSource.GetStr ( "odbc_dsn" );
+	tParams.m_sColBuffers = hSource.GetStr ( "sql_column_buffers" );
+	tParams.m_bWinAuth = bMSSQL && hSource.GetInt ( "mssql_winauth" ) != 0;
+
+	CVexString sError;
+	CVexSource * pSource = bMSSQL ? vexCreateSourceMSSQL ( tParams, sSourceName, sError )
+								  : vexCreateSourceODBC ( tParams, sSourceName, sError );
+	if ( !pSource )
+		printf ( "ERROR: source '%s': %s\n", sSourceName, sError.cstr () );
+	return pSource;
+}
+
+static CVexSource * SpawnSourceODBC ( const CVexConfigSection & hSource, const char * sSourceName )
+{
+	return SpawnOdbc ( hSource, sSourceName, false );
+}
+
+static CVexSource * SpawnSourceMSSQL ( const CVexConfigSection & hSource, const char * sSourceName )
+{
+	return SpawnOdbc ( hSource, sSourceName, true );
+}
 
 /// Starts the command of a stream source.
 static FILE * OpenPipe ( const CVexConfigSection & hSource, const char * sSourceName, const char * sType )
@@ -17,6 +57,18 @@ static FILE * OpenPipe ( const CVexConfigSection & hSource, const char * sSource
 	if ( !pPipe )
 		printf ( "ERROR: %s: failed to popen '%s'", sType, sCommand );
 	return pPipe;
+}
+
+static CVexSource * SpawnSourceXMLPipe ( const CVexConfigSection & hSource, const char * sSourceName )
+{
+	FILE * pPipe = OpenPipe ( hSource, sSourceName, "xmlpipe" );
+	if ( !pPipe )
+		return nullptr;
+	CVexString sError;
+	CVexSource * pSource = vexCreateSourceXmlpipe2 ( hSource, pPipe, sSourceName, g_tTool.m_iMaxXmlpipe2Field, sError );
+	if ( !pSource )
+		printf ( "ERROR: xmlpipe: %s", sError.cstr () );
+	return pSource;
 }
 
 static CVexSource * SpawnSourceTSVPipe ( const CVexConfigSection & hSource, const char * sSourceName )
@@ -38,6 +90,10 @@ CVexSource * SpawnSource ( const CVexConfigSection & hSource, const char * sSour
 		const char * m_sType;
 		CVexSource * ( *m_fnSpawn ) ( const CVexConfigSection & hSource, const char * sSourceName );
 	} dTypes[] = {
+		{ "pgsql", SpawnSourcePgSQL },
+		{ "odbc", SpawnSourceODBC },
+		{ "mssql", SpawnSourceMSSQL },
+		{ "xmlpipe2", SpawnSourceXMLPipe },
 		{ "tsvpipe", SpawnSourceTSVPipe },
 		{ "csvpipe", SpawnSourceCSVPipe },
 	};

@@ -6,6 +6,10 @@
 
 #include "indexer/document_source.h"
 
+#include <initializer_list>
+#include <string_view>
+#include <utility>
+
 /// Texts from a query of their own that become one more field of the documents with the same ids.
 struct CVexJoinedField
 {
@@ -49,7 +53,8 @@ class CVexSource_SQL : public CVexSource_Document
 {
 public:
 	explicit CVexSource_SQL ( const char * sName ) : CVexSource_Document ( sName ) {}
-	void Setup ( const CVexSourceParams_SQL & tParams );
+	/// The scheme names the kind of database in messages.
+	void Setup ( const CVexSourceParams_SQL & tParams, const char * sScheme );
 
 	bool Connect ( CVexString & sError ) override;
 	void Disconnect () override;
@@ -71,6 +76,7 @@ protected:
 
 	// The driver
 	virtual bool SqlConnect () = 0;
+	/// Also ends a connection that failed; then and without a connection it does nothing.
 	virtual void SqlDisconnect () = 0;
 	/// Holds the result until SqlDismissResult().
 	virtual bool SqlQuery ( const char * sQuery ) = 0;
@@ -88,14 +94,6 @@ protected:
 	virtual int SqlColumnLength ( int iColumn ) = 0;
 
 private:
-	/// Whose ranges are set up; documents alone have a hook for them.
-	enum class RangesOf_e
-	{
-		DOCUMENTS,
-		MULTI_ATTR,
-		JOINED_FIELD
-	};
-
 	bool m_bSqlConnected = false;
 	int m_iSqlFields = 0; ///< columns of the main query
 	vex::Vector_T<uint8_t *> m_dFields;
@@ -108,20 +106,37 @@ private:
 
 	int m_iMultiAttr = -1; ///< whose values are read
 
-	int m_iJoinedHitField = -1; ///< -1 before the first
+	int m_iJoinedHitField = -1;	   ///< -1 before the first
+	int64_t m_iJoinedDocument = 0; ///< of the last joined row, among all ids
 	uint64_t m_uJoinedHitID = 0;
 	uint32_t m_uJoinedHitPos = 0; ///< the position reached in the document
-
-	bool SetupRanges ( const CVexString & sRangeQuery, const CVexString & sQuery, const char * sPrefix,
-		CVexString & sError, RangesOf_e eOf );
-	/// False without an error text when no step is left.
-	bool RunQueryStep ( const CVexString & sQuery, CVexString & sError );
 
 	bool SetupSchema ( CVexString & sError );
 	bool AddColumn ( int iColumn, vex::Vector_T<bool> & dFound, CVexString & sError );
 	bool AddSchemaAttr ( const CVexColumnInfo & tAttr, CVexString & sError );
+	void AddJoinedFields ();
+	void SetAttrs ();
+	void RunPostQueries ();
 
-	bool NextJoinedField ( CVexString & sError );
+	/// Starts a query in steps over the range of ids that another query finds. Only documents have a hook for that
+	/// range.
+	bool SetupRanges ( const CVexString & sRangeQuery, const CVexString & sQuery, const char * sPrefix, bool bDocuments,
+		CVexString & sError );
+	bool FetchRange ( const CVexString & sRangeQuery, const char * sPrefix, CVexString & sError );
+	bool RunQueryRangeHook ( CVexString & sError );
+	/// False without an error text when no step is left.
+	bool RunQueryStep ( const CVexString & sQuery, CVexString & sError );
+
+	bool RunNextJoinedQuery ( CVexString & sError );
+	bool StartJoinedField ( CVexString & sError );
+	bool FindJoinedDocument ( uint64_t uDocID );
+	/// False for a row of no document, and for a failure.
+	bool StartJoinedRow ( CVexString & sError );
+
 	void DumpHeader ();
 	void DumpRow ();
 };
+
+/// Replaces the names of macros, such as "$start", by numbers.
+CVexString SubstituteParams (
+	const CVexString & sText, std::initializer_list<std::pair<std::string_view, uint64_t>> dMacros );
