@@ -1,0 +1,43 @@
+// Runs the real program in a fresh folder. Names in its arguments and configuration are relative to that folder.
+
+#pragma once
+
+#include "base/test_folder.h"
+
+#include <cstdlib>
+
+struct ProgramRun_t
+{
+	int m_iStatus = -1; ///< 128 and the signal for a process that was killed
+	std::string m_sOut;
+	std::string m_sErr;
+};
+
+class TestProgram_c : public TestFolder_c
+{
+public:
+	/// Writes x.conf: the index "i" with the files i.*, over the source "s" that reads the rows of s.tsv.
+	void Configure ( const std::string & sSourceKeys, const std::string & sIndexKeys = "",
+		const std::string & sOtherSections = "" ) const
+	{
+		Write ( "x.conf", "source s {\ntype = tsvpipe\ntsvpipe_command = cat s.tsv\n" + sSourceKeys +
+							  "\n}\nindex i {\nsource = s\npath = i\n" + sIndexKeys + "\n}\n" + sOtherSections + "\n" );
+	}
+
+	/// With arguments as a shell takes them, after commands that set limits or the environment.
+	ProgramRun_t Run ( const std::string & sArgs, const std::string & sBefore = "" ) const
+	{
+		TestFolder_c tOutput;
+		const std::string sCommand = "( cd " + Folder () + " && " + sBefore + " exec " VEX_BINARY_DIR "/indexer " +
+									 sArgs + " ) >" + tOutput.Folder () + "/out 2>" + tOutput.Folder () + "/err";
+		int iStatus = std::system ( sCommand.c_str () );
+		return { WIFEXITED ( iStatus ) ? WEXITSTATUS ( iStatus ) : 128 + WTERMSIG ( iStatus ),
+			tOutput.ReadText ( "out" ), tOutput.ReadText ( "err" ) };
+	}
+	/// With x.conf, printing problems only. Returns the status in brackets, then the output.
+	std::string Index ( const std::string & sArgs = "i" ) const
+	{
+		ProgramRun_t tRun = Run ( "--quiet --config x.conf " + sArgs );
+		return "[" + std::to_string ( tRun.m_iStatus ) + "] " + tRun.m_sOut + tRun.m_sErr;
+	}
+};
