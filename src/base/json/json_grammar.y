@@ -41,11 +41,6 @@ json:
 	| '[' value_list ']'			{ pParser->WriteArray ( $2 ); }
 	;
 
-key:
-	TOK_STRING
-	| TOK_IDENT
-	;
-
 value:
 	TOK_INT
 	| TOK_FLOAT
@@ -57,20 +52,19 @@ value:
 	| '[' value_list ']'			{ $$ = $2; }
 	;
 
+/* A rule for a key or for a member would cost a reduction for each of them. */
 key_value_list:
-	%empty							{ $$ = pParser->AddList ( VEX_JSON_OBJECT ); }
-	| member						{ $$ = pParser->AddMember ( pParser->AddList ( VEX_JSON_OBJECT ), $1 ); }
-	| key_value_list ',' member	{ $$ = pParser->AddNextMember ( $1, $3 ); if ( $$ < 0 ) YYABORT; }
-	;
-
-member:
-	key ':' value					{ $$ = pParser->SetKey ( $3, $1 ); }
+	%empty								{ $$ = pParser->AddList ( VEX_JSON_OBJECT ); }
+	| TOK_STRING ':' value				{ $$ = pParser->AddFirst ( VEX_JSON_OBJECT, $3, $1 ); }
+	| TOK_IDENT ':' value				{ $$ = pParser->AddFirst ( VEX_JSON_OBJECT, $3, $1 ); }
+	| key_value_list ',' TOK_STRING ':' value	{ $$ = pParser->AddNext ( $1, $5, $3 ); if ( $$ < 0 ) YYABORT; }
+	| key_value_list ',' TOK_IDENT ':' value	{ $$ = pParser->AddNext ( $1, $5, $3 ); if ( $$ < 0 ) YYABORT; }
 	;
 
 value_list:
 	%empty							{ $$ = pParser->AddList ( VEX_JSON_MIXED_VECTOR ); }
-	| value							{ $$ = pParser->AddMember ( pParser->AddList ( VEX_JSON_MIXED_VECTOR ), $1 ); }
-	| value_list ',' value			{ $$ = pParser->AddNextMember ( $1, $3 ); if ( $$ < 0 ) YYABORT; }
+	| value							{ $$ = pParser->AddFirst ( VEX_JSON_MIXED_VECTOR, $1 ); }
+	| value_list ',' value			{ $$ = pParser->AddNext ( $1, $3 ); if ( $$ < 0 ) YYABORT; }
 	;
 
 %%

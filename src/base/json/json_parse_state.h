@@ -51,10 +51,10 @@ public:
 	int AddList ( EVexJsonType eType );
 	/// Makes a number of a text that is one, when that is wanted.
 	int NumericFixup ( int iValue );
-	int SetKey ( int iValue, int iKey );
-	int AddMember ( int iList, int iValue );
-	/// For a value behind a comma; -1 when there is none before it.
-	int AddNextMember ( int iList, int iValue );
+	/// The first member of a list, with the token of its key in an object.
+	int AddFirst ( EVexJsonType eList, int iValue, int iKey = -1 );
+	/// A member behind a comma; -1 when there is none before it.
+	int AddNext ( int iList, int iValue, int iKey = -1 );
 
 	void WriteObject ( int iObject ) { WriteRoot ( &m_dNodes[iObject] ); }
 	void WriteArray ( int iArray ) { WriteNode ( &m_dNodes[iArray] ); }
@@ -74,6 +74,7 @@ private:
 	const bool m_bConvertNumbers;
 	const bool m_bLowercaseKeys;
 
+	void Link ( JsonNode_t & tList, int iValue, int iKey );
 	char * PackToken ( JsonSpan_t tToken ) { return PackStrUnescaped ( m_sText + tToken.m_iStart, tToken.m_iLength ); }
 	/// Also null once the result is too long: it is refused in the end, whatever follows.
 	const JsonNode_t * GetNode ( int iNode ) const

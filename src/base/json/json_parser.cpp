@@ -11,6 +11,7 @@ bool JsonParser_c::Parse ( char * sText, size_t uLength )
 {
 	if ( yy2lex_init_extra ( this, &m_pScanner ) )
 		vexDieRestart ( "out of memory for a JSON scanner" );
+	m_dNodes.Reserve ( 64 ); // most texts need no more
 	YY_BUFFER_STATE pBuffer = yy2_scan_buffer ( sText, uLength + 2, m_pScanner );
 	bool bParsed = pBuffer && !yyparse ( this );
 	if ( !pBuffer )
@@ -84,31 +85,36 @@ int JsonParser_c::NumericFixup ( int iValue )
 	return iValue;
 }
 
-int JsonParser_c::SetKey ( int iValue, int iKey )
+void JsonParser_c::Link ( JsonNode_t & tList, int iValue, int iKey )
 {
-	m_dNodes[iValue].m_tKey = m_dNodes[iKey].m_tToken;
-	return iValue;
+	JsonNode_t & tValue = m_dNodes[iValue];
+	if ( iKey >= 0 )
+		tValue.m_tKey = m_dNodes[iKey].m_tToken;
+	// a list that is complete needs no last member any more
+	tValue.m_iNext = -1;
+	tList.m_iNext = iValue;
+	tList.m_tList.m_iLength++;
 }
 
-int JsonParser_c::AddMember ( int iList, int iValue )
+int JsonParser_c::AddFirst ( EVexJsonType eList, int iValue, int iKey )
 {
-	JsonNode_t & tList = m_dNodes[iList];
-	if ( tList.m_tList.m_iLength++ )
-		m_dNodes[tList.m_iNext].m_iNext = iValue;
-	else
-		tList.m_tList.m_iStart = iValue;
-	tList.m_iNext = iValue;
-	// a list that is complete needs no last member any more
-	m_dNodes[iValue].m_iNext = -1;
+	int iList = AddList ( eList );
+	m_dNodes[iList].m_tList.m_iStart = iValue;
+	Link ( m_dNodes[iList], iValue, iKey );
 	return iList;
 }
 
-int JsonParser_c::AddNextMember ( int iList, int iValue )
+int JsonParser_c::AddNext ( int iList, int iValue, int iKey )
 {
-	if ( m_dNodes[iList].m_tList.m_iLength )
-		return AddMember ( iList, iValue );
-	yyerror ( this, "unexpected ','" );
-	return -1;
+	JsonNode_t & tList = m_dNodes[iList];
+	if ( !tList.m_tList.m_iLength )
+	{
+		yyerror ( this, "unexpected ','" );
+		return -1;
+	}
+	m_dNodes[tList.m_iNext].m_iNext = iValue;
+	Link ( tList, iValue, iKey );
+	return iList;
 }
 
 uint32_t JsonParser_c::WriteKey ( const JsonNode_t * pNode )

@@ -2,7 +2,10 @@
 
 #include "base/json/json_test_text.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
+#include <random>
+#include <vector>
 
 TEST ( JsonParser, WritesTheStoredForm )
 {
@@ -105,4 +108,84 @@ TEST ( JsonParser, TakesWhatItsLimitsAllow )
 	EXPECT_FALSE ( vexJsonParse ( dBlob, sSingleZero, false, false, sError ) );
 	EXPECT_STREQ (
 		"internal error: input data passed to vexJsonParse() must be terminated with a double zero", sError.cstr () );
+}
+
+namespace
+{
+/// The tokens of random values, some of them out of place.
+class RandomTokens_c
+{
+public:
+	std::vector<std::string> m_dTokens;
+
+	explicit RandomTokens_c ( uint32_t uSeed ) : m_tRandom ( uSeed )
+	{
+		AddList ( 0 );
+		if ( m_tRandom () % 2 )
+			m_dTokens[m_tRandom () % m_dTokens.size ()] = Pick ( { "\"open", "'open\\", "1e", "12abc", ",", "]", "}",
+				":", "+", "7.", "-", "/", "#c\n", "//c\n", "\xC3", "\"\\\n\"", "'" } );
+	}
+
+private:
+	std::mt19937 m_tRandom;
+
+	std::string Pick ( const std::vector<std::string> & dTokens ) { return dTokens[m_tRandom () % dTokens.size ()]; }
+	void AddValue ( int iDepth )
+	{
+		if ( iDepth < 5 && m_tRandom () % 3 == 0 )
+			AddList ( iDepth );
+		else
+			m_dTokens.push_back ( Pick ( { "0", "12", "99999999999999999999", "-5", "1.5", "1e5", "true", "nUll",
+				"\"a\\\"\"", "'b\\'\\u00e9'", "\"\"" } ) );
+	}
+	void AddList ( int iDepth )
+	{
+		bool bObject = m_tRandom () % 2;
+		m_dTokens.push_back ( bObject ? "{" : "[" );
+		for ( int i = m_tRandom () % 4; i; i-- )
+		{
+			if ( bObject )
+			{
+				m_dTokens.push_back ( Pick ( { "\"k\"", "'k\\n'", "key", "_1" } ) );
+				m_dTokens.push_back ( ":" );
+			}
+			AddValue ( iDepth + 1 );
+			if ( i > 1 )
+				m_dTokens.push_back ( "," );
+		}
+		m_dTokens.push_back ( bObject ? "}" : "]" );
+	}
+};
+
+/// The blob or the message, with blanks for tabs.
+std::string ParseOrFail ( std::string sText )
+{
+	vex::Vector_T<uint8_t> dBlob;
+	CVexString sCopy ( sText.c_str () ), sError;
+	vexJsonParse ( dBlob, const_cast<char *> ( sCopy.cstr () ), false, false, sError );
+	std::string sResult ( dBlob.begin (), dBlob.end () );
+	sResult += sError.scstr ();
+	std::replace ( sResult.begin (), sResult.end (), '\t', ' ' );
+	return sResult;
+}
+} // namespace
+
+TEST ( JsonParser, ReadsPlainTokensAsItsRulesDo )
+{
+	// behind a tab, every token is left to the rules
+	int iParsed = 0;
+	for ( uint32_t uSeed = 0; uSeed < 20000; uSeed++ )
+	{
+		std::string sPlain, sByRules;
+		for ( const std::string & sToken : RandomTokens_c ( uSeed ).m_dTokens )
+		{
+			sPlain += " " + sToken;
+			sByRules += "\t" + sToken;
+		}
+		std::string sResult = ParseOrFail ( sPlain );
+		ASSERT_EQ ( ParseOrFail ( sByRules ), sResult ) << sPlain;
+		iParsed += sResult.find ( " near '" ) == std::string::npos;
+	}
+	EXPECT_GT ( iParsed, 10000 );
+	EXPECT_LT ( iParsed, 15000 );
 }
