@@ -161,9 +161,7 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 		bool bWord;
 		if ( tRules.m_bPlain && tTokenizer.GetTokenMorph () != MORPH_LEMMA ) [[likely]]
 		{
-			uint8_t sWord[VEX_WORD_BUFFER];
-			strcpy ( reinterpret_cast<char *> ( sWord ), reinterpret_cast<const char *> ( sToken ) );
-			const uint64_t uWord = m_pDict->GetWordID ( sWord );
+			const uint64_t uWord = m_pDict->GetTokenID ( sToken );
 			m_tHits.AddHit ( m_tDocInfo.m_uDocID, uWord, uPos );
 			bWord = uWord != 0;
 		}

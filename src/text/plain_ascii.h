@@ -23,7 +23,8 @@ public:
 	bool IsLetter ( uint8_t uByte ) const { return m_dFolded[uByte] > SEPARATOR; }
 	uint8_t Fold ( uint8_t uByte ) const { return m_dFolded[uByte]; }
 
-	/// Folds the letters at the beginning of a window and returns their number. Both sides have room for the window.
+	/// Folds the letters at the beginning of a window, fills up with zeros, and returns their number. Both sides have
+	/// room for the window. All is written at once: who reads the word in one piece need not wait for smaller writes.
 	int FoldWord ( const uint8_t * pWindow, uint8_t * pOut ) const
 	{
 #ifdef __SSE2__
@@ -31,17 +32,22 @@ public:
 		{
 			const __m128i dText = _mm_loadu_si128 ( reinterpret_cast<const __m128i *> ( pWindow ) );
 			const __m128i dFolded = _mm_add_epi8 ( dText, _mm_and_si128 ( m_tCapitals.Find ( dText ), m_dShift ) );
-			_mm_storeu_si128 ( reinterpret_cast<__m128i *> ( pOut ), dFolded );
 			// one expression, not a loop: the next word waits for this result
 			const __m128i dLetters =
 				_mm_or_si128 ( _mm_or_si128 ( m_dLetters[0].Find ( dText ), m_dLetters[1].Find ( dText ) ),
 					_mm_or_si128 ( m_dLetters[2].Find ( dText ), m_tCapitals.Find ( dText ) ) );
-			return __builtin_ctz ( ~uint32_t ( _mm_movemask_epi8 ( dLetters ) ) );
+			const int iLength = __builtin_ctz ( ~uint32_t ( _mm_movemask_epi8 ( dLetters ) ) );
+			const __m128i dWord =
+				_mm_loadu_si128 ( reinterpret_cast<const __m128i *> ( BEGINNINGS + WINDOW - iLength ) );
+			_mm_storeu_si128 ( reinterpret_cast<__m128i *> ( pOut ), _mm_and_si128 ( dFolded, dWord ) );
+			return iLength;
 		}
 #endif
 		int iLength = 0;
 		for ( ; iLength < WINDOW && IsLetter ( pWindow[iLength] ); iLength++ )
 			pOut[iLength] = Fold ( pWindow[iLength] );
+		for ( int i = iLength; i < WINDOW; i++ )
+			pOut[i] = 0;
 		return iLength;
 	}
 
@@ -49,6 +55,10 @@ private:
 	uint8_t m_dFolded[256] = {};
 
 #ifdef __SSE2__
+	/// From the byte WINDOW - n on, a mask for the first n bytes.
+	alignas ( WINDOW ) static constexpr uint8_t BEGINNINGS[2 * WINDOW] = {
+		255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255 };
+
 	/// The bytes from m_dFirst to m_dFirst + m_dSpan; each lane has the same.
 	struct Range_t
 	{

@@ -69,7 +69,7 @@ private:
 		const int iLength = tPlain.FoldWord ( pWindow, m_sAccum );
 		if ( !tPlain.IsSeparator ( pWindow[iLength] ) || iLength < m_tSettings.m_iMinWordLen )
 			return nullptr;
-		m_sAccum[iLength] = '\0';
+		m_sAccum[PlainAscii_c::WINDOW] = '\0'; // a shorter word has its zeros
 		m_iLastTokenLen = iLength;
 		m_pTokenStart = p;
 		m_pTokenEnd = p + iLength;

@@ -42,6 +42,13 @@ public:
 	// Ids. 0 means no word: a stopword, or one that morphology emptied. The word is rewritten in place and needs a
 	// buffer of VEX_WORD_BUFFER bytes, whatever its length.
 	virtual uint64_t GetWordID ( uint8_t * pWord ) = 0;
+	/// The same for a token in its tokenizer's buffer, which stays as it is.
+	virtual uint64_t GetTokenID ( const uint8_t * sToken )
+	{
+		uint8_t sWord[VEX_WORD_BUFFER];
+		__builtin_strcpy ( reinterpret_cast<char *> ( sWord ), reinterpret_cast<const char *> ( sToken ) );
+		return GetWordID ( sWord );
+	}
 	virtual uint64_t GetWordIDWithMarkers ( uint8_t * pWord ) { return GetWordID ( pWord ); }
 	virtual uint64_t GetWordIDNonStemmed ( uint8_t * pWord ) { return GetWordID ( pWord ); }
 	/// Of the bytes as they are.

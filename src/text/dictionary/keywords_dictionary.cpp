@@ -9,6 +9,18 @@ void CVexDictKeywords::HitblockBegin ()
 {
 	if ( !m_pHitblock )
 		m_pHitblock = std::make_unique<HitblockKeywords_c> ();
+	m_tCache.Reset ();
+}
+
+uint64_t CVexDictKeywords::GetTokenID ( const uint8_t * sToken )
+{
+	WordCache_c::Key_t tKey;
+	if ( !m_pHitblock || !tKey.Set ( sToken ) )
+		return CVexDict::GetTokenID ( sToken );
+	WordCache_c::Entry_t & tKnown = m_tCache.GetPlace ( tKey );
+	if ( !( tKnown.m_tKey == tKey ) )
+		tKnown = { tKey, CVexDict::GetTokenID ( sToken ) };
+	return tKnown.m_uWordID;
 }
 
 uint64_t CVexDictKeywords::GetHitblockID ( const uint8_t * pWord, int iLength, uint64_t uCrc )

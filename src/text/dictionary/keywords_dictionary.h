@@ -4,6 +4,7 @@
 
 #include "text/dictionary/crc_dictionary.h"
 #include "text/dictionary/hitblock_keywords.h"
+#include "text/dictionary/word_cache.h"
 
 /// Writes each word as its difference to the one before it.
 class CVexKeywordDeltaWriter
@@ -24,6 +25,7 @@ class CVexDictKeywords final : public HashDict_T<true, CVexDiskDictTraits>
 
 public:
 	uint64_t GetWordID ( uint8_t * pWord ) override;
+	uint64_t GetTokenID ( const uint8_t * sToken ) override;
 	uint64_t GetWordIDWithMarkers ( uint8_t * pWord ) override;
 	uint64_t GetWordIDNonStemmed ( uint8_t * pWord ) override;
 	uint64_t GetWordID ( const uint8_t * pWord, int iLength, bool bFilterStops ) override;
@@ -32,7 +34,11 @@ public:
 	void HitblockPatch ( CVexWordHit * pHits, int64_t iHits ) const override { m_pHitblock->Patch ( pHits, iHits ); }
 	const char * HitblockGetKeyword ( uint64_t uID ) override { return m_pHitblock->GetKeyword ( uID ); }
 	int HitblockGetMemUse () override { return m_pHitblock ? m_pHitblock->GetMemUse () : 0; }
-	void HitblockReset () override { m_pHitblock->Reset (); }
+	void HitblockReset () override
+	{
+		m_pHitblock->Reset ();
+		m_tCache.Reset ();
+	}
 
 	void DictBegin ( CVexAutofile & tTempDict, CVexAutofile & tDict, int iDictLimit ) override;
 	void DictEntry ( const CVexDictEntry & tEntry ) override;
@@ -61,6 +67,7 @@ private:
 	struct ByKeyword_t;
 
 	std::unique_ptr<HitblockKeywords_c> m_pHitblock; ///< only while a build collects hits
+	WordCache_c m_tCache;							 ///< of the ids of its words
 
 	vex::Vector_T<DictKeyword_t> m_dKeywords;
 	CVexTextPool m_tKeywordTexts;
