@@ -1,9 +1,5 @@
-#include "plainindex/plain_index.h"
-#include "plainindex/test_source.h"
+#include "plainindex/build_fixture.h"
 
-#include "base/test_folder.h"
-
-#include <gtest/gtest.h>
 #include <random>
 #include <unistd.h>
 
@@ -11,82 +7,6 @@ namespace
 {
 const char BASE_COLUMNS[] = "title:field gid:uint mv:mva tag:string";
 const char BASE_LINES[] = "10\thello world\t7\t5,3,5\tabc\n12\tworld hello world\t9\t\txy\n";
-
-struct BuildTest_t
-{
-	TestFolder_c m_tFolder;
-	CVexIndexSettings m_tSettings;
-	CVexDictSettings m_tDictSettings;
-	int m_iMemory = 128 << 20;
-	bool m_bInplace = false;
-	int m_iGap = 0;
-	bool m_bKeepAttrs = false;
-	vex::Vector_T<CVexString> m_dKeepAttrs;
-	std::string m_sError;
-
-	BuildTest_t ()
-	{
-		m_tSettings.m_eDocinfo = VEX_DOCINFO_EXTERN;
-		m_tSettings.m_eHitFormat = VEX_HIT_FORMAT_INLINE;
-		m_tSettings.m_iEmbeddedLimit = 16384;
-	}
-
-	bool Build ( CVexSource & tSource, const char * sName = "t" )
-	{
-		CVexString sError;
-		CVexRefcountedPtr<IVexTokenizer> pTokenizer ( IVexTokenizer::Create ( {}, nullptr, sError ) );
-		auto fnCreate = m_tDictSettings.m_bKeywordsDict ? vexCreateDictionaryKeywords : vexCreateDictionaryCRC;
-		CVexRefcountedPtr<CVexDict> pDict (
-			fnCreate ( m_tDictSettings, nullptr, pTokenizer.Ptr (), "test", false, sError ) );
-		tSource.SetTokenizer ( pTokenizer.Ptr () );
-
-		CVexIndex_VLN tIndex ( "test", m_tFolder.Path ( sName ).cstr () );
-		tIndex.SetTokenizer ( pTokenizer.Ptr () );
-		tIndex.SetDictionary ( pDict.Ptr () );
-		if ( m_bInplace )
-			tIndex.SetInplaceSettings ( m_iGap, m_iGap, 0.1f, 0.1f );
-		if ( m_bKeepAttrs )
-			tIndex.SetKeepAttrs ( m_tFolder.Path ( sName ), m_dKeepAttrs );
-		tIndex.Setup ( m_tSettings );
-		vex::Vector_T<CVexSource *> dSources;
-		dSources.Add ( &tSource );
-		bool bBuilt = tIndex.Build ( dSources, m_iMemory, 0 ) != 0;
-		m_sError = tIndex.GetLastError ().scstr ();
-		return bBuilt;
-	}
-	bool Build ( const std::string & sColumns, const std::string & sLines, const char * sName = "t" )
-	{
-		TestSource_c tSource ( sColumns, sLines );
-		return Build ( tSource, sName );
-	}
-
-	std::string Hex ( const std::string & sFile ) const
-	{
-		std::string sHex;
-		for ( uint8_t uByte : m_tFolder.Read ( sFile ) )
-		{
-			char sByte[3];
-			snprintf ( sByte, sizeof ( sByte ), "%02x", uByte );
-			sHex += sByte;
-		}
-		return sHex;
-	}
-	/// Names of all files that are no part of an index.
-	std::string Leftovers () const
-	{
-		std::string sNames;
-		for ( const auto & tEntry : std::filesystem::directory_iterator ( m_tFolder.Folder () ) )
-			if ( tEntry.path ().filename ().string ().find ( "tmp" ) != std::string::npos )
-				sNames += tEntry.path ().filename ().string () + " ";
-		return sNames;
-	}
-};
-
-std::string WithoutBlanks ( std::string sText )
-{
-	std::erase ( sText, ' ' );
-	return sText;
-}
 
 const char * const INDEX_FILES[] = { "vex", "vxa", "vxi", "vxd", "vxp", "vxm", "vxk", "vxs", "vxe" };
 } // namespace

@@ -157,7 +157,7 @@ void MvaCheck_c::CheckRow ( Row_t tRow )
 {
 	bool bHasLists = false;
 	bool bHasArena = false;
-	uint32_t uStart = 0;
+	uint32_t uFirst = 0;
 	for ( int i = 0; i < m_dItems.GetLength (); i++ )
 	{
 		const uint32_t uOffset = tRow.m_pAttrs[m_dItems[i]];
@@ -173,13 +173,14 @@ void MvaCheck_c::CheckRow ( Row_t tRow )
 				tRow.m_uDocid, uOffset );
 			tRow.m_bIdOrdered = false;
 		}
-		else if ( !uStart )
-			uStart = uOffset - 2; // its document id comes first
+		else if ( !uFirst )
+			uFirst = uOffset;
 	}
 	if ( !bHasLists )
 		return;
-	if ( uStart && tRow.m_bIdOrdered && GetWordPos () != uStart )
-		SeekToWord ( uStart );
+	// the document id stands before the first list
+	if ( uFirst >= 2 && tRow.m_bIdOrdered && GetWordPos () != uFirst - 2 )
+		SeekToWord ( uFirst - 2 );
 
 	bool bMatched = false;
 	uint64_t uLastBlock = 0;

@@ -1,6 +1,6 @@
 #include "plainindex/keep_attrs.h"
 
-#include "base/packed_attrs.h"
+#include "plainindex/pool_attrs.h"
 
 namespace
 {
@@ -85,16 +85,7 @@ VecTraits_T<const uint32_t> KeptAttrs_c::GetMva ( uint64_t uOffset ) const
 
 VecTraits_T<const uint8_t> KeptAttrs_c::GetString ( uint64_t uOffset ) const
 {
-	VecTraits_T<const uint8_t> dPool = m_pIndex->GetStringPool ();
-	int64_t iLeft = dPool.GetLength () - int64_t ( uOffset );
-	if ( !uOffset || iLeft < 1 )
-		return {};
-	// the length takes 1 to 3 bytes, told by the top bits of the first
-	const uint8_t * pValue = dPool.Begin () + uOffset;
-	if ( iLeft < 1 + ( *pValue >= 0x80 ) + ( *pValue >= 0xC0 ) )
-		return {};
-	int iLength = vexUnpackStr ( pValue, &pValue );
-	if ( iLength > dPool.end () - pValue )
-		return {};
-	return { pValue, iLength };
+	VecTraits_T<const uint8_t> dValue;
+	return uOffset && vexGetPoolValue ( m_pIndex->GetStringPool (), uOffset, dValue ) ? dValue
+																					  : VecTraits_T<const uint8_t> ();
 }

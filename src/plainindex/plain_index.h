@@ -18,6 +18,8 @@ class CVexIndex_VLN : public CVexIndex
 {
 	friend class IndexBuild_c;
 	friend class IndexCheck_c;
+	friend class IndexMerge_c;
+	friend class MergeSide_c;
 
 public:
 	CVexIndex_VLN ( const char * sIndexName, const char * sFilename );

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "base/schema.h"
+#include "base/packed_attrs.h"
 
 /// First the lists of 32-bit values, then those of 64-bit ones: stored records have their lists in this order.
 struct MvaAttrs_t
@@ -39,4 +39,18 @@ inline vex::Vector_T<int> vexStringAttrs ( const CVexSchema & tSchema )
 			dAttrs.Add ( i );
 	}
 	return dAttrs;
+}
+
+/// The text or JSON value at an offset that may be wrong; false when it does not lie in the pool.
+inline bool vexGetPoolValue ( VecTraits_T<const uint8_t> dPool, uint64_t uOffset, VecTraits_T<const uint8_t> & dValue )
+{
+	if ( uOffset >= uint64_t ( dPool.GetLength () ) )
+		return false;
+	// the length takes 1 to 3 bytes, told by the top bits of the first
+	const uint8_t * pValue = dPool.Begin () + uOffset;
+	if ( dPool.end () - pValue < 1 + ( *pValue >= 0x80 ) + ( *pValue >= 0xC0 ) )
+		return false;
+	int iLength = vexUnpackStr ( pValue, &pValue );
+	dValue = { pValue, iLength };
+	return iLength <= dPool.end () - pValue;
 }

@@ -8,10 +8,6 @@
 	vexDie ( "CVexIndex_VLN::%s is not available in this version", sOperation );
 }
 
-bool CVexIndex_VLN::Merge ( CVexIndex *, const vex::Vector_T<CVexFilterSettings> &, bool )
-{
-	DieUnbuilt ( "Merge" );
-}
 bool CVexIndex_VLN::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & ) const
 {
 	DieUnbuilt ( "FillKeywords" );

@@ -1,0 +1,86 @@
+// Builds indexes of a few documents in a folder of their own.
+
+#pragma once
+
+#include "plainindex/plain_index.h"
+#include "plainindex/test_source.h"
+
+#include "base/test_folder.h"
+
+#include <gtest/gtest.h>
+
+struct BuildTest_t
+{
+	TestFolder_c m_tFolder;
+	CVexIndexSettings m_tSettings;
+	CVexDictSettings m_tDictSettings;
+	int m_iMemory = 128 << 20;
+	bool m_bInplace = false;
+	int m_iGap = 0;
+	bool m_bKeepAttrs = false;
+	vex::Vector_T<CVexString> m_dKeepAttrs;
+	std::string m_sError;
+
+	BuildTest_t ()
+	{
+		m_tSettings.m_eDocinfo = VEX_DOCINFO_EXTERN;
+		m_tSettings.m_eHitFormat = VEX_HIT_FORMAT_INLINE;
+		m_tSettings.m_iEmbeddedLimit = 16384;
+	}
+
+	bool Build ( CVexSource & tSource, const char * sName = "t" )
+	{
+		CVexString sError;
+		CVexRefcountedPtr<IVexTokenizer> pTokenizer ( IVexTokenizer::Create ( {}, nullptr, sError ) );
+		auto fnCreate = m_tDictSettings.m_bKeywordsDict ? vexCreateDictionaryKeywords : vexCreateDictionaryCRC;
+		CVexRefcountedPtr<CVexDict> pDict (
+			fnCreate ( m_tDictSettings, nullptr, pTokenizer.Ptr (), "test", false, sError ) );
+		tSource.SetTokenizer ( pTokenizer.Ptr () );
+
+		CVexIndex_VLN tIndex ( "test", m_tFolder.Path ( sName ).cstr () );
+		tIndex.SetTokenizer ( pTokenizer.Ptr () );
+		tIndex.SetDictionary ( pDict.Ptr () );
+		if ( m_bInplace )
+			tIndex.SetInplaceSettings ( m_iGap, m_iGap, 0.1f, 0.1f );
+		if ( m_bKeepAttrs )
+			tIndex.SetKeepAttrs ( m_tFolder.Path ( sName ), m_dKeepAttrs );
+		tIndex.Setup ( m_tSettings );
+		vex::Vector_T<CVexSource *> dSources;
+		dSources.Add ( &tSource );
+		bool bBuilt = tIndex.Build ( dSources, m_iMemory, 0 ) != 0;
+		m_sError = tIndex.GetLastError ().scstr ();
+		return bBuilt;
+	}
+	bool Build ( const std::string & sColumns, const std::string & sLines, const char * sName = "t" )
+	{
+		TestSource_c tSource ( sColumns, sLines );
+		return Build ( tSource, sName );
+	}
+
+	std::string Hex ( const std::string & sFile ) const
+	{
+		std::string sHex;
+		for ( uint8_t uByte : m_tFolder.Read ( sFile ) )
+		{
+			char sByte[3];
+			snprintf ( sByte, sizeof ( sByte ), "%02x", uByte );
+			sHex += sByte;
+		}
+		return sHex;
+	}
+	/// Names of all files that are no part of an index.
+	std::string Leftovers () const
+	{
+		std::string sNames;
+		for ( const auto & tEntry : std::filesystem::directory_iterator ( m_tFolder.Folder () ) )
+			if ( tEntry.path ().filename ().string ().find ( "tmp" ) != std::string::npos )
+				sNames += tEntry.path ().filename ().string () + " ";
+		return sNames;
+	}
+};
+
+inline std::string WithoutBlanks ( std::string sText )
+{
+	std::erase ( sText, ' ' );
+	return sText;
+}

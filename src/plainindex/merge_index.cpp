@@ -1,0 +1,170 @@
+#include "plainindex/merge_index.h"
+
+#include "base/bitvec.h"
+#include "base/utilities.h"
+#include "plainindex/index_header.h"
+#include "query/filter.h"
+#include "text/dictionary/dictionary.h"
+#include "text/tokenizer.h"
+
+#include <memory>
+
+bool CVexIndex_VLN::Merge (
+	CVexIndex * pSource, const vex::Vector_T<CVexFilterSettings> & dFilters, bool bMergeKillLists )
+{
+	m_bMlock = false;
+	m_bOndiskAttrs = m_bOndiskPool = true;
+	if ( !Prealloc ( false ) )
+		return false;
+	Preread ();
+	pSource->SetMemorySettings ( false, true, true );
+	if ( !pSource->Prealloc ( false ) )
+		return vexFail ( m_sLastError, "source index preload failed: %s", pSource->GetLastError ().scstr () );
+	pSource->Preread ();
+
+	MergeOptions_t tOptions;
+	std::unique_ptr<IVexFilter> pFilter;
+	for ( const CVexFilterSettings & tSettings : dFilters )
+	{
+		// a filter that cannot be made filters nothing, and the warning says so
+		CVexString sWarning;
+		IVexFilter * pNext = vexCreateFilter ( tSettings, m_tSchema, sWarning );
+		if ( pNext )
+			pFilter.reset ( vexJoinFilters ( pFilter.release (), pNext ) );
+		else
+			m_sLastWarning = sWarning;
+	}
+	tOptions.m_pDstFilter = pFilter.get ();
+	tOptions.m_bMergeKillLists = bMergeKillLists;
+	tOptions.m_dKilled.Append ( { pSource->GetKillList (), pSource->GetKillListSize () } );
+	m_sLastError = nullptr;
+	return IndexMerge_c (
+		*this, static_cast<const CVexIndex_VLN &> ( *pSource ), std::move ( tOptions ), m_tProgress, m_sLastError )
+		.Run ();
+}
+
+bool vexMerge ( const CVexIndex * pDst, const CVexIndex * pSrc, const vex::Vector_T<uint64_t> & dKilled,
+	CVexString & sError, CVexIndexProgress & tProgress, const volatile bool * pStop, bool bSrcSettings )
+{
+	MergeOptions_t tOptions;
+	tOptions.m_dKilled = dKilled;
+	tOptions.m_bSrcSettings = bSrcSettings;
+	tOptions.m_pStop = pStop;
+	return IndexMerge_c ( static_cast<const CVexIndex_VLN &> ( *pDst ), static_cast<const CVexIndex_VLN &> ( *pSrc ),
+		std::move ( tOptions ), tProgress, sError )
+		.Run ();
+}
+
+IndexMerge_c::IndexMerge_c ( const CVexIndex_VLN & tDst, const CVexIndex_VLN & tSrc, MergeOptions_t && tOptions,
+	CVexIndexProgress & tProgress, CVexString & sError )
+	: m_tDst ( tDst ), m_tSrc ( tSrc ), m_tSettingsIndex ( tOptions.m_bSrcSettings ? tSrc : tDst ),
+	  m_tOptions ( std::move ( tOptions ) ), m_tProgress ( tProgress ), m_sError ( sError ),
+	  m_tSchema ( tDst.GetMatchSchema () ), m_tMvaAttrs ( m_tSchema ), m_dStringAttrs ( vexStringAttrs ( m_tSchema ) ),
+	  m_dFieldLens ( VEX_MAX_FIELDS )
+{
+	m_dFieldLens.Fill ( 0 );
+	m_tOptions.m_dKilled.Uniq ();
+}
+
+bool IndexMerge_c::IsStopped () const
+{
+	return vexGetShutdown () || ( m_tOptions.m_pStop && *m_tOptions.m_pStop );
+}
+
+bool IndexMerge_c::HasRows () const
+{
+	return m_tDst.GetSettings ().m_eDocinfo == VEX_DOCINFO_EXTERN ||
+		   m_tSrc.GetSettings ().m_eDocinfo == VEX_DOCINFO_EXTERN;
+}
+
+CVexString IndexMerge_c::Path ( const char * sExt ) const
+{
+	return m_tDst.GetIndexFileName ( vexFormat ( "tmp.%s", sExt ).cstr () );
+}
+
+bool IndexMerge_c::CloseFile ( CVexWriter & tWriter )
+{
+	tWriter.CloseFile ();
+	return !tWriter.IsError ();
+}
+
+bool IndexMerge_c::CheckCompatible ()
+{
+	if ( !m_tDst.GetMatchSchema ().CompareTo ( m_tSrc.GetMatchSchema (), m_sError ) )
+		return false;
+	const CVexIndexSettings & tDst = m_tDst.GetSettings ();
+	const CVexIndexSettings & tSrc = m_tSrc.GetSettings ();
+	if ( tDst.m_eHitless != tSrc.m_eHitless )
+		return vexFail ( m_sError, "hitless settings must be the same on merged indices" );
+	if ( tDst.m_eDocinfo != tSrc.m_eDocinfo && !m_tDst.m_bIsEmpty && !m_tSrc.m_bIsEmpty )
+		return vexFail ( m_sError,
+			"docinfo storage on non-empty indexes must be the same (dst docinfo %d, empty %d, src docinfo %d, empty %d",
+			tDst.m_eDocinfo, 0, tSrc.m_eDocinfo, 0 );
+	bool bDstWords = m_tDst.GetDictionary ()->GetSettings ().m_bKeywordsDict;
+	bool bSrcWords = m_tSrc.GetDictionary ()->GetSettings ().m_bKeywordsDict;
+	return bDstWords == bSrcWords ||
+		   vexFail ( m_sError, "dictionary types must be the same (dst dict=%s, src dict=%s )",
+			   bDstWords ? "keywords" : "crc", bSrcWords ? "keywords" : "crc" );
+}
+
+bool IndexMerge_c::Run ()
+{
+	if ( !CheckCompatible () || !m_tMva.OpenFile ( Path ( "vxm" ), m_sError ) ||
+		 !m_tStrings.OpenFile ( Path ( "vxs" ), m_sError ) || !m_tRows.OpenFile ( Path ( "vxa" ), m_sError ) )
+		return false;
+	m_tStrings.PutByte ( 0 );
+	if ( HasRows () && !MergeRows () )
+		return false;
+	if ( !CheckSizes () || !CloseFile ( m_tRows ) || !CloseFile ( m_tMva ) || !CloseFile ( m_tStrings ) )
+		return false;
+	if ( !m_iRowsWritten )
+		m_uMinDocid = std::min ( m_tDst.m_uMinDocid, m_tSrc.m_uMinDocid );
+	m_dDropped.Append ( m_tOptions.m_dKilled );
+	m_dDropped.Uniq ();
+
+	DictHeader_t tDictHeader;
+	int iKilled = 0;
+	if ( IsStopped () || !MergePostings ( tDictHeader ) || !WriteKillList ( iKilled ) || IsStopped () ||
+		 !WriteHeader ( tDictHeader, iKilled ) )
+		return false;
+	m_tProgress.Show ( true );
+	return true;
+}
+
+bool IndexMerge_c::WriteKillList ( int & iKilled )
+{
+	vex::Vector_T<uint64_t> dKilled;
+	if ( m_tOptions.m_bMergeKillLists )
+		for ( const CVexIndex_VLN * pIndex : { &m_tSrc, &m_tDst } )
+			dKilled.Append ( { pIndex->GetKillList (), pIndex->GetKillListSize () } );
+	dKilled.Uniq ();
+	iKilled = int ( dKilled.GetLength () );
+	CVexWriter tWriter;
+	if ( !tWriter.OpenFile ( Path ( "vxk" ), m_sError ) )
+		return false;
+	tWriter.PutBytes ( dKilled.Begin (), dKilled.GetLengthBytes () );
+	return CloseFile ( tWriter );
+}
+
+bool IndexMerge_c::WriteHeader ( const DictHeader_t & tDictHeader, int iKilled )
+{
+	BuildHeader_t tBuild ( m_tDst.GetStats () );
+	static_cast<DictHeader_t &> ( tBuild ) = tDictHeader;
+	tBuild.m_iTotalDocuments += m_tSrc.GetStats ().m_iTotalDocuments;
+	tBuild.m_iTotalBytes += m_tSrc.GetStats ().m_iTotalBytes;
+	if ( HasRows () )
+		tBuild.m_iTotalDocuments = m_iRowsWritten;
+	tBuild.m_pMinRow = m_tDst.m_dMinRow.Begin ();
+	tBuild.m_uMinDocid = m_uMinDocid;
+	tBuild.m_iKillListSize = iKilled;
+	tBuild.m_iMinMaxIndex = m_iRowsWritten * ( m_tSchema.GetRowSize () + 2 );
+
+	WriteHeader_t tWrite;
+	tWrite.m_pSettings = &m_tSettingsIndex.GetSettings ();
+	tWrite.m_pSchema = &m_tSettingsIndex.GetMatchSchema ();
+	tWrite.m_pTokenizer = m_tSettingsIndex.GetTokenizer ();
+	tWrite.m_pDict = m_tSettingsIndex.GetDictionary ();
+	tWrite.m_pFieldFilter = m_tSettingsIndex.GetFieldFilter ();
+	tWrite.m_pFieldLens = m_dFieldLens.Begin ();
+	return IndexWriteHeaderFile ( tBuild, tWrite, Path ( "vex" ), m_sError );
+}

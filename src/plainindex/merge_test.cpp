@@ -1,0 +1,242 @@
+#include "plainindex/build_fixture.h"
+#include "query/filter_settings.h"
+
+#include <random>
+
+namespace
+{
+const char COLUMNS[] = "title:field gid:uint cats:mva tag:string";
+const char MAIN[] = "1\tred fox\t10\t5,3,5\talpha\n2\tred dog\t20\t\t\n3\tblue fox\t30\t9\tgamma\n";
+const char DELTA[] = "2\tgreen dog dog\t25\t7\tbeta\n5\tred\t50\t\t\n";
+
+struct MergeTest_t : BuildTest_t
+{
+	std::string m_sWarning;
+	bool m_bMergeKillLists = false;
+	vex::Vector_T<CVexFilterSettings> m_dFilters;
+
+	/// The result has the name of the first and ".tmp".
+	bool Merge ( const char * sDst = "main", const char * sSrc = "delta" )
+	{
+		CVexIndex_VLN tDst ( sDst, m_tFolder.Path ( sDst ).cstr () );
+		CVexIndex_VLN tSrc ( sSrc, m_tFolder.Path ( sSrc ).cstr () );
+		bool bMerged = tDst.Merge ( &tSrc, m_dFilters, m_bMergeKillLists );
+		m_sError = tDst.GetLastError ().scstr ();
+		m_sWarning = tDst.GetLastWarning ().scstr ();
+		return bMerged;
+	}
+	void BuildBoth ( const std::string & sColumns, const std::string & sMain, const std::string & sDelta )
+	{
+		ASSERT_TRUE ( Build ( sColumns, sMain, "main" ) ) << m_sError;
+		ASSERT_TRUE ( Build ( sColumns, sDelta, "delta" ) ) << m_sError;
+	}
+	void AddRange ( const char * sAttr, int64_t iMin, int64_t iMax )
+	{
+		CVexFilterSettings & tFilter = m_dFilters.Add ();
+		tFilter.m_sAttrName = sAttr;
+		tFilter.m_eType = FILTER_INTRANGE;
+		tFilter.m_iMinValue = iMin;
+		tFilter.m_iMaxValue = iMax;
+	}
+	/// What the consistency check says of an index; empty when it is sound.
+	std::string Check ( const char * sName )
+	{
+		CVexIndex_VLN tIndex ( sName, m_tFolder.Path ( sName ).cstr () );
+		tIndex.SetDebugCheck ();
+		if ( !tIndex.Prealloc ( false ) )
+			return tIndex.GetLastError ().scstr ();
+		FILE * fp = fopen ( m_tFolder.Path ( "check" ).cstr (), "w" );
+		int iFails = tIndex.DebugCheck ( fp );
+		fclose ( fp );
+		return iFails ? m_tFolder.ReadText ( "check" ) : "";
+	}
+	void Expect ( const std::vector<std::pair<const char *, const char *>> & dFiles, const char * sCase )
+	{
+		for ( const auto & [sExt, sHex] : dFiles )
+			EXPECT_EQ ( WithoutBlanks ( sHex ), Hex ( std::string ( "main.tmp." ) + sExt ) ) << sCase << ", " << sExt;
+	}
+	/// Damages a byte of a file.
+	void Poke ( const std::string & sFile, size_t uPos, const std::string & sBytes )
+	{
+		std::string sText = m_tFolder.ReadText ( sFile );
+		m_tFolder.Write ( sFile, sText.replace ( uPos, sBytes.size (), sBytes ) );
+	}
+};
+} // namespace
+
+TEST ( PlainIndexMerge, TakesTheNewerDocuments )
+{
+	MergeTest_t tTest;
+	tTest.BuildBoth ( COLUMNS, MAIN, DELTA );
+	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
+	tTest.Expect (
+		{ { "vxa", "01000000000000000a0000000200000001000000 0200000000000000190000000700000007000000"
+				   "03000000000000001e0000000b0000000c000000 0500000000000000320000000000000000000000"
+				   "01000000000000000a0000000300000000000000 0500000000000000320000000900000000000000"
+				   "01000000000000000a0000000300000000000000 0500000000000000320000000900000000000000" },
+			{ "vxm", "010000000000000002000000030000000500000002000000000000000100000007000000"
+					 "03000000000000000100000009000000" },
+			{ "vxs", "0005616c7068610462657461 0567616d6d61" },
+			{ "vxd", "01 0301010000 0202010100 010102010201020100 0201010000 010101000401010100" },
+			{ "vxp", "01 028480800100" }, { "vxe", "01" }, { "vxk", "" },
+			{ "vxi", "01 b0626c7565010101 a0646f67060102 a0666f780b0202 c0677265656e140101 a0726564190202 0000"
+					 "04000000 626c7565 0100000000000000 646963742d686561646572 01290000" } },
+		"both" );
+	EXPECT_EQ ( "", tTest.Check ( "main.tmp" ) );
+
+	tTest.AddRange ( "gid", 10, 20 );
+	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
+	tTest.Expect ( { { "vxd", "01 0202010100 0101020100 0201010000 010101000401010100" }, { "vxp", "01 028480800100" },
+					   { "vxs", "0005616c7068610462657461" } },
+		"with a range" );
+	EXPECT_EQ ( "", tTest.Check ( "main.tmp" ) );
+
+	tTest.m_dFilters.Reset ();
+	tTest.AddRange ( "nope", 10, 20 );
+	ASSERT_TRUE ( tTest.Merge () );
+	EXPECT_EQ ( "no such filter attribute 'nope'", tTest.m_sWarning );
+}
+
+TEST ( PlainIndexMerge, AppliesTheNewerKillList )
+{
+	MergeTest_t tTest;
+	TestSource_c tMain ( "title:field gid:uint", "1\tred fox\t10\n2\tred dog\t20\n3\tblue fox\t30\n" );
+	tMain.m_dKillList = { 7 };
+	TestSource_c tDelta ( "title:field gid:uint", "5\tred\t50\n" );
+	tDelta.m_dKillList = { 3, 1, 3 };
+	ASSERT_TRUE ( tTest.Build ( tMain, "main" ) && tTest.Build ( tDelta, "delta" ) );
+	for ( bool bMergeKillLists : { false, true } )
+	{
+		tTest.m_bMergeKillLists = bMergeKillLists;
+		ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
+		tTest.Expect ( { { "vxk", bMergeKillLists ? "0100000000000000 0300000000000000 0700000000000000" : "" },
+						   { "vxd", "01 0101020100 010101000301010100" },
+						   { "vxa", "020000000000000014000000 050000000000000032000000 020000000000000014000000"
+									"050000000000000032000000 020000000000000014000000 050000000000000032000000" } },
+			"kill-lists" );
+	}
+
+	// nothing is left
+	TestSource_c tEmpty ( "title:field gid:uint", "" );
+	tEmpty.m_dKillList = { 1, 2, 3 };
+	ASSERT_TRUE ( tTest.Build ( tEmpty, "delta" ) );
+	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
+	tTest.Expect ( { { "vxa", "" }, { "vxd", "01" }, { "vxi", "01" } }, "everything killed" );
+	CVexIndex_VLN tIndex ( "test", tTest.m_tFolder.Path ( "main.tmp" ).cstr () );
+	ASSERT_TRUE ( tIndex.Prealloc ( false ) ) << tIndex.GetLastError ().scstr ();
+	EXPECT_EQ ( 0, tIndex.GetStats ().m_iTotalDocuments );
+}
+
+TEST ( PlainIndexMerge, JoinsTheHitsOfADocumentWithoutAttributes )
+{
+	MergeTest_t tTest;
+	tTest.BuildBoth ( "title:field", "1\taa bb\n", "1\tbb bb bb cc\n" );
+	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
+	tTest.Expect ( { { "vxp", "01 01010100" }, { "vxd", "01 0101010000 0103010100 0101040100" } }, "twice" );
+}
+
+// An index that was built whole goes through a merge with nothing: then it must equal the merge of its parts.
+TEST ( PlainIndexMerge, EqualsABuildOfAllDocuments )
+{
+	const struct
+	{
+		const char * sName;
+		const char * sColumns;
+		void ( *fnSetup ) ( BuildTest_t & );
+	} dCases[] = {
+		{ "keywords", "title:field body:field gid:uint cats:mva wide:mva64 tag:string", [] ( BuildTest_t & ) {} },
+		{ "crc", "title:field body:field gid:uint cats:mva wide:mva64 tag:string",
+			[] ( BuildTest_t & t ) { t.m_tDictSettings.m_bKeywordsDict = false; } },
+		{ "plain hits", "title:field body:field gid:uint",
+			[] ( BuildTest_t & t ) { t.m_tSettings.m_eHitFormat = VEX_HIT_FORMAT_PLAIN; } },
+		{ "hitless", "title:field body:field gid:uint",
+			[] ( BuildTest_t & t ) { t.m_tSettings.m_eHitless = VEX_HITLESS_ALL; } },
+		{ "infixes", "title:field body:field gid:uint", [] ( BuildTest_t & t ) { t.m_tSettings.m_iMinInfixLen = 2; } },
+		{ "inline", "title:field body:field gid:uint big:bigint",
+			[] ( BuildTest_t & t ) { t.m_tSettings.m_eDocinfo = VEX_DOCINFO_INLINE; } },
+		{ "inline, crc, plain hits", "title:field body:field gid:uint big:bigint",
+			[] ( BuildTest_t & t )
+			{
+				t.m_tSettings.m_eDocinfo = VEX_DOCINFO_INLINE;
+				t.m_tSettings.m_eHitFormat = VEX_HIT_FORMAT_PLAIN;
+				t.m_tDictSettings.m_bKeywordsDict = false;
+			} },
+	};
+	vexSetLogger ( nullptr );
+	std::mt19937 tRandom ( 17 );
+	for ( const auto & tCase : dCases )
+	{
+		MergeTest_t tTest;
+		tCase.fnSetup ( tTest );
+		bool bInline = tTest.m_tSettings.m_eDocinfo == VEX_DOCINFO_INLINE;
+		std::string sMain, sDelta, sAll;
+		for ( int i = 1; i <= 600; i++ )
+		{
+			auto fnLine = [&]
+			{
+				std::string sLine = std::to_string ( i * 2 ) + "\t";
+				for ( uint32_t j = 0; j <= tRandom () % 12; j++ )
+					sLine += "w" + std::to_string ( tRandom () % ( 1 + tRandom () % 400 ) ) + ( j == 5 ? "\t" : " " );
+				if ( std::count ( sLine.begin (), sLine.end (), '\t' ) == 1 )
+					sLine += "\t";
+				sLine +=
+					"\t" + std::to_string ( 1000 + tRandom () % 99 ) + "\t" + std::to_string ( 1000 + tRandom () % 9 );
+				return sLine + ",7\t" + ( tRandom () % 3 ? "5" : "" ) + "\t" + std::string ( tRandom () % 200, 'x' ) +
+					   "\n";
+			};
+			std::string sOld = fnLine ();
+			std::string sNew = fnLine ();
+			// with inline attributes, both versions of a document would stay
+			bool bInMain = tRandom () % 3 != 0;
+			bool bInDelta = bInline ? !bInMain : !bInMain || tRandom () % 4 == 0;
+			sMain += bInMain ? sOld : "";
+			sDelta += bInDelta ? sNew : "";
+			sAll += bInDelta ? sNew : sOld;
+		}
+		tTest.BuildBoth ( tCase.sColumns, sMain, sDelta );
+		ASSERT_TRUE ( tTest.Build ( tCase.sColumns, sAll, "all" ) && tTest.Build ( tCase.sColumns, "", "none" ) );
+		EXPECT_EQ ( "", tTest.Check ( "all" ) ) << tCase.sName;
+		ASSERT_TRUE ( tTest.Merge ( "main", "delta" ) ) << tTest.m_sError;
+		ASSERT_TRUE ( tTest.Merge ( "all", "none" ) ) << tTest.m_sError;
+		for ( const char * sExt : { "vxa", "vxd", "vxe", "vxi", "vxk", "vxm", "vxp", "vxs" } )
+			if ( !bInline || strcmp ( sExt, "vxd" ) ) // relative to the older index's least values
+				EXPECT_TRUE ( tTest.m_tFolder.ReadText ( std::string ( "main.tmp." ) + sExt ) ==
+							  tTest.m_tFolder.ReadText ( std::string ( "all.tmp." ) + sExt ) )
+					<< tCase.sName << ", " << sExt;
+		EXPECT_EQ ( "", tTest.Check ( "main.tmp" ) ) << tCase.sName;
+	}
+	vexSetLogger ( vexLogToStdout );
+}
+
+TEST ( PlainIndexMerge, RefusesDamagedAndForeignIndexes )
+{
+	const struct
+	{
+		const char * sFile;
+		size_t uPos;
+		std::string sBytes;
+		const char * sError;
+	} dCases[] = { { "delta.vxa", 12, { "\xff\xff\xff\0", 4 }, "broken index: mva offset out of bounds, id=2" },
+		{ "delta.vxa", 16, { "\xff\xff\xff\0", 4 }, "broken index: string offset out of bounds, id=2" },
+		{ "main.vxi", 9, "\x7f", "broken dictionary" } };
+	for ( const auto & tCase : dCases )
+	{
+		MergeTest_t tTest;
+		tTest.BuildBoth ( COLUMNS, MAIN, DELTA );
+		tTest.Poke ( tCase.sFile, tCase.uPos, tCase.sBytes );
+		EXPECT_FALSE ( tTest.Merge () );
+		EXPECT_NE ( std::string::npos, tTest.m_sError.find ( tCase.sError ) ) << tTest.m_sError;
+	}
+
+	MergeTest_t tTest;
+	tTest.BuildBoth ( COLUMNS, MAIN, DELTA );
+	ASSERT_TRUE ( tTest.Build ( "title:field", "1\tx\n", "other" ) );
+	tTest.m_tDictSettings.m_bKeywordsDict = false;
+	ASSERT_TRUE ( tTest.Build ( COLUMNS, DELTA, "crc" ) );
+	EXPECT_FALSE ( tTest.Merge ( "main", "other" ) );
+	EXPECT_NE ( std::string::npos, tTest.m_sError.find ( "attribute count mismatch" ) ) << tTest.m_sError;
+	EXPECT_FALSE ( tTest.Merge ( "main", "crc" ) );
+	EXPECT_EQ ( "dictionary types must be the same (dst dict=keywords, src dict=crc )", tTest.m_sError );
+	EXPECT_FALSE ( tTest.Merge ( "main", "missing" ) );
+	EXPECT_EQ ( 0u, tTest.m_sError.find ( "source index preload failed: failed to open " ) ) << tTest.m_sError;
+}

@@ -1,0 +1,316 @@
+// The postings of both indexes, word by word, as one. Never more than the state of one word is in memory.
+
+#include "plainindex/merge_index.h"
+
+#include "base/reader.h"
+#include "plainindex/check_index.h"
+#include "plainindex/disk_posting_reader.h"
+#include "plainindex/posting_writer.h"
+#include "query/filter.h"
+#include "text/tokenizer.h"
+
+#include <memory>
+
+/// The postings of one index, in step with its dictionary.
+class MergeSide_c
+{
+public:
+	/// Documents in the ascending list are passed over, and those that the filter rejects.
+	MergeSide_c ( const CVexIndex_VLN & tIndex, VecTraits_T<const uint64_t> dDropped, const IVexFilter * pFilter );
+	[[nodiscard]] bool Open ( CVexString & sError );
+
+	// Words. False only for a damaged dictionary.
+	[[nodiscard]] bool NextWord ( CVexString & sError );
+	bool HasWord () const { return m_bWord; }
+	int CompareWord ( const MergeSide_c & tOther ) const;
+	const ScannedWord_t & GetWord () const { return m_tScanner->m_tWord; }
+	bool IsHitless () const { return !m_pQword->m_bHasHitlist; }
+	void BeginWord ();
+
+	// Documents of the word, and their hits
+	bool NextDoc ();
+	uint64_t GetDocID () const { return m_uDocID; }
+	uint32_t NextHit () { return m_pQword->GetNextHit (); }
+	const uint32_t * GetRow () const { return m_dRow.Begin (); }
+	/// The document without its hits.
+	CVexAggregateHit GetAggregate ();
+
+private:
+	const CVexIndex_VLN & m_tIndex;
+	const VecTraits_T<const uint64_t> m_dDropped;
+	const IVexFilter * m_pFilter;
+	CVexAutoreader m_tDictReader;
+	std::unique_ptr<DictScanner_c> m_tScanner;
+	CVexAutofile m_tDoclists;
+	CVexAutofile m_tHitlists;
+	std::unique_ptr<DiskIndexQwordTraits_c> m_pQword;
+	CVexFixedVector<uint32_t> m_dRow; ///< inline attributes
+	bool m_bWord = false;
+	uint64_t m_uDocID = 0;
+	const uint64_t * m_pDropped = nullptr; ///< first entry that is not below the last document
+
+	bool IsDropped ();
+	bool IsRejected ();
+};
+
+MergeSide_c::MergeSide_c (
+	const CVexIndex_VLN & tIndex, VecTraits_T<const uint64_t> dDropped, const IVexFilter * pFilter )
+	: m_tIndex ( tIndex ), m_dDropped ( dDropped ), m_pFilter ( pFilter )
+{
+}
+
+bool MergeSide_c::Open ( CVexString & sError )
+{
+	const CVexIndexSettings & tSettings = m_tIndex.GetSettings ();
+	if ( !m_tDictReader.Open ( m_tIndex.GetIndexFileName ( "vxi" ), sError ) ||
+		 m_tDoclists.Open ( m_tIndex.GetIndexFileName ( "vxd" ), O_RDONLY, sError ) < 0 ||
+		 m_tHitlists.Open ( m_tIndex.GetIndexFileName ( "vxp" ), O_RDONLY, sError ) < 0 )
+		return false;
+	m_tScanner = std::make_unique<DictScanner_c> ( m_tDictReader, m_tIndex.m_tWordlist, tSettings.m_eHitless );
+
+	bool bInline = tSettings.m_eDocinfo == VEX_DOCINFO_INLINE;
+	m_pQword.reset (
+		vexCreateDiskQword ( tSettings.m_eHitFormat == VEX_HIT_FORMAT_INLINE, bInline, false, false, false ) );
+	m_pQword->m_rdDoclist.SetFile ( m_tDoclists );
+	m_pQword->m_rdHitlist.SetFile ( m_tHitlists );
+	m_pQword->m_uMinDocid = m_tIndex.m_uMinDocid;
+	if ( bInline )
+	{
+		m_dRow.Reset ( m_tIndex.GetMatchSchema ().GetRowSize () );
+		m_pQword->m_iInlineAttrs = int ( m_dRow.GetLength () );
+		m_pQword->m_pInlineFixup = m_tIndex.m_dMinRow.Begin ();
+	}
+	return NextWord ( sError );
+}
+
+bool MergeSide_c::NextWord ( CVexString & sError )
+{
+	DictScanner_c::Result_e eResult;
+	do
+		eResult = m_tScanner->Next ();
+	while ( eResult == DictScanner_c::BLOCK_END );
+	m_bWord = eResult == DictScanner_c::WORD;
+	if ( eResult == DictScanner_c::CUT || ( m_bWord && GetWord ().m_bWrongDelta ) )
+		return vexFail ( sError, "broken dictionary %s", m_tDictReader.GetFilename ().scstr () );
+	if ( m_bWord )
+		m_pQword->m_bHasHitlist = m_tIndex.GetSettings ().m_eHitless != VEX_HITLESS_ALL && !GetWord ().m_bHitless;
+	return true;
+}
+
+int MergeSide_c::CompareWord ( const MergeSide_c & tOther ) const
+{
+	if ( !m_bWord || !tOther.m_bWord )
+		return m_bWord ? -1 : 1;
+	const ScannedWord_t & a = GetWord ();
+	const ScannedWord_t & b = tOther.GetWord ();
+	if ( a.m_uWordID != b.m_uWordID )
+		return a.m_uWordID < b.m_uWordID ? -1 : 1;
+	return strcmp ( a.m_sWord, b.m_sWord );
+}
+
+void MergeSide_c::BeginWord ()
+{
+	// Doclists of a built keywords dictionary lie in another order than its words: reading ahead would be in vain.
+	static constexpr int DOC_BYTES = 8;
+	const ScannedWord_t & tWord = GetWord ();
+	bool bHasHitlist = m_pQword->m_bHasHitlist;
+	m_pQword->ResetDecoderState ();
+	m_pQword->m_bHasHitlist = bHasHitlist;
+	int iHint = m_tIndex.m_tWordlist.IsWordDict ()
+					? int ( std::min<int64_t> ( int64_t ( tWord.m_iDocs ) * DOC_BYTES, INT_MAX ) )
+					: 0;
+	m_pQword->m_rdDoclist.SeekTo ( tWord.m_iDoclistOffset, iHint );
+	m_pDropped = m_dDropped.begin ();
+}
+
+bool MergeSide_c::IsDropped ()
+{
+	// ids ascend, so each search begins where the last one ended, and looks further and further
+	int64_t iStep = 1;
+	const uint64_t * pEnd = m_dDropped.end ();
+	while ( iStep < pEnd - m_pDropped && m_pDropped[iStep] < m_uDocID )
+	{
+		m_pDropped += iStep;
+		iStep *= 2;
+	}
+	m_pDropped =
+		std::lower_bound ( m_pDropped, m_pDropped + std::min<int64_t> ( iStep + 1, pEnd - m_pDropped ), m_uDocID );
+	return m_pDropped < pEnd && *m_pDropped == m_uDocID;
+}
+
+bool MergeSide_c::IsRejected ()
+{
+	if ( !m_pFilter )
+		return false;
+	CVexMatch tMatch;
+	tMatch.m_uDocID = m_uDocID;
+	switch ( m_tIndex.GetSettings ().m_eDocinfo )
+	{
+	case VEX_DOCINFO_EXTERN:
+		// the filter has seen all rows; a document without one can never pass it
+		return !m_tIndex.HasDocid ( m_uDocID );
+	case VEX_DOCINFO_INLINE: tMatch.m_pDynamic = m_dRow.Begin (); break;
+	default: break;
+	}
+	bool bPasses = m_pFilter->Eval ( tMatch );
+	tMatch.m_pDynamic = nullptr; // it stays ours
+	return !bPasses;
+}
+
+bool MergeSide_c::NextDoc ()
+{
+	do
+	{
+		m_uDocID = m_pQword->GetNextDoc ( m_dRow.Begin () ).m_uDocID;
+		if ( !m_uDocID )
+			return false;
+	} while ( ( !m_dDropped.IsEmpty () && IsDropped () ) || IsRejected () );
+	m_pQword->SeekHitlist ( m_pQword->m_iHitlistPos );
+	return true;
+}
+
+CVexAggregateHit MergeSide_c::GetAggregate ()
+{
+	CVexAggregateHit tHit;
+	tHit.m_bAggregate = true;
+	tHit.m_uWordPos = m_pQword->m_uMatchHits;
+	tHit.m_dFieldMask = m_pQword->m_dQwordFields;
+	// masks in the file end at field 31; for words without hitlists the higher fields count from 0 again
+	if ( m_pQword->m_bHasHitlist )
+		while ( uint32_t uHit = NextHit () )
+			tHit.m_dFieldMask.Set ( HitPos::GetField ( uHit ) % 32 );
+	return tHit;
+}
+
+bool IndexMerge_c::MergePostings ( DictHeader_t & tDictHeader )
+{
+	static constexpr int MEMORY = 8388608;
+	CVexAutofile tTempDict ( Path ( "vxi.tmp" ), O_RDWR | O_CREAT | O_TRUNC, m_sError, true );
+	CVexAutofile tDictFile;
+	if ( tTempDict.GetFD () < 0 || tDictFile.Open ( Path ( "vxi" ), O_RDWR | O_CREAT | O_TRUNC, m_sError ) < 0 )
+		return false;
+
+	CVexRefcountedPtr<CVexDict> pDict ( m_tSettingsIndex.GetDictionary ()->Clone () );
+	CVexHitBuilder tBuilder ( m_tSettingsIndex.GetSettings (), MEMORY, pDict.Ptr (), m_sError );
+	if ( !tBuilder.CreateIndexFiles ( Path ( "vxd" ), Path ( "vxp" ), Path ( "vxe" ) ) )
+		return false;
+	pDict->DictBegin ( tTempDict, tDictFile, MEMORY );
+	if ( m_tDst.GetSettings ().m_eDocinfo == VEX_DOCINFO_INLINE )
+		tBuilder.SetMin ( m_tDst.m_dMinRow.Begin (), int ( m_tDst.m_dMinRow.GetLength () ) );
+
+	MergeSide_c tDst ( m_tDst, m_dDropped, m_tOptions.m_pDstFilter );
+	MergeSide_c tSrc ( m_tSrc, {}, nullptr );
+	if ( !tDst.Open ( m_sError ) || !tSrc.Open ( m_sError ) || !MergeWords ( tDst, tSrc, tBuilder ) )
+		return false;
+	int iMinInfixLen = m_tSettingsIndex.GetSettings ().m_iMinInfixLen;
+	return tBuilder.cidxDone (
+		MEMORY, iMinInfixLen, m_tSettingsIndex.GetTokenizer ()->GetMaxCodepointLength (), tDictHeader );
+}
+
+bool IndexMerge_c::MergeWords ( MergeSide_c & tDst, MergeSide_c & tSrc, CVexHitBuilder & tBuilder )
+{
+	static constexpr int SHOW_EVERY = 1000;
+	m_tProgress.m_ePhase = CVexIndexProgress::PHASE_MERGE;
+	m_tProgress.Show ( false );
+	int iWords = 0;
+	int iDiscarded = 0;
+	while ( tDst.HasWord () || tSrc.HasWord () )
+	{
+		if ( iWords == SHOW_EVERY )
+		{
+			m_tProgress.m_iWords += std::exchange ( iWords, 0 );
+			m_tProgress.Show ( false );
+		}
+		iWords++;
+		if ( IsStopped () || tBuilder.IsError () )
+			return false;
+
+		int iOrder = tDst.CompareWord ( tSrc );
+		MergeSide_c & tFirst = iOrder <= 0 ? tDst : tSrc;
+		bool bHitless = tFirst.IsHitless ();
+		if ( !iOrder && bHitless != tSrc.IsHitless () )
+		{
+			bHitless = true;
+			iDiscarded++;
+		}
+		CVexAggregateHit tWord;
+		tWord.m_uWordID = tFirst.GetWord ().m_uWordID;
+		tWord.m_sKeyword = reinterpret_cast<const uint8_t *> ( tFirst.GetWord ().m_sWord );
+		if ( m_tDst.m_tWordlist.IsWordDict () )
+			tWord.m_uWordID = 1; // the text tells words apart
+		tBuilder.SetWord ( tWord );
+
+		bool bDst = iOrder <= 0;
+		bool bSrc = iOrder >= 0;
+		for ( MergeSide_c * pSide : { bDst ? &tDst : nullptr, bSrc ? &tSrc : nullptr } )
+			if ( pSide )
+				pSide->BeginWord ();
+		if ( !MergeDocuments ( bDst ? &tDst : nullptr, bSrc ? &tSrc : nullptr, bHitless, tBuilder ) )
+			return false;
+		if ( ( bDst && !tDst.NextWord ( m_sError ) ) || ( bSrc && !tSrc.NextWord ( m_sError ) ) )
+			return false;
+	}
+	m_tProgress.m_iWords += iWords;
+	m_tProgress.Show ( false );
+	if ( iDiscarded )
+		vexWarning ( "discarded hitlists for %u words", unsigned ( iDiscarded ) );
+	return true;
+}
+
+/// The documents of one word, from the sides that have it.
+bool IndexMerge_c::MergeDocuments ( MergeSide_c * pDst, MergeSide_c * pSrc, bool bHitless, CVexHitBuilder & tBuilder )
+{
+	if ( pDst && !pDst->NextDoc () )
+		pDst = nullptr;
+	if ( pSrc && !pSrc->NextDoc () )
+		pSrc = nullptr;
+	while ( pDst || pSrc )
+	{
+		bool bDst = pDst && ( !pSrc || pDst->GetDocID () <= pSrc->GetDocID () );
+		bool bSrc = pSrc && ( !pDst || pSrc->GetDocID () <= pDst->GetDocID () );
+		MergeSide_c & tSide = bSrc ? *pSrc : *pDst; // the newer one's attributes win
+		uint64_t uDocID = tSide.GetDocID ();
+		if ( uDocID <= m_uMinDocid )
+			return vexFail (
+				m_sError, "broken index: postings of a document without attributes, id=%lu", (unsigned long)uDocID );
+		uDocID -= m_uMinDocid;
+
+		if ( bHitless )
+		{
+			CVexAggregateHit tHit = tSide.GetAggregate ();
+			if ( bDst && bSrc )
+			{
+				CVexAggregateHit tOther = pDst->GetAggregate ();
+				tHit.m_uWordPos += tOther.m_uWordPos;
+				tHit.m_dFieldMask.m_dMask[0] |= tOther.m_dFieldMask.m_dMask[0];
+			}
+			tBuilder.AddAggregate ( tHit, uDocID, tSide.GetRow () );
+		}
+		else if ( bDst && bSrc )
+			MergeHits ( *pDst, *pSrc, uDocID, tBuilder );
+		else
+			while ( uint32_t uHit = tSide.NextHit () )
+				tBuilder.AddHit ( uDocID, uHit, tSide.GetRow () );
+
+		if ( bDst && !pDst->NextDoc () )
+			pDst = nullptr;
+		if ( bSrc && !pSrc->NextDoc () )
+			pSrc = nullptr;
+	}
+	return true;
+}
+
+/// Both versions of a document, in the order of places; of two hits at one place the one without a flag comes first.
+void IndexMerge_c::MergeHits ( MergeSide_c & tDst, MergeSide_c & tSrc, uint64_t uDocID, CVexHitBuilder & tBuilder )
+{
+	auto fnPlace = [] ( uint32_t uHit )
+	{ return uHit ? uint64_t ( uHit & ~HitPos::END_FLAG ) << 1 | HitPos::IsEnd ( uHit ) : UINT64_MAX; };
+	uint32_t uDst = tDst.NextHit ();
+	uint32_t uSrc = tSrc.NextHit ();
+	while ( uDst || uSrc )
+	{
+		bool bDst = fnPlace ( uDst ) <= fnPlace ( uSrc );
+		tBuilder.AddHit ( uDocID, bDst ? uDst : uSrc, tSrc.GetRow () );
+		( bDst ? uDst : uSrc ) = ( bDst ? tDst : tSrc ).NextHit ();
+	}
+}
