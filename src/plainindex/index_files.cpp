@@ -311,3 +311,21 @@ void RawFileUnLock ( const CVexString & sLockFile, int & iLockFD )
 	vexLockUn ( iLockFD );
 	SafeClose ( iLockFD );
 }
+
+static bool g_bUnlinkOld = false;
+
+void vexSetUnlinkOld ( bool bUnlink )
+{
+	g_bUnlinkOld = bUnlink;
+}
+
+bool vexGetUnlinkOld ()
+{
+	return g_bUnlinkOld;
+}
+
+void vexUnlinkIndex ( const char * sName, bool bForce )
+{
+	if ( g_bUnlinkOld || bForce )
+		IndexFiles_c ( INDEX_FORMAT_VERSION, sName ).Unlink ( "" );
+}

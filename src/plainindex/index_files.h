@@ -87,3 +87,9 @@ private:
 [[nodiscard]] bool RawFileLock ( const CVexString & sLockFile, int & iLockFD, CVexString & sError );
 /// Also deletes the file.
 void RawFileUnLock ( const CVexString & sLockFile, int & iLockFD );
+
+/// Whether old files are deleted once others have taken their place. Off at the start.
+void vexSetUnlinkOld ( bool bUnlink );
+bool vexGetUnlinkOld ();
+/// Deletes the file set when old files go or bForce says so.
+void vexUnlinkIndex ( const char * sName, bool bForce );

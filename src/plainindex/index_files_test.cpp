@@ -108,6 +108,24 @@ TEST ( IndexFiles, ReadsTheVersionOfAHeader )
 	}
 }
 
+TEST ( IndexFiles, DeletesOldSetsOnlyWhenToldTo )
+{
+	TestFolder_c tFolder;
+	WriteSet ( tFolder, "a", "", 43 );
+	tFolder.Write ( "ab.vex", "1" );
+	std::string sBefore = List ( tFolder );
+	vexUnlinkIndex ( tFolder.Path ( "a" ).cstr (), false );
+	EXPECT_EQ ( sBefore, List ( tFolder ) );
+	vexUnlinkIndex ( tFolder.Path ( "a" ).cstr (), true );
+	EXPECT_EQ ( "ab.vex=1 ", List ( tFolder ) );
+
+	WriteSet ( tFolder, "a", "", 43 );
+	vexSetUnlinkOld ( true );
+	vexUnlinkIndex ( tFolder.Path ( "a" ).cstr (), false );
+	vexSetUnlinkOld ( false );
+	EXPECT_EQ ( "ab.vex=1 ", List ( tFolder ) );
+}
+
 TEST ( PlainIndex, LocksOthersOutAndTakesItsLockAlong )
 {
 	TestFolder_c tFolder;
