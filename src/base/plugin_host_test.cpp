@@ -1,6 +1,7 @@
 #include "base/format.h"
 #include "base/plugin_host.h"
 #include "base/test_folder.h"
+#include "base/threads.h"
 #include "base/writer.h"
 
 #include <gtest/gtest.h>
@@ -122,4 +123,38 @@ TEST ( PluginSpec, HasALibraryANameAndOptions )
 		bool bParsed = vexPluginParseSpec ( tCase.m_sSpec, dParts, sError );
 		EXPECT_EQ ( tCase.m_iParts, bParsed ? int ( dParts.GetLength () ) : -1 ) << tCase.m_sSpec;
 	}
+}
+
+TEST_F ( PluginHost, GivesAllFirstUsersTheSamePlugin )
+{
+	Compile ( "shared.so", "int shared_ver() { return 9; } char * s_push_token ( void * u, char * t, int * e, int * d "
+						   ") { return t + 1; }" );
+	struct User_t
+	{
+		pthread_t m_tThread;
+		CVexRefcountedPtr<PluginDesc_c> m_pDesc;
+		CVexString m_sError;
+	} dUsers[8];
+	for ( User_t & tUser : dUsers )
+		ASSERT_TRUE ( vexThreadCreate (
+			&tUser.m_tThread,
+			[] ( void * pUser )
+			{
+				User_t & tUser = *static_cast<User_t *> ( pUser );
+				tUser.m_pDesc = vexPluginAcquire ( "shared.so", PLUGIN_INDEX_TOKEN_FILTER, "s", tUser.m_sError );
+			},
+			&tUser ) );
+	for ( User_t & tUser : dUsers )
+	{
+		vexThreadJoin ( &tUser.m_tThread );
+		ASSERT_TRUE ( tUser.m_pDesc ) << tUser.m_sError.scstr ();
+		EXPECT_EQ ( dUsers[0].m_pDesc.Ptr (), tUser.m_pDesc.Ptr () );
+	}
+	CVexString sError;
+	EXPECT_TRUE ( vexPluginDrop ( PLUGIN_INDEX_TOKEN_FILTER, "s", sError ) );
+	// still open for its users
+	char sToken[] = "ab";
+	const auto & tFilter = static_cast<PluginTokenFilter_c &> ( *dUsers[0].m_pDesc );
+	EXPECT_STREQ ( "b", tFilter.m_fnPushToken ( nullptr, sToken, nullptr, nullptr ) );
+	EXPECT_FALSE ( vexPluginExists ( PLUGIN_INDEX_TOKEN_FILTER, "s" ) );
 }

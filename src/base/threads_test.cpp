@@ -172,3 +172,33 @@ TEST ( CVexMutex, GivesUpAfterATime )
 			EXPECT_TRUE ( iWaited >= 119000 && iWaited < 5000000 ) << iWaited;
 		} );
 }
+
+TEST ( CVexRwlock, KeepsWritersApartFromAll )
+{
+	for ( bool bPreferWriter : { false, true } )
+	{
+		CVexRwlock tLock;
+		ASSERT_TRUE ( tLock.Init ( bPreferWriter ) );
+		int iFirst = 0, iSecond = 0;
+		auto fnUse = [&]
+		{
+			for ( int i = 0; i < 2000; i++ )
+			{
+				tLock.ReadLock ();
+				EXPECT_EQ ( iFirst, iSecond );
+				tLock.Unlock ();
+				tLock.WriteLock ();
+				iFirst++;
+				iSecond++;
+				tLock.Unlock ();
+			}
+		};
+		pthread_t tOther;
+		ASSERT_TRUE ( vexThreadCreate (
+			&tOther, [] ( void * pFn ) { ( *static_cast<decltype ( fnUse ) *> ( pFn ) ) (); }, &fnUse ) );
+		fnUse ();
+		vexThreadJoin ( &tOther );
+		EXPECT_EQ ( 4000, iSecond );
+		EXPECT_TRUE ( tLock.Done () );
+	}
+}
