@@ -117,6 +117,18 @@ TEST ( DocumentHits, Positions )
 	}
 }
 
+TEST ( DocumentHits, FilteredFields )
+{
+	// a field that is emptied stays empty
+	CVexFieldFilterSettings tSettings;
+	tSettings.m_dRegexps.Add ( "\\d+ =>" );
+	CVexString sError;
+	CVexRefcountedPtr<IVexFieldFilter> pFilter ( vexCreateRegexpFilter ( tSettings, sError ) );
+	TextSource_c tSource ( { "12345", "abc 678", "x" } );
+	tSource.SetFieldFilter ( pFilter.Ptr () );
+	EXPECT_EQ ( "1 abc@1.1$ x@2.1$\n", SourceReader_c ().Read ( tSource ) );
+}
+
 TEST ( DocumentHits, BatchesTogetherAreOneBatch )
 {
 	// every length of the text around the border, ending in a word, a stopword or a blended token

@@ -95,6 +95,7 @@ private:
 	int SqlColumnLength ( int iColumn ) override { return m_dColumns[iColumn].m_iBytes; }
 
 	bool OpenConnection ();
+	void FreeConnection ();
 	bool Execute ( const char * sQuery );
 	bool BindColumn ( int iColumn );
 	static void TakeValue ( QueryColumn_t & tColumn );
@@ -136,6 +137,8 @@ bool CVexSource_ODBC::SqlConnect ()
 	const bool bOk = OpenConnection ();
 	if ( m_tParams.m_bPrintQueries )
 		printf ( bOk ? "SQL-CONNECT: ok\n" : "SQL-CONNECT: FAIL\n" );
+	if ( !bOk )
+		FreeConnection ();
 	return bOk;
 }
 
@@ -164,12 +167,16 @@ void CVexSource_ODBC::SqlDisconnect ()
 	if ( m_tParams.m_bPrintQueries )
 		printf ( "SQL-DISCONNECT\n" );
 	SqlDismissResult ();
+	g_tOdbc.Disconnect ( m_hDBC );
+	FreeConnection ();
+}
+
+void CVexSource_ODBC::FreeConnection ()
+{
 	if ( m_hDBC )
-	{
-		g_tOdbc.Disconnect ( m_hDBC );
 		g_tOdbc.FreeHandle ( SQL_HANDLE_DBC, std::exchange ( m_hDBC, nullptr ) );
-	}
-	g_tOdbc.FreeHandle ( SQL_HANDLE_ENV, std::exchange ( m_hEnv, nullptr ) );
+	if ( m_hEnv )
+		g_tOdbc.FreeHandle ( SQL_HANDLE_ENV, std::exchange ( m_hEnv, nullptr ) );
 }
 
 bool CVexSource_ODBC::SqlQuery ( const char * sQuery )

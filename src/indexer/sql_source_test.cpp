@@ -224,3 +224,50 @@ TEST_F ( PgsqlSource, AfterTheIndexIsBuilt )
 	EXPECT_EQ ( "8\n9\n", Sql ( "select id from seen order by id" ) );
 	EXPECT_EQ ( "connected\nmax 8\n", tFolder.ReadText ( "log" ) );
 }
+
+TEST_F ( PgsqlSource, RowDump )
+{
+	Sql ( "create table docs ( id int, title text, gid int ); insert into docs values ( 1, 'a''b' || chr ( 9 ) || 'c' "
+		  "|| chr ( 92 ), 7 ), ( 2, "
+		  "null, 8 )" );
+	CVexConfigParser tParser;
+	std::unique_ptr<CVexSource> pSource ( SpawnSource (
+		ParseSection ( tParser, Login () + "sql_query = SELECT * FROM docs\nsql_attr_uint = gid\n" ), "s" ) );
+	TestFolder_c tFolder;
+	FILE * pDump = fopen ( tFolder.Path ( "rows" ).cstr (), "w" );
+	pSource->SetDumpRows ( pDump );
+	SourceReader_c ().Read ( *pSource );
+	fclose ( pDump );
+	const std::string sDump = tFolder.ReadText ( "rows" );
+	EXPECT_EQ ( "# field 0: title\n# sql_attr_uint = gid # attr 0\n#\n\n"
+				"DROP TABLE IF EXISTS rows_s;\nCREATE TABLE rows_s (\n  id VARCHAR(32) NOT NULL,\n"
+				"  title VARCHAR(4096) NOT NULL,\n  gid VARCHAR(4096) NOT NULL,\n  KEY(id) );\n\n"
+				"INSERT INTO rows_s VALUES ('1', 'a\\'b\\\tc\\\\', '7');\nINSERT INTO rows_s VALUES ('2', '', '8');\n",
+		sDump.substr ( sDump.find ( "# field" ) ) );
+}
+
+TEST_F ( PgsqlSource, FieldsThatNameFiles )
+{
+	TestFolder_c tFolder;
+	tFolder.Write ( "text", "from <b>a</b> file" );
+	Sql ( "create table docs ( id int, path text ); insert into docs values ( 1, '" + tFolder.Folder () +
+		  "/text' ), ( 2, '/nowhere' ), ( 3, null ), ( 4, '" + tFolder.Folder () + "/text' )" );
+	const struct
+	{
+		EVexFileFieldError m_eOnError;
+		const char * m_sResult;
+	} dCases[] = {
+		{ VEX_FILE_FIELD_IGNORE,
+			"1 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n2\n3\n4 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n" },
+		{ VEX_FILE_FIELD_SKIP_DOCUMENT,
+			"1 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n3\n4 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n" },
+		{ VEX_FILE_FIELD_FAIL_INDEX, "1 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n"
+									 "error: error reading file field data (docid=2, filename=/nowhere)\n" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		g_tTool.m_eOnFileFieldError = tCase.m_eOnError;
+		EXPECT_EQ ( tCase.m_sResult, Read ( "sql_query = SELECT * FROM docs ORDER BY id\nsql_file_field = PATH\n" ) );
+	}
+	g_tTool.m_eOnFileFieldError = VEX_FILE_FIELD_IGNORE;
+}

@@ -4,6 +4,7 @@
 #include "indexer/read_source.h"
 
 #include <gtest/gtest.h>
+#include <random>
 
 namespace
 {
@@ -113,4 +114,30 @@ TEST ( SvpipeSource, CsvQuotesAndBackslashes )
 		ReadRows ( "csvpipe_attr_string = v\ncsvpipe_field = f\ncsvpipe_delimiter = ;", "1;a,;b\n" ) );
 	EXPECT_EQ ( "error: source 's': not all columns found (found=1, total=3, line=0, docid=0, error='Success')\n",
 		ReadRows ( "csvpipe_attr_string = v\ncsvpipe_field = f", "1,\"a,b\n2,c,d\n" ) );
+}
+
+TEST ( SvpipeSource, QuotedValuesComeBackWhole )
+{
+	// any value survives in quotes when its own quotes are doubled, wherever the buffer ends
+	std::mt19937 tRandom ( 1 );
+	std::string sRows;
+	std::string sExpected;
+	for ( int iRow = 1; iRow < 8000; iRow++ )
+	{
+		sRows += std::to_string ( iRow );
+		sExpected += std::to_string ( iRow );
+		for ( const char * sName : { "v", "w" } )
+		{
+			std::string sValue;
+			for ( size_t i = tRandom () % 60; i; i-- )
+				sValue += "ab \t,\"\\\n\r;"[tRandom () % 10];
+			sExpected += std::string ( " " ) + sName + "='" + sValue + "'";
+			for ( size_t u = 0; ( u = sValue.find ( '"', u ) ) != std::string::npos; u += 2 )
+				sValue.insert ( u, 1, '"' );
+			sRows += ",\"" + sValue + "\"";
+		}
+		sRows += ",\n";
+		sExpected += "\n";
+	}
+	EXPECT_EQ ( sExpected, ReadRows ( "csvpipe_attr_string = v\ncsvpipe_attr_string = w\ncsvpipe_field = f", sRows ) );
 }

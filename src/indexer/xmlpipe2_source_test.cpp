@@ -98,6 +98,30 @@ TEST ( Xmlpipe2Source, BrokenStreamsFailTheSource )
 	}
 }
 
+TEST ( Xmlpipe2Source, LongTextsAreCut )
+{
+	// a run of text that does not fit is dropped, what comes behind it is kept
+	const std::string sLong = "<title>a\n" + std::string ( 65536, 'b' ) + "\nc</title></vexlor:document>";
+	testing::internal::CaptureStdout ();
+	EXPECT_EQ ( "1 a@0.1 c@0.2$\n2 a@0.1 c@0.2$\n",
+		ReadDocset (
+			"<vexlor:document id=\"1\">" + sLong + "<vexlor:document id=\"2\">" + sLong, "xmlpipe_field = title" ) );
+	EXPECT_EQ ( "WARNING: source 's': field/attribute 'title' length exceeds max length (line=2, pos=0, docid=1)\n",
+		testing::internal::GetCapturedStdout () );
+}
+
+TEST ( Xmlpipe2Source, StreamsAreReadOnce )
+{
+	CVexConfigParser tParser;
+	const CVexConfigSection & hSource = ParseSection ( tParser, "type = xmlpipe2\nxmlpipe_field = title\n" );
+	CVexString sError;
+	std::unique_ptr<CVexSource> pSource ( vexCreateSourceXmlpipe2 ( hSource, popen ( "true", "r" ), "s", 0, sError ) );
+	EXPECT_EQ ( "", SourceReader_c ().Read ( *pSource ) );
+	EXPECT_FALSE ( pSource->Connect ( sError ) );
+	EXPECT_STREQ ( "source 's': its stream can be read only once, so no other source may have attributes from queries",
+		sError.cstr () );
+}
+
 TEST ( Xmlpipe2Source, CommandsThatFail )
 {
 	EXPECT_EQ ( "error: source 's': the command failed without output (exit status 3)\n", ReadCommand ( "exit 3" ) );
