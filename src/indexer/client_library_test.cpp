@@ -1,0 +1,50 @@
+// A client library that is missing on a machine fails its own sources and nothing else.
+
+#include "base/test_folder.h"
+
+#include <gtest/gtest.h>
+
+TEST ( ClientLibrary, MissingLibrariesFailTheirSourcesOnly )
+{
+	TestFolder_c tFolder;
+	const std::string sFolder = tFolder.Folder ();
+	tFolder.Write ( "hide.c", R"(
+		#define _GNU_SOURCE
+		#include <dlfcn.h>
+		#include <string.h>
+		void * dlopen ( const char * sName, int iFlags )
+		{
+			void * ( *fnReal ) ( const char *, int ) = (void * ( * ) ( const char *, int ))dlsym ( RTLD_NEXT, "dlopen" );
+			const int bHidden = sName && ( strstr ( sName, "libpq" ) || strstr ( sName, "libodbc" ) || strstr ( sName, "libexpat" ) );
+			return bHidden ? 0 : fnReal ( sName, iFlags );
+		}
+	)" );
+	ASSERT_EQ ( 0, system ( ( "cc -w -shared -fPIC -o " + sFolder + "/hide.so " + sFolder + "/hide.c" ).c_str () ) );
+
+	tFolder.Write ( "rows", "1\ta\n" );
+	std::string sConfig;
+	const auto fnAddIndex = [&] ( const std::string & sType, const std::string & sKeys )
+	{
+		sConfig += "source " + sType + "\n{\ntype = " + sType + "\n" + sKeys + "}\nindex " + sType +
+				   "\n{\nsource = " + sType + "\npath = " + sFolder + "/" + sType + "\n}\n";
+	};
+	const std::string sLogin = "sql_host = h\nsql_user = u\nsql_pass = secret\nsql_db = d\nsql_query = SELECT 1\n";
+	fnAddIndex ( "pgsql", sLogin );
+	fnAddIndex ( "odbc", sLogin );
+	fnAddIndex ( "xmlpipe2", "xmlpipe_command = true\nxmlpipe_field = f\n" );
+	fnAddIndex ( "tsvpipe", "tsvpipe_command = cat " + sFolder + "/rows\ntsvpipe_field = f\n" );
+	tFolder.Write ( "c.conf", sConfig );
+
+	const std::string sCommand = "LD_PRELOAD=" + sFolder + "/hide.so " VEX_BINARY_DIR "/indexer --config " + sFolder +
+								 "/c.conf --quiet --print-queries --all > " + sFolder + "/out";
+	EXPECT_EQ ( 0, system ( sCommand.c_str () ) );
+	EXPECT_EQ ( "SQL-CONNECT: FAIL (NO POSGRES CLIENT LIB, tried libpq.so.5)\n"
+				"ERROR: index 'pgsql': sql_connect: PgSQL source wasn't initialized. Wrong name in dlopen? "
+				"(DSN=pgsql://u:***@h:5432/d).\n"
+				"SQL-CONNECT: FAIL (NO ODBC CLIENT LIB, tried libodbc.so.2)\n"
+				"ERROR: index 'odbc': sql_connect:  (DSN=odbc://u:***@h:0/d).\n"
+				"ERROR: index 'xmlpipe2': xmlpipe: failed to load libexpat library (tried libexpat.so.1).\n"
+				"WARNING: Attribute count is 0: switching to none docinfo\n",
+		tFolder.ReadText ( "out" ) );
+	EXPECT_TRUE ( std::filesystem::exists ( sFolder + "/tsvpipe.vxi" ) );
+}
