@@ -8,6 +8,7 @@
 #include "text/tokenizer.h"
 
 #include <memory>
+#include <unistd.h>
 
 bool CVexIndex_VLN::Merge (
 	CVexIndex * pSource, const vex::Vector_T<CVexFilterSettings> & dFilters, bool bMergeKillLists )
@@ -108,6 +109,16 @@ bool IndexMerge_c::CheckCompatible ()
 }
 
 bool IndexMerge_c::Run ()
+{
+	if ( MergeAll () )
+		return true;
+	// half a file set is of no use to anybody
+	for ( const char * sExt : { "vex", "vxa", "vxi", "vxd", "vxp", "vxm", "vxk", "vxs", "vxe" } )
+		::unlink ( Path ( sExt ).cstr () );
+	return false;
+}
+
+bool IndexMerge_c::MergeAll ()
 {
 	if ( !CheckCompatible () || !m_tMva.OpenFile ( Path ( "vxm" ), m_sError ) ||
 		 !m_tStrings.OpenFile ( Path ( "vxs" ), m_sError ) || !m_tRows.OpenFile ( Path ( "vxa" ), m_sError ) )

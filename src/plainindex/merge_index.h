@@ -57,6 +57,7 @@ private:
 	vex::Vector_T<uint64_t> m_dDropped;
 	CVexFixedVector<int64_t> m_dFieldLens;
 
+	bool MergeAll ();
 	bool IsStopped () const;
 	bool HasRows () const;
 	CVexString Path ( const char * sExt ) const;
