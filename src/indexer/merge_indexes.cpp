@@ -105,7 +105,7 @@ bool DoMerge ( const MergedIndex_t & tDst, const MergedIndex_t & tSrc,
 	pDst->Dealloc ();
 
 	const CVexString sNew = vexFormat ( g_tTool.m_bRotate ? "%s.new" : "%s", sPath.cstr () );
-	if ( g_tTool.m_bRotate && vexIsReadable ( vexFormat ( "%s.vxh", sNew.cstr () ) ) )
+	if ( g_tTool.m_bRotate && vexIsReadable ( vexFormat ( "%s.vex", sNew.cstr () ) ) )
 		printf (
 			"WARNING: index '%s': replacing '%s', which the server has not taken yet\n", tDst.m_sName, sNew.cstr () );
 	pDst->SetBase ( sTmp.cstr () );

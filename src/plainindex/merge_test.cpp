@@ -151,6 +151,13 @@ TEST ( PlainIndexMerge, EqualsABuildOfAllDocuments )
 			[] ( BuildTest_t & t ) { t.m_tSettings.m_eHitFormat = VEX_HIT_FORMAT_PLAIN; } },
 		{ "hitless", "title:field body:field gid:uint",
 			[] ( BuildTest_t & t ) { t.m_tSettings.m_eHitless = VEX_HITLESS_ALL; } },
+		{ "listed hitless words", "title:field body:field gid:uint",
+			[] ( BuildTest_t & t )
+			{
+				t.m_tFolder.Write ( "words", "w1 w2 w3 w300" );
+				t.m_tSettings.m_eHitless = VEX_HITLESS_SOME;
+				t.m_tSettings.m_sHitlessFiles = t.m_tFolder.Path ( "words" );
+			} },
 		{ "infixes", "title:field body:field gid:uint", [] ( BuildTest_t & t ) { t.m_tSettings.m_iMinInfixLen = 2; } },
 		{ "inline", "title:field body:field gid:uint big:bigint",
 			[] ( BuildTest_t & t ) { t.m_tSettings.m_eDocinfo = VEX_DOCINFO_INLINE; } },
@@ -206,6 +213,21 @@ TEST ( PlainIndexMerge, EqualsABuildOfAllDocuments )
 		EXPECT_EQ ( "", tTest.Check ( "main.tmp" ) ) << tCase.sName;
 	}
 	vexSetLogger ( vexLogToStdout );
+}
+
+TEST ( PlainIndexMerge, DropsHitlistsThatOnlyOneSideHas )
+{
+	MergeTest_t tTest;
+	tTest.m_tSettings.m_eHitless = VEX_HITLESS_SOME;
+	tTest.m_tSettings.m_sHitlessFiles = tTest.m_tFolder.Path ( "words" );
+	tTest.m_tFolder.Write ( "words", "red" );
+	ASSERT_TRUE ( tTest.Build ( "title:field body:field gid:uint", "1\tred fox\tred red\t1\n", "main" ) );
+	tTest.m_tFolder.Write ( "words", "fox" );
+	ASSERT_TRUE ( tTest.Build ( "title:field body:field gid:uint", "2\tfox\tred fox fox\t1\n", "delta" ) );
+	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
+	// hits and fields stay: fox 1 in field 0, then 3 in both; red 3 in both, then 1 in field 1
+	tTest.Expect ( { { "vxd", "01 01010101 01030300 00 01030301 01010200 00" }, { "vxp", "01" } }, "words" );
+	EXPECT_EQ ( "", tTest.Check ( "main.tmp" ) );
 }
 
 TEST ( PlainIndexMerge, RefusesDamagedAndForeignIndexes )
