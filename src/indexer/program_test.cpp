@@ -1,0 +1,263 @@
+// The program as people and their scripts use it: options, messages, exit statuses, files.
+
+#include "indexer/test_program.h"
+
+#include <csignal>
+#include <gtest/gtest.h>
+#include <unistd.h>
+#include <vector>
+
+namespace
+{
+std::string Hex ( const TestProgram_c & tProgram, const std::string & sFile )
+{
+	std::string sHex;
+	for ( uint8_t uByte : tProgram.Read ( sFile ) )
+	{
+		char sByte[3];
+		snprintf ( sByte, sizeof ( sByte ), "%02x", uByte );
+		sHex += sByte;
+	}
+	return sHex;
+}
+
+/// The source reads what the command prints.
+void SetCommand ( const TestProgram_c & tProgram, const std::string & sCommand )
+{
+	tProgram.Write ( "x.conf", "source s {\ntype = tsvpipe\ntsvpipe_command = " + sCommand +
+								   "\ntsvpipe_field = title\n}\nindex i {\nsource = s\npath = i\n}\n" );
+}
+
+std::string Common ( const std::string & sKey )
+{
+	return "common {\n" + sKey + "\n}\n";
+}
+} // namespace
+
+TEST ( Program, RefusesWhatItDoesNotUnderstand )
+{
+	TestProgram_c tProgram;
+	const std::string sMalformed = "ERROR: malformed or unknown option near '";
+	const struct
+	{
+		const char * m_sArgs;
+		std::string m_sOut;
+	} dCases[] = {
+		{ "", "ERROR: nothing to do.\n" },
+		{ "--merge x", sMalformed + "--merge'.\n" },
+		{ "--buildstops f 0 i", sMalformed + "--buildstops'.\n" },
+		{ "--merge-dst-range a 1 2", sMalformed + "--merge-dst-range'.\n" },
+		{ "--merge a b --merge-dst-range a 1 x", sMalformed + "--merge-dst-range'.\n" },
+		{ "--CONFIG x.conf i", sMalformed + "--CONFIG'.\n" },
+		{ "-c missing.conf i", "FATAL: config file 'missing.conf' does not exist or is not readable\n" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		ProgramRun_t tRun = tProgram.Run ( std::string ( "--quiet " ) + tCase.m_sArgs );
+		EXPECT_EQ ( tCase.m_sOut, tRun.m_sOut ) << tCase.m_sArgs;
+		EXPECT_EQ ( 1, tRun.m_iStatus ) << tCase.m_sArgs;
+	}
+	EXPECT_EQ ( 0, tProgram.Run ( "--quiet -h" ).m_iStatus );
+	EXPECT_NE ( std::string::npos, tProgram.Run ( "" ).m_sOut.find ( "\nUsage: indexer [OPTIONS]" ) );
+}
+
+TEST ( Program, TellsInItsStatusWhetherIndexesWereBuilt )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\thello\t1\n" );
+	tProgram.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", "",
+		"index bad { source = none\n path = bad\n }\nindex rt { type = rt\n path = rt\n }\nindex i2 : i { path = i2\n "
+		"}" );
+	const std::string sBad = "ERROR: index 'bad': source 'none' not found.\n"
+							 "ERROR: index 'bad': no valid sources configured; skipping.\n";
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "i" ) );
+	EXPECT_EQ ( "[0] WARNING: no such index 'x', skipping.\n", tProgram.Index ( "i x" ) );
+	EXPECT_EQ ( "[1] WARNING: no such index 'x', skipping.\n", tProgram.Index ( "x" ) );
+	EXPECT_EQ ( "[1] " + sBad, tProgram.Index ( "i bad" ) );
+	EXPECT_EQ ( "[1] ", tProgram.Index ( "i rt" ) );
+	EXPECT_EQ ( "[0] " + sBad, tProgram.Index ( "--all" ) );
+	std::filesystem::remove ( tProgram.Path ( "i2.vex" ).cstr () );
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "'i%'" ) );
+	EXPECT_FALSE ( tProgram.ReadText ( "i2.vex" ).empty () );
+}
+
+TEST ( Program, StoresJsonAttributes )
+{
+	TestProgram_c tProgram;
+	const std::string sError =
+		"document 1, attribute j: JSON error: syntax error, unexpected '}', expecting TOK_IDENT or "
+		"TOK_STRING near '}'";
+	const struct
+	{
+		std::string m_sJson;
+		std::string m_sCommon;
+		std::string m_sOut;
+		std::string m_sTexts; ///< i.vxs
+	} dCases[] = {
+		{ "{\"a\":1}", "", "[0] ", "000d0800004001016101000000 0000" },
+		{ "{\"a\":1,}", "", "[0] WARNING: " + sError + "\n", "00" },
+		{ "{\"a\":1,}", Common ( "on_json_attr_error = fail_index" ), "[1] ERROR: index 'i': " + sError + ".\n", "" },
+		{ "{\"glass\":\"x\"}", "", "[0] ", "000f010000000405676c6173730178 0000" },
+		{ "{\"a\":\"12\",\"b\":\"12 Main St\"}", Common ( "json_autoconv_numbers = 1" ), "[0] ",
+			"001b08800042010161 0c000000 0401620a3132204d61696e205374 0000" },
+		{ "{\"AbC\":1}", Common ( "json_autoconv_keynames = lowercase" ), "[0] ",
+			"000f06000000010361626301000000 0000" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		tProgram.Write ( "s.tsv", "1\thello world\t" + tCase.m_sJson + "\n" );
+		tProgram.Configure ( "tsvpipe_field = title\ntsvpipe_attr_json = j", "", tCase.m_sCommon );
+		EXPECT_EQ ( tCase.m_sOut, tProgram.Index () ) << tCase.m_sJson;
+		std::string sTexts = tCase.m_sTexts;
+		std::erase ( sTexts, ' ' );
+		if ( !sTexts.empty () )
+			EXPECT_EQ ( sTexts, Hex ( tProgram, "i.vxs" ) ) << tCase.m_sJson;
+	}
+}
+
+TEST ( Program, ListsFrequentWords )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\tthe quick brown fox jumps over the lazy dog the fox\n" );
+	tProgram.Configure ( "tsvpipe_field = title" );
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "--buildstops out 100 --buildfreqs i" ) );
+	EXPECT_EQ ( "the 3\nfox 2\njumps 1\nover 1\ndog 1\nbrown 1\nlazy 1\nquick 1\n", tProgram.ReadText ( "out" ) );
+
+	// words of equal frequency have an order too: lists are compared from night to night
+	std::string sRow = "1\t";
+	for ( int i = 0; i < 40; i++ )
+		sRow += std::string ( "w" ) + char ( '0' + i / 10 ) + char ( '0' + i % 10 ) + " ";
+	tProgram.Write ( "s.tsv", sRow + "\n" );
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "--buildstops out 40 i" ) );
+	std::string sWords = tProgram.ReadText ( "out" );
+	std::replace ( sWords.begin (), sWords.end (), '\n', ' ' );
+	EXPECT_EQ (
+		"w16 w22 w37 w03 w05 w29 w31 w24 w08 w10 w09 w25 w11 w28 w04 w30 w36 w02 w17 w23 w18 w34 w00 w39 w15 w21 "
+		"w27 w13 w06 w32 w07 w33 w26 w12 w14 w38 w20 w35 w19 w01 ",
+		sWords );
+
+	EXPECT_EQ ( "[1] ERROR: index 'i': failed to write 'none/out': No such file or directory\n",
+		tProgram.Index ( "--buildstops none/out 5 i" ) );
+	// a list in use is not replaced by nothing
+	SetCommand ( tProgram, "exit 3" );
+	EXPECT_EQ ( "[1] ", tProgram.Index ( "--buildstops out 5 i" ).substr ( 0, 4 ) );
+	EXPECT_EQ ( 40u * 4, tProgram.ReadText ( "out" ).size () );
+}
+
+TEST ( Program, KeepsAttributesIndexByIndex )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\thello\t5\n" );
+	tProgram.Configure (
+		"tsvpipe_field = title\ntsvpipe_attr_uint = gid", "docinfo = inline", "index b { source = s\n path = b\n }" );
+	tProgram.Index ( "i b" );
+	tProgram.Write ( "s.tsv", "1\thello\t9\n" );
+	EXPECT_NE (
+		std::string::npos, tProgram.Index ( "--rotate --nohup --keep-attrs i b" )
+							   .find ( "WARNING: index 'i': docinfo=inline: --keep-attrs has no effect, ignoring\n" ) );
+	EXPECT_EQ ( "010000000000000005000000", Hex ( tProgram, "b.tmp.vxa" ).substr ( 0, 24 ) );
+}
+
+TEST ( Program, TellsTheServerOfNewIndexes )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\thello\t1\n" );
+	tProgram.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", "", "lookupd {\npid_file = p\n}" );
+	const std::string sServer = "trap 'echo got >>signals' HUP; echo $$ >p; while :; do sleep 0.05; done";
+	pid_t iServer = fork ();
+	if ( !iServer )
+	{
+		if ( chdir ( tProgram.Folder ().c_str () ) )
+			_exit ( 1 );
+		execl ( "/bin/sh", "sh", "-c", sServer.c_str (), nullptr );
+		_exit ( 1 );
+	}
+	while ( tProgram.ReadText ( "p" ).empty () )
+		usleep ( 10000 );
+
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "--rotate i" ) );
+	EXPECT_FALSE ( tProgram.ReadText ( "i.new.vex" ).empty () );
+	for ( const auto & tEntry : std::filesystem::directory_iterator ( tProgram.Folder () ) )
+		EXPECT_EQ ( std::string::npos, tEntry.path ().string ().find ( ".tmp." ) ) << tEntry.path ();
+	while ( tProgram.ReadText ( "signals" ).empty () )
+		usleep ( 10000 );
+	kill ( iServer, SIGKILL );
+	waitpid ( iServer, nullptr, 0 );
+	EXPECT_EQ ( "got\n", tProgram.ReadText ( "signals" ) );
+
+	EXPECT_EQ (
+		"[2] WARNING: no process found by PID " + std::to_string ( iServer ) + ".\nWARNING: indices NOT rotated.\n",
+		tProgram.Index ( "--rotate i" ) );
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "--rotate --nohup i" ) );
+}
+
+TEST ( Program, ReportsItsCrash )
+{
+	TestProgram_c tProgram;
+	SetCommand ( tProgram, "kill -SEGV $PPID; sleep 1" );
+	ProgramRun_t tRun = tProgram.Run ( "--quiet -c x.conf i" );
+	EXPECT_EQ ( 2, tRun.m_iStatus );
+	for ( const char * sLine : { "*** Oops, indexer crashed!", "Current document: docid=0, hits=0\n",
+			  "Trying system backtrace:\n", "-------------- backtrace ends here ---------------\n" } )
+		EXPECT_NE ( std::string::npos, tRun.m_sErr.find ( sLine ) ) << sLine;
+}
+
+TEST ( Program, SaysWhatIsWrongWithASource )
+{
+	TestProgram_c tProgram;
+	const std::string sSql = "type = pgsql\nsql_host = h\nsql_user = u\nsql_pass = p\nsql_db = d\nsql_query = q\n";
+	const std::string sPrefix = "ERROR: source 's': ";
+	const struct
+	{
+		std::string m_sKeys;
+		std::string m_sError;
+	} dCases[] = {
+		{ "type = mysql", sPrefix + "unknown type 'mysql'; skipping.\n" },
+		{ "type = pgsql", "ERROR: key 'sql_host' not found in source 's'\n" },
+		{ sSql + "sql_attr_uint = gid\nsql_attr_bigint = GID", "ERROR: duplicate attribute name: gid\n" },
+		{ sSql + "unpack_zlib = x", sPrefix + "unpack is not supported, rebuild with zlib\n" },
+		{ sSql + "sql_attr_multi = uint", sPrefix + "unexpected end of line in sql_attr_multi.\n" },
+		{ sSql + "sql_attr_multi = float a from field",
+			sPrefix + "expected attr type ('uint' or 'timestamp' or 'bigint') in sql_attr_multi, got 'float a from "
+					  "field'.\n" },
+		{ sSql + "sql_attr_multi = uint a from ranged-query; SELECT 1",
+			sPrefix + "unexpected end of line in sql_attr_multi.\n" },
+		{ sSql + "sql_attr_multi = uint a from query SELECT 1",
+			sPrefix + "expected ';' in sql_attr_multi, got 'SELECT 1'.\n" },
+		{ sSql + "sql_joined_field = f from table; SELECT 1",
+			sPrefix + "expected 'query' in sql_joined_field, got 'table; SELECT 1'.\n" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		tProgram.Write ( "x.conf", "source s {\n" + tCase.m_sKeys + "\n}\nindex i {\nsource = s\npath = i\n}\n" );
+		EXPECT_EQ (
+			"[1] " + tCase.m_sError + "ERROR: index 'i': failed to configure some of the sources, will not index.\n",
+			tProgram.Index () );
+	}
+}
+
+TEST ( Program, SaysWhyATokenFilterDoesNotLoad )
+{
+	TestProgram_c tProgram;
+	const std::string sPrefix =
+		"[1] FATAL: index 'i': INTERNAL ERROR: plugin lib.so:t loaded ok but lookup fails, error: ";
+	const struct
+	{
+		const char * m_sPluginDir;
+		const char * m_sVersion;
+		const char * m_sError;
+	} dCases[] = {
+		{ "", "9", "plugin support disabled (requires a valid plugin_dir)\n" },
+		{ ".", "9", "symbol t_push_token() not found in lib.so\n" },
+		{ ".", "8", "library 'lib.so' was compiled using an older version of vexlorudf; it needs to be recompiled\n" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		tProgram.Write ( "lib.c", std::string ( "int lib_ver () { return " ) + tCase.m_sVersion + "; }" );
+		ASSERT_EQ (
+			0, std::system ( ( "cd " + tProgram.Folder () + " && cc -shared -fPIC -o lib.so lib.c" ).c_str () ) );
+		tProgram.Configure ( "tsvpipe_field = title", "index_token_filter = lib.so:t",
+			Common ( std::string ( "plugin_dir = " ) + tCase.m_sPluginDir ) );
+		EXPECT_EQ ( sPrefix + tCase.m_sError, tProgram.Index () );
+	}
+}
