@@ -239,22 +239,23 @@ private:
 	void CutVerbEnding ()
 	{
 		int iCut = 0;
+		switch ( Last () )
+		{
+		case 'd': iCut = Ends ( "ed" ) ? 2 : 0; break;
+		case 'g': iCut = Ends ( "ing" ) ? 3 : 0; break;
+		case 'y': iCut = Ends ( "edly" ) ? 4 : Ends ( "ingly" ) ? 5 : 0; break;
+		default: break;
+		}
+		if ( !iCut )
+			return;
 		if ( Ends ( "eed" ) || Ends ( "eedly" ) )
 		{
-			const int iEnding = Last () == 'd' ? 3 : 5;
-			if ( m_iLength - iEnding >= m_iR1 )
-				Cut ( iEnding - 2 );
+			// the first e belongs to the ending
+			if ( m_iLength - iCut - 1 >= m_iR1 )
+				Cut ( iCut - 1 );
 			return;
 		}
-		if ( Ends ( "ed" ) )
-			iCut = 2;
-		else if ( Ends ( "ing" ) )
-			iCut = 3;
-		else if ( Ends ( "edly" ) )
-			iCut = 4;
-		else if ( Ends ( "ingly" ) )
-			iCut = 5;
-		if ( !iCut || m_iFirstVowel >= m_iLength - iCut )
+		if ( m_iFirstVowel >= m_iLength - iCut )
 			return;
 		Cut ( iCut );
 

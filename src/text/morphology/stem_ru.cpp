@@ -49,6 +49,16 @@ constexpr auto NOUNS = MakeEndingTable<Rule_t> ( { { "а", 1 }, { "ев", 2 }, {
 	{ "о", 1 }, { "у", 1 }, { "ах", 2 }, { "иях", 3 }, { "ях", 2 }, { "ы", 1 }, { "ь", 1 }, { "ию", 2 }, { "ью", 2 },
 	{ "ю", 1 }, { "ия", 2 }, { "ья", 2 }, { "я", 1 } } );
 
+/// A bit for the second byte of each, below either first byte of Cyrillic letters.
+constexpr auto VOWELS = []
+{
+	std::array<uint64_t, 2> dVowels{};
+	constexpr std::string_view LETTERS = "аеёиоуыэюя";
+	for ( size_t i = 0; i < LETTERS.size (); i += 2 )
+		dVowels[uint8_t ( LETTERS[i] ) & 1] |= uint64_t ( 1 ) << ( uint8_t ( LETTERS[i + 1] ) & 0x3F );
+	return dVowels;
+}();
+
 /// The word as letters of two bytes. Endings are only looked for behind its first vowel; all lengths count from there.
 class RussianWord_c
 {
@@ -92,14 +102,11 @@ private:
 	int m_iStart; ///< the letter behind the first vowel
 	int m_iEnd;
 
-	std::string_view Letter ( int i ) const { return m_sWord.substr ( size_t ( i ) * 2, 2 ); }
 	bool IsVowel ( int i ) const
 	{
-		constexpr std::string_view VOWELS = "аеёиоуыэюя";
-		for ( size_t iVowel = 0; iVowel < VOWELS.size (); iVowel += 2 )
-			if ( Letter ( i ) == VOWELS.substr ( iVowel, 2 ) )
-				return true;
-		return false;
+		const uint8_t uLead = uint8_t ( m_sWord[size_t ( i ) * 2] );
+		const uint8_t uNext = uint8_t ( m_sWord[size_t ( i ) * 2 + 1] );
+		return ( uLead & 0xFE ) == 0xD0 && ( uNext & 0xC0 ) == 0x80 && ( VOWELS[uLead & 1] >> ( uNext & 0x3F ) & 1 );
 	}
 	/// Of the word, cut after iLength letters behind the first vowel.
 	bool Ends ( int iLength, std::string_view sEnding ) const
