@@ -12,7 +12,6 @@ static constexpr int LAST_SIZE = int ( std::size ( SLICE_SIZES ) ) - 1;
 static constexpr int NEXT_BYTES = sizeof ( uint32_t );
 /// A position, a zero, a document id.
 static constexpr int MAX_RECORD = 16;
-static constexpr int MAX_VLB32 = 5;
 
 HitPool_c::HitPool_c ( EVexHitless eHitless, const vex::Vector_T<uint64_t> & dHitlessWords, CVexDict * pDict,
 	int iAttrs, CVexString & sError )
