@@ -1,0 +1,97 @@
+// New indexes are announced to a running server: a real process that counts the signals that it gets.
+
+#include "indexer/test_program.h"
+
+#include <csignal>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+namespace
+{
+/// Ends its child with the number of hang-up signals as the exit status.
+class Server_c
+{
+public:
+	explicit Server_c ( const TestFolder_c & tFolder )
+	{
+		sigset_t tBefore, tBlocked;
+		sigemptyset ( &tBlocked );
+		sigaddset ( &tBlocked, SIGHUP );
+		sigaddset ( &tBlocked, SIGTERM );
+		// blocked before the fork, so that no signal can come too early
+		sigprocmask ( SIG_BLOCK, &tBlocked, &tBefore );
+		m_iPid = fork ();
+		if ( !m_iPid )
+			Serve ( tBlocked );
+		sigprocmask ( SIG_SETMASK, &tBefore, nullptr );
+		tFolder.Write ( "pid", std::to_string ( m_iPid ) + "\n" );
+	}
+	~Server_c () { Stop (); }
+
+	int GetPid () const { return m_iPid; }
+	/// Returns the number of signals.
+	int Stop ()
+	{
+		int iStatus = 0;
+		if ( m_bRunning && !kill ( m_iPid, SIGTERM ) )
+			waitpid ( m_iPid, &iStatus, 0 );
+		m_bRunning = false;
+		return WEXITSTATUS ( iStatus );
+	}
+
+private:
+	int m_iPid;
+	bool m_bRunning = true;
+
+	[[noreturn]] static void Serve ( const sigset_t & tSignals )
+	{
+		for ( int iHangups = 0, iSignal = 0;; iHangups++ )
+			if ( sigwait ( &tSignals, &iSignal ) || iSignal == SIGTERM )
+				_exit ( iHangups );
+	}
+};
+
+const char * const LOOKUPD = "lookupd { pid_file = pid\n}";
+} // namespace
+
+TEST ( Rotation, SaysWhyTheServerWasNotTold )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\ta\n" );
+	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none", LOOKUPD );
+	Server_c tServer ( tProgram );
+	const std::string sPid = std::to_string ( tServer.GetPid () );
+	tServer.Stop ();
+	const std::string sNotRotated = "WARNING: indices NOT rotated.\n";
+	EXPECT_EQ ( "[2] WARNING: no process found by PID " + sPid + ".\n" + sNotRotated, tProgram.Index ( "--rotate i" ) );
+	for ( const char * sText : { "0\n", "-5\n", "x\n", "" } )
+	{
+		tProgram.Write ( "pid", sText );
+		EXPECT_EQ (
+			"[2] WARNING: failed to scanf pid from pid_file 'pid'.\n" + sNotRotated, tProgram.Index ( "--rotate i" ) );
+	}
+	std::filesystem::remove ( tProgram.Folder () + "/pid" );
+	EXPECT_EQ ( "[2] WARNING: failed to open pid_file 'pid'.\n" + sNotRotated, tProgram.Index ( "--rotate i" ) );
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "--rotate --nohup i" ) );
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "--sighup-each i" ) );
+
+	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none", "lookupd { }" );
+	EXPECT_EQ ( "[2] WARNING: 'pid_file' parameter not found in 'lookupd' config section.\n" + sNotRotated,
+		tProgram.Index ( "--rotate i" ) );
+	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none" );
+	EXPECT_EQ (
+		"[2] WARNING: 'lookupd' section not found in config file.\n" + sNotRotated, tProgram.Index ( "--rotate i" ) );
+}
+
+TEST ( Rotation, AnnouncesFinishedIndexesWhenAnotherOneFails )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\ta\n" );
+	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none", std::string ( "index j { path = j\n}\n" ) + LOOKUPD );
+	const std::string sError = "ERROR: index 'j': no valid sources configured; skipping.\n";
+	Server_c tServer ( tProgram );
+	EXPECT_EQ ( "[1] " + sError, tProgram.Index ( "--rotate i j" ) );
+	EXPECT_EQ ( "[1] " + sError, tProgram.Index ( "--rotate j" ) );
+	EXPECT_EQ ( "[0] " + sError, tProgram.Index ( "--rotate --all" ) );
+	EXPECT_EQ ( 2, tServer.Stop () );
+}

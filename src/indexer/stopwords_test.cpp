@@ -1,0 +1,29 @@
+// Lists of frequent words, the shortest way from a source through the tokenizer to a result.
+
+#include "indexer/test_program.h"
+
+#include <gtest/gtest.h>
+
+TEST ( Stopwords, KeepsTheOldListWhenNoSourceCanBeRead )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\ta b\n" );
+	tProgram.Write ( "out", "old\n" );
+	const std::string sMissing = "source t { type = tsvpipe\ntsvpipe_command = exit 3\ntsvpipe_field = f\n}\nindex j : "
+								 "i { path = j\nsource = t\n}";
+	tProgram.Configure ( "tsvpipe_field = f", "source = t", sMissing );
+	const std::string sError = "source 't': read error 'Success'\n";
+
+	EXPECT_EQ ( "[1] ERROR: index 'j': " + sError, tProgram.Index ( "j --buildstops out 5" ) );
+	EXPECT_EQ ( "old\n", tProgram.ReadText ( "out" ) );
+	// the words of the other source are worth writing
+	EXPECT_EQ ( "[1] ERROR: index 'i': " + sError, tProgram.Index ( "i --buildstops out 5 --buildfreqs" ) );
+	EXPECT_EQ ( "b 1\na 1\n", tProgram.ReadText ( "out" ) );
+
+	EXPECT_EQ (
+		"[1] ERROR: index 'i': " + sError + "ERROR: index 'i': failed to write 'no/out': No such file or directory\n",
+		tProgram.Index ( "i --buildstops no/out 5" ) );
+	EXPECT_EQ (
+		"[1] ERROR: index 'i': " + sError + "ERROR: index 'i': failed to write '/dev/full': No space left on device\n",
+		tProgram.Index ( "i --buildstops /dev/full 5" ) );
+}
