@@ -20,22 +20,25 @@ std::vector<uint32_t> MakeDeltas ()
 		uValue = tRandom () % 16 ? tSmall ( tRandom ) : tRandom () >> 8;
 	return dValues;
 }
+void WriteZipped ( const std::vector<uint32_t> & dValues, const CVexString & sPath, benchmark::State & tState )
+{
+	CVexString sError;
+	CVexWriter tWriter;
+	if ( tWriter.OpenFile ( sPath, sError ) )
+		for ( uint32_t uValue : dValues )
+			tWriter.ZipInt ( uValue );
+	tWriter.CloseFile ();
+	if ( tWriter.IsError () )
+		tState.SkipWithError ( sError.cstr () );
+}
 } // namespace
 
 static void ZipInts ( benchmark::State & tState )
 {
 	const std::vector<uint32_t> dValues = MakeDeltas ();
 	TestFolder_c tFolder;
-	CVexString sError;
 	for ( auto _ : tState )
-	{
-		CVexWriter tWriter;
-		if ( !tWriter.OpenFile ( tFolder.Path ( "zip" ), sError ) )
-			return tState.SkipWithError ( sError.cstr () );
-		for ( uint32_t uValue : dValues )
-			tWriter.ZipInt ( uValue );
-		tWriter.CloseFile ();
-	}
+		WriteZipped ( dValues, tFolder.Path ( "zip" ), tState );
 	tState.SetItemsProcessed ( tState.iterations () * int64_t ( dValues.size () ) );
 }
 BENCHMARK ( ZipInts );
@@ -44,14 +47,8 @@ static void UnzipInts ( benchmark::State & tState )
 {
 	const std::vector<uint32_t> dValues = MakeDeltas ();
 	TestFolder_c tFolder;
+	WriteZipped ( dValues, tFolder.Path ( "zip" ), tState );
 	CVexString sError;
-	CVexWriter tWriter;
-	if ( !tWriter.OpenFile ( tFolder.Path ( "zip" ), sError ) )
-		return tState.SkipWithError ( sError.cstr () );
-	for ( uint32_t uValue : dValues )
-		tWriter.ZipInt ( uValue );
-	tWriter.CloseFile ();
-
 	CVexAutoreader tReader;
 	if ( !tReader.Open ( tFolder.Path ( "zip" ), sError ) )
 		return tState.SkipWithError ( sError.cstr () );
