@@ -71,6 +71,12 @@ bool MergeSide_c::Open ( CVexString & sError )
 	bool bInline = tSettings.m_eDocinfo == VEX_DOCINFO_INLINE;
 	m_pQword.reset (
 		vexCreateDiskQword ( tSettings.m_eHitFormat == VEX_HIT_FORMAT_INLINE, bInline, false, false, false ) );
+	// Lists of a built keywords dictionary lie in another order than its words: reading ahead would be in vain.
+	static constexpr int BUFFER = 262144;
+	static constexpr int SMALL_READ = 4096;
+	if ( m_tIndex.m_tWordlist.IsWordDict () )
+		for ( CVexReader * pReader : { &m_pQword->m_rdDoclist, &m_pQword->m_rdHitlist } )
+			pReader->SetBuffers ( BUFFER, SMALL_READ );
 	m_pQword->m_rdDoclist.SetFile ( m_tDoclists );
 	m_pQword->m_rdHitlist.SetFile ( m_tHitlists );
 	m_pQword->m_uMinDocid = m_tIndex.m_uMinDocid;
@@ -110,16 +116,11 @@ int MergeSide_c::CompareWord ( const MergeSide_c & tOther ) const
 
 void MergeSide_c::BeginWord ()
 {
-	// Doclists of a built keywords dictionary lie in another order than its words: reading ahead would be in vain.
-	static constexpr int DOC_BYTES = 8;
 	const ScannedWord_t & tWord = GetWord ();
 	bool bHasHitlist = m_pQword->m_bHasHitlist;
 	m_pQword->ResetDecoderState ();
 	m_pQword->m_bHasHitlist = bHasHitlist;
-	int iHint = m_tIndex.m_tWordlist.IsWordDict ()
-					? int ( std::min<int64_t> ( int64_t ( tWord.m_iDocs ) * DOC_BYTES, INT_MAX ) )
-					: 0;
-	m_pQword->m_rdDoclist.SeekTo ( tWord.m_iDoclistOffset, iHint );
+	m_pQword->m_rdDoclist.SeekTo ( tWord.m_iDoclistOffset, 0 );
 	m_pDropped = m_dDropped.begin ();
 }
 
