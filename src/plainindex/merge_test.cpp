@@ -230,6 +230,29 @@ TEST ( PlainIndexMerge, DropsHitlistsThatOnlyOneSideHas )
 	EXPECT_EQ ( "", tTest.Check ( "main.tmp" ) );
 }
 
+// A merge may fail or copy what is wrong, but never read or write outside of what it has.
+TEST ( PlainIndexMerge, SurvivesAnyDamagedByte )
+{
+	vexSetLogger ( nullptr );
+	MergeTest_t tTest;
+	tTest.BuildBoth ( COLUMNS, MAIN, DELTA );
+	std::mt19937 tRandom ( 23 );
+	for ( const char * sExt : { "vxa", "vxd", "vxi", "vxk", "vxm", "vxp", "vxs" } )
+	{
+		std::string sFile = std::string ( "main." ) + sExt;
+		std::string sSound = tTest.m_tFolder.ReadText ( sFile );
+		for ( size_t i = 0; i < sSound.size (); i++ )
+			for ( char cByte : { char ( 0 ), char ( 0x7F ), char ( 0xFF ), char ( tRandom () ) } )
+			{
+				tTest.Poke ( sFile, i, { cByte } );
+				bool bMerged = tTest.Merge ();
+				EXPECT_TRUE ( bMerged || !tTest.m_sError.empty () ) << sFile << " " << i;
+				tTest.m_tFolder.Write ( sFile, sSound );
+			}
+	}
+	vexSetLogger ( vexLogToStdout );
+}
+
 TEST ( PlainIndexMerge, RefusesDamagedAndForeignIndexes )
 {
 	const struct
