@@ -169,6 +169,7 @@ bool IndexBuild_c::CollectJoinedHits ( CVexSource & tSource )
 			return vexFail ( m_sError, "joined_docid==DOCID_MAX (source broken?)" );
 		if ( !uDocID )
 			return true;
+		LowerMinimum ( tSource ); // the query may deliver documents that the source did not
 		m_tHits->Add ( *pHits );
 		if ( IsPoolFull () && !FlushHits () )
 			return false;

@@ -197,6 +197,16 @@ TEST ( PlainIndexBuild, JoinsListsFromQueriesAndKeepsThemToo )
 	EXPECT_EQ ( WithoutBlanks ( sLists ), tTest.Hex ( "t.vxm" ) );
 }
 
+TEST ( PlainIndexBuild, AddsJoinedTextsOfAnyDocument )
+{
+	BuildTest_t tTest;
+	TestSource_c tSource ( "title:field notes:field", "5\tx\n7\tx\n" );
+	tSource.m_dJoined = { { 4, "x" }, { 7, "y x" }, { 9, "y" } };
+	ASSERT_TRUE ( tTest.Build ( tSource ) ) << tTest.m_sError;
+	// x in 4, in field 0 of 5, and in both fields of 7; y in 7 and 9
+	EXPECT_EQ ( WithoutBlanks ( "01 01010103 01010101 02020301 00 04010102 02010103 00" ), tTest.Hex ( "t.vxd" ) );
+}
+
 TEST ( PlainIndexBuild, ABrokenSourceLeavesTheOldIndexWhole )
 {
 	BuildTest_t tTest;

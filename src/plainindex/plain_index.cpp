@@ -5,6 +5,7 @@
 #include "plainindex/index_files.h"
 #include "plainindex/index_header.h"
 #include "plainindex/update_arena.h"
+#include "query/query_cache.h"
 #include "text/dictionary/query_dictionaries.h"
 
 #include <cerrno>
@@ -148,6 +149,7 @@ void CVexIndex_VLN::Dealloc ()
 	m_bPassedAlloc = false;
 	m_uAttrsStatus = 0;
 	// what searches remember of the released state must not answer for the next one
+	QcacheDeleteIndex ( m_iIndexId );
 	m_iIndexId = m_tIdGenerator.Inc ();
 }
 

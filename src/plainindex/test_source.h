@@ -16,6 +16,7 @@ public:
 	bool m_bBreak = false;									 ///< fails where the lines end
 	std::vector<std::pair<uint64_t, uint32_t>> m_dQueryMvas; ///< what the query of "mvaquery" columns delivers
 	std::vector<uint64_t> m_dKillList;
+	std::vector<std::pair<uint64_t, std::string>> m_dJoined; ///< texts that a query adds to the last field
 
 	/// Columns as "title:field gid:uint" with the types that CreateColumn() knows.
 	TestSource_c ( const std::string & sColumns, const std::string & sLines )
@@ -68,6 +69,15 @@ public:
 		return true;
 	}
 	IVexHits * IterateHits ( CVexString & ) override { return std::exchange ( m_bHits, false ) ? &m_dHits : nullptr; }
+	bool HasJoinedFields () override { return !m_dJoined.empty (); }
+	IVexHits * IterateJoinedHits ( CVexString & ) override
+	{
+		m_dHits.Resize ( 0 );
+		m_tDocInfo.m_uDocID = m_uNext < m_dJoined.size () ? m_dJoined[m_uNext].first : 0;
+		if ( m_tDocInfo.m_uDocID )
+			AddHits ( m_tSchema.GetFieldsCount () - 1, m_dJoined[m_uNext++].second );
+		return &m_dHits;
+	}
 	VexRange_t IterateFieldMVAStart ( int iAttr ) override { return m_dMvaRanges[size_t ( iAttr )]; }
 
 	bool IterateMultivaluedStart ( int, CVexString & ) override
