@@ -180,7 +180,7 @@ bool CVexIndex_VLN::LoadTextProcessing (
 		return false;
 	auto fnCreateDict = tDictSettings.m_bKeywordsDict ? vexCreateDictionaryKeywords : vexCreateDictionaryCRC;
 	CVexRefcountedPtr<CVexDict> pDict ( fnCreateDict (
-		tDictSettings, &tEmbeddedFiles, pTokenizer.Ptr (), m_sIndexName.cstr (), bStripPath, m_sLastError ) );
+		tDictSettings, &tEmbeddedFiles, pTokenizer.Ptr (), m_sIndexName.scstr (), bStripPath, m_sLastError ) );
 	if ( !pDict )
 		return false;
 	// with an object, the text is only a notice: an error text here would stop a merge
