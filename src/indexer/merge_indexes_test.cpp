@@ -1,0 +1,84 @@
+// Merging as a nightly job does it: locks, the place of the result, and what stops it.
+
+#include "base/index.h"
+#include "indexer/test_program.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+/// Two built indexes: "i" with the documents 1 and 2, "j" with 2 and 3.
+class MergeTest : public testing::Test
+{
+protected:
+	TestProgram_c m_tProgram;
+
+	void SetUp () override
+	{
+		m_tProgram.Configure ( "tsvpipe_field = f\ntsvpipe_attr_uint = gid", "",
+			"source t : s { tsvpipe_command = cat t.tsv\n}\nindex j : i { source = t\npath = j\n}" );
+		m_tProgram.Write ( "s.tsv", "1\tapple pear\t5\n2\tapple\t50\n" );
+		m_tProgram.Write ( "t.tsv", "2\tplum\t7\n3\tapple\t8\n" );
+		ASSERT_EQ ( "[0] ", m_tProgram.Index ( "i j" ) );
+	}
+	/// Documents and their attribute.
+	std::string Rows ( const std::string & sIndex ) const
+	{
+		const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( "", m_tProgram.Path ( sIndex ).cstr () ) );
+		if ( !pIndex->Prealloc ( false ) )
+			return pIndex->GetLastError ().scstr ();
+		std::string sOut;
+		const std::vector<uint8_t> dRows = m_tProgram.Read ( sIndex + ".vxa" );
+		for ( int64_t i = 0; i < pIndex->GetStats ().m_iTotalDocuments; i++ )
+			sOut += std::to_string ( dRows[i * 12] ) + "=" + std::to_string ( dRows[i * 12 + 8] ) + " ";
+		return sOut;
+	}
+	std::unique_ptr<CVexIndex> Lock ( const std::string & sIndex ) const
+	{
+		std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( "", m_tProgram.Path ( sIndex ).cstr () ) );
+		EXPECT_TRUE ( pIndex->Lock () );
+		return pIndex;
+	}
+};
+} // namespace
+
+TEST_F ( MergeTest, PutsTheResultInPlace )
+{
+	EXPECT_EQ ( "[0] ", m_tProgram.Index ( "--merge i j" ) );
+	EXPECT_EQ ( "1=5 2=7 3=8 ", Rows ( "i" ) );
+	EXPECT_EQ ( "2=7 3=8 ", Rows ( "j" ) );
+	EXPECT_EQ ( "[0] ", m_tProgram.Index ( "--merge j i --merge-dst-range gid 8 8" ) );
+	EXPECT_EQ ( "1=5 2=7 3=8 ", Rows ( "j" ) );
+	EXPECT_EQ ( "[0] WARNING: index 'i': no such filter attribute 'x'\n",
+		m_tProgram.Index ( "--merge i j --merge-dst-range x 8 8" ) );
+	EXPECT_EQ ( "1=5 2=7 3=8 ", Rows ( "i" ) );
+}
+
+TEST_F ( MergeTest, LeavesTheLiveIndexToTheServer )
+{
+	// the server holds the lock of every index that it serves
+	const auto pServed = Lock ( "i" );
+	EXPECT_EQ ( "[0] ", m_tProgram.Index ( "--rotate --nohup --merge i j --merge-dst-range gid 1 9" ) );
+	EXPECT_EQ ( "1=5 2=50 ", Rows ( "i" ) );
+	EXPECT_EQ ( "1=5 2=7 3=8 ", Rows ( "i.new" ) );
+	EXPECT_EQ ( "[0] WARNING: index 'i': replacing 'i.new', which the server has not taken yet\n",
+		m_tProgram.Index ( "--rotate --nohup --merge i j" ) );
+}
+
+TEST_F ( MergeTest, RefusesWhatOthersUse )
+{
+	const std::string sLocked = " is already locked; lock: ";
+	for ( const auto & [sLock, sName] : { std::pair ( "i", "i" ), std::pair ( "j", "j" ), std::pair ( "i.tmp", "i" ) } )
+	{
+		const auto pLock = Lock ( sLock );
+		const std::string sResult = m_tProgram.Index ( "--merge i j" );
+		EXPECT_EQ ( 0u, sResult.find ( std::string ( "[1] ERROR: index '" ) + sName + "'" + sLocked ) ) << sResult;
+	}
+	// a build that rotates writes the same temporary files
+	const auto pLock = Lock ( "i.tmp" );
+	EXPECT_EQ ( 0u, m_tProgram.Index ( "--rotate --nohup --merge i j" ).find ( "[1] ERROR: index 'i'" + sLocked ) );
+
+	m_tProgram.Write ( "j.mvp", "x" );
+	EXPECT_EQ ( "[1] ERROR: index 'j': merge prohibited due to updated MVA.\n", m_tProgram.Index ( "--merge i j" ) );
+	EXPECT_EQ ( "1=5 2=50 ", Rows ( "i" ) );
+}
