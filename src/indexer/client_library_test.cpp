@@ -35,7 +35,9 @@ TEST ( ClientLibrary, MissingLibrariesFailTheirSourcesOnly )
 	fnAddIndex ( "tsvpipe", "tsvpipe_command = cat " + sFolder + "/rows\ntsvpipe_field = f\n" );
 	tFolder.Write ( "c.conf", sConfig );
 
-	const std::string sCommand = "LD_PRELOAD=" + sFolder + "/hide.so " VEX_BINARY_DIR "/indexer --config " + sFolder +
+	// sanitizers want to be loaded first
+	const std::string sCommand = "ASAN_OPTIONS=verify_asan_link_order=0 LD_PRELOAD=" + sFolder +
+								 "/hide.so " VEX_BINARY_DIR "/indexer --config " + sFolder +
 								 "/c.conf --quiet --print-queries --all > " + sFolder + "/out";
 	EXPECT_EQ ( 0, system ( sCommand.c_str () ) );
 	EXPECT_EQ ( "SQL-CONNECT: FAIL (NO POSGRES CLIENT LIB, tried libpq.so.5)\n"

@@ -8,7 +8,14 @@
 #include "indexer/spawn_source.h"
 
 #include <cstdlib>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+
+/// The driver manager keeps its list of drivers for good.
+extern "C" const char * __lsan_default_suppressions ()
+{
+	return "leak:libodbc\n";
+}
 
 namespace
 {
@@ -79,6 +86,8 @@ protected:
 
 	static void SetUpTestSuite ()
 	{
+		// an unloaded library has no name to be recognised by
+		dlopen ( "libodbc.so.2", RTLD_NOW | RTLD_NODELETE );
 		s_pFolder = std::make_unique<TestFolder_c> ();
 		const std::string sPath = s_pFolder->Folder () + "/driver";
 		s_pFolder->Write ( "driver.c", DRIVER );

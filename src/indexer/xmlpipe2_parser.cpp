@@ -150,7 +150,11 @@ void Xmlpipe2Parser_c::StartElement ( const char * sName, const char ** dAttrs )
 	const bool bFirst = std::exchange ( m_bFirstTagAfterDocset, false );
 	switch ( LookupXmlTag ( sName ) )
 	{
-	case Tag_e::DOCSET: m_bInDocset = m_bFirstTagAfterDocset = true; return;
+	case Tag_e::DOCSET:
+		m_bInDocset = true;
+		// a schema in a second one would change under the documents
+		m_bFirstTagAfterDocset = !std::exchange ( m_bHadDocset, true );
+		return;
 	case Tag_e::SCHEMA:
 		if ( !bFirst )
 			return Error ( "<vexlor:schema> is allowed immediately after <vexlor:docset> only" );

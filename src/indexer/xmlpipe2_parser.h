@@ -62,6 +62,7 @@ private:
 	XML_ParserStruct * m_pParser = nullptr;
 	CVexString m_sError; ///< the first of the chunk
 
+	bool m_bHadDocset = false;
 	bool m_bInDocset = false;
 	bool m_bInSchema = false;
 	bool m_bInDocument = false;
