@@ -12,12 +12,21 @@ struct CVexSource_Document::FieldRules_t
 	EVexWordpart m_eWordpart;
 	bool m_bPayload;			 ///< all words share one position
 	bool m_bPlain;				 ///< each word gives one hit
+	bool m_bCanWait;			 ///< and positions don't depend on its id
 	bool m_bMarkers;			 ///< whole words are marked, to tell them from parts of words
 	bool m_bExactWords;			 ///< each word is indexed as written, too
 	bool m_bMorphology;			 ///< words are stemmed in this field
 	bool m_bStopwordsUnstemmed;	 ///< stopwords are found before stemming
 	int64_t m_iFullBatch;		 ///< a batch of this many hits ends before the next word
 	int64_t m_iOverflowingBatch; ///< and here even if the word belongs to the one before it
+};
+
+/// Plain words of one document whose ids are looked up together.
+struct CVexSource_Document::WaitingWords_t
+{
+	int m_iWords = 0;
+	ShortToken_t m_dTokens[CVexDict::MAX_TOKENS];
+	uint32_t m_dPositions[CVexDict::MAX_TOKENS];
 };
 
 /// Every form of a word but its substrings.
@@ -46,6 +55,7 @@ CVexSource_Document::FieldRules_t CVexSource_Document::GetFieldRules () const
 	tRules.m_bMorphology = m_tMorphFields.IsEmpty () || m_tMorphFields.TestBit ( m_tState.m_iField );
 	tRules.m_bStopwordsUnstemmed = tDict.m_bStopwordsUnstemmed;
 	tRules.m_bPlain = tField.m_eWordpart == VEX_WORDPART_WHOLE && !tRules.m_bMarkers && !m_bIndexExactWords;
+	tRules.m_bCanWait = tRules.m_bPlain && m_iStopwordStep == 1;
 
 	if ( !m_iMaxHits )
 	{
@@ -122,12 +132,23 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 	int64_t iPos = m_tState.m_iPos;
 	int iStep = m_tState.m_iBuildLastStep;
 	int64_t iBlendedStart = -1; ///< the first hit of the blended token that the last word belongs to
+	WaitingWords_t tWaiting;
+	const auto fnAddWaiting = [&]
+	{
+		if ( AddHits ( tWaiting ) )
+			iBlendedStart = -1;
+	};
 	const uint8_t * sToken = std::exchange ( m_tState.m_sKeptToken, nullptr );
 	for ( m_tState.m_bProcessingHits = false; sToken || ( sToken = tTokenizer.GetToken () ); sToken = nullptr )
 	{
-		const int64_t iHits = m_tHits.GetLength ();
 		const bool bBlended = tTokenizer.TokenIsBlended ();
 		const bool bBlendedPart = tTokenizer.TokenIsBlendedPart ();
+		ShortToken_t tShort;
+		const bool bCanWait = tRules.m_bCanWait && !bBlended && !bBlendedPart && *sToken >= 0x20 &&
+							  tTokenizer.GetTokenMorph () != MORPH_LEMMA && tShort.Set ( sToken );
+		if ( !bCanWait || m_tHits.GetLength () + tWaiting.m_iWords >= tRules.m_iFullBatch )
+			fnAddWaiting ();
+		const int64_t iHits = m_tHits.GetLength ();
 		if ( iHits >= tRules.m_iFullBatch ) [[unlikely]]
 		{
 			// the end of the field is marked from the last hit back over a whole blended token
@@ -152,6 +173,14 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 		}
 		const uint32_t uPos = uField | uint32_t ( iPos );
 		iStep = 1;
+		if ( bCanWait ) [[likely]]
+		{
+			tWaiting.m_dTokens[tWaiting.m_iWords] = tShort;
+			tWaiting.m_dPositions[tWaiting.m_iWords] = uPos;
+			if ( ++tWaiting.m_iWords == CVexDict::MAX_TOKENS )
+				fnAddWaiting ();
+			continue;
+		}
 		if ( *sToken >= MAGIC_CODE_SENTENCE && *sToken <= MAGIC_CODE_ZONE )
 		{
 			AddMark ( tTokenizer, *sToken, uPos );
@@ -181,10 +210,23 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 		else if ( !bBlendedPart )
 			iBlendedStart = -1;
 	}
+	fnAddWaiting ();
 	// a field without words leaves the end of the one before it last
 	if ( !bSkipEndMarker && !m_tHits.IsEmpty () &&
 		 HitPos::GetField ( m_tHits.Last ().m_uWordPos ) == m_tState.m_iField )
 		MarkFieldEnd ( iBlendedStart );
+}
+
+/// Returns false when there were none but stopwords.
+bool CVexSource_Document::AddHits ( WaitingWords_t & tWords )
+{
+	const int64_t iHits = m_tHits.GetLength ();
+	uint64_t dIDs[CVexDict::MAX_TOKENS];
+	m_pDict->GetTokenIDs ( tWords.m_dTokens, tWords.m_iWords, dIDs );
+	for ( int i = 0; i < tWords.m_iWords; i++ )
+		m_tHits.AddHit ( m_tDocInfo.m_uDocID, dIDs[i], tWords.m_dPositions[i] );
+	tWords.m_iWords = 0;
+	return m_tHits.GetLength () > iHits;
 }
 
 /// Called for a full batch: the word may begin the next one. A stopword may not, for it may be the last of the field,

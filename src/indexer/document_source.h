@@ -80,6 +80,7 @@ protected:
 
 private:
 	struct FieldRules_t;
+	struct WaitingWords_t;
 
 	vex::Vector_T<vex::Vector_T<uint8_t>> m_dFiltered; ///< what the field filter made of the texts, one a field
 	vex::Vector_T<uint8_t *> m_dFilteredFields;		   ///< the texts with those in place
@@ -99,6 +100,7 @@ private:
 	int GetMaxHits ( EVexWordpart eWordpart, int iChars ) const;
 	template <typename TOKENIZER>
 	void BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRules_t & tRules, bool bSkipEndMarker );
+	bool AddHits ( WaitingWords_t & tWords );
 	bool EndsBatch ( const uint8_t * sToken, int iMorph ) const;
 	// Both return false for a stopword
 	bool AddWordForms ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules, uint32_t uPos );

@@ -13,6 +13,7 @@
 #include "base/saved_file.h"
 #include "base/word_hit.h"
 #include "plainindex/dict_records.h"
+#include "text/dictionary/short_token.h"
 
 class CVexAutofile;
 class CVexMultiformContainer;
@@ -48,6 +49,13 @@ public:
 		uint8_t sWord[VEX_WORD_BUFFER];
 		__builtin_strcpy ( reinterpret_cast<char *> ( sWord ), reinterpret_cast<const char *> ( sToken ) );
 		return GetWordID ( sWord );
+	}
+	/// The same for up to MAX_TOKENS tokens at once, in their order.
+	static constexpr int MAX_TOKENS = 32;
+	virtual void GetTokenIDs ( const ShortToken_t * pTokens, int iTokens, uint64_t * pIDs )
+	{
+		for ( int i = 0; i < iTokens; i++ )
+			pIDs[i] = GetTokenID ( pTokens[i].GetText () );
 	}
 	virtual uint64_t GetWordIDWithMarkers ( uint8_t * pWord ) { return GetWordID ( pWord ); }
 	virtual uint64_t GetWordIDNonStemmed ( uint8_t * pWord ) { return GetWordID ( pWord ); }

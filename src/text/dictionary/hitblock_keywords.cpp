@@ -58,10 +58,9 @@ int HitblockKeywords_c::GetMemUse () const
 /// The slot of the id, or the free one where it belongs.
 inline HitblockKeywords_c::Slot_t * HitblockKeywords_c::Find ( uint64_t uID ) const
 {
-	const uint64_t uMask = uint64_t ( m_dSlots.GetLength () ) - 1;
-	uint64_t i = uID & uMask;
+	int64_t i = GetSlot ( uID );
 	while ( m_dSlots[i].m_sWord && m_dSlots[i].m_uID != uID )
-		i = ( i + 1 ) & uMask;
+		i = GetSlot ( uint64_t ( i ) + 1 );
 	return &m_dSlots[i];
 }
 

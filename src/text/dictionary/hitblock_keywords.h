@@ -35,6 +35,9 @@ public:
 
 	/// The text has iLength bytes, and uCrc is its CRC-32.
 	uint64_t GetID ( const uint8_t * pWord, int iLength, uint32_t uCrc );
+	/// Ask for the memory that a following GetID() reads: first for a place in the table, then for the text there.
+	void PrefetchSlot ( uint32_t uCrc ) const { __builtin_prefetch ( &m_dSlots[GetSlot ( uCrc )] ); }
+	void PrefetchText ( uint32_t uCrc ) const { __builtin_prefetch ( m_dSlots[GetSlot ( uCrc )].m_sWord ); }
 	const char * GetKeyword ( uint64_t uID ) const;
 	/// Hits sorted by id come into the order of (CRC-32, text).
 	void Patch ( CVexWordHit * pHits, int64_t iHits ) const;
@@ -62,6 +65,7 @@ private:
 	vex::Vector_T<Exception_t> m_dExceptions;
 	CVexTextPool m_tTexts;
 
+	int64_t GetSlot ( uint64_t uID ) const { return int64_t ( uID ) & ( m_dSlots.GetLength () - 1 ); }
 	Slot_t * Find ( uint64_t uID ) const;
 	uint64_t Insert ( Slot_t * pSlot, uint64_t uID, const uint8_t * pWord, int iLength );
 	uint64_t Collide ( const Slot_t & tOther, const uint8_t * pWord, int iLength, uint32_t uCrc );

@@ -5,6 +5,11 @@
 /// Longer words are cut: the length of a word's new part must stay below 128.
 static constexpr int MAX_KEYWORD = 126;
 
+static int GetLength ( const uint8_t * pWord )
+{
+	return int ( strlen ( reinterpret_cast<const char *> ( pWord ) ) );
+}
+
 void CVexDictKeywords::HitblockBegin ()
 {
 	if ( !m_pHitblock )
@@ -14,13 +19,60 @@ void CVexDictKeywords::HitblockBegin ()
 
 uint64_t CVexDictKeywords::GetTokenID ( const uint8_t * sToken )
 {
-	WordCache_c::Key_t tKey;
-	if ( !m_pHitblock || !tKey.Set ( sToken ) )
+	ShortToken_t tToken;
+	if ( !m_pHitblock || !tToken.Set ( sToken ) )
 		return CVexDict::GetTokenID ( sToken );
-	WordCache_c::Entry_t & tKnown = m_tCache.GetPlace ( tKey );
-	if ( !( tKnown.m_tKey == tKey ) )
-		tKnown = { tKey, CVexDict::GetTokenID ( sToken ) };
+	WordCache_c::Entry_t & tKnown = m_tCache.GetPlace ( tToken );
+	if ( !( tKnown.m_tToken == tToken ) )
+		tKnown = { tToken, CVexDict::GetTokenID ( sToken ) };
 	return tKnown.m_uWordID;
+}
+
+void CVexDictKeywords::GetTokenIDs ( const ShortToken_t * pTokens, int iTokens, uint64_t * pIDs )
+{
+	if ( !m_pHitblock )
+	{
+		CVexDict::GetTokenIDs ( pTokens, iTokens, pIDs );
+		return;
+	}
+	// Words lie all over the memory. Each step asks for what the next one reads, so that the group waits only once.
+	WordCache_c::Entry_t * dPlaces[MAX_TOKENS];
+	for ( int i = 0; i < iTokens; i++ )
+	{
+		dPlaces[i] = &m_tCache.GetPlace ( pTokens[i] );
+		__builtin_prefetch ( dPlaces[i], 1 );
+	}
+
+	struct
+	{
+		int m_iToken;
+		int m_iLength;
+		uint32_t m_uCrc;
+		uint8_t m_sWord[VEX_WORD_BUFFER];
+	} dUnknown[MAX_TOKENS];
+	int iUnknown = 0;
+	for ( int i = 0; i < iTokens; i++ )
+	{
+		pIDs[i] = dPlaces[i]->m_uWordID;
+		dUnknown[iUnknown].m_iToken = i;
+		iUnknown += !( dPlaces[i]->m_tToken == pTokens[i] );
+	}
+	for ( int i = 0; i < iUnknown; i++ )
+	{
+		auto & tWord = dUnknown[i];
+		memcpy ( tWord.m_sWord, pTokens[tWord.m_iToken].GetText (), sizeof ( ShortToken_t ) );
+		tWord.m_uCrc = uint32_t ( Base_t::GetWordID ( tWord.m_sWord ) );
+		tWord.m_iLength = GetLength ( tWord.m_sWord );
+		m_pHitblock->PrefetchSlot ( tWord.m_uCrc );
+	}
+	for ( int i = 0; i < iUnknown; i++ )
+		m_pHitblock->PrefetchText ( dUnknown[i].m_uCrc );
+	for ( int i = 0; i < iUnknown; i++ )
+	{
+		const auto & tWord = dUnknown[i];
+		pIDs[tWord.m_iToken] = GetHitblockID ( tWord.m_sWord, tWord.m_iLength, tWord.m_uCrc );
+		*dPlaces[tWord.m_iToken] = { pTokens[tWord.m_iToken], pIDs[tWord.m_iToken] };
+	}
 }
 
 uint64_t CVexDictKeywords::GetHitblockID ( const uint8_t * pWord, int iLength, uint64_t uCrc )
@@ -33,11 +85,6 @@ uint64_t CVexDictKeywords::GetHitblockID ( const uint8_t * pWord, int iLength, u
 	vexWarning ( "word overrun buffer, clipped!!!\nclipped (len=%d, word='%.*s')\noriginal (len=%d, word='%.*s')",
 		MAX_KEYWORD, MAX_KEYWORD, pWord, iLength, iLength, pWord );
 	return m_pHitblock->GetID ( pWord, MAX_KEYWORD, vexCRC32 ( pWord, MAX_KEYWORD ) );
-}
-
-static int GetLength ( const uint8_t * pWord )
-{
-	return int ( strlen ( reinterpret_cast<const char *> ( pWord ) ) );
 }
 
 uint64_t CVexDictKeywords::GetWordID ( uint8_t * pWord )

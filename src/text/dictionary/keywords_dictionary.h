@@ -26,6 +26,7 @@ class CVexDictKeywords final : public HashDict_T<true, CVexDiskDictTraits>
 public:
 	uint64_t GetWordID ( uint8_t * pWord ) override;
 	uint64_t GetTokenID ( const uint8_t * sToken ) override;
+	void GetTokenIDs ( const ShortToken_t * pTokens, int iTokens, uint64_t * pIDs ) override;
 	uint64_t GetWordIDWithMarkers ( uint8_t * pWord ) override;
 	uint64_t GetWordIDNonStemmed ( uint8_t * pWord ) override;
 	uint64_t GetWordID ( const uint8_t * pWord, int iLength, bool bFilterStops ) override;

@@ -1,56 +1,17 @@
-// Remembers what became of frequent tokens: four words in five need no wordforms, stemmer, stopwords and checksum
-// again. A token has one place, and the last one takes it.
+// Remembers what became of frequent tokens: nine words in ten need no wordforms, stemmer, stopwords and checksum again.
+// A token has one place, and the last one takes it.
 
 #pragma once
 
 #include "base/vector.h"
-
-#include <cstdint>
-#include <cstring>
+#include "text/dictionary/short_token.h"
 
 class WordCache_c
 {
 public:
-	/// A token of up to 23 bytes, filled up with zeros.
-	struct Key_t
-	{
-		uint64_t m_dText[3];
-
-		/// Reads the first 24 bytes of the token's buffer. False for a longer token.
-		bool Set ( const uint8_t * sToken )
-		{
-			// no branches for the usual lengths, which nobody can predict
-			const uint64_t uEnd0 = Load ( sToken, 0 );
-			const uint64_t uEnd1 = Load ( sToken, 1 );
-			m_dText[1] &= uEnd0 ? 0 : UINT64_MAX;
-			m_dText[2] = 0;
-			return uEnd0 | uEnd1 || Load ( sToken, 2 );
-		}
-		bool operator== ( const Key_t & rhs ) const
-		{
-			return !(
-				( m_dText[0] ^ rhs.m_dText[0] ) | ( m_dText[1] ^ rhs.m_dText[1] ) | ( m_dText[2] ^ rhs.m_dText[2] ) );
-		}
-		uint64_t GetHash () const
-		{
-			return ( m_dText[0] ^ m_dText[2] ) * 0x9E3779B97F4A7C15 ^ m_dText[1] * 0xC2B2AE3D27D4EB4F;
-		}
-
-	private:
-		/// Returns 0 when all of these 8 bytes belong to the token.
-		uint64_t Load ( const uint8_t * sToken, int i )
-		{
-			uint64_t uText;
-			memcpy ( &uText, sToken + i * 8, sizeof ( uText ) );
-			// the top bit of the first zero byte, and maybe of some behind it
-			const uint64_t uZeros = ( uText - 0x0101010101010101 ) & ~uText & 0x8080808080808080;
-			m_dText[i] = uText & uint64_t ( int64_t ( ( uZeros & -uZeros ) - 1 ) >> 7 );
-			return uZeros;
-		}
-	};
 	struct alignas ( 32 ) Entry_t
 	{
-		Key_t m_tKey;
+		ShortToken_t m_tToken;
 		uint64_t m_uWordID;
 	};
 
@@ -59,7 +20,10 @@ public:
 		m_dEntries.Reset ( 1 << ENTRY_BITS );
 		memset ( m_dEntries.Begin (), 0, m_dEntries.GetLengthBytes () );
 	}
-	Entry_t & GetPlace ( const Key_t & tKey ) { return m_dEntries[int64_t ( tKey.GetHash () >> ( 64 - ENTRY_BITS ) )]; }
+	Entry_t & GetPlace ( const ShortToken_t & tToken )
+	{
+		return m_dEntries[int64_t ( tToken.GetHash () >> ( 64 - ENTRY_BITS ) )];
+	}
 
 private:
 	static constexpr int ENTRY_BITS = 14;
