@@ -1,7 +1,9 @@
 // Whole builds with the real program: what it prints, and the files that it leaves.
 
+#include "base/index.h"
 #include "indexer/test_program.h"
 
+#include <csignal>
 #include <gtest/gtest.h>
 
 TEST ( Build, ReportsWhatItDid )
@@ -18,6 +20,19 @@ TEST ( Build, ReportsWhatItDid )
 	// another run must not find a lock left behind
 	EXPECT_EQ ( "[0] ", tProgram.Index () );
 	EXPECT_FALSE ( std::filesystem::exists ( tProgram.Folder () + "/i.vxl" ) );
+}
+
+TEST ( Build, TurnsAwayFromALockedIndex )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\ta\n" );
+	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none", "index j : i { path = j\n}" );
+	const std::unique_ptr<CVexIndex> pServed ( vexCreateIndexPhrase ( "", tProgram.Path ( "i" ).cstr () ) );
+	ASSERT_TRUE ( pServed->Lock () );
+	const std::string sResult = tProgram.Index ( "--all" );
+	EXPECT_EQ ( 0u, sResult.find ( "[1] FATAL: " ) ) << sResult;
+	EXPECT_NE ( std::string::npos, sResult.find ( ", will not index. Try --rotate option.\n" ) ) << sResult;
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "--rotate --nohup i" ) );
 }
 
 TEST ( Build, KeepsAttributesOfTheOldIndex )
@@ -44,27 +59,71 @@ TEST ( Build, ChildrenReplaceTheFieldsOfTheirParent )
 	EXPECT_FALSE ( std::filesystem::exists ( tProgram.Folder () + "/i.vex" ) );
 }
 
+namespace
+{
+/// Enough documents for files of some size.
+void WriteManyRows ( const TestProgram_c & tProgram, const char * sWord )
+{
+	std::string sRows;
+	for ( int i = 1; i <= 3000; i++ )
+		sRows += std::to_string ( i ) + "\tword" + std::to_string ( i * 7919 % 3001 ) + " " + sWord + "\n";
+	tProgram.Write ( "s.tsv", sRows );
+}
+
+/// Sizes below that of the largest file of an index, in the units of ulimit.
+std::vector<std::string> SizeLimits ( const TestProgram_c & tProgram, const std::string & sIndex )
+{
+	uintmax_t uLargest = 0;
+	for ( const auto & tEntry : std::filesystem::directory_iterator ( tProgram.Folder () ) )
+		if ( tEntry.path ().filename ().string ().starts_with ( sIndex + "." ) )
+			uLargest = std::max ( uLargest, tEntry.file_size () );
+	EXPECT_GT ( uLargest, 8192u );
+	std::vector<std::string> dLimits;
+	for ( uintmax_t uBlocks = 1; uBlocks * 512 < uLargest; uBlocks += 1 + uBlocks / 2 )
+		dLimits.push_back ( "ulimit -f " + std::to_string ( uBlocks ) + ";" );
+	return dLimits;
+}
+} // namespace
+
 TEST ( Build, FailsWhereverTheDiskIsFull )
 {
 	TestProgram_c tProgram;
 	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none" );
-	std::string sRows;
-	for ( int i = 1; i <= 3000; i++ )
-		sRows += std::to_string ( i ) + "\tword" + std::to_string ( i * 7919 % 3001 ) + " common\n";
-	tProgram.Write ( "s.tsv", sRows );
-	ASSERT_EQ ( "[0] ", tProgram.Index ( "--rotate --nohup i" ) );
-	int64_t iLargest = 0;
-	for ( const auto & tEntry : std::filesystem::directory_iterator ( tProgram.Folder () ) )
-		if ( tEntry.path ().string ().find ( "/i.tmp." ) != std::string::npos )
-			iLargest = std::max ( iLargest, int64_t ( tEntry.file_size () ) );
-	ASSERT_GT ( iLargest, 8192 );
-	// a limit on the size of files ends a write anywhere, as a full disk does
-	for ( int64_t iBlocks = 1; iBlocks * 512 < iLargest; iBlocks += 1 + iBlocks / 2 )
+	WriteManyRows ( tProgram, "common" );
+	ASSERT_EQ ( "[0] ", tProgram.Index () );
+	for ( const std::string & sLimit : SizeLimits ( tProgram, "i" ) )
 	{
-		const ProgramRun_t tRun = tProgram.Run (
-			"--quiet --config x.conf --rotate i", "trap '' XFSZ; ulimit -f " + std::to_string ( iBlocks ) + ";" );
-		EXPECT_EQ ( 1, tRun.m_iStatus ) << iBlocks;
-		EXPECT_NE ( std::string::npos, tRun.m_sOut.find ( "ERROR: index 'i': " ) ) << iBlocks << tRun.m_sOut;
-		EXPECT_FALSE ( std::filesystem::exists ( tProgram.Folder () + "/i.new.vex" ) ) << iBlocks;
+		// with the signal ignored, a write beyond the limit fails as on a full disk
+		const ProgramRun_t tRun = tProgram.Run ( "--quiet --config x.conf --rotate i", "trap '' XFSZ;" + sLimit );
+		EXPECT_EQ ( 1, tRun.m_iStatus ) << sLimit;
+		EXPECT_NE ( std::string::npos, tRun.m_sOut.find ( "ERROR: index 'i': " ) ) << sLimit << tRun.m_sOut;
+		EXPECT_FALSE ( std::filesystem::exists ( tProgram.Folder () + "/i.new.vex" ) ) << sLimit;
 	}
+}
+
+TEST ( Build, LeavesNoMixedIndexWhenItIsKilled )
+{
+	TestProgram_c tProgram;
+	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none" );
+	const auto fnIsSound = [&]
+	{
+		const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( "", tProgram.Path ( "i" ).cstr () ) );
+		const std::unique_ptr<FILE, int ( * ) ( FILE * )> fpNothing ( fopen ( "/dev/null", "w" ), fclose );
+		pIndex->SetDebugCheck ();
+		return pIndex->Prealloc ( false ) && !pIndex->DebugCheck ( fpNothing.get () );
+	};
+	int iStatus = -1;
+	for ( double fSeconds = 0.002; iStatus; fSeconds *= 1.3 )
+	{
+		WriteManyRows ( tProgram, "old" );
+		ASSERT_EQ ( "[0] ", tProgram.Index () );
+		WriteManyRows ( tProgram, "newer" );
+		iStatus =
+			tProgram.Run ( "--quiet --config x.conf i", "timeout -s KILL " + std::to_string ( fSeconds ) ).m_iStatus;
+		ASSERT_TRUE ( !iStatus || iStatus == 128 + SIGKILL ) << iStatus;
+		// either an index is whole, or there is none
+		if ( std::filesystem::exists ( tProgram.Folder () + "/i.vex" ) )
+			ASSERT_TRUE ( fnIsSound () ) << fSeconds;
+	}
+	EXPECT_TRUE ( fnIsSound () );
 }

@@ -24,12 +24,12 @@ public:
 							  "\n}\nindex i {\nsource = s\npath = i\n" + sIndexKeys + "\n}\n" + sOtherSections + "\n" );
 	}
 
-	/// With arguments as a shell takes them, after commands that set limits or the environment.
+	/// With arguments as a shell takes them, behind commands that set limits.
 	ProgramRun_t Run ( const std::string & sArgs, const std::string & sBefore = "" ) const
 	{
 		TestFolder_c tOutput;
-		const std::string sCommand = "( cd " + Folder () + " && " + sBefore + " exec " VEX_BINARY_DIR "/indexer " +
-									 sArgs + " ) >" + tOutput.Folder () + "/out 2>" + tOutput.Folder () + "/err";
+		const std::string sCommand = "( cd " + Folder () + " && " + sBefore + " " VEX_BINARY_DIR "/indexer " + sArgs +
+									 " ) >" + tOutput.Folder () + "/out 2>" + tOutput.Folder () + "/err";
 		int iStatus = std::system ( sCommand.c_str () );
 		return { WIFEXITED ( iStatus ) ? WEXITSTATUS ( iStatus ) : 128 + WTERMSIG ( iStatus ),
 			tOutput.ReadText ( "out" ), tOutput.ReadText ( "err" ) };
