@@ -6,6 +6,11 @@
 
 #include <typeinfo>
 
+static bool IsMark ( uint8_t uByte )
+{
+	return uByte >= MAGIC_CODE_SENTENCE && uByte <= MAGIC_CODE_ZONE;
+}
+
 /// What is the same for every word of a field.
 struct CVexSource_Document::FieldRules_t
 {
@@ -151,8 +156,8 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 		const int64_t iHits = m_tHits.GetLength ();
 		if ( iHits >= tRules.m_iFullBatch ) [[unlikely]]
 		{
-			// the end of the field is marked from the last hit back over a whole blended token
-			const bool bContinued = !iStep || bBlendedPart;
+			// the end of the field is marked from the last hit back over a whole blended token, also behind marks
+			const bool bContinued = !iStep || bBlendedPart || ( iBlendedStart >= 0 && IsMark ( *sToken ) );
 			if ( ( !bContinued || iHits >= tRules.m_iOverflowingBatch ) &&
 				 EndsBatch ( sToken, tTokenizer.GetTokenMorph () ) )
 			{
@@ -181,7 +186,7 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 				fnAddWaiting ();
 			continue;
 		}
-		if ( *sToken >= MAGIC_CODE_SENTENCE && *sToken <= MAGIC_CODE_ZONE )
+		if ( IsMark ( *sToken ) )
 		{
 			AddMark ( tTokenizer, *sToken, uPos );
 			continue;

@@ -3,6 +3,7 @@
 #include "indexer/read_source.h"
 
 #include <gtest/gtest.h>
+#include <random>
 
 namespace
 {
@@ -10,8 +11,10 @@ namespace
 class TextSource_c : public CVexSource_Document
 {
 public:
-	explicit TextSource_c ( std::vector<std::string> dTexts ) : CVexSource_Document ( "texts" ), m_dTexts ( dTexts )
+	explicit TextSource_c ( std::vector<std::string> dTexts, int iMaxHits = MAX_SOURCE_HITS )
+		: CVexSource_Document ( "texts" ), m_dTexts ( std::move ( dTexts ) )
 	{
+		m_iMaxHits = iMaxHits;
 		for ( size_t i = 0; i < m_dTexts.size (); i++ )
 		{
 			m_tSchema.AddField ( vexFormat ( "f%zu", i ).cstr () );
@@ -131,35 +134,59 @@ TEST ( DocumentHits, FilteredFields )
 
 TEST ( DocumentHits, BatchesTogetherAreOneBatch )
 {
-	// every length of the text around the border, ending in a word, a stopword or a blended token
+	const struct
+	{
+		int m_iMaxHits;
+		std::function<void ( SourceReader_c & )> m_fnSet;
+	} dCases[] = {
+		{ 250, [] ( auto & ) {} },
+		{ 250,
+			[] ( auto & t )
+			{
+				t.m_tSettings.m_bIndexExactWords = true;
+				t.m_tSettings.m_iStopwordStep = 0;
+				t.m_tDict.m_sMorphology = "stem_en";
+			} },
+		{ 16000,
+			[] ( auto & t )
+			{
+				t.m_tDict.m_bKeywordsDict = false;
+				t.m_tSettings.m_iMinInfixLen = 1;
+			} },
+	};
+	static const char * const dWords[] = {
+		"w", "running", "the", "the", "a-b-c", "-x", "--", ".", ",", "\3", "\4h1\4" };
 	TestFolder_c tFolder;
 	tFolder.Write ( "stops", "the" );
-	for ( const char * sEnd : { "z", "the", "a-b-c", "the the z the" } )
-		for ( int iWords = MAX_SOURCE_HITS - 250; iWords < MAX_SOURCE_HITS + 5; iWords += sEnd[1] == '-' ? 2 : 11 )
+	std::mt19937 tRandom ( 1 );
+	int iBatches = 0;
+	for ( const auto & tCase : dCases )
+		for ( int i = 0; i < 200; i++ )
 		{
-			std::string sText;
-			for ( int i = 0; i < iWords; i++ )
-				sText += "w ";
-			SourceReader_c tReader;
-			tReader.m_tDict.m_sStopwords = tFolder.Path ( "stops" );
-			tReader.m_tTokenizer.m_sBlendChars = "-";
-			tReader.m_tSettings.m_bIndexFieldLengths = true;
-			const std::string sResult = ReadTexts ( { sText + sEnd }, tReader );
-
-			const std::string sPos = std::to_string ( iWords + 1 );
-			std::string sLast = " w@0." + std::to_string ( iWords ) + "$ f0_len=" + std::to_string ( iWords );
-			if ( *sEnd == 'z' )
-				sLast = " z@0." + sPos + "$ f0_len=" + sPos;
-			else if ( *sEnd == 'a' )
-				sLast = " a-b-c@0." + sPos + "$ a@0." + sPos + "$ b@0." + std::to_string ( iWords + 2 ) + "$ c@0." +
-						std::to_string ( iWords + 3 ) + "$ f0_len=" + std::to_string ( iWords + 3 );
-			else if ( strlen ( sEnd ) > 3 )
-				sLast = " z@0." + std::to_string ( iWords + 3 ) + "$ f0_len=" + std::to_string ( iWords + 3 );
-			ASSERT_EQ (
-				sLast + "\n", sResult.substr ( sResult.size () - std::min ( sResult.size (), sLast.size () + 1 ) ) )
-				<< iWords << sEnd;
-			ASSERT_LE ( tReader.m_iMaxBatch, MAX_SOURCE_HITS );
+			std::vector<std::string> dTexts ( 3 );
+			for ( std::string & sText : dTexts )
+				for ( unsigned uWords = tRandom () % 300; uWords; uWords-- )
+					sText += std::string ( dWords[tRandom () % std::size ( dWords )] ) + " ";
+			std::string sResults[2];
+			for ( int iMaxHits : { 0, tCase.m_iMaxHits } )
+			{
+				SourceReader_c tReader;
+				tReader.m_tDict.m_sStopwords = tFolder.Path ( "stops" );
+				tReader.m_tTokenizer.m_sBlendChars = "-";
+				tReader.m_tTokenizer.m_sBlendMode = "trim_none, trim_head, trim_both";
+				tReader.m_tTokenizer.m_sPhraseBoundary = "U+2C";
+				tReader.m_tSettings.m_iPhraseBoundaryStep = 5;
+				tReader.m_tSettings.m_bIndexFieldLengths = true;
+				tReader.m_bMarks = true;
+				tCase.m_fnSet ( tReader );
+				TextSource_c tSource ( dTexts, iMaxHits );
+				sResults[iMaxHits > 0] = tReader.Read ( tSource );
+				ASSERT_TRUE ( !iMaxHits || tReader.m_iMaxBatch <= iMaxHits );
+				iBatches += tReader.m_iBatches;
+			}
+			ASSERT_EQ ( sResults[0], sResults[1] ) << dTexts[0] << "\n" << dTexts[1] << "\n" << dTexts[2];
 		}
+	EXPECT_GT ( iBatches, 2000 );
 }
 
 TEST ( DocumentHits, SubstringsNeverOutgrowABatch )

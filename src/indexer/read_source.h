@@ -24,6 +24,7 @@ public:
 	CVexTokenizerSettings m_tTokenizer;
 	CVexDictSettings m_tDict;
 	CVexSourceSettings m_tSettings;
+	bool m_bMarks = false; ///< of sentences, paragraphs and zones
 	int64_t m_iMaxBatch = 0;
 	int64_t m_iHits = 0;
 	int m_iBatches = 0;
@@ -65,6 +66,9 @@ private:
 	bool Start ( CVexSource & tSource, CVexString & sError )
 	{
 		m_pTokenizer = CVexRefcountedPtr<IVexTokenizer> ( IVexTokenizer::Create ( m_tTokenizer, nullptr, sError ) );
+		if ( m_bMarks &&
+			 ( !m_pTokenizer->EnableSentenceIndexing ( sError ) || !m_pTokenizer->EnableZoneIndexing ( sError ) ) )
+			return false;
 		auto fnCreate = m_tDict.m_bKeywordsDict ? vexCreateDictionaryKeywords : vexCreateDictionaryCRC;
 		m_pDict =
 			CVexRefcountedPtr<CVexDict> ( fnCreate ( m_tDict, nullptr, m_pTokenizer.Ptr (), "i", false, sError ) );
@@ -135,6 +139,8 @@ private:
 			if ( const char * sWord = m_pDict->HitblockGetKeyword ( tHit.m_uWordID ) )
 				for ( const char * s = sWord; *s; s++ )
 					sOut += *s >= 0 && *s < 0x20 ? "\\" + std::to_string ( *s ) : std::string ( 1, *s );
+			else // a dictionary that keeps no words
+				sOut += std::to_string ( tHit.m_uWordID );
 			sOut += "@" + std::to_string ( HitPos::GetField ( tHit.m_uWordPos ) ) + "." +
 					std::to_string ( HitPos::GetPos ( tHit.m_uWordPos ) ) +
 					( HitPos::IsEnd ( tHit.m_uWordPos ) ? "$" : "" );
