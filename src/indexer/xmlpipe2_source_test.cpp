@@ -98,6 +98,15 @@ TEST ( Xmlpipe2Source, BrokenStreamsFailTheSource )
 	}
 }
 
+TEST ( Xmlpipe2Source, StreamsCutAtAChunkAreNotComplete )
+{
+	std::string sXml = "<vexlor:docset>" + SCHEMA + "<vexlor:document id=\"1\"><title>x</title></vexlor:document>\n";
+	sXml.resize ( 1024 * 1024, ' ' );
+	EXPECT_TRUE ( ReadXml ( sXml ).ends_with (
+		"XML parse error: no element found (line=2, pos=" + std::to_string ( sXml.size () - sXml.find ( '\n' ) - 1 ) +
+		", docid=0)\n" ) );
+}
+
 TEST ( Xmlpipe2Source, LongTextsAreCut )
 {
 	// a run of text that does not fit is dropped, what comes behind it is kept
