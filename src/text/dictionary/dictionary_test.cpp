@@ -1,0 +1,294 @@
+#include "text/dictionary/query_dictionaries.h"
+
+#include "base/test_folder.h"
+#include "base/writer.h"
+#include "text/tokenizer.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+namespace
+{
+using Dict_t = CVexRefcountedPtr<CVexDict>;
+using Create_fn = decltype ( vexCreateDictionaryCRC ) *;
+
+struct DictTest_t
+{
+	TestFolder_c m_tFolder;
+	CVexTokenizerSettings m_tTokenizer;
+	CVexDictSettings m_tSettings;
+	CVexString m_sError;
+
+	Dict_t Create ( Create_fn fnCreate = vexCreateDictionaryKeywords, const CVexEmbeddedFiles * pFiles = nullptr )
+	{
+		CVexRefcountedPtr<IVexTokenizer> pTokenizer ( IVexTokenizer::Create ( m_tTokenizer, nullptr, m_sError ) );
+		return Dict_t ( fnCreate ( m_tSettings, pFiles, pTokenizer.Ptr (), "i", false, m_sError ) );
+	}
+	/// The rules as an index header keeps them.
+	std::vector<std::string> GetRules ( const Dict_t & pDict )
+	{
+		CVexWriter tWriter;
+		EXPECT_TRUE ( tWriter.OpenFile ( m_tFolder.Path ( "rules" ), m_sError ) );
+		pDict->WriteWordforms ( tWriter );
+		tWriter.CloseFile ();
+		const std::string sBytes = m_tFolder.ReadText ( "rules" );
+		std::vector<std::string> dRules;
+		for ( size_t i = 4; i < sBytes.size (); i += 4 + dRules.back ().size () )
+			dRules.push_back ( sBytes.substr ( i + 4, uint8_t ( sBytes[i] ) ) );
+		EXPECT_EQ ( size_t ( uint8_t ( sBytes[0] ) ), dRules.size () );
+		return dRules;
+	}
+};
+
+/// What the dictionary makes of a word, in a buffer as it must be.
+template <typename FN> uint64_t Ask ( FN fnAsk, const std::string & sWord )
+{
+	uint8_t dBuffer[VEX_WORD_BUFFER];
+	memcpy ( dBuffer, sWord.c_str (), sWord.size () + 1 );
+	return fnAsk ( dBuffer );
+}
+uint64_t GetID ( CVexDict & tDict, const std::string & sWord )
+{
+	return Ask ( [&] ( uint8_t * pWord ) { return tDict.GetWordID ( pWord ); }, sWord );
+}
+/// Of exactly these bytes; 0 for none.
+uint64_t GetPlainID ( CVexDict & tDict, const std::string & sWord )
+{
+	return sWord.empty () ? 0 : tDict.GetWordID ( (const uint8_t *)sWord.c_str (), int ( sWord.size () ), false );
+}
+} // namespace
+
+TEST ( Dictionary, GivesAWordTheIdOfItsNormalForm )
+{
+	const struct
+	{
+		bool m_bUnstemmed;
+		int m_iMinStemmingLen;
+		const char * m_sWord;
+		const char * m_sNormal;
+		const char * m_sMarked; ///< as a whole word beside its parts
+	} dCases[] = {
+		{ false, 1, "running", "run", "\1run\1" },
+		{ false, 8, "running", "running", "\1running\1" },
+		{ false, 1, "the", "", "" },
+		// a stopword in any form, or just as it is listed
+		{ false, 1, "walks", "", "" },
+		{ true, 1, "walks", "walk", "\1walk\1" },
+		{ true, 1, "walking", "", "\1walk\1" },
+		{ false, 1, "\2running", "\2running", nullptr },
+	};
+	DictTest_t tTest;
+	tTest.m_tFolder.Write ( "stop", "The the" );
+	tTest.m_tFolder.Write ( "more", "walking\n" );
+	tTest.m_tSettings.m_sMorphology = "STEM_EN";
+	tTest.m_tSettings.m_sStopwords =
+		vexFormat ( "%s, ,%s", tTest.m_tFolder.Path ( "stop" ).cstr (), tTest.m_tFolder.Path ( "more" ).cstr () );
+	for ( Create_fn fnCreate : { vexCreateDictionaryCRC, vexCreateDictionaryKeywords, vexCreateDictionaryTemplate } )
+		for ( const auto & tCase : dCases )
+		{
+			tTest.m_tSettings.m_bStopwordsUnstemmed = tCase.m_bUnstemmed;
+			tTest.m_tSettings.m_iMinStemmingLen = tCase.m_iMinStemmingLen;
+			Dict_t pDict = tTest.Create ( fnCreate );
+			EXPECT_EQ ( 2, pDict->GetStopwordsFileInfos ().GetLength () );
+			EXPECT_EQ ( GetPlainID ( *pDict, tCase.m_sNormal ), GetID ( *pDict, tCase.m_sWord ) ) << tCase.m_sWord;
+			if ( tCase.m_sMarked )
+				EXPECT_EQ ( GetPlainID ( *pDict, tCase.m_sMarked ),
+					Ask ( [&] ( uint8_t * pWord ) { return pDict->GetWordIDWithMarkers ( pWord ); },
+						std::string ( "\1" ) + tCase.m_sWord ) )
+					<< tCase.m_sWord;
+			const auto fnAsWritten = [&] ( uint8_t * pWord ) { return pDict->GetWordIDNonStemmed ( pWord ); };
+			EXPECT_EQ ( 0u, Ask ( fnAsWritten, "\2the" ) );
+			EXPECT_EQ ( GetPlainID ( *pDict, "\2running" ), Ask ( fnAsWritten, "\2running" ) );
+		}
+}
+
+// Groups take a shortcut for words seen before.
+TEST ( Dictionary, GivesGroupsOfTokensTheSameIds )
+{
+	DictTest_t tTest;
+	tTest.m_tFolder.Write ( "stop", "w7 w70 w700s" );
+	tTest.m_tSettings.m_sStopwords = tTest.m_tFolder.Path ( "stop" );
+	tTest.m_tSettings.m_sMorphology = "stem_en";
+	for ( Create_fn fnCreate : { vexCreateDictionaryCRC, vexCreateDictionaryKeywords } )
+	{
+		Dict_t pOne = tTest.Create ( fnCreate );
+		Dict_t pGroups = tTest.Create ( fnCreate );
+		std::mt19937 tRandom ( 1 );
+		pOne->HitblockBegin ();
+		pGroups->HitblockBegin ();
+		for ( int iGroup = 0; iGroup < 3000; iGroup++ )
+		{
+			if ( iGroup == 2000 && fnCreate == vexCreateDictionaryKeywords )
+			{
+				pOne->HitblockReset ();
+				pGroups->HitblockReset ();
+			}
+			const int iTokens = int ( tRandom () % ( CVexDict::MAX_TOKENS + 1 ) );
+			ShortToken_t dTokens[CVexDict::MAX_TOKENS];
+			std::string dWords[CVexDict::MAX_TOKENS];
+			for ( int i = 0; i < iTokens; i++ )
+			{
+				// more words than the shortcut has places for, of 2 to 23 bytes
+				const uint32_t uWord = uint32_t ( tRandom () ) % ( iGroup % 2 ? 100 : 40000 );
+				dWords[i] = "w" + std::to_string ( uWord ) + std::string ( uWord % 17, 's' );
+				uint8_t dBuffer[VEX_WORD_BUFFER];
+				memset ( dBuffer, 'x', sizeof ( dBuffer ) );
+				memcpy ( dBuffer, dWords[i].c_str (), dWords[i].size () + 1 );
+				ASSERT_TRUE ( dTokens[i].Set ( dBuffer ) );
+			}
+			uint64_t dIDs[CVexDict::MAX_TOKENS];
+			pGroups->GetTokenIDs ( dTokens, iTokens, dIDs );
+			for ( int i = 0; i < iTokens; i++ )
+				ASSERT_EQ ( GetID ( *pOne, dWords[i] ), dIDs[i] ) << dWords[i];
+		}
+	}
+	uint8_t dLong[VEX_WORD_BUFFER] = "123456789012345678901234";
+	EXPECT_FALSE ( ShortToken_t ().Set ( dLong ) );
+}
+
+TEST ( QueryDictionaries, LookWordsUpAsIndexesStoreThem )
+{
+	DictTest_t tTest;
+	tTest.m_tSettings.m_sMorphology = "stem_en";
+	Dict_t pDict = tTest.Create ( vexCreateDictionaryCRC );
+	const Dict_t pStar ( new CVexDictStar ( pDict.Ptr () ) );
+	const Dict_t pPrefixes ( new CVexDictStarV8 ( pDict.Ptr (), false ) );
+	const Dict_t pInfixes ( new CVexDictStarV8 ( pDict.Ptr (), true ) );
+	const Dict_t pExact ( new CVexDictExact ( pDict.Ptr () ) );
+	const struct
+	{
+		const Dict_t & m_pDict;
+		const char * m_sWord;
+		const char * m_sKey;
+	} dCases[] = {
+		{ pStar, "walks", "walk\1" },
+		{ pStar, "walks*", "walks" },
+		{ pPrefixes, "walks", "\1walk\1" },
+		{ pPrefixes, "walks*", "walks" },
+		{ pInfixes, "walks", "\1walk\1" },
+		{ pInfixes, "walks*", "\1walks" },
+		{ pInfixes, "*walks", "walks\1" },
+		{ pInfixes, "*walks*", "walks" },
+		{ pInfixes, "\2walks", "\2walks" },
+		{ pInfixes, "*", "" },
+		{ pInfixes, "", "" },
+		{ pExact, "=walks", "\2walks" },
+		{ pExact, "walks", "walk" },
+		{ pExact, "", "" },
+	};
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( GetPlainID ( *pDict, tCase.m_sKey ), GetID ( *tCase.m_pDict, tCase.m_sWord ) ) << tCase.m_sWord;
+}
+
+TEST ( Wordforms, ReadsEveryRuleAndNamesEveryFault )
+{
+	DictTest_t tTest;
+	const struct
+	{
+		const char * m_sLine;
+		const char * m_sWarnings; ///< FILE and LINE stand for both
+	} dLines[] = {
+		{ "walks > walk", "" },
+		{ "walks => walk", "index 'i': duplicate wordform found ( 'LINE' ). Fix your wordforms file 'FILE'." },
+		{ "Walks > go", "index 'i': duplicate wordform found - overridden ( current='LINE', old='walks > walk' ). Fix "
+						"your wordforms file 'FILE'." },
+		{ "~running > jog", "" },
+		{ "# comment", "" },
+		{ "", "index 'i': all source tokens are stopwords (wordform='LINE', file='FILE'). IGNORED." },
+		{ "the > a", "index 'i': all source tokens are stopwords (wordform='LINE', file='FILE'). IGNORED." },
+		{ "new york", "index 'i': no wordform separator found (wordform='LINE', file='FILE'). IGNORED." },
+		{ "ny >", "index 'i': no destination token found (wordform='LINE', file='FILE'). IGNORED." },
+		{ "ny > # x", "index 'i': misplaced comment (wordform='LINE', file='FILE'). IGNORED." },
+		{ "the new york > the big apple",
+			"index 'i': wordform contains stopwords (wordform='LINE'). Fix your wordforms file 'FILE'." },
+		{ "new york > nyc", "index 'i': duplicate wordform found - overridden ( current='LINE', old='new york > big "
+							"apple' ). Fix your wordforms file 'FILE'." },
+		{ "~old town > center", "" },
+		{ "c > d # e", "" },
+		{ "at&t > att", "" },
+		{ "bell > at&t", "invalid mapping (destination contains blended characters) (wordform='LINE'). Fix your "
+						 "wordforms file 'FILE'." },
+		{ "x > b&b c", "invalid mapping (destination contains blended characters) (wordform='LINE'). Fix your "
+					   "wordforms file 'FILE'.\nblended characters are not allowed with multiple destination tokens "
+					   "(wordform='LINE', file='FILE'). IGNORED." },
+	};
+	const std::string sFile = tTest.m_tFolder.Path ( "forms" ).cstr ();
+	std::string sLines, sExpected;
+	for ( const auto & tLine : dLines )
+	{
+		sLines += std::string ( tLine.m_sLine ) + "\n";
+		std::istringstream tWarnings ( tLine.m_sWarnings );
+		for ( std::string sWarning; std::getline ( tWarnings, sWarning ); )
+		{
+			for ( const auto & [sName, sValue] : { std::pair ( "FILE", sFile ), { "LINE", tLine.m_sLine } } )
+				if ( size_t i = sWarning.find ( sName ); i != std::string::npos )
+					sWarning.replace ( i, 4, sValue );
+			sExpected += "WARNING: " + sWarning + "\n";
+		}
+	}
+	tTest.m_tFolder.Write ( "forms", sLines );
+	tTest.m_tFolder.Write ( "later", "new jersey > nj\nnew york city > ny" );
+	tTest.m_tFolder.Write ( "stop", "the" );
+	tTest.m_tTokenizer.m_sBlendChars = "&";
+	tTest.m_tSettings.m_sMorphology = "stem_en";
+	tTest.m_tSettings.m_sStopwords = tTest.m_tFolder.Path ( "stop" );
+	for ( const char * sName : { "forms", "", "later", "missing" } )
+		tTest.m_tSettings.m_dWordforms.Add ( *sName ? tTest.m_tFolder.Path ( sName ) : CVexString () );
+	testing::internal::CaptureStdout ();
+	Dict_t pDict = tTest.Create ();
+	const std::string sMissing =
+		vexFormat ( "WARNING: index 'i': wordforms file '%s' not found\n", tTest.m_tFolder.Path ( "missing" ).cstr () )
+			.cstr ();
+	EXPECT_EQ ( sMissing + sExpected, testing::internal::GetCapturedStdout () );
+
+	// of rules with the same first word, those of later files come first, then the longer ones
+	const std::vector<std::string> dRules = { "walks > go", "~run > jog", "nyc > nyc", "at&t > att", "bell > at&t",
+		"nj > nj", "ny > ny", "new york city > ny", "new jersey > nj", "new york > nyc", "~old town > center",
+		"c  > d # e" };
+	EXPECT_EQ ( dRules, tTest.GetRules ( pDict ) );
+	for ( const auto & [sWord, sNormal] : { std::pair ( "walks", "go" ), { "walking", "walk" }, { "runs", "jog" },
+			  { "run", "jog" }, { "nyc", "nyc" }, { "bell", "at&t" } } )
+		EXPECT_EQ ( GetPlainID ( *pDict, sNormal ), GetID ( *pDict, sWord ) ) << sWord;
+
+	// an index that was built with them reads them back as they were
+	CVexEmbeddedFiles tFiles;
+	tFiles.m_bEmbeddedWordforms = true;
+	tFiles.m_dWordformFiles = pDict->GetWordformsFileInfos ();
+	for ( const std::string & sRule : dRules )
+		tFiles.m_dWordforms.Add ( sRule.c_str () );
+	pDict = nullptr;
+	vexShutdownWordforms ();
+	testing::internal::CaptureStdout ();
+	pDict = tTest.Create ( vexCreateDictionaryKeywords, &tFiles );
+	testing::internal::GetCapturedStdout ();
+	EXPECT_EQ ( dRules, tTest.GetRules ( pDict ) );
+
+	pDict->DisableWordforms ();
+	EXPECT_EQ ( GetPlainID ( *pDict, "walks" ), GetID ( *pDict, "walks" ) ) << "known to the rules, so not stemmed";
+}
+
+TEST ( Wordforms, AreSharedByDictionariesThatReadThemAlike )
+{
+	DictTest_t tTest;
+	tTest.m_tFolder.Write ( "forms", "~running > jog" );
+	tTest.m_tSettings.m_dWordforms.Add ( tTest.m_tFolder.Path ( "forms" ) );
+	tTest.m_tSettings.m_sMorphology = "stem_en";
+	const Dict_t pFirst = tTest.Create ();
+	EXPECT_EQ ( pFirst->GetWordforms (), tTest.Create ()->GetWordforms () );
+	Dict_t pClone ( pFirst->Clone () );
+	EXPECT_EQ ( pFirst->GetSettingsFNV (), pClone->GetSettingsFNV () );
+	EXPECT_EQ ( GetPlainID ( *pClone, "jog" ), GetID ( *pClone, "runs" ) );
+
+	testing::internal::CaptureStdout ();
+	tTest.m_tSettings.m_sMorphology = "";
+	EXPECT_NE ( pFirst->GetWordforms (), tTest.Create ()->GetWordforms () );
+	EXPECT_EQ ( "WARNING: index 'i': wordforms contain post-morphology normal forms, but no morphology was specified\n",
+		testing::internal::GetCapturedStdout () );
+
+	testing::internal::CaptureStdout ();
+	tTest.m_tSettings.m_sMorphology = "stem_en";
+	tTest.m_tTokenizer.m_iMinWordLen = 2;
+	EXPECT_NE ( pFirst->GetWordforms (), tTest.Create ()->GetWordforms () );
+	EXPECT_NE ( std::string::npos, testing::internal::GetCapturedStdout ().find (
+									   "is shared with index 'i', but tokenizer settings are different" ) );
+}
