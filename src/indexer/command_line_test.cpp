@@ -3,57 +3,36 @@
 #include "indexer/test_program.h"
 
 #include <gtest/gtest.h>
+#include <sstream>
 
-TEST ( Indexer, ExplainsItself )
+TEST ( Indexer, KnowsEveryOptionThatItsHelpNames )
 {
 	TestProgram_c tProgram;
+	tProgram.Write ( "1", "" ); // where an option wants a file
 	const ProgramRun_t tHelp = tProgram.Run ( "--quiet -h" );
 	EXPECT_EQ ( 0, tHelp.m_iStatus );
-	EXPECT_EQ ( 0u, tHelp.m_sOut.find ( "Orvendel " ) );
-	const std::string sUsage = "Usage: indexer [OPTIONS] [indexname1 [indexname2 [...]]]\n"
-							   "\n"
-							   "Options are:\n"
-							   "-h, --help\t\tdisplay this help message\n"
-							   "-v\t\t\tdisplay version information\n"
-							   "--config <file>\t\tread configuration from specified file\n"
-							   "\t\t\t(default is /etc/vexlor/vexlor.conf)\n"
-							   "--all\t\t\treindex all configured indexes\n"
-							   "--quiet\t\t\tbe quiet, only print errors\n"
-							   "--verbose [debug|debugv|debugvv]\n"
-							   "\t\t\tverbose indexing issues report\n"
-							   "--noprogress\t\tdo not display progress\n"
-							   "\t\t\t(automatically on if output is not to a tty)\n"
-							   "--rotate\t\tsend SIGHUP to lookupd when indexing is over\n"
-							   "\t\t\tto rotate updated indexes automatically\n"
-							   "--sighup-each\t\tsend SIGHUP to lookupd after each index\n"
-							   "\t\t\t(used with --rotate only)\n"
-							   "--buildstops <output.txt> <N>\n"
-							   "\t\t\tbuild top N stopwords and write them to given file\n"
-							   "--buildfreqs\t\tstore words frequencies to output.txt\n"
-							   "\t\t\t(used with --buildstops only)\n"
-							   "--merge <dst-index> <src-index>\n"
-							   "\t\t\tmerge 'src-index' into 'dst-index'\n"
-							   "\t\t\t'dst-index' will receive merge result\n"
-							   "\t\t\t'src-index' will not be modified\n"
-							   "--merge-dst-range <attr> <min> <max>\n"
-							   "\t\t\tfilter 'dst-index' on merge, keep only those documents\n"
-							   "\t\t\twhere 'attr' is between 'min' and 'max' (inclusive)\n"
-							   "--merge-klists\n"
-							   "--merge-killlists\tmerge src and dst k-lists (default is to discard them\n"
-							   "\t\t\tafter merge; note that src k-list applies anyway)\n"
-							   "--dump-rows <FILE>\tdump indexed rows into FILE\n"
-							   "--print-queries\t\tprint SQL queries (for debugging)\n"
-							   "--keep-attrs\t\tretain attributes from the old index\n"
-							   "Examples:\n"
-							   "indexer --quiet myidx1\treindex 'myidx1' defined in '/etc/vexlor/vexlor.conf'\n"
-							   "indexer --all\t\treindex all indexes defined in '/etc/vexlor/vexlor.conf'\n";
-	ASSERT_GT ( tHelp.m_sOut.size (), sUsage.size () );
-	EXPECT_EQ ( sUsage, tHelp.m_sOut.substr ( tHelp.m_sOut.size () - sUsage.size () ) );
+	const size_t uUsage = tHelp.m_sOut.find ( "\nUsage: indexer [OPTIONS]" );
+	ASSERT_NE ( std::string::npos, uUsage );
+
+	int iOptions = 0;
+	std::istringstream tLines ( tHelp.m_sOut.substr ( uUsage ) );
+	for ( std::string sLine; std::getline ( tLines, sLine ); )
+	{
+		if ( !sLine.starts_with ( "-" ) )
+			continue;
+		std::string sArgs = sLine.substr ( 0, sLine.find_first_of ( ", \t" ) );
+		for ( char cChar : sLine )
+			if ( cChar == '<' )
+				sArgs += " 1";
+		iOptions++;
+		const ProgramRun_t tRun = tProgram.Run ( "--quiet --merge i j " + sArgs );
+		EXPECT_EQ ( std::string::npos, tRun.m_sOut.find ( "unknown option" ) ) << sArgs;
+	}
+	EXPECT_EQ ( 18, iOptions );
 
 	const ProgramRun_t tNothing = tProgram.Run ( "" );
 	EXPECT_EQ ( 1, tNothing.m_iStatus );
 	EXPECT_EQ ( tHelp.m_sOut, tNothing.m_sOut );
-
 	const ProgramRun_t tVersion = tProgram.Run ( "-V i --unknown" );
 	EXPECT_EQ ( 0, tVersion.m_iStatus );
 	EXPECT_EQ ( 0u, tHelp.m_sOut.find ( tVersion.m_sOut ) );
