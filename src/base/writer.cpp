@@ -6,6 +6,9 @@
 #include <cerrno>
 #include <unistd.h>
 
+/// Fill counts are 32-bit numbers.
+static constexpr int MAX_BUFFER = 1 << 30;
+
 CVexWriter::~CVexWriter ()
 {
 	// Whoever let the destructor close the file has reported success by now: a loss must at least leave a line.
@@ -24,7 +27,7 @@ CVexWriter::~CVexWriter ()
 
 void CVexWriter::SetBufferSize ( int iBufferSize )
 {
-	iBufferSize = std::max ( iBufferSize, MIN_BUFFER );
+	iBufferSize = std::clamp ( iBufferSize, MIN_BUFFER, MAX_BUFFER );
 	if ( iBufferSize == m_iBufferSize )
 		return;
 	m_iBufferSize = iBufferSize;

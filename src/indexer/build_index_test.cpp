@@ -85,6 +85,27 @@ std::vector<std::string> SizeLimits ( const TestProgram_c & tProgram, const std:
 }
 } // namespace
 
+TEST ( Build, WorksWithinAnyMemorySettings )
+{
+	TestProgram_c tProgram;
+	WriteManyRows ( tProgram, "common" );
+	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none" );
+	ASSERT_EQ ( "[0] ", tProgram.Index () );
+	const std::string sDoclists = tProgram.ReadText ( "i.vxd" );
+	const std::string sTooLow = "WARNING: collect_hits: mem_limit=0 kb too low, increasing to ";
+	const std::pair<const char *, std::string> dCases[] = { { "mem_limit = 0", sTooLow }, { "mem_limit = -1", sTooLow },
+		{ "mem_limit = 3G", "WARNING: 'mem_limit = 3221225472' clamped to 2147483647(INT_MAX)\n" },
+		{ "write_buffer = 3G", "WARNING: 'write_buffer = 3221225472' clamped to 2147483647(INT_MAX)\n" },
+		{ "write_buffer = 0", "" }, { "max_iosize = 4096", "" } };
+	for ( const auto & [sKey, sWarning] : dCases )
+	{
+		tProgram.Configure ( "tsvpipe_field = f", "docinfo = none", std::string ( "indexer {" ) + sKey + "\n}" );
+		const std::string sResult = tProgram.Index ();
+		EXPECT_EQ ( "[0] " + sWarning, sResult.substr ( 0, 4 + sWarning.size () ) ) << sResult;
+		EXPECT_TRUE ( sDoclists == tProgram.ReadText ( "i.vxd" ) ) << sKey;
+	}
+}
+
 TEST ( Build, FailsWhereverTheDiskIsFull )
 {
 	TestProgram_c tProgram;
