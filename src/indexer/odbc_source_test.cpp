@@ -11,10 +11,10 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
-/// The driver manager keeps its list of drivers for good.
+/// The driver manager keeps its list of drivers for good, and the cryptography below libpq its settings.
 extern "C" const char * __lsan_default_suppressions ()
 {
-	return "leak:libodbc\n";
+	return "leak:libodbc\nleak:libcrypto\n";
 }
 
 namespace
