@@ -273,6 +273,16 @@ TEST ( PlainIndexMerge, RefusesDamagedAndForeignIndexes )
 		EXPECT_NE ( std::string::npos, tTest.m_sError.find ( tCase.sError ) ) << tTest.m_sError;
 	}
 
+	for ( const char * sFile : { "delta.vxd", "delta.vxp" } )
+	{
+		MergeTest_t tTest;
+		tTest.BuildBoth ( COLUMNS, MAIN, DELTA );
+		std::string sText = tTest.m_tFolder.ReadText ( sFile );
+		tTest.m_tFolder.Write ( sFile, sText.substr ( 0, sText.size () - 1 ) );
+		EXPECT_FALSE ( tTest.Merge () ) << sFile;
+		EXPECT_NE ( std::string::npos, tTest.m_sError.find ( "unexpected eof" ) ) << tTest.m_sError;
+	}
+
 	MergeTest_t tTest;
 	tTest.BuildBoth ( COLUMNS, MAIN, DELTA );
 	ASSERT_TRUE ( tTest.Build ( "title:field", "1\tx\n", "other" ) );

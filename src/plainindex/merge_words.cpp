@@ -19,7 +19,7 @@ public:
 	MergeSide_c ( const CVexIndex_VLN & tIndex, VecTraits_T<const uint64_t> dDropped, const IVexFilter * pFilter );
 	[[nodiscard]] bool Open ( CVexString & sError );
 
-	// Words. False only for a damaged dictionary.
+	// Words. False only for a damaged index.
 	[[nodiscard]] bool NextWord ( CVexString & sError );
 	bool HasWord () const { return m_bWord; }
 	int CompareWord ( const MergeSide_c & tOther ) const;
@@ -91,6 +91,12 @@ bool MergeSide_c::Open ( CVexString & sError )
 
 bool MergeSide_c::NextWord ( CVexString & sError )
 {
+	// what a cut file lacks reads as the end of the word before
+	for ( const CVexReader * pReader : { &m_pQword->m_rdDoclist, &m_pQword->m_rdHitlist } )
+		if ( pReader->IsError () || pReader->IsEof () )
+			return vexFail ( sError, "broken index: %s: %s", pReader->GetFilename ().scstr (),
+				pReader->IsError () ? pReader->GetErrorMessage ().scstr () : "unexpected eof" );
+
 	DictScanner_c::Result_e eResult;
 	do
 		eResult = m_tScanner->Next ();
