@@ -69,7 +69,8 @@ bool CVexSource_BaseSV::IterateStart ( CVexString & sError )
 	m_iLine = 0;
 	m_iDataStart = m_iDocStart = m_iBufUsed = 0;
 	if ( !ReadMore () )
-		return vexFail ( sError, "source '%s': read error '%s'", GetName (), strerrorm ( m_iReadError ) );
+		return ( m_iReadError || FinishCommand ( sError ) ) &&
+			   vexFail ( sError, "source '%s': read error '%s'", GetName (), strerrorm ( m_iReadError ) );
 	if ( m_iBufUsed > 3 && !memcmp ( m_dBuf.Begin (), BYTE_ORDER_MARK, 3 ) )
 		memset ( m_dBuf.Begin (), ' ', 3 );
 	return true;
