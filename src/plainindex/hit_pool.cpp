@@ -91,23 +91,26 @@ inline HitPool_c::Word_t & HitPool_c::FindWord ( uint64_t uWordID )
 
 void HitPool_c::Add ( VecTraits_T<const CVexWordHit> dHits, const uint32_t * pAttrs )
 {
-	// Words lie all over the memory, so each is asked for well before its turn: first its place in the table, then
-	// itself.
-	static constexpr int64_t TABLE_AHEAD = 32;
-	static constexpr int64_t WORD_AHEAD = 16;
+	// Words lie all over the memory, so what leads to the next byte of each list is asked for in groups, step by step:
+	// the place in the table, the word, the byte.
+	static constexpr int64_t GROUP = 64;
 	m_iHits += dHits.GetLength ();
+	Word_t * dWords[GROUP];
 	const CVexWordHit * pEnd = dHits.end ();
-	for ( const CVexWordHit * pHit = dHits.begin (); pHit < std::min ( dHits.begin () + TABLE_AHEAD, pEnd ); pHit++ )
-		__builtin_prefetch ( &m_dTable[GetSlot ( pHit->m_uWordID )] );
-	for ( const CVexWordHit * pHit = dHits.begin (); pHit < std::min ( dHits.begin () + WORD_AHEAD, pEnd ); pHit++ )
-		__builtin_prefetch ( &m_pWords[m_dTable[GetSlot ( pHit->m_uWordID )]], 1 );
-	for ( const CVexWordHit * pHit = dHits.begin (); pHit < pEnd; pHit++ )
+	for ( const CVexWordHit * pHit = dHits.begin (); pHit < pEnd; )
 	{
-		if ( pEnd - pHit > TABLE_AHEAD )
-			__builtin_prefetch ( &m_dTable[GetSlot ( pHit[TABLE_AHEAD].m_uWordID )] );
-		if ( pEnd - pHit > WORD_AHEAD )
-			__builtin_prefetch ( &m_pWords[m_dTable[GetSlot ( pHit[WORD_AHEAD].m_uWordID )]], 1 );
-		AddHit ( FindWord ( pHit->m_uWordID ), pHit->m_uDocID, pHit->m_uWordPos, pAttrs );
+		const int64_t iGroup = std::min ( pEnd - pHit, GROUP );
+		for ( int64_t i = 0; i < iGroup; i++ )
+			__builtin_prefetch ( &m_dTable[GetSlot ( pHit[i].m_uWordID )] );
+		for ( int64_t i = 0; i < iGroup; i++ )
+			__builtin_prefetch ( &m_pWords[m_dTable[GetSlot ( pHit[i].m_uWordID )]], 1 );
+		for ( int64_t i = 0; i < iGroup; i++ )
+		{
+			dWords[i] = &FindWord ( pHit[i].m_uWordID );
+			__builtin_prefetch ( dWords[i]->m_pWrite, 1 );
+		}
+		for ( int64_t i = 0; i < iGroup; i++, pHit++ )
+			AddHit ( *dWords[i], pHit->m_uDocID, pHit->m_uWordPos, pAttrs );
 	}
 }
 
@@ -116,45 +119,37 @@ inline void HitPool_c::AddHit ( Word_t & tWord, uint64_t uDocID, uint32_t uWordP
 	// a zero would end the document
 	if ( !uWordPos ) [[unlikely]]
 		uWordPos = HitPos::END_FLAG;
-	if ( uDocID != tWord.m_uDocID )
-		BeginDocument ( tWord, uDocID, pAttrs );
-	else
+	const bool bSameDocument = uDocID == tWord.m_uDocID;
+	const uint32_t uPlain = uWordPos & ~HitPos::END_FLAG;
+	const uint32_t uPendingPlain = tWord.m_uPending & ~HitPos::END_FLAG;
+	if ( bSameDocument && uPlain == uPendingPlain ) [[unlikely]]
 	{
-		uint32_t uPlain = uWordPos & ~HitPos::END_FLAG;
-		uint32_t uPendingPlain = tWord.m_uPending & ~HitPos::END_FLAG;
-		if ( uPlain == uPendingPlain ) [[unlikely]]
-		{
-			tWord.m_uPending |= uWordPos;
-			return;
-		}
+		tWord.m_uPending |= uWordPos;
+		return;
+	}
+
+	uint8_t dRecord[MAX_RECORD];
+	uint8_t * const pStart = tWord.m_uLeft >= MAX_RECORD ? tWord.m_pWrite : dRecord;
+	uint8_t * pOut = pStart;
+	if ( tWord.m_uPending ) [[likely]]
+		pOut = vexPutVLB ( pOut, tWord.m_uPending - tWord.m_uWritten );
+	if ( bSameDocument )
+	{
 		tWord.m_bUnsorted |= uPlain < uPendingPlain;
-		uint8_t dRecord[MAX_RECORD];
-		uint8_t * pOut = tWord.m_uLeft >= MAX_RECORD ? tWord.m_pWrite : dRecord;
-		int iBytes = int ( vexPutVLB ( pOut, tWord.m_uPending - tWord.m_uWritten ) - pOut );
-		if ( pOut == dRecord )
-			Append ( tWord, dRecord, iBytes );
-		else
-		{
-			tWord.m_pWrite += iBytes;
-			tWord.m_uLeft = uint16_t ( tWord.m_uLeft - iBytes );
-		}
 		tWord.m_uWritten = tWord.m_uPending;
 	}
-	tWord.m_uPending = uWordPos;
-}
-
-void HitPool_c::BeginDocument ( Word_t & tWord, uint64_t uDocID, const uint32_t * pAttrs )
-{
-	uint8_t dRecord[MAX_RECORD];
-	uint8_t * pStart = tWord.m_uLeft >= MAX_RECORD ? tWord.m_pWrite : dRecord;
-	uint8_t * pOut = pStart;
-	if ( tWord.m_uPending )
+	else
 	{
-		pOut = vexPutVLB ( pOut, tWord.m_uPending - tWord.m_uWritten );
-		*pOut++ = 0;
+		if ( tWord.m_uPending ) [[likely]]
+			*pOut++ = 0;
+		pOut = vexPutVLB ( pOut, uDocID - tWord.m_uDocID );
+		tWord.m_bUnsorted |= uDocID < tWord.m_uDocID;
+		tWord.m_uDocID = uDocID;
+		tWord.m_uWritten = 0;
 	}
-	pOut = vexPutVLB ( pOut, uDocID - tWord.m_uDocID );
-	int iBytes = int ( pOut - pStart );
+	tWord.m_uPending = uWordPos;
+
+	const int iBytes = int ( pOut - pStart );
 	if ( pStart == dRecord )
 		Append ( tWord, dRecord, iBytes );
 	else
@@ -162,11 +157,9 @@ void HitPool_c::BeginDocument ( Word_t & tWord, uint64_t uDocID, const uint32_t 
 		tWord.m_pWrite += iBytes;
 		tWord.m_uLeft = uint16_t ( tWord.m_uLeft - iBytes );
 	}
-	for ( int i = 0; i < m_iAttrs; i++ )
-		Append ( tWord, dRecord, int ( vexPutVLB ( dRecord, pAttrs[i] ) - dRecord ) );
-	tWord.m_bUnsorted |= uDocID < tWord.m_uDocID;
-	tWord.m_uDocID = uDocID;
-	tWord.m_uWritten = 0;
+	if ( !bSameDocument )
+		for ( int i = 0; i < m_iAttrs; i++ )
+			Append ( tWord, dRecord, int ( vexPutVLB ( dRecord, pAttrs[i] ) - dRecord ) );
 }
 
 void HitPool_c::Append ( Word_t & tWord, const uint8_t * pData, int iBytes )

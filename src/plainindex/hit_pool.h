@@ -18,9 +18,19 @@
 
 class CVexDict;
 
-/// A number with its lowest 7 bits first; it takes up to 10 bytes.
+/// A number with its lowest 7 bits first; it takes up to 10 bytes, and at least 8 may be written over.
 inline uint8_t * vexPutVLB ( uint8_t * pOut, uint64_t uValue )
 {
+	// lengths follow no pattern that a processor could foresee, so there is no branch for them
+	if ( uValue < uint64_t ( 1 ) << 35 ) [[likely]]
+	{
+		const int iBytes = ( std::bit_width ( uValue | 1 ) + 6 ) / 7;
+		uint64_t uGroups = ( uValue & 0x7F ) | ( uValue & 0x3F80 ) << 1 | ( uValue & 0x1FC000 ) << 2 |
+						   ( uValue & 0xFE00000 ) << 3 | uValue >> 28 << 32;
+		uGroups |= 0x80808080 & ( ( uint64_t ( 1 ) << 8 * ( iBytes - 1 ) ) - 1 );
+		memcpy ( pOut, &uGroups, sizeof ( uGroups ) );
+		return pOut + iBytes;
+	}
 	while ( uValue >= 0x80 )
 	{
 		*pOut++ = uint8_t ( uValue | 0x80 );
@@ -111,7 +121,6 @@ private:
 	}
 	Word_t & FindWord ( uint64_t uWordID );
 	void AddHit ( Word_t & tWord, uint64_t uDocID, uint32_t uWordPos, const uint32_t * pAttrs );
-	void BeginDocument ( Word_t & tWord, uint64_t uDocID, const uint32_t * pAttrs );
 	void Append ( Word_t & tWord, const uint8_t * pData, int iBytes );
 	void AddSlice ( Word_t & tWord );
 
