@@ -6,6 +6,15 @@
 #include <cerrno>
 #include <sys/mman.h>
 
+void vexAdviseHugePages ( void * pMemory, int64_t iBytes )
+{
+	static constexpr uintptr_t PAGE = 4096;
+	const uintptr_t uStart = ( reinterpret_cast<uintptr_t> ( pMemory ) + PAGE - 1 ) & ~( PAGE - 1 );
+	const uintptr_t uEnd = ( reinterpret_cast<uintptr_t> ( pMemory ) + uintptr_t ( iBytes ) ) & ~( PAGE - 1 );
+	if ( uEnd > uStart )
+		madvise ( reinterpret_cast<void *> ( uStart ), uEnd - uStart, MADV_HUGEPAGE );
+}
+
 template <typename T> bool CVexBufferTrait<T>::MemLock ( CVexString & sError )
 {
 	m_bMemLocked = !mlock ( this->m_pData, size_t ( this->GetLengthBytes () ) );

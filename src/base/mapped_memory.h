@@ -6,6 +6,10 @@
 #include "base/owned_string.h"
 #include "base/vector.h"
 
+/// For memory not used yet that will be read here and there: with small pages, the way to each place costs a wait of
+/// its own.
+void vexAdviseHugePages ( void * pMemory, int64_t iBytes );
+
 /// An array of mapped memory that may be locked in RAM.
 template <typename T> class CVexBufferTrait : public VecTraits_T<T>
 {

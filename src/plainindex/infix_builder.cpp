@@ -1,16 +1,17 @@
 #include "plainindex/infix_builder.h"
 
 #include "base/checksum.h"
+#include "base/mapped_memory.h"
 #include "base/utf8_text.h"
 #include "base/writer.h"
 
+#include <algorithm>
 #include <bit>
-#include <memory>
 
 static constexpr int MAX_INFIX_CHARS = 6;
 static constexpr int MAX_WORD_CHARS = 42;
 static constexpr int INFIX_BLOCK = 64;
-static constexpr int HASH_SLOTS = 1 << 20;
+static constexpr int FIRST_SLOTS = 1 << 16;
 
 namespace
 {
@@ -19,7 +20,15 @@ template <int SIZE> struct Infix_t
 {
 	uint32_t m_dData[SIZE] = {};
 
-	bool operator== ( const Infix_t & rhs ) const = default;
+	bool operator== ( const Infix_t & rhs ) const
+	{
+		uint32_t uDifference = 0;
+		for ( int i = 0; i < SIZE; i++ )
+			uDifference |= m_dData[i] ^ rhs.m_dData[i];
+		return !uDifference;
+	}
+	/// The first eight bytes as a number that sorts like them.
+	uint64_t GetHead () const { return __builtin_bswap64 ( uint64_t ( m_dData[1] ) << 32 | m_dData[0] ); }
 	uint8_t * Bytes () { return reinterpret_cast<uint8_t *> ( m_dData ); }
 	const uint8_t * Bytes () const { return reinterpret_cast<const uint8_t *> ( m_dData ); }
 	int GetLength () const { return int ( strnlen ( reinterpret_cast<const char *> ( m_dData ), SIZE * 4 ) ); }
@@ -84,7 +93,11 @@ int GetZipLength ( uint32_t uValue )
 template <int SIZE> class InfixBuilder_c final : public IVexInfixBuilder
 {
 public:
-	InfixBuilder_c () : m_dHash ( new int[HASH_SLOTS]() ) { m_dArena.Add ( InfixHashEntry_t () ); }
+	InfixBuilder_c ()
+	{
+		SetSlots ( FIRST_SLOTS );
+		m_dArena.Add ( InfixHashEntry_t () );
+	}
 
 	void AddWord ( const uint8_t * pWord, int iLength, int iCheckpoint, bool bHasMorphology ) override
 	{
@@ -111,6 +124,7 @@ public:
 		}
 		dStarts[iChars] = iLength;
 
+		m_dFound.Resize ( 0 );
 		for ( int iStart = 0; iStart < iChars - 1; iStart++ )
 		{
 			Infix_t<SIZE> tKey;
@@ -127,23 +141,42 @@ public:
 					uHash = ( uHash >> 8 ) ^ g_dVexlorCRC32[( uHash ^ pWord[i] ) & 0xFF];
 				}
 				if ( iEnd > iStart + 1 )
-					AddEntry ( tKey, uHash, iCheckpoint );
+				{
+					m_dFound.Add ( { tKey, uHash } );
+					__builtin_prefetch ( &m_dSlots[GetSlot ( uHash )] );
+				}
 			}
 		}
+		// infixes lie all over the memory: all of a word are asked for before the first is needed
+		for ( const Found_t & tFound : m_dFound )
+			__builtin_prefetch ( &m_dArena[m_dSlots[GetSlot ( tFound.m_uHash )].m_uEntry], 1 );
+		for ( const Found_t & tFound : m_dFound )
+			AcquireEntry ( tFound ).m_tCheckpoints.Add ( uint32_t ( iCheckpoint ) );
 	}
 
 	void SaveEntries ( CVexWriter & tWriter ) override
 	{
 		tWriter.Tag ( "infix-entries" );
-		vex::Vector_T<int> dOrder;
+		vex::Vector_T<Sorted_t> dOrder;
+		dOrder.Reserve ( m_dArena.GetLength () );
 		for ( int i = 1; i < m_dArena.GetLength (); i++ )
-			dOrder.Add ( i );
-		dOrder.Sort ( ByInfix_t{ m_dArena } );
+			dOrder.Add ( { m_dArena[i].m_tKey.GetHead (), i } );
+		std::sort ( dOrder.begin (), dOrder.end (),
+			[this] ( const Sorted_t & a, const Sorted_t & b )
+			{
+				if ( SIZE == 2 || a.m_uHead != b.m_uHead )
+					return a.m_uHead < b.m_uHead;
+				return memcmp ( m_dArena[a.m_iEntry].m_tKey.m_dData + 2, m_dArena[b.m_iEntry].m_tKey.m_dData + 2,
+						   ( SIZE - 2 ) * 4 ) < 0;
+			} );
 
+		static constexpr int AHEAD = 16;
 		const Infix_t<SIZE> * pPrev = nullptr;
 		for ( int i = 0; i < dOrder.GetLength (); i++ )
 		{
-			const InfixHashEntry_t & tEntry = m_dArena[dOrder[i]];
+			if ( i + AHEAD < dOrder.GetLength () )
+				__builtin_prefetch ( &m_dArena[dOrder[i + AHEAD].m_iEntry] );
+			const InfixHashEntry_t & tEntry = m_dArena[dOrder[i].m_iEntry];
 			if ( i % INFIX_BLOCK == 0 )
 			{
 				if ( i )
@@ -183,50 +216,65 @@ private:
 	struct InfixHashEntry_t
 	{
 		Infix_t<SIZE> m_tKey;
-		int m_iNext = 0; ///< 0 ends a chain: entry 0 is never used
 		InfixIntvec_c m_tCheckpoints;
+	};
+	struct Slot_t
+	{
+		uint32_t m_uHash;
+		uint32_t m_uEntry; ///< 0 for a free slot: entry 0 is never used
+	};
+	struct Found_t
+	{
+		Infix_t<SIZE> m_tKey;
+		uint32_t m_uHash;
+	};
+	struct Sorted_t
+	{
+		uint64_t m_uHead;
+		int m_iEntry;
 	};
 	struct Block_t
 	{
 		int m_iWord;
 		uint32_t m_uOffset;
 	};
-	struct ByInfix_t
-	{
-		const vex::Vector_T<InfixHashEntry_t> & m_dArena;
-		bool IsLess ( int a, int b ) const
-		{
-			return memcmp ( m_dArena[a].m_tKey.m_dData, m_dArena[b].m_tKey.m_dData, SIZE * 4 ) < 0;
-		}
-	};
 
-	std::unique_ptr<int[]> m_dHash;
+	vex::Vector_T<Slot_t> m_dSlots;
 	vex::Vector_T<InfixHashEntry_t> m_dArena;
+	vex::Vector_T<Found_t> m_dFound; ///< of the word being added
 	vex::Vector_T<Block_t> m_dBlocks;
 	VexTightVector_T<uint8_t> m_dBlockWords;
 
-	void AddEntry ( const Infix_t<SIZE> & tKey, uint32_t uHash, int iCheckpoint )
+	int64_t GetSlot ( uint64_t uHash ) const { return int64_t ( uHash ) & ( m_dSlots.GetLength () - 1 ); }
+	void SetSlots ( int64_t iSlots )
 	{
-		int & iHead = m_dHash[uHash & ( HASH_SLOTS - 1 )];
-		int iPrev = 0;
-		for ( int i = iHead; i; iPrev = i, i = m_dArena[i].m_iNext )
-		{
-			if ( !( m_dArena[i].m_tKey == tKey ) )
-				continue;
-			if ( iPrev )
+		vex::Vector_T<Slot_t> dOld;
+		dOld.SwapData ( m_dSlots );
+		m_dSlots.Resize ( iSlots );
+		vexAdviseHugePages ( m_dSlots.Begin (), m_dSlots.GetLengthBytes () );
+		memset ( m_dSlots.Begin (), 0, m_dSlots.GetLengthBytes () );
+		for ( const Slot_t & tOld : dOld )
+			if ( tOld.m_uEntry )
 			{
-				m_dArena[iPrev].m_iNext = m_dArena[i].m_iNext;
-				m_dArena[i].m_iNext = iHead;
-				iHead = i;
+				int64_t i = GetSlot ( tOld.m_uHash );
+				while ( m_dSlots[i].m_uEntry )
+					i = GetSlot ( uint64_t ( i ) + 1 );
+				m_dSlots[i] = tOld;
 			}
-			m_dArena[i].m_tCheckpoints.Add ( uint32_t ( iCheckpoint ) );
-			return;
-		}
-		int iNew = int ( m_dArena.GetLength () );
+	}
+
+	InfixHashEntry_t & AcquireEntry ( const Found_t & tFound )
+	{
+		int64_t i = GetSlot ( tFound.m_uHash );
+		for ( ; m_dSlots[i].m_uEntry; i = GetSlot ( uint64_t ( i ) + 1 ) )
+			if ( m_dSlots[i].m_uHash == tFound.m_uHash && m_dArena[m_dSlots[i].m_uEntry].m_tKey == tFound.m_tKey )
+				return m_dArena[m_dSlots[i].m_uEntry];
+		m_dSlots[i] = { tFound.m_uHash, uint32_t ( m_dArena.GetLength () ) };
+		if ( m_dArena.GetLength () * 2 > m_dSlots.GetLength () )
+			SetSlots ( m_dSlots.GetLength () * 2 );
 		InfixHashEntry_t & tEntry = m_dArena.Add ( InfixHashEntry_t () );
-		tEntry.m_tKey = tKey;
-		tEntry.m_tCheckpoints.Add ( uint32_t ( iCheckpoint ) );
-		tEntry.m_iNext = std::exchange ( iHead, iNew );
+		tEntry.m_tKey = tFound.m_tKey;
+		return tEntry;
 	}
 
 	static void SaveEntry ( CVexWriter & tWriter, const InfixHashEntry_t & tEntry, const Infix_t<SIZE> * pPrev )

@@ -51,7 +51,7 @@ public:
 		return GetWordID ( sWord );
 	}
 	/// The same for up to MAX_TOKENS tokens at once, in their order.
-	static constexpr int MAX_TOKENS = 32;
+	static constexpr int MAX_TOKENS = 64;
 	virtual void GetTokenIDs ( const ShortToken_t * pTokens, int iTokens, uint64_t * pIDs )
 	{
 		for ( int i = 0; i < iTokens; i++ )

@@ -1,6 +1,7 @@
 #include "text/dictionary/hitblock_keywords.h"
 
 #include "base/log.h"
+#include "base/mapped_memory.h"
 
 #include <algorithm>
 #include <cstring>
@@ -40,9 +41,7 @@ HitblockKeywords_c::HitblockKeywords_c ()
 
 void HitblockKeywords_c::Reset ()
 {
-	if ( m_dSlots.IsEmpty () )
-		m_dSlots.Resize ( FIRST_SLOTS );
-	memset ( m_dSlots.Begin (), 0, m_dSlots.GetLengthBytes () );
+	SetSlots ( std::max<int64_t> ( m_dSlots.GetLength (), FIRST_SLOTS ) );
 	m_iUsed = 0;
 	m_dExceptions.Resize ( 0 );
 	m_tTexts.Reset ();
@@ -64,12 +63,18 @@ inline HitblockKeywords_c::Slot_t * HitblockKeywords_c::Find ( uint64_t uID ) co
 	return &m_dSlots[i];
 }
 
+void HitblockKeywords_c::SetSlots ( int64_t iSlots )
+{
+	m_dSlots.Resize ( iSlots );
+	vexAdviseHugePages ( m_dSlots.Begin (), m_dSlots.GetLengthBytes () );
+	memset ( m_dSlots.Begin (), 0, m_dSlots.GetLengthBytes () );
+}
+
 void HitblockKeywords_c::Grow ()
 {
 	vex::Vector_T<Slot_t> dOld;
 	dOld.SwapData ( m_dSlots );
-	m_dSlots.Resize ( dOld.GetLength () * 2 );
-	memset ( m_dSlots.Begin (), 0, m_dSlots.GetLengthBytes () );
+	SetSlots ( dOld.GetLength () * 2 );
 	for ( const Slot_t & tSlot : dOld )
 		if ( tSlot.m_sWord )
 			*Find ( tSlot.m_uID ) = tSlot;
@@ -77,15 +82,16 @@ void HitblockKeywords_c::Grow ()
 
 uint64_t HitblockKeywords_c::Insert ( Slot_t * pSlot, uint64_t uID, const uint8_t * pWord, int iLength )
 {
-	*pSlot = { uID, m_tTexts.Add ( pWord, iLength ), iLength };
+	*pSlot = { uID, m_tTexts.Add ( pWord, iLength ) };
 	if ( ++m_iUsed * 2 > m_dSlots.GetLength () )
 		Grow ();
 	return uID;
 }
 
-static bool IsSameWord ( const uint8_t * a, int iLengthA, const uint8_t * b, int iLengthB )
+/// The stored text ends with a zero byte, the word has none inside.
+static bool IsSameWord ( const uint8_t * sStored, const uint8_t * pWord, int iLength )
 {
-	return iLengthA == iLengthB && !memcmp ( a, b, iLengthA );
+	return !strncmp ( (const char *)sStored, (const char *)pWord, iLength ) && !sStored[iLength];
 }
 
 uint64_t HitblockKeywords_c::GetID ( const uint8_t * pWord, int iLength, uint32_t uCrc )
@@ -93,7 +99,7 @@ uint64_t HitblockKeywords_c::GetID ( const uint8_t * pWord, int iLength, uint32_
 	Slot_t * pSlot = Find ( uCrc );
 	if ( !pSlot->m_sWord )
 		return Insert ( pSlot, uCrc, pWord, iLength );
-	if ( IsSameWord ( pSlot->m_sWord, pSlot->m_iLength, pWord, iLength ) )
+	if ( IsSameWord ( pSlot->m_sWord, pWord, iLength ) )
 		return uCrc;
 	return Collide ( *pSlot, pWord, iLength, uCrc );
 }
@@ -109,8 +115,7 @@ void HitblockKeywords_c::AddException ( const Exception_t & tException )
 uint64_t HitblockKeywords_c::Collide ( const Slot_t & tOther, const uint8_t * pWord, int iLength, uint32_t uCrc )
 {
 	for ( const Exception_t & tException : m_dExceptions )
-		if ( tException.m_uCrc == uCrc &&
-			 IsSameWord ( tException.m_sWord, int ( strlen ( (const char *)tException.m_sWord ) ), pWord, iLength ) )
+		if ( tException.m_uCrc == uCrc && IsSameWord ( tException.m_sWord, pWord, iLength ) )
 			return tException.m_uID;
 
 	// Every word between the crc and the free number is an exception too: their runs may have to change places.

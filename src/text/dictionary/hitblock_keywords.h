@@ -57,7 +57,6 @@ private:
 	{
 		uint64_t m_uID;
 		const uint8_t * m_sWord; ///< null for a free slot
-		int m_iLength;
 	};
 
 	vex::Vector_T<Slot_t> m_dSlots;
@@ -71,4 +70,5 @@ private:
 	uint64_t Collide ( const Slot_t & tOther, const uint8_t * pWord, int iLength, uint32_t uCrc );
 	void AddException ( const Exception_t & tException );
 	void Grow ();
+	void SetSlots ( int64_t iSlots );
 };
