@@ -22,6 +22,17 @@ TEST ( Build, ReportsWhatItDid )
 	EXPECT_FALSE ( std::filesystem::exists ( tProgram.Folder () + "/i.vxl" ) );
 }
 
+TEST ( Build, KeepsMessagesOutOfItsFilesWhenNobodyReadsThem )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\thello world\n2\tbye\n" );
+	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none" );
+	EXPECT_EQ ( 0, tProgram.Run ( "--config x.conf i >&-" ).m_iStatus );
+	const std::string sHeader = tProgram.ReadText ( "i.vex" );
+	EXPECT_EQ ( "[0] ", tProgram.Index () );
+	EXPECT_EQ ( tProgram.ReadText ( "i.vex" ), sHeader );
+}
+
 TEST ( Build, TurnsAwayFromALockedIndex )
 {
 	TestProgram_c tProgram;

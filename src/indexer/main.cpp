@@ -19,6 +19,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <unistd.h>
 
 enum ExitStatus_e
@@ -39,6 +40,17 @@ struct Result_t
 	int m_iFailed = 0;
 };
 } // namespace
+
+/// A file that is opened while a standard stream is closed takes its number, and then all that is printed.
+static void OpenStandardStreams ()
+{
+	int iFD;
+	do
+		iFD = open ( "/dev/null", O_RDWR );
+	while ( iFD >= 0 && iFD <= STDERR_FILENO );
+	if ( iFD >= 0 )
+		close ( iFD );
+}
 
 static const CVexConfigSection * GetSection ( const CVexConfig & hConf, const char * sType, const char * sName )
 {
@@ -148,6 +160,7 @@ static Result_t Run ( CommandLine_t & tArgs, CVexConfigParser & tParser )
 
 int main ( int iArgs, char ** ppArgs )
 {
+	OpenStandardStreams ();
 	CommandLine_t tArgs;
 	const char * sUnknown = tArgs.Parse ( iArgs, ppArgs );
 	if ( !g_tTool.m_bQuiet || tArgs.m_bHelp || tArgs.m_bVersion )
