@@ -1,6 +1,5 @@
 // Whole builds with the real program: what it prints, and the files that it leaves.
 
-#include "base/index.h"
 #include "indexer/test_program.h"
 
 #include <csignal>
@@ -137,13 +136,6 @@ TEST ( Build, LeavesNoMixedIndexWhenItIsKilled )
 {
 	TestProgram_c tProgram;
 	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none" );
-	const auto fnIsSound = [&]
-	{
-		const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( "", tProgram.Path ( "i" ).cstr () ) );
-		const std::unique_ptr<FILE, int ( * ) ( FILE * )> fpNothing ( fopen ( "/dev/null", "w" ), fclose );
-		pIndex->SetDebugCheck ();
-		return pIndex->Prealloc ( false ) && !pIndex->DebugCheck ( fpNothing.get () );
-	};
 	int iStatus = -1;
 	for ( double fSeconds = 0.002; iStatus; fSeconds *= 1.3 )
 	{
@@ -155,7 +147,7 @@ TEST ( Build, LeavesNoMixedIndexWhenItIsKilled )
 		ASSERT_TRUE ( !iStatus || iStatus == 128 + SIGKILL ) << iStatus;
 		// either an index is whole, or there is none
 		if ( std::filesystem::exists ( tProgram.Folder () + "/i.vex" ) )
-			ASSERT_TRUE ( fnIsSound () ) << fSeconds;
+			ASSERT_TRUE ( tProgram.IsSound ( "i" ) ) << fSeconds;
 	}
-	EXPECT_TRUE ( fnIsSound () );
+	EXPECT_TRUE ( tProgram.IsSound ( "i" ) );
 }

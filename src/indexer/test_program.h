@@ -2,9 +2,11 @@
 
 #pragma once
 
+#include "base/index.h"
 #include "base/test_folder.h"
 
 #include <cstdlib>
+#include <memory>
 
 struct ProgramRun_t
 {
@@ -39,5 +41,13 @@ public:
 	{
 		ProgramRun_t tRun = Run ( "--quiet --config x.conf " + sArgs );
 		return "[" + std::to_string ( tRun.m_iStatus ) + "] " + tRun.m_sOut + tRun.m_sErr;
+	}
+	/// True when the index can be opened and its files agree with each other.
+	bool IsSound ( const std::string & sIndex ) const
+	{
+		const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( "", Path ( sIndex ).cstr () ) );
+		const std::unique_ptr<FILE, int ( * ) ( FILE * )> fpNothing ( fopen ( "/dev/null", "w" ), fclose );
+		pIndex->SetDebugCheck ();
+		return pIndex->Prealloc ( false ) && !pIndex->DebugCheck ( fpNothing.get () );
 	}
 };
