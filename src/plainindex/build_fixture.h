@@ -57,6 +57,34 @@ struct BuildTest_t
 		return Build ( tSource, sName );
 	}
 
+	/// What the consistency check prints; empty when it finds nothing.
+	std::string Check ( const char * sName = "t" ) const
+	{
+		CVexIndex_VLN tIndex ( sName, m_tFolder.Path ( sName ).cstr () );
+		tIndex.SetDebugCheck ();
+		if ( !tIndex.Prealloc ( false ) )
+			return tIndex.GetLastError ().scstr ();
+		return PrintedBy ( [&] ( FILE * fp ) { return tIndex.DebugCheck ( fp ) != 0; } );
+	}
+	/// What a function prints, or nothing when it returns false.
+	template <typename FN> static std::string PrintedBy ( FN && fnPrint )
+	{
+		char * sText = nullptr;
+		size_t uLength = 0;
+		FILE * fp = open_memstream ( &sText, &uLength );
+		const bool bPrinted = fnPrint ( fp );
+		fclose ( fp );
+		std::string sResult ( sText, bPrinted ? uLength : 0 );
+		free ( sText );
+		return sResult;
+	}
+	/// Damages bytes of a file.
+	void Poke ( const std::string & sFile, size_t uPos, const std::string & sBytes )
+	{
+		std::string sText = m_tFolder.ReadText ( sFile );
+		m_tFolder.Write ( sFile, sText.replace ( uPos, sBytes.size (), sBytes ) );
+	}
+
 	std::string Hex ( const std::string & sFile ) const
 	{
 		std::string sHex;

@@ -38,28 +38,10 @@ struct MergeTest_t : BuildTest_t
 		tFilter.m_iMinValue = iMin;
 		tFilter.m_iMaxValue = iMax;
 	}
-	/// What the consistency check says of an index; empty when it is sound.
-	std::string Check ( const char * sName )
-	{
-		CVexIndex_VLN tIndex ( sName, m_tFolder.Path ( sName ).cstr () );
-		tIndex.SetDebugCheck ();
-		if ( !tIndex.Prealloc ( false ) )
-			return tIndex.GetLastError ().scstr ();
-		FILE * fp = fopen ( m_tFolder.Path ( "check" ).cstr (), "w" );
-		int iFails = tIndex.DebugCheck ( fp );
-		fclose ( fp );
-		return iFails ? m_tFolder.ReadText ( "check" ) : "";
-	}
 	void Expect ( const std::vector<std::pair<const char *, const char *>> & dFiles, const char * sCase )
 	{
 		for ( const auto & [sExt, sHex] : dFiles )
 			EXPECT_EQ ( WithoutBlanks ( sHex ), Hex ( std::string ( "main.tmp." ) + sExt ) ) << sCase << ", " << sExt;
-	}
-	/// Damages a byte of a file.
-	void Poke ( const std::string & sFile, size_t uPos, const std::string & sBytes )
-	{
-		std::string sText = m_tFolder.ReadText ( sFile );
-		m_tFolder.Write ( sFile, sText.replace ( uPos, sBytes.size (), sBytes ) );
 	}
 };
 } // namespace

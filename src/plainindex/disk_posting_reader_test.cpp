@@ -1,0 +1,205 @@
+#include "plainindex/disk_posting_reader.h"
+
+#include "base/word_hit.h"
+#include "plainindex/build_fixture.h"
+
+#include <map>
+#include <random>
+
+namespace
+{
+struct Posting_t
+{
+	uint64_t m_uDocID;
+	std::vector<uint32_t> m_dHits;
+};
+using Postings_t = std::vector<Posting_t>;
+
+class LoadedIndex_c : public CVexIndex_VLN
+{
+public:
+	using CVexIndex_VLN::m_tWordlist;
+	CVexAutofile m_tDoclists;
+	CVexAutofile m_tHitlists;
+
+	explicit LoadedIndex_c ( const BuildTest_t & tTest ) : CVexIndex_VLN ( "t", tTest.m_tFolder.Path ( "t" ).cstr () )
+	{
+		CVexString sError;
+		EXPECT_TRUE ( Prealloc ( false ) ) << GetLastError ().scstr ();
+		EXPECT_LE ( 0, m_tDoclists.Open ( GetIndexFileName ( "vxd" ), O_RDONLY, sError ) );
+		EXPECT_LE ( 0, m_tHitlists.Open ( GetIndexFileName ( "vxp" ), O_RDONLY, sError ) );
+	}
+	DiskIndexQwordSetup_c GetSetup () const
+	{
+		DiskIndexQwordSetup_c tSetup ( m_tDoclists, m_tHitlists, m_tWordlist, m_tSkiplists );
+		tSetup.m_pDict = m_pDict;
+		tSetup.m_pIndex = this;
+		tSetup.m_eDocinfo = m_tSettings.m_eDocinfo;
+		tSetup.m_pMinRow = m_dMinRow.Begin ();
+		tSetup.m_uMinDocid = m_uMinDocid;
+		tSetup.m_iInlineRowitems = m_tSchema.GetRowSize ();
+		return tSetup;
+	}
+};
+
+/// Documents with every third id, and what each of their words must give.
+class Corpus_c
+{
+public:
+	std::string m_sLines;
+	std::map<std::string, Postings_t> m_hWords;
+
+	Corpus_c ()
+	{
+		for ( uint64_t uDocID = 3; uDocID <= 6000; uDocID += 3 )
+		{
+			std::string sLine = std::to_string ( uDocID );
+			for ( uint32_t uField = 0; uField < 2; uField++ )
+			{
+				sLine += '\t';
+				const uint32_t uWords = 1 + m_tRandom () % 6;
+				for ( uint32_t uPos = 1; uPos <= uWords; uPos++ )
+				{
+					static const char * const WORDS[] = { "all", "most", "most", "some", "few" };
+					const uint32_t uWord = m_tRandom () % 400;
+					const std::string sWord = uPos == 1 && !uField ? "all" : WORDS[uWord ? uWord % 4 : 4];
+					sLine += sWord + " ";
+					AddHit ( sWord, uDocID, HitPos::Create ( int ( uField ), uPos ), uPos == uWords );
+				}
+			}
+			m_sLines += sLine + '\t' + std::to_string ( uDocID * 7 ) + '\n';
+		}
+	}
+
+private:
+	std::mt19937 m_tRandom{ 5 };
+
+	void AddHit ( const std::string & sWord, uint64_t uDocID, uint32_t uHit, bool bEnd )
+	{
+		Postings_t & dPostings = m_hWords[sWord];
+		if ( dPostings.empty () || dPostings.back ().m_uDocID != uDocID )
+			dPostings.push_back ( { uDocID, {} } );
+		dPostings.back ().m_dHits.push_back ( bEnd ? uHit | HitPos::END_FLAG : uHit );
+	}
+};
+
+void ExpectPosting ( const Posting_t & tExpected, DiskIndexQwordTraits_c & tQword, uint32_t uAttr, bool bInlineDocinfo )
+{
+	ASSERT_EQ ( tExpected.m_uDocID, tQword.m_tDoc.m_uDocID );
+	if ( bInlineDocinfo )
+		EXPECT_EQ ( tExpected.m_uDocID * 7, uAttr );
+	std::vector<uint32_t> dHits;
+	tQword.SeekHitlist ( tQword.m_iHitlistPos );
+	while ( uint32_t uHit = tQword.GetNextHit () )
+		dHits.push_back ( uHit );
+	EXPECT_EQ ( tExpected.m_dHits, dHits ) << tExpected.m_uDocID;
+	EXPECT_EQ ( dHits.size (), tQword.m_uMatchHits );
+	uint32_t uFields = 0;
+	for ( uint32_t uHit : dHits )
+		uFields |= 1u << HitPos::GetField ( uHit );
+	EXPECT_EQ ( uFields, tQword.m_dQwordFields.m_dMask[0] );
+}
+} // namespace
+
+TEST ( DiskPostingReader, ReadsEveryFormatAndSkipsAhead )
+{
+	vexSetLogger ( nullptr );
+	const Corpus_c tCorpus;
+	std::mt19937 tRandom ( 9 );
+	for ( int iCase = 0; iCase < 16; iCase++ )
+	{
+		const bool bInlineHits = iCase & 1;
+		const bool bInlineDocinfo = iCase & 2;
+		const bool bSequential = iCase & 4;
+		BuildTest_t tTest;
+		tTest.m_tDictSettings.m_bKeywordsDict = iCase & 8;
+		tTest.m_tSettings.m_eHitFormat = bInlineHits ? VEX_HIT_FORMAT_INLINE : VEX_HIT_FORMAT_PLAIN;
+		tTest.m_tSettings.m_eDocinfo = bInlineDocinfo ? VEX_DOCINFO_INLINE : VEX_DOCINFO_EXTERN;
+		ASSERT_TRUE ( tTest.Build ( "title:field body:field gid:uint", tCorpus.m_sLines ) ) << tTest.m_sError;
+		const LoadedIndex_c tIndex ( tTest );
+		const DiskIndexQwordSetup_c tSetup = tIndex.GetSetup ();
+
+		for ( const auto & [sWord, dPostings] : tCorpus.m_hWords )
+			for ( bool bSkip : { false, true } )
+			{
+				SCOPED_TRACE ( sWord + " in format " + std::to_string ( iCase ) );
+				std::unique_ptr<DiskIndexQwordTraits_c> pQword (
+					vexCreateDiskQword ( bInlineHits, bInlineDocinfo, bSequential, bSkip, false ) );
+				pQword->m_sWord = pQword->m_sDictWord = sWord.c_str ();
+				uint8_t sCopy[VEX_WORD_BUFFER];
+				strcpy ( reinterpret_cast<char *> ( sCopy ), sWord.c_str () );
+				pQword->m_uWordID = tIndex.GetDictionary ()->GetWordID ( sCopy );
+				ASSERT_TRUE ( tSetup.QwordSetup ( pQword.get () ) );
+				ASSERT_EQ ( int ( dPostings.size () ), pQword->m_iDocs );
+
+				uint32_t uAttr = 0;
+				bool bFirstList = true;
+				for ( size_t i = 0; i < dPostings.size (); i++ )
+				{
+					// hitlists are read one after another, or found through the documents, but not both
+					if ( bSkip && !bSequential && tRandom () % 8 == 0 )
+					{
+						const size_t uNext = std::min ( i + tRandom () % 600, dPostings.size () - 1 );
+						pQword->HintDocid ( dPostings[uNext].m_uDocID - tRandom () % 3 );
+						size_t uRead = 0;
+						for ( ; pQword->GetNextDoc ( &uAttr ).m_uDocID < dPostings[uNext].m_uDocID; uRead++ )
+							ASSERT_NE ( 0u, pQword->m_tDoc.m_uDocID );
+						EXPECT_GT ( 2 * 128u, uRead ) << "no jump";
+						i = uNext;
+					}
+					else
+						pQword->GetNextDoc ( &uAttr );
+					if ( bSequential && pQword->m_iHitlistPos >= 0 && std::exchange ( bFirstList, false ) )
+						pQword->m_rdHitlist.SeekTo ( pQword->m_iHitlistPos, 0 );
+					ExpectPosting ( dPostings[i], *pQword, uAttr, bInlineDocinfo );
+					if ( testing::Test::HasFailure () )
+						return;
+				}
+				EXPECT_EQ ( 0u, pQword->GetNextDoc ( &uAttr ).m_uDocID );
+			}
+	}
+	vexSetLogger ( vexLogToStdout );
+}
+
+TEST ( DiskPostingReader, ReadsManyWordsAsOne )
+{
+	const Corpus_c tCorpus;
+	for ( EVexHitFormat eFormat : { VEX_HIT_FORMAT_PLAIN, VEX_HIT_FORMAT_INLINE } )
+	{
+		BuildTest_t tTest;
+		tTest.m_tSettings.m_eHitFormat = eFormat;
+		ASSERT_TRUE ( tTest.Build ( "title:field body:field gid:uint", tCorpus.m_sLines ) ) << tTest.m_sError;
+		const LoadedIndex_c tIndex ( tTest );
+		const DiskIndexQwordSetup_c tSetup = tIndex.GetSetup ();
+
+		DiskSubstringPayload_t tPayload;
+		tPayload.m_dDoclists.Reset ( 2 );
+		Postings_t dExpected;
+		KeywordsBlockReader_c tBlock (
+			tIndex.m_tWordlist.AcquireDict ( &tIndex.m_tWordlist.GetCheckpoints ()[0] ), true );
+		for ( int iWords = 0; tBlock.UnpackWord (); )
+			for ( const char * sWord : { "few", "some" } )
+				if ( !strcmp ( sWord, tBlock.GetWord () ) )
+				{
+					const Postings_t & dWord = tCorpus.m_hWords.at ( sWord );
+					dExpected.insert ( dExpected.end (), dWord.begin (), dWord.end () );
+					tPayload.m_dDoclists[iWords++] = { tBlock.m_iDoclistOffset, tBlock.m_iDoclistHint };
+					tPayload.m_iTotalDocs += tBlock.m_iDocs;
+					tPayload.m_iTotalHits += tBlock.m_iHits;
+				}
+
+		XQKeyword_t tKeyword;
+		tKeyword.m_pPayload = &tPayload;
+		std::unique_ptr<IVexQword> pQword ( tSetup.QwordSpawn ( tKeyword ) );
+		EXPECT_EQ ( int ( dExpected.size () ), pQword->m_iDocs );
+		ASSERT_TRUE ( tSetup.QwordSetup ( pQword.get () ) );
+		for ( const Posting_t & tExpected : dExpected )
+		{
+			pQword->GetNextDoc ( nullptr );
+			ExpectPosting ( tExpected, static_cast<DiskIndexQwordTraits_c &> ( *pQword ), 0, false );
+			if ( testing::Test::HasFailure () )
+				return;
+		}
+		EXPECT_EQ ( 0u, pQword->GetNextDoc ( nullptr ).m_uDocID );
+	}
+}
