@@ -3,7 +3,7 @@
 #include "base/bitvec.h"
 #include "base/utilities.h"
 #include "plainindex/index_header.h"
-#include "query/filter.h"
+#include "query/filter_factory.h"
 #include "text/dictionary/dictionary.h"
 #include "text/tokenizer.h"
 
@@ -24,12 +24,14 @@ bool CVexIndex_VLN::Merge (
 	pSource->Preread ();
 
 	MergeOptions_t tOptions;
+	CreateFilterContext_t tFilterCtx;
+	tFilterCtx.m_pSchema = &m_tSchema;
 	std::unique_ptr<IVexFilter> pFilter;
 	for ( const CVexFilterSettings & tSettings : dFilters )
 	{
 		// a filter that cannot be made filters nothing, and the warning says so
 		CVexString sWarning;
-		IVexFilter * pNext = vexCreateFilter ( tSettings, m_tSchema, sWarning );
+		IVexFilter * pNext = vexCreateFilter ( tSettings, tFilterCtx, sWarning );
 		if ( pNext )
 			pFilter.reset ( vexJoinFilters ( pFilter.release (), pNext ) );
 		else

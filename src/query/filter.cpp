@@ -1,139 +1,213 @@
 #include "query/filter.h"
 
+#include <algorithm>
 #include <memory>
 
 namespace
 {
-/// A range with its bounds as the settings have them: each may belong to it or not, or be missing.
-template <typename T> class Range_T
+/// A fixed number of operands, which the usual short chains need.
+template <int COUNT> class Filter_AndN final : public IVexFilter
 {
 public:
-	Range_T ( const CVexFilterSettings & tSettings, T tMin, T tMax )
-		: m_tMin ( tMin ), m_tMax ( tMax ), m_bHasMin ( tSettings.m_bHasEqualMin ),
-		  m_bHasMax ( tSettings.m_bHasEqualMax ), m_bOpenLeft ( tSettings.m_bOpenLeft ),
-		  m_bOpenRight ( tSettings.m_bOpenRight )
+	Filter_AndN ( IVexFilter * const ( &dFilters )[COUNT], bool bUsesAttrs )
 	{
+		m_bUsesAttrs = bUsesAttrs;
+		for ( int i = 0; i < COUNT; i++ )
+			m_dFilters[i].reset ( dFilters[i] );
 	}
-	bool Contains ( T tValue ) const
+	void SetMVAStorage ( const uint32_t * pMva, bool bArenaProhibit ) override
 	{
-		return ( m_bOpenLeft || tValue > m_tMin || ( m_bHasMin && tValue == m_tMin ) ) &&
-			   ( m_bOpenRight || tValue < m_tMax || ( m_bHasMax && tValue == m_tMax ) );
+		for ( auto & pFilter : m_dFilters )
+			pFilter->SetMVAStorage ( pMva, bArenaProhibit );
 	}
-
-private:
-	T m_tMin;
-	T m_tMax;
-	bool m_bHasMin;
-	bool m_bHasMax;
-	bool m_bOpenLeft;
-	bool m_bOpenRight;
-};
-
-class Filter_Range final : public IVexFilter
-{
-public:
-	Filter_Range ( const CVexFilterSettings & tSettings, const CVexAttrLocator & tLocator )
-		: m_tRange ( tSettings, tSettings.m_iMinValue, tSettings.m_iMaxValue ), m_tLocator ( tLocator )
+	void SetStringStorage ( const uint8_t * pStrings ) override
 	{
+		for ( auto & pFilter : m_dFilters )
+			pFilter->SetStringStorage ( pStrings );
 	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		return m_tRange.Contains ( int64_t ( tMatch.GetAttr ( m_tLocator ) ) );
+		return std::all_of ( std::begin ( m_dFilters ), std::end ( m_dFilters ),
+			[&] ( const auto & pFilter ) { return pFilter->Eval ( tMatch ); } );
+	}
+	bool EvalBlock ( const uint32_t * pMin, const uint32_t * pMax ) const override
+	{
+		return std::all_of ( std::begin ( m_dFilters ), std::end ( m_dFilters ),
+			[&] ( const auto & pFilter ) { return pFilter->EvalBlock ( pMin, pMax ); } );
+	}
+	IVexFilter * Join ( IVexFilter * pFilter ) override
+	{
+		auto & pLast = m_dFilters[COUNT - 1];
+		pLast.reset ( new Filter_AndN<2> ( { pLast.release (), pFilter }, m_bUsesAttrs ) );
+		return this;
 	}
 
 private:
-	Range_T<int64_t> m_tRange;
-	CVexAttrLocator m_tLocator;
+	std::unique_ptr<IVexFilter> m_dFilters[COUNT];
 };
+using Filter_And2 = Filter_AndN<2>;
+using Filter_And3 = Filter_AndN<3>;
 
-class Filter_FloatRange final : public IVexFilter
+class Filter_And final : public IVexFilter
 {
 public:
-	Filter_FloatRange ( const CVexFilterSettings & tSettings, const CVexAttrLocator & tLocator )
-		: m_tRange ( tSettings, Bound ( tSettings, tSettings.m_fMinValue, tSettings.m_iMinValue ),
-			  Bound ( tSettings, tSettings.m_fMaxValue, tSettings.m_iMaxValue ) ),
-		  m_tLocator ( tLocator )
+	Filter_And () { m_bUsesAttrs = false; }
+	void Add ( IVexFilter * pFilter )
 	{
+		m_dFilters.Add ( std::unique_ptr<IVexFilter> ( pFilter ) );
+		m_bUsesAttrs |= pFilter->m_bUsesAttrs;
+	}
+	void SetMVAStorage ( const uint32_t * pMva, bool bArenaProhibit ) override
+	{
+		for ( auto & pFilter : m_dFilters )
+			pFilter->SetMVAStorage ( pMva, bArenaProhibit );
+	}
+	void SetStringStorage ( const uint8_t * pStrings ) override
+	{
+		for ( auto & pFilter : m_dFilters )
+			pFilter->SetStringStorage ( pStrings );
+	}
+	IVexFilter * Optimize () override
+	{
+		const int64_t iFilters = m_dFilters.GetLength ();
+		if ( iFilters != 2 && iFilters != 3 )
+			return this;
+		std::unique_ptr<Filter_And> pThis ( this );
+		const auto fnTake = [this] ( int i ) { return m_dFilters[i].release (); };
+		if ( iFilters == 2 )
+			return new Filter_And2 ( { fnTake ( 0 ), fnTake ( 1 ) }, m_bUsesAttrs );
+		return new Filter_And3 ( { fnTake ( 0 ), fnTake ( 1 ), fnTake ( 2 ) }, m_bUsesAttrs );
 	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		return m_tRange.Contains ( tMatch.GetAttrFloat ( m_tLocator ) );
+		return std::all_of (
+			m_dFilters.begin (), m_dFilters.end (), [&] ( const auto & pFilter ) { return pFilter->Eval ( tMatch ); } );
+	}
+	bool EvalBlock ( const uint32_t * pMin, const uint32_t * pMax ) const override
+	{
+		return std::all_of ( m_dFilters.begin (), m_dFilters.end (),
+			[&] ( const auto & pFilter ) { return pFilter->EvalBlock ( pMin, pMax ); } );
+	}
+	IVexFilter * Join ( IVexFilter * pFilter ) override
+	{
+		Add ( pFilter );
+		return this;
 	}
 
 private:
-	Range_T<float> m_tRange;
-	CVexAttrLocator m_tLocator;
-
-	static float Bound ( const CVexFilterSettings & tSettings, float fValue, int64_t iValue )
-	{
-		return tSettings.m_eType == FILTER_FLOATRANGE ? fValue : float ( iValue );
-	}
+	vex::Vector_T<std::unique_ptr<IVexFilter>> m_dFilters;
 };
 
-class Filter_IdRange final : public IVexFilter
+class Filter_Or final : public IVexFilter
 {
 public:
-	explicit Filter_IdRange ( const CVexFilterSettings & tSettings )
-		: m_tRange ( tSettings, uint64_t ( tSettings.m_iMinValue ), uint64_t ( tSettings.m_iMaxValue ) )
+	Filter_Or ( IVexFilter * pLeft, IVexFilter * pRight ) : m_pLeft ( pLeft ), m_pRight ( pRight ) {}
+	void SetMVAStorage ( const uint32_t * pMva, bool bArenaProhibit ) override
 	{
+		m_pLeft->SetMVAStorage ( pMva, bArenaProhibit );
+		m_pRight->SetMVAStorage ( pMva, bArenaProhibit );
 	}
-	bool Eval ( const CVexMatch & tMatch ) const override { return m_tRange.Contains ( tMatch.m_uDocID ); }
-	bool UsesAttrs () const override { return false; }
-
-private:
-	Range_T<uint64_t> m_tRange;
-};
-
-class Filter_And2 final : public IVexFilter
-{
-public:
-	Filter_And2 ( IVexFilter * pFirst, IVexFilter * pSecond ) : m_pFirst ( pFirst ), m_pSecond ( pSecond ) {}
+	void SetStringStorage ( const uint8_t * pStrings ) override
+	{
+		m_pLeft->SetStringStorage ( pStrings );
+		m_pRight->SetStringStorage ( pStrings );
+	}
+	IVexFilter * Optimize () override
+	{
+		m_pLeft.reset ( m_pLeft.release ()->Optimize () );
+		m_pRight.reset ( m_pRight.release ()->Optimize () );
+		return this;
+	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		return m_pFirst->Eval ( tMatch ) && m_pSecond->Eval ( tMatch );
+		return m_pLeft->Eval ( tMatch ) || m_pRight->Eval ( tMatch );
 	}
-	bool UsesAttrs () const override { return m_pFirst->UsesAttrs () || m_pSecond->UsesAttrs (); }
+	bool EvalBlock ( const uint32_t * pMin, const uint32_t * pMax ) const override
+	{
+		return m_pLeft->EvalBlock ( pMin, pMax ) || m_pRight->EvalBlock ( pMin, pMax );
+	}
 
 private:
-	std::unique_ptr<IVexFilter> m_pFirst;
-	std::unique_ptr<IVexFilter> m_pSecond;
+	std::unique_ptr<IVexFilter> m_pLeft;
+	std::unique_ptr<IVexFilter> m_pRight;
+};
+
+/// Rules out no block: some row of it may fail the condition.
+class Filter_Not final : public IVexFilter
+{
+public:
+	explicit Filter_Not ( IVexFilter * pFilter ) : m_pFilter ( pFilter ) { m_bUsesAttrs = pFilter->m_bUsesAttrs; }
+	void SetMVAStorage ( const uint32_t * pMva, bool bArenaProhibit ) override
+	{
+		m_pFilter->SetMVAStorage ( pMva, bArenaProhibit );
+	}
+	void SetStringStorage ( const uint8_t * pStrings ) override { m_pFilter->SetStringStorage ( pStrings ); }
+	bool Eval ( const CVexMatch & tMatch ) const override { return !m_pFilter->Eval ( tMatch ); }
+
+private:
+	std::unique_ptr<IVexFilter> m_pFilter;
+};
+
+class Filter_KillList final : public IVexFilter
+{
+public:
+	explicit Filter_KillList ( const vex::Vector_T<KillListTrait_t> & dKillLists )
+	{
+		m_bUsesAttrs = false;
+		// one search in a merged list is less than one in each of many short ones
+		static constexpr int MAX_SHORT = 128;
+		for ( const KillListTrait_t & dList : dKillLists )
+			if ( dKillLists.GetLength () > 1 && dList.GetLength () <= MAX_SHORT )
+				m_dMerged.Append ( dList );
+			else
+				m_dLists.Add ( dList );
+		m_dMerged.Uniq ();
+	}
+	bool Eval ( const CVexMatch & tMatch ) const override
+	{
+		const auto fnHas = [&] ( const KillListTrait_t & dList )
+		{ return !dList.IsEmpty () && std::binary_search ( dList.begin (), dList.end (), tMatch.m_uDocID ); };
+		return !fnHas ( { m_dMerged.Begin (), m_dMerged.GetLength () } ) &&
+			   std::none_of ( m_dLists.begin (), m_dLists.end (), fnHas );
+	}
+
+private:
+	vex::Vector_T<KillListTrait_t> m_dLists;
+	vex::Vector_T<uint64_t> m_dMerged;
 };
 } // namespace
 
-IVexFilter * vexCreateFilter ( const CVexFilterSettings & tSettings, const IVexSchema & tSchema, CVexString & sError )
+IVexFilter * IVexFilter::Join ( IVexFilter * pFilter )
 {
-	const char * sName = tSettings.m_sAttrName.scstr ();
-	bool bRange = tSettings.m_eType == FILTER_INTRANGE || tSettings.m_eType == FILTER_FLOATRANGE;
-	const CVexColumnInfo * pAttr = tSchema.GetAttr ( sName );
-	bool bID = !strcmp ( sName, "@id" );
-	if ( !bID && !pAttr )
-	{
-		vexFail ( sError, "no such filter attribute '%s'", sName );
-		return nullptr;
-	}
-	if ( bID && tSettings.m_eType == FILTER_INTRANGE )
-		return new Filter_IdRange ( tSettings );
-	if ( !bID && bRange )
-		switch ( pAttr->m_eAttrType )
-		{
-		case VEX_ATTR_FLOAT: return new Filter_FloatRange ( tSettings, pAttr->m_tLocator );
-		case VEX_ATTR_INTEGER:
-		case VEX_ATTR_TIMESTAMP:
-		case VEX_ATTR_BOOL:
-		case VEX_ATTR_BIGINT:
-		case VEX_ATTR_TOKENCOUNT:
-			if ( tSettings.m_eType == FILTER_INTRANGE )
-				return new Filter_Range ( tSettings, pAttr->m_tLocator );
-			break;
-		default: break;
-		}
-	vexFail ( sError, "unsupported filter on column '%s'", sName );
-	return nullptr;
+	auto * pAnd = new Filter_And;
+	pAnd->Add ( this );
+	pAnd->Add ( pFilter );
+	return pAnd;
 }
 
 IVexFilter * vexJoinFilters ( IVexFilter * pFirst, IVexFilter * pSecond )
 {
 	if ( !pFirst || !pSecond )
 		return pFirst ? pFirst : pSecond;
-	return new Filter_And2 ( pFirst, pSecond );
+	return pFirst->Join ( pSecond );
+}
+
+IVexFilter * vexCreateFilterAnd ( IVexFilter * pLeft, IVexFilter * pRight )
+{
+	return new Filter_And2 ( { pLeft, pRight }, pLeft->m_bUsesAttrs || pRight->m_bUsesAttrs );
+}
+
+IVexFilter * vexCreateFilterOr ( IVexFilter * pLeft, IVexFilter * pRight )
+{
+	return new Filter_Or ( pLeft, pRight );
+}
+
+IVexFilter * vexCreateFilterNot ( IVexFilter * pFilter )
+{
+	return new Filter_Not ( pFilter );
+}
+
+IVexFilter * vexCreateFilter ( const vex::Vector_T<KillListTrait_t> & dKillLists )
+{
+	return new Filter_KillList ( dKillLists );
 }

@@ -1,22 +1,48 @@
-// Conditions on the attributes of one document, ready to be asked.
+// Conditions on one match, ready to be asked. The factory makes them from settings (filter_factory.h), sets them up and
+// chains them.
 
 #pragma once
 
 #include "base/match.h"
-#include "base/schema.h"
-#include "query/filter_settings.h"
+#include "base/owned_string.h"
+#include "base/vector.h"
 
 class IVexFilter
 {
 public:
+	/// False for a filter that reads no more than the document id or the weight.
+	bool m_bUsesAttrs = true;
+
+	// Set-up; a filter ignores what does not concern it. Values and strings stay the caller's.
+	virtual void SetLocator ( const CVexAttrLocator & ) {}
+	virtual void SetRange ( int64_t, int64_t ) {}
+	virtual void SetRangeFloat ( float, float ) {}
+	/// Ascending.
+	virtual void SetValues ( const int64_t *, int ) {}
+	/// The pools of the index whose matches come next.
+	virtual void SetMVAStorage ( const uint32_t *, bool /* bArenaProhibit */ ) {}
+	virtual void SetStringStorage ( const uint8_t * ) {}
+	virtual void SetRefString ( const CVexString *, int ) {}
+
 	virtual ~IVexFilter () = default;
+	/// Returns what takes the place of this filter, which may be gone then.
+	virtual IVexFilter * Optimize () { return this; }
 	virtual bool Eval ( const CVexMatch & tMatch ) const = 0;
-	/// False for a filter that needs no more than the document id.
-	virtual bool UsesAttrs () const { return true; }
+	/// False when no row of a block can pass. The rows have the least and the greatest values of the block; the id
+	/// comes first.
+	virtual bool EvalBlock ( const uint32_t *, const uint32_t * ) const { return true; }
+	/// Returns what passes if both do; it owns the other filter, and replaces this one.
+	virtual IVexFilter * Join ( IVexFilter * pFilter );
 };
 
-/// A filter for a range of an attribute that holds a number, or of "@id". Null with an error for anything else. The
-/// caller owns it.
-IVexFilter * vexCreateFilter ( const CVexFilterSettings & tSettings, const IVexSchema & tSchema, CVexString & sError );
-/// Passes what both pass, and owns both. Either may be null.
+/// Ascending document ids.
+using KillListTrait_t = VecTraits_T<const uint64_t>;
+
+/// Either may be null.
 IVexFilter * vexJoinFilters ( IVexFilter * pFirst, IVexFilter * pSecond );
+// These own their operands.
+IVexFilter * vexCreateFilterAnd ( IVexFilter * pLeft, IVexFilter * pRight );
+IVexFilter * vexCreateFilterOr ( IVexFilter * pLeft, IVexFilter * pRight );
+IVexFilter * vexCreateFilterNot ( IVexFilter * pFilter );
+/// Passes documents that no list has. The lists stay the caller's.
+IVexFilter * vexCreateFilter ( const vex::Vector_T<KillListTrait_t> & dKillLists );

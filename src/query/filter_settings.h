@@ -62,7 +62,24 @@ struct CVexFilterSettings
 						 : VecTraits_T<const int64_t> ( m_dValues.Begin (), m_dValues.GetLength () );
 	}
 
+	/// Tests for null and expressions equal nothing, not even themselves.
+	bool operator== ( const CVexFilterSettings & rhs ) const;
+	/// Of the condition; the column comes apart.
+	uint64_t GetHash () const;
+
 private:
 	const int64_t * m_pValues = nullptr;
 	int m_iValues = 0;
+};
+
+/// A leaf names a condition. An inner node combines two earlier items of its tree; the last item is the root.
+struct FilterTreeItem_t
+{
+	int m_iLeft = -1;
+	int m_iRight = -1;
+	int m_iFilterItem = -1; ///< -1 for an inner node
+	bool m_bOr = false;
+
+	bool operator== ( const FilterTreeItem_t & rhs ) const = default;
+	uint64_t GetHash () const;
 };

@@ -1,0 +1,35 @@
+// From the conditions of a query to filters over the columns of a schema. Columns that hold a number, the document id
+// and the weight can be tested; for any other the error text says so.
+
+#pragma once
+
+#include "base/schema.h"
+#include "query/filter.h"
+#include "query/filter_settings.h"
+
+#include <memory>
+
+struct CreateFilterContext_t
+{
+	const vex::Vector_T<CVexFilterSettings> * m_pFilters = nullptr;
+	const vex::Vector_T<FilterTreeItem_t> * m_pFilterTree = nullptr;
+	const vex::Vector_T<KillListTrait_t> * m_pKillList = nullptr;
+	const IVexSchema * m_pSchema = nullptr;
+	const uint32_t * m_pMvaPool = nullptr;
+	const uint8_t * m_pStrings = nullptr;
+	bool m_bScan = false; ///< the query has no words, so there are no weights
+	bool m_bArenaProhibit = false;
+
+	// What comes out
+	std::unique_ptr<IVexFilter> m_pFilter;		 ///< for matches that have no weight yet
+	std::unique_ptr<IVexFilter> m_pWeightFilter; ///< for weighted ones
+};
+
+/// One filter. The caller owns it; null with an error.
+IVexFilter * vexCreateFilter (
+	const CVexFilterSettings & tSettings, const CreateFilterContext_t & tCtx, CVexString & sError );
+/// For a condition on the groups of a result.
+IVexFilter * vexCreateAggrFilter ( const CVexFilterSettings & tSettings, const CVexString & sAttrName,
+	const IVexSchema & tSchema, CVexString & sError );
+/// All filters of a query.
+[[nodiscard]] bool vexCreateFilters ( CreateFilterContext_t & tCtx, CVexString & sError );

@@ -1,0 +1,271 @@
+#include "query/filter_factory.h"
+#include "query/filter_text.h"
+#include "query/percolate_filter.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+CVexFilterSettings Range ( const char * sAttr, int64_t iMin, int64_t iMax )
+{
+	CVexFilterSettings tFilter;
+	tFilter.m_sAttrName = sAttr;
+	tFilter.m_eType = FILTER_INTRANGE;
+	tFilter.m_iMinValue = iMin;
+	tFilter.m_iMaxValue = iMax;
+	return tFilter;
+}
+
+CVexFilterSettings Values ( const char * sAttr, std::initializer_list<int64_t> dValues )
+{
+	CVexFilterSettings tFilter;
+	tFilter.m_sAttrName = sAttr;
+	tFilter.m_dValues = dValues;
+	return tFilter;
+}
+
+CVexFilterSettings With ( CVexFilterSettings tFilter, void ( *fnChange ) ( CVexFilterSettings & ) )
+{
+	fnChange ( tFilter );
+	return tFilter;
+}
+
+/// Rows with the columns gid (32 bits), small (5 bits), price (float) and big (64 bits).
+struct Table_t
+{
+	CVexSchema m_tSchema;
+	CreateFilterContext_t m_tCtx;
+
+	Table_t ()
+	{
+		CVexColumnInfo tSmall ( "small", VEX_ATTR_INTEGER );
+		tSmall.m_tLocator.m_iBitCount = 5;
+		m_tSchema.AddAttr ( { "gid", VEX_ATTR_INTEGER }, false );
+		m_tSchema.AddAttr ( tSmall, false );
+		m_tSchema.AddAttr ( { "price", VEX_ATTR_FLOAT }, false );
+		m_tSchema.AddAttr ( { "big", VEX_ATTR_BIGINT }, false );
+		m_tSchema.AddAttr ( { "mva", VEX_ATTR_UINT32SET }, false );
+		m_tCtx.m_pSchema = &m_tSchema;
+	}
+	std::vector<uint32_t> Row ( uint64_t uDocid, int iGid, int iSmall, float fPrice, int64_t iBig ) const
+	{
+		std::vector<uint32_t> dRow ( m_tSchema.GetRowSize () + 2 );
+		dRow[0] = uint32_t ( uDocid );
+		dRow[1] = uint32_t ( uDocid >> 32 );
+		const uint64_t dValues[] = {
+			uint64_t ( iGid ), uint64_t ( iSmall ), std::bit_cast<uint32_t> ( fPrice ), uint64_t ( iBig ) };
+		for ( int i = 0; i < 4; i++ )
+			vexSetRowAttr ( dRow.data () + 2, m_tSchema.GetAttr ( i ).m_tLocator, dValues[i] );
+		return dRow;
+	}
+};
+} // namespace
+
+TEST ( Filter, PassesRowsAndSkipsBlocks )
+{
+	Table_t tTable;
+	const std::vector<uint32_t> dRow = tTable.Row ( 7, 10, 3, 2.5f, -5 );
+	const std::vector<uint32_t> dMin = tTable.Row ( 5, 10, 1, 2.5f, -9 );
+	const std::vector<uint32_t> dMax = tTable.Row ( 9, 20, 3, 4.5f, 20 );
+	const auto fnOpen = [] ( CVexFilterSettings & t ) { t.m_bHasEqualMin = t.m_bHasEqualMax = false; };
+	const auto fnExclude = [] ( CVexFilterSettings & t ) { t.m_bExclude = true; };
+	const struct
+	{
+		CVexFilterSettings m_tFilter;
+		bool m_bRow;
+		bool m_bBlock;
+	} dCases[] = {
+		{ Range ( "gid", 10, 15 ), true, true },
+		{ With ( Range ( "gid", 10, 15 ), fnOpen ), false, true },
+		{ With ( Range ( "gid", 20, 30 ), fnOpen ), false, false },
+		{ Range ( "gid", 20, 30 ), false, true },
+		{ With ( Range ( "gid", 12, 5 ), [] ( CVexFilterSettings & t ) { t.m_bOpenLeft = true; } ), false, false },
+		{ With ( Range ( "gid", 5, 1 ), [] ( CVexFilterSettings & t ) { t.m_bOpenRight = true; } ), true, true },
+		{ With ( Range ( "gid", 50, 60 ), fnExclude ), true, true },
+		{ Values ( "gid", { 10 } ), true, true },
+		{ Values ( "gid", { -4294967286 } ), false, false },
+		{ Values ( "gid", { 1, 9, 10, 90 } ), true, true },
+		{ Values ( "gid", { 1, 9, 21, 90 } ), false, false },
+		{ Values ( "small", { 3 } ), true, true },
+		{ Values ( "big", { -5 } ), true, true },
+		{ Range ( "big", -10, -6 ), false, true },
+		{ Range ( "price", 2, 3 ), true, true },
+		{ Values ( "price", { 2 } ), false, false },
+		{ With ( Range ( "price", 0, 0 ),
+			  [] ( CVexFilterSettings & t )
+			  {
+				  t.m_eType = FILTER_FLOATRANGE;
+				  t.m_fMinValue = 2.5f;
+				  t.m_fMaxValue = 2.5f;
+			  } ),
+			true, true },
+		{ Range ( "@id", 0, -1 ), true, true },
+		{ Range ( "@id", 1, 4 ), false, false },
+		{ Values ( "@id", { 2, 7 } ), true, true },
+		{ Range ( "@weight", -3, -1 ), true, true },
+		{ Values ( "@weight", { 1 } ), false, true },
+	};
+	CVexMatch tMatch;
+	tMatch.m_uDocID = 7;
+	tMatch.m_iWeight = -2;
+	tMatch.m_pStatic = dRow.data () + 2;
+	for ( size_t i = 0; i < std::size ( dCases ); i++ )
+	{
+		CVexString sError;
+		std::unique_ptr<IVexFilter> pFilter ( vexCreateFilter ( dCases[i].m_tFilter, tTable.m_tCtx, sError ) );
+		ASSERT_TRUE ( pFilter ) << i << sError.cstr ();
+		EXPECT_EQ ( dCases[i].m_bRow, pFilter->Eval ( tMatch ) ) << i;
+		EXPECT_EQ ( dCases[i].m_bBlock, pFilter->EvalBlock ( dMin.data (), dMax.data () ) ) << i;
+	}
+}
+
+TEST ( Filter, RefusesWhatItCannotTest )
+{
+	Table_t tTable;
+	const struct
+	{
+		CVexFilterSettings m_tFilter;
+		const char * m_sError;
+	} dCases[] = {
+		{ Range ( "nope", 1, 2 ), "no such filter attribute 'nope'" },
+		{ Range ( "@count", 1, 2 ), "unsupported filter column '@count'" },
+		{ Values ( "price", { 1, 2 } ), "unsupported filter type 'intvalues' on float column" },
+		{ With ( Range ( "@id", 1, 2 ), [] ( CVexFilterSettings & t ) { t.m_eType = FILTER_FLOATRANGE; } ),
+			"unsupported filter type 'floatrange' on @id" },
+		{ With ( Range ( "gid", 1, 2 ), [] ( CVexFilterSettings & t ) { t.m_eType = FILTER_STRINGLIST; } ),
+			"unsupported filter type '(filter-type-6)' on int column" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		CVexString sError;
+		EXPECT_EQ ( nullptr, vexCreateFilter ( tCase.m_tFilter, tTable.m_tCtx, sError ) );
+		EXPECT_STREQ ( tCase.m_sError, sError.cstr () );
+	}
+}
+
+TEST ( Filter, CombinesConditionsAndKillLists )
+{
+	Table_t tTable;
+	const vex::Vector_T<CVexFilterSettings> dFilters = { Range ( "@id", 1, 500 ), Values ( "@id", { 3, 7, 100, 400 } ),
+		Range ( "@weight", 5, 10 ), Range ( "@id", 7, 400 ) };
+	std::vector<uint64_t> dLong;
+	for ( uint64_t i = 0; i < 200; i++ )
+		dLong.push_back ( 300 + i );
+	const uint64_t dShort[] = { 7, 8 };
+	const vex::Vector_T<KillListTrait_t> dKill = {
+		{ dShort, 2 }, { dLong.data (), int64_t ( dLong.size () ) }, KillListTrait_t () };
+	tTable.m_tCtx.m_pFilters = &dFilters;
+	tTable.m_tCtx.m_pKillList = &dKill;
+	CVexString sError;
+	ASSERT_TRUE ( vexCreateFilters ( tTable.m_tCtx, sError ) );
+
+	const auto fnPassed = [] ( IVexFilter & tFilter )
+	{
+		std::string sPassed;
+		for ( uint64_t uDocid : { 3, 7, 100, 400, 600 } )
+		{
+			CVexMatch tMatch;
+			tMatch.m_uDocID = uDocid;
+			tMatch.m_iWeight = 6;
+			if ( tFilter.Eval ( tMatch ) )
+				sPassed += std::to_string ( uDocid ) + " ";
+		}
+		return sPassed;
+	};
+	EXPECT_EQ ( "100 ", fnPassed ( *tTable.m_tCtx.m_pFilter ) );
+	EXPECT_FALSE ( tTable.m_tCtx.m_pFilter->m_bUsesAttrs );
+	EXPECT_EQ ( "3 7 100 400 600 ", fnPassed ( *tTable.m_tCtx.m_pWeightFilter ) );
+
+	// the first and the last condition, or neither the first; in a search without words a weight decides nothing apart
+	const vex::Vector_T<FilterTreeItem_t> dTree = {
+		{ -1, -1, 0, false }, { -1, -1, 3, false }, { 0, 1, -1, false }, { -1, -1, 2, false }, { 2, 3, -1, true } };
+	CreateFilterContext_t tTreeCtx;
+	tTreeCtx.m_pSchema = &tTable.m_tSchema;
+	tTreeCtx.m_pFilters = &dFilters;
+	tTreeCtx.m_pFilterTree = &dTree;
+	ASSERT_TRUE ( vexCreateFilters ( tTreeCtx, sError ) );
+	EXPECT_FALSE ( tTreeCtx.m_pFilter );
+	EXPECT_EQ ( "3 7 100 400 600 ", fnPassed ( *tTreeCtx.m_pWeightFilter ) );
+
+	IVexFilter * pChain = nullptr;
+	for ( int i : { 0, 1, 3 } )
+		pChain = vexJoinFilters ( pChain, vexCreateFilter ( dFilters[i], tTreeCtx, sError ) );
+	std::unique_ptr<IVexFilter> pOptimized ( pChain->Optimize () );
+	EXPECT_EQ ( "7 100 400 ", fnPassed ( *pOptimized ) );
+}
+
+TEST ( Filter, ReadsLikeAQuery )
+{
+	const auto fnExclude = [] ( CVexFilterSettings & t ) { t.m_bExclude = true; };
+	const auto fnHalf = [] ( CVexFilterSettings & t ) { t.m_bHasEqualMax = false; };
+	const auto fnTags = [] ( CVexFilterSettings & t )
+	{
+		t.m_eType = FILTER_STRINGLIST;
+		t.m_eMvaFunc = MVA_FUNC_ANY;
+		t.m_dStrings = { "red", "green" };
+	};
+	const struct
+	{
+		CVexFilterSettings m_tFilter;
+		const char * m_sText;
+	} dCases[] = {
+		{ Values ( "a", { 5 } ), "a=5" },
+		{ With ( Values ( "a", { 5 } ), fnExclude ), "a!=5" },
+		{ Values ( "name", { 1, 2, 3, 4, 5, 6, 7, 8, 9, 10 } ), "name IN (1,2,3,...8,9,10)" },
+		{ Values ( "name", { 1, 2, 3, 4, 5, 6 } ), "name IN (1,2,3,4,5,6)" },
+		{ Range ( "a", INT64_MIN, INT64_MAX ), "a<=9223372036854775807" },
+		{ Range ( "@id", 0, 9 ), "@id<=9" },
+		{ With ( Range ( "a", 3, INT64_MAX ), fnExclude ), "a<3" },
+		{ Range ( "a", 3, 9 ), "a BETWEEN 3 AND 9" },
+		{ With ( Range ( "price", 5, 10 ), fnHalf ), "5<=price<10" },
+		{ With ( Range ( "a", 3, 9 ), [] ( CVexFilterSettings & t ) { t.m_bHasEqualMin = t.m_bHasEqualMax = false; } ),
+			"a BETWEEN 4 AND 8" },
+		{ With ( Values ( "tags", {} ), fnTags ), "tags ANY ('red', 'green')" },
+		{ With ( Values ( "a", {} ), [] ( CVexFilterSettings & t ) { t.m_eType = FILTER_NULL; } ), "a IS NOT NULL" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		StringBuilder_c tBuf;
+		FormatFilterQL ( tCase.m_tFilter, tBuf, 5 );
+		EXPECT_STREQ ( tCase.m_sText, tBuf.cstr () );
+	}
+
+	const vex::Vector_T<CVexFilterSettings> dFilters = {
+		Values ( "a", { 1 } ), Values ( "b", { 2 } ), Values ( "c", { 3 } ) };
+	const vex::Vector_T<FilterTreeItem_t> dTree = {
+		{ -1, -1, 0, false }, { -1, -1, 1, false }, { 0, 1, -1, true }, { -1, -1, 2, false }, { 2, 3, -1, false } };
+	StringBuilder_c tBuf;
+	FormatFiltersQL ( dFilters, &dTree, tBuf, 5 );
+	EXPECT_STREQ ( "(a=1 OR b=2) AND c=3", tBuf.cstr () );
+	tBuf.Clear ();
+	FormatFiltersQL ( dFilters, nullptr, tBuf, 5 );
+	EXPECT_STREQ ( "a=1 AND b=2 AND c=3", tBuf.cstr () );
+}
+
+TEST ( Filter, ComparesAndHashesConditions )
+{
+	EXPECT_TRUE ( Range ( "a", 1, 2 ) == Range ( "a", 1, 2 ) );
+	EXPECT_EQ ( Range ( "a", 1, 2 ).GetHash (), Range ( "b", 1, 2 ).GetHash () );
+	EXPECT_NE ( Range ( "a", 1, 2 ).GetHash (), Range ( "a", 1, 3 ).GetHash () );
+	CVexFilterSettings tNull = Range ( "a", 1, 2 );
+	tNull.m_eType = FILTER_NULL;
+	EXPECT_FALSE ( tNull == tNull );
+	CVexFilterSettings tIsNull = tNull;
+	tIsNull.m_bIsNull = true;
+	EXPECT_NE ( tNull.GetHash (), tIsNull.GetHash () );
+}
+
+TEST ( PercolateFilter, TestsBareNumbers )
+{
+	EXPECT_EQ ( nullptr, CreatePercolateFilter ( nullptr ) );
+	const struct
+	{
+		CVexFilterSettings m_tFilter;
+		bool m_bFive;
+	} dCases[] = { { Values ( "", {} ), true }, { Values ( "", { 1, 5 } ), true },
+		{ Values ( "", { 1, 4, 6 } ), false }, { Range ( "", 5, 6 ), true }, { Range ( "", 6, 9 ), false },
+		{ With ( Range ( "", 6, 9 ), [] ( CVexFilterSettings & t ) { t.m_bOpenLeft = true; } ), true } };
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( tCase.m_bFive,
+			std::unique_ptr<PercolateFilter_i> ( CreatePercolateFilter ( &tCase.m_tFilter ) )->Eval ( 5 ) );
+}

@@ -1,0 +1,16 @@
+// Conditions on a bare number: stored queries are chosen by them.
+
+#pragma once
+
+#include "query/filter_settings.h"
+
+class PercolateFilter_i
+{
+public:
+	virtual ~PercolateFilter_i () = default;
+	virtual bool Eval ( int64_t iValue ) const = 0;
+	virtual void SetRange ( int64_t, int64_t ) {}
+};
+
+/// Null for null. The settings must outlive the filter, which the caller owns.
+PercolateFilter_i * CreatePercolateFilter ( const CVexFilterSettings * pSettings );

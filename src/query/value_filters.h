@@ -1,0 +1,15 @@
+// Filters for columns that hold a number, for the document id and for the weight. Their set-up calls follow.
+
+#pragma once
+
+#include "query/filter.h"
+#include "query/filter_settings.h"
+
+// For settings of the types FILTER_INTVALUES and FILTER_INTRANGE; null for any other.
+IVexFilter * vexCreateIdFilter ( const CVexFilterSettings & tSettings );
+IVexFilter * vexCreateWeightFilter ( const CVexFilterSettings & tSettings );
+/// bSingle asks for one value only.
+IVexFilter * vexCreateIntFilter (
+	const CVexFilterSettings & tSettings, const CVexAttrLocator & tLocator, bool bSingle );
+/// A range.
+IVexFilter * vexCreateFloatFilter ( const CVexFilterSettings & tSettings );

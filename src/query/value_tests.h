@@ -1,0 +1,74 @@
+// The two tests of numbers that all filters of values share: membership in an ascending list, and a range whose bounds
+// may belong to it or be missing.
+
+#pragma once
+
+#include "query/filter_settings.h"
+
+#include <algorithm>
+
+/// Without a list every value passes.
+class ValueList_c
+{
+public:
+	void Set ( const int64_t * pValues, int iValues )
+	{
+		m_pValues = pValues;
+		m_iValues = iValues;
+	}
+	bool Has ( int64_t iValue ) const
+	{
+		return !m_pValues || std::binary_search ( m_pValues, m_pValues + m_iValues, iValue );
+	}
+	/// Some value lies between the two; of the type that orders them.
+	template <typename T> bool HasBetween ( T tMin, T tMax ) const
+	{
+		return !m_pValues || std::any_of ( m_pValues, m_pValues + m_iValues,
+								 [=] ( int64_t iValue ) { return T ( iValue ) >= tMin && T ( iValue ) <= tMax; } );
+	}
+
+private:
+	const int64_t * m_pValues = nullptr;
+	int m_iValues = 0;
+};
+
+template <bool HAS_EQUAL_MIN, bool HAS_EQUAL_MAX, bool OPEN_LEFT = false, bool OPEN_RIGHT = false> struct RangeTest_T
+{
+	template <typename T> static bool IsAboveMin ( T tValue, T tMin )
+	{
+		return OPEN_LEFT || ( HAS_EQUAL_MIN ? tValue >= tMin : tValue > tMin );
+	}
+	template <typename T> static bool IsBelowMax ( T tValue, T tMax )
+	{
+		return OPEN_RIGHT || ( HAS_EQUAL_MAX ? tValue <= tMax : tValue < tMax );
+	}
+	template <typename T> static bool Has ( T tValue, T tMin, T tMax )
+	{
+		return IsAboveMin ( tValue, tMin ) && IsBelowMax ( tValue, tMax );
+	}
+	/// Some value between the least and the greatest of a block can pass.
+	template <typename T> static bool HasBlock ( T tLeast, T tGreatest, T tMin, T tMax )
+	{
+		return IsAboveMin ( tGreatest, tMin ) && IsBelowMax ( tLeast, tMax );
+	}
+};
+
+/// Calls the function with the range test that the settings ask for.
+template <typename FN> auto vexWithBounds ( const CVexFilterSettings & tSettings, FN && fnCreate )
+{
+	if ( tSettings.m_bHasEqualMin )
+		return tSettings.m_bHasEqualMax ? fnCreate ( RangeTest_T<true, true> () )
+										: fnCreate ( RangeTest_T<true, false> () );
+	return tSettings.m_bHasEqualMax ? fnCreate ( RangeTest_T<false, true> () )
+									: fnCreate ( RangeTest_T<false, false> () );
+}
+template <typename FN> auto vexWithRange ( const CVexFilterSettings & tSettings, FN && fnCreate )
+{
+	if ( tSettings.m_bOpenLeft )
+		return tSettings.m_bHasEqualMax ? fnCreate ( RangeTest_T<true, true, true, false> () )
+										: fnCreate ( RangeTest_T<true, false, true, false> () );
+	if ( tSettings.m_bOpenRight )
+		return tSettings.m_bHasEqualMin ? fnCreate ( RangeTest_T<true, true, false, true> () )
+										: fnCreate ( RangeTest_T<false, true, false, true> () );
+	return vexWithBounds ( tSettings, fnCreate );
+}
