@@ -120,6 +120,14 @@ bool IndexMerge_c::Run ()
 	return false;
 }
 
+/// A query can join texts to documents that no source delivers.
+bool IndexMerge_c::HasTextsBelowRows ( const CVexIndex_VLN & tIndex )
+{
+	const RowLookup_c & tRows = tIndex.m_tRows;
+	return !tIndex.m_tWordlist.GetCheckpoints ().IsEmpty () &&
+		   ( !tRows.GetRows () || tIndex.m_uMinDocid + 1 < vexRowDocid ( tRows.GetRow ( 0 ) ) );
+}
+
 bool IndexMerge_c::MergeAll ()
 {
 	if ( !CheckCompatible () || !m_tMva.OpenFile ( Path ( "vxm" ), m_sError ) ||
@@ -132,6 +140,9 @@ bool IndexMerge_c::MergeAll ()
 		return false;
 	if ( !m_iRowsWritten )
 		m_uMinDocid = std::min ( m_tDst.m_uMinDocid, m_tSrc.m_uMinDocid );
+	for ( const CVexIndex_VLN * pIndex : { &m_tDst, &m_tSrc } )
+		if ( HasTextsBelowRows ( *pIndex ) )
+			m_uMinDocid = std::min ( m_uMinDocid, pIndex->m_uMinDocid );
 	m_dDropped.Append ( m_tOptions.m_dKilled );
 	m_dDropped.Uniq ();
 

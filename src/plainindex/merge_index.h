@@ -60,6 +60,7 @@ private:
 	bool MergeAll ();
 	bool IsStopped () const;
 	bool HasRows () const;
+	static bool HasTextsBelowRows ( const CVexIndex_VLN & tIndex );
 	CVexString Path ( const char * sExt ) const;
 	bool CheckCompatible ();
 	bool CloseFile ( CVexWriter & tWriter );

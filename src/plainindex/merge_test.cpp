@@ -117,6 +117,18 @@ TEST ( PlainIndexMerge, JoinsTheHitsOfADocumentWithoutAttributes )
 	tTest.Expect ( { { "vxp", "01 01010100" }, { "vxd", "01 0101010000 0103010100 0101040100" } }, "twice" );
 }
 
+// A query may join texts to documents that no source delivers.
+TEST ( PlainIndexMerge, KeepsTextsWithoutARow )
+{
+	MergeTest_t tTest;
+	TestSource_c tMain ( "title:field gid:uint", "5\tx\t1\n7\tx\t1\n" );
+	tMain.m_dJoined = { { 4, "x" }, { 9, "y" } };
+	ASSERT_TRUE ( tTest.Build ( tMain, "main" ) && tTest.Build ( "title:field gid:uint", "6\tx\t1\n", "delta" ) );
+	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
+	tTest.Expect ( { { "vxd", "01 01010101 01010101 01010101 01010101 00 06010101 00" } }, "joined" );
+	ASSERT_TRUE ( tTest.Merge ( "delta", "main" ) ) << tTest.m_sError;
+}
+
 // An index that was built whole goes through a merge with nothing: then it must equal the merge of its parts.
 TEST ( PlainIndexMerge, EqualsABuildOfAllDocuments )
 {

@@ -267,6 +267,36 @@ TEST ( Wordforms, ReadsEveryRuleAndNamesEveryFault )
 	EXPECT_EQ ( GetPlainID ( *pDict, "walks" ), GetID ( *pDict, "walks" ) ) << "known to the rules, so not stemmed";
 }
 
+TEST ( Wordforms, KeepStemsThatAreNoTokens )
+{
+	const struct
+	{
+		const char * m_sMorphology;
+		const char * m_sRule;
+		const char * m_sKept;
+	} dCases[] = { { "stem_en", "~used > knots", "~use > knots" }, { "stem_cz", "~přes > nade", "~p\xc5 > nade" } };
+	for ( const auto & tCase : dCases )
+	{
+		DictTest_t tTest;
+		tTest.m_tFolder.Write ( "forms", tCase.m_sRule );
+		tTest.m_tSettings.m_dWordforms.Add ( tTest.m_tFolder.Path ( "forms" ) );
+		tTest.m_tSettings.m_sMorphology = tCase.m_sMorphology;
+		tTest.m_tTokenizer.m_iMinWordLen = 4;
+		tTest.m_tTokenizer.m_sCharsetTable = "a..z, U+159";
+		Dict_t pDict = tTest.Create ();
+		EXPECT_EQ ( std::vector<std::string>{ tCase.m_sKept }, tTest.GetRules ( pDict ) );
+
+		CVexEmbeddedFiles tFiles;
+		tFiles.m_bEmbeddedWordforms = true;
+		tFiles.m_dWordformFiles = pDict->GetWordformsFileInfos ();
+		tFiles.m_dWordforms.Add ( tCase.m_sKept );
+		pDict = nullptr;
+		vexShutdownWordforms ();
+		pDict = tTest.Create ( vexCreateDictionaryKeywords, &tFiles );
+		EXPECT_EQ ( std::vector<std::string>{ tCase.m_sKept }, tTest.GetRules ( pDict ) );
+	}
+}
+
 TEST ( Wordforms, AreSharedByDictionariesThatReadThemAlike )
 {
 	DictTest_t tTest;

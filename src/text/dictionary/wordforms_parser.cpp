@@ -32,6 +32,8 @@ public:
 		m_sFile = sFile;
 		m_iFileId = iFileId;
 		Rule_t tRule;
+		if ( ParseStemmedRule ( tRule ) )
+			return AddForm ( tRule );
 		if ( !ParseRule ( tRule ) )
 			return;
 		if ( tRule.m_bStopwords )
@@ -93,6 +95,25 @@ private:
 	bool IsStopword ( const uint8_t * sToken ) const
 	{
 		return !m_tDict.GetWordID ( sToken, int ( strlen ( (const char *)sToken ) ), true );
+	}
+
+	/// A line from an index header about a stemmed word. The tokenizer would refuse many of these: they can be too
+	/// short, or cut inside a character.
+	bool ParseStemmedRule ( Rule_t & tRule ) const
+	{
+		const std::string_view sLine ( m_sLine );
+		const size_t uSeparator = sLine.find ( " > " );
+		if ( m_iFileId >= 0 || !sLine.starts_with ( '~' ) || uSeparator == sLine.npos )
+			return false;
+		const std::string_view sFrom = sLine.substr ( 1, uSeparator - 1 );
+		const std::string_view sTo = sLine.substr ( uSeparator + 3 );
+		for ( std::string_view sWord : { sFrom, sTo } )
+			if ( sWord.empty () || sWord.size () > VEX_MAX_TOKEN_BYTES || sWord.find ( ' ' ) != sWord.npos )
+				return false;
+		tRule.m_bAfterMorphology = true;
+		tRule.m_dFrom.Add ( CVexString ( sFrom ) );
+		tRule.m_dTo.Add ( { CVexString ( sTo ) } );
+		return true;
 	}
 
 	bool ParseRule ( Rule_t & tRule )
