@@ -146,6 +146,25 @@ TEST ( Dictionary, GivesGroupsOfTokensTheSameIds )
 	EXPECT_FALSE ( ShortToken_t ().Set ( dLong ) );
 }
 
+TEST ( Dictionary, RefusesOffsetsThatItCannotKeep )
+{
+	for ( int64_t iOffset : { int64_t ( UINT32_MAX ), int64_t ( UINT32_MAX ) + 1 } )
+	{
+		DictTest_t tTest;
+		Dict_t pDict = tTest.Create ();
+		CVexAutofile tTemp ( tTest.m_tFolder.Path ( "temp" ), O_RDWR | O_CREAT, tTest.m_sError );
+		CVexAutofile tFile ( tTest.m_tFolder.Path ( "dict" ), O_RDWR | O_CREAT, tTest.m_sError );
+		pDict->DictBegin ( tTemp, tFile, 0 );
+		CVexDictEntry tEntry;
+		tEntry.m_sKeyword = reinterpret_cast<const uint8_t *> ( "word" );
+		tEntry.m_iDocs = tEntry.m_iHits = 129;
+		tEntry.m_iSkiplistOffset = iOffset;
+		pDict->DictEntry ( tEntry );
+		DictHeader_t tHeader;
+		EXPECT_EQ ( iOffset <= UINT32_MAX, pDict->DictEnd ( &tHeader, 1 << 20, tTest.m_sError ) );
+	}
+}
+
 TEST ( QueryDictionaries, LookWordsUpAsIndexesStoreThem )
 {
 	DictTest_t tTest;

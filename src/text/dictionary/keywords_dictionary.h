@@ -76,6 +76,7 @@ private:
 	int m_iTmpFD = -1;
 	CVexWriter m_wrTmpDict;
 	vex::Vector_T<DictBlock_t> m_dDictBlocks;
+	bool m_bSkiplistsFit = true; ///< the file keeps their offsets in 32 bits
 
 	uint64_t GetHitblockID ( const uint8_t * pWord, int iLength, uint64_t uCrc );
 	void DictFlush ();

@@ -38,8 +38,7 @@ void CVexDictKeywords::DictEntry ( const CVexDictEntry & tEntry )
 		DictFlush ();
 
 	bool bSkiplist = tEntry.m_iDocs > VEX_SKIPLIST_BLOCK;
-	if ( bSkiplist && tEntry.m_iSkiplistOffset > UINT32_MAX )
-		vexDie ( "skiplists of over 4 GB (offset=%li) do not fit the dictionary", (long)tEntry.m_iSkiplistOffset );
+	m_bSkiplistsFit &= !bSkiplist || tEntry.m_iSkiplistOffset <= UINT32_MAX;
 	m_dKeywords.Add ( { m_tKeywordTexts.Add ( tEntry.m_sKeyword, iLength ), tEntry.m_iDoclistOffset, tEntry.m_iDocs,
 		tEntry.m_iHits, vexDoclistHintPack ( tEntry.m_iDocs, tEntry.m_iDoclistLength ),
 		bSkiplist ? uint32_t ( tEntry.m_iSkiplistOffset ) : 0 } );
@@ -152,6 +151,11 @@ bool CVexDictKeywords::DictEnd ( DictHeader_t * pHeader, int iMemLimit, CVexStri
 {
 	DictFlush ();
 	m_wrTmpDict.CloseFile ();
+	if ( !m_bSkiplistsFit )
+	{
+		m_wrDict.CloseFile ();
+		return vexFail ( sError, "skiplists of over 4 GB do not fit the dictionary" );
+	}
 	bool bDone = !m_wrTmpDict.IsError ();
 	if ( bDone && m_dDictBlocks.IsEmpty () )
 	{
