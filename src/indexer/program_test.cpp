@@ -158,6 +158,18 @@ TEST ( Program, KeepsAttributesIndexByIndex )
 	EXPECT_EQ ( "010000000000000005000000", Hex ( tProgram, "b.tmp.vxa" ).substr ( 0, 24 ) );
 }
 
+TEST ( Program, KeepsNoLengthsOfOldTexts )
+{
+	TestProgram_c tProgram;
+	tProgram.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", "index_field_lengths = 1" );
+	tProgram.Write ( "s.tsv", "1\tone two three\t5\n" );
+	EXPECT_EQ ( "[0] ", tProgram.Index () );
+	tProgram.Write ( "s.tsv", "1\tone\t6\n" );
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "--keep-attrs i" ) );
+	const std::string sRows = tProgram.ReadText ( "i.vxa" );
+	EXPECT_EQ ( std::string ( "\1\0\0\0\0\0\0\0\5\0\0\0\1\0\0\0", 16 ), sRows.substr ( 0, 16 ) );
+}
+
 TEST ( Program, TellsTheServerOfNewIndexes )
 {
 	TestProgram_c tProgram;

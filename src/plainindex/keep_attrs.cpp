@@ -64,7 +64,10 @@ bool KeptAttrs_c::SelectAttrs ( const vex::Vector_T<CVexString> & dNames, const 
 	m_dPlainAttrs.Reset ();
 	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
 	{
-		Kind_e eKind = KindOf ( tSchema.GetAttr ( i ).m_eAttrType );
+		const EVexAttr eType = tSchema.GetAttr ( i ).m_eAttrType;
+		if ( eType == VEX_ATTR_TOKENCOUNT )
+			continue; // the length of a text that may have changed
+		Kind_e eKind = KindOf ( eType );
 		if ( !dNamed[eKind] )
 			m_tKept.SetBit ( i );
 		if ( eKind == KIND_PLAIN && IsKept ( i ) )
