@@ -113,21 +113,27 @@ static bool CreateSources ( const CVexConfigSection & hIndex, const char * sInde
 	return !bFailed && !dSources.IsEmpty ();
 }
 
-/// The hits are of no interest: the builder counts the words as the source looks them up.
-static bool ReadAllWords ( CVexSource & tSource, CVexString & sError )
+/// The hits are of no interest: the builder counts the words as the source looks them up. False after printing why.
+static bool ReadAllWords ( CVexSource & tSource, const char * sIndexName )
 {
-	if ( !tSource.Connect ( sError ) || !tSource.IterateStart ( sError ) )
-		return false;
-	while ( tSource.IterateDocument ( sError ) )
+	CVexString sError;
+	bool bOk = true;
+	const auto fnReport = [&]
 	{
-		if ( !tSource.m_tDocInfo.m_uDocID )
-			return true;
+		if ( !sError.IsEmpty () )
+			printf ( "ERROR: index '%s': %s\n", sIndexName, sError.cstr () );
+		bOk &= sError.IsEmpty ();
+		sError = nullptr;
+	};
+	bool bRead = tSource.Connect ( sError ) && tSource.IterateStart ( sError );
+	while ( bRead && ( bRead = tSource.IterateDocument ( sError ) ) && tSource.m_tDocInfo.m_uDocID )
+	{
 		while ( tSource.IterateHits ( sError ) )
 			;
-		if ( !sError.IsEmpty () )
-			return false;
+		fnReport (); // and go on with the next document
 	}
-	return false;
+	fnReport ();
+	return bRead && bOk;
 }
 
 static bool BuildStopwords ( const char * sIndexName, SourceList_t & dSources )
@@ -141,12 +147,8 @@ static bool BuildStopwords ( const char * sIndexName, SourceList_t & dSources )
 	int iRead = 0;
 	for ( const auto & pSource : dSources )
 	{
-		CVexString sError;
 		pSource->SetDict ( pDict.Ptr () );
-		if ( ReadAllWords ( *pSource, sError ) )
-			iRead++;
-		else
-			printf ( "ERROR: index '%s': %s\n", sIndexName, sError.cstr () );
+		iRead += ReadAllWords ( *pSource, sIndexName );
 		pSource->Disconnect ();
 	}
 	// a list that people use is better than an empty one
