@@ -42,6 +42,22 @@ template class HashDict_T<false, CVexTemplateDictTraits>;
 template class HashDict_T<false, CVexDiskDictTraits>;
 template class HashDict_T<true, CVexDiskDictTraits>;
 
+void CVexDictCRC::GetTokenIDs ( const ShortToken_t * pTokens, int iTokens, uint64_t * pIDs )
+{
+	if ( m_tCache.IsEmpty () )
+	{
+		CVexDict::GetTokenIDs ( pTokens, iTokens, pIDs );
+		return;
+	}
+	for ( int i = 0; i < iTokens; i++ )
+	{
+		WordCache_c::Entry_t & tKnown = m_tCache.GetPlace ( pTokens[i] );
+		if ( !( tKnown.m_tToken == pTokens[i] ) )
+			tKnown = { pTokens[i], GetTokenID ( pTokens[i].GetText () ) };
+		pIDs[i] = tKnown.m_uWordID;
+	}
+}
+
 void CVexDiskDictTraits::DictBegin ( CVexAutofile &, CVexAutofile & tDict, int )
 {
 	m_wrDict.CloseFile ();

@@ -5,6 +5,7 @@
 #include "base/checksum.h"
 #include "base/writer.h"
 #include "text/dictionary/template_dictionary.h"
+#include "text/dictionary/word_cache.h"
 
 /// The rules by which a word gets its id, over the hash of 32 or 64 bits.
 template <bool CRC32DICT, typename BASE> class HashDict_T : public BASE
@@ -60,5 +61,10 @@ private:
 class CVexDictCRC final : public HashDict_T<false, CVexDiskDictTraits>
 {
 public:
+	void GetTokenIDs ( const ShortToken_t * pTokens, int iTokens, uint64_t * pIDs ) override;
+	void HitblockBegin () override { m_tCache.Reset (); }
 	CVexDict * Clone () const override { return CloneBase ( new CVexDictCRC ); }
+
+private:
+	WordCache_c m_tCache; ///< only while a build collects hits
 };

@@ -4,7 +4,6 @@
 
 #include "text/dictionary/crc_dictionary.h"
 #include "text/dictionary/hitblock_keywords.h"
-#include "text/dictionary/word_cache.h"
 
 /// Writes each word as its difference to the one before it.
 class CVexKeywordDeltaWriter

@@ -54,8 +54,6 @@ protected:
 			return 0;
 		return uID;
 	}
-	/// Neither morphology nor wordforms change a word.
-	bool IsPlain () const { return m_dMorph.IsEmpty () && !m_pWordforms; }
 	/// Gives a fresh dictionary everything of this one but its state.
 	CVexDict * CloneBase ( CVexTemplateDictTraits * pDict ) const;
 

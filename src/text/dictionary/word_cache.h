@@ -15,11 +15,13 @@ public:
 		uint64_t m_uWordID;
 	};
 
+	/// Before it, there are no places.
 	void Reset ()
 	{
 		m_dEntries.Reset ( 1 << ENTRY_BITS );
 		memset ( m_dEntries.Begin (), 0, m_dEntries.GetLengthBytes () );
 	}
+	bool IsEmpty () const { return m_dEntries.IsEmpty (); }
 	Entry_t & GetPlace ( const ShortToken_t & tToken )
 	{
 		return m_dEntries[int64_t ( tToken.GetHash () >> ( 64 - ENTRY_BITS ) )];
