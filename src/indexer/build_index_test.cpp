@@ -142,9 +142,10 @@ TEST ( Build, LeavesNoMixedIndexWhenItIsKilled )
 		WriteManyRows ( tProgram, "old" );
 		ASSERT_EQ ( "[0] ", tProgram.Index () );
 		WriteManyRows ( tProgram, "newer" );
-		iStatus =
-			tProgram.Run ( "--quiet --config x.conf i", "timeout --foreground -s KILL " + std::to_string ( fSeconds ) )
-				.m_iStatus;
+		iStatus = tProgram
+					  .Run ( "--quiet --config x.conf i",
+						  "timeout --foreground --preserve-status -s KILL " + std::to_string ( fSeconds ) )
+					  .m_iStatus;
 		ASSERT_TRUE ( !iStatus || iStatus == 128 + SIGKILL ) << iStatus;
 		// either an index is whole, or there is none
 		if ( std::filesystem::exists ( tProgram.Folder () + "/i.vex" ) )
