@@ -132,6 +132,30 @@ TEST ( Build, FailsWhereverTheDiskIsFull )
 	}
 }
 
+// The output is compared whole: a writer that still tried its closed file would say so.
+TEST ( Build, FailsForAnyFileThatCannotBeWritten )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\ta\tb\t2\n" );
+	tProgram.Configure ( "tsvpipe_field = f\ntsvpipe_attr_string = s\ntsvpipe_attr_multi = m" );
+	const std::pair<const char *, const char *> dErrors[] = {
+		{ "vxa", "sort_docinfo: write error: No space left on device" },
+		{ "vxd", "i.vxd: write error: No space left on device" },
+		{ "vxe", "i.vxe: write error: No space left on device" }, { "vxi", "dictionary write error (out of space?)" },
+		{ "vxm", "i.vxm: write error: No space left on device" },
+		{ "vxp", "i.vxp: write error: No space left on device" },
+		{ "vxs", "i.vxs: write error: No space left on device" } };
+	for ( const auto & [sExt, sError] : dErrors )
+	{
+		const std::string sFile = tProgram.Folder () + "/i." + sExt;
+		std::filesystem::remove ( sFile );
+		std::filesystem::create_symlink ( "/dev/full", sFile );
+		EXPECT_EQ ( std::string ( "[1] ERROR: index 'i': " ) + sError + ".\n", tProgram.Index () );
+		EXPECT_FALSE ( std::filesystem::exists ( tProgram.Folder () + "/i.vex" ) );
+		std::filesystem::remove ( sFile );
+	}
+}
+
 TEST ( Build, LeavesNoMixedIndexWhenItIsKilled )
 {
 	TestProgram_c tProgram;

@@ -112,16 +112,18 @@ bool IndexBuild_c::MergePostings ()
 	if ( bInplace )
 		tRelocator.emplace ( tFile, dRuns, iFileEnd, fnShare ( fMoving ) );
 
-	CVexHitBuilder tBuilder ( m_tSettings, m_iWriteBuffer, m_pDict, m_sError );
 	CVexAutofile tTempDict ( Path ( "tmp8" ), O_RDWR | O_CREAT | O_TRUNC, m_sError, true );
 	CVexAutofile tDict;
 	if ( tTempDict.GetFD () < 0 || tDict.Open ( Path ( "vxi" ), O_RDWR | O_CREAT | O_TRUNC, m_sError ) < 0 )
 		return false;
+	// a copy, for what a failed build leaves unwritten must not outlive its files
+	CVexRefcountedPtr<CVexDict> pDict ( m_pDict->Clone () );
+	CVexHitBuilder tBuilder ( m_tSettings, m_iWriteBuffer, pDict.Ptr (), m_sError );
 	if ( !( bInplace ? tBuilder.CreateIndexFiles (
 						   Path ( "vxd" ), m_tHitsFile, Path ( "vxe" ), &tFile.m_iOffset, fnShare ( fWriting ) )
 					 : tBuilder.CreateIndexFiles ( Path ( "vxd" ), Path ( "vxp" ), Path ( "vxe" ) ) ) )
 		return false;
-	m_pDict->DictBegin ( tTempDict, tDict, iBinSize );
+	pDict->DictBegin ( tTempDict, tDict, iBinSize );
 
 	// ids and inline attributes are stored as distances from here, so the smallest of them is 1
 	uint64_t uMinDocid = --m_tIndex.m_uMinDocid;
