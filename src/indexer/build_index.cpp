@@ -126,7 +126,7 @@ static bool ReadAllWords ( CVexSource & tSource, const char * sIndexName )
 		sError = nullptr;
 	};
 	bool bRead = tSource.Connect ( sError ) && tSource.IterateStart ( sError );
-	while ( bRead && ( bRead = tSource.IterateDocument ( sError ) ) && tSource.m_tDocInfo.m_uDocID )
+	while ( bRead && ( bRead = tSource.IterateDocument ( sError ) ) && tSource.m_tCurrentDoc.m_uDocID )
 	{
 		while ( tSource.IterateHits ( sError ) )
 			;

@@ -102,7 +102,7 @@ CVexSource_BaseSV::Row_e CVexSource_CSV::FailAtEnd ( CVexString & sError )
 	if ( GetFound () == GetColumns () )
 		return CVexSource_BaseSV::FailAtEnd ( sError );
 	vexFail ( sError, "source '%s': not all columns found (found=%d, total=%d, line=%d, docid=%lu, error='%s')",
-		GetName (), GetFound (), GetColumns (), m_iLine, m_tDocInfo.m_uDocID, strerrorm ( m_iReadError ) );
+		GetName (), GetFound (), GetColumns (), m_iLine, m_tCurrentDoc.m_uDocID, strerrorm ( m_iReadError ) );
 	return Row_e::FAILED;
 }
 

@@ -117,9 +117,9 @@ bool CVexSource_Document::StartField ()
 		if ( !sText || iLength <= 0 )
 			return false;
 	}
-	if ( m_pStripper )
+	if ( m_pHtmlStripper )
 	{
-		m_pStripper->Strip ( sText );
+		m_pHtmlStripper->Strip ( sText );
 		iLength = int ( strlen ( reinterpret_cast<char *> ( sText ) ) );
 	}
 	m_tStats.m_iTotalBytes += iLength;
@@ -196,7 +196,7 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 		if ( tRules.m_bPlain && tTokenizer.GetTokenMorph () != MORPH_LEMMA ) [[likely]]
 		{
 			const uint64_t uWord = m_pDict->GetTokenID ( sToken );
-			m_tHits.AddHit ( m_tDocInfo.m_uDocID, uWord, uPos );
+			m_tHits.AddHit ( m_tCurrentDoc.m_uDocID, uWord, uPos );
 			bWord = uWord != 0;
 		}
 		else if ( tRules.m_eWordpart == VEX_WORDPART_WHOLE )
@@ -229,7 +229,7 @@ bool CVexSource_Document::AddHits ( WaitingWords_t & tWords )
 	uint64_t dIDs[CVexDict::MAX_TOKENS];
 	m_pDict->GetTokenIDs ( tWords.m_dTokens, tWords.m_iWords, dIDs );
 	for ( int i = 0; i < tWords.m_iWords; i++ )
-		m_tHits.AddHit ( m_tDocInfo.m_uDocID, dIDs[i], tWords.m_dPositions[i] );
+		m_tHits.AddHit ( m_tCurrentDoc.m_uDocID, dIDs[i], tWords.m_dPositions[i] );
 	tWords.m_iWords = 0;
 	return m_tHits.GetLength () > iHits;
 }
@@ -250,7 +250,7 @@ bool CVexSource_Document::EndsBatch ( const uint8_t * sToken, int iMorph ) const
 bool CVexSource_Document::AddWordForms (
 	const uint8_t * sToken, int iMorph, const FieldRules_t & tRules, uint32_t uPos )
 {
-	const uint64_t uDocID = m_tDocInfo.m_uDocID;
+	const uint64_t uDocID = m_tCurrentDoc.m_uDocID;
 	uint8_t sWord[VEX_WORD_BUFFER];
 	uint8_t sExact[VEX_WORD_BUFFER];
 	const int iLength = int ( strlen ( reinterpret_cast<const char *> ( sToken ) ) );
@@ -288,13 +288,13 @@ bool CVexSource_Document::AddWordForms (
 
 void CVexSource_Document::AddTextHit ( const uint8_t * pText, int iLength, bool bFilterStops, uint32_t uPos )
 {
-	m_tHits.AddHit ( m_tDocInfo.m_uDocID, m_pDict->GetWordID ( pText, iLength, bFilterStops ), uPos );
+	m_tHits.AddHit ( m_tCurrentDoc.m_uDocID, m_pDict->GetWordID ( pText, iLength, bFilterStops ), uPos );
 }
 
 /// Only a dictionary that keeps no words needs this: every part that a search may ask for is a word of its own.
 bool CVexSource_Document::AddSubstrings ( const uint8_t * sToken, const FieldRules_t & tRules, uint32_t uPos )
 {
-	const uint64_t uDocID = m_tDocInfo.m_uDocID;
+	const uint64_t uDocID = m_tCurrentDoc.m_uDocID;
 	const int iBytes = int ( strlen ( reinterpret_cast<const char *> ( sToken ) ) );
 	uint8_t sWord[VEX_WORD_BUFFER];
 	uint64_t uExact = 0;
@@ -382,7 +382,8 @@ void CVexSource_Document::MarkFieldEnd ( int64_t iBlendedStart )
 	uint32_t uEnd = m_tHits.Last ().m_uWordPos;
 	const int iFirstLen = m_tSchema.GetAttrId_FirstFieldLen ();
 	if ( iFirstLen >= 0 )
-		m_tDocInfo.SetAttr ( m_tSchema.GetAttr ( iFirstLen + m_tState.m_iField ).m_tLocator, HitPos::GetPos ( uEnd ) );
+		m_tCurrentDoc.SetAttr (
+			m_tSchema.GetAttr ( iFirstLen + m_tState.m_iField ).m_tLocator, HitPos::GetPos ( uEnd ) );
 	if ( iBlendedStart >= 0 )
 		uEnd = std::min ( uEnd, m_tHits[iBlendedStart].m_uWordPos );
 	for ( int64_t i = m_tHits.GetLength () - 1; i >= 0 && m_tHits[i].m_uWordPos >= uEnd; i-- )

@@ -43,7 +43,7 @@ private:
 
 	uint8_t ** NextDocument ( CVexString & ) override
 	{
-		m_tDocInfo.m_uDocID = !m_tDocInfo.m_uDocID;
+		m_tCurrentDoc.m_uDocID = !m_tCurrentDoc.m_uDocID;
 		return m_dFields.data ();
 	}
 	const int * GetFieldLengths () const override { return m_dLengths.data (); }

@@ -24,11 +24,11 @@ bool CVexSource_Document::IterateDocument ( CVexString & sError )
 	m_tHits.Resize ( 0 );
 	while ( true )
 	{
-		m_dMva.Resize ( 1 );
-		m_dMva[0] = 0;
-		std::fill_n ( m_tDocInfo.m_pDynamic, m_tSchema.GetRowSize (), 0 );
+		m_dDocMva.Resize ( 1 );
+		m_dDocMva[0] = 0;
+		std::fill_n ( m_tCurrentDoc.m_pDynamic, m_tSchema.GetRowSize (), 0 );
 		uint8_t ** dFields = NextDocument ( sError );
-		if ( !m_tDocInfo.m_uDocID )
+		if ( !m_tCurrentDoc.m_uDocID )
 			return true;
 		if ( !dFields )
 			return false;
@@ -38,11 +38,11 @@ bool CVexSource_Document::IterateDocument ( CVexString & sError )
 		if ( !sBadFile )
 			break;
 		if ( m_eOnFileFieldError == VEX_FILE_FIELD_FAIL_INDEX )
-			return vexFail ( sError, "error reading file field data (docid=%lu, filename=%s)", m_tDocInfo.m_uDocID,
+			return vexFail ( sError, "error reading file field data (docid=%lu, filename=%s)", m_tCurrentDoc.m_uDocID,
 				reinterpret_cast<const char *> ( sBadFile ) );
 	}
 	if ( HasJoinedFields () )
-		m_dAllIds.Add ( m_tDocInfo.m_uDocID );
+		m_dAllIds.Add ( m_tCurrentDoc.m_uDocID );
 	if ( m_pFieldFilter )
 		FilterFields ();
 	m_tStats.m_iTotalDocuments++;
@@ -78,13 +78,13 @@ bool CVexSource_Document::OpenFieldFile ( CVexAutofile & tFile, const uint8_t * 
 	CVexString sError;
 	if ( tFile.Open ( sName, O_RDONLY, sError ) < 0 || ( iSize = tFile.GetSize ( 0, sError ) ) < 0 )
 	{
-		vexWarning ( "docid=%lu: %s", m_tDocInfo.m_uDocID, sError.scstr () );
+		vexWarning ( "docid=%lu: %s", m_tCurrentDoc.m_uDocID, sError.scstr () );
 		return false;
 	}
 	if ( iSize + 16 <= m_iMaxFileBufferSize )
 		return true;
-	vexWarning ( "docid=%lu: file '%s' too big for a field (size=%li, max_file_field_buffer=%d)", m_tDocInfo.m_uDocID,
-		sName, long ( iSize ), m_iMaxFileBufferSize );
+	vexWarning ( "docid=%lu: file '%s' too big for a field (size=%li, max_file_field_buffer=%d)",
+		m_tCurrentDoc.m_uDocID, sName, long ( iSize ), m_iMaxFileBufferSize );
 	return false;
 }
 
@@ -111,7 +111,7 @@ uint8_t * CVexSource_Document::LoadFieldFile ( const uint8_t * sPath, int & iLen
 	CVexString sError;
 	if ( !tFile.Read ( m_dFileText.Begin (), size_t ( iSize ), sError ) )
 	{
-		vexWarning ( "docid=%lu: read failed: %s", m_tDocInfo.m_uDocID, sError.scstr () );
+		vexWarning ( "docid=%lu: read failed: %s", m_tCurrentDoc.m_uDocID, sError.scstr () );
 		return nullptr;
 	}
 	m_dFileText[iSize] = '\0';
@@ -135,15 +135,15 @@ void CVexSource_Document::SetAttrFromText ( int iAttr, const char * sText )
 	switch ( tAttr.m_eAttrType )
 	{
 	case VEX_ATTR_STRING:
-	case VEX_ATTR_JSON: m_dStrAttrs[iAttr] = sText ? sText : ""; break;
+	case VEX_ATTR_JSON: m_dDocStrings[iAttr] = sText ? sText : ""; break;
 	case VEX_ATTR_TOKENCOUNT: break;
 	case VEX_ATTR_FLOAT: uValue = std::bit_cast<uint32_t> ( sText ? float ( strtod ( sText, nullptr ) ) : 0.0f ); break;
 	case VEX_ATTR_BIGINT: uValue = sText ? uint64_t ( strtoll ( sText, nullptr, 10 ) ) : 0; break;
 	case VEX_ATTR_UINT32SET:
-	case VEX_ATTR_INT64SET: uValue = ParseFieldMVA ( m_dMva, sText, tAttr.m_eAttrType == VEX_ATTR_INT64SET ); break;
+	case VEX_ATTR_INT64SET: uValue = ParseFieldMVA ( m_dDocMva, sText, tAttr.m_eAttrType == VEX_ATTR_INT64SET ); break;
 	default: uValue = sText ? uint32_t ( strtoul ( sText, nullptr, 10 ) ) : 0;
 	}
-	m_tDocInfo.SetAttr ( tAttr.m_tLocator, uValue );
+	m_tCurrentDoc.SetAttr ( tAttr.m_tLocator, uValue );
 }
 
 uint32_t CVexSource_Document::ParseFieldMVA ( vex::Vector_T<uint32_t> & dMva, const char * sText, bool b64bit )
@@ -190,8 +190,8 @@ VexRange_t CVexSource_Document::IterateFieldMVAStart ( int iAttr )
 {
 	if ( iAttr < 0 || iAttr >= m_tSchema.GetAttrsCount () )
 		return {};
-	const int iOffset = int ( m_tDocInfo.GetAttr ( m_tSchema.GetAttr ( iAttr ).m_tLocator ) );
-	return iOffset ? VexRange_t{ iOffset + 1, int ( m_dMva[iOffset] ) } : VexRange_t ();
+	const int iOffset = int ( m_tCurrentDoc.GetAttr ( m_tSchema.GetAttr ( iAttr ).m_tLocator ) );
+	return iOffset ? VexRange_t{ iOffset + 1, int ( m_dDocMva[iOffset] ) } : VexRange_t ();
 }
 
 // The schema
@@ -204,11 +204,11 @@ bool CVexSource_Document::PrepareSchema ( CVexString & sError )
 	if ( m_bIndexFieldLengths && !AddFieldLens ( m_tSchema, false, sError ) )
 		return false;
 
-	delete[] std::exchange ( m_tDocInfo.m_pDynamic, nullptr );
-	m_tDocInfo.Reset ( m_tSchema.GetRowSize () );
+	delete[] std::exchange ( m_tCurrentDoc.m_pDynamic, nullptr );
+	m_tCurrentDoc.Reset ( m_tSchema.GetRowSize () );
 	// the attributes are those of stored rows, and are read as such
-	m_tDocInfo.m_pStatic = m_tDocInfo.m_pDynamic;
-	m_dStrAttrs.Resize ( m_tSchema.GetAttrsCount () );
+	m_tCurrentDoc.m_pStatic = m_tCurrentDoc.m_pDynamic;
+	m_dDocStrings.Resize ( m_tSchema.GetAttrsCount () );
 	return true;
 }
 
@@ -220,9 +220,9 @@ bool CVexSource_Document::CheckFieldCount ( CVexString & sError ) const
 
 void CVexSource_Document::WarnOfSkippedIDs ()
 {
-	if ( m_iNullIds )
-		vexWarn ( "source %s: skipped %d document(s) with zero/NULL ids", GetName (), m_iNullIds );
-	if ( m_iMaxIds )
-		vexWarn ( "source %s: skipped %d document(s) with DOCID_MAX ids", GetName (), m_iMaxIds );
-	m_iNullIds = m_iMaxIds = 0;
+	if ( m_iSkippedZeroIds )
+		vexWarn ( "source %s: skipped %d document(s) with zero/NULL ids", GetName (), m_iSkippedZeroIds );
+	if ( m_iSkippedMaxIds )
+		vexWarn ( "source %s: skipped %d document(s) with DOCID_MAX ids", GetName (), m_iSkippedMaxIds );
+	m_iSkippedZeroIds = m_iSkippedMaxIds = 0;
 }

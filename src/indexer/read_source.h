@@ -49,7 +49,7 @@ public:
 			const IVexHits * pHits = tSource.IterateJoinedHits ( sError );
 			if ( !pHits )
 				return sOut + "error: " + sError.scstr () + "\n";
-			if ( !tSource.m_tDocInfo.m_uDocID )
+			if ( !tSource.m_tCurrentDoc.m_uDocID )
 				break;
 			sOut += "joined" + PrintHits ( *pHits, true ) + "\n";
 		}
@@ -83,9 +83,9 @@ private:
 	{
 		while ( tSource.IterateDocument ( sError ) )
 		{
-			if ( !tSource.m_tDocInfo.m_uDocID )
+			if ( !tSource.m_tCurrentDoc.m_uDocID )
 				return true;
-			sOut += std::to_string ( tSource.m_tDocInfo.m_uDocID );
+			sOut += std::to_string ( tSource.m_tCurrentDoc.m_uDocID );
 			while ( const IVexHits * pHits = tSource.IterateHits ( sError ) )
 			{
 				m_iBatches++;
@@ -119,9 +119,9 @@ private:
 			while ( tSource.IterateMultivaluedNext () )
 			{
 				const bool bWide = tAttr.m_eAttrType == VEX_ATTR_INT64SET;
-				const uint64_t uHigh = bWide ? uint64_t ( tSource.m_dMva[1] ) << 32 : 0;
-				sOut += " " + std::to_string ( tSource.m_tDocInfo.m_uDocID ) + ":" +
-						std::to_string ( int64_t ( uHigh | tSource.m_dMva[0] ) );
+				const uint64_t uHigh = bWide ? uint64_t ( tSource.m_dDocMva[1] ) << 32 : 0;
+				sOut += " " + std::to_string ( tSource.m_tCurrentDoc.m_uDocID ) + ":" +
+						std::to_string ( int64_t ( uHigh | tSource.m_dDocMva[0] ) );
 			}
 			sOut += "\n";
 		}
@@ -153,16 +153,16 @@ private:
 		const CVexColumnInfo & tAttr = tSource.GetSchema ().GetAttr ( iAttr );
 		std::string sOut = std::string ( " " ) + tAttr.m_sName.cstr () + "=";
 		if ( tAttr.m_eAttrType == VEX_ATTR_STRING || tAttr.m_eAttrType == VEX_ATTR_JSON )
-			return sOut + "'" + tSource.m_dStrAttrs[iAttr].scstr () + "'";
+			return sOut + "'" + tSource.m_dDocStrings[iAttr].scstr () + "'";
 		if ( tAttr.m_eAttrType == VEX_ATTR_FLOAT )
-			return sOut + std::to_string ( tSource.m_tDocInfo.GetAttrFloat ( tAttr.m_tLocator ) );
+			return sOut + std::to_string ( tSource.m_tCurrentDoc.GetAttrFloat ( tAttr.m_tLocator ) );
 		if ( !vexIsMvaAttr ( tAttr.m_eAttrType ) )
-			return sOut + std::to_string ( int64_t ( tSource.m_tDocInfo.GetAttr ( tAttr.m_tLocator ) ) );
+			return sOut + std::to_string ( int64_t ( tSource.m_tCurrentDoc.GetAttr ( tAttr.m_tLocator ) ) );
 		const VexRange_t tRange = tSource.IterateFieldMVAStart ( iAttr );
 		const int iWords = tAttr.m_eAttrType == VEX_ATTR_INT64SET ? 2 : 1;
 		for ( int i = 0; i < tRange.m_iLength; i += iWords )
 		{
-			const uint32_t * pValue = &tSource.m_dMva[tRange.m_iStart + i];
+			const uint32_t * pValue = &tSource.m_dDocMva[tRange.m_iStart + i];
 			const int64_t iValue = iWords == 2 ? int64_t ( uint64_t ( pValue[1] ) << 32 | pValue[0] ) : *pValue;
 			sOut += ( i ? "," : "" ) + std::to_string ( iValue );
 		}

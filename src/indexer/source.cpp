@@ -35,14 +35,14 @@ void CVexSource::Setup ( const CVexSourceSettings & tSettings )
 bool CVexSource::SetStripHTML ( const char * sExtractAttrs, const char * sRemoveElements, bool bDetectParagraphs,
 	const char * sZones, CVexString & sError )
 {
-	if ( !m_pStripper )
-		m_pStripper = std::make_unique<CVexHTMLStripper> ( true );
-	if ( !m_pStripper->SetIndexedAttrs ( sExtractAttrs, sError ) ||
-		 !m_pStripper->SetRemovedElements ( sRemoveElements, sError ) )
+	if ( !m_pHtmlStripper )
+		m_pHtmlStripper = std::make_unique<CVexHTMLStripper> ( true );
+	if ( !m_pHtmlStripper->SetIndexedAttrs ( sExtractAttrs, sError ) ||
+		 !m_pHtmlStripper->SetRemovedElements ( sRemoveElements, sError ) )
 		return false;
 	if ( bDetectParagraphs )
-		m_pStripper->EnableParagraphs ();
-	return m_pStripper->SetZones ( sZones, sError );
+		m_pHtmlStripper->EnableParagraphs ();
+	return m_pHtmlStripper->SetZones ( sZones, sError );
 }
 
 bool CVexSource::UpdateSchema ( CVexSchema * pInfo, CVexString & sError )
@@ -56,14 +56,14 @@ bool CVexSource::UpdateSchema ( CVexSchema * pInfo, CVexString & sError )
 IVexHits * CVexSource::IterateJoinedHits ( CVexString & )
 {
 	static IVexHits dNone;
-	m_tDocInfo.m_uDocID = 0;
+	m_tCurrentDoc.m_uDocID = 0;
 	return &dNone;
 }
 
 uint64_t CVexSource::VerifyID ( uint64_t uID )
 {
-	m_iNullIds += uID == 0;
-	m_iMaxIds += uID == DOCID_MAX;
+	m_iSkippedZeroIds += uID == 0;
+	m_iSkippedMaxIds += uID == DOCID_MAX;
 	return uID == DOCID_MAX ? 0 : uID;
 }
 

@@ -50,9 +50,9 @@ struct VexRange_t
 class CVexSource : public CVexSourceSettings
 {
 public:
-	CVexMatch m_tDocInfo;				   ///< the current document; its dynamic row holds the attributes
-	vex::Vector_T<CVexString> m_dStrAttrs; ///< its text and JSON attributes, one text an attribute
-	vex::Vector_T<uint32_t> m_dMva;		   ///< its multi-value lists; word 0 is a placeholder
+	CVexMatch m_tCurrentDoc;				 ///< the current document; its dynamic row holds the attributes
+	vex::Vector_T<CVexString> m_dDocStrings; ///< its text and JSON attributes, one text an attribute
+	vex::Vector_T<uint32_t> m_dDocMva;		 ///< its multi-value lists; word 0 is a placeholder
 
 	explicit CVexSource ( const char * sName );
 	virtual ~CVexSource ();
@@ -100,10 +100,10 @@ protected:
 	CVexRefcountedPtr<IVexFieldFilter> m_pFieldFilter;
 	CVexSourceStats m_tStats;
 	CVexSchema m_tSchema;
-	std::unique_ptr<CVexHTMLStripper> m_pStripper;
+	std::unique_ptr<CVexHTMLStripper> m_pHtmlStripper;
 	CVexBitvec m_tMorphFields; ///< where morphology applies; empty for all fields
-	int m_iNullIds = 0;
-	int m_iMaxIds = 0;
+	int m_iSkippedZeroIds = 0;
+	int m_iSkippedMaxIds = 0;
 
 	/// Turns ids that no document may have into 0 and counts them.
 	uint64_t VerifyID ( uint64_t uID );

@@ -46,7 +46,7 @@ IVexHits * CVexSource_SQL::IterateJoinedHits ( CVexString & sError )
 		if ( m_tState.m_bProcessingHits )
 			return &m_tHits;
 	}
-	m_tDocInfo.m_uDocID = !m_tHits.IsEmpty ();
+	m_tCurrentDoc.m_uDocID = !m_tHits.IsEmpty ();
 	return &m_tHits;
 }
 
@@ -121,7 +121,7 @@ bool CVexSource_SQL::StartJoinedRow ( CVexString & sError )
 			sError, "joined field '%s': query MUST return document IDs in ASC order", tField.m_sName.cstr () );
 	if ( uDocID > m_uJoinedHitID )
 		m_uJoinedHitPos = 0;
-	m_tDocInfo.m_uDocID = m_uJoinedHitID = uDocID;
+	m_tCurrentDoc.m_uDocID = m_uJoinedHitID = uDocID;
 
 	m_dFields[0] = reinterpret_cast<uint8_t *> ( const_cast<char *> ( SqlColumn ( 1 ) ) );
 	const int iLength = SqlColumnLength ( 1 );

@@ -56,7 +56,7 @@ void CVexSource_SQL::Disconnect ()
 
 bool CVexSource_SQL::IterateStart ( CVexString & sError )
 {
-	m_iNullIds = m_iMaxIds = 0;
+	m_iSkippedZeroIds = m_iSkippedMaxIds = 0;
 	m_uMaxFetchedID = 0;
 	m_dAllIds.Resize ( 0 );
 	m_iJoinedHitField = -1;
@@ -189,14 +189,14 @@ uint8_t ** CVexSource_SQL::NextDocument ( CVexString & sError )
 				vexFail ( sError, "sql_fetch_row: %s", SqlError () );
 			else if ( RunQueryStep ( m_tParams.m_sQuery, sError ) )
 				continue;
-			m_tDocInfo.m_uDocID = bBroken || !sError.IsEmpty ();
-			if ( !m_tDocInfo.m_uDocID )
+			m_tCurrentDoc.m_uDocID = bBroken || !sError.IsEmpty ();
+			if ( !m_tCurrentDoc.m_uDocID )
 				RunPostQueries ();
 			return nullptr;
 		}
-		m_tDocInfo.m_uDocID = VerifyID ( ToID ( SqlColumn ( 0 ) ) );
-		m_uMaxFetchedID = std::max ( m_uMaxFetchedID, m_tDocInfo.m_uDocID );
-	} while ( !m_tDocInfo.m_uDocID );
+		m_tCurrentDoc.m_uDocID = VerifyID ( ToID ( SqlColumn ( 0 ) ) );
+		m_uMaxFetchedID = std::max ( m_uMaxFetchedID, m_tCurrentDoc.m_uDocID );
+	} while ( !m_tCurrentDoc.m_uDocID );
 
 	for ( int i = 0; i < m_iPlainFieldsLength; i++ )
 	{
@@ -321,16 +321,16 @@ bool CVexSource_SQL::IterateMultivaluedNext ()
 		SqlDismissResult ();
 		return false;
 	}
-	m_tDocInfo.m_uDocID = ToID ( SqlColumn ( 0 ) );
+	m_tCurrentDoc.m_uDocID = ToID ( SqlColumn ( 0 ) );
 	const char * sValue = SqlColumn ( 1 );
-	m_dMva.Resize ( 0 );
+	m_dDocMva.Resize ( 0 );
 	if ( tAttr.m_eAttrType == VEX_ATTR_UINT32SET )
-		m_dMva.Add ( sValue ? uint32_t ( strtoul ( sValue, nullptr, 10 ) ) : 0 );
+		m_dDocMva.Add ( sValue ? uint32_t ( strtoul ( sValue, nullptr, 10 ) ) : 0 );
 	else
 	{
 		const uint64_t uValue = sValue ? uint64_t ( strtoll ( sValue, nullptr, 10 ) ) : 0;
-		m_dMva.Add ( uint32_t ( uValue ) );
-		m_dMva.Add ( uint32_t ( uValue >> 32 ) );
+		m_dDocMva.Add ( uint32_t ( uValue ) );
+		m_dDocMva.Add ( uint32_t ( uValue >> 32 ) );
 	}
 	return true;
 }

@@ -129,7 +129,7 @@ CVexSource_BaseSV::Row_e CVexSource_BaseSV::FinishRow ( int64_t iNext, CVexStrin
 	if ( m_iFound == GetColumns () )
 		return Row_e::COMPLETE;
 	vexFail ( sError, "source '%s': not all columns found (found=%d, total=%d, line=%d, docid=%lu)", GetName (),
-		m_iFound, GetColumns (), m_iLine, m_tDocInfo.m_uDocID );
+		m_iFound, GetColumns (), m_iLine, m_tCurrentDoc.m_uDocID );
 	return Row_e::FAILED;
 }
 
@@ -147,14 +147,14 @@ CVexSource_BaseSV::Row_e CVexSource_BaseSV::EndOfData ( CVexString & sError )
 CVexSource_BaseSV::Row_e CVexSource_BaseSV::FailAtEnd ( CVexString & sError )
 {
 	vexFail ( sError, "source '%s': read error '%s' (line=%d, docid=%lu)", GetName (), strerrorm ( m_iReadError ),
-		m_iLine, m_tDocInfo.m_uDocID );
+		m_iLine, m_tCurrentDoc.m_uDocID );
 	return Row_e::FAILED;
 }
 
 uint8_t ** CVexSource_BaseSV::NextDocument ( CVexString & sError )
 {
 	const Row_e eRow = SplitColumns ( sError );
-	m_tDocInfo.m_uDocID = eRow != Row_e::END;
+	m_tCurrentDoc.m_uDocID = eRow != Row_e::END;
 	if ( eRow != Row_e::COMPLETE )
 		return nullptr;
 
@@ -170,7 +170,7 @@ uint8_t ** CVexSource_BaseSV::NextDocument ( CVexString & sError )
 		vexFail ( sError, "source '%s': invalid doc_id found (line=%d)", GetName (), m_iLine );
 		return nullptr;
 	}
-	m_tDocInfo.m_uDocID = uDocID;
+	m_tCurrentDoc.m_uDocID = uDocID;
 
 	for ( int i = 1; i < GetColumns (); i++ )
 	{

@@ -102,12 +102,12 @@ uint8_t ** CVexSource_XMLPipe2::NextDocument ( CVexString & sError )
 	{
 		while ( !( pDocument = m_tParser.NextDocument () ) )
 		{
-			m_tDocInfo.m_uDocID = !m_bEnded;
+			m_tCurrentDoc.m_uDocID = !m_bEnded;
 			if ( m_bEnded || !ParseNextChunk ( sError ) )
 				return nullptr;
 		}
-		m_tDocInfo.m_uDocID = VerifyID ( pDocument->m_uDocID );
-	} while ( !m_tDocInfo.m_uDocID );
+		m_tCurrentDoc.m_uDocID = VerifyID ( pDocument->m_uDocID );
+	} while ( !m_tCurrentDoc.m_uDocID );
 
 	for ( int i = 0; i < m_tSchema.GetAttrsCount (); i++ )
 	{

@@ -59,7 +59,7 @@ bool IndexBuild_c::CollectSource ( CVexSource & tSource )
 	{
 		if ( !tSource.IterateDocument ( m_sError ) )
 			return false;
-		uint64_t uDocID = tSource.m_tDocInfo.m_uDocID;
+		uint64_t uDocID = tSource.m_tCurrentDoc.m_uDocID;
 		if ( uDocID == DOCID_MAX )
 			return vexFail ( m_sError, "docid==DOCID_MAX (source broken?)" );
 		if ( !uDocID )
@@ -78,7 +78,7 @@ bool IndexBuild_c::CollectSource ( CVexSource & tSource )
 		int iFieldLens = m_tSchema.GetAttrId_FirstFieldLen ();
 		for ( int i = 0; iFieldLens >= 0 && i < m_tSchema.GetFieldsCount (); i++ )
 			m_tIndex.m_dFieldLens[i] +=
-				int64_t ( tSource.m_tDocInfo.GetAttr ( m_tSchema.GetAttr ( iFieldLens + i ).m_tLocator ) );
+				int64_t ( tSource.m_tCurrentDoc.GetAttr ( m_tSchema.GetAttr ( iFieldLens + i ).m_tLocator ) );
 
 		if ( IsExtern () && !AddRow ( tSource, pKept ) )
 			return false;
@@ -89,16 +89,16 @@ bool IndexBuild_c::CollectSource ( CVexSource & tSource )
 
 void IndexBuild_c::LowerMinimum ( CVexSource & tSource )
 {
-	m_tIndex.m_uMinDocid = std::min ( m_tIndex.m_uMinDocid, tSource.m_tDocInfo.m_uDocID );
+	m_tIndex.m_uMinDocid = std::min ( m_tIndex.m_uMinDocid, tSource.m_tCurrentDoc.m_uDocID );
 	if ( IsInline () )
 		for ( int i = 0; i < m_iStride - 2; i++ )
-			m_tIndex.m_dMinRow[i] = std::min ( m_tIndex.m_dMinRow[i], tSource.m_tDocInfo.m_pDynamic[i] );
+			m_tIndex.m_dMinRow[i] = std::min ( m_tIndex.m_dMinRow[i], tSource.m_tCurrentDoc.m_pDynamic[i] );
 }
 
 bool IndexBuild_c::AddRow ( CVexSource & tSource, const uint32_t * pKept )
 {
-	uint32_t * pAttrs = m_tRows->AddRow ( tSource.m_tDocInfo.m_uDocID );
-	std::copy_n ( tSource.m_tDocInfo.m_pDynamic, m_iStride - 2, pAttrs );
+	uint32_t * pAttrs = m_tRows->AddRow ( tSource.m_tCurrentDoc.m_uDocID );
+	std::copy_n ( tSource.m_tCurrentDoc.m_pDynamic, m_iStride - 2, pAttrs );
 	if ( pKept )
 		for ( int iAttr : m_tKept.GetPlainAttrs () )
 		{
@@ -143,10 +143,10 @@ bool IndexBuild_c::CollectHits ( CVexSource & tSource )
 {
 	while ( const IVexHits * pHits = tSource.IterateHits ( m_tIndex.m_sLastWarning ) )
 	{
-		m_tHits->Add ( *pHits, IsInline () ? tSource.m_tDocInfo.m_pDynamic : nullptr );
+		m_tHits->Add ( *pHits, IsInline () ? tSource.m_tCurrentDoc.m_pDynamic : nullptr );
 		if ( !IsPoolFull () )
 			continue;
-		g_iIndexerPoolStartDocID = int64_t ( tSource.m_tDocInfo.m_uDocID );
+		g_iIndexerPoolStartDocID = int64_t ( tSource.m_tCurrentDoc.m_uDocID );
 		g_iIndexerPoolStartHit = m_tHits->GetHits ();
 		if ( !FlushHits () )
 			return false;
@@ -164,7 +164,7 @@ bool IndexBuild_c::CollectJoinedHits ( CVexSource & tSource )
 		const IVexHits * pHits = tSource.IterateJoinedHits ( m_sError );
 		if ( !pHits )
 			return false;
-		uint64_t uDocID = tSource.m_tDocInfo.m_uDocID;
+		uint64_t uDocID = tSource.m_tCurrentDoc.m_uDocID;
 		if ( uDocID == DOCID_MAX )
 			return vexFail ( m_sError, "joined_docid==DOCID_MAX (source broken?)" );
 		if ( !uDocID )

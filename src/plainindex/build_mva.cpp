@@ -50,10 +50,10 @@ bool IndexBuild_c::CollectQueryMvas ( MvaRuns_c & tRuns )
 				return false;
 			while ( pSource->IterateMultivaluedNext () )
 			{
-				uint64_t uDocID = pSource->m_tDocInfo.m_uDocID;
+				uint64_t uDocID = pSource->m_tCurrentDoc.m_uDocID;
 				if ( m_tKept && m_tKept.IsKept ( iAttr ) && m_tKept.FindAttrs ( uDocID ) )
 					continue;
-				const uint32_t * pValue = pSource->m_dMva.Begin ();
+				const uint32_t * pValue = pSource->m_dDocMva.Begin ();
 				uint64_t uHigh = m_tMvaAttrs.IsWide ( i ) ? uint64_t ( pValue[1] ) << 32 : 0;
 				int64_t iBefore = tRuns.GetTotal ();
 				if ( !tRuns.Add ( { uDocID, i, int64_t ( uHigh | pValue[0] ) }, m_sError ) )

@@ -8,7 +8,7 @@
 
 bool IndexBuild_c::CollectMvas ( CVexSource & tSource, const uint32_t * pKept )
 {
-	uint64_t uDocID = tSource.m_tDocInfo.m_uDocID;
+	uint64_t uDocID = tSource.m_tCurrentDoc.m_uDocID;
 	for ( int i = 0; i < m_tMvaAttrs.GetLength (); i++ )
 	{
 		int iAttr = m_tMvaAttrs.m_dAttrs[i];
@@ -22,7 +22,7 @@ bool IndexBuild_c::CollectMvas ( CVexSource & tSource, const uint32_t * pKept )
 		{
 			VexRange_t tRange = tSource.IterateFieldMVAStart ( iAttr );
 			m_tProgress.m_iAttrs += tRange.m_iLength / ( m_tMvaAttrs.IsWide ( i ) ? 2 : 1 );
-			if ( !CollectMva ( uDocID, i, { tSource.m_dMva.Begin () + tRange.m_iStart, tRange.m_iLength } ) )
+			if ( !CollectMva ( uDocID, i, { tSource.m_dDocMva.Begin () + tRange.m_iStart, tRange.m_iLength } ) )
 				return false;
 		}
 	}
@@ -58,7 +58,7 @@ bool IndexBuild_c::CollectStrings ( CVexSource & tSource, const uint32_t * pKept
 		}
 		else
 		{
-			const CVexString & sValue = tSource.m_dStrAttrs[iAttr];
+			const CVexString & sValue = tSource.m_dDocStrings[iAttr];
 			dValue = { reinterpret_cast<const uint8_t *> ( sValue.scstr () ), sValue.Length () };
 			if ( dValue.GetLength () > VEX_MAX_POOL_VALUE )
 			{
@@ -70,7 +70,7 @@ bool IndexBuild_c::CollectStrings ( CVexSource & tSource, const uint32_t * pKept
 		uint32_t uOffset = 0;
 		if ( !StoreString ( dValue, uOffset ) )
 			return false;
-		tSource.m_tDocInfo.SetAttr ( tAttr.m_tLocator, uOffset );
+		tSource.m_tCurrentDoc.SetAttr ( tAttr.m_tLocator, uOffset );
 	}
 	return true;
 }
@@ -79,7 +79,7 @@ bool IndexBuild_c::CollectStrings ( CVexSource & tSource, const uint32_t * pKept
 bool IndexBuild_c::ParseJson ( CVexSource & tSource, int iAttr )
 {
 	m_dJson.Resize ( 0 );
-	CVexString & sText = tSource.m_dStrAttrs[iAttr];
+	CVexString & sText = tSource.m_dDocStrings[iAttr];
 	if ( sText.IsEmpty () )
 		return true;
 
@@ -95,7 +95,7 @@ bool IndexBuild_c::ParseJson ( CVexSource & tSource, int iAttr )
 
 	m_dJson.Resize ( 0 );
 	CVexString sMessage = vexFormat ( "document %lu, attribute %s: JSON error: %s",
-		(unsigned long)tSource.m_tDocInfo.m_uDocID, m_tSchema.GetAttr ( iAttr ).m_sName.scstr (), sError.scstr () );
+		(unsigned long)tSource.m_tCurrentDoc.m_uDocID, m_tSchema.GetAttr ( iAttr ).m_sName.scstr (), sError.scstr () );
 	if ( g_bJsonStrict )
 	{
 		m_sError = sMessage;

@@ -28,8 +28,8 @@ public:
 			size_t uColon = sColumn.find ( ':' );
 			AddColumn ( sColumn.substr ( 0, uColon ), sColumn.substr ( uColon + 1 ) );
 		}
-		m_tDocInfo.Reset ( m_tSchema.GetRowSize () );
-		m_dStrAttrs.Resize ( m_tSchema.GetAttrsCount () );
+		m_tCurrentDoc.Reset ( m_tSchema.GetRowSize () );
+		m_dDocStrings.Resize ( m_tSchema.GetAttrsCount () );
 		m_dMvaRanges.resize ( size_t ( m_tSchema.GetAttrsCount () ) );
 	}
 
@@ -46,15 +46,15 @@ public:
 	bool IterateDocument ( CVexString & sError ) override
 	{
 		std::string sLine;
-		m_tDocInfo.m_uDocID = 0;
+		m_tCurrentDoc.m_uDocID = 0;
 		if ( !std::getline ( m_tLines, sLine ) )
 			return !m_bBreak || vexFail ( sError, "source broke" );
 		std::istringstream tLine ( sLine );
 		std::string sValue;
 		std::getline ( tLine, sValue, '\t' );
-		m_tDocInfo.m_uDocID = std::strtoull ( sValue.c_str (), nullptr, 10 );
+		m_tCurrentDoc.m_uDocID = std::strtoull ( sValue.c_str (), nullptr, 10 );
 		m_tStats.m_iTotalDocuments++;
-		m_dMva.Resize ( 1 );
+		m_dDocMva.Resize ( 1 );
 		m_dHits.Resize ( 0 );
 		m_bHits = true;
 		for ( const Column_t & tColumn : m_dColumns )
@@ -73,8 +73,8 @@ public:
 	IVexHits * IterateJoinedHits ( CVexString & ) override
 	{
 		m_dHits.Resize ( 0 );
-		m_tDocInfo.m_uDocID = m_uNext < m_dJoined.size () ? m_dJoined[m_uNext].first : 0;
-		if ( m_tDocInfo.m_uDocID )
+		m_tCurrentDoc.m_uDocID = m_uNext < m_dJoined.size () ? m_dJoined[m_uNext].first : 0;
+		if ( m_tCurrentDoc.m_uDocID )
 			AddHits ( m_tSchema.GetFieldsCount () - 1, m_dJoined[m_uNext++].second );
 		return &m_dHits;
 	}
@@ -89,9 +89,9 @@ public:
 	{
 		if ( m_uNext == m_dQueryMvas.size () )
 			return false;
-		m_dMva.Resize ( 2 );
-		m_dMva[1] = 0;
-		std::tie ( m_tDocInfo.m_uDocID, m_dMva[0] ) = m_dQueryMvas[m_uNext++];
+		m_dDocMva.Resize ( 2 );
+		m_dDocMva[1] = 0;
+		std::tie ( m_tCurrentDoc.m_uDocID, m_dDocMva[0] ) = m_dQueryMvas[m_uNext++];
 		return true;
 	}
 	bool IterateKillListStart ( CVexString & ) override
@@ -160,7 +160,7 @@ private:
 		{
 			uint8_t sWord[VEX_WORD_BUFFER];
 			strcpy ( reinterpret_cast<char *> ( sWord ), reinterpret_cast<const char *> ( sToken ) );
-			m_dHits.AddHit ( m_tDocInfo.m_uDocID, m_pDict->GetWordID ( sWord ), HitPos::Create ( iField, uPos ) );
+			m_dHits.AddHit ( m_tCurrentDoc.m_uDocID, m_pDict->GetWordID ( sWord ), HitPos::Create ( iField, uPos ) );
 		}
 		if ( m_dHits.GetLength () > iBefore )
 			m_dHits.Last ().m_uWordPos |= HitPos::END_FLAG;
@@ -170,23 +170,23 @@ private:
 	{
 		const CVexColumnInfo & tAttr = m_tSchema.GetAttr ( iAttr );
 		if ( tAttr.m_eAttrType == VEX_ATTR_STRING || tAttr.m_eAttrType == VEX_ATTR_JSON )
-			m_dStrAttrs[iAttr] = sValue.c_str ();
+			m_dDocStrings[iAttr] = sValue.c_str ();
 		else if ( vexIsMvaAttr ( tAttr.m_eAttrType ) )
 		{
-			int iStart = int ( m_dMva.GetLength () );
+			int iStart = int ( m_dDocMva.GetLength () );
 			std::istringstream tValues ( sValue );
 			for ( std::string sOne; std::getline ( tValues, sOne, ',' ); )
 			{
 				int64_t iOne = std::strtoll ( sOne.c_str (), nullptr, 10 );
-				m_dMva.Add ( uint32_t ( iOne ) );
+				m_dDocMva.Add ( uint32_t ( iOne ) );
 				if ( tAttr.m_eAttrType == VEX_ATTR_INT64SET )
-					m_dMva.Add ( uint32_t ( iOne >> 32 ) );
+					m_dDocMva.Add ( uint32_t ( iOne >> 32 ) );
 			}
-			m_dMvaRanges[size_t ( iAttr )] = { iStart, int ( m_dMva.GetLength () ) - iStart };
+			m_dMvaRanges[size_t ( iAttr )] = { iStart, int ( m_dDocMva.GetLength () ) - iStart };
 		}
 		else if ( tAttr.m_eAttrType == VEX_ATTR_FLOAT )
-			m_tDocInfo.SetAttrFloat ( tAttr.m_tLocator, std::strtof ( sValue.c_str (), nullptr ) );
+			m_tCurrentDoc.SetAttrFloat ( tAttr.m_tLocator, std::strtof ( sValue.c_str (), nullptr ) );
 		else
-			m_tDocInfo.SetAttr ( tAttr.m_tLocator, uint64_t ( std::strtoll ( sValue.c_str (), nullptr, 10 ) ) );
+			m_tCurrentDoc.SetAttr ( tAttr.m_tLocator, uint64_t ( std::strtoll ( sValue.c_str (), nullptr, 10 ) ) );
 	}
 };
