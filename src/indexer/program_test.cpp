@@ -248,6 +248,37 @@ TEST ( Program, SaysWhatIsWrongWithASource )
 	}
 }
 
+TEST ( Program, TakesUpTo256Fields )
+{
+	TestProgram_c tProgram;
+	for ( int iFields : { 256, 257 } )
+	{
+		std::string sRow = "1";
+		std::string sDocument = "<vexlor:docset><vexlor:document id=\"1\">";
+		for ( int i = 0; i < iFields; i++ )
+		{
+			sRow += "\tx";
+			sDocument += "<f" + std::to_string ( i ) + ">x</f" + std::to_string ( i ) + ">";
+		}
+		tProgram.Write ( "s.tsvpipe", sRow + "\n" );
+		std::replace ( sRow.begin (), sRow.end (), '\t', ',' );
+		tProgram.Write ( "s.csvpipe", sRow + "\n" );
+		tProgram.Write ( "s.xmlpipe", sDocument + "</vexlor:document></vexlor:docset>" );
+		for ( const std::string sType : { "tsvpipe", "csvpipe", "xmlpipe" } )
+		{
+			std::string sSource = "type = " + sType + ( sType == "xmlpipe" ? "2\n" : "\n" );
+			sSource += sType + "_command = cat s." + sType + "\n";
+			for ( int i = 0; i < iFields; i++ )
+				sSource += sType + "_field = f" + std::to_string ( i ) + "\n";
+			tProgram.Write ( "x.conf",
+				"source s {\n" + sSource + "}\nindex i {\nsource = s\npath = i\nindex_field_lengths = 1\n}\n" );
+			EXPECT_EQ ( iFields == 256 ? "[0] " : "[1] ERROR: index 'i': too many fields (fields=257, max=256).\n",
+				tProgram.Index () )
+				<< sType;
+		}
+	}
+}
+
 TEST ( Program, SaysWhyATokenFilterDoesNotLoad )
 {
 	TestProgram_c tProgram;

@@ -157,6 +157,12 @@ TEST_F ( PgsqlSource, FailuresAreReported )
 	};
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.m_sError, Read ( tCase.m_sKeys + "\n" ) );
+
+	// the values so far must not pass for all of them
+	const std::string sTags = "sql_attr_multi = uint m from ranged-query; SELECT id, 1/(id-200) FROM docs WHERE "
+							  "id>=$start AND id<=$end; SELECT 1, 300\n";
+	EXPECT_EXIT (
+		Read ( "sql_query = SELECT 1, 'a' AS t\nsql_range_step = 128\n" + sTags ), testing::ExitedWithCode ( 1 ), "" );
 }
 
 TEST_F ( PgsqlSource, ValuesOfOtherQueries )
