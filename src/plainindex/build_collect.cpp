@@ -26,11 +26,14 @@ bool IndexBuild_c::CollectSources ()
 	if ( iDocuments >= INT_MAX )
 		return vexFail (
 			m_sError, "index over %d documents not supported (got documents count=%li)", INT_MAX, long ( iDocuments ) );
-	if ( m_tHits->GetHits () && !FlushHits () )
+	if ( m_dHitRuns.IsEmpty () && m_tHits->GetHits () && m_tHits->CanStay () )
+		m_tBudget.m_iMergeMemory /= 2; // the pool has the other half until its hits are posted
+	else if ( m_tHits->GetHits () && !FlushHits () )
 		return false;
+	else
+		m_tHits.reset ();
 	if ( ( m_tRows && !m_tRows->Flush ( m_tRowsFile.GetFD (), m_sError ) ) || !m_tFieldMvas.Flush ( m_sError ) )
 		return false;
-	m_tHits.reset ();
 	m_tFieldMvas.FreeBuffer ();
 	m_tStrings.CloseFile ();
 	if ( m_tStrings.IsError () )

@@ -95,6 +95,9 @@ private:
 };
 } // namespace
 
+/// Hits between two looks at the progress.
+static constexpr int SHOW_EVERY = 1000000;
+
 bool IndexBuild_c::MergePostings ()
 {
 	bool bInplace = IsInplace ();
@@ -134,7 +137,8 @@ bool IndexBuild_c::MergePostings ()
 		tBuilder.SetMin ( m_tIndex.m_dMinRow.Begin (), int ( m_tIndex.m_dMinRow.GetLength () ) );
 	}
 
-	if ( !MergeHits ( dRuns, tBuilder, tRelocator ? &*tRelocator : nullptr, uMinDocid ) )
+	if ( m_tHits ? !PostHits ( tBuilder, uMinDocid )
+				 : !MergeHits ( dRuns, tBuilder, tRelocator ? &*tRelocator : nullptr, uMinDocid ) )
 		return false;
 	dRuns.clear ();
 
@@ -144,12 +148,41 @@ bool IndexBuild_c::MergePostings ()
 		m_tIndex.GetTokenizer ()->GetMaxCodepointLength (), m_tDictHeader );
 }
 
+/// Everything fitted into memory, and there is nothing to merge.
+bool IndexBuild_c::PostHits ( CVexHitBuilder & tBuilder, uint64_t uMinDocid )
+{
+	m_tProgress.m_ePhase = CVexIndexProgress::PHASE_SORT;
+	m_tProgress.m_iHits = 0;
+	m_tProgress.m_iHitsTotal = m_tHits->GetHits ();
+	int64_t iShown = 0;
+	const auto fnPost = [&] ( const HitPool_c::WordList_t & tList )
+	{
+		CVexAggregateHit tWord;
+		tWord.m_uWordID = tList.m_uWordID;
+		tWord.m_sKeyword = reinterpret_cast<const uint8_t *> ( tList.m_sKeyword );
+		m_tProgress.m_iHits += tBuilder.AddWord ( tWord, tList.m_dDocuments, uMinDocid );
+		if ( m_tProgress.m_iHits - iShown >= SHOW_EVERY )
+		{
+			iShown = m_tProgress.m_iHits;
+			m_tProgress.Show ( false );
+		}
+		return !tBuilder.IsError ();
+	};
+	if ( !m_tHits->ForEachWord ( fnPost ) )
+		return false;
+	m_tHits.reset ();
+	m_pDict->HitblockReset ();
+	tBuilder.EndWords ();
+	m_tProgress.m_iHits = m_tProgress.m_iHitsTotal;
+	m_tProgress.Show ( true );
+	return true;
+}
+
 bool IndexBuild_c::MergeHits (
 	RunSet_t & dRuns, CVexHitBuilder & tBuilder, RunRelocator_c * pRelocator, uint64_t uMinDocid )
 {
 	if ( dRuns.empty () )
 		return true;
-	static constexpr int SHOW_EVERY = 1000000;
 	// what one hit can add to the hitlists
 	static constexpr int MAX_HIT_BYTES = 12;
 

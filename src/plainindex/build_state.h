@@ -74,7 +74,7 @@ private:
 	CVexAutofile m_tRowsOutput; ///< the attribute file, when not in place
 	CVexAutofile m_tStringsFile;
 	vex::Vector_T<uint64_t> m_dHitlessWords;
-	std::optional<HitPool_c> m_tHits;
+	std::optional<HitPool_c> m_tHits;  ///< until all hits are in runs, or in the posting lists
 	vex::Vector_T<int64_t> m_dHitRuns; ///< in bytes
 	std::optional<RowRuns_c> m_tRows;
 	MvaRuns_c m_tFieldMvas{ "temp_field_mva" };
@@ -141,6 +141,7 @@ private:
 	bool MoveStrings ( CVexWriter & tWriter );
 	bool PatchRows ();
 	bool MergePostings ();
+	bool PostHits ( CVexHitBuilder & tBuilder, uint64_t uMinDocid );
 	bool MergeHits ( RunSet_t & dRuns, CVexHitBuilder & tBuilder, RunRelocator_c * pRelocator, uint64_t uMinDocid );
 
 	// build.cpp

@@ -231,6 +231,9 @@ TEST ( PlainIndexBuild, ReportsAFullDiskAtEveryFile )
 		{
 			BuildTest_t tTest;
 			tTest.m_bInplace = bInplace;
+			// hits that fit into memory reach this file only on the way to aggregates
+			if ( sExt == std::string_view ( "tmp1" ) )
+				tTest.m_tSettings.m_eHitless = VEX_HITLESS_ALL;
 			// in place two of them are others, and need a file that can be sought in
 			std::string sTwice = "tmp1 tmp2 vxa vxp";
 			if ( bInplace && sTwice.find ( sExt ) != std::string::npos )

@@ -2,6 +2,7 @@
 
 #include "base/io_throttle.h"
 #include "indexer/source.h"
+#include "plainindex/run_numbers.h"
 #include "text/dictionary/dictionary.h"
 
 #include <sys/mman.h>
@@ -217,6 +218,56 @@ bool HitPool_c::IsHitless ( const Word_t & tWord ) const
 		   ( m_eHitless == VEX_HITLESS_SOME && m_dHitlessWords.BinarySearch ( tWord.m_uWordID ) );
 }
 
+CVexFixedVector<CVexWordHit> HitPool_c::SortWords () const
+{
+	// the dictionary may change the order of words whose texts have the same checksum; for it, each word is a hit
+	CVexFixedVector<CVexWordHit> dWords ( m_iWords );
+	for ( int64_t i = 0; i < m_iWords; i++ )
+		dWords[i] = { uint64_t ( i + 1 ), m_pWords[i + 1].m_uWordID, 0 };
+	std::sort ( dWords.begin (), dWords.end (),
+		[] ( const CVexWordHit & a, const CVexWordHit & b ) { return a.m_uWordID < b.m_uWordID; } );
+	m_pDict->HitblockPatch ( dWords.begin (), m_iWords );
+	return dWords;
+}
+
+bool HitPool_c::ForEachWord ( const std::function<bool ( const WordList_t & )> & fnWord )
+{
+	// Words, their texts and their lists lie in the order in which they first came: what leads to them is asked for in
+	// groups.
+	static constexpr int64_t GROUP = 32;
+	const char * dKeywords[GROUP] = {};
+	const CVexFixedVector<CVexWordHit> dWords = SortWords ();
+	for ( int64_t iFirst = 0; iFirst < m_iWords; iFirst += GROUP )
+	{
+		const int64_t iGroup = std::min ( m_iWords - iFirst, GROUP );
+		for ( int64_t i = 0; i < iGroup; i++ )
+			__builtin_prefetch ( &m_pWords[dWords[iFirst + i].m_uDocID] );
+		for ( int64_t i = 0; i < iGroup; i++ )
+		{
+			if ( m_bWordDict )
+				dKeywords[i] = m_pDict->HitblockGetKeyword ( dWords[iFirst + i].m_uWordID );
+			__builtin_prefetch ( dKeywords[i] );
+			__builtin_prefetch ( m_dArena.Begin () + m_pWords[dWords[iFirst + i].m_uDocID].m_uFirstSlice );
+		}
+		for ( int64_t i = 0; i < iGroup; i++ )
+		{
+			const Word_t & tWord = m_pWords[dWords[iFirst + i].m_uDocID];
+			const bool bHitless = IsHitless ( tWord );
+			GatherList ( tWord );
+			if ( tWord.m_bUnsorted || m_eHitless != VEX_HITLESS_NONE )
+			{
+				SortList ();
+				EncodeList ( bHitless );
+			}
+			m_dList.Add ( 0 );
+			if ( !fnWord (
+					 { tWord.m_uWordID, dKeywords[i], { m_dList.Begin (), m_dList.GetLength () - 1 }, bHitless } ) )
+				return false;
+		}
+	}
+	return true;
+}
+
 int64_t HitPool_c::WriteRun ( int iFD )
 {
 	static constexpr int64_t BUFFER = 1048576;
@@ -231,94 +282,63 @@ int64_t HitPool_c::WriteRun ( int iFD )
 		return bDone;
 	};
 
-	// the dictionary may change the order of words whose texts have the same checksum; for it, each word is a hit
-	CVexFixedVector<CVexWordHit> dWords ( m_iWords );
-	for ( int64_t i = 0; i < m_iWords; i++ )
-		dWords[i] = { uint64_t ( i + 1 ), m_pWords[i + 1].m_uWordID, 0 };
-	std::sort ( dWords.begin (), dWords.end (),
-		[] ( const CVexWordHit & a, const CVexWordHit & b ) { return a.m_uWordID < b.m_uWordID; } );
-	m_pDict->HitblockPatch ( dWords.begin (), m_iWords );
-
 	uint64_t uPrevID = 0;
 	bool bDocumentNext = false;
-	for ( const CVexWordHit & tEntry : dWords )
+	auto fnWrite = [&] ( const WordList_t & tList )
 	{
-		const Word_t & tWord = m_pWords[tEntry.m_uDocID];
 		dOut.Add ( 0 );
 		if ( !bDocumentNext )
 			dOut.Add ( 0 );
 		if ( m_bWordDict )
 		{
-			const char * sKeyword = m_pDict->HitblockGetKeyword ( tWord.m_uWordID );
-			int64_t iLength = int64_t ( strlen ( sKeyword ) );
+			int64_t iLength = int64_t ( strlen ( tList.m_sKeyword ) );
 			dOut.Add ( uint8_t ( iLength ) );
-			dOut.Append ( { reinterpret_cast<const uint8_t *> ( sKeyword ), iLength } );
+			dOut.Append ( { reinterpret_cast<const uint8_t *> ( tList.m_sKeyword ), iLength } );
 		}
 		else
 		{
 			uint8_t dID[MAX_RECORD];
-			dOut.Append ( { dID, vexPutVLB ( dID, tWord.m_uWordID - uPrevID ) - dID } );
-			uPrevID = tWord.m_uWordID;
+			dOut.Append ( { dID, vexPutVLB ( dID, tList.m_uWordID - uPrevID ) - dID } );
+			uPrevID = tList.m_uWordID;
 		}
-
-		bDocumentNext = false;
-		auto fnOut = [&] ( const uint8_t * pData, int64_t iBytes )
-		{
-			dOut.Append ( { pData, iBytes } );
-			return dOut.GetLength () < BUFFER || fnFlush ();
-		};
-		if ( tWord.m_bUnsorted || m_eHitless != VEX_HITLESS_NONE )
-		{
-			SortList ( tWord );
-			bDocumentNext = EncodeList ( IsHitless ( tWord ) );
-			if ( !fnOut ( m_dList.Begin (), m_dList.GetLength () ) )
-				return -1;
-			continue;
-		}
-		bool bDone = true;
-		ForEachSlice (
-			tWord, [&] ( const uint8_t * pData, int64_t iBytes ) { bDone = bDone && fnOut ( pData, iBytes ); } );
-		uint8_t dLast[MAX_RECORD];
-		if ( !bDone || !fnOut ( dLast, vexPutVLB ( dLast, tWord.m_uPending - tWord.m_uWritten ) - dLast ) )
-			return -1;
-	}
+		dOut.Append ( tList.m_dDocuments );
+		bDocumentNext = tList.m_bHitless;
+		return dOut.GetLength () < BUFFER || fnFlush ();
+	};
+	if ( !ForEachWord ( fnWrite ) )
+		return -1;
 	for ( int i = 0; i < 3; i++ )
 		dOut.Add ( 0 );
 	Clear ();
 	return fnFlush () ? iWritten : -1;
 }
 
-// Lists that cannot go as they are
-
-static uint64_t GetVLB ( const uint8_t *& pData )
-{
-	uint64_t uResult = *pData & 0x7F;
-	for ( int iShift = 7; *pData++ & 0x80; iShift += 7 )
-		uResult |= uint64_t ( *pData & 0x7F ) << iShift;
-	return uResult;
-}
-
-void HitPool_c::SortList ( const Word_t & tWord )
+void HitPool_c::GatherList ( const Word_t & tWord )
 {
 	m_dList.Resize ( 0 );
 	ForEachSlice ( tWord, [&] ( const uint8_t * pData, int64_t iBytes ) { m_dList.Append ( { pData, iBytes } ); } );
 	uint8_t dLast[MAX_RECORD];
 	m_dList.Append ( { dLast, vexPutVLB ( dLast, tWord.m_uPending - tWord.m_uWritten ) - dLast } );
+}
 
+// Lists that cannot go as they are
+
+void HitPool_c::SortList ()
+{
 	m_dSorted.Resize ( 0 );
 	m_dSortedAttrs.Resize ( 0 );
 	uint64_t uDocID = 0;
 	const uint8_t * pData = m_dList.begin ();
 	while ( pData < m_dList.end () )
 	{
-		uDocID += GetVLB ( pData );
+		uDocID += vexGetVLB ( pData );
 		uint32_t uAttrs = uint32_t ( m_dSortedAttrs.GetLength () );
 		for ( int i = 0; i < m_iAttrs; i++ )
-			m_dSortedAttrs.Add ( uint32_t ( GetVLB ( pData ) ) );
+			m_dSortedAttrs.Add ( uint32_t ( vexGetVLB ( pData ) ) );
 		uint32_t uWordPos = 0;
 		while ( pData < m_dList.end () )
 		{
-			uint32_t uDelta = uint32_t ( GetVLB ( pData ) );
+			uint32_t uDelta = uint32_t ( vexGetVLB ( pData ) );
 			if ( !uDelta )
 				break;
 			uWordPos += uDelta;
@@ -334,7 +354,7 @@ void HitPool_c::SortList ( const Word_t & tWord )
 		} );
 }
 
-bool HitPool_c::EncodeList ( bool bHitless )
+void HitPool_c::EncodeList ( bool bHitless )
 {
 	m_dList.Resize ( 0 );
 	auto fnPut = [this] ( uint64_t uValue )
@@ -372,5 +392,4 @@ bool HitPool_c::EncodeList ( bool bHitless )
 			fnPut ( uFields );
 		}
 	}
-	return bHitless;
 }

@@ -16,29 +16,9 @@
 #include "base/mapped_memory.h"
 #include "base/word_hit.h"
 
-class CVexDict;
+#include <functional>
 
-/// A number with its lowest 7 bits first; it takes up to 10 bytes, and at least 8 may be written over.
-inline uint8_t * vexPutVLB ( uint8_t * pOut, uint64_t uValue )
-{
-	// lengths follow no pattern that a processor could foresee, so there is no branch for them
-	if ( uValue < uint64_t ( 1 ) << 35 ) [[likely]]
-	{
-		const int iBytes = ( std::bit_width ( uValue | 1 ) + 6 ) / 7;
-		uint64_t uGroups = ( uValue & 0x7F ) | ( uValue & 0x3F80 ) << 1 | ( uValue & 0x1FC000 ) << 2 |
-						   ( uValue & 0xFE00000 ) << 3 | uValue >> 28 << 32;
-		uGroups |= 0x80808080 & ( ( uint64_t ( 1 ) << 8 * ( iBytes - 1 ) ) - 1 );
-		memcpy ( pOut, &uGroups, sizeof ( uGroups ) );
-		return pOut + iBytes;
-	}
-	while ( uValue >= 0x80 )
-	{
-		*pOut++ = uint8_t ( uValue | 0x80 );
-		uValue >>= 7;
-	}
-	*pOut++ = uint8_t ( uValue );
-	return pOut;
-}
+class CVexDict;
 
 /// The order of hits of one document. Of two hits at one place the one with the end-of-field flag comes first, and is
 /// kept.
@@ -60,14 +40,22 @@ public:
 	/// written.
 	void Add ( VecTraits_T<const CVexWordHit> dHits, const uint32_t * pAttrs = nullptr );
 	int64_t GetHits () const { return m_iHits; }
-	bool IsFull () const
-	{
-		return m_iArenaUsed + m_iWords * int64_t ( sizeof ( Word_t ) + sizeof ( CVexWordHit ) ) +
-				   m_dTable.GetLengthBytes () >=
-			   m_iMaxBytes;
-	}
+	bool IsFull () const { return GetMemUse () >= m_iMaxBytes; }
+	/// The hits may wait here for ForEachWord(), with half of the memory to spare.
+	bool CanStay () const { return m_eHitless == VEX_HITLESS_NONE && GetMemUse () <= m_iMaxBytes / 2; }
 	/// Writes everything as a run at the descriptor's place and empties the pool. Returns the bytes of the run, or -1.
 	int64_t WriteRun ( int iFD );
+
+	/// A word and all its documents as a run has them. A 0 follows.
+	struct WordList_t
+	{
+		uint64_t m_uWordID;
+		const char * m_sKeyword; ///< dict=keywords
+		VecTraits_T<const uint8_t> m_dDocuments;
+		bool m_bHitless;
+	};
+	/// In the order of runs, while the function returns true.
+	bool ForEachWord ( const std::function<bool ( const WordList_t & )> & fnWord );
 	void Free ();
 
 private:
@@ -113,6 +101,11 @@ private:
 	vex::Vector_T<SortedHit_t> m_dSorted;
 	vex::Vector_T<uint32_t> m_dSortedAttrs;
 
+	int64_t GetMemUse () const
+	{
+		return m_iArenaUsed + m_iWords * int64_t ( sizeof ( Word_t ) + sizeof ( CVexWordHit ) ) +
+			   m_dTable.GetLengthBytes ();
+	}
 	void Clear ();
 	void GrowTable ( int iBits );
 	uint32_t GetSlot ( uint64_t uWordID ) const
@@ -124,10 +117,12 @@ private:
 	void Append ( Word_t & tWord, const uint8_t * pData, int iBytes );
 	void AddSlice ( Word_t & tWord );
 
+	/// In the order of runs. Document ids are places of words here.
+	CVexFixedVector<CVexWordHit> SortWords () const;
 	/// Calls the function for each piece of a list.
 	template <typename FN> void ForEachSlice ( const Word_t & tWord, FN fnSlice ) const;
 	bool IsHitless ( const Word_t & tWord ) const;
-	void SortList ( const Word_t & tWord );
-	/// Returns whether the list ends where a document is expected next.
-	bool EncodeList ( bool bHitless );
+	void GatherList ( const Word_t & tWord );
+	void SortList ();
+	void EncodeList ( bool bHitless );
 };

@@ -1,5 +1,7 @@
 #include "plainindex/posting_writer.h"
 
+#include "plainindex/run_numbers.h"
+
 CVexHitBuilder::CVexHitBuilder (
 	const CVexIndexSettings & tSettings, int iBufferSize, CVexDict * pDict, CVexString & sError )
 	: m_eHitFormat ( tSettings.m_eHitFormat ), m_eHitless ( tSettings.m_eHitless ), m_iBufferSize ( iBufferSize ),
@@ -40,6 +42,7 @@ void CVexHitBuilder::SetMin ( const uint32_t * pRow, int iWords )
 {
 	m_dMinRow.Resize ( 0 );
 	m_dMinRow.Append ( { pRow, iWords } );
+	m_dRow.Resize ( iWords );
 }
 
 bool CVexHitBuilder::IsError () const
@@ -76,6 +79,34 @@ void CVexHitBuilder::SetWord ( const CVexAggregateHit & tHit )
 		memcpy ( sOpen, sKeyword, uLength );
 		sOpen[uLength] = '\0';
 	}
+}
+
+[[gnu::flatten]] int CVexHitBuilder::AddWord (
+	const CVexAggregateHit & tWord, VecTraits_T<const uint8_t> dDocuments, uint64_t uMinDocid )
+{
+	SetWord ( tWord );
+	uint64_t uDocID = 0 - uMinDocid;
+	for ( const uint8_t * pData = dDocuments.begin (); pData < dDocuments.end (); )
+	{
+		uDocID += vexGetVLB ( pData );
+		for ( uint32_t & uAttr : m_dRow )
+			uAttr = uint32_t ( vexGetVLB ( pData ) );
+		BeginDocument ( uDocID, m_dRow.Begin () );
+		m_uPending = uint32_t ( vexGetVLB ( pData ) );
+		m_uFields = GetFieldBit ( m_uPending );
+		m_uDocHits = 1;
+		while ( uint32_t uDelta = uint32_t ( vexGetVLB ( pData ) ) )
+		{
+			const uint32_t uWordPos = m_uPending + uDelta;
+			WritePending ( HitPos::GetField ( uWordPos ) );
+			m_uPending = uWordPos;
+			m_uFields |= GetFieldBit ( uWordPos );
+			m_uDocHits++;
+		}
+	}
+	int iHits = m_tWord.m_iHits + int ( m_uDocHits );
+	EndWord ();
+	return iHits;
 }
 
 void CVexHitBuilder::EndWord ()

@@ -51,6 +51,9 @@ public:
 	void cidxHit ( const CVexAggregateHit & tHit, const uint32_t * pRow );
 	/// Ends the open word, unless it is the same.
 	void SetWord ( const CVexAggregateHit & tHit );
+	/// A whole word with its documents as runs of hits have them, and a 0 behind; their ids count from uMinDocid.
+	/// Returns the number of hits.
+	int AddWord ( const CVexAggregateHit & tWord, VecTraits_T<const uint8_t> dDocuments, uint64_t uMinDocid );
 	void AddHit ( uint64_t uDocID, uint32_t uWordPos, const uint32_t * pRow )
 	{
 		if ( uDocID != m_uDocID )
@@ -63,8 +66,7 @@ public:
 			WritePending ( HitPos::GetField ( uPlain ) );
 		m_uPending = uWordPos;
 		m_uDocHits++;
-		if ( HitPos::GetField ( uPlain ) < 32 )
-			m_uFields |= 1u << HitPos::GetField ( uPlain );
+		m_uFields |= GetFieldBit ( uPlain );
 	}
 	/// The document id may differ from that of the hit.
 	void AddAggregate ( const CVexAggregateHit & tHit, uint64_t uDocID, const uint32_t * pRow );
@@ -87,6 +89,7 @@ private:
 	CVexWriter m_tHitlists;
 	CVexWriter m_tSkiplists;
 	vex::Vector_T<uint32_t> m_dMinRow;
+	vex::Vector_T<uint32_t> m_dRow; ///< of the document that AddWord() reads
 
 	bool m_bInplace = false;
 	bool m_bSkiplistOverflow = false;
@@ -112,6 +115,10 @@ private:
 	void WriteSkiplist ();
 	void BeginDocument ( uint64_t uDocID, const uint32_t * pRow );
 	void EndDocument ();
+	static uint32_t GetFieldBit ( uint32_t uWordPos )
+	{
+		return HitPos::GetField ( uWordPos ) < 32 ? 1u << HitPos::GetField ( uWordPos ) : 0;
+	}
 	/// Only the last hit of a field keeps its flag.
 	void WritePending ( int iNextField )
 	{

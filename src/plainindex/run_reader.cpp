@@ -4,6 +4,7 @@
 #include "base/file.h"
 #include "base/io_throttle.h"
 #include "base/log.h"
+#include "plainindex/run_numbers.h"
 
 #include <climits>
 #include <cstring>
@@ -146,9 +147,7 @@ inline uint64_t CVexBin::ReadVLB ()
 	if ( m_iLeft >= 10 ) [[likely]]
 	{
 		const uint8_t * p = m_pCurrent;
-		uint64_t uResult = *p & 0x7F;
-		for ( int iShift = 7; *p++ & 0x80 && iShift < 70; iShift += 7 )
-			uResult |= uint64_t ( *p & 0x7F ) << iShift;
+		const uint64_t uResult = vexGetVLB ( p );
 		m_iLeft -= int ( p - m_pCurrent );
 		m_pCurrent = p;
 		return uResult;
