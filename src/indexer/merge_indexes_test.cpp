@@ -4,6 +4,7 @@
 #include "indexer/test_program.h"
 
 #include <gtest/gtest.h>
+#include <map>
 
 namespace
 {
@@ -81,4 +82,60 @@ TEST_F ( MergeTest, RefusesWhatOthersUse )
 	m_tProgram.Write ( "j.mvp", "x" );
 	EXPECT_EQ ( "[1] ERROR: index 'j': merge prohibited due to updated MVA.\n", m_tProgram.Index ( "--merge i j" ) );
 	EXPECT_EQ ( "1=5 2=50 ", Rows ( "i" ) );
+}
+
+TEST_F ( MergeTest, CountsTheWordsThatAreLeft )
+{
+	m_tProgram.Configure ( "tsvpipe_field = f\ntsvpipe_attr_uint = gid", "index_field_lengths = 1",
+		"source t : s { tsvpipe_command = cat t.tsv\n}\nindex j : i { source = t\npath = j\n}" );
+	ASSERT_EQ ( "[0] ", m_tProgram.Index ( "i j" ) );
+	ASSERT_EQ ( "[0] ", m_tProgram.Index ( "--merge i j" ) );
+	const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( "", m_tProgram.Path ( "i" ).cstr () ) );
+	ASSERT_TRUE ( pIndex->Prealloc ( false ) );
+	EXPECT_EQ ( 4, *pIndex->GetFieldLens () ) << "apple pear, plum, apple";
+}
+
+TEST_F ( MergeTest, IsNotStoppedByNotices )
+{
+	m_tProgram.Write ( "exceptions.txt", "a & b => ab\n" );
+	m_tProgram.Configure ( "tsvpipe_field = f\ntsvpipe_attr_uint = gid",
+		"embedded_limit = 0\nexceptions = " + std::string ( m_tProgram.Path ( "exceptions.txt" ).cstr () ),
+		"source t : s { tsvpipe_command = cat t.tsv\n}\nindex j : i { source = t\npath = j\n}" );
+	ASSERT_EQ ( "[0] ", m_tProgram.Index ( "i j" ) );
+	m_tProgram.Write ( "exceptions.txt", "a & b => ab\nc & d => cd\n" );
+	const std::string sResult = m_tProgram.Index ( "--merge i j" );
+	EXPECT_EQ ( 0u, sResult.find ( "[0] " ) ) << sResult;
+	EXPECT_EQ ( "1=5 2=7 3=8 ", Rows ( "i" ) );
+}
+
+TEST_F ( MergeTest, LeavesTheIndexWholeWhereverTheDiskIsFull )
+{
+	std::string sRows;
+	for ( int i = 1; i <= 3000; i++ )
+		sRows += std::to_string ( i ) + "\tword" + std::to_string ( i * 7919 % 3001 ) + " common common\t7\n";
+	m_tProgram.Write ( "s.tsv", sRows );
+	ASSERT_EQ ( "[0] ", m_tProgram.Index () );
+	std::map<std::string, std::string> hBefore;
+	uintmax_t uLargest = 0;
+	for ( const auto & tEntry : std::filesystem::directory_iterator ( m_tProgram.Folder () ) )
+	{
+		const std::string sName = tEntry.path ().filename ().string ();
+		hBefore[sName] = m_tProgram.ReadText ( sName );
+		uLargest = std::max ( uLargest, sName.starts_with ( "i." ) ? tEntry.file_size () : 0 );
+	}
+	for ( uintmax_t uBlocks = 1; uBlocks * 512 < uLargest; uBlocks += 1 + uBlocks / 2 )
+	{
+		const ProgramRun_t tRun = m_tProgram.Run (
+			"--quiet --config x.conf --merge i j", "trap '' XFSZ; ulimit -f " + std::to_string ( uBlocks ) + ";" );
+		EXPECT_EQ ( 1, tRun.m_iStatus ) << uBlocks;
+		EXPECT_NE ( std::string::npos, tRun.m_sOut.find ( "FATAL: failed to merge index 'j' into index 'i': " ) )
+			<< tRun.m_sOut;
+		for ( const auto & tEntry : std::filesystem::directory_iterator ( m_tProgram.Folder () ) )
+		{
+			const std::string sName = tEntry.path ().filename ().string ();
+			if ( !sName.ends_with ( ".vxl" ) ) // a lock ends with its process
+				EXPECT_TRUE ( hBefore.count ( sName ) && hBefore[sName] == m_tProgram.ReadText ( sName ) )
+					<< sName << " " << uBlocks;
+		}
+	}
 }
