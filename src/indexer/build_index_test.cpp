@@ -156,6 +156,20 @@ TEST ( Build, FailsForAnyFileThatCannotBeWritten )
 	}
 }
 
+TEST ( Build, KeepsTheOldHeaderWhenAFileCannotBeReplaced )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\ta\n" );
+	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none" );
+	ASSERT_EQ ( "[0] ", tProgram.Index () );
+	const std::string sHeader = tProgram.ReadText ( "i.vex" );
+	// stands for a file of another user, which would not stop root
+	std::filesystem::remove ( tProgram.Folder () + "/i.vxi" );
+	std::filesystem::create_directory ( tProgram.Folder () + "/i.vxi" );
+	EXPECT_EQ ( "[1] ERROR: index 'i': failed to create i.vxi: Is a directory.\n", tProgram.Index () );
+	EXPECT_EQ ( sHeader, tProgram.ReadText ( "i.vex" ) );
+}
+
 TEST ( Build, LeavesNoMixedIndexWhenItIsKilled )
 {
 	TestProgram_c tProgram;

@@ -1,6 +1,9 @@
+#include "base/utf8_text.h"
 #include "plainindex/build_position.h"
 #include "plainindex/build_state.h"
 
+#include <cerrno>
+#include <fcntl.h>
 #include <unistd.h>
 
 int64_t g_iIndexerCurrentDocID = 0;
@@ -156,6 +159,21 @@ void IndexBuild_c::RetireOldFiles ()
 		::unlink ( Path ( sExt ).scstr () );
 }
 
+/// A file that another user owns must stop the build while the old index is still whole.
+bool IndexBuild_c::CheckOldFiles ()
+{
+	for ( const char * sExt : { "vxa", "vxd", "vxe", "vxi", "vxk", "vxm", "vxp", "vxs" } )
+	{
+		const CVexString sPath = Path ( sExt );
+		const int iFD = ::open ( sPath.scstr (), O_RDWR );
+		if ( iFD >= 0 )
+			::close ( iFD );
+		else if ( errno != ENOENT )
+			return vexFail ( m_sError, "failed to create %s: %s", sPath.scstr (), strerrorm ( errno ) );
+	}
+	return true;
+}
+
 bool IndexBuild_c::OpenFiles ()
 {
 	// A second build of the same index must change nothing before it is turned away.
@@ -164,6 +182,8 @@ bool IndexBuild_c::OpenFiles ()
 	if ( !vexLockEx ( m_tLockFile.GetFD (), false ) )
 		return vexFail ( m_sError, "failed to lock '%s': another indexer running?", m_tLockFile.GetFilename () );
 	m_tLockFile.SetTemporary ();
+	if ( !CheckOldFiles () )
+		return false;
 
 	bool bInplace = IsInplace ();
 	if ( bInplace )

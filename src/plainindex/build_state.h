@@ -96,6 +96,7 @@ private:
 	bool IsInline () const { return m_tSettings.m_eDocinfo == VEX_DOCINFO_INLINE; }
 	bool IsExtern () const { return m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN; }
 	CVexString Path ( const char * sExt ) const { return m_tIndex.GetIndexFileName ( sExt ); }
+	[[nodiscard]] bool CheckOldFiles ();
 	/// Before the first final file is replaced: without a header nobody takes a mixture of old and new for an index.
 	void RetireOldFiles ();
 
