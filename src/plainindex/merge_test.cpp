@@ -1,4 +1,5 @@
 #include "plainindex/build_fixture.h"
+#include "plainindex/merge_index.h"
 #include "query/filter_settings.h"
 
 #include <random>
@@ -221,6 +222,31 @@ TEST ( PlainIndexMerge, DropsHitlistsThatOnlyOneSideHas )
 	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
 	// hits and fields stay: fox 1 in field 0, then 3 in both; red 3 in both, then 1 in field 1
 	tTest.Expect ( { { "vxd", "01 01010101 01030300 00 01030301 01010200 00" }, { "vxp", "01" } }, "words" );
+	EXPECT_EQ ( "", tTest.Check ( "main.tmp" ) );
+}
+
+TEST ( PlainIndexMerge, ServesIndexesThatAreLoaded )
+{
+	MergeTest_t tTest;
+	tTest.m_tSettings.m_eHitFormat = VEX_HIT_FORMAT_PLAIN;
+	ASSERT_TRUE ( tTest.Build ( COLUMNS, MAIN, "main" ) );
+	tTest.m_tSettings.m_eHitFormat = VEX_HIT_FORMAT_INLINE;
+	ASSERT_TRUE ( tTest.Build ( COLUMNS, DELTA, "delta" ) );
+	CVexIndex_VLN tDst ( "main", tTest.m_tFolder.Path ( "main" ).cstr () );
+	CVexIndex_VLN tSrc ( "delta", tTest.m_tFolder.Path ( "delta" ).cstr () );
+	ASSERT_TRUE ( tDst.Prealloc ( false ) && tSrc.Prealloc ( false ) );
+
+	CVexString sError;
+	CVexIndexProgress tProgress;
+	for ( bool bStop : { true, false } )
+	{
+		const volatile bool bStopped = bStop;
+		EXPECT_EQ ( !bStop, vexMerge ( &tDst, &tSrc, { 0, 1, UINT64_MAX }, sError, tProgress, &bStopped, true ) );
+		EXPECT_TRUE ( sError.IsEmpty () ) << sError.cstr ();
+		EXPECT_EQ ( bStop, tTest.Leftovers ().empty () ) << tTest.Leftovers ();
+	}
+	// in the format of the newer index, and without document 1
+	tTest.Expect ( { { "vxd", "01 0201010000 0102010100 0201020100 0101010000 0401010100" } }, "loaded" );
 	EXPECT_EQ ( "", tTest.Check ( "main.tmp" ) );
 }
 
