@@ -105,7 +105,7 @@ bool Xmlpipe2Parser_c::Create ( CVexString & sError )
 bool Xmlpipe2Parser_c::Parse ( const uint8_t * pText, int iLength, bool bFinal, CVexString & sError )
 {
 	const XML_Status eStatus = g_tExpat.Parse ( m_pParser, reinterpret_cast<const char *> ( pText ), iLength, bFinal );
-	if ( !m_sError.IsEmpty () )
+	if ( IsBroken () )
 		return vexFail ( sError, "%s", m_sError.cstr () );
 	if ( eStatus == XML_STATUS_OK )
 		return true;
@@ -147,6 +147,8 @@ Xmlpipe2Parser_c::Tag_e Xmlpipe2Parser_c::LookupXmlTag ( const char * sName )
 
 void Xmlpipe2Parser_c::StartElement ( const char * sName, const char ** dAttrs )
 {
+	if ( IsBroken () )
+		return;
 	const bool bFirst = std::exchange ( m_bFirstTagAfterDocset, false );
 	switch ( LookupXmlTag ( sName ) )
 	{
@@ -255,6 +257,8 @@ Xmlpipe2Parser_c::Element_t & Xmlpipe2Parser_c::LookupElement ( const char * sNa
 
 void Xmlpipe2Parser_c::EndElement ( const char * sName )
 {
+	if ( IsBroken () )
+		return;
 	m_bInIgnoredTag = false;
 	switch ( LookupXmlTag ( sName ) )
 	{
@@ -266,8 +270,7 @@ void Xmlpipe2Parser_c::EndElement ( const char * sName )
 		return;
 	case Tag_e::DOCUMENT:
 		m_bInDocument = false;
-		if ( m_pCurDocument )
-			m_dParsed.Add ( std::move ( m_pCurDocument ) );
+		m_dParsed.Add ( std::move ( m_pCurDocument ) );
 		return;
 	case Tag_e::KILLLIST: m_bInKillList = false; return;
 	case Tag_e::FIELD:
@@ -317,6 +320,8 @@ void Xmlpipe2Parser_c::EndValue ()
 
 void Xmlpipe2Parser_c::Characters ( const char * sText, int iLength )
 {
+	if ( IsBroken () )
+		return;
 	if ( m_bInIgnoredTag )
 		return;
 	if ( !m_bInDocset )
@@ -356,7 +361,7 @@ void Xmlpipe2Parser_c::WarnTooLong ()
 
 void Xmlpipe2Parser_c::Error ( const char * sFmt, ... )
 {
-	if ( !m_sError.IsEmpty () )
+	if ( IsBroken () )
 		return;
 	va_list tArgs;
 	va_start ( tArgs, sFmt );

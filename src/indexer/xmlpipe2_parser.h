@@ -60,7 +60,7 @@ private:
 	const int m_iMaxValue;
 	std::function<bool ( CVexString & sError )> m_fnSchemaChanged;
 	XML_ParserStruct * m_pParser = nullptr;
-	CVexString m_sError; ///< the first of the chunk
+	CVexString m_sError; ///< the first one
 
 	bool m_bHadDocset = false;
 	bool m_bInDocset = false;
@@ -84,6 +84,8 @@ private:
 	Element_t * m_pElement = nullptr; ///< whose value is read
 	Text_t m_dValue;
 
+	/// Behind an error, what comes would meet a state that no right text leads to.
+	bool IsBroken () const { return !m_sError.IsEmpty (); }
 	static Tag_e LookupXmlTag ( const char * sName );
 	void StartElement ( const char * sName, const char ** dAttrs );
 	void StartSchema ();

@@ -84,6 +84,9 @@ TEST ( Xmlpipe2Source, BrokenStreamsFailTheSource )
 		{ "<vexlor:docset>" + SCHEMA + "<vexlor:killlist>|<x/>", "only 'id' is allowed inside <vexlor:killlist>" },
 		{ "<vexlor:docset>" + SCHEMA + "<vexlor:document id=\"1\">|" + sDocument,
 			"malformed source, <vexlor:document> found inside <vexlor:document>" },
+		{ "<vexlor:docset>" + SCHEMA + "<vexlor:document id=\"1\"><title>|" + sDocument + "<vexlor:killlist>" +
+				std::string ( 65536, 'x' ),
+			"malformed source, <vexlor:document> found inside <vexlor:document>" },
 		{ "<vexlor:docset><vexlor:schema>|<vexlor:attr name=\"a\" type=\"x\"/></vexlor:schema>",
 			"unknown column type 'x'" },
 		{ "<vexlor:docset>" + SCHEMA + "<vexlor:document id=\"1\"><title></|x>", "XML parse error: mismatched tag" },
