@@ -284,6 +284,8 @@ TEST ( Tokenizer, NamesTheSettingThatFails )
 		{ &CVexTokenizerSettings::m_sCharsetTable, "z..a", "'charset_table': range end less than range start near ''" },
 		{ &CVexTokenizerSettings::m_sExceptions, "/missing",
 			"'synonyms': failed to open /missing: No such file or directory" },
+		{ &CVexTokenizerSettings::m_sExceptions, "/",
+			"'synonyms': pread error in /: pos=0, len=32768, code=21, msg=Is a directory" },
 		{ &CVexTokenizerSettings::m_sPhraseBoundary, "a",
 			"'phrase_boundary': phrase boundary characters must not be referenced anywhere else (code=U+61)" },
 		{ &CVexTokenizerSettings::m_sPhraseBoundary, "U+2E->U+2C",

@@ -67,6 +67,8 @@ bool CVexTokenizer_UTF8<IS_QUERY>::LoadSynonyms (
 		char sLine[1024];
 		for ( int iLine = 1; tReader.GetLine ( sLine, sizeof ( sLine ) ) >= 0; iLine++ )
 			fnParse ( sLine, sFilename, iLine );
+		if ( tReader.IsError () )
+			return vexFail ( sError, "%s", tReader.GetErrorMessage ().scstr () );
 	}
 	m_pExceptions = tGenerator.Build ();
 	return true;

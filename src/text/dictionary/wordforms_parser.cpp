@@ -304,14 +304,18 @@ std::shared_ptr<CVexWordforms> vexReadWordforms ( const vex::Vector_T<CVexSavedF
 		const char * sFile = dFiles[i].m_sFilename.scstr ();
 		CVexString sError;
 		CVexAutoreader tReader;
-		if ( !tReader.Open ( sFile, sError ) )
+		if ( tReader.Open ( sFile, sError ) )
+		{
+			char sLine[LINE_BUFFER];
+			while ( tReader.GetLine ( sLine, sizeof ( sLine ) ) >= 0 )
+				tParser.AddLine ( sLine, sFile, i );
+			sError = tReader.GetErrorMessage ();
+		}
+		if ( !sError.IsEmpty () )
 		{
 			vexWarning ( "index '%s': %s", sIndex, sError.scstr () );
 			return nullptr;
 		}
-		char sLine[LINE_BUFFER];
-		while ( tReader.GetLine ( sLine, sizeof ( sLine ) ) >= 0 )
-			tParser.AddLine ( sLine, sFile, i );
 	}
 	return pWordforms;
 }
