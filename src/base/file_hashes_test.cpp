@@ -43,8 +43,7 @@ TEST ( FileHashes, AgreeWithTheSystemsTool )
 	ASSERT_FALSE ( tWriter.IsError () );
 	ASSERT_EQ ( 1, dHashes.GetLength () );
 
-	std::string sCommand = "cd '" + tFolder.Folder () + "' && sha1sum -b data > sum";
-	ASSERT_EQ ( 0, std::system ( sCommand.c_str () ) );
+	ASSERT_EQ ( 0, tFolder.Shell ( "sha1sum -b data > sum" ) );
 	EXPECT_EQ ( tFolder.ReadText ( "sum" ), dHashes[0].ToFIPS ().cstr () );
 	ASSERT_TRUE ( CalcSHA1 ( tFolder.Path ( "data" ), sHex, sError ) );
 	EXPECT_EQ ( tFolder.ReadText ( "sum" ).substr ( 0, 40 ), sHex.cstr () );

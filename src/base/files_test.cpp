@@ -22,14 +22,7 @@ std::string HexOfZipped ( uint64_t uValue )
 	EXPECT_TRUE ( tWriter.OpenFile ( tFolder.Path ( "zip" ), sError ) );
 	tWriter.ZipOffset ( uValue );
 	tWriter.CloseFile ();
-	std::string sHex;
-	for ( uint8_t uByte : tFolder.Read ( "zip" ) )
-	{
-		char sByte[3];
-		snprintf ( sByte, sizeof ( sByte ), "%02x", uByte );
-		sHex += sByte;
-	}
-	return sHex;
+	return tFolder.Hex ( "zip" );
 }
 } // namespace
 

@@ -22,11 +22,7 @@ protected:
 
 	static void Compile ( const std::string & sLib, const std::string & sSource )
 	{
-		Folder ().Write ( "lib.c", sSource );
-		// into a new file, since the old one may be mapped
-		std::string sCommand =
-			"cd '" + Folder ().Folder () + "' && rm -f " + sLib + " && cc -shared -fPIC -o " + sLib + " lib.c";
-		ASSERT_EQ ( 0, std::system ( sCommand.c_str () ) );
+		ASSERT_TRUE ( Folder ().Compile ( sLib, sSource ) );
 	}
 	static std::string Create ( const char * sLib, PluginType_e eType, const char * sName )
 	{

@@ -2,14 +2,14 @@
 
 #pragma once
 
-#include "base/owned_string.h"
+#include "base/file_hashes.h"
 
 #include <cstdint>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
-#include <sys/wait.h>
 #include <vector>
 
 class TestFolder_c
@@ -40,6 +40,25 @@ public:
 	{
 		std::string sText = ReadText ( sName );
 		return { sText.begin (), sText.end () };
+	}
+	/// Two lower-case digits for each byte.
+	std::string Hex ( const std::string & sName ) const
+	{
+		const std::vector<uint8_t> dBytes = Read ( sName );
+		return BinToHex ( { dBytes.data (), int64_t ( dBytes.size () ) } ).cstr ();
+	}
+
+	/// Runs a command of the shell in the folder; returns what system() does.
+	int Shell ( const std::string & sCommand ) const
+	{
+		return std::system ( ( "cd '" + Folder () + "' && " + sCommand ).c_str () );
+	}
+	/// Makes a shared library of C code.
+	[[nodiscard]] bool Compile ( const std::string & sLibrary, const std::string & sCode ) const
+	{
+		Write ( sLibrary + ".c", sCode );
+		// into a new file, since the old one may be mapped
+		return !Shell ( "rm -f " + sLibrary + " && cc -w -shared -fPIC -o " + sLibrary + " " + sLibrary + ".c" );
 	}
 
 private:

@@ -113,13 +113,12 @@ TEST ( Dictionary, HoldsAMillionWordsWithinAnyMemory )
 		"awk 'BEGIN{x=1;for(d=1;d<=20000;d++){s=\"common\";if(d%100==0)s=s\" "
 		"rare\";for(i=0;i<50;i++){x=(x*16807)%2147483647;n=x;w=\"\";for(k=0;k<7;k++){w=w "
 		"substr(\"abcdefghijklmnopqrstuvwxyz\",n%26+1,1);n=int(n/26)}s=s\" \"w}print d\"\\t\"s\"\\t1\"}}' >s.tsv";
-	ASSERT_EQ ( 0, std::system ( ( "cd " + tProgram.Folder () + " && " + sWords ).c_str () ) );
+	ASSERT_EQ ( 0, tProgram.Shell ( sWords ) );
 	for ( const char * sMemory : { "32M", "1024M" } )
 	{
 		tProgram.Configure ( FIELD, "", std::string ( "indexer {\nmem_limit = " ) + sMemory + "\n}" );
 		EXPECT_EQ ( "[0] ", tProgram.Index () );
-		ASSERT_EQ (
-			0, std::system ( ( "cd " + tProgram.Folder () + " && sha256sum i.vxi i.vxd i.vxe >sums" ).c_str () ) );
+		ASSERT_EQ ( 0, tProgram.Shell ( "sha256sum i.vxi i.vxd i.vxe >sums" ) );
 		EXPECT_EQ ( "7f3ef74755971da9f95777c094e1664ffe8efb81fff9c7029c90c2a71e0fb6d9  i.vxi\n"
 					"b02cfb69876d481151fec3860f32558755d5d3d8e11804db1725ea6835de9105  i.vxd\n"
 					"2b2d9cdaecdbc6dc2ee6e02c575ab40e7badfa1a721eb06635860317984e3947  i.vxe\n",

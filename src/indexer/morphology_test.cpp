@@ -1,8 +1,8 @@
 // The morphology setting from the configuration to the words and positions of an index.
 
 #include "base/common_settings.h"
-#include "base/test_folder.h"
-#include "plainindex/plain_index.h"
+#include "indexer/test_program.h"
+#include "plainindex/build_fixture.h"
 #include "text/dictionary/dictionary.h"
 #include "text/morphology/pak_builder.h"
 
@@ -10,18 +10,13 @@
 
 namespace
 {
-/// What the tool prints when it builds an index of documents.
-std::string RunTool ( const TestFolder_c & tFolder, const std::string & sDocs, const std::string & sSettings )
+/// Builds an index of the documents, with the lemmatizers of the test's folder.
+std::string Index ( const TestProgram_c & tProgram, const std::string & sDocs, const std::string & sSettings )
 {
-	const std::string sFolder = tFolder.Folder ();
-	tFolder.Write ( "docs", sDocs );
-	tFolder.Write ( "conf", "common\n{\nlemmatizer_base = " + sFolder +
-								"\n}\nsource s\n{\ntype = tsvpipe\ntsvpipe_command = cat " + sFolder +
-								"/docs\ntsvpipe_field = text\n}\nindex i\n{\nsource = s\npath = " + sFolder + "/i\n" +
-								sSettings + "\n}\n" );
-	const int iStatus =
-		system ( ( VEX_BINARY_DIR "/indexer -c " + sFolder + "/conf --all >" + sFolder + "/output" ).c_str () );
-	return "exit " + std::to_string ( WEXITSTATUS ( iStatus ) ) + "\n" + tFolder.ReadText ( "output" );
+	tProgram.Write ( "s.tsv", sDocs );
+	tProgram.Configure (
+		"tsvpipe_field = text", sSettings, "common {\nlemmatizer_base = " + tProgram.Folder () + "\n}" );
+	return tProgram.Index ();
 }
 
 /// The dictionary of the index, each word with its documents and positions; a "=" marks exact forms.
@@ -30,12 +25,9 @@ std::string Words ( const TestFolder_c & tFolder )
 	CVexIndex_VLN tIndex ( "i", tFolder.Path ( "i" ).cstr () );
 	if ( !tIndex.Prealloc ( false ) )
 		return tIndex.GetLastError ().scstr ();
-	FILE * fp = fopen ( tFolder.Path ( "dict" ).cstr (), "w" );
-	tIndex.DebugDumpDict ( fp );
-	fclose ( fp );
 
 	std::string sResult;
-	std::istringstream tDict ( tFolder.ReadText ( "dict" ) );
+	std::istringstream tDict ( BuildTest_t::PrintedBy ( [&] ( FILE * fp ) { tIndex.DebugDumpDict ( fp ); } ) );
 	std::string sLine;
 	std::getline ( tDict, sLine );
 	while ( std::getline ( tDict, sLine ) )
@@ -48,10 +40,8 @@ std::string Words ( const TestFolder_c & tFolder )
 			continue;
 		}
 		sResult += sWord;
-		fp = fopen ( tFolder.Path ( "hits" ).cstr (), "w" );
-		tIndex.DebugDumpHitlist ( fp, sWord.c_str (), false );
-		fclose ( fp );
-		const std::string sHits = tFolder.ReadText ( "hits" );
+		const std::string sHits =
+			BuildTest_t::PrintedBy ( [&] ( FILE * fp ) { tIndex.DebugDumpHitlist ( fp, sWord.c_str (), false ); } );
 		unsigned long uDocid;
 		unsigned int uHit;
 		for ( size_t i = 0; ( i = sHits.find ( "doc=", i ) ) != sHits.npos; i++ )
@@ -64,10 +54,10 @@ std::string Words ( const TestFolder_c & tFolder )
 
 TEST ( Morphology, WordsOfAnIndex )
 {
-	TestFolder_c tFolder;
+	TestProgram_c tProgram;
 	for ( int iLang = 0; iLang < AOT_LENGTH; iLang++ )
-		BuildPak ( iLang, ReadLexicon ( iLang ), tFolder.Path ( std::string ( AOT_LANGUAGES[iLang] ) + ".pak" ) );
-	g_sLemmatizerBase = tFolder.Folder ().c_str ();
+		BuildPak ( iLang, ReadLexicon ( iLang ), tProgram.Path ( std::string ( AOT_LANGUAGES[iLang] ) + ".pak" ) );
+	g_sLemmatizerBase = tProgram.Folder ().c_str ();
 
 	const char * sRussian = "1\tстали мыла\n";
 	const char * sEnglish = "1\tcats of dogs\n2\tof leaves\n";
@@ -85,26 +75,21 @@ TEST ( Morphology, WordsOfAnIndex )
 	};
 	for ( const auto & tCase : dCases )
 	{
-		EXPECT_EQ ( 0u, RunTool ( tFolder, tCase.sDocs, tCase.sSettings ).find ( "exit 0\n" ) );
-		EXPECT_EQ ( tCase.sWords, Words ( tFolder ) ) << tCase.sSettings;
+		EXPECT_EQ ( "[0] ", Index ( tProgram, tCase.sDocs, tCase.sSettings ).substr ( 0, 4 ) );
+		EXPECT_EQ ( tCase.sWords, Words ( tProgram ) ) << tCase.sSettings;
 	}
 	vexAotShutdown ();
 }
 
 TEST ( Morphology, NamesThatClashOrDoNotExist )
 {
-	TestFolder_c tFolder;
-	std::string sOutput = RunTool ( tFolder, "1\tcats\n", "morphology = stem_en, lemmatize_en" );
-	EXPECT_EQ ( 0u, sOutput.find ( "exit 1\n" ) );
-	EXPECT_NE ( sOutput.npos, sOutput.find ( "\nFATAL: index 'i': stem_en and lemmatize_en clash\n" ) ) << sOutput;
-
-	sOutput = RunTool ( tFolder, "1\tcats\n", "morphology = lemmatize_en" );
-	EXPECT_EQ ( 0u, sOutput.find ( "exit 1\n" ) );
-	EXPECT_NE ( sOutput.npos, sOutput.find ( "FATAL: index 'i': failed to open " + tFolder.Folder () + "/en.pak: " ) )
-		<< sOutput;
-
-	sOutput = RunTool ( tFolder, "1\tcats\n", "morphology = stem_en, foo" );
-	EXPECT_EQ ( 0u, sOutput.find ( "exit 0\n" ) );
-	EXPECT_NE ( sOutput.npos, sOutput.find ( "\nWARNING: index 'i': unknown stemmer foo; skipped\n" ) ) << sOutput;
-	EXPECT_EQ ( "cat@1.1", Words ( tFolder ) );
+	TestProgram_c tProgram;
+	EXPECT_EQ ( "[1] FATAL: index 'i': stem_en and lemmatize_en clash\n",
+		Index ( tProgram, "1\tcats\n", "morphology = stem_en, lemmatize_en" ) );
+	EXPECT_EQ ( "[1] FATAL: index 'i': failed to open " + tProgram.Folder () + "/en.pak: No such file or directory\n",
+		Index ( tProgram, "1\tcats\n", "morphology = lemmatize_en" ) );
+	EXPECT_EQ ( "[0] WARNING: index 'i': unknown stemmer foo; skipped\n"
+				"WARNING: Attribute count is 0: switching to none docinfo\n",
+		Index ( tProgram, "1\tcats\n", "morphology = stem_en, foo" ) );
+	EXPECT_EQ ( "cat@1.1", Words ( tProgram ) );
 }

@@ -89,13 +89,10 @@ protected:
 		// an unloaded library has no name to be recognised by
 		dlopen ( "libodbc.so.2", RTLD_NOW | RTLD_NODELETE );
 		s_pFolder = std::make_unique<TestFolder_c> ();
-		const std::string sPath = s_pFolder->Folder () + "/driver";
-		s_pFolder->Write ( "driver.c", DRIVER );
-		ASSERT_EQ ( 0, system ( ( "cc -w -shared -fPIC -o " + sPath + ".so " + sPath + ".c" ).c_str () ) );
-		s_pFolder->Write ( "mine.ini", "[SQL Server Native Client 11.0]\nDriver = " + sPath + ".so\n" );
-		ASSERT_EQ (
-			0, system (
-				   ( "cd " + s_pFolder->Folder () + " && cat /etc/odbcinst.ini mine.ini > odbcinst.ini" ).c_str () ) );
+		ASSERT_TRUE ( s_pFolder->Compile ( "driver.so", DRIVER ) );
+		s_pFolder->Write (
+			"mine.ini", "[SQL Server Native Client 11.0]\nDriver = " + s_pFolder->Folder () + "/driver.so\n" );
+		ASSERT_EQ ( 0, s_pFolder->Shell ( "cat /etc/odbcinst.ini mine.ini > odbcinst.ini" ) );
 		setenv ( "ODBCSYSINI", s_pFolder->Folder ().c_str (), 1 );
 		setenv ( "TEST_ODBC_LOG", ( s_pFolder->Folder () + "/log" ).c_str (), 1 );
 	}

@@ -9,18 +9,6 @@
 
 namespace
 {
-std::string Hex ( const TestProgram_c & tProgram, const std::string & sFile )
-{
-	std::string sHex;
-	for ( uint8_t uByte : tProgram.Read ( sFile ) )
-	{
-		char sByte[3];
-		snprintf ( sByte, sizeof ( sByte ), "%02x", uByte );
-		sHex += sByte;
-	}
-	return sHex;
-}
-
 /// The source reads what the command prints.
 void SetCommand ( const TestProgram_c & tProgram, const std::string & sCommand )
 {
@@ -111,7 +99,7 @@ TEST ( Program, StoresJsonAttributes )
 		std::string sTexts = tCase.m_sTexts;
 		std::erase ( sTexts, ' ' );
 		if ( !sTexts.empty () )
-			EXPECT_EQ ( sTexts, Hex ( tProgram, "i.vxs" ) ) << tCase.m_sJson;
+			EXPECT_EQ ( sTexts, tProgram.Hex ( "i.vxs" ) ) << tCase.m_sJson;
 	}
 }
 
@@ -155,7 +143,7 @@ TEST ( Program, KeepsAttributesIndexByIndex )
 	EXPECT_NE (
 		std::string::npos, tProgram.Index ( "--rotate --nohup --keep-attrs i b" )
 							   .find ( "WARNING: index 'i': docinfo=inline: --keep-attrs has no effect, ignoring\n" ) );
-	EXPECT_EQ ( "010000000000000005000000", Hex ( tProgram, "b.tmp.vxa" ).substr ( 0, 24 ) );
+	EXPECT_EQ ( "010000000000000005000000", tProgram.Hex ( "b.tmp.vxa" ).substr ( 0, 24 ) );
 }
 
 TEST ( Program, KeepsNoLengthsOfOldTexts )
@@ -296,9 +284,8 @@ TEST ( Program, SaysWhyATokenFilterDoesNotLoad )
 	};
 	for ( const auto & tCase : dCases )
 	{
-		tProgram.Write ( "lib.c", std::string ( "int lib_ver () { return " ) + tCase.m_sVersion + "; }" );
-		ASSERT_EQ (
-			0, std::system ( ( "cd " + tProgram.Folder () + " && cc -shared -fPIC -o lib.so lib.c" ).c_str () ) );
+		ASSERT_TRUE (
+			tProgram.Compile ( "lib.so", std::string ( "int lib_ver () { return " ) + tCase.m_sVersion + "; }" ) );
 		tProgram.Configure ( "tsvpipe_field = title", "index_token_filter = lib.so:t",
 			Common ( std::string ( "plugin_dir = " ) + tCase.m_sPluginDir ) );
 		EXPECT_EQ ( sPrefix + tCase.m_sError, tProgram.Index () );

@@ -5,8 +5,8 @@
 #include "base/index.h"
 #include "base/test_folder.h"
 
-#include <cstdlib>
 #include <memory>
+#include <sys/wait.h>
 
 struct ProgramRun_t
 {
@@ -30,9 +30,8 @@ public:
 	ProgramRun_t Run ( const std::string & sArgs, const std::string & sBefore = "" ) const
 	{
 		TestFolder_c tOutput;
-		const std::string sCommand = "( cd " + Folder () + " && " + sBefore + " " VEX_BINARY_DIR "/indexer " + sArgs +
-									 " ) >" + tOutput.Folder () + "/out 2>" + tOutput.Folder () + "/err";
-		int iStatus = std::system ( sCommand.c_str () );
+		int iStatus = Shell ( "( " + sBefore + " " VEX_BINARY_DIR "/indexer " + sArgs + " ) >" + tOutput.Folder () +
+							  "/out 2>" + tOutput.Folder () + "/err" );
 		return { WIFEXITED ( iStatus ) ? WEXITSTATUS ( iStatus ) : 128 + WTERMSIG ( iStatus ),
 			tOutput.ReadText ( "out" ), tOutput.ReadText ( "err" ) };
 	}

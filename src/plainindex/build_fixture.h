@@ -64,17 +64,18 @@ struct BuildTest_t
 		tIndex.SetDebugCheck ();
 		if ( !tIndex.Prealloc ( false ) )
 			return tIndex.GetLastError ().scstr ();
-		return PrintedBy ( [&] ( FILE * fp ) { return tIndex.DebugCheck ( fp ) != 0; } );
+		int iFails = 0;
+		const std::string sPrinted = PrintedBy ( [&] ( FILE * fp ) { iFails = tIndex.DebugCheck ( fp ); } );
+		return iFails ? sPrinted : "";
 	}
-	/// What a function prints, or nothing when it returns false.
 	template <typename FN> static std::string PrintedBy ( FN && fnPrint )
 	{
 		char * sText = nullptr;
 		size_t uLength = 0;
 		FILE * fp = open_memstream ( &sText, &uLength );
-		const bool bPrinted = fnPrint ( fp );
+		fnPrint ( fp );
 		fclose ( fp );
-		std::string sResult ( sText, bPrinted ? uLength : 0 );
+		std::string sResult ( sText, uLength );
 		free ( sText );
 		return sResult;
 	}
@@ -83,18 +84,6 @@ struct BuildTest_t
 	{
 		std::string sText = m_tFolder.ReadText ( sFile );
 		m_tFolder.Write ( sFile, sText.replace ( uPos, sBytes.size (), sBytes ) );
-	}
-
-	std::string Hex ( const std::string & sFile ) const
-	{
-		std::string sHex;
-		for ( uint8_t uByte : m_tFolder.Read ( sFile ) )
-		{
-			char sByte[3];
-			snprintf ( sByte, sizeof ( sByte ), "%02x", uByte );
-			sHex += sByte;
-		}
-		return sHex;
 	}
 	/// Names of all files that are no part of an index.
 	std::string Leftovers () const

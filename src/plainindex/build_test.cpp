@@ -100,7 +100,7 @@ TEST ( PlainIndexBuild, WritesTheFilesToTheByte )
 		tCase.fnSetup ( tTest );
 		ASSERT_TRUE ( tTest.Build ( tCase.sColumns, tCase.sLines ) ) << tCase.sName << ": " << tTest.m_sError;
 		for ( const auto & [sExt, sHex] : tCase.dFiles )
-			EXPECT_EQ ( WithoutBlanks ( sHex ), tTest.Hex ( std::string ( "t." ) + sExt ) )
+			EXPECT_EQ ( WithoutBlanks ( sHex ), tTest.m_tFolder.Hex ( std::string ( "t." ) + sExt ) )
 				<< tCase.sName << ", " << sExt;
 		EXPECT_EQ ( "", tTest.Leftovers () ) << tCase.sName;
 	}
@@ -172,9 +172,9 @@ TEST ( PlainIndexBuild, KeepsAttributesOfTheIndexThatItReplaces )
 		tTest.m_bKeepAttrs = true;
 		tTest.m_dKeepAttrs = tCase.dNames;
 		ASSERT_TRUE ( tTest.Build ( BASE_COLUMNS, sNewLines ) ) << tTest.m_sError;
-		EXPECT_EQ ( WithoutBlanks ( tCase.sRows ), tTest.Hex ( "t.vxa" ).substr ( 0, 120 ) );
-		EXPECT_EQ ( WithoutBlanks ( tCase.sLists ), tTest.Hex ( "t.vxm" ) );
-		EXPECT_EQ ( WithoutBlanks ( tCase.sTexts ), tTest.Hex ( "t.vxs" ) );
+		EXPECT_EQ ( WithoutBlanks ( tCase.sRows ), tTest.m_tFolder.Hex ( "t.vxa" ).substr ( 0, 120 ) );
+		EXPECT_EQ ( WithoutBlanks ( tCase.sLists ), tTest.m_tFolder.Hex ( "t.vxm" ) );
+		EXPECT_EQ ( WithoutBlanks ( tCase.sTexts ), tTest.m_tFolder.Hex ( "t.vxs" ) );
 	}
 }
 
@@ -186,15 +186,15 @@ TEST ( PlainIndexBuild, JoinsListsFromQueriesAndKeepsThemToo )
 	tSource.m_dKillList = { 5, 3, 5 };
 	ASSERT_TRUE ( tTest.Build ( tSource ) ) << tTest.m_sError;
 	const std::string sLists = "0300000000000000 01000000 04000000 0500000000000000 02000000 02000000 09000000";
-	EXPECT_EQ ( WithoutBlanks ( sLists + "0700000000000000 01000000 01000000" ), tTest.Hex ( "t.vxm" ) );
+	EXPECT_EQ ( WithoutBlanks ( sLists + "0700000000000000 01000000 01000000" ), tTest.m_tFolder.Hex ( "t.vxm" ) );
 	EXPECT_EQ ( WithoutBlanks ( "0300000000000000 02000000 0500000000000000 06000000" ),
-		tTest.Hex ( "t.vxa" ).substr ( 0, 48 ) );
-	EXPECT_EQ ( WithoutBlanks ( "0300000000000000 0500000000000000" ), tTest.Hex ( "t.vxk" ) );
+		tTest.m_tFolder.Hex ( "t.vxa" ).substr ( 0, 48 ) );
+	EXPECT_EQ ( WithoutBlanks ( "0300000000000000 0500000000000000" ), tTest.m_tFolder.Hex ( "t.vxk" ) );
 
 	tTest.m_bKeepAttrs = true;
 	tSource.m_dQueryMvas = { { 3, 1 }, { 5, 1 } };
 	ASSERT_TRUE ( tTest.Build ( tSource ) ) << tTest.m_sError;
-	EXPECT_EQ ( WithoutBlanks ( sLists ), tTest.Hex ( "t.vxm" ) );
+	EXPECT_EQ ( WithoutBlanks ( sLists ), tTest.m_tFolder.Hex ( "t.vxm" ) );
 }
 
 TEST ( PlainIndexBuild, AddsJoinedTextsOfAnyDocument )
@@ -204,7 +204,8 @@ TEST ( PlainIndexBuild, AddsJoinedTextsOfAnyDocument )
 	tSource.m_dJoined = { { 4, "x" }, { 7, "y x" }, { 9, "y" } };
 	ASSERT_TRUE ( tTest.Build ( tSource ) ) << tTest.m_sError;
 	// x in 4, in field 0 of 5, and in both fields of 7; y in 7 and 9
-	EXPECT_EQ ( WithoutBlanks ( "01 01010103 01010101 02020301 00 04010102 02010103 00" ), tTest.Hex ( "t.vxd" ) );
+	EXPECT_EQ (
+		WithoutBlanks ( "01 01010103 01010101 02020301 00 04010102 02010103 00" ), tTest.m_tFolder.Hex ( "t.vxd" ) );
 }
 
 TEST ( PlainIndexBuild, ABrokenSourceLeavesTheOldIndexWhole )
@@ -213,13 +214,13 @@ TEST ( PlainIndexBuild, ABrokenSourceLeavesTheOldIndexWhole )
 	ASSERT_TRUE ( tTest.Build ( BASE_COLUMNS, BASE_LINES ) );
 	std::vector<std::string> dBefore;
 	for ( const char * sExt : INDEX_FILES )
-		dBefore.push_back ( tTest.Hex ( std::string ( "t." ) + sExt ) );
+		dBefore.push_back ( tTest.m_tFolder.Hex ( std::string ( "t." ) + sExt ) );
 	TestSource_c tSource ( BASE_COLUMNS, "1\tother\t1\t1\tone\n" );
 	tSource.m_bBreak = true;
 	EXPECT_FALSE ( tTest.Build ( tSource ) );
 	EXPECT_EQ ( "source broke", tTest.m_sError );
 	for ( size_t i = 0; i < dBefore.size (); i++ )
-		EXPECT_EQ ( dBefore[i], tTest.Hex ( std::string ( "t." ) + INDEX_FILES[i] ) );
+		EXPECT_EQ ( dBefore[i], tTest.m_tFolder.Hex ( std::string ( "t." ) + INDEX_FILES[i] ) );
 	EXPECT_EQ ( "", tTest.Leftovers () );
 }
 

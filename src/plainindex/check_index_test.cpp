@@ -112,12 +112,7 @@ TEST ( PlainIndexCheck, CountsWhatItDoesNotPrint )
 	CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
 	tIndex.SetDebugCheck ();
 	ASSERT_TRUE ( tIndex.Prealloc ( false ) );
-	std::string sPrinted = BuildTest_t::PrintedBy (
-		[&] ( FILE * fp )
-		{
-			EXPECT_EQ ( 0, tIndex.DebugCheck ( fp ) );
-			return true;
-		} );
+	std::string sPrinted = BuildTest_t::PrintedBy ( [&] ( FILE * fp ) { EXPECT_EQ ( 0, tIndex.DebugCheck ( fp ) ); } );
 	const std::string sPhases = "checking rows...\nchecking dictionary...\nchecking data...\nchecking rows...\n"
 								"checking attribute blocks index...\nchecking kill-list...\n";
 	EXPECT_EQ ( sPhases + "check passed, ", sPrinted.substr ( 0, sPhases.size () + 14 ) );
@@ -125,12 +120,7 @@ TEST ( PlainIndexCheck, CountsWhatItDoesNotPrint )
 	// every document has a value above the greatest of its block
 	for ( size_t uRow = 0; uRow < 300; uRow++ )
 		tTest.Poke ( "t.vxa", uRow * 24 + 11, "\1" );
-	sPrinted = BuildTest_t::PrintedBy (
-		[&] ( FILE * fp )
-		{
-			EXPECT_EQ ( 255, tIndex.DebugCheck ( fp ) );
-			return true;
-		} );
+	sPrinted = BuildTest_t::PrintedBy ( [&] ( FILE * fp ) { EXPECT_EQ ( 255, tIndex.DebugCheck ( fp ) ); } );
 	EXPECT_NE (
 		std::string::npos, sPrinted.find ( "\n(threshold reached; suppressing further output)\nchecking kill-list...\n"
 										   "check FAILED, 100 of 300 failures reported, " ) )
@@ -138,6 +128,6 @@ TEST ( PlainIndexCheck, CountsWhatItDoesNotPrint )
 
 	// a file that went away ends the check, not the program
 	std::filesystem::remove ( tTest.m_tFolder.Path ( "t.vxi" ).cstr () );
-	EXPECT_NE ( std::string::npos, BuildTest_t::PrintedBy ( [&] ( FILE * fp ) { return tIndex.DebugCheck ( fp ) > 0; } )
-									   .find ( "FAILED, unable to open dictionary: failed to open " ) );
+	sPrinted = BuildTest_t::PrintedBy ( [&] ( FILE * fp ) { EXPECT_LT ( 0, tIndex.DebugCheck ( fp ) ); } );
+	EXPECT_NE ( std::string::npos, sPrinted.find ( "FAILED, unable to open dictionary: failed to open " ) );
 }

@@ -8,11 +8,7 @@ struct DumpTest_t : BuildTest_t
 	{
 		CVexIndex_VLN tIndex ( "t", m_tFolder.Path ( "t" ).cstr () );
 		return PrintedBy (
-			[&] ( FILE * fp )
-			{
-				tIndex.DebugDumpHeader ( fp, m_tFolder.Path ( "t.vex" ).cstr (), bConfig );
-				return true;
-			} );
+			[&] ( FILE * fp ) { tIndex.DebugDumpHeader ( fp, m_tFolder.Path ( "t.vex" ).cstr (), bConfig ); } );
 	}
 	bool BuildSample ()
 	{
@@ -38,7 +34,6 @@ TEST ( PlainIndexDump, ListsWordsDocumentsAndHits )
 				tIndex.DebugDumpDict ( fp );
 				tIndex.DebugDumpDocids ( fp );
 				tIndex.DebugDumpHitlist ( fp, "Dog", false );
-				return true;
 			} ) );
 }
 

@@ -42,7 +42,8 @@ struct MergeTest_t : BuildTest_t
 	void Expect ( const std::vector<std::pair<const char *, const char *>> & dFiles, const char * sCase )
 	{
 		for ( const auto & [sExt, sHex] : dFiles )
-			EXPECT_EQ ( WithoutBlanks ( sHex ), Hex ( std::string ( "main.tmp." ) + sExt ) ) << sCase << ", " << sExt;
+			EXPECT_EQ ( WithoutBlanks ( sHex ), m_tFolder.Hex ( std::string ( "main.tmp." ) + sExt ) )
+				<< sCase << ", " << sExt;
 	}
 };
 } // namespace

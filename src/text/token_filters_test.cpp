@@ -203,14 +203,6 @@ TEST ( MultiformFilter, TellsWhereItsTokensComeFrom )
 
 namespace
 {
-/// Builds a plugin library into the folder of plugins.
-void BuildPlugin ( const TestFolder_c & tFolder, const std::string & sName, const std::string & sCode )
-{
-	tFolder.Write ( sName + ".c", sCode );
-	const std::string sPath = tFolder.Folder () + "/" + sName;
-	ASSERT_EQ ( 0, system ( ( "cc -shared -fPIC -o " + sPath + ".so " + sPath + ".c" ).c_str () ) );
-}
-
 std::string WithSkipped ( const Tokenizer_t & pTokenizer, const std::string & sText )
 {
 	std::string sResult;
@@ -230,7 +222,7 @@ TEST ( PluginFilter, LetsAPluginRewriteTheTokens )
 	TestFolder_c tFolder;
 	vexPluginInit ( tFolder.Folder ().c_str () );
 	// drops "drop", doubles "twice", skips positions before "far", closes each field with what it was told
-	BuildPlugin ( tFolder, "full", R"(
+	ASSERT_TRUE ( tFolder.Compile ( "full.so", R"(
 		#include <stdio.h>
 		#include <stdlib.h>
 		#include <string.h>
@@ -269,11 +261,11 @@ TEST ( PluginFilter, LetsAPluginRewriteTheTokens )
 			return text;
 		}
 		int all_end_field ( void * user ) { return ((struct user *)user)->extra = 2; }
-	)" );
-	BuildPlugin ( tFolder, "small", R"(
+	)" ) );
+	ASSERT_TRUE ( tFolder.Compile ( "small.so", R"(
 		int small_ver ( void ) { return 9; }
 		char * keep_push_token ( void * user, char * token, int * extra, int * delta ) { *extra = 1; return token; }
-	)" );
+	)" ) );
 
 	CVexString sError;
 	Tokenizer_t pInner ( vexCreateUTF8Tokenizer () );

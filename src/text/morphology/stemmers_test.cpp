@@ -161,9 +161,7 @@ TEST ( DoubleMetaphone, AgreesWithPostgres )
 		sScript += sWord + "\n";
 	TestFolder_c tFolder;
 	tFolder.Write ( "script", sScript + "\\.\nSELECT word, dmetaphone ( word ) FROM words ORDER BY id;\n" );
-	const std::string sPath = tFolder.Folder ();
-	ASSERT_EQ (
-		0, system ( ( "psql -XAtq -v ON_ERROR_STOP=1 -f " + sPath + "/script >" + sPath + "/codes" ).c_str () ) );
+	ASSERT_EQ ( 0, tFolder.Shell ( "psql -XAtq -v ON_ERROR_STOP=1 -f script >codes" ) );
 
 	std::istringstream tCodes ( tFolder.ReadText ( "codes" ) );
 	int iWords = 0;
