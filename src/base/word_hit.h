@@ -11,6 +11,21 @@ struct CVexWordHit
 	uint32_t m_uWordPos = 0;
 };
 
+/// How dict=keywords names the words of a block of hits. The upper bits count them from 1 on, so that whoever collects
+/// hits finds a word without a search; the lower ones have the CRC-32 of the text, or the next free number when another
+/// word has it.
+struct BlockWordID_t
+{
+	static constexpr int CRC_BITS = 34;
+
+	static constexpr uint64_t Create ( int64_t iNumber, uint64_t uCrcID )
+	{
+		return uint64_t ( iNumber ) << CRC_BITS | uCrcID;
+	}
+	static constexpr int64_t GetNumber ( uint64_t uID ) { return int64_t ( uID >> CRC_BITS ); }
+	static constexpr uint64_t GetCrcID ( uint64_t uID ) { return uID & ( ( uint64_t ( 1 ) << CRC_BITS ) - 1 ); }
+};
+
 /// A position word holds the field in bits 24 to 31, the last-word-of-field flag in bit 23, and below it the position
 /// in the field, which starts at 1.
 namespace HitPos

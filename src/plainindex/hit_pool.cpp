@@ -34,7 +34,8 @@ bool HitPool_c::Alloc ( int64_t iMaxBytes )
 	madvise ( m_dWordMemory.GetWritePtr (), size_t ( m_dWordMemory.GetLengthBytes () ), MADV_HUGEPAGE );
 	madvise ( m_dArena.GetWritePtr (), size_t ( m_dArena.GetLengthBytes () ), MADV_HUGEPAGE );
 	m_pWords = reinterpret_cast<Word_t *> ( m_dWordMemory.GetWritePtr () );
-	GrowTable ( 16 );
+	if ( !m_bWordDict )
+		GrowTable ( 16 );
 	Clear ();
 	return true;
 }
@@ -68,6 +69,13 @@ void HitPool_c::GrowTable ( int iBits )
 	}
 }
 
+inline void HitPool_c::StartWord ( Word_t & tWord )
+{
+	tWord = Word_t ();
+	tWord.m_pWrite = tWord.m_dBegin;
+	tWord.m_uLeft = sizeof ( tWord.m_dBegin );
+}
+
 inline HitPool_c::Word_t & HitPool_c::FindWord ( uint64_t uWordID )
 {
 	uint32_t uSlot = GetSlot ( uWordID );
@@ -82,12 +90,18 @@ inline HitPool_c::Word_t & HitPool_c::FindWord ( uint64_t uWordID )
 		return FindWord ( uWordID );
 	}
 	m_dTable[uSlot] = uint32_t ( ++m_iWords );
-	Word_t & tWord = m_pWords[m_iWords];
-	tWord = Word_t ();
-	tWord.m_uWordID = uWordID;
-	tWord.m_pWrite = tWord.m_dBegin;
-	tWord.m_uLeft = sizeof ( tWord.m_dBegin );
-	return tWord;
+	StartWord ( m_pWords[m_iWords] );
+	m_pWords[m_iWords].m_uWordID = uWordID;
+	return m_pWords[m_iWords];
+}
+
+inline HitPool_c::Word_t & HitPool_c::GetNumberedWord ( uint64_t uID )
+{
+	const int64_t iNumber = BlockWordID_t::GetNumber ( uID );
+	while ( m_iWords < iNumber )
+		StartWord ( m_pWords[++m_iWords] );
+	m_pWords[iNumber].m_uWordID = BlockWordID_t::GetCrcID ( uID );
+	return m_pWords[iNumber];
 }
 
 void HitPool_c::Add ( VecTraits_T<const CVexWordHit> dHits, const uint32_t * pAttrs )
@@ -101,14 +115,27 @@ void HitPool_c::Add ( VecTraits_T<const CVexWordHit> dHits, const uint32_t * pAt
 	for ( const CVexWordHit * pHit = dHits.begin (); pHit < pEnd; )
 	{
 		const int64_t iGroup = std::min ( pEnd - pHit, GROUP );
-		for ( int64_t i = 0; i < iGroup; i++ )
-			__builtin_prefetch ( &m_dTable[GetSlot ( pHit[i].m_uWordID )] );
-		for ( int64_t i = 0; i < iGroup; i++ )
-			__builtin_prefetch ( &m_pWords[m_dTable[GetSlot ( pHit[i].m_uWordID )]], 1 );
-		for ( int64_t i = 0; i < iGroup; i++ )
+		if ( m_bWordDict )
 		{
-			dWords[i] = &FindWord ( pHit[i].m_uWordID );
-			__builtin_prefetch ( dWords[i]->m_pWrite, 1 );
+			for ( int64_t i = 0; i < iGroup; i++ )
+				__builtin_prefetch ( &m_pWords[BlockWordID_t::GetNumber ( pHit[i].m_uWordID )], 1 );
+			for ( int64_t i = 0; i < iGroup; i++ )
+			{
+				dWords[i] = &GetNumberedWord ( pHit[i].m_uWordID );
+				__builtin_prefetch ( dWords[i]->m_pWrite, 1 );
+			}
+		}
+		else
+		{
+			for ( int64_t i = 0; i < iGroup; i++ )
+				__builtin_prefetch ( &m_dTable[GetSlot ( pHit[i].m_uWordID )] );
+			for ( int64_t i = 0; i < iGroup; i++ )
+				__builtin_prefetch ( &m_pWords[m_dTable[GetSlot ( pHit[i].m_uWordID )]], 1 );
+			for ( int64_t i = 0; i < iGroup; i++ )
+			{
+				dWords[i] = &FindWord ( pHit[i].m_uWordID );
+				__builtin_prefetch ( dWords[i]->m_pWrite, 1 );
+			}
 		}
 		for ( int64_t i = 0; i < iGroup; i++, pHit++ )
 			AddHit ( *dWords[i], pHit->m_uDocID, pHit->m_uWordPos, pAttrs );
@@ -218,15 +245,17 @@ bool HitPool_c::IsHitless ( const Word_t & tWord ) const
 		   ( m_eHitless == VEX_HITLESS_SOME && m_dHitlessWords.BinarySearch ( tWord.m_uWordID ) );
 }
 
-CVexFixedVector<CVexWordHit> HitPool_c::SortWords () const
+vex::Vector_T<CVexWordHit> HitPool_c::SortWords () const
 {
 	// the dictionary may change the order of words whose texts have the same checksum; for it, each word is a hit
-	CVexFixedVector<CVexWordHit> dWords ( m_iWords );
-	for ( int64_t i = 0; i < m_iWords; i++ )
-		dWords[i] = { uint64_t ( i + 1 ), m_pWords[i + 1].m_uWordID, 0 };
+	vex::Vector_T<CVexWordHit> dWords;
+	dWords.Reserve ( m_iWords );
+	for ( int64_t i = 1; i <= m_iWords; i++ )
+		if ( m_pWords[i].m_uPending ) // a word may have got a number without a hit
+			dWords.Add ( { uint64_t ( i ), m_pWords[i].m_uWordID, 0 } );
 	std::sort ( dWords.begin (), dWords.end (),
 		[] ( const CVexWordHit & a, const CVexWordHit & b ) { return a.m_uWordID < b.m_uWordID; } );
-	m_pDict->HitblockPatch ( dWords.begin (), m_iWords );
+	m_pDict->HitblockPatch ( dWords.begin (), dWords.GetLength () );
 	return dWords;
 }
 
@@ -236,10 +265,10 @@ bool HitPool_c::ForEachWord ( const std::function<bool ( const WordList_t & )> &
 	// groups.
 	static constexpr int64_t GROUP = 32;
 	const char * dKeywords[GROUP] = {};
-	const CVexFixedVector<CVexWordHit> dWords = SortWords ();
-	for ( int64_t iFirst = 0; iFirst < m_iWords; iFirst += GROUP )
+	const vex::Vector_T<CVexWordHit> dWords = SortWords ();
+	for ( int64_t iFirst = 0; iFirst < dWords.GetLength (); iFirst += GROUP )
 	{
-		const int64_t iGroup = std::min ( m_iWords - iFirst, GROUP );
+		const int64_t iGroup = std::min ( dWords.GetLength () - iFirst, GROUP );
 		for ( int64_t i = 0; i < iGroup; i++ )
 			__builtin_prefetch ( &m_pWords[dWords[iFirst + i].m_uDocID] );
 		for ( int64_t i = 0; i < iGroup; i++ )

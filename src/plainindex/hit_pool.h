@@ -91,7 +91,7 @@ private:
 	CVexLargeBuffer<uint8_t> m_dWordMemory;
 	Word_t * m_pWords = nullptr; ///< word 0 is none
 	int64_t m_iWords = 0;
-	CVexFixedVector<uint32_t> m_dTable; ///< finds words by their ids
+	CVexFixedVector<uint32_t> m_dTable; ///< finds words by their ids, unless those have numbers
 	int m_iTableShift = 0;
 	CVexLargeBuffer<uint8_t> m_dArena;
 	int64_t m_iArenaUsed = 0;
@@ -112,13 +112,15 @@ private:
 	{
 		return uint32_t ( uWordID * 0x9E3779B97F4A7C15ULL >> m_iTableShift );
 	}
+	static void StartWord ( Word_t & tWord );
 	Word_t & FindWord ( uint64_t uWordID );
+	Word_t & GetNumberedWord ( uint64_t uID );
 	void AddHit ( Word_t & tWord, uint64_t uDocID, uint32_t uWordPos, const uint32_t * pAttrs );
 	void Append ( Word_t & tWord, const uint8_t * pData, int iBytes );
 	void AddSlice ( Word_t & tWord );
 
 	/// In the order of runs. Document ids are places of words here.
-	CVexFixedVector<CVexWordHit> SortWords () const;
+	vex::Vector_T<CVexWordHit> SortWords () const;
 	/// Calls the function for each piece of a list.
 	template <typename FN> void ForEachSlice ( const Word_t & tWord, FN fnSlice ) const;
 	bool IsHitless ( const Word_t & tWord ) const;

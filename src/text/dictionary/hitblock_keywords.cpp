@@ -54,11 +54,11 @@ int HitblockKeywords_c::GetMemUse () const
 	return int ( iEntryChunks * ENTRY_CHUNK * ENTRY_MEMORY + m_tTexts.GetMemUse () );
 }
 
-/// The slot of the id, or the free one where it belongs.
+/// The slot of the lower part of the id, or the free one where it belongs.
 inline HitblockKeywords_c::Slot_t * HitblockKeywords_c::Find ( uint64_t uID ) const
 {
 	int64_t i = GetSlot ( uID );
-	while ( m_dSlots[i].m_sWord && m_dSlots[i].m_uID != uID )
+	while ( m_dSlots[i].m_sWord && BlockWordID_t::GetCrcID ( m_dSlots[i].m_uID ^ uID ) )
 		i = GetSlot ( uint64_t ( i ) + 1 );
 	return &m_dSlots[i];
 }
@@ -82,8 +82,9 @@ void HitblockKeywords_c::Grow ()
 
 uint64_t HitblockKeywords_c::Insert ( Slot_t * pSlot, uint64_t uID, const uint8_t * pWord, int iLength )
 {
+	uID = BlockWordID_t::Create ( ++m_iUsed, uID );
 	*pSlot = { uID, m_tTexts.Add ( pWord, iLength ) };
-	if ( ++m_iUsed * 2 > m_dSlots.GetLength () )
+	if ( m_iUsed * 2 > m_dSlots.GetLength () )
 		Grow ();
 	return uID;
 }
@@ -100,7 +101,7 @@ uint64_t HitblockKeywords_c::GetID ( const uint8_t * pWord, int iLength, uint32_
 	if ( !pSlot->m_sWord )
 		return Insert ( pSlot, uCrc, pWord, iLength );
 	if ( IsSameWord ( pSlot->m_sWord, pWord, iLength ) )
-		return uCrc;
+		return pSlot->m_uID;
 	return Collide ( *pSlot, pWord, iLength, uCrc );
 }
 
@@ -116,7 +117,7 @@ uint64_t HitblockKeywords_c::Collide ( const Slot_t & tOther, const uint8_t * pW
 {
 	for ( const Exception_t & tException : m_dExceptions )
 		if ( tException.m_uCrc == uCrc && IsSameWord ( tException.m_sWord, pWord, iLength ) )
-			return tException.m_uID;
+			return Find ( tException.m_uID )->m_uID;
 
 	// Every word between the crc and the free number is an exception too: their runs may have to change places.
 	const auto fnCrcOf = [&] ( uint64_t uID )
@@ -126,14 +127,15 @@ uint64_t HitblockKeywords_c::Collide ( const Slot_t & tOther, const uint8_t * pW
 				return tException.m_uCrc;
 		return uint32_t ( uID );
 	};
-	AddException ( { tOther.m_uID, fnCrcOf ( tOther.m_uID ), tOther.m_sWord } );
+	const uint64_t uOther = BlockWordID_t::GetCrcID ( tOther.m_uID );
+	AddException ( { uOther, fnCrcOf ( uOther ), tOther.m_sWord } );
 	uint64_t uID = uint64_t ( uCrc ) + 1;
 	Slot_t * pSlot;
 	for ( ; ( pSlot = Find ( uID ) )->m_sWord; uID++ )
 		AddException ( { uID, fnCrcOf ( uID ), pSlot->m_sWord } );
-	Insert ( pSlot, uID, pWord, iLength );
+	const uint64_t uResult = Insert ( pSlot, uID, pWord, iLength );
 	AddException ( { uID, uCrc, Find ( uID )->m_sWord } );
-	return uID;
+	return uResult;
 }
 
 const char * HitblockKeywords_c::GetKeyword ( uint64_t uID ) const

@@ -33,7 +33,8 @@ class HitblockKeywords_c
 public:
 	HitblockKeywords_c ();
 
-	/// The text has iLength bytes, and uCrc is its CRC-32.
+	/// The text has iLength bytes, and uCrc is its CRC-32. Gives a BlockWordID_t; the other functions need only its
+	/// lower part.
 	uint64_t GetID ( const uint8_t * pWord, int iLength, uint32_t uCrc );
 	/// Ask for the memory that a following GetID() reads: first for a place in the table, then for the text there.
 	void PrefetchSlot ( uint32_t uCrc ) const { __builtin_prefetch ( &m_dSlots[GetSlot ( uCrc )] ); }
@@ -52,7 +53,7 @@ private:
 		uint32_t m_uCrc;
 		const uint8_t * m_sWord;
 	};
-	/// One word in an open table, found by its id.
+	/// One word in an open table, found by the lower part of its id.
 	struct Slot_t
 	{
 		uint64_t m_uID;

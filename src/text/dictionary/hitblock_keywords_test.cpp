@@ -25,7 +25,7 @@ TEST ( HitblockKeywords, KeepsWordsApartThatShareAChecksum )
 				hCrcs.try_emplace ( sWord, 1000 + uint32_t ( tRandom () ) % uChecksums ).first->second;
 			const uint64_t uID = tKeywords.GetID ( (const uint8_t *)sWord.c_str (), int ( sWord.size () ), uCrc );
 			EXPECT_EQ ( uID, hIDs.try_emplace ( sWord, uID ).first->second );
-			dHits.push_back ( { uHit, uID, 0 } );
+			dHits.push_back ( { uHit, BlockWordID_t::GetCrcID ( uID ), 0 } );
 		}
 		for ( const auto & [sWord, uID] : hIDs )
 			ASSERT_EQ ( sWord, tKeywords.GetKeyword ( uID ) );
