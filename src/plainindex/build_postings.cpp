@@ -188,11 +188,14 @@ bool IndexBuild_c::MergeHits (
 
 	m_tProgress.m_ePhase = CVexIndexProgress::PHASE_SORT;
 	m_tProgress.m_iHits = 0;
-	CVexHitQueue tQueue ( dRuns, IsInline () ? m_iStride - 2 : 0 );
+	const int iAttrs = IsInline () ? m_iStride - 2 : 0;
+	CVexHitQueue tQueue ( dRuns, iAttrs );
 	if ( !tQueue.Warmup () )
 		return vexFail ( m_sError, "sort_hits: warmup failed (io error?)" );
 
-	int iShow = SHOW_EVERY;
+	// hits that need no look at anything else between them
+	const bool bQuick = !pRelocator && m_tSettings.m_eHitless == VEX_HITLESS_NONE;
+	int64_t iShow = SHOW_EVERY;
 	while ( !tQueue.IsEmpty () )
 	{
 		CVexHitQueue::Run_t & tRun = *tQueue.Take ();
@@ -214,10 +217,18 @@ bool IndexBuild_c::MergeHits (
 				tBuilder.AddAggregate ( tHit, tHit.m_uDocID - uMinDocid, tRun.m_pRow );
 			else
 				tBuilder.AddHit ( tHit.m_uDocID - uMinDocid, tHit.m_uWordPos, tRun.m_pRow );
-			if ( !--iShow )
+			iShow--;
+			if ( bQuick )
+				tRun.m_pBin->ReadHits ( pRival ? pRival->m_pHit->m_uDocID : UINT64_MAX, iAttrs, tRun.m_pRow,
+					[&] ( uint64_t uDocID, uint32_t uWordPos )
+					{
+						tBuilder.AddHit ( uDocID - uMinDocid, uWordPos, tRun.m_pRow );
+						iShow--;
+					} );
+			if ( iShow <= 0 )
 			{
+				m_tProgress.m_iHits += SHOW_EVERY - iShow;
 				iShow = SHOW_EVERY;
-				m_tProgress.m_iHits += SHOW_EVERY;
 				m_tProgress.Show ( false );
 			}
 			if ( !tQueue.Read ( tRun ) )

@@ -4,7 +4,6 @@
 #include "base/file.h"
 #include "base/io_throttle.h"
 #include "base/log.h"
-#include "plainindex/run_numbers.h"
 
 #include <climits>
 #include <cstring>
@@ -144,7 +143,7 @@ CVexBin::ReadResult_e CVexBin::Precache ()
 
 inline uint64_t CVexBin::ReadVLB ()
 {
-	if ( m_iLeft >= 10 ) [[likely]]
+	if ( m_iLeft >= MAX_NUMBER ) [[likely]]
 	{
 		const uint8_t * p = m_pCurrent;
 		const uint64_t uResult = vexGetVLB ( p );

@@ -5,6 +5,7 @@
 
 #include "base/bitvec.h"
 #include "base/index_settings.h"
+#include "plainindex/run_numbers.h"
 
 #include <cstdint>
 #include <memory>
@@ -73,6 +74,45 @@ public:
 		return ReadAnyHit ( iRowItems, pRowItems );
 	}
 
+	/// Hands out what follows the current hit, while it lies in the buffer and belongs to the same word and to
+	/// documents before uEndDocID. ReadHit() goes on behind. Not for runs of words without hitlists.
+	template <typename FN> void ReadHits ( uint64_t uEndDocID, int iRowItems, uint32_t * pRowItems, FN fnHit )
+	{
+		if ( m_eState != BIN_POS || m_tHit.m_uDocID >= uEndDocID )
+			return;
+		// a position, and the id and the attributes of the next document
+		const int iMaxRead = MAX_NUMBER * ( 2 + iRowItems );
+		const uint8_t * pData = m_pCurrent;
+		const uint8_t * pEnd = m_pCurrent + m_iLeft;
+		uint64_t uDocID = m_tHit.m_uDocID;
+		uint32_t uWordPos = m_tHit.m_uWordPos;
+		while ( pEnd - pData >= iMaxRead )
+		{
+			if ( const uint32_t uDelta = uint32_t ( vexGetVLB ( pData ) ) )
+			{
+				uWordPos += uDelta;
+				fnHit ( uDocID, uWordPos );
+				continue;
+			}
+			const uint64_t uDelta = vexGetVLB ( pData );
+			if ( !uDelta )
+			{
+				m_eState = BIN_WORD;
+				break;
+			}
+			uDocID += uDelta;
+			uWordPos = 0;
+			for ( int i = 0; i < iRowItems; i++ )
+				pRowItems[i] = uint32_t ( vexGetVLB ( pData ) );
+			if ( uDocID >= uEndDocID )
+				break;
+		}
+		m_tHit.m_uDocID = uDocID;
+		m_tHit.m_uWordPos = uWordPos;
+		m_iLeft = int ( pEnd - pData );
+		m_pCurrent = pData;
+	}
+
 	/// Changes with every word of the run.
 	int GetWordNo () const { return m_iWords; }
 
@@ -84,6 +124,8 @@ public:
 	bool IsError () const { return m_bError; }
 
 private:
+	static constexpr int MAX_NUMBER = 10;
+
 	/// What the next number of a run of hits is.
 	enum State_e : int
 	{
