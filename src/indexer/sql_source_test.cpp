@@ -5,6 +5,7 @@
 #include "base/test_folder.h"
 #include "indexer/read_source.h"
 #include "indexer/spawn_source.h"
+#include "indexer/test_program.h"
 #include "indexer/tool_settings.h"
 
 #include <cstdlib>
@@ -178,6 +179,26 @@ TEST_F ( PgsqlSource, ValuesOfOtherQueries )
 			   "sql_attr_multi = bigint w from ranged-query; SELECT * FROM tags WHERE id>=$start AND id<=$end; SELECT "
 			   "1, 9\n"
 			   "sql_query_killlist = SELECT 8 UNION SELECT 9 ORDER BY 1\n" ) );
+}
+
+TEST_F ( PgsqlSource, SharesAnIndexWithSourcesThatHaveTheirValuesInRows )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "rows", "9\tb\t8 7\n" );
+	const std::string sSources =
+		"source q {\n" + Login () +
+		"sql_query = SELECT 1, 'a' AS title\nsql_attr_multi = uint m from query; SELECT 1, 5\n}\n"
+		"source r {\ntype = tsvpipe\ntsvpipe_command = cat rows\ntsvpipe_field = title\n"
+		"tsvpipe_attr_multi = m\n}\n";
+	for ( const char * sOrder : { "source = q\nsource = r\n", "source = r\nsource = q\n" } )
+	{
+		tProgram.Write ( "x.conf", sSources + "index i {\npath = i\n" + sOrder + "}\n" );
+		EXPECT_EQ ( "[0] ", tProgram.Index () );
+		const uint32_t dExpected[] = { 1, 0, 1, 5, 9, 0, 2, 7, 8 };
+		EXPECT_EQ ( std::string ( reinterpret_cast<const char *> ( dExpected ), sizeof ( dExpected ) ),
+			tProgram.ReadText ( "i.vxm" ) )
+			<< sOrder;
+	}
 }
 
 TEST_F ( PgsqlSource, JoinedFields )

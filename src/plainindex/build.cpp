@@ -105,7 +105,8 @@ bool IndexBuild_c::PrepareSchema ()
 		return false;
 
 	m_iStride = m_tSchema.GetRowSize () + 2;
-	bool bFieldMvas = !m_tIndex.m_sKeepAttrs.IsEmpty () && m_tMvaAttrs.GetLength ();
+	// what the other sources have is not known yet
+	bool bFieldMvas = m_tMvaAttrs.GetLength () && ( !m_tIndex.m_sKeepAttrs.IsEmpty () || m_dSources.GetLength () > 1 );
 	for ( int iAttr : m_tMvaAttrs.m_dAttrs )
 		bFieldMvas |= m_tSchema.GetAttr ( iAttr ).m_eSrc == VEX_ATTRSRC_FIELD;
 	m_tBudget = BuildBudget_t (

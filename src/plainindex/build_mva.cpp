@@ -4,6 +4,8 @@
 
 #include "plainindex/build_state.h"
 
+#include <algorithm>
+
 bool IndexBuild_c::BuildMVA ()
 {
 	MvaRuns_c tQueryMvas ( "temp_mva" );
@@ -31,20 +33,18 @@ bool IndexBuild_c::BuildMVA ()
 
 bool IndexBuild_c::CollectQueryMvas ( MvaRuns_c & tRuns )
 {
-	bool bQueries = false;
-	for ( int iAttr : m_tMvaAttrs.m_dAttrs )
-		bQueries |= m_tSchema.GetAttr ( iAttr ).m_eSrc != VEX_ATTRSRC_FIELD;
-	if ( !bQueries )
-		return true;
-
 	for ( CVexSource * pSource : m_dSources )
 	{
+		// a stream cannot be read again, and need not
+		if ( std::all_of ( m_tMvaAttrs.m_dAttrs.begin (), m_tMvaAttrs.m_dAttrs.end (),
+				 [&] ( int iAttr ) { return HasMvaInRows ( *pSource, iAttr ); } ) )
+			continue;
 		if ( !pSource->Connect ( m_sError ) )
 			return false;
 		for ( int i = 0; i < m_tMvaAttrs.GetLength (); i++ )
 		{
 			int iAttr = m_tMvaAttrs.m_dAttrs[i];
-			if ( m_tSchema.GetAttr ( iAttr ).m_eSrc == VEX_ATTRSRC_FIELD )
+			if ( HasMvaInRows ( *pSource, iAttr ) )
 				continue;
 			if ( !pSource->IterateMultivaluedStart ( iAttr, m_sError ) )
 				return false;

@@ -127,6 +127,11 @@ private:
 	void ShowCollected ( CVexSource & tSource, bool bAlways );
 
 	// build_values.cpp: texts, JSON and multi-value lists of a document
+	/// Sources may differ in this: each has a schema of its own.
+	static bool HasMvaInRows ( CVexSource & tSource, int iAttr )
+	{
+		return tSource.GetSchema ().GetAttr ( iAttr ).m_eSrc == VEX_ATTRSRC_FIELD;
+	}
 	bool CollectMvas ( CVexSource & tSource, const uint32_t * pKept );
 	bool CollectMva ( uint64_t uDocID, int iMva, VecTraits_T<const uint32_t> dValues );
 	bool CollectStrings ( CVexSource & tSource, const uint32_t * pKept );

@@ -18,7 +18,7 @@ bool IndexBuild_c::CollectMvas ( CVexSource & tSource, const uint32_t * pKept )
 			if ( !CollectMva ( uDocID, i, m_tKept.GetMva ( GetRowAttr ( pKept, tAttr.m_tLocator ) ) ) )
 				return false;
 		}
-		else if ( tAttr.m_eSrc == VEX_ATTRSRC_FIELD )
+		else if ( HasMvaInRows ( tSource, iAttr ) )
 		{
 			VexRange_t tRange = tSource.IterateFieldMVAStart ( iAttr );
 			m_tProgress.m_iAttrs += tRange.m_iLength / ( m_tMvaAttrs.IsWide ( i ) ? 2 : 1 );
