@@ -119,7 +119,7 @@ void IndexCheck_c::CheckTextFiles ()
 	if ( !pDict )
 		return;
 	vex::Vector_T<CVexString> dStopwords;
-	vexSplit ( dStopwords, pDict->GetSettings ().m_sStopwords.cstr (), " \t\n\v\f\r" );
+	vexSplit ( dStopwords, pDict->GetSettings ().m_sStopwords.cstr (), " \t\n\v\f\r," );
 	for ( const CVexString & sFile : dStopwords )
 		if ( !sFile.IsEmpty () )
 			CheckTextFile ( "stopwords", sFile, false );

@@ -106,6 +106,21 @@ TEST ( PlainIndexCheck, NamesWhatIsDamaged )
 	}
 }
 
+TEST ( PlainIndexCheck, NamesTextFilesThatAreGone )
+{
+	BuildTest_t tTest;
+	const std::string sFolder = tTest.m_tFolder.Folder ();
+	tTest.m_tFolder.Write ( "a", "the" );
+	tTest.m_tFolder.Write ( "b", "of" );
+	tTest.m_tDictSettings.m_sStopwords = ( sFolder + "/a, " + sFolder + "/b" ).c_str ();
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", "1\tx\t1\n" ) ) << tTest.m_sError;
+	EXPECT_EQ ( "", tTest.Check () );
+	std::filesystem::remove ( sFolder + "/b" );
+	EXPECT_NE ( std::string::npos,
+		tTest.Check ().find ( "FAILED, unable to open stopwords '" + sFolder + "/b': No such file " ) )
+		<< tTest.Check ();
+}
+
 TEST ( PlainIndexCheck, CountsWhatItDoesNotPrint )
 {
 	CheckTest_t tTest ( true );
