@@ -286,22 +286,30 @@ TEST ( Wordforms, ReadsEveryRuleAndNamesEveryFault )
 	EXPECT_EQ ( GetPlainID ( *pDict, "walks" ), GetID ( *pDict, "walks" ) ) << "known to the rules, so not stemmed";
 }
 
-TEST ( Wordforms, KeepStemsThatAreNoTokens )
+// The tokenizer would change them, but an index header must give back what was read from the files.
+TEST ( Wordforms, KeepWordsThatAreNoTokens )
 {
+	DictTest_t tTest;
+	tTest.m_tTokenizer.m_iMinWordLen = 4;
+	tTest.m_tTokenizer.m_sCharsetTable = "a..z, U+159";
+	tTest.m_tTokenizer.m_sExceptions = tTest.m_tFolder.Path ( "exceptions" );
+	tTest.m_tFolder.Write ( "exceptions", "AT & T => AT&T\nC++ => c-plus-plus\n" );
+	tTest.m_tSettings.m_dWordforms.Add ( tTest.m_tFolder.Path ( "forms" ) );
 	const struct
 	{
 		const char * m_sMorphology;
 		const char * m_sRule;
 		const char * m_sKept;
-	} dCases[] = { { "stem_en", "~used > knots", "~use > knots" }, { "stem_cz", "~přes > nade", "~p\xc5 > nade" } };
+	} dCases[] = {
+		{ "stem_en", "~used > knots", "~use > knots" },
+		{ "stem_cz", "~přes > nade", "~p\xc5 > nade" },
+		{ "", "bell > AT & T", "bell > AT&T" },
+		{ "", "C++ > cplus", "c-plus-plus > cplus" },
+	};
 	for ( const auto & tCase : dCases )
 	{
-		DictTest_t tTest;
 		tTest.m_tFolder.Write ( "forms", tCase.m_sRule );
-		tTest.m_tSettings.m_dWordforms.Add ( tTest.m_tFolder.Path ( "forms" ) );
 		tTest.m_tSettings.m_sMorphology = tCase.m_sMorphology;
-		tTest.m_tTokenizer.m_iMinWordLen = 4;
-		tTest.m_tTokenizer.m_sCharsetTable = "a..z, U+159";
 		Dict_t pDict = tTest.Create ();
 		EXPECT_EQ ( std::vector<std::string>{ tCase.m_sKept }, tTest.GetRules ( pDict ) );
 

@@ -4,10 +4,13 @@
 #include "base/log.h"
 #include "base/reader.h"
 #include "base/utf8_text.h"
+#include "base/utilities.h"
 #include "text/charset_parser.h"
 #include "text/dictionary/dictionary.h"
 #include "text/dictionary/wordforms.h"
 #include "text/tokenizer.h"
+
+#include <algorithm>
 
 static constexpr int LINE_BUFFER = 764;
 
@@ -32,14 +35,7 @@ public:
 		m_sFile = sFile;
 		m_iFileId = iFileId;
 		Rule_t tRule;
-		if ( ParseStemmedRule ( tRule ) )
-			return AddForm ( tRule );
-		if ( !ParseRule ( tRule ) )
-			return;
-		if ( tRule.m_bStopwords )
-			vexWarning ( "index '%s': wordform contains stopwords (wordform='%s'). Fix your wordforms file '%s'.",
-				m_sIndex, sLine, sFile );
-		if ( !CheckBlended ( tRule ) )
+		if ( !ReadStoredRule ( tRule ) && !ReadRule ( tRule ) )
 			return;
 		if ( tRule.m_dFrom.GetLength () > 1 || tRule.m_dTo.GetLength () > 1 )
 			AddMultiform ( tRule );
@@ -97,23 +93,46 @@ private:
 		return !m_tDict.GetWordID ( sToken, int ( strlen ( (const char *)sToken ) ), true );
 	}
 
-	/// A line from an index header about a stemmed word. The tokenizer would refuse many of these: they can be too
-	/// short, or cut inside a character.
-	bool ParseStemmedRule ( Rule_t & tRule ) const
+	/// False when these are no words that a rule can hold.
+	static bool SplitWords ( std::string_view sText, vex::Vector_T<CVexString> & dWords )
+	{
+		vexSplit ( dWords, CVexString ( sText ).cstr (), " " );
+		bool bFit = !dWords.IsEmpty ();
+		for ( const CVexString & sWord : dWords )
+			bFit &= !sWord.IsEmpty () && sWord.Length () <= VEX_MAX_TOKEN_BYTES;
+		return bFit;
+	}
+
+	/// A line from an index header has its words as they are. The tokenizer would refuse or cut many of them: stems can
+	/// be too short, and words that exceptions made can have any characters.
+	bool ReadStoredRule ( Rule_t & tRule ) const
 	{
 		const std::string_view sLine ( m_sLine );
 		const size_t uSeparator = sLine.find ( " > " );
-		if ( m_iFileId >= 0 || !sLine.starts_with ( '~' ) || uSeparator == sLine.npos )
+		if ( m_iFileId >= 0 || uSeparator == sLine.npos )
 			return false;
-		const std::string_view sFrom = sLine.substr ( 1, uSeparator - 1 );
-		const std::string_view sTo = sLine.substr ( uSeparator + 3 );
-		for ( std::string_view sWord : { sFrom, sTo } )
-			if ( sWord.empty () || sWord.size () > VEX_MAX_TOKEN_BYTES || sWord.find ( ' ' ) != sWord.npos )
-				return false;
-		tRule.m_bAfterMorphology = true;
-		tRule.m_dFrom.Add ( CVexString ( sFrom ) );
-		tRule.m_dTo.Add ( { CVexString ( sTo ) } );
+		Rule_t tStored;
+		tStored.m_bAfterMorphology = sLine.starts_with ( '~' );
+		const size_t uFrom = tStored.m_bAfterMorphology;
+		vex::Vector_T<CVexString> dTo;
+		if ( !SplitWords ( sLine.substr ( uFrom, uSeparator - uFrom ), tStored.m_dFrom ) ||
+			 !SplitWords ( sLine.substr ( uSeparator + 3 ), dTo ) )
+			return false;
+		for ( const CVexString & sWord : dTo )
+			tStored.m_dTo.Add ( { sWord, int ( std::count_if ( sWord.cstr (), sWord.cstr () + sWord.Length (),
+											 [] ( char c ) { return ( c & 0xC0 ) != 0x80; } ) ) } );
+		tRule = std::move ( tStored );
 		return true;
+	}
+
+	bool ReadRule ( Rule_t & tRule )
+	{
+		if ( !ParseRule ( tRule ) )
+			return false;
+		if ( tRule.m_bStopwords )
+			vexWarning ( "index '%s': wordform contains stopwords (wordform='%s'). Fix your wordforms file '%s'.",
+				m_sIndex, m_sLine, m_sFile );
+		return CheckBlended ( tRule );
 	}
 
 	bool ParseRule ( Rule_t & tRule )
