@@ -121,6 +121,33 @@ TEST ( PlainIndexCheck, NamesTextFilesThatAreGone )
 		<< tTest.Check ();
 }
 
+// Whatever the files hold, the check reads only what is there.
+TEST ( PlainIndexCheck, SurvivesAnyDamagedByte )
+{
+	vexSetLogger ( nullptr );
+	for ( bool bKeywords : { true, false } )
+	{
+		BuildTest_t tTest;
+		tTest.m_tDictSettings.m_bKeywordsDict = bKeywords;
+		ASSERT_TRUE ( tTest.Build ( "title:field cats:mva wide:mva64 tag:string",
+			"1\tred fox red\t5,3\t7\talpha\n2\tred dog\t\t\t\n3\tblue fox\t9\t\tgamma\n" ) );
+		for ( const char * sExt : { "vxa", "vxd", "vxe", "vxi", "vxm", "vxp", "vxs" } )
+		{
+			const std::string sFile = std::string ( "t." ) + sExt;
+			const std::string sSound = tTest.m_tFolder.ReadText ( sFile );
+			for ( size_t i = 0; i < sSound.size (); i++ )
+				for ( const char * sByte : { "\x7F", "\xFF" } )
+				{
+					tTest.Poke ( sFile, i, sByte );
+					tTest.Check ();
+					tTest.m_tFolder.Write ( sFile, sSound );
+				}
+		}
+		EXPECT_EQ ( "", tTest.Check () );
+	}
+	vexSetLogger ( vexLogToStdout );
+}
+
 TEST ( PlainIndexCheck, CountsWhatItDoesNotPrint )
 {
 	CheckTest_t tTest ( true );
