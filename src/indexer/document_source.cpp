@@ -70,8 +70,6 @@ void CVexSource_Document::FilterFields ()
 	m_tState.m_dFields = m_dFilteredFields.Begin ();
 }
 
-// Files whose names come as the texts of fields
-
 bool CVexSource_Document::OpenFieldFile ( CVexAutofile & tFile, const uint8_t * sPath, int64_t & iSize ) const
 {
 	const char * sName = reinterpret_cast<const char *> ( sPath );
@@ -125,8 +123,6 @@ uint8_t * CVexSource_Document::LoadFieldFile ( const uint8_t * sPath, int & iLen
 	iLength = iFiltered;
 	return m_dFilteredFile.Begin ();
 }
-
-// Attributes
 
 void CVexSource_Document::SetAttrFromText ( int iAttr, const char * sText )
 {
@@ -193,8 +189,6 @@ VexRange_t CVexSource_Document::IterateFieldMVAStart ( int iAttr )
 	const int iOffset = int ( m_tCurrentDoc.GetAttr ( m_tSchema.GetAttr ( iAttr ).m_tLocator ) );
 	return iOffset ? VexRange_t{ iOffset + 1, int ( m_dDocMva[iOffset] ) } : VexRange_t ();
 }
-
-// The schema
 
 bool CVexSource_Document::PrepareSchema ( CVexString & sError )
 {

@@ -88,8 +88,6 @@ bool CVexSource_SQL::IterateStart ( CVexString & sError )
 	return true;
 }
 
-// The schema: what the main query returns, as far as it is configured, and what other queries add
-
 bool CVexSource_SQL::SetupSchema ( CVexString & sError )
 {
 	m_tSchema.Reset ();
@@ -176,8 +174,6 @@ void CVexSource_SQL::AddJoinedFields ()
 	}
 }
 
-// Documents
-
 uint8_t ** CVexSource_SQL::NextDocument ( CVexString & sError )
 {
 	do
@@ -263,8 +259,6 @@ void CVexSource_SQL::PostIndex ()
 		vexWarn ( "hook_post_index: runtime error %s when running external hook", strerrorm ( errno ) );
 }
 
-// Values of multi-value attributes
-
 bool CVexSource_SQL::IterateMultivaluedStart ( int iAttr, CVexString & sError )
 {
 	if ( iAttr < 0 || iAttr >= m_tSchema.GetAttrsCount () )
@@ -334,8 +328,6 @@ bool CVexSource_SQL::IterateMultivaluedNext ()
 	}
 	return true;
 }
-
-// The kill-list
 
 bool CVexSource_SQL::IterateKillListStart ( CVexString & sError )
 {

@@ -113,8 +113,6 @@ bool Xmlpipe2Parser_c::Parse ( const uint8_t * pText, int iLength, bool bFinal, 
 		g_tExpat.ErrorString ( g_tExpat.GetErrorCode ( m_pParser ) ), GetLine (), GetColumn (), GetLastParsedID () );
 }
 
-// Documents out
-
 Xmlpipe2Parser_c::Document_t * Xmlpipe2Parser_c::NextDocument ()
 {
 	if ( m_bRemoveParsed )
@@ -130,8 +128,6 @@ const char * Xmlpipe2Parser_c::GetDefault ( int iAttr ) const
 {
 	return iAttr < m_dDefaultAttrs.GetLength () ? m_dDefaultAttrs[iAttr].cstr () : nullptr;
 }
-
-// Tags in
 
 Xmlpipe2Parser_c::Tag_e Xmlpipe2Parser_c::LookupXmlTag ( const char * sName )
 {
@@ -356,8 +352,6 @@ void Xmlpipe2Parser_c::WarnTooLong ()
 	vexWarn ( "source '%s': field/attribute '%s' length exceeds max length (line=%d, pos=%d, docid=%lu)",
 		m_tSchema.GetName (), tColumn.m_sName.cstr (), GetLine (), GetColumn (), m_pCurDocument->m_uDocID );
 }
-
-// Messages
 
 void Xmlpipe2Parser_c::Error ( const char * sFmt, ... )
 {

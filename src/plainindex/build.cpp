@@ -152,8 +152,6 @@ BuildBudget_t::BuildBudget_t ( int iMemoryLimit, int iStride, bool bRows, bool b
 	m_iMergeMemory = int ( std::min<int64_t> ( iNeeded, INT_MAX ) );
 }
 
-// Files
-
 void IndexBuild_c::RetireOldFiles ()
 {
 	for ( const char * sExt : { "vex", "mvp" } )
@@ -209,8 +207,6 @@ bool IndexBuild_c::ReserveGap ( CVexAutofile & tFile, int64_t & iGap, int iSetti
 	return SeekOrWarn ( tFile.GetFD (), iGap, "CVexIndex_VLN::Build" ) ||
 		   vexFail ( m_sError, "failed to seek in %s", tFile.GetFilename () );
 }
-
-// What needs no merge
 
 bool IndexBuild_c::WriteKillList ()
 {

@@ -8,8 +8,6 @@
 
 #include <unistd.h>
 
-// Reporting
-
 static constexpr int MAX_REPORTED = 100;
 
 void CheckReport_c::PrintFailure ( const char * sFmt, va_list tArgs )
@@ -64,8 +62,6 @@ void CheckReport_c::Summary ( int64_t iTime )
 		fprintf ( m_fp, "check FAILED, %d of %li failures reported", m_iReported, m_iFails );
 	fprintf ( m_fp, ", %d.%d sec elapsed\n", int ( iTime / 1000000 ), int ( iTime / 100000 % 10 ) );
 }
-
-// Files
 
 bool IndexCheck_c::HasRows () const
 {
@@ -126,8 +122,6 @@ void IndexCheck_c::CheckTextFiles ()
 	for ( const CVexString & sFile : pDict->GetSettings ().m_dWordforms )
 		CheckTextFile ( "wordforms", sFile, false );
 }
-
-// Dictionary
 
 DictScanner_c::DictScanner_c ( CVexReader & tReader, const CWordlist & tWordlist, EVexHitless eHitless )
 	: m_tReader ( tReader ), m_iEnd ( tWordlist.GetWordsEnd () ), m_bWordDict ( tWordlist.IsWordDict () ),

@@ -49,8 +49,6 @@ void CVexIndex_VLN::SetMemorySettings ( bool bMlock, bool bOndiskAttrs, bool bOn
 	m_bOndiskPool = bOndiskAttrs || bOndiskPool;
 }
 
-// Files
-
 CVexString CVexIndex_VLN::GetIndexFileName ( const char * sExt ) const
 {
 	return vexFormat ( "%s.%s", m_sFilename.scstr (), sExt );
@@ -110,8 +108,6 @@ bool CVexIndex_VLN::JuggleFile ( const char * sExt, CVexString & sError, bool bN
 			sName.scstr (), strerrorm ( errno ) );
 	return fnFail ( sNew, sName, iErrno );
 }
-
-// What the index holds
 
 void CVexIndex_VLN::FreeUpdatedLists ()
 {

@@ -27,8 +27,6 @@ static void ReadStrings ( CVexReader & tReader, vex::Vector_T<CVexString> & dLis
 	ReadList ( tReader, dList, [&] { return tReader.GetString (); } );
 }
 
-// Index settings
-
 void SaveIndexSettings ( CVexWriter & tWriter, const CVexIndexSettings & tSettings )
 {
 	tWriter.PutDword ( tSettings.m_iMinPrefixLen );
@@ -122,8 +120,6 @@ void LoadIndexSettings ( CVexIndexSettings & tSettings, CVexReader & tReader, ui
 		tSettings.m_sIndexTokenFilter = tReader.GetString ();
 }
 
-// Records of external files
-
 static void WriteFileInfo ( CVexWriter & tWriter, const CVexSavedFile & tInfo )
 {
 	tWriter.PutOffset ( tInfo.m_iSize );
@@ -194,8 +190,6 @@ static CVexSavedFile ReadFileInfo ( CVexReader & tReader, bool bEmbedded, bool b
 	return tInfo;
 }
 
-// Tokenizer settings
-
 void SaveTokenizerSettings ( CVexWriter & tWriter, const IVexTokenizer & tTokenizer, int iEmbeddedLimit )
 {
 	const CVexTokenizerSettings & tSettings = tTokenizer.GetSettings ();
@@ -245,8 +239,6 @@ bool LoadTokenizerSettings ( CVexReader & tReader, CVexTokenizerSettings & tSett
 		tSettings.m_sBlendMode = tReader.GetString ();
 	return true;
 }
-
-// Dictionary settings
 
 void SaveDictionarySettings ( CVexWriter & tWriter, const CVexDict & tDict, bool bForceWordDict, int iEmbeddedLimit )
 {
@@ -316,8 +308,6 @@ void LoadDictionarySettings ( CVexReader & tReader, CVexDictSettings & tSettings
 		tSettings.m_sMorphFingerprint = tReader.GetString ();
 }
 
-// Field filter settings
-
 void SaveFieldFilterSettings ( CVexWriter & tWriter, const IVexFieldFilter * pFieldFilter )
 {
 	CVexFieldFilterSettings tSettings;
@@ -337,8 +327,6 @@ void LoadFieldFilterSettings ( CVexReader & tReader, CVexFieldFilterSettings & t
 	if ( !tSettings.m_dRegexps.IsEmpty () )
 		tReader.GetByte ();
 }
-
-// Schema
 
 static void WriteSchemaColumn ( CVexWriter & tWriter, const CVexColumnInfo & tCol )
 {

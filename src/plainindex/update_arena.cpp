@@ -59,8 +59,6 @@ uint32_t * CVexArena::Init ( int iMaxBytes )
 	return m_pBase;
 }
 
-// Pages
-
 void CVexArena::Unlink ( int iPage )
 {
 	PageDesc_t & tPage = m_pPages[iPage];
@@ -146,8 +144,6 @@ void CVexArena::RawFree ( int iIndex )
 		PushFront ( int ( iPage ), 0 );
 	}
 }
-
-// Tags
 
 CVexArena::TagDesc_t * CVexArena::FindTag ( int iTag )
 {

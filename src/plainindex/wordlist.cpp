@@ -101,8 +101,6 @@ bool CWordlist::ReadInfixBlocks ()
 	return true;
 }
 
-// Lookups
-
 int vexDictCmp ( const char * sA, int iA, const char * sB, int iB )
 {
 	return memcmp ( sA, sB, size_t ( std::min ( iA, iB ) ) );
@@ -177,8 +175,6 @@ bool CWordlist::GetWord ( std::span<const uint8_t> dBlock, uint64_t uWordID, CVe
 	}
 	return false;
 }
-
-// One block of keywords
 
 KeywordsBlockReader_c::KeywordsBlockReader_c ( std::span<const uint8_t> dBlock, bool bSkips ) : m_bHaveSkips ( bSkips )
 {
