@@ -98,3 +98,9 @@ inline void vexSetRowAttr ( uint32_t * pRow, const CVexAttrLocator & tLoc, uint6
 		*pWord = ( *pWord & ~uMask ) | ( uint32_t ( uValue << iShift ) & uMask );
 	}
 }
+
+/// Of a row as an index stores it: the document id in two words, then the attributes.
+inline uint64_t vexRowDocid ( const uint32_t * pRow )
+{
+	return pRow[0] | uint64_t ( pRow[1] ) << 32;
+}

@@ -34,8 +34,7 @@ void vexConfigureJson ( const CVexConfigSection & hSection )
 
 void vexConfigureCommon ( const CVexConfig & hConf )
 {
-	const CVexConfigType * pType = hConf ( "common" );
-	const CVexConfigSection * pCommon = pType ? ( *pType ) ( "common" ) : nullptr;
+	const CVexConfigSection * pCommon = vexGetSection ( hConf, "common" );
 	if ( !pCommon )
 		return;
 

@@ -9,15 +9,6 @@
 
 static constexpr int READ_CHUNK = 65536;
 
-static CVexString TrimBlanks ( std::string_view sText )
-{
-	while ( !sText.empty () && vexIsSpace ( sText.front () ) )
-		sText.remove_prefix ( 1 );
-	while ( !sText.empty () && vexIsSpace ( sText.back () ) )
-		sText.remove_suffix ( 1 );
-	return CVexString ( sText );
-}
-
 /// In the child. Leaves with _exit(): the parent's output waits in buffers that exit() would print a second time.
 [[noreturn]] static void ExecProgram ( const CVexString & sCommand, const char * sFileName, const char * sArgs )
 {
@@ -39,8 +30,8 @@ static CVexString TrimBlanks ( std::string_view sText )
 	if ( uProgram == std::string_view::npos )
 		execl ( sProgram.scstr (), sProgram.scstr (), sFileName, (char *)nullptr );
 	else
-		execl ( sProgram.scstr (), sProgram.scstr (), TrimBlanks ( sWhole.substr ( uProgram ) ).scstr (), sFileName,
-			(char *)nullptr );
+		execl ( sProgram.scstr (), sProgram.scstr (),
+			CVexString ( vexTrimSpaces ( sWhole.substr ( uProgram ) ) ).scstr (), sFileName, (char *)nullptr );
 	_exit ( 1 );
 }
 
@@ -51,7 +42,7 @@ bool TryToExec ( const char * sCommand, const char * sFileName, vex::Vector_T<ch
 	if ( pipe ( dPipe ) )
 		return vexFail ( sError, "pipe() failed (error=%s)", strerrorm ( errno ) );
 
-	CVexString sTrimmed = TrimBlanks ( sCommand );
+	CVexString sTrimmed ( vexTrimSpaces ( sCommand ) );
 	pid_t iChild = fork ();
 	if ( iChild < 0 )
 	{

@@ -43,11 +43,6 @@ bool IsBlank ( int c )
 {
 	return vexIsSpace ( c ) || c == '\v' || c == '\f';
 }
-
-bool IsToken ( int c )
-{
-	return vexIsAlpha ( c );
-}
 } // namespace
 
 /// Lines of a file or of a text in memory.
@@ -156,13 +151,8 @@ bool CVexConfigParser::Inherit ( const char * sParent )
 
 void CVexConfigParser::AddKey ( const char * sKey, std::string_view sValue )
 {
-	while ( !sValue.empty () && vexIsSpace ( sValue.front () ) )
-		sValue.remove_prefix ( 1 );
-	while ( !sValue.empty () && vexIsSpace ( sValue.back () ) )
-		sValue.remove_suffix ( 1 );
-
 	CVexConfigSection & hSection = GetSection ();
-	CVexVariant tValue ( CVexString ( sValue ).scstr (), hSection.m_iKeyCount++ );
+	CVexVariant tValue ( CVexString ( vexTrimSpaces ( sValue ) ).scstr (), hSection.m_iKeyCount++ );
 	CVexVariant * pGiven = hSection ( sKey );
 	if ( !pGiven )
 	{
@@ -264,7 +254,7 @@ int CVexConfigParser::ParseLines ( LineSource_c & tSource )
 					fnPush ( S_OUTER );
 					eState = S_COMMENT;
 				}
-				else if ( IsToken ( c ) )
+				else if ( vexIsAlpha ( c ) )
 				{
 					fnPush ( S_OUTER );
 					fnStartToken ( S_TYPE );
@@ -276,7 +266,7 @@ int CVexConfigParser::ParseLines ( LineSource_c & tSource )
 			case S_TOK:
 				if ( iToken == MAX_TOKEN )
 					Fail ( "token too long" );
-				else if ( IsToken ( c ) )
+				else if ( vexIsAlpha ( c ) )
 				{
 					sToken[iToken++] = c;
 					sToken[iToken] = '\0';
@@ -316,7 +306,7 @@ int CVexConfigParser::ParseLines ( LineSource_c & tSource )
 					p++;
 				else if ( !*sToken )
 				{
-					if ( IsToken ( c ) )
+					if ( vexIsAlpha ( c ) )
 						fnStartToken ( S_NAME );
 					else
 						Fail ( "named section: expected name, got '%c'", c );
@@ -341,7 +331,7 @@ int CVexConfigParser::ParseLines ( LineSource_c & tSource )
 					if ( Inherit ( sToken ) )
 						fnExpect ( '{', S_BODY );
 				}
-				else if ( IsToken ( c ) )
+				else if ( vexIsAlpha ( c ) )
 					fnStartToken ( S_PARENT );
 				else
 					Fail ( "named section: expected parent name, got '%c'", c );
@@ -377,7 +367,7 @@ int CVexConfigParser::ParseLines ( LineSource_c & tSource )
 					fnPop ();
 					p++;
 				}
-				else if ( IsToken ( c ) )
+				else if ( vexIsAlpha ( c ) )
 				{
 					fnPush ( S_BODY );
 					fnStartToken ( S_KEY );

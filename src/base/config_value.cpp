@@ -77,6 +77,12 @@ int CVexConfigSection::GetSize ( const char * sKey, int iDefault ) const
 	return int ( iSize );
 }
 
+const CVexConfigSection * vexGetSection ( const CVexConfig & hConf, const char * sType )
+{
+	const CVexConfigType * pType = hConf ( sType );
+	return pType ? ( *pType ) ( sType ) : nullptr;
+}
+
 int64_t vexGetSize64 ( const char * sValue, char ** ppErr, int64_t iDefault )
 {
 	if ( !sValue || !*sValue )

@@ -45,5 +45,8 @@ public:
 using CVexConfigType = VexStrHash_T<CVexConfigSection>;
 using CVexConfig = VexStrHash_T<CVexConfigType>;
 
+/// The section of a type that has only one; null when it is missing.
+const CVexConfigSection * vexGetSection ( const CVexConfig & hConf, const char * sType );
+
 /// On a character that does not belong, gives the default and points ppErr at it.
 int64_t vexGetSize64 ( const char * sValue, char ** ppErr, int64_t iDefault );

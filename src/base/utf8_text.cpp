@@ -18,6 +18,15 @@ int vexUTF8ToWideChar ( const char * sText, int * pOut, int iMax )
 	return iCount;
 }
 
+std::string_view vexTrimSpaces ( std::string_view sText )
+{
+	while ( !sText.empty () && vexIsSpace ( sText.front () ) )
+		sText.remove_prefix ( 1 );
+	while ( !sText.empty () && vexIsSpace ( sText.back () ) )
+		sText.remove_suffix ( 1 );
+	return sText;
+}
+
 void StripPath ( CVexString & sPath )
 {
 	if ( !sPath.IsEmpty () && *sPath.cstr () == '/' )

@@ -101,6 +101,9 @@ constexpr bool vexIsAlpha ( int c )
 	return vexIsAttr ( c ) || c == '-';
 }
 
+/// The text without the vexIsSpace() characters around it.
+std::string_view vexTrimSpaces ( std::string_view sText );
+
 /// Cuts the folders off an absolute path; a relative one stays whole, as index headers store it.
 void StripPath ( CVexString & sPath );
 

@@ -113,14 +113,6 @@ bool vexWildcardMatch ( const char * sString, const char * sPattern, const int *
 		return pPattern ? Match ( s, pPattern ) : Match ( s, p );
 
 	int dCodes[MAX_CODES + 1];
-	int iCodes = 0;
-	while ( iCodes < MAX_CODES )
-	{
-		int iCode = vexUTF8Decode ( s );
-		if ( !iCode )
-			break;
-		dCodes[iCodes++] = iCode;
-	}
-	dCodes[iCodes] = 0;
+	vexUTF8ToWideChar ( sString, dCodes, MAX_CODES );
 	return pPattern ? Match ( dCodes, pPattern ) : Match ( dCodes, p );
 }

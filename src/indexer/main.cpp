@@ -52,12 +52,6 @@ static void OpenStandardStreams ()
 		close ( iFD );
 }
 
-static const CVexConfigSection * GetSection ( const CVexConfig & hConf, const char * sType, const char * sName )
-{
-	const CVexConfigType * pType = hConf ( sType );
-	return pType ? ( *pType ) ( sName ) : nullptr;
-}
-
 static FILE * OpenDumpRows ( const CommandLine_t & tArgs )
 {
 	if ( !tArgs.m_sDumpRows || tArgs.m_bMerge )
@@ -138,7 +132,7 @@ static Result_t Run ( CommandLine_t & tArgs, CVexConfigParser & tParser )
 	if ( !hConf.Exists ( "source" ) )
 		vexDie ( "no indexes found in config file '%s'", sConfig.cstr () );
 	vexCheckDuplicatePaths ( hConf );
-	if ( const CVexConfigSection * pIndexer = GetSection ( hConf, "indexer", "indexer" ) )
+	if ( const CVexConfigSection * pIndexer = vexGetSection ( hConf, "indexer" ) )
 		ConfigureTool ( *pIndexer );
 	vexConfigureCommon ( hConf );
 	ExpandPatterns ( tArgs, *hConf ( "index" ) );

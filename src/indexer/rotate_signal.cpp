@@ -32,8 +32,7 @@ bool SendRotate ( const CVexConfig & hConf, bool bForce )
 	if ( !g_tTool.m_bRotate || ( !bForce && !g_tTool.m_bRotateEach ) )
 		return false;
 
-	const CVexConfigType * pType = hConf ( "lookupd" );
-	const CVexConfigSection * pLookupd = pType ? ( *pType ) ( "lookupd" ) : nullptr;
+	const CVexConfigSection * pLookupd = vexGetSection ( hConf, "lookupd" );
 	if ( !pLookupd )
 	{
 		printf ( "WARNING: 'lookupd' section not found in config file.\n" );

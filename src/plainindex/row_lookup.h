@@ -3,12 +3,8 @@
 
 #pragma once
 
+#include "base/attr_types.h"
 #include "base/mapped_memory.h"
-
-inline uint64_t vexRowDocid ( const uint32_t * pRow )
-{
-	return pRow[0] | uint64_t ( pRow[1] ) << 32;
-}
 
 class RowLookup_c
 {

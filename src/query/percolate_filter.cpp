@@ -1,6 +1,6 @@
 #include "query/percolate_filter.h"
 
-#include "query/value_tests.h"
+#include "query/value_conditions.h"
 
 namespace
 {

@@ -1,6 +1,6 @@
 #include "query/value_filters.h"
 
-#include "query/value_tests.h"
+#include "query/value_conditions.h"
 
 namespace
 {
@@ -42,11 +42,6 @@ protected:
 	int64_t m_iMinValue = 0;
 	int64_t m_iMaxValue = 0;
 };
-
-uint64_t GetBlockID ( const uint32_t * pRow )
-{
-	return pRow[0] | uint64_t ( pRow[1] ) << 32;
-}
 
 class Filter_Values final : public IFilter_Values<IFilter_Attr<>>
 {
@@ -102,7 +97,7 @@ public:
 	bool Eval ( const CVexMatch & tMatch ) const override { return m_tValues.Has ( int64_t ( tMatch.m_uDocID ) ); }
 	bool EvalBlock ( const uint32_t * pMin, const uint32_t * pMax ) const override
 	{
-		return m_tValues.HasBetween ( GetBlockID ( pMin ), GetBlockID ( pMax ) );
+		return m_tValues.HasBetween ( vexRowDocid ( pMin ), vexRowDocid ( pMax ) );
 	}
 };
 
@@ -162,7 +157,7 @@ public:
 	bool EvalBlock ( const uint32_t * pMin, const uint32_t * pMax ) const override
 	{
 		return TEST::HasBlock (
-			GetBlockID ( pMin ), GetBlockID ( pMax ), uint64_t ( m_iMinValue ), uint64_t ( m_iMaxValue ) );
+			vexRowDocid ( pMin ), vexRowDocid ( pMax ), uint64_t ( m_iMinValue ), uint64_t ( m_iMaxValue ) );
 	}
 };
 

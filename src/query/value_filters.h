@@ -1,4 +1,5 @@
-// Filters for columns that hold a number, for the document id and for the weight. Their set-up calls follow.
+// Filters for columns that hold a number, for the document id and for the weight. The caller still gives them the
+// column and the values.
 
 #pragma once
 
