@@ -1,9 +1,9 @@
 #include "indexer/sql_source_config.h"
 
+#include "indexer/attr_declaration.h"
 #include "indexer/tool_settings.h"
 
-#include <cstdlib>
-#include <cstring>
+#include <cstdio>
 
 static bool CheckKey ( const CVexConfigSection & hSource, const char * sKey, const char * sSourceName )
 {
@@ -26,27 +26,6 @@ static vex::Vector_T<CVexString> GetValues ( const CVexConfigSection & hSource, 
 	return dValues;
 }
 
-/// "name" or "name:bits".
-static CVexColumnInfo ParseAttr ( const CVexString & sValue, EVexAttr eType, const char * sSourceName )
-{
-	CVexColumnInfo tAttr ( sValue.cstr (), eType );
-	const char * sColon = strchr ( tAttr.m_sName.cstr (), ':' );
-	if ( !sColon )
-		return tAttr;
-	int iBits = int ( strtol ( sColon + 1, nullptr, 10 ) );
-	tAttr.m_sName =
-		CVexString ( std::string_view ( tAttr.m_sName.cstr (), size_t ( sColon - tAttr.m_sName.cstr () ) ) );
-	if ( eType != VEX_ATTR_INTEGER )
-		printf ( "WARNING: source '%s': attribute '%s': bitcount is only supported for integer types\n", sSourceName,
-			tAttr.m_sName.cstr () );
-	else if ( iBits < 1 || iBits > 32 )
-		printf ( "WARNING: source '%s': attribute '%s': invalid bitcount=%d (bitcount ignored)\n", sSourceName,
-			tAttr.m_sName.cstr (), iBits );
-	else
-		tAttr.m_tLocator.m_iBitCount = iBits;
-	return tAttr;
-}
-
 static bool ConfigureAttrs (
 	CVexSourceParams_SQL & tParams, const CVexConfigSection & hSource, const char * sSourceName )
 {
@@ -65,11 +44,12 @@ static bool ConfigureAttrs (
 		{ "sql_attr_json", VEX_ATTR_JSON, false },
 		{ "sql_field_string", VEX_ATTR_STRING, true },
 	};
+	const CVexString sWarnPrefix = vexFormat ( "source '%s': ", sSourceName );
 	for ( const auto & tKey : dKeys )
 		ForEachValue ( hSource, tKey.m_sKey,
 			[&] ( const CVexString & sValue )
 			{
-				tParams.m_dAttrs.Add ( ParseAttr ( sValue, tKey.m_eType, sSourceName ) );
+				tParams.m_dAttrs.Add ( vexParseAttr ( sValue, tKey.m_eType, sWarnPrefix.cstr () ) );
 				tParams.m_dAttrs.Last ().m_bIndexed = tKey.m_bIndexed;
 			} );
 

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/ordered_hash.h"
+#include "indexer/attr_declaration.h"
 
 bool vexAddStreamAttr ( CVexSchema & tSchema, CVexColumnInfo tAttr, CVexString & sError )
 {
@@ -23,30 +24,12 @@ bool CheckDuplicateAttrs ( const CVexSchema & tSchema, CVexString & sError )
 	return true;
 }
 
-void vexSetBitCount ( CVexColumnInfo & tAttr, int64_t iBits, const char * sWarnPrefix )
-{
-	if ( tAttr.m_eAttrType != VEX_ATTR_INTEGER )
-		vexWarn (
-			"%sattribute '%s': bitcount is only supported for integer types", sWarnPrefix, tAttr.m_sName.scstr () );
-	else if ( iBits < 1 || iBits > 32 )
-		vexWarn ( "%sattribute '%s': invalid bitcount=%d (bitcount ignored)", sWarnPrefix, tAttr.m_sName.scstr (),
-			int ( iBits ) );
-	else
-		tAttr.m_tLocator.m_iBitCount = int ( iBits );
-}
-
-/// "name", or "name:bits" for an integer.
 static bool ConfigureAttr (
 	const CVexString & sValue, EVexAttr eType, const char * sWarnPrefix, CVexSchema & tSchema, CVexString & sError )
 {
-	std::string_view sName = sValue.View ();
-	const size_t uColon = sName.find ( ':' );
-	CVexColumnInfo tAttr ( CVexString ( sName.substr ( 0, uColon ) ).scstr (), eType );
-	if ( tAttr.m_sName.IsEmpty () )
+	if ( sValue.IsEmpty () || sValue.Begins ( ":" ) )
 		return vexFail ( sError, "column number %d has no name", tSchema.GetAttrsCount () );
-	if ( uColon != std::string_view::npos )
-		vexSetBitCount ( tAttr, strtol ( sValue.cstr () + uColon + 1, nullptr, 10 ), sWarnPrefix );
-	return vexAddStreamAttr ( tSchema, std::move ( tAttr ), sError );
+	return vexAddStreamAttr ( tSchema, vexParseAttr ( sValue, eType, sWarnPrefix ), sError );
 }
 
 bool vexConfigureStreamSchema ( const CVexConfigSection & hSource, const char * sPrefix, const char * sWarnPrefix,

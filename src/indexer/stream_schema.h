@@ -13,6 +13,3 @@
 /// Adds an attribute whose values come with the document, after a check of its name.
 [[nodiscard]] bool vexAddStreamAttr ( CVexSchema & tSchema, CVexColumnInfo tAttr, CVexString & sError );
 [[nodiscard]] bool CheckDuplicateAttrs ( const CVexSchema & tSchema, CVexString & sError );
-
-/// Gives an integer attribute its width. One that no integer has is ignored with a warning.
-void vexSetBitCount ( CVexColumnInfo & tAttr, int64_t iBits, const char * sWarnPrefix );

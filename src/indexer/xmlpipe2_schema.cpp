@@ -1,6 +1,7 @@
 // The schema that an XML stream brings along.
 
 #include "base/log.h"
+#include "indexer/attr_declaration.h"
 #include "indexer/stream_schema.h"
 #include "indexer/xmlpipe2_parser.h"
 

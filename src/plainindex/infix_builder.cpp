@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <bit>
 
-static constexpr int MAX_INFIX_CHARS = 6;
 static constexpr int MAX_WORD_CHARS = 42;
 static constexpr int INFIX_BLOCK = 64;
 static constexpr int FIRST_SLOTS = 1 << 16;

@@ -13,6 +13,9 @@
 
 class CVexWriter;
 
+/// Longer parts of words are found by their first characters.
+constexpr int MAX_INFIX_CHARS = 6;
+
 class IVexInfixBuilder
 {
 public:

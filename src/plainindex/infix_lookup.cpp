@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-static constexpr int MAX_INFIX_CHARS = 6;
 static constexpr int MAX_INFIX_BYTES = 20;
 
 int vexGetInfixLength ( const char * sInfix, int iBytes, int iInfixCodepointBytes )
