@@ -136,12 +136,14 @@ TEST ( PlainIndexCheck, SurvivesAnyDamagedByte )
 			const std::string sFile = std::string ( "t." ) + sExt;
 			const std::string sSound = tTest.m_tFolder.ReadText ( sFile );
 			for ( size_t i = 0; i < sSound.size (); i++ )
-				for ( const char * sByte : { "\x7F", "\xFF" } )
+				for ( char cByte : { '\x7F', '\xFF' } )
 				{
-					tTest.Poke ( sFile, i, sByte );
+					std::string sDamaged = sSound;
+					sDamaged[i] = cByte;
+					tTest.m_tFolder.Write ( sFile, sDamaged );
 					tTest.Check ();
-					tTest.m_tFolder.Write ( sFile, sSound );
 				}
+			tTest.m_tFolder.Write ( sFile, sSound );
 		}
 		EXPECT_EQ ( "", tTest.Check () );
 	}
