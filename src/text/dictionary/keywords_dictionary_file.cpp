@@ -81,8 +81,12 @@ void CVexDictKeywords::DictFlush ()
 	std::sort ( dOrder.begin (), dOrder.end () );
 
 	DictBlock_t tBlock{ m_wrTmpDict.GetPos (), 0 };
+	static constexpr int64_t AHEAD = 16; // entries and texts lie all over the memory
 	for ( const SortedKeyword_t & tSorted : dOrder )
 	{
+		const SortedKeyword_t & tLater = *std::min<const SortedKeyword_t *> ( &tSorted + AHEAD, &dOrder.Last () );
+		__builtin_prefetch ( &m_dKeywords[tLater.m_iEntry] );
+		__builtin_prefetch ( tLater.m_sKeyword );
 		const DictKeyword_t & tWord = m_dKeywords[tSorted.m_iEntry];
 		int iLength = int ( strlen ( (const char *)tWord.m_sKeyword ) );
 		m_wrTmpDict.PutByte ( uint8_t ( iLength ) );
