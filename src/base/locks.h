@@ -44,7 +44,6 @@ public:
 
 	[[nodiscard]] bool Init ();
 	bool Done ();
-	bool Initialized () const { return m_bInitialized; }
 	/// Both do nothing before Init().
 	void SetEvent ();
 	void WaitEvent ();

@@ -140,8 +140,6 @@ public:
 	void AddField ( const CVexColumnInfo & tCol );
 	void AddField ( const char * sName );
 	void SetFieldWordpart ( int iField, EVexWordpart eWordpart );
-	/// For readers of stored schemas: the field or attribute as it stands, its place included.
-	CVexColumnInfo & GetWAttr ( int i ) { return m_dAttrs[i]; }
 	void InsertAttr ( int iPos, const CVexColumnInfo & tCol, bool bDynamic );
 	/// Lays all other attributes out anew, in the named part.
 	void RemoveAttr ( const char * sName, bool bDynamic );

@@ -125,8 +125,6 @@ public:
 
 	const char * sError () const { return m_sErrors.cstr (); }
 	const char * sWarning () const { return m_sWarnings.cstr (); }
-	bool ErrEmpty () const { return m_sErrors.IsEmpty (); }
-	bool WarnEmpty () const { return m_sWarnings.IsEmpty (); }
 
 	void Clear ();
 	/// Both texts of the other become warnings here.

@@ -21,7 +21,7 @@ public:
 		ReadID ();
 	}
 
-	/// Fills the lists of the row in. Its record is in GetRecord() then, and GetOffsets() has the places in there.
+	/// Writes into the row where its lists lie in the file. GetRecord() holds them afterwards.
 	void Join ( uint32_t * pRow )
 	{
 		uint64_t uDocID = vexRowDocid ( pRow );
@@ -57,7 +57,7 @@ public:
 	}
 
 	const vex::Vector_T<uint32_t> & GetRecord () const { return m_dRecord; }
-	/// A copy of the row whose lists lie in the record.
+	/// For a copy of the row: its lists lie in the record then.
 	void PointIntoRecord ( uint32_t * pRow ) const
 	{
 		for ( int64_t i = 0; i < m_dLocators.GetLength (); i++ )

@@ -70,7 +70,6 @@ public:
 	CVexString FatalMsg ( const char * sPrefix = nullptr ) const;
 	/// Files are left under both names: a failed move could not be taken back.
 	bool IsFatal () const { return m_bFatal; }
-	uint32_t GetVersion () const { return m_uVersion; }
 
 private:
 	uint32_t m_uVersion;

@@ -21,7 +21,6 @@ public:
 	const uint32_t * Find ( uint64_t uDocid ) const;
 	const uint32_t * GetRow ( int64_t iRow ) const { return m_pRows + iRow * m_iStride; }
 	int64_t GetRows () const { return m_iRows; }
-	int GetStride () const { return m_iStride; }
 	int64_t GetHashBytes () const { return m_dHash.GetLengthBytes (); }
 
 private:

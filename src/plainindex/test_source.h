@@ -18,7 +18,7 @@ public:
 	std::vector<uint64_t> m_dKillList;
 	std::vector<std::pair<uint64_t, std::string>> m_dJoined; ///< texts that a query adds to the last field
 
-	/// Columns as "title:field gid:uint" with the types that CreateColumn() knows.
+	/// Columns as "title:field gid:uint" with the types that AddColumn() knows.
 	TestSource_c ( const std::string & sColumns, const std::string & sLines )
 		: CVexSource ( "test" ), m_sLines ( sLines )
 	{

@@ -34,7 +34,6 @@ public:
 	bool GetWord ( std::span<const uint8_t> dBlock, uint64_t uWordID, CVexDictEntry & tWord ) const;
 
 	const CVexFixedVector<CVexWordlistCheckpoint> & GetCheckpoints () const { return m_dCheckpoints; }
-	const vex::Vector_T<InfixBlock_t> & GetInfixBlocks () const { return m_dInfixBlocks; }
 	CVexMappedBuffer<uint8_t> & GetBuffer () { return m_tBuf; }
 	const CVexMappedBuffer<uint8_t> & GetBuffer () const { return m_tBuf; }
 	/// Where the blocks of words end in the file.

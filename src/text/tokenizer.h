@@ -125,7 +125,6 @@ public:
 	/// Equal settings give equal hashes.
 	virtual uint64_t GetSettingsFNV () const;
 
-	const CVexLowercaser & GetLowercaser () const { return m_tLC; }
 	/// Set by the query parser while it reads a quoted phrase.
 	bool m_bPhrase = false;
 

@@ -135,13 +135,11 @@ public:
 	bool Finish ();
 	/// The key; empty for array elements.
 	const CVexString & GetName () const { return m_sName; }
-	/// Children not passed yet, the current one included; -1 for objects.
-	int NumElems () const { return m_iLeft; }
 
 private:
 	const uint8_t * m_pNext;
 	EVexJsonType m_eContainer;
-	int m_iLeft = -1;
+	int m_iLeft = -1; ///< children not passed yet; -1 for objects
 	CVexString m_sName;
 
 	bool ReadChild ();
