@@ -2,8 +2,8 @@
 
 #include "base/file.h"
 #include "base/utf8_text.h"
+#include "indexer/build_position.h"
 #include "indexer/sql_source.h"
-#include "plainindex/build_position.h"
 
 #include <cerrno>
 #include <string>

@@ -1,17 +1,9 @@
 #include "base/utf8_text.h"
-#include "plainindex/build_position.h"
 #include "plainindex/build_state.h"
 
 #include <cerrno>
 #include <fcntl.h>
 #include <unistd.h>
-
-int64_t g_iIndexerCurrentDocID = 0;
-int64_t g_iIndexerCurrentHits = 0;
-int64_t g_iIndexerPoolStartDocID = 0;
-int64_t g_iIndexerPoolStartHit = 0;
-int64_t g_iIndexerCurrentRangeMin = 0;
-int64_t g_iIndexerCurrentRangeMax = 0;
 
 int CVexIndex_VLN::Build ( const vex::Vector_T<CVexSource *> & dSources, int iMemoryLimit, int iWriteBuffer )
 {

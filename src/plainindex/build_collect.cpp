@@ -1,6 +1,6 @@
 // The first half of a build: from the sources to sorted runs in temporary files.
 
-#include "plainindex/build_position.h"
+#include "indexer/build_position.h"
 #include "plainindex/build_state.h"
 
 bool IndexBuild_c::CollectSources ()
