@@ -2,12 +2,20 @@
 
 #include "base/log.h"
 #include "base/plugin_host.h"
+#include "base/utf8_text.h"
 #include "text/field_filter.h"
 
-CVexString g_sLemmatizerBase ( "/usr/share/orvendel" );
+static const char * const SHARED_FOLDER = "/usr/share/orvendel";
+CVexString g_sLemmatizerBase ( SHARED_FOLDER );
 bool g_bJsonStrict = false;
 bool g_bJsonAutoconvNumbers = false;
 bool g_bJsonKeynamesToLowercase = false;
+
+CVexString vexGetSharedStopwords ( CVexString sFile )
+{
+	StripPath ( sFile );
+	return vexFormat ( "%s/stopwords/%s", SHARED_FOLDER, sFile.scstr () );
+}
 
 void vexSetJsonOptions ( bool bStrict, bool bAutoconvNumbers, bool bKeynamesToLowercase )
 {

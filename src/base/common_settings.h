@@ -6,6 +6,8 @@
 
 /// The folder of the lemmatizer dictionaries.
 extern CVexString g_sLemmatizerBase;
+/// The stopword list with the name of this file among those that come with the engine.
+CVexString vexGetSharedStopwords ( CVexString sFile );
 
 // How the texts of JSON attributes are read.
 extern bool g_bJsonStrict;			///< a wrong text fails the index

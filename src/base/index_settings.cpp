@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/utilities.h"
 #include "text/field_filter.h"
+#include "text/morphology/lemmatize_word.h"
 
 #include <cstdio>
 #include <glob.h>
@@ -143,15 +144,11 @@ static CVexString GetMorphology ( const CVexConfigSection & hIndex )
 
 static void ConfMorphology ( const CVexConfigSection & hIndex, CVexIndexSettings & tSettings )
 {
+	const CVexString sMorphology = GetMorphology ( hIndex );
+	tSettings.m_uLemmatizeAllMask = vexParseMorphAot ( sMorphology.cstr () );
+
 	vex::Vector_T<CVexString> dMorphs;
-	vexSplit ( dMorphs, GetMorphology ( hIndex ).cstr () );
-
-	tSettings.m_uLemmatizeAllMask = 0;
-	const char * const dLanguages[] = { "ru", "en", "de" };
-	for ( int i = 0; i < 3; i++ )
-		if ( dMorphs.Contains ( vexFormat ( "lemmatize_%s_all", dLanguages[i] ) ) )
-			tSettings.m_uLemmatizeAllMask |= 1u << i;
-
+	vexSplit ( dMorphs, sMorphology.cstr () );
 	bool bBatched = dMorphs.Contains ( "rlp_chinese_batched" );
 	tSettings.m_eRlpMode = bBatched ? VEX_RLP_CHINESE_BATCHED : VEX_RLP_NONE;
 	if ( dMorphs.Contains ( "rlp_chinese" ) )

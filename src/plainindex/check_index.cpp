@@ -174,7 +174,7 @@ DictScanner_c::Result_e DictScanner_c::Next ()
 	m_tWord.m_iDoclistOffset += int64_t ( m_tReader.UnzipOffset () );
 	m_tWord.m_iDocs = int ( m_tReader.UnzipInt () );
 	m_tWord.m_iHits = int ( m_tReader.UnzipInt () );
-	if ( m_bWordDict && m_tWord.m_iDocs > 255 )
+	if ( m_bWordDict && m_tWord.m_iDocs >= VEX_HINT_DOCS )
 		m_tReader.GetByte ();
 	m_tWord.m_bHitless = m_bSomeHitless && m_tWord.m_iDocs < 0;
 	if ( m_tWord.m_bHitless )

@@ -40,6 +40,8 @@ struct CVexWordlistCheckpoint
 
 constexpr int VEX_WORDLIST_CHECKPOINT = 64; ///< words in a block
 constexpr int VEX_SKIPLIST_BLOCK = 128;		///< documents between two entries of a skiplist
+constexpr int VEX_HINT_DOCS = 256;			///< words of so many documents have a hint byte
+constexpr int VEX_KEYWORD_BUFFER = 130;		///< the longest stored keyword and its zero byte
 
 /// Packs the length of a doclist into a byte; 0 for short ones.
 uint8_t vexDoclistHintPack ( int64_t iDocs, int64_t iLength );

@@ -5,8 +5,6 @@
 #include "plainindex/run_numbers.h"
 #include "text/dictionary/dictionary.h"
 
-#include <sys/mman.h>
-
 /// Data of the slices of a list, and the 4 bytes that lead to the next one. The last size goes on.
 static constexpr int SLICE_SIZES[] = { 32, 48, 64, 96, 128, 192, 256, 384, 512, 768, 1024, 1536, 2048, 3072, 4096 };
 static constexpr int LAST_SIZE = int ( std::size ( SLICE_SIZES ) ) - 1;
@@ -31,8 +29,8 @@ bool HitPool_c::Alloc ( int64_t iMaxBytes )
 		 !m_dArena.Alloc ( iArena, m_sError ) )
 		return false;
 	// hits go to places all over this memory
-	madvise ( m_dWordMemory.GetWritePtr (), size_t ( m_dWordMemory.GetLengthBytes () ), MADV_HUGEPAGE );
-	madvise ( m_dArena.GetWritePtr (), size_t ( m_dArena.GetLengthBytes () ), MADV_HUGEPAGE );
+	vexAdviseHugePages ( m_dWordMemory.GetWritePtr (), m_dWordMemory.GetLengthBytes () );
+	vexAdviseHugePages ( m_dArena.GetWritePtr (), m_dArena.GetLengthBytes () );
 	m_pWords = reinterpret_cast<Word_t *> ( m_dWordMemory.GetWritePtr () );
 	if ( !m_bWordDict )
 		GrowTable ( 16 );

@@ -6,8 +6,9 @@
 #include "base/writer.h"
 #include "plainindex/plain_index.h"
 #include "plainindex/settings_blocks.h"
-#include "text/dictionary/template_dictionary.h"
+#include "text/dictionary/dictionary.h"
 #include "text/field_filter.h"
+#include "text/morphology/lemmatize_word.h"
 #include "text/tokenizer.h"
 
 void IndexWriteHeader ( const BuildHeader_t & tBuild, const WriteHeader_t & tWrite, CVexWriter & tWriter )

@@ -10,9 +10,8 @@
 //
 // All numbers are zipped integers. Each file begins with a byte of value 1, so no list lies at offset 0.
 //
-//   ".vxd", for each word its documents, each as the distance of its id to the previous one (from 0 on), then with
-//   inline
-//           attributes their differences to the minimum row, then
+//   ".vxd", for each word its documents, each as the distance of its id to the previous one (from 0 on), then
+//           (with inline attributes) their differences to the minimum row, then
 //               plain hits:   distance of the hitlist, field mask, number of hits
 //               inline hits:  number of hits, field mask, distance of the hitlist
 //                             for a single hit: 1, its position, its field number twice and the end-of-field flag
@@ -96,7 +95,7 @@ private:
 
 	// the open word
 	CVexDictEntry m_tWord;
-	uint8_t m_sKeyword[130] = "";
+	uint8_t m_sKeyword[VEX_KEYWORD_BUFFER] = "";
 	vex::Vector_T<SkiplistEntry_t> m_dSkiplist;
 	int64_t m_iLastHitlist = 0; ///< of its last document that has one
 

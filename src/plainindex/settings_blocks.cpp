@@ -1,5 +1,6 @@
 #include "plainindex/settings_blocks.h"
 
+#include "base/common_settings.h"
 #include "base/reader.h"
 #include "base/utf8_text.h"
 #include "base/writer.h"
@@ -9,9 +10,6 @@
 
 #include <cerrno>
 #include <sys/stat.h>
-
-/// Where stopword files are looked for when they are not at their own place.
-static const char SHARED_FOLDER[] = "/usr/share/orvendel";
 
 /// A list whose length comes from the file: it ends where the data ends, so a damaged length costs no memory.
 template <typename T, typename READ>
@@ -152,11 +150,7 @@ static void CompareWithFile ( const CVexSavedFile & tInfo, bool bSharedStopwords
 {
 	CVexString sPath = tInfo.m_sFilename;
 	if ( bSharedStopwords && !vexIsReadable ( sPath ) )
-	{
-		CVexString sName = sPath;
-		StripPath ( sName );
-		sPath = vexFormat ( "%s/stopwords/%s", SHARED_FOLDER, sName.scstr () );
-	}
+		sPath = vexGetSharedStopwords ( sPath );
 
 	struct stat tStat;
 	if ( stat ( sPath.scstr (), &tStat ) )

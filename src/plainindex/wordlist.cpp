@@ -2,8 +2,6 @@
 
 /// Stands between the words and the infixes.
 static constexpr int64_t INFIX_ENTRIES_TAG = sizeof ( "infix-entries" ) - 1;
-/// Words of so many documents have a hint byte.
-static constexpr int HINT_DOCS = 256;
 
 bool CWordlist::Preread ( const CVexString & sPath, uint32_t uVersion, bool bWordDict, CVexString & sError )
 {
@@ -218,10 +216,11 @@ bool KeywordsBlockReader_c::UnpackWord ()
 	m_iDoclistOffset = int64_t ( m_tBlock.UnzipOffset () );
 	m_iDocs = int ( m_tBlock.UnzipInt () );
 	m_iHits = int ( m_tBlock.UnzipInt () );
-	uint8_t uHint = m_iDocs >= HINT_DOCS ? m_tBlock.GetByte () : 0;
+	uint8_t uHint = m_iDocs >= VEX_HINT_DOCS ? m_tBlock.GetByte () : 0;
 	// a word without hitlists has a count beyond all others, and any length
-	m_iDoclistHint = m_iDocs >= 0 && m_iDocs < HINT_DOCS ? 8 * m_iDocs
-														 : int ( vexDoclistHintUnpack ( uint32_t ( m_iDocs ), uHint ) );
+	m_iDoclistHint = m_iDocs >= 0 && m_iDocs < VEX_HINT_DOCS
+						 ? 8 * m_iDocs
+						 : int ( vexDoclistHintUnpack ( uint32_t ( m_iDocs ), uHint ) );
 	m_iSkiplistOffset = m_bHaveSkips && m_iDocs > VEX_SKIPLIST_BLOCK ? m_tBlock.UnzipInt () : 0;
 	return !m_tBlock.IsEof ();
 }

@@ -14,9 +14,6 @@
 
 #include <span>
 
-/// The longest stored keyword and its zero byte.
-constexpr int VEX_KEYWORD_BUFFER = 130;
-
 class CWordlist : public DictHeader_t
 {
 public:

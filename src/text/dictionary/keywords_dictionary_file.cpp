@@ -10,7 +10,6 @@ static constexpr int MIN_DICT_MEMORY = 3 << 20;
 static constexpr int KEYWORD_CHUNK = 65536;
 /// What a collected entry counts towards the limit.
 static constexpr int KEYWORD_MEMORY = 32;
-static constexpr int HINT_DOCS = 255;
 
 void CVexDictKeywords::DictBegin ( CVexAutofile & tTempDict, CVexAutofile & tDict, int iDictLimit )
 {
@@ -230,7 +229,7 @@ bool CVexDictKeywords::WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CV
 		m_wrDict.ZipOffset ( uint64_t ( tWord.m_iDoclistOffset ) );
 		m_wrDict.ZipInt ( uint32_t ( tWord.m_iDocs ) );
 		m_wrDict.ZipInt ( uint32_t ( tWord.m_iHits ) );
-		if ( tWord.m_iDocs > HINT_DOCS )
+		if ( tWord.m_iDocs >= VEX_HINT_DOCS )
 			m_wrDict.PutByte ( tWord.m_uHint );
 		if ( tWord.m_iDocs > VEX_SKIPLIST_BLOCK )
 			m_wrDict.ZipInt ( tWord.m_uSkiplistOffset );

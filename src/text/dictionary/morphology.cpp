@@ -13,17 +13,6 @@
 #include "text/morphology/stem_en.h"
 #include "text/morphology/stem_ru.h"
 
-uint32_t vexParseMorphAot ( const char * sMorphology )
-{
-	vex::Vector_T<CVexString> dMorphs;
-	vexSplit ( dMorphs, sMorphology );
-	uint32_t uMask = 0;
-	for ( int i = 0; i < AOT_LENGTH; i++ )
-		if ( dMorphs.Contains ( vexFormat ( "lemmatize_%s_all", AOT_LANGUAGES[i] ) ) )
-			uMask |= 1u << i;
-	return uMask;
-}
-
 EVexMorphResult CVexTemplateDictTraits::SetMorphology ( const char * sMorph, CVexString & sError )
 {
 	m_dMorph.Reset ();

@@ -1,5 +1,6 @@
 // Stopwords are kept as the ids that indexed text would get, so that one search among the ids tells them.
 
+#include "base/common_settings.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
@@ -7,8 +8,6 @@
 #include "base/writer.h"
 #include "text/dictionary/template_dictionary.h"
 #include "text/tokenizer.h"
-
-static const char * const SHARED_DATA = "/usr/share/orvendel";
 
 /// The file that a name stands for: as written, or among the shared stopword lists.
 static CVexString FindStopwordFile ( const CVexString & sName, bool bStripFile )
@@ -19,7 +18,7 @@ static CVexString FindStopwordFile ( const CVexString & sName, bool bStripFile )
 	StripPath ( sFile );
 	if ( bStripFile && vexIsReadable ( sFile ) )
 		return sFile;
-	return vexFormat ( "%s/stopwords/%s", SHARED_DATA, sFile.scstr () );
+	return vexGetSharedStopwords ( sFile );
 }
 
 static bool ReadWhole ( const CVexString & sFile, vex::Vector_T<uint8_t> & dText )

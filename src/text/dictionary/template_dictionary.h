@@ -31,7 +31,6 @@ public:
 		const IVexTokenizer * pTokenizer, const char * sIndex ) override;
 	void WriteWordforms ( CVexWriter & tWriter ) const override;
 	const CVexWordforms * GetWordforms () override { return m_pWordforms.get (); }
-	const std::shared_ptr<const CVexWordforms> & ShareWordforms () const { return m_pWordforms; }
 	void DisableWordforms () override { m_bDisableWordforms = true; }
 	EVexMorphResult SetMorphology ( const char * sMorph, CVexString & sError ) override;
 	bool HasMorphology () const override { return !m_dMorph.IsEmpty (); }
@@ -74,6 +73,3 @@ private:
 	void AddMorph ( int iMorph );
 	bool StemById ( uint8_t * pWord, int iMorph ) const;
 };
-
-/// Bit i for "lemmatize_XX_all" of language i, compared exactly.
-uint32_t vexParseMorphAot ( const char * sMorphology );

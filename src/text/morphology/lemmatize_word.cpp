@@ -5,6 +5,7 @@
 #include "base/reader.h"
 #include "base/saved_file.h"
 #include "base/utf8_text.h"
+#include "base/utilities.h"
 #include "text/morphology/lemmatizer.h"
 
 #include <algorithm>
@@ -16,6 +17,17 @@ const char * const AOT_LANGUAGES[AOT_LENGTH] = { "ru", "en", "de" };
 static std::unique_ptr<CLemmatizer> g_dLemmatizers[AOT_LENGTH];
 static CVexAotDictinfo g_dDictinfos[AOT_LENGTH];
 static int g_iCacheSize = 262144;
+
+uint32_t vexParseMorphAot ( const char * sMorphology )
+{
+	vex::Vector_T<CVexString> dMorphs;
+	vexSplit ( dMorphs, sMorphology );
+	uint32_t uMask = 0;
+	for ( int i = 0; i < AOT_LENGTH; i++ )
+		if ( dMorphs.Contains ( vexFormat ( "lemmatize_%s_all", AOT_LANGUAGES[i] ) ) )
+			uMask |= 1u << i;
+	return uMask;
+}
 
 void vexAotSetCacheSize ( int iCacheSize )
 {

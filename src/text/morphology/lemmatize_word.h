@@ -16,6 +16,9 @@ constexpr int AOT_LENGTH = 3;
 /// Their codes, which name the dictionary files.
 extern const char * const AOT_LANGUAGES[AOT_LENGTH];
 
+/// Of a morphology setting: bit i for "lemmatize_XX_all" of language i, compared exactly.
+uint32_t vexParseMorphAot ( const char * sMorphology );
+
 /// Loads the dictionary of a language, once a run.
 [[nodiscard]] bool vexAotInit ( const CVexString & sDictFile, CVexString & sError, int iLang );
 /// The memory of each dictionary's fast table; for dictionaries loaded afterwards.
