@@ -126,8 +126,6 @@ bool IndexBuild_c::CollectKillList ( CVexSource & tSource )
 	return true;
 }
 
-// Hits
-
 bool IndexBuild_c::IsPoolFull () const
 {
 	return m_tHits->IsFull () || ( m_bWordDict && m_pDict->HitblockGetMemUse () > m_tBudget.m_iDictBytes );

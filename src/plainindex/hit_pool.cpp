@@ -38,13 +38,6 @@ bool HitPool_c::Alloc ( int64_t iMaxBytes )
 	return true;
 }
 
-void HitPool_c::Free ()
-{
-	m_dWordMemory.Reset ();
-	m_dArena.Reset ();
-	m_dTable.Reset ( 0 );
-}
-
 void HitPool_c::Clear ()
 {
 	m_iWords = 0;
@@ -217,8 +210,6 @@ void HitPool_c::AddSlice ( Word_t & tWord )
 	tWord.m_uSlices = uint8_t ( std::min<int> ( tWord.m_uSlices + 1, LAST_SIZE ) );
 }
 
-// Writing
-
 template <typename FN> void HitPool_c::ForEachSlice ( const Word_t & tWord, FN fnSlice ) const
 {
 	const uint8_t * pSlice = tWord.m_dBegin;
@@ -347,8 +338,6 @@ void HitPool_c::GatherList ( const Word_t & tWord )
 	uint8_t dLast[MAX_RECORD];
 	m_dList.Append ( { dLast, vexPutVLB ( dLast, tWord.m_uPending - tWord.m_uWritten ) - dLast } );
 }
-
-// Lists that cannot go as they are
 
 void HitPool_c::SortList ()
 {

@@ -56,7 +56,6 @@ public:
 	};
 	/// In the order of runs, while the function returns true.
 	bool ForEachWord ( const std::function<bool ( const WordList_t & )> & fnWord );
-	void Free ();
 
 private:
 	/// The list of a word: its beginning here, the rest in slices of growing size that end in the place of the next.

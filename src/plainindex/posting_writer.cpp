@@ -62,8 +62,6 @@ void CVexHitBuilder::cidxHit ( const CVexAggregateHit & tHit, const uint32_t * p
 		AddHit ( tHit.m_uDocID, tHit.m_uWordPos, pRow );
 }
 
-// Words
-
 void CVexHitBuilder::SetWord ( const CVexAggregateHit & tHit )
 {
 	const char * sKeyword = reinterpret_cast<const char *> ( tHit.m_sKeyword );
@@ -157,8 +155,6 @@ void CVexHitBuilder::EndWords ()
 	m_pDict->DictEndEntries ( m_tDoclists.GetPos () );
 }
 
-// Documents
-
 void CVexHitBuilder::BeginDocument ( uint64_t uDocID, const uint32_t * pRow )
 {
 	if ( m_uDocID )
@@ -225,8 +221,6 @@ void CVexHitBuilder::EndDocument ()
 		m_tDoclists.ZipInt ( m_uDocHits );
 	}
 }
-
-// The end
 
 bool CVexHitBuilder::cidxDone ( int iMemoryLimit, int & iMinInfixLen, int iMaxCodepointLength, DictHeader_t & tHeader )
 {

@@ -5,6 +5,7 @@
 
 #include "base/bitvec.h"
 #include "base/index_settings.h"
+#include "plainindex/dict_records.h"
 #include "plainindex/run_numbers.h"
 
 #include <cstdint>
@@ -145,7 +146,7 @@ private:
 	bool m_bError = false;
 	CVexAggregateHit m_tHit;
 	int m_iWords = 0;
-	uint8_t m_sKeyword[130];
+	uint8_t m_sKeyword[VEX_KEYWORD_BUFFER];
 	int m_iFD = -1;
 	int64_t * m_pFilePos = nullptr;
 
