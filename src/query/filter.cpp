@@ -1,20 +1,15 @@
 #include "query/filter.h"
 
 #include <algorithm>
+#include <array>
 #include <memory>
 
 namespace
 {
-/// A fixed number of operands, which the usual short chains need.
-template <int COUNT> class Filter_AndN final : public IVexFilter
+/// Passes what all of its filters pass.
+template <typename FILTERS> class AllOf_T : public IVexFilter
 {
 public:
-	Filter_AndN ( IVexFilter * const ( &dFilters )[COUNT], bool bUsesAttrs )
-	{
-		m_bUsesAttrs = bUsesAttrs;
-		for ( int i = 0; i < COUNT; i++ )
-			m_dFilters[i].reset ( dFilters[i] );
-	}
 	void SetMVAStorage ( const uint32_t * pMva, bool bArenaProhibit ) override
 	{
 		for ( auto & pFilter : m_dFilters )
@@ -27,28 +22,40 @@ public:
 	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		return std::all_of ( std::begin ( m_dFilters ), std::end ( m_dFilters ),
-			[&] ( const auto & pFilter ) { return pFilter->Eval ( tMatch ); } );
+		return std::all_of (
+			m_dFilters.begin (), m_dFilters.end (), [&] ( const auto & pFilter ) { return pFilter->Eval ( tMatch ); } );
 	}
 	bool EvalBlock ( const uint32_t * pMin, const uint32_t * pMax ) const override
 	{
-		return std::all_of ( std::begin ( m_dFilters ), std::end ( m_dFilters ),
+		return std::all_of ( m_dFilters.begin (), m_dFilters.end (),
 			[&] ( const auto & pFilter ) { return pFilter->EvalBlock ( pMin, pMax ); } );
+	}
+
+protected:
+	FILTERS m_dFilters;
+};
+
+/// A fixed number of operands, which the usual short chains need.
+template <int COUNT> class Filter_AndN final : public AllOf_T<std::array<std::unique_ptr<IVexFilter>, COUNT>>
+{
+public:
+	Filter_AndN ( IVexFilter * const ( &dFilters )[COUNT], bool bUsesAttrs )
+	{
+		this->m_bUsesAttrs = bUsesAttrs;
+		for ( int i = 0; i < COUNT; i++ )
+			this->m_dFilters[i].reset ( dFilters[i] );
 	}
 	IVexFilter * Join ( IVexFilter * pFilter ) override
 	{
-		auto & pLast = m_dFilters[COUNT - 1];
-		pLast.reset ( new Filter_AndN<2> ( { pLast.release (), pFilter }, m_bUsesAttrs ) );
+		auto & pLast = this->m_dFilters.back ();
+		pLast.reset ( new Filter_AndN<2> ( { pLast.release (), pFilter }, this->m_bUsesAttrs ) );
 		return this;
 	}
-
-private:
-	std::unique_ptr<IVexFilter> m_dFilters[COUNT];
 };
 using Filter_And2 = Filter_AndN<2>;
 using Filter_And3 = Filter_AndN<3>;
 
-class Filter_And final : public IVexFilter
+class Filter_And final : public AllOf_T<vex::Vector_T<std::unique_ptr<IVexFilter>>>
 {
 public:
 	Filter_And () { m_bUsesAttrs = false; }
@@ -56,16 +63,6 @@ public:
 	{
 		m_dFilters.Add ( std::unique_ptr<IVexFilter> ( pFilter ) );
 		m_bUsesAttrs |= pFilter->m_bUsesAttrs;
-	}
-	void SetMVAStorage ( const uint32_t * pMva, bool bArenaProhibit ) override
-	{
-		for ( auto & pFilter : m_dFilters )
-			pFilter->SetMVAStorage ( pMva, bArenaProhibit );
-	}
-	void SetStringStorage ( const uint8_t * pStrings ) override
-	{
-		for ( auto & pFilter : m_dFilters )
-			pFilter->SetStringStorage ( pStrings );
 	}
 	IVexFilter * Optimize () override
 	{
@@ -78,24 +75,11 @@ public:
 			return new Filter_And2 ( { fnTake ( 0 ), fnTake ( 1 ) }, m_bUsesAttrs );
 		return new Filter_And3 ( { fnTake ( 0 ), fnTake ( 1 ), fnTake ( 2 ) }, m_bUsesAttrs );
 	}
-	bool Eval ( const CVexMatch & tMatch ) const override
-	{
-		return std::all_of (
-			m_dFilters.begin (), m_dFilters.end (), [&] ( const auto & pFilter ) { return pFilter->Eval ( tMatch ); } );
-	}
-	bool EvalBlock ( const uint32_t * pMin, const uint32_t * pMax ) const override
-	{
-		return std::all_of ( m_dFilters.begin (), m_dFilters.end (),
-			[&] ( const auto & pFilter ) { return pFilter->EvalBlock ( pMin, pMax ); } );
-	}
 	IVexFilter * Join ( IVexFilter * pFilter ) override
 	{
 		Add ( pFilter );
 		return this;
 	}
-
-private:
-	vex::Vector_T<std::unique_ptr<IVexFilter>> m_dFilters;
 };
 
 class Filter_Or final : public IVexFilter
