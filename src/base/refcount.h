@@ -89,11 +89,7 @@ public:
 		m_pObject = pObject;
 		return *this;
 	}
-	CVexRefcountedPtr & operator= ( const CVexRefcountedPtr & rhs )
-	{
-		SafeAddRef ( rhs.m_pObject );
-		return *this = rhs.m_pObject;
-	}
+	CVexRefcountedPtr & operator= ( const CVexRefcountedPtr & rhs ) { return *this = CVexRefcountedPtr ( rhs ); }
 	CVexRefcountedPtr & operator= ( CVexRefcountedPtr && rhs ) noexcept
 	{
 		if ( this != &rhs )
