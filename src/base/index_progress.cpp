@@ -4,7 +4,8 @@
 
 static float GetPercent ( int64_t iValue, int64_t iTotal )
 {
-	return iTotal ? float ( iValue * 100000 / iTotal ) / 1000.0f : 100.0f;
+	const int64_t iThousandths = iTotal ? iValue * 100000 / iTotal : 100000;
+	return float ( iThousandths ) / 1000.0f;
 }
 
 const char * CVexIndexProgress::BuildMessage () const

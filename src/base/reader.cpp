@@ -23,6 +23,8 @@ CVexReader::~CVexReader ()
 
 CVexReader & CVexReader::operator= ( const CVexReader & rhs )
 {
+	if ( this == &rhs )
+		return *this;
 	SetFile ( rhs.m_iFD, rhs.m_sFilename.cstr () );
 	SeekTo ( rhs.GetPos (), rhs.m_iSizeHint );
 	return *this;

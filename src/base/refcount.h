@@ -89,7 +89,12 @@ public:
 		m_pObject = pObject;
 		return *this;
 	}
-	CVexRefcountedPtr & operator= ( const CVexRefcountedPtr & rhs ) { return *this = CVexRefcountedPtr ( rhs ); }
+	CVexRefcountedPtr & operator= ( const CVexRefcountedPtr & rhs )
+	{
+		if ( this != &rhs )
+			*this = Share ( rhs.m_pObject );
+		return *this;
+	}
 	CVexRefcountedPtr & operator= ( CVexRefcountedPtr && rhs ) noexcept
 	{
 		if ( this != &rhs )

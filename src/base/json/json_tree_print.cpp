@@ -22,7 +22,7 @@ public:
 	/// False when the text does not fit or can't be printed.
 	bool Print ( const cJSON * pNode )
 	{
-		return pNode && m_sBuffer && PrintValue ( *pNode ) && Put ( std::string_view ( "", 1 ) );
+		return pNode && m_sBuffer && PrintValue ( *pNode ) && Put ( std::string_view ( "\0", 1 ) );
 	}
 	char * GetBuffer () const { return m_sBuffer; }
 	int GetLength () const { return m_iUsed; }
