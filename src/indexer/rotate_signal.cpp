@@ -4,6 +4,8 @@
 #include "indexer/tool_settings.h"
 
 #include <cerrno>
+#include <cinttypes>
+#include <climits>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
@@ -17,14 +19,15 @@ static int ReadPid ( const char * sPidFile )
 		printf ( "WARNING: failed to open pid_file '%s'.\n", sPidFile );
 		return 0;
 	}
-	int iPid = 0;
-	if ( fscanf ( fp, "%d", &iPid ) != 1 || iPid <= 0 )
+	// a number that is cut to fit could name another process
+	int64_t iPid = 0;
+	if ( fscanf ( fp, "%" SCNd64, &iPid ) != 1 || iPid <= 0 || iPid > INT_MAX )
 	{
 		printf ( "WARNING: failed to scanf pid from pid_file '%s'.\n", sPidFile );
 		iPid = 0;
 	}
 	fclose ( fp );
-	return iPid;
+	return int ( iPid );
 }
 
 bool SendRotate ( const CVexConfig & hConf, bool bForce )

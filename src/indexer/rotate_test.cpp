@@ -64,7 +64,8 @@ TEST ( Rotation, SaysWhyTheServerWasNotTold )
 	tServer.Stop ();
 	const std::string sNotRotated = "WARNING: indices NOT rotated.\n";
 	EXPECT_EQ ( "[2] WARNING: no process found by PID " + sPid + ".\n" + sNotRotated, tProgram.Index ( "--rotate i" ) );
-	for ( const char * sText : { "0\n", "-5\n", "x\n", "" } )
+	const std::string sCutToPid = std::to_string ( ( int64_t ( 1 ) << 32 ) + std::stoi ( sPid ) );
+	for ( const std::string & sText : std::vector<std::string>{ "0\n", "-5\n", "x\n", "", sCutToPid } )
 	{
 		tProgram.Write ( "pid", sText );
 		EXPECT_EQ (
