@@ -69,7 +69,7 @@ public:
 	bool GetLine ( char ( &sLine )[MAX_LINE] )
 	{
 		if ( m_pFile )
-			return fgets ( sLine, MAX_LINE, m_pFile ) != nullptr;
+			return ReadLine ( sLine );
 		if ( !*m_sText )
 			return false;
 		const char * pEnd = strchr ( m_sText, '\n' );
@@ -82,6 +82,22 @@ public:
 	}
 
 private:
+	/// A zero byte counts as a blank: as the end of the text it would swallow the rest of the line and the line end, so
+	/// that the next key got lost in this one's value.
+	bool ReadLine ( char ( &sLine )[MAX_LINE] )
+	{
+		int iLength = 0;
+		for ( int iChar = 0; iLength < MAX_LINE - 1 && iChar != '\n'; )
+		{
+			iChar = getc ( m_pFile );
+			if ( iChar == EOF )
+				break;
+			sLine[iLength++] = iChar ? char ( iChar ) : ' ';
+		}
+		sLine[iLength] = '\0';
+		return iLength > 0;
+	}
+
 	FILE * m_pFile;
 	const char * m_sText;
 };

@@ -103,6 +103,15 @@ TEST ( CVexConfigParser, LosesNothingOfALongValue )
 	EXPECT_EQ ( "index i: charset_table0=[" + sValue + "]\n", ParseText ( sText ) );
 }
 
+TEST ( CVexConfigParser, LosesNoKeyBehindAZeroByte )
+{
+	TestFolder_c tFolder;
+	tFolder.Write ( "x.conf", std::string ( "index i {\n path = /a\0\n type = plain\n}", 37 ) );
+	CVexConfigParser tParser;
+	ASSERT_TRUE ( tParser.Parse ( tFolder.Path ( "x.conf" ).cstr () ) );
+	EXPECT_EQ ( "index i: path0=[/a] type1=[plain]\n", Print ( tParser.m_tConfig ) );
+}
+
 TEST ( CVexConfigParser, ShowsFiveWarningsAndCountsTheRest )
 {
 	EXPECT_EQ (
