@@ -156,7 +156,11 @@ bool SeekOrWarn ( int iFD, int64_t iOffset, const char * sLabel )
 	if ( iGot == iOffset )
 		return true;
 	if ( iGot < 0 )
-		vexWarning ( "%s : seek error. Error: %d '%s'", sLabel, errno, strerrorm ( errno ) );
+	{
+		int iError = errno;
+		vexWarning ( "%s : seek error. Error: %d '%s'", sLabel, iError, strerrorm ( iError ) );
+		errno = iError; // printing can change it, and callers report it too
+	}
 	else
 		vexWarning ( "%s : seek error. Expected: %li, got %li", sLabel, (long)iOffset, (long)iGot );
 	return false;

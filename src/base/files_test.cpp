@@ -9,6 +9,7 @@
 #include <random>
 #include <string>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
 
@@ -116,6 +117,24 @@ TEST ( CVexWriter, ReportsAFullDiskAtAnyByte )
 		EXPECT_TRUE ( bOpened && tWriter.IsError () ) << uLimit;
 		EXPECT_TRUE ( strstr ( sError.scstr (), "full: write error: " ) ) << sError.scstr ();
 	}
+}
+
+TEST ( CVexWriter, KeepsWithinItsBufferWhenTheDescriptorCannotMove )
+{
+	TestFolder_c tFolder;
+	CVexString sPipe = tFolder.Path ( "pipe" );
+	ASSERT_EQ ( 0, mkfifo ( sPipe.cstr (), 0600 ) );
+	CVexString sError;
+	CVexAutofile tFile ( sPipe, O_RDWR, sError );
+	int64_t iCell = 1;
+	CVexWriter tWriter;
+	tWriter.SetFile ( tFile, &iCell, sError );
+	std::string sData ( 1000000, 'a' );
+	tWriter.PutBytes ( sData.data (), int64_t ( sData.size () ) );
+	EXPECT_EQ ( 1000000, tWriter.GetPos () );
+	tWriter.CloseFile ();
+	EXPECT_TRUE ( tWriter.IsError () );
+	EXPECT_TRUE ( strstr ( sError.scstr (), "pipe: write error: Illegal seek" ) ) << sError.scstr ();
 }
 
 TEST ( CVexReader, DoesNotTrustALength )

@@ -127,7 +127,12 @@ void CVexWriter::Flush ()
 {
 	// an empty buffer still takes the descriptor back: CloseFile ( true ) cuts the file there
 	if ( m_pSharedOffset && *m_pSharedOffset != m_iDiskPos && !MoveDescriptor ( m_iDiskPos ) )
+	{
+		// lost, as after a failed write: what is written next needs the room
+		m_iDiskPos += m_iPoolUsed;
+		m_iPoolUsed = 0;
 		return;
+	}
 
 	CVexString sError;
 	if ( !vexWriteThrottled ( m_iFD, m_pBuffer, m_iPoolUsed, m_sName.scstr (), sError ) )
