@@ -150,10 +150,10 @@ bool IndexFiles_c::FailRename ( const CVexString & sFrom, const CVexString & sTo
 	return vexFail ( m_sLastError, "rename %s to %s failed: %s", sFrom.scstr (), sTo.scstr (), strerrorm ( errno ) );
 }
 
-/// Returns the files of the mask from sTo to sFrom.
+/// Returns the files of the mask from sTo to sFrom, the header last.
 void IndexFiles_c::MoveBack ( const CVexString & sFrom, const CVexString & sTo, uint32_t uMoved )
 {
-	for ( size_t i = 0; i < std::size ( g_dFiles ); i++ )
+	for ( size_t i = std::size ( g_dFiles ); i--; )
 	{
 		if ( !( uMoved >> i & 1 ) )
 			continue;
@@ -179,7 +179,9 @@ bool IndexFiles_c::Rename ( const CVexString & sFrom, const CVexString & sTo )
 			return FailRename ( sPath, FullPath ( tFile.m_sExt, "", sTo.scstr () ) );
 	}
 
-	// What lies at the target waits under another name until the new set is complete.
+	// What lies at the target waits under another name until the new set is complete. Its header goes first and the new
+	// one comes last: a server that looks in between, or after this process was killed, finds no index instead of a
+	// mix.
 	CVexString sOld = MakePath ( ".old", sTo.scstr () );
 	uint32_t uAside = 0;
 	uint32_t uMoved = 0;
@@ -192,15 +194,21 @@ bool IndexFiles_c::Rename ( const CVexString & sFrom, const CVexString & sTo )
 	};
 	for ( size_t i = 0; i < std::size ( g_dFiles ); i++ )
 	{
-		const char * sExt = g_dFiles[i].m_sExt;
-		CVexString sSource = FullPath ( sExt, "", sFrom.scstr () );
-		CVexString sTarget = FullPath ( sExt, "", sTo.scstr () );
+		CVexString sTarget = FullPath ( g_dFiles[i].m_sExt, "", sTo.scstr () );
+		CVexString sAside = FullPath ( g_dFiles[i].m_sExt, "", sOld.scstr () );
 		if ( !fnMoves ( g_dFiles[i] ) )
 			continue;
-		if ( !vex::rename ( sTarget.scstr (), FullPath ( sExt, "", sOld.scstr () ).scstr () ) )
+		if ( !vex::rename ( sTarget.scstr (), sAside.scstr () ) )
 			uAside |= 1u << i;
 		else if ( errno != ENOENT )
-			return fnFail ( sTarget, FullPath ( sExt, "", sOld.scstr () ) );
+			return fnFail ( sTarget, sAside );
+	}
+	for ( size_t i = std::size ( g_dFiles ); i--; )
+	{
+		CVexString sSource = FullPath ( g_dFiles[i].m_sExt, "", sFrom.scstr () );
+		CVexString sTarget = FullPath ( g_dFiles[i].m_sExt, "", sTo.scstr () );
+		if ( !fnMoves ( g_dFiles[i] ) )
+			continue;
 		if ( !vex::rename ( sSource.scstr (), sTarget.scstr () ) )
 			uMoved |= 1u << i;
 		else if ( g_dFiles[i].m_bRequired )

@@ -4,6 +4,7 @@
 #include "plainindex/plain_index.h"
 
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
 #include <unistd.h>
 
 namespace
@@ -68,6 +69,32 @@ TEST ( IndexFiles, AFailedMoveLeavesBothSetsWhole )
 	EXPECT_FALSE ( tFiles.RenameBase ( tFolder.Path ( "b" ) ) );
 	EXPECT_FALSE ( tFiles.IsFatal () );
 	EXPECT_EQ ( sBefore, List ( tFolder ) );
+}
+
+TEST ( IndexFiles, NoMixedSetHasAHeader )
+{
+	TestFolder_c tFolder;
+	WriteSet ( tFolder, "a", "new", 43 );
+	WriteSet ( tFolder, "b", "old", 43 );
+	const int iWatch = inotify_init1 ( IN_NONBLOCK );
+	ASSERT_GE ( inotify_add_watch ( iWatch, tFolder.Folder ().c_str (), IN_MOVE ), 0 );
+	ASSERT_TRUE ( IndexFiles_c ( 43, tFolder.Path ( "a" ) ).RenameBase ( tFolder.Path ( "b" ) ) );
+
+	alignas ( inotify_event ) char dEvents[16384];
+	const ssize_t iRead = read ( iWatch, dEvents, sizeof ( dEvents ) );
+	close ( iWatch );
+	std::vector<std::string> dMoves; // of the files of "b"
+	for ( const char * p = dEvents; p < dEvents + iRead; )
+	{
+		const inotify_event * pEvent = reinterpret_cast<const inotify_event *> ( p );
+		const std::string sName = pEvent->name;
+		if ( sName.starts_with ( "b.v" ) )
+			dMoves.push_back ( ( pEvent->mask & IN_MOVED_TO ? "+" : "-" ) + sName );
+		p += sizeof ( *pEvent ) + pEvent->len;
+	}
+	ASSERT_EQ ( 18u, dMoves.size () );
+	EXPECT_EQ ( "-b.vex", dMoves.front () );
+	EXPECT_EQ ( "+b.vex", dMoves.back () );
 }
 
 TEST ( IndexFiles, AMoveTakesNoUpdatedListsOfTheOldSetAlong )
