@@ -27,3 +27,20 @@ TEST ( Stopwords, KeepsTheOldListWhenNoSourceCanBeRead )
 		"[1] ERROR: index 'i': " + sError + "ERROR: index 'i': failed to write '/dev/full': No space left on device\n",
 		tProgram.Index ( "i --buildstops /dev/full 5" ) );
 }
+
+TEST ( Stopwords, HidesNoWordsThatAreNamedLikeMarks )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\t<h1>the</h1> end. The <p>\n" );
+	tProgram.Configure ( "tsvpipe_field = f", "html_strip = 1\nindex_sp = 1\nindex_zones = h1" );
+	ASSERT_EQ ( "[0] ", tProgram.Index ( "i --buildstops out 99" ) );
+	ASSERT_NE ( std::string::npos, tProgram.ReadText ( "out" ).find ( "\3sentence\n" ) );
+
+	tProgram.Write ( "s.tsv", "1\tthe h1 paragraph sentence\n" );
+	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none\nstopwords = out" );
+	ASSERT_EQ ( "[0] ", tProgram.Index () );
+	const std::string sWords = tProgram.ReadText ( "i.vxi" );
+	for ( const char * sWord : { "h1", "paragraph", "sentence" } )
+		EXPECT_NE ( std::string::npos, sWords.find ( sWord ) ) << sWord;
+	EXPECT_EQ ( std::string::npos, sWords.find ( "the" ) );
+}

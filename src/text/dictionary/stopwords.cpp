@@ -45,6 +45,22 @@ static bool ReadWhole ( const CVexString & sFile, vex::Vector_T<uint8_t> & dText
 	return true;
 }
 
+/// Our own lists of frequent words name the marks of sentences, paragraphs and zones as well. The tokenizer would drop
+/// the first byte of "\3sentence" and so hide a word that people search for.
+static void BlankMarks ( vex::Vector_T<uint8_t> & dText )
+{
+	bool bMark = false;
+	for ( uint8_t & uByte : dText )
+	{
+		if ( uByte == '\n' )
+			bMark = false;
+		else if ( uByte == MAGIC_CODE_PARAGRAPH || uByte == MAGIC_CODE_ZONE )
+			bMark = true;
+		if ( bMark )
+			uByte = ' ';
+	}
+}
+
 void CVexTemplateDictTraits::LoadStopwords ( const char * sFiles, const IVexTokenizer * pTokenizer, bool bStripFile )
 {
 	if ( !sFiles || !*sFiles )
@@ -74,6 +90,7 @@ void CVexTemplateDictTraits::LoadStopwords ( const char * sFiles, const IVexToke
 		vex::Vector_T<uint8_t> dText;
 		if ( !ReadWhole ( sFile, dText ) )
 			continue;
+		BlankMarks ( dText );
 		pWords->SetBuffer ( dText.Begin (), int ( dText.GetLength () ) );
 		while ( const uint8_t * sToken = pWords->GetToken () )
 		{
