@@ -121,7 +121,7 @@ bool vexInterrupted ()
 	return g_bInterrupted;
 }
 
-void vexSetInterrupted ( bool bInterrupted )
+void vexInterruptNow ()
 {
-	g_bInterrupted = bInterrupted;
+	g_bInterrupted = true;
 }

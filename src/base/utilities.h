@@ -44,4 +44,5 @@ volatile bool & vexGetShutdown ();
 int & vexGetTFO ();
 /// Long loads and searches poll it: set when the process is asked to stop a query.
 bool vexInterrupted ();
-void vexSetInterrupted ( bool bInterrupted );
+/// For good: the process is about to end.
+void vexInterruptNow ();

@@ -1,3 +1,9 @@
 #include "rt/binlog.h"
 
 IVexBinlog * g_pBinlog = nullptr;
+
+volatile bool & RTChangesAllowed ()
+{
+	static volatile bool bAllowed = false;
+	return bAllowed;
+}

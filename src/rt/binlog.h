@@ -28,3 +28,5 @@ public:
 
 /// Null in a process without a log.
 extern IVexBinlog * g_pBinlog;
+/// Whether live indexes may be changed: not before the changes of the log have been made again.
+volatile bool & RTChangesAllowed ();
