@@ -90,7 +90,10 @@ template <bool IS_QUERY>
 bool CVexTokenizer_UTF8<IS_QUERY>::CheckException ( const uint8_t * pStart, const uint8_t * pCur )
 {
 	const ExceptionsTrie_c & tTrie = *m_pExceptions;
-	if ( pStart >= m_pBufferEnd || tTrie.GetFirst ( *pStart ) < 0 )
+	const uint8_t * pFirst = pStart;
+	while ( IS_QUERY && pFirst < m_pBufferEnd && *pFirst == '\\' )
+		pFirst++;
+	if ( pFirst >= m_pBufferEnd || tTrie.GetFirst ( *pFirst ) < 0 )
 		return false;
 
 	int iNode = 0;

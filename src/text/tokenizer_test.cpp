@@ -219,6 +219,7 @@ TEST ( Tokenizer, ReplacesExceptionsWhereTheyEndAtASeparator )
 	pTokenizer = Tokenizer_t ( IVexTokenizer::Create ( tSettings, &tFiles, sError ) );
 	EXPECT_EQ ( "=cpp11", Tokens ( pTokenizer, "C++  11" ) );
 	EXPECT_EQ ( "=cpp11", Tokens ( QueryClone ( pTokenizer ), "C\\+\\+ 11" ) );
+	EXPECT_EQ ( "a =dollar b", Tokens ( QueryClone ( pTokenizer ), "a \\$x b" ) );
 	EXPECT_FALSE ( pTokenizer->SetCaseFolding ( "a..z", sError ) );
 	EXPECT_STREQ ( "SetCaseFolding() must not be called after LoadSynonyms()", sError.cstr () );
 }
