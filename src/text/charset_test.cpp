@@ -65,7 +65,7 @@ TEST ( CharsetParser, AliasesFoldWholeScripts )
 		iLetters += iFolded != 0;
 		ASSERT_EQ ( iFolded, tTable.ToLower ( iFolded ) ) << iCode;
 	}
-	EXPECT_EQ ( 84593 + 12640, iLetters );
+	EXPECT_EQ ( 84593 + 12639, iLetters );
 
 	const struct
 	{
@@ -74,7 +74,7 @@ TEST ( CharsetParser, AliasesFoldWholeScripts )
 	} dCases[] = { { 'A', 'a' }, { 0xC0, 'a' }, { 0xE9, 'e' }, { 0x139, 'l' }, { 0x391, 0x3B1 }, { 0x3AC, 0x3B1 },
 		{ 0x410, 0x430 }, { 0x3074, 0x3072 }, { 0x3041, 0x3042 }, { 0x2F00, 0x4E00 }, { 0x317D, 0x1132 },
 		{ 0xF91F, 0x862D }, { 0xFF67, 0x30A2 }, { 0xE33, 0xE33 }, { 0x2F800, 0x4E3D }, { 0x13A0, 0x13A0 }, { 0x21, 0 },
-		{ 0x200D, 0 } };
+		{ 0xB5, 0 }, { 0x200D, 0 } };
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.iFolded, tTable.ToLower ( tCase.iCode ) ) << std::hex << tCase.iCode;
 }
