@@ -106,34 +106,35 @@ bool CVexTokenizer_UTF8<IS_QUERY>::CheckException ( const uint8_t * pStart, cons
 
 	const uint8_t * sFound = nullptr;
 	const uint8_t * pFoundEnd = nullptr;
-	const auto fnRemember = [&]
+	const auto fnRemember = [&] ( const uint8_t * pEnd )
 	{
 		if ( const uint8_t * sMapping = iNode > 0 ? tTrie.GetMapping ( iNode ) : nullptr )
 		{
 			sFound = sMapping;
-			pFoundEnd = p;
+			pFoundEnd = pEnd;
 		}
 	};
 	while ( true )
 	{
-		if ( IS_QUERY && p < m_pBufferEnd && *p == '\\' )
-		{
+		// a backslash goes with the character that it escapes
+		const uint8_t * const pBefore = p;
+		while ( IS_QUERY && p < m_pBufferEnd && *p == '\\' )
 			p++;
-			continue;
-		}
 		if ( p >= m_pBufferEnd )
 		{
-			fnRemember ();
+			fnRemember ( pBefore );
 			break;
 		}
 
 		const uint8_t * pNext = p;
 		int iEntry = m_tLC.ToLower ( Decode ( pNext ) );
 		uint32_t uFlags = uint32_t ( iEntry ) & ~uint32_t ( FLAG_CODEPOINT_MASK );
+		// a character for blending stays a separator when it is an operator of the query language too
 		bool bWordChar = iEntry > 0 && ( iEntry & FLAG_CODEPOINT_MASK ) &&
-						 ( !uFlags || ( ( uFlags & FLAG_CODEPOINT_DUAL ) && !( uFlags & FLAG_CODEPOINT_NGRAM ) ) );
+						 ( !uFlags || ( ( uFlags & FLAG_CODEPOINT_DUAL ) &&
+										  !( uFlags & ( FLAG_CODEPOINT_NGRAM | FLAG_CODEPOINT_BLEND ) ) ) );
 		if ( !bWordChar )
-			fnRemember ();
+			fnRemember ( pBefore );
 
 		if ( vexIsSpace ( *p ) )
 		{
@@ -147,7 +148,7 @@ bool CVexTokenizer_UTF8<IS_QUERY>::CheckException ( const uint8_t * pStart, cons
 		if ( iNode < 0 )
 			break;
 		if ( !bWordChar )
-			fnRemember ();
+			fnRemember ( p );
 	}
 	if ( !sFound )
 		return false;

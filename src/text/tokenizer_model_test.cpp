@@ -258,6 +258,17 @@ std::string ModelWithExceptions ( const std::string & sText, const Exceptions_t 
 	}
 	return sResult;
 }
+
+/// The tokens of a text, a "=" before each that an exception made.
+std::string Words ( IVexTokenizer * pTokenizer, const std::string & sText )
+{
+	std::string sResult;
+	pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText.data () ), int ( sText.size () ) );
+	while ( const uint8_t * sToken = pTokenizer->GetToken () )
+		sResult += ( pTokenizer->WasTokenSynonym () ? "=" : "" ) +
+				   std::string ( reinterpret_cast<const char *> ( sToken ) ) + " ";
+	return sResult;
+}
 } // namespace
 
 TEST ( Tokenizer, AgreesWithAPlainSearchForExceptions )
@@ -283,12 +294,40 @@ TEST ( Tokenizer, AgreesWithAPlainSearchForExceptions )
 			std::string sText;
 			for ( int iChars = int ( tRandom () % 40 ); iChars; iChars-- )
 				sText += "aabbccdd    +&$"[tRandom () % 15];
-			std::string sReal;
-			pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText.data () ), int ( sText.size () ) );
-			while ( const uint8_t * sToken = pTokenizer->GetToken () )
-				sReal += ( pTokenizer->WasTokenSynonym () ? "=" : "" ) +
-						 std::string ( reinterpret_cast<const char *> ( sToken ) ) + " ";
-			ASSERT_EQ ( ModelWithExceptions ( sText, dExceptions, uMinWordLen ), sReal ) << "'" << sText << "'";
+			ASSERT_EQ ( ModelWithExceptions ( sText, dExceptions, uMinWordLen ), Words ( pTokenizer.Ptr (), sText ) )
+				<< "'" << sText << "'";
+		}
+	}
+}
+
+TEST ( Tokenizer, GivesAnEscapedQueryTheWordsOfTheDocument )
+{
+	CVexEmbeddedFiles tFiles;
+	tFiles.m_bEmbeddedSynonyms = true;
+	for ( const char * sRule : { "c++ => cpp", "a b => ab", "$a => dollar", "(c) => copyright", "a & b => and" } )
+		tFiles.m_dSynonyms.Add ( sRule );
+	std::mt19937 tRandom ( 4 );
+	for ( const char * sBlendChars : { "", "&", "@, U+2D, U+21" } )
+	{
+		CVexTokenizerSettings tSettings;
+		tSettings.m_sExceptions = "embedded";
+		tSettings.m_sBlendChars = sBlendChars;
+		CVexString sError;
+		CVexRefcountedPtr<IVexTokenizer> pTokenizer ( IVexTokenizer::Create ( tSettings, &tFiles, sError ) );
+		ASSERT_TRUE ( pTokenizer ) << sError.scstr ();
+		CVexRefcountedPtr<IVexTokenizer> pQuery ( pTokenizer->Clone ( VEX_CLONE_QUERY ) );
+		vexSetupQueryTokenizer ( pQuery.Ptr (), false, false, false );
+		for ( int i = 0; i < 20000; i++ )
+		{
+			std::string sText, sEscaped;
+			for ( int iChars = int ( tRandom () % 20 ); iChars; iChars-- )
+			{
+				sText += "aaabbbccc    ++&$()@-!|"[tRandom () % 23];
+				sEscaped += strchr ( "()|-!@~\"/^$<", sText.back () ) ? "\\" : "";
+				sEscaped += sText.back ();
+			}
+			ASSERT_EQ ( Words ( pTokenizer.Ptr (), sText ), Words ( pQuery.Ptr (), sEscaped ) )
+				<< "'" << sText << "', blend_chars " << sBlendChars;
 		}
 	}
 }
