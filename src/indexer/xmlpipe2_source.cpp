@@ -55,11 +55,14 @@ bool CVexSource_XMLPipe2::Setup ( const CVexConfigSection & hSource, CVexString 
 		hSource, "xmlpipe", vexFormat ( "source '%s': ", GetName () ).cstr (), m_tSchema, sError );
 }
 
-/// The schema may be in the stream, so its first piece is parsed right away.
+/// The schema may be in the stream, which is therefore parsed up to its first document.
 bool CVexSource_XMLPipe2::Connect ( CVexString & sError )
 {
 	m_dBuffer.Resize ( CHUNK );
-	return ConnectStream ( sError ) && m_tParser.Create ( sError ) && ParseNextChunk ( sError );
+	bool bOk = ConnectStream ( sError ) && m_tParser.Create ( sError ) && ParseNextChunk ( sError );
+	while ( bOk && !m_bEnded && !m_tParser.IsSchemaKnown () )
+		bOk = ParseNextChunk ( sError );
+	return bOk;
 }
 
 void CVexSource_XMLPipe2::Disconnect ()

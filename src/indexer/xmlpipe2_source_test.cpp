@@ -101,6 +101,14 @@ TEST ( Xmlpipe2Source, BrokenStreamsFailTheSource )
 	}
 }
 
+TEST ( Xmlpipe2Source, SchemaMayLieBehindTheFirstChunk )
+{
+	EXPECT_EQ ( "1 x@0.1$ red@1.1$ text='red' gid=7 tags=\n",
+		ReadDocset ( "<!--" + std::string ( 1100000, '.' ) + "-->" + SCHEMA +
+						 "<vexlor:document id=\"1\"><title>x</title><text>red</text></vexlor:document>",
+			"xmlpipe_field = other" ) );
+}
+
 TEST ( Xmlpipe2Source, StreamsCutAtAChunkAreNotComplete )
 {
 	std::string sXml = "<vexlor:docset>" + SCHEMA + "<vexlor:document id=\"1\"><title>x</title></vexlor:document>\n";
