@@ -208,6 +208,8 @@ bool CVexSource_Document::PrepareSchema ( CVexString & sError )
 
 bool CVexSource_Document::CheckFieldCount ( CVexString & sError ) const
 {
+	if ( !m_tSchema.GetFieldsCount () )
+		return vexFail ( sError, "No fields in schema - will not index" );
 	return m_tSchema.GetFieldsCount () <= VEX_MAX_FIELDS ||
 		   vexFail ( sError, "too many fields (fields=%d, max=%d)", m_tSchema.GetFieldsCount (), VEX_MAX_FIELDS );
 }

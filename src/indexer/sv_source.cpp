@@ -61,8 +61,6 @@ bool CVexSource_BaseSV::IterateStart ( CVexString & sError )
 {
 	static constexpr uint8_t BYTE_ORDER_MARK[] = { 0xEF, 0xBB, 0xBF };
 
-	if ( !m_tSchema.GetFieldsCount () )
-		return vexFail ( sError, "No fields in schema - will not index" );
 	if ( !CheckFieldCount ( sError ) )
 		return false;
 	m_iPlainFieldsLength = m_tSchema.GetFieldsCount ();

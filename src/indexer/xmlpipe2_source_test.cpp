@@ -101,6 +101,12 @@ TEST ( Xmlpipe2Source, BrokenStreamsFailTheSource )
 	}
 }
 
+TEST ( Xmlpipe2Source, NeedsAField )
+{
+	EXPECT_EQ ( "error: No fields in schema - will not index\n",
+		ReadDocset ( "<vexlor:schema><vexlor:attr name=\"gid\"/></vexlor:schema><vexlor:document id=\"1\"/>" ) );
+}
+
 TEST ( Xmlpipe2Source, SchemaMayLieBehindTheFirstChunk )
 {
 	EXPECT_EQ ( "1 x@0.1$ red@1.1$ text='red' gid=7 tags=\n",
