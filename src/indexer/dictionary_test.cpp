@@ -94,15 +94,24 @@ TEST ( Dictionary, KeepsStopwordsInTheHeader )
 TEST ( Dictionary, DoesNotDependOnOtherIndexesOfTheRun )
 {
 	TestProgram_c tProgram;
-	tProgram.Write ( "forms.txt", "~running > jog\n" );
-	tProgram.Write ( "s.tsv", "1\trunning\t1\n" );
-	tProgram.Configure ( FIELD, "morphology = stem_en\nwordforms = forms.txt",
-		"index b {\nsource = s\npath = b\nwordforms = forms.txt\n}" );
-	tProgram.Index ( "b" );
-	const std::string sAlone = tProgram.ReadText ( "b.vxi" );
-	EXPECT_NE ( std::string::npos, sAlone.find ( "jog" ) );
-	tProgram.Index ( "i b" );
-	EXPECT_EQ ( sAlone, tProgram.ReadText ( "b.vxi" ) );
+	tProgram.Write ( "forms.txt", "~running > jog\nC++ > language\n" );
+	tProgram.Write ( "exceptions.txt", "C++ => cplusplus\n" );
+	tProgram.Write ( "s.tsv", "1\trunning C++\t1\n" );
+	const struct
+	{
+		const char * m_sSettings;
+		const char * m_sWord;
+	} dCases[] = { { "", "jog" }, { "exceptions = exceptions.txt\nmorphology = stem_en", "language" } };
+	for ( const auto & tCase : dCases )
+	{
+		tProgram.Configure ( FIELD, "morphology = stem_en\nwordforms = forms.txt",
+			std::string ( "index b {\nsource = s\npath = b\nwordforms = forms.txt\n" ) + tCase.m_sSettings + "\n}" );
+		tProgram.Index ( "b" );
+		const std::string sAlone = tProgram.ReadText ( "b.vxi" );
+		EXPECT_NE ( std::string::npos, sAlone.find ( tCase.m_sWord ) );
+		tProgram.Index ( "i b" );
+		EXPECT_EQ ( sAlone, tProgram.ReadText ( "b.vxi" ) ) << tCase.m_sSettings;
+	}
 }
 
 TEST ( Dictionary, HoldsAMillionWordsWithinAnyMemory )

@@ -1,5 +1,6 @@
 #include "text/dictionary/wordforms.h"
 
+#include "base/checksum.h"
 #include "base/log.h"
 #include "base/writer.h"
 #include "text/dictionary/dictionary.h"
@@ -103,7 +104,9 @@ std::shared_ptr<const CVexWordforms> vexGetWordforms ( const vex::Vector_T<CVexS
 	const char * sIndex )
 {
 	SweepContainers ( dFiles );
-	uint64_t uTokenizerFNV = pTokenizer->GetSettingsFNV ();
+	// exceptions make other words of the same rule
+	const uint32_t uExceptions = pTokenizer->GetSynFileInfo ().m_uCRC32;
+	uint64_t uTokenizerFNV = vexFNV64 ( &uExceptions, sizeof ( uExceptions ), pTokenizer->GetSettingsFNV () );
 	for ( const auto & pContainer : GetContainers () )
 	{
 		if ( !pContainer->IsEqual ( dFiles ) )
