@@ -97,20 +97,28 @@ TEST ( Dictionary, DoesNotDependOnOtherIndexesOfTheRun )
 	tProgram.Write ( "forms.txt", "~running > jog\nC++ > language\n" );
 	tProgram.Write ( "exceptions.txt", "C++ => cplusplus\n" );
 	tProgram.Write ( "s.tsv", "1\trunning C++\t1\n" );
+	ASSERT_TRUE ( tProgram.Compile ( "all.so", R"(
+		int all_ver ( void ) { return 9; }
+		char * x_push_token ( void * user, char * token, int * extra, int * delta ) { return "x"; }
+	)" ) );
 	const struct
 	{
+		const char * m_sOther;
 		const char * m_sSettings;
 		const char * m_sWord;
-	} dCases[] = { { "", "jog" }, { "exceptions = exceptions.txt\nmorphology = stem_en", "language" } };
+	} dCases[] = { { "morphology = stem_en", "", "jog" },
+		{ "morphology = stem_en", "exceptions = exceptions.txt\nmorphology = stem_en", "language" },
+		{ "index_token_filter = all.so:x", "", "jog" } };
 	for ( const auto & tCase : dCases )
 	{
-		tProgram.Configure ( FIELD, "morphology = stem_en\nwordforms = forms.txt",
-			std::string ( "index b {\nsource = s\npath = b\nwordforms = forms.txt\n" ) + tCase.m_sSettings + "\n}" );
+		tProgram.Configure ( FIELD, std::string ( "wordforms = forms.txt\n" ) + tCase.m_sOther,
+			std::string ( "index b {\nsource = s\npath = b\nwordforms = forms.txt\n" ) + tCase.m_sSettings +
+				"\n}\ncommon {\nplugin_dir = " + tProgram.Folder () + "\n}" );
 		tProgram.Index ( "b" );
 		const std::string sAlone = tProgram.ReadText ( "b.vxi" );
 		EXPECT_NE ( std::string::npos, sAlone.find ( tCase.m_sWord ) );
 		tProgram.Index ( "i b" );
-		EXPECT_EQ ( sAlone, tProgram.ReadText ( "b.vxi" ) ) << tCase.m_sSettings;
+		EXPECT_EQ ( sAlone, tProgram.ReadText ( "b.vxi" ) ) << tCase.m_sOther << tCase.m_sSettings;
 	}
 }
 

@@ -1,5 +1,6 @@
 // Hands every token to a plugin, which may change it, drop it, or add tokens of its own.
 
+#include "base/checksum.h"
 #include "base/plugin_host.h"
 #include "base/schema.h"
 #include "text/token_filter.h"
@@ -88,6 +89,11 @@ public:
 	{
 		CVexRefcountedPtr<IVexTokenizer> pInner ( m_pTokenizer->Clone ( eMode ) );
 		return new PluginFilterTokenizer_c ( pInner.Ptr (), m_pFilter.Ptr (), m_sOptions );
+	}
+	uint64_t GetSettingsFNV () const override
+	{
+		return vexFNV64 ( m_sOptions.scstr (), m_sOptions.Length (),
+			CVexTokenFilter::GetSettingsFNV () ^ reinterpret_cast<uintptr_t> ( m_pFilter.Ptr () ) );
 	}
 
 private:
