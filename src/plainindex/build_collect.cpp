@@ -170,7 +170,9 @@ bool IndexBuild_c::CollectJoinedHits ( CVexSource & tSource )
 			return vexFail ( m_sError, "joined_docid==DOCID_MAX (source broken?)" );
 		if ( !uDocID )
 			return true;
-		LowerMinimum ( tSource ); // the query may deliver documents that the source did not
+		// the batch may have several documents, even such as the source did not deliver
+		for ( const CVexWordHit & tHit : *pHits )
+			m_tIndex.m_uMinDocid = std::min ( m_tIndex.m_uMinDocid, tHit.m_uDocID );
 		m_tHits->Add ( *pHits );
 		if ( IsPoolFull () && !FlushHits () )
 			return false;

@@ -208,6 +208,23 @@ TEST ( PlainIndexBuild, AddsJoinedTextsOfAnyDocument )
 		WithoutBlanks ( "01 01010103 01010101 02020301 00 04010102 02010103 00" ), tTest.m_tFolder.Hex ( "t.vxd" ) );
 }
 
+// Payload 0 in the first field is no position: the document has the word, but no hit. Hits that go through runs and
+// those that stay in memory must agree.
+TEST ( PlainIndexBuild, AddsJoinedTextsWithoutPosition )
+{
+	for ( const char * sWord : { "", "w" } )
+	{
+		BuildTest_t tTest;
+		TestSource_c tSource ( "tags:field", std::string ( "5\t" ) + sWord + "\n7\t\n" );
+		tSource.m_dJoined = { { 5, "x" }, { 7, "x x" } };
+		tSource.m_uJoinedPos = 0;
+		ASSERT_TRUE ( tTest.Build ( tSource ) ) << tTest.m_sError;
+		const std::string sLists = tTest.m_tFolder.Hex ( "t.vxd" );
+		EXPECT_NE ( std::string::npos, sLists.find ( WithoutBlanks ( "01000001 02010101 00" ) ) ) << sLists;
+		EXPECT_EQ ( "0100", tTest.m_tFolder.Hex ( "t.vxp" ) );
+	}
+}
+
 TEST ( PlainIndexBuild, ABrokenSourceLeavesTheOldIndexWhole )
 {
 	BuildTest_t tTest;

@@ -91,6 +91,14 @@ void CVexHitBuilder::SetWord ( const CVexAggregateHit & tHit )
 			uAttr = uint32_t ( vexGetVLB ( pData ) );
 		BeginDocument ( uDocID, m_dRow.Begin () );
 		m_uPending = uint32_t ( vexGetVLB ( pData ) );
+		if ( m_uPending == HitPos::END_FLAG ) [[unlikely]]
+		{
+			// no position, and no hit; there may be others behind it
+			const uint32_t uDelta = uint32_t ( vexGetVLB ( pData ) );
+			m_uPending = uDelta ? m_uPending + uDelta : 0;
+			if ( !uDelta )
+				continue;
+		}
 		m_uFields = GetFieldBit ( m_uPending );
 		m_uDocHits = 1;
 		while ( uint32_t uDelta = uint32_t ( vexGetVLB ( pData ) ) )

@@ -17,6 +17,7 @@ public:
 	std::vector<std::pair<uint64_t, uint32_t>> m_dQueryMvas; ///< what the query of "mvaquery" columns delivers
 	std::vector<uint64_t> m_dKillList;
 	std::vector<std::pair<uint64_t, std::string>> m_dJoined; ///< texts that a query adds to the last field
+	uint32_t m_uJoinedPos = 1;								 ///< of their first words
 
 	/// Columns as "title:field gid:uint" with the types that AddColumn() knows.
 	TestSource_c ( const std::string & sColumns, const std::string & sLines )
@@ -73,9 +74,13 @@ public:
 	IVexHits * IterateJoinedHits ( CVexString & ) override
 	{
 		m_dHits.Resize ( 0 );
-		m_tCurrentDoc.m_uDocID = m_uNext < m_dJoined.size () ? m_dJoined[m_uNext].first : 0;
-		if ( m_tCurrentDoc.m_uDocID )
-			AddHits ( m_tSchema.GetFieldsCount () - 1, m_dJoined[m_uNext++].second );
+		for ( ; m_uNext < m_dJoined.size (); m_uNext++ )
+		{
+			m_tCurrentDoc.m_uDocID = m_dJoined[m_uNext].first;
+			AddHits ( m_tSchema.GetFieldsCount () - 1, m_dJoined[m_uNext].second, m_uJoinedPos );
+		}
+		// as the source of SQL databases does: behind the last document the id only tells of hits
+		m_tCurrentDoc.m_uDocID = !m_dHits.IsEmpty ();
 		return &m_dHits;
 	}
 	VexRange_t IterateFieldMVAStart ( int iAttr ) override { return m_dMvaRanges[size_t ( iAttr )]; }
@@ -151,12 +156,12 @@ private:
 		}
 	}
 
-	void AddHits ( int iField, const std::string & sText )
+	void AddHits ( int iField, const std::string & sText, uint32_t uPos = 1 )
 	{
 		m_tStats.m_iTotalBytes += int64_t ( sText.size () );
 		m_pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText.c_str () ), int ( sText.size () ) );
 		int64_t iBefore = m_dHits.GetLength ();
-		for ( uint32_t uPos = 1; const uint8_t * sToken = m_pTokenizer->GetToken (); uPos++ )
+		for ( ; const uint8_t * sToken = m_pTokenizer->GetToken (); uPos++ )
 		{
 			uint8_t sWord[VEX_WORD_BUFFER];
 			strcpy ( reinterpret_cast<char *> ( sWord ), reinterpret_cast<const char *> ( sToken ) );
