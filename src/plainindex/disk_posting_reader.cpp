@@ -258,7 +258,7 @@ void DiskIndexQwordSetup_c::ReadSkiplist ( DiskIndexQwordTraits_c & tQword, cons
 {
 	tQword.m_dSkiplist.Resize ( 0 );
 	if ( m_dSkiplists.IsEmpty () || tEntry.m_iDocs <= VEX_SKIPLIST_BLOCK ||
-		 tEntry.m_iSkiplistOffset >= m_dSkiplists.GetLength () )
+		 uint64_t ( tEntry.m_iSkiplistOffset ) >= uint64_t ( m_dSkiplists.GetLength () ) )
 		return;
 	SkiplistEntry_t tNext = { 0, tEntry.m_iDoclistOffset, 0 };
 	tQword.m_dSkiplist.Add ( tNext );

@@ -203,3 +203,27 @@ TEST ( DiskPostingReader, ReadsManyWordsAsOne )
 		EXPECT_EQ ( 0u, pQword->GetNextDoc ( nullptr ).m_uDocID );
 	}
 }
+
+TEST ( DiskPostingReader, TakesNoSkiplistFromOutsideItsFile )
+{
+	vexSetLogger ( nullptr );
+	std::string sLines;
+	for ( int i = 1; i <= 300; i++ )
+		sLines += std::to_string ( i ) + "\ta b c\n";
+	BuildTest_t tTest;
+	tTest.m_tDictSettings.m_bKeywordsDict = false;
+	ASSERT_TRUE ( tTest.Build ( "title:field", sLines ) ) << tTest.m_sError;
+	// the first word: 300 documents, 300 hits, and a skiplist at 1, which becomes a place far before the file
+	const size_t uCounts = tTest.m_tFolder.ReadText ( "t.vxi" ).find ( "\x82\x2c\x82\x2c\1" );
+	ASSERT_NE ( std::string::npos, uCounts );
+	tTest.Poke ( "t.vxi", uCounts + 4, std::string ( "\x81\x80\x80\x80\x80\x80\x80\x80\x80\0", 10 ) );
+
+	const LoadedIndex_c tIndex ( tTest );
+	std::unique_ptr<DiskIndexQwordTraits_c> pQword ( vexCreateDiskQword ( true, false, false, false, false ) );
+	pQword->m_uWordID = tIndex.m_tWordlist.GetCheckpoints ()[0].m_uWordID;
+	ASSERT_TRUE ( tIndex.GetSetup ().QwordSetup ( pQword.get () ) );
+	EXPECT_EQ ( 300, pQword->m_iDocs );
+	EXPECT_TRUE ( pQword->m_dSkiplist.IsEmpty () );
+	EXPECT_EQ ( 1u, pQword->GetNextDoc ( nullptr ).m_uDocID );
+	vexSetLogger ( vexLogToStdout );
+}
