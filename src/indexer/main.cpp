@@ -18,6 +18,7 @@
 #include "text/dictionary/dictionary.h"
 
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <fcntl.h>
 #include <unistd.h>
@@ -155,6 +156,8 @@ static Result_t Run ( CommandLine_t & tArgs, CVexConfigParser & tParser )
 int main ( int iArgs, char ** ppArgs )
 {
 	OpenStandardStreams ();
+	// a caller that ignores it passes that on, and then commands end without a status
+	signal ( SIGCHLD, SIG_DFL );
 	CommandLine_t tArgs;
 	const char * sUnknown = tArgs.Parse ( iArgs, ppArgs );
 	if ( !g_tTool.m_bQuiet || tArgs.m_bHelp || tArgs.m_bVersion )

@@ -236,6 +236,16 @@ TEST ( Program, SaysWhatIsWrongWithASource )
 	}
 }
 
+TEST ( Program, LearnsTheStatusOfCommandsWhateverItsCallerIgnores )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "x.conf", "source s {\ntype = xmlpipe2\nxmlpipe_command = true\nxmlpipe_field = f\n"
+							   "xmlpipe_attr_uint = u\n}\nindex i {\nsource = s\npath = i\n}\n" );
+	const ProgramRun_t tRun = tProgram.Run ( "--quiet --config x.conf i", "env --ignore-signal=CHLD" );
+	EXPECT_EQ ( "", tRun.m_sOut );
+	EXPECT_EQ ( 0, tRun.m_iStatus );
+}
+
 TEST ( Program, TakesUpTo256Fields )
 {
 	TestProgram_c tProgram;
