@@ -16,6 +16,15 @@ static void RemoveEmpty ( vex::Vector_T<CVexString> & dTexts )
 					dTexts.begin () );
 }
 
+/// What the hook prints is dropped by its shell: a pipe that nobody reads would end it at its first line.
+static bool RunHook ( const CVexString & sHook )
+{
+	FILE * pHook = popen ( vexFormat ( "exec >/dev/null\n%s", sHook.scstr () ).cstr (), "r" );
+	if ( pHook )
+		pclose ( pHook );
+	return pHook != nullptr;
+}
+
 void CVexSource_SQL::Setup ( const CVexSourceParams_SQL & tParams, const char * sScheme )
 {
 	m_tParams = tParams;
@@ -37,13 +46,8 @@ bool CVexSource_SQL::Connect ( CVexString & sError )
 		return vexFail ( sError, "sql_connect: %s (DSN=%s)", SqlError (), m_sSqlDSN.cstr () );
 	m_tHits.Reserve ( m_iMaxHits );
 	m_bSqlConnected = true;
-	if ( m_tParams.m_sHookConnect.IsEmpty () )
-		return true;
-	FILE * pHook = popen ( m_tParams.m_sHookConnect.cstr (), "r" );
-	if ( !pHook )
-		return vexFail ( sError, "hook_connect: runtime error %s when running external hook", strerrorm ( errno ) );
-	pclose ( pHook );
-	return true;
+	return m_tParams.m_sHookConnect.IsEmpty () || RunHook ( m_tParams.m_sHookConnect ) ||
+		   vexFail ( sError, "hook_connect: runtime error %s when running external hook", strerrorm ( errno ) );
 }
 
 void CVexSource_SQL::Disconnect ()
@@ -249,13 +253,8 @@ void CVexSource_SQL::PostIndex ()
 			vexWarn ( "%s: %s (DSN=%s)", sStep, SqlError (), m_sSqlDSN.cstr () );
 		SqlDisconnect ();
 	}
-	if ( m_tParams.m_sHookPostIndex.IsEmpty () )
-		return;
-	FILE * pHook =
-		popen ( SubstituteParams ( m_tParams.m_sHookPostIndex, { { "$maxid", m_uMaxFetchedID } } ).scstr (), "r" );
-	if ( pHook )
-		pclose ( pHook );
-	else
+	if ( !m_tParams.m_sHookPostIndex.IsEmpty () &&
+		 !RunHook ( SubstituteParams ( m_tParams.m_sHookPostIndex, { { "$maxid", m_uMaxFetchedID } } ) ) )
 		vexWarn ( "hook_post_index: runtime error %s when running external hook", strerrorm ( errno ) );
 }
 

@@ -246,8 +246,8 @@ TEST_F ( PgsqlSource, AfterTheIndexIsBuilt )
 		  "8, 'b' )" );
 	Read ( "sql_query = SELECT * FROM docs\nsql_query_post_index = INSERT INTO seen VALUES ( $maxid )\n"
 		   "sql_query_post_index = INSERT INTO seen VALUES ( $maxid + 1 )\n"
-		   "hook_connect = echo connected >> " +
-		   tFolder.Folder () + "/log\nhook_post_index = echo max $maxid >> " + tFolder.Folder () + "/log\n" );
+		   "hook_connect = echo a; echo connected >> " +
+		   tFolder.Folder () + "/log\nhook_post_index = echo b; echo max $maxid >> " + tFolder.Folder () + "/log\n" );
 	EXPECT_EQ ( "8\n9\n", Sql ( "select id from seen order by id" ) );
 	EXPECT_EQ ( "connected\nmax 8\n", tFolder.ReadText ( "log" ) );
 }
