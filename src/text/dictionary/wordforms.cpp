@@ -15,6 +15,20 @@ CVexMultiforms & CVexMultiformContainer::Acquire ( const CVexString & sFirst )
 	return m_dForms.Add ( CVexMultiforms () );
 }
 
+void CVexMultiformContainer::Sort ()
+{
+	struct ByPriority_t
+	{
+		bool IsLess ( const CVexMultiform & a, const CVexMultiform & b ) const
+		{
+			return a.m_iFileId != b.m_iFileId ? a.m_iFileId > b.m_iFileId
+											  : a.m_dTokens.GetLength () > b.m_dTokens.GetLength ();
+		}
+	};
+	for ( const CVexMultiforms & tForms : m_dForms )
+		tForms.m_dForms.Sort ( ByPriority_t () );
+}
+
 bool CVexWordforms::IsEqual ( const vex::Vector_T<CVexSavedFile> & dFiles ) const
 {
 	return std::equal ( m_dFiles.begin (), m_dFiles.end (), dFiles.begin (), dFiles.end (),

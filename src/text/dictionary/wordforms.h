@@ -49,6 +49,8 @@ public:
 		return i >= 0 ? &m_dForms[i] : nullptr;
 	}
 	CVexMultiforms & Acquire ( const CVexString & sFirst );
+	/// Rules of later files come first, then longer ones.
+	void Sort ();
 	int GetLength () const { return m_tFirst.GetLength (); }
 	const CVexString & GetFirst ( int i ) const { return m_tFirst[i]; }
 	const CVexMultiforms & GetForms ( int i ) const { return m_dForms[i]; }

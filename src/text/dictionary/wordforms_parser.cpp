@@ -279,8 +279,6 @@ private:
 			tForms.m_iMaxTokens = std::max ( tForms.m_iMaxTokens, iTokens );
 			tContainer.m_iMaxTokens = std::max ( tContainer.m_iMaxTokens, iTokens );
 			tForms.m_dForms.Add ( std::move ( tNew ) );
-			if ( m_iFileId >= 0 )
-				tForms.m_dForms.Sort ( ByPriority_t () );
 		}
 
 		// the destination is a word as it stands: it is not stemmed
@@ -288,16 +286,6 @@ private:
 			 !m_tWordforms.Find ( tRule.m_dTo[0].m_sForm.scstr () ) )
 			m_tWordforms.Add ( tRule.m_dTo[0].m_sForm, { tRule.m_dTo[0].m_sForm, false } );
 	}
-
-	/// Rules of later files first, then longer ones.
-	struct ByPriority_t
-	{
-		bool IsLess ( const CVexMultiform & a, const CVexMultiform & b ) const
-		{
-			return a.m_iFileId != b.m_iFileId ? a.m_iFileId > b.m_iFileId
-											  : a.m_dTokens.GetLength () > b.m_dTokens.GetLength ();
-		}
-	};
 };
 } // namespace
 
@@ -336,5 +324,7 @@ std::shared_ptr<CVexWordforms> vexReadWordforms ( const vex::Vector_T<CVexSavedF
 			return nullptr;
 		}
 	}
+	if ( pWordforms->m_pMultiWordforms )
+		pWordforms->m_pMultiWordforms->Sort ();
 	return pWordforms;
 }
