@@ -18,6 +18,7 @@
 #include "text/dictionary/dictionary.h"
 
 #include <cerrno>
+#include <clocale>
 #include <csignal>
 #include <cstring>
 #include <fcntl.h>
@@ -158,6 +159,8 @@ int main ( int iArgs, char ** ppArgs )
 	OpenStandardStreams ();
 	// a caller that ignores it passes that on, and then commands end without a status
 	signal ( SIGCHLD, SIG_DFL );
+	// database drivers may set the locale of the process, by which letters and numbers would be read differently
+	uselocale ( newlocale ( LC_ALL_MASK, "C", nullptr ) );
 	CommandLine_t tArgs;
 	const char * sUnknown = tArgs.Parse ( iArgs, ppArgs );
 	if ( !g_tTool.m_bQuiet || tArgs.m_bHelp || tArgs.m_bVersion )

@@ -6,6 +6,7 @@
 #include "indexer/odbc_text.h"
 #include "indexer/read_source.h"
 #include "indexer/spawn_source.h"
+#include "indexer/test_program.h"
 
 #include <cstdlib>
 #include <dlfcn.h>
@@ -25,6 +26,13 @@ std::string ReadKeys ( const std::string & sKeys )
 	std::unique_ptr<CVexSource> pSource ( SpawnSource ( ParseSection ( tParser, sKeys ), "s" ) );
 	SourceReader_c tReader;
 	return pSource ? tReader.Read ( *pSource ) : "not created";
+}
+
+std::string PostgresLogin ()
+{
+	return std::string ( "type = odbc\nodbc_dsn = DRIVER={PostgreSQL Unicode};SERVER=" ) + getenv ( "PGHOST" ) +
+		   ";PORT=" + getenv ( "PGPORT" ) + ";UID=" + getenv ( "PGUSER" ) + ";PWD=" + getenv ( "PGPASSWORD" ) +
+		   ";Database=" + getenv ( "PGDATABASE" ) + "\n";
 }
 
 /// Returns one wide column for every query and logs the connection string.
@@ -126,15 +134,27 @@ TEST_F ( OdbcSource, Postgres )
 {
 	if ( !getenv ( "PGHOST" ) )
 		GTEST_SKIP () << "no PostgreSQL server";
-	const std::string sLogin = std::string ( "type = odbc\nodbc_dsn = DRIVER={PostgreSQL Unicode};SERVER=" ) +
-							   getenv ( "PGHOST" ) + ";PORT=" + getenv ( "PGPORT" ) + ";UID=" + getenv ( "PGUSER" ) +
-							   ";PWD=" + getenv ( "PGPASSWORD" ) + ";Database=" + getenv ( "PGDATABASE" ) + "\n";
+	const std::string sLogin = PostgresLogin ();
 	EXPECT_EQ ( "1 мир@0.1$ ok=1\n2 мир@0.1$ ok=1\njoined 1:x@1.1 2:x@1.1\n",
 		ReadKeys ( sLogin + "sql_query = SELECT n, 'Мир' AS t, true AS ok FROM generate_series ( $start, $end ) n\n"
 							"sql_query_range = SELECT 1, 2\nsql_attr_bool = ok\nsql_query_post = SELECT 1/0\n"
 							"sql_joined_field = j from query; SELECT n, 'x' FROM generate_series ( 1, 3 ) n\n" ) );
 	const std::string sError = ReadKeys ( sLogin + "sql_query = SELECT 1, 1/(n-2) FROM generate_series ( 1, 3 ) n\n" );
 	EXPECT_NE ( std::string::npos, sError.find ( "division by zero" ) ) << sError;
+}
+
+TEST_F ( OdbcSource, DriversMayChangeTheLocale )
+{
+	if ( !getenv ( "PGHOST" ) )
+		GTEST_SKIP () << "no PostgreSQL server";
+	// a Turkish "I" is no capital "i"
+	TestProgram_c tProgram;
+	ASSERT_EQ ( 0, tProgram.Shell ( "localedef -i tr_TR -f UTF-8 ./tr_TR.UTF-8" ) );
+	tProgram.Write ( "x.conf", "source s {\n" + PostgresLogin () + "sql_query = SELECT 1, 'a' AS t, 7 AS \"GID\"\n" +
+								   "sql_attr_uint = GID\n}\nindex i {\nsource = s\npath = i\n}\n" );
+	const ProgramRun_t tRun = tProgram.Run ( "--quiet --config x.conf i", "LOCPATH=$PWD LC_ALL=tr_TR.UTF-8" );
+	EXPECT_EQ ( "", tRun.m_sOut );
+	EXPECT_EQ ( 0, tRun.m_iStatus );
 }
 
 TEST_F ( OdbcSource, MssqlReadsWideColumns )
