@@ -70,7 +70,7 @@ TEST ( TextChain, EverySettingReachesTheWords )
 TEST ( TextChain, FiltersReachTheIndex )
 {
 	TestProgram_c tProgram;
-	tProgram.Write ( "wordforms.txt", "new york > nyc\n" );
+	tProgram.Write ( "wordforms.txt", "new york > nyc\ninc. > company\n" );
 	const struct
 	{
 		const char * sSettings;
@@ -82,6 +82,7 @@ TEST ( TextChain, FiltersReachTheIndex )
 		{ "html_strip = 1\nindex_zones = h1\nbigram_index = all", "<h1>alpha</h1> beta", { "alpha", "beta" } },
 		{ "bigram_index = first_freq\nbigram_freq_words = the", "the cat", { "cat", "the", "\3cat" } },
 		{ "wordforms = wordforms.txt", "in New York", { "in", "nyc" } },
+		{ "wordforms = wordforms.txt\nhtml_strip = 1\nindex_sp = 1", "the inc was", { "company", "the", "was" } },
 		// the code of the pair must not spoil the words; each key here has its length in front
 		{ "morphology = metaphone\nbigram_index = all", "quick fox", { "\xa0\x46KS", "\x90KK", "\xa2\x46KS" } },
 	};

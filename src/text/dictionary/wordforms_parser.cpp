@@ -99,7 +99,8 @@ private:
 		vexSplit ( dWords, CVexString ( sText ).cstr (), " " );
 		bool bFit = !dWords.IsEmpty ();
 		for ( const CVexString & sWord : dWords )
-			bFit &= !sWord.IsEmpty () && sWord.Length () <= VEX_MAX_TOKEN_BYTES;
+			bFit &=
+				!sWord.IsEmpty () && *sWord.cstr () != MAGIC_CODE_SENTENCE && sWord.Length () <= VEX_MAX_TOKEN_BYTES;
 		return bFit;
 	}
 
@@ -135,13 +136,22 @@ private:
 		return CheckBlended ( tRule );
 	}
 
+	/// With index_sp, the full stop of "inc. > company" ends a sentence. That is no word of the rule.
+	const uint8_t * GetWord ()
+	{
+		const uint8_t * sToken = m_pTokenizer->GetToken ();
+		while ( sToken && *sToken == MAGIC_CODE_SENTENCE )
+			sToken = m_pTokenizer->GetToken ();
+		return sToken;
+	}
+
 	bool ParseRule ( Rule_t & tRule )
 	{
 		m_pTokenizer->SetBuffer ( (const uint8_t *)m_sLine, int ( strlen ( m_sLine ) ) );
 		bool bComment = false;
 		bool bSeparator = false;
 		bool bFirst = true;
-		while ( const uint8_t * sToken = m_pTokenizer->GetToken () )
+		while ( const uint8_t * sToken = GetWord () )
 		{
 			if ( std::exchange ( bFirst, false ) )
 			{
@@ -155,7 +165,7 @@ private:
 			if ( *sToken == '#' )
 				break;
 			if ( *sToken == '=' && *m_pTokenizer->GetBufferPtr () == '>' )
-				sToken = m_pTokenizer->GetToken ();
+				sToken = GetWord ();
 			if ( *sToken == '>' )
 			{
 				bSeparator = true;
@@ -171,14 +181,14 @@ private:
 		if ( !bSeparator )
 			return Ignore ( "no wordform separator found" );
 
-		const uint8_t * sToken = m_pTokenizer->GetToken ();
+		const uint8_t * sToken = GetWord ();
 		if ( !sToken )
 			return Ignore ( "no destination token found" );
 		if ( *sToken == '#' )
 			return Ignore ( "misplaced comment" );
 		bool bStopFirst = IsStopword ( sToken );
 		tRule.m_dTo.Add ( { (const char *)sToken, m_pTokenizer->GetLastTokenLen () } );
-		while ( ( sToken = m_pTokenizer->GetToken () ) != nullptr )
+		while ( ( sToken = GetWord () ) != nullptr )
 			if ( IsStopword ( sToken ) )
 				tRule.m_bStopwords = true;
 			else
