@@ -225,6 +225,21 @@ TEST ( PlainIndexBuild, AddsJoinedTextsWithoutPosition )
 	}
 }
 
+// These two have the same checksum. Whichever comes first in a run, both lose their hitlists: runs must agree.
+TEST ( PlainIndexBuild, TakesHitlistsFromTheSameWordsInEveryRun )
+{
+	for ( const char * sText : { "1\tplumless buckeroo\n", "1\tbuckeroo plumless\n" } )
+	{
+		BuildTest_t tTest;
+		tTest.m_tFolder.Write ( "listed", "plumless" );
+		tTest.m_tSettings.m_eHitless = VEX_HITLESS_SOME;
+		tTest.m_tSettings.m_sHitlessFiles = tTest.m_tFolder.Path ( "listed" );
+		ASSERT_TRUE ( tTest.Build ( "title:field", sText ) ) << tTest.m_sError;
+		EXPECT_EQ ( WithoutBlanks ( "01 01010101 00 01010101 00" ), tTest.m_tFolder.Hex ( "t.vxd" ) ) << sText;
+		EXPECT_EQ ( "01", tTest.m_tFolder.Hex ( "t.vxp" ) ) << sText;
+	}
+}
+
 TEST ( PlainIndexBuild, ABrokenSourceLeavesTheOldIndexWhole )
 {
 	BuildTest_t tTest;

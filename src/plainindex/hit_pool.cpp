@@ -1,5 +1,6 @@
 #include "plainindex/hit_pool.h"
 
+#include "base/checksum.h"
 #include "base/io_throttle.h"
 #include "indexer/source.h"
 #include "plainindex/run_numbers.h"
@@ -228,10 +229,12 @@ template <typename FN> void HitPool_c::ForEachSlice ( const Word_t & tWord, FN f
 	}
 }
 
-bool HitPool_c::IsHitless ( const Word_t & tWord ) const
+bool HitPool_c::IsHitless ( const Word_t & tWord, const char * sKeyword ) const
 {
-	return m_eHitless == VEX_HITLESS_ALL ||
-		   ( m_eHitless == VEX_HITLESS_SOME && m_dHitlessWords.BinarySearch ( tWord.m_uWordID ) );
+	if ( m_eHitless != VEX_HITLESS_SOME )
+		return m_eHitless == VEX_HITLESS_ALL;
+	// of words with the same checksum only the first of a run has it as its id
+	return m_dHitlessWords.BinarySearch ( m_bWordDict ? vexCRC32 ( sKeyword ) : tWord.m_uWordID );
 }
 
 vex::Vector_T<CVexWordHit> HitPool_c::SortWords () const
@@ -270,7 +273,7 @@ bool HitPool_c::ForEachWord ( const std::function<bool ( const WordList_t & )> &
 		for ( int64_t i = 0; i < iGroup; i++ )
 		{
 			const Word_t & tWord = m_pWords[dWords[iFirst + i].m_uDocID];
-			const bool bHitless = IsHitless ( tWord );
+			const bool bHitless = IsHitless ( tWord, dKeywords[i] );
 			GatherList ( tWord );
 			if ( tWord.m_bUnsorted || m_eHitless != VEX_HITLESS_NONE )
 			{

@@ -122,7 +122,7 @@ private:
 	vex::Vector_T<CVexWordHit> SortWords () const;
 	/// Calls the function for each piece of a list.
 	template <typename FN> void ForEachSlice ( const Word_t & tWord, FN fnSlice ) const;
-	bool IsHitless ( const Word_t & tWord ) const;
+	bool IsHitless ( const Word_t & tWord, const char * sKeyword ) const;
 	void GatherList ( const Word_t & tWord );
 	void SortList ();
 	void EncodeList ( bool bHitless );
