@@ -40,6 +40,11 @@ bool IsFailure ( SQLRETURN iResult )
 	return iResult == SQL_ERROR || iResult == SQL_INVALID_HANDLE;
 }
 
+bool IsNumber ( SQLSMALLINT iType )
+{
+	return ( iType >= SQL_NUMERIC && iType <= SQL_DOUBLE ) || iType == SQL_BIGINT || iType == SQL_TINYINT;
+}
+
 SQLCHAR * ToOdbc ( const char * sText )
 {
 	return reinterpret_cast<SQLCHAR *> ( const_cast<char *> ( sText ) );
@@ -222,6 +227,7 @@ bool CVexSource_ODBC::BindColumn ( int iColumn )
 	static constexpr int UNKNOWN_TEXT = 1024 * 1024;
 	static constexpr int UNKNOWN_VALUE = 1024;
 	static constexpr int SPARE = 16;
+	static constexpr int SIGNS = 16; // two signs, a point, an exponent and the end
 
 	SQLCHAR sName[512] = {};
 	SQLSMALLINT iNameLength = 0;
@@ -246,9 +252,10 @@ bool CVexSource_ODBC::BindColumn ( int iColumn )
 		tColumn.m_iBufferSize = *pConfigured;
 	else if ( uColumnSize )
 	{
-		// the size counts characters
+		// the size counts characters, and those of a number are its digits only
+		const int iExtra = IsNumber ( iType ) ? SIGNS : 1;
 		const int64_t iBytes =
-			int64_t ( std::min ( uColumnSize, SQLULEN ( MAX_BUFFER ) ) + 1 ) * ( tColumn.m_bUCS2 ? 2 : 1 );
+			int64_t ( std::min ( uColumnSize, SQLULEN ( MAX_BUFFER ) ) + iExtra ) * ( tColumn.m_bUCS2 ? 2 : 1 );
 		tColumn.m_iBufferSize = int ( std::min ( iBytes, MAX_BUFFER ) );
 	}
 	else

@@ -130,6 +130,16 @@ TEST_F ( OdbcSource, SqliteColumns )
 	EXPECT_NE ( std::string::npos, sError.find ( "(DSN=odbc://:***@:0/)" ) ) << sError;
 }
 
+TEST_F ( OdbcSource, NumbersAreNeverCut )
+{
+	// the size that drivers report for a number counts its digits only
+	EXPECT_EQ ( "1 a@0.1$ gid=-2147483648\n",
+		ReadKeys ( "type = odbc\nodbc_dsn = DRIVER={SQLite3};Database=:memory:\n"
+				   "sql_query_pre = CREATE TABLE docs ( id INTEGER, gid INTEGER, t TEXT )\n"
+				   "sql_query_pre = INSERT INTO docs VALUES ( 1, -2147483648, 'a' )\n"
+				   "sql_query = SELECT * FROM docs\nsql_attr_bigint = gid\n" ) );
+}
+
 TEST_F ( OdbcSource, Postgres )
 {
 	if ( !getenv ( "PGHOST" ) )
