@@ -91,10 +91,20 @@ const uint8_t * CVexSource_Document::FindBadFile () const
 	for ( int i = 0; i < m_iPlainFieldsLength; i++ )
 	{
 		const uint8_t * sPath = m_tState.m_dFields[i];
+		if ( !m_tSchema.GetField ( i ).m_bFilename || !sPath || !*sPath )
+			continue;
 		CVexAutofile tFile;
 		int64_t iSize;
-		if ( m_tSchema.GetField ( i ).m_bFilename && sPath && *sPath && !OpenFieldFile ( tFile, sPath, iSize ) )
+		if ( !OpenFieldFile ( tFile, sPath, iSize ) )
 			return sPath;
+		// a folder can be opened, but not read
+		uint8_t uFirst;
+		CVexString sError;
+		if ( iSize && !tFile.Read ( &uFirst, 1, sError ) )
+		{
+			vexWarning ( "docid=%lu: read failed: %s", m_tCurrentDoc.m_uDocID, sError.scstr () );
+			return sPath;
+		}
 	}
 	return nullptr;
 }
