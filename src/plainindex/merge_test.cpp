@@ -101,14 +101,19 @@ TEST ( PlainIndexMerge, AppliesTheNewerKillList )
 	}
 
 	// nothing is left
-	TestSource_c tEmpty ( "title:field gid:uint", "" );
-	tEmpty.m_dKillList = { 1, 2, 3 };
-	ASSERT_TRUE ( tTest.Build ( tEmpty, "delta" ) );
-	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
-	tTest.Expect ( { { "vxa", "" }, { "vxd", "01" }, { "vxi", "01" } }, "everything killed" );
-	CVexIndex_VLN tIndex ( "test", tTest.m_tFolder.Path ( "main.tmp" ).cstr () );
-	ASSERT_TRUE ( tIndex.Prealloc ( false ) ) << tIndex.GetLastError ().scstr ();
-	EXPECT_EQ ( 0, tIndex.GetStats ().m_iTotalDocuments );
+	for ( bool bKeywords : { true, false } )
+	{
+		tTest.m_tDictSettings.m_bKeywordsDict = bKeywords;
+		TestSource_c tKilled ( "title:field gid:uint", "1\tred fox\t10\n2\tred dog\t20\n" );
+		TestSource_c tEmpty ( "title:field gid:uint", "" );
+		tEmpty.m_dKillList = { 1, 2, 3 };
+		ASSERT_TRUE ( tTest.Build ( tKilled, "main" ) && tTest.Build ( tEmpty, "delta" ) );
+		ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
+		tTest.Expect ( { { "vxa", "" }, { "vxd", "01" }, { "vxi", "01" } }, "everything killed" );
+		CVexIndex_VLN tIndex ( "test", tTest.m_tFolder.Path ( "main.tmp" ).cstr () );
+		ASSERT_TRUE ( tIndex.Prealloc ( false ) ) << tIndex.GetLastError ().scstr ();
+		EXPECT_EQ ( 0, tIndex.GetStats ().m_iTotalDocuments );
+	}
 }
 
 TEST ( PlainIndexMerge, JoinsTheHitsOfADocumentWithoutAttributes )

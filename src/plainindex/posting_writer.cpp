@@ -160,7 +160,9 @@ void CVexHitBuilder::EndWords ()
 		return;
 	EndWord ();
 	m_tWord.m_uWordID = 0;
-	m_pDict->DictEndEntries ( m_tDoclists.GetPos () );
+	// a merge can drop the documents of every word: no entries have no end
+	if ( m_tDoclists.GetPos () > 1 )
+		m_pDict->DictEndEntries ( m_tDoclists.GetPos () );
 }
 
 void CVexHitBuilder::BeginDocument ( uint64_t uDocID, const uint32_t * pRow )
