@@ -65,17 +65,31 @@ TEST ( CVexWriter, ItsReaderGetsEveryValueBackAcrossBuffers )
 	CVexAutoreader tReader;
 	ASSERT_TRUE ( tReader.Open ( tFolder.Path ( "data" ), sError ) );
 	EXPECT_EQ ( iSize, tReader.GetFilesize () );
-	for ( uint64_t uValue : dValues )
+	CVexMappedBuffer<uint8_t> tMapping;
+	ASSERT_TRUE ( tMapping.Setup ( tFolder.Path ( "data" ), sError ) );
+	CVexReader tMappedReader;
+	tMappedReader.SetMapping ( tMapping, "data" );
+	for ( CVexReader * pReader : { static_cast<CVexReader *> ( &tReader ), &tMappedReader } )
 	{
-		ASSERT_EQ ( uValue, tReader.UnzipOffset () );
-		ASSERT_EQ ( uint32_t ( uValue ), tReader.UnzipInt () );
-		ASSERT_EQ ( uint8_t ( uValue ), tReader.GetByte () );
+		for ( uint64_t uValue : dValues )
+		{
+			ASSERT_EQ ( uValue, pReader->UnzipOffset () );
+			ASSERT_EQ ( uint32_t ( uValue ), pReader->UnzipInt () );
+			ASSERT_EQ ( uint8_t ( uValue ), pReader->GetByte () );
+		}
+		EXPECT_EQ ( sLong, pReader->GetString ().scstr () );
+		EXPECT_EQ ( nullptr, pReader->GetString ().cstr () );
+		EXPECT_FALSE ( pReader->IsEof () );
+		EXPECT_EQ ( 0u, pReader->GetDword () );
+		EXPECT_TRUE ( pReader->IsEof () && !pReader->IsError () );
 	}
-	EXPECT_EQ ( sLong, tReader.GetString ().scstr () );
-	EXPECT_EQ ( nullptr, tReader.GetString ().cstr () );
-	EXPECT_FALSE ( tReader.IsEof () );
-	EXPECT_EQ ( 0u, tReader.GetDword () );
-	EXPECT_TRUE ( tReader.IsEof () && !tReader.IsError () );
+	for ( int64_t iOutside : { int64_t ( -5 ), iSize, INT64_MAX } )
+	{
+		tMappedReader.ResetError ();
+		tMappedReader.SeekTo ( iOutside, 0 );
+		EXPECT_EQ ( 0, tMappedReader.GetByte () );
+		EXPECT_TRUE ( tMappedReader.IsEof () );
+	}
 }
 
 TEST ( CVexWriter, SeekingBackMovesTheSharedCell )

@@ -37,8 +37,17 @@ void CVexReader::SetBuffers ( int iReadBuffer, int iReadUnhinted )
 	m_iReadUnhinted = iReadUnhinted;
 }
 
+void CVexReader::SetMapping ( VecTraits_T<const uint8_t> dFile, const char * sName )
+{
+	SetFile ( -1, sName );
+	m_dMapping = dFile;
+}
+
 void CVexReader::SetFile ( int iFD, const char * sName )
 {
+	if ( !m_dMapping.IsEmpty () )
+		m_pBuff = nullptr; // it pointed there
+	m_dMapping = {};
 	m_iFD = iFD;
 	m_iPos = 0;
 	m_iBuffPos = m_iBuffUsed = 0;
@@ -55,6 +64,16 @@ void CVexReader::UpdateCache ()
 {
 	CVexScopedProfile tProfile ( m_pProfile, m_eProfileState );
 
+	if ( !m_dMapping.IsEmpty () )
+	{
+		static constexpr int64_t MAX_WINDOW = 1 << 30;
+		m_iPos += std::exchange ( m_iBuffPos, 0 );
+		// a damaged file may send us anywhere
+		const bool bInside = m_iPos >= 0 && m_iPos < m_dMapping.GetLength ();
+		m_pBuff = bInside ? const_cast<uint8_t *> ( m_dMapping.Begin () + m_iPos ) : nullptr;
+		m_iBuffUsed = bInside ? int ( std::min ( m_dMapping.GetLength () - m_iPos, MAX_WINDOW ) ) : 0;
+		return;
+	}
 	if ( !m_pBuff )
 	{
 		if ( m_iBufSize <= 0 )
@@ -108,7 +127,7 @@ void CVexReader::SeekTo ( int64_t iPos, int iSizeHint )
 
 int64_t CVexReader::GetBytesLeft () const
 {
-	return vexGetFileSize ( m_iFD ) - GetPos ();
+	return ( m_dMapping.IsEmpty () ? vexGetFileSize ( m_iFD ) : m_dMapping.GetLength () ) - GetPos ();
 }
 
 void CVexReader::SkipBytes ( int iCount )

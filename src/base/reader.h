@@ -21,6 +21,9 @@ public:
 	void SetBuffers ( int iReadBuffer, int iReadUnhinted );
 	void SetFile ( int iFD, const char * sName );
 	void SetFile ( const CVexAutofile & tFile ) { SetFile ( tFile.GetFD (), tFile.GetFilename () ); }
+	/// Before the first read: takes the data of a mapped file in place, for short reads here and there. The caller
+	/// keeps it mapped.
+	void SetMapping ( VecTraits_T<const uint8_t> dFile, const char * sName );
 	void Reset () { SetFile ( -1, "" ); }
 	void SetProfile ( CVexQueryProfile * pProfile, int eState )
 	{
@@ -83,6 +86,7 @@ protected:
 private:
 	CVexQueryProfile * m_pProfile = nullptr;
 	int m_eProfileState = VEX_QSTATE_IO;
+	VecTraits_T<const uint8_t> m_dMapping;
 
 	/// False when nothing more can be read.
 	bool Refill ();

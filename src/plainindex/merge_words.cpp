@@ -41,8 +41,8 @@ private:
 	const IVexFilter * m_pFilter;
 	CVexAutoreader m_tDictReader;
 	std::unique_ptr<DictScanner_c> m_tScanner;
-	CVexAutofile m_tDoclists;
-	CVexAutofile m_tHitlists;
+	CVexMappedBuffer<uint8_t> m_tDoclists;
+	CVexMappedBuffer<uint8_t> m_tHitlists;
 	std::unique_ptr<DiskIndexQwordTraits_c> m_pQword;
 	CVexFixedVector<uint32_t> m_dRow; ///< inline attributes
 	bool m_bWord = false;
@@ -62,23 +62,19 @@ MergeSide_c::MergeSide_c (
 bool MergeSide_c::Open ( CVexString & sError )
 {
 	const CVexIndexSettings & tSettings = m_tIndex.GetSettings ();
+	const CVexString sDoclists = m_tIndex.GetIndexFileName ( "vxd" );
+	const CVexString sHitlists = m_tIndex.GetIndexFileName ( "vxp" );
 	if ( !m_tDictReader.Open ( m_tIndex.GetIndexFileName ( "vxi" ), sError ) ||
-		 m_tDoclists.Open ( m_tIndex.GetIndexFileName ( "vxd" ), O_RDONLY, sError ) < 0 ||
-		 m_tHitlists.Open ( m_tIndex.GetIndexFileName ( "vxp" ), O_RDONLY, sError ) < 0 )
+		 !m_tDoclists.Setup ( sDoclists, sError ) || !m_tHitlists.Setup ( sHitlists, sError ) )
 		return false;
 	m_tScanner = std::make_unique<DictScanner_c> ( m_tDictReader, m_tIndex.m_tWordlist, tSettings.m_eHitless );
 
 	bool bInline = tSettings.m_eDocinfo == VEX_DOCINFO_INLINE;
 	m_pQword.reset (
 		vexCreateDiskQword ( tSettings.m_eHitFormat == VEX_HIT_FORMAT_INLINE, bInline, false, false, false ) );
-	// Lists of a built keywords dictionary lie in another order than its words: reading ahead would be in vain.
-	static constexpr int BUFFER = 262144;
-	static constexpr int SMALL_READ = 4096;
-	if ( m_tIndex.m_tWordlist.IsWordDict () )
-		for ( CVexReader * pReader : { &m_pQword->m_rdDoclist, &m_pQword->m_rdHitlist } )
-			pReader->SetBuffers ( BUFFER, SMALL_READ );
-	m_pQword->m_rdDoclist.SetFile ( m_tDoclists );
-	m_pQword->m_rdHitlist.SetFile ( m_tHitlists );
+	// Lists of a built keywords dictionary lie in another order than its words: reads would take half of the time.
+	m_pQword->m_rdDoclist.SetMapping ( m_tDoclists, sDoclists.cstr () );
+	m_pQword->m_rdHitlist.SetMapping ( m_tHitlists, sHitlists.cstr () );
 	m_pQword->m_uMinDocid = m_tIndex.m_uMinDocid;
 	if ( bInline )
 	{
