@@ -134,6 +134,11 @@ TEST ( PlainIndexMerge, KeepsTextsWithoutARow )
 	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
 	tTest.Expect ( { { "vxd", "01 01010101 01010101 01010101 01010101 00 06010101 00" } }, "joined" );
 	ASSERT_TRUE ( tTest.Merge ( "delta", "main" ) ) << tTest.m_sError;
+
+	// a condition on attributes cannot hold for them
+	tTest.AddRange ( "gid", 0, 5 );
+	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
+	tTest.Expect ( { { "vxd", "01 02010101 01010101 01010101 00" } }, "joined, with a range" );
 }
 
 // An index that was built whole goes through a merge with nothing: then it must equal the merge of its parts.

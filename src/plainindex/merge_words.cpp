@@ -39,6 +39,7 @@ private:
 	const CVexIndex_VLN & m_tIndex;
 	const VecTraits_T<const uint64_t> m_dDropped;
 	const IVexFilter * m_pFilter;
+	CVexDocidList m_tRowIDs; ///< only for a filter
 	CVexAutoreader m_tDictReader;
 	std::unique_ptr<DictScanner_c> m_tScanner;
 	CVexMappedBuffer<uint8_t> m_tDoclists;
@@ -81,6 +82,13 @@ bool MergeSide_c::Open ( CVexString & sError )
 		m_dRow.Reset ( m_tIndex.GetMatchSchema ().GetRowSize () );
 		m_pQword->m_iInlineAttrs = int ( m_dRow.GetLength () );
 		m_pQword->m_pInlineFixup = m_tIndex.m_dMinRow.Begin ();
+	}
+	if ( m_pFilter && tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN )
+	{
+		CVexAutoreader tRows;
+		if ( !tRows.Open ( m_tIndex.GetIndexFileName ( "vxa" ), sError ) ||
+			 !m_tRowIDs.Init ( m_tIndex.GetMatchSchema ().GetRowSize (), m_tIndex.m_tRows.GetRows (), tRows, sError ) )
+			return false;
 	}
 	return NextWord ( sError );
 }
@@ -151,7 +159,7 @@ bool MergeSide_c::IsRejected ()
 	{
 	case VEX_DOCINFO_EXTERN:
 		// the filter has seen all rows; a document without one can never pass it
-		return !m_tIndex.HasDocid ( m_uDocID );
+		return !m_tRowIDs.Contains ( m_uDocID );
 	case VEX_DOCINFO_INLINE: tMatch.m_pDynamic = m_dRow.Begin (); break;
 	default: break;
 	}
