@@ -13,9 +13,8 @@ struct IndexCheck_c::Postings_t
 	bool m_bInlineHits;
 
 	int m_iDocs = 0;
-	int m_iDocHits = 0; ///< as the doclist counts them
-	int m_iHits = 0;	///< as the hitlists hold them
-	int m_iLastDocHits = 0;
+	int m_iDocHits = 0;							  ///< as the doclist counts them
+	int m_iHits = 0;							  ///< as the hitlists hold them
 	vex::Vector_T<SkiplistEntry_t> m_dSkiplist{}; ///< what it should be
 
 	/// The hitlist that the next document's distance counts from.

@@ -16,7 +16,6 @@ enum Morph_e : int
 	MORPH_METAPHONE = 5,
 	MORPH_LEMMATIZE = 6,	 ///< and the language
 	MORPH_LEMMATIZE_ALL = 9, ///< and the language; the lemmatizer's token filter does the work
-	MORPH_TOTAL = 12
 };
 
 class CVexTemplateDictTraits : public CVexDict
