@@ -31,7 +31,7 @@ enum ExitStatus_e
 	EXIT_NOT_ROTATED = 2
 };
 
-/// More often the server is not told of new indexes.
+/// Between two signals to the server that there are new indexes, in microseconds.
 static constexpr int64_t MIN_ROTATE_INTERVAL = 100000;
 
 namespace

@@ -84,5 +84,5 @@ private:
 	const int * GetFieldLengths () const override { return m_dFieldLengths.Begin (); }
 };
 
-/// Owns the source; null after printing why the section does not fit.
+/// Takes the source over and returns it; null after printing why the section does not fit.
 CVexSource * SetupSource ( CVexSource_BaseSV * pSource, const CVexConfigSection & hSource, const char * sType );

@@ -200,6 +200,7 @@ bool IndexBuild_c::ReserveGap ( CVexAutofile & tFile, int64_t & iGap, int iSetti
 		   vexFail ( m_sError, "failed to seek in %s", tFile.GetFilename () );
 }
 
+/// The file has the ids ascending, in 8 bytes each.
 bool IndexBuild_c::WriteKillList ()
 {
 	m_tRowsOutput.Close ();

@@ -1,3 +1,8 @@
+// In the file, infixes come by their bytes, in blocks of 64 with a 0 behind each. An infix has a byte with the number of
+// characters that it shares with the one before it (upper half) and of the others (lower half), those others, and the
+// distances between its checkpoints, behind their length in bytes. The table has the first infix and the place of each
+// block.
+
 #include "plainindex/infix_builder.h"
 
 #include "base/checksum.h"
@@ -33,7 +38,7 @@ template <int SIZE> struct Infix_t
 	int GetLength () const { return int ( strnlen ( reinterpret_cast<const char *> ( m_dData ), SIZE * 4 ) ); }
 };
 
-/// Ascending numbers, up to four of them without memory of their own: most infixes are rare.
+/// Ascending numbers, up to two of them without memory of their own: most infixes are rare.
 class InfixIntvec_c
 {
 public:

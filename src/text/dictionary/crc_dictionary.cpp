@@ -58,6 +58,10 @@ void CVexDictCRC::GetTokenIDs ( const ShortToken_t * pTokens, int iTokens, uint6
 	}
 }
 
+// The dictionary file of dict=crc: a byte of value 1, the words in blocks of 64, and for each block the id of its first
+// word and its place, in 8 bytes each. A word has, zipped, its id and the place of its doclist, both as the distance to
+// the word before it in the block, its documents and hits, and above 128 documents the place of its skiplist.
+
 void CVexDiskDictTraits::DictBegin ( CVexAutofile &, CVexAutofile & tDict, int )
 {
 	m_wrDict.CloseFile ();

@@ -1,5 +1,15 @@
 // The dictionary file of dict=keywords. Words come in the order of their hashes, the file wants them by their text:
 // they are sorted in memory, written out in sorted blocks whenever that is full, and merged in the end.
+//
+// The file begins with a byte of value 1. Behind it, numbers are zipped unless their width is given:
+//
+//   words        in blocks of 64. A word has its text as PutDelta() shortens it, the place of its doclist, its
+//   documents
+//                and hits, a byte as hint from 256 documents on, and the place of its skiplist above 128. Two zeros end
+//                a block.
+//   infixes      with infixes only; see infix_builder.cpp
+//   checkpoints  for each block its first word, behind its length in 4 bytes, and its place in 8 bytes
+//   blocks of the infixes, and the numbers of the index header that lead through this file
 
 #include "base/log.h"
 #include "plainindex/infix_builder.h"
