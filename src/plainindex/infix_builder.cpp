@@ -1,7 +1,7 @@
-// In the file, infixes come by their bytes, in blocks of 64 with a 0 behind each. An infix has a byte with the number of
-// characters that it shares with the one before it (upper half) and of the others (lower half), those others, and the
-// distances between its checkpoints, behind their length in bytes. The table has the first infix and the place of each
-// block.
+// In the file, infixes come by their bytes, in blocks of 64 with a 0 behind each. An infix has a byte with the number
+// of characters that it shares with the one before it (upper half) and of the others (lower half), those others, and
+// the distances between its checkpoints, behind their length in bytes. The table has the first infix and the place of
+// each block.
 
 #include "plainindex/infix_builder.h"
 

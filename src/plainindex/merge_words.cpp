@@ -3,8 +3,9 @@
 #include "plainindex/merge_index.h"
 
 #include "base/reader.h"
-#include "plainindex/check_index.h"
+#include "plainindex/dict_scanner.h"
 #include "plainindex/disk_posting_reader.h"
+#include "plainindex/docid_set.h"
 #include "plainindex/posting_writer.h"
 #include "query/filter.h"
 #include "text/tokenizer.h"
