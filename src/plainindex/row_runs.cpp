@@ -1,6 +1,24 @@
 #include "plainindex/row_runs.h"
 
 #include "base/io_throttle.h"
+#include "base/sort.h"
+
+namespace
+{
+/// Rows of a width that is known only at run time, as elements for vexSort(): by document id.
+struct DocinfoSort_fn
+{
+	using Key_t = uint64_t;
+	int m_iStride;
+
+	Key_t Key ( const uint32_t * pRow ) const { return vexRowDocid ( pRow ); }
+	void CopyKey ( Key_t & tKey, const uint32_t * pRow ) const { tKey = Key ( pRow ); }
+	void Swap ( uint32_t * a, uint32_t * b ) const { std::swap_ranges ( a, a + m_iStride, b ); }
+	uint32_t * Add ( uint32_t * pRow, int64_t iOffset ) const { return pRow + iOffset * m_iStride; }
+	int64_t Sub ( const uint32_t * b, const uint32_t * a ) const { return ( b - a ) / m_iStride; }
+	bool IsLess ( Key_t a, Key_t b ) const { return a < b; }
+};
+} // namespace
 
 void vexSortDocinfos ( uint32_t * pRows, int iCount, int iStride )
 {
@@ -22,22 +40,15 @@ uint32_t * RowRuns_c::AddRow ( uint64_t uDocid )
 	return pRow + 2;
 }
 
-const uint32_t * RowRuns_c::Sort ()
-{
-	vexSortDocinfos ( m_dBuffer.Begin (), m_iRows, m_iStride );
-	return m_dBuffer.Begin ();
-}
-
 bool RowRuns_c::Flush ( int iFD, CVexString & sError )
 {
 	if ( !m_iRows )
 		return true;
 	int64_t iBytes = int64_t ( m_iRows ) * m_iStride * int64_t ( sizeof ( uint32_t ) );
 	m_dRuns.Add ( iBytes );
-	if ( !vexWriteThrottled ( iFD, Sort (), iBytes, "raw_docinfos", sError ) )
-		return false;
-	Clear ();
-	return true;
+	vexSortDocinfos ( m_dBuffer.Begin (), m_iRows, m_iStride );
+	m_iRows = 0;
+	return vexWriteThrottled ( iFD, m_dBuffer.Begin (), iBytes, "raw_docinfos", sError );
 }
 
 bool MvaRuns_c::Open ( const CVexString & sPath, int iMaxEntries, CVexString & sError )

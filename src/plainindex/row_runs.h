@@ -4,23 +4,8 @@
 #pragma once
 
 #include "base/file.h"
-#include "base/sort.h"
 #include "base/vector.h"
 #include "plainindex/row_lookup.h"
-
-/// Rows of a width that is known only at run time, as elements for vexSort(): by document id.
-struct DocinfoSort_fn
-{
-	using Key_t = uint64_t;
-	int m_iStride;
-
-	Key_t Key ( const uint32_t * pRow ) const { return vexRowDocid ( pRow ); }
-	void CopyKey ( Key_t & tKey, const uint32_t * pRow ) const { tKey = Key ( pRow ); }
-	void Swap ( uint32_t * a, uint32_t * b ) const { std::swap_ranges ( a, a + m_iStride, b ); }
-	uint32_t * Add ( uint32_t * pRow, int64_t iOffset ) const { return pRow + iOffset * m_iStride; }
-	int64_t Sub ( const uint32_t * b, const uint32_t * a ) const { return ( b - a ) / m_iStride; }
-	bool IsLess ( Key_t a, Key_t b ) const { return a < b; }
-};
 
 /// Sorts rows by document id; rows that are in order already cost one look.
 void vexSortDocinfos ( uint32_t * pRows, int iCount, int iStride );
@@ -33,10 +18,6 @@ public:
 	/// A row for the document, its attributes still to be filled in.
 	uint32_t * AddRow ( uint64_t uDocid );
 	bool IsFull () const { return m_iRows == m_iMaxRows; }
-	int GetRows () const { return m_iRows; }
-	/// The collected rows, sorted.
-	const uint32_t * Sort ();
-	void Clear () { m_iRows = 0; }
 	/// Writes what was collected as a run and starts again.
 	[[nodiscard]] bool Flush ( int iFD, CVexString & sError );
 
