@@ -85,7 +85,7 @@ private:
 	}
 };
 
-/// Hands out the rows of all runs by ascending id.
+/// Hands out the rows of all runs by ascending id, one for each id.
 class RowMerger_c
 {
 public:
@@ -106,15 +106,21 @@ public:
 		return true;
 	}
 	uint32_t * GetRow () { return m_tQueue.GetLength () ? GetRow ( m_tQueue.Root () ) : nullptr; }
-	/// False on a read error.
-	bool Next ()
+	/// Adds the rows that it passes over, since they have the same id, to iDuplicates. False on a read error.
+	bool Next ( bool bWarn, int & iDuplicates )
 	{
-		int iRun = m_tQueue.Root ();
-		m_tQueue.Pop ();
-		CVexBin::ReadResult_e eResult = ReadRow ( iRun );
-		if ( eResult == CVexBin::BIN_READ_OK )
-			m_tQueue.Push ( iRun );
-		return eResult != CVexBin::BIN_READ_ERROR;
+		const uint64_t uDocID = vexRowDocid ( GetRow () );
+		if ( !ReadNext () )
+			return false;
+		for ( ; GetRow () && vexRowDocid ( GetRow () ) == uDocID; bWarn = false )
+		{
+			if ( bWarn )
+				vexWarn ( "duplicated document id=%lu", (unsigned long)uDocID );
+			iDuplicates++;
+			if ( !ReadNext () )
+				return false;
+		}
+		return true;
 	}
 
 private:
@@ -135,11 +141,101 @@ private:
 	CVexFixedVector<uint32_t> m_dRows;
 	CVexQueue<int, CmpQueuedDocinfo_fn> m_tQueue;
 
+	bool ReadNext ()
+	{
+		int iRun = m_tQueue.Root ();
+		m_tQueue.Pop ();
+		CVexBin::ReadResult_e eResult = ReadRow ( iRun );
+		if ( eResult == CVexBin::BIN_READ_OK )
+			m_tQueue.Push ( iRun );
+		return eResult != CVexBin::BIN_READ_ERROR;
+	}
 	uint32_t * GetRow ( int iRun ) { return m_dRows.Begin () + int64_t ( iRun ) * m_iStride; }
 	CVexBin::ReadResult_e ReadRow ( int iRun )
 	{
 		return m_dRuns[iRun]->ReadBytes ( GetRow ( iRun ), m_iStride * int ( sizeof ( uint32_t ) ) );
 	}
+};
+
+/// Writes rows through a buffer. In place they go to the beginning of the file that the runs are read from.
+class RowWriter_c
+{
+public:
+	/// The relocator keeps unread runs out of the way; null when not in place.
+	RowWriter_c ( const CVexAutofile & tOutput, VecTraits_T<uint32_t> dBuffer, int iStride, SharedFile_t & tRunsFile,
+		RunRelocator_c * pRelocator )
+		: m_tOutput ( tOutput ), m_dBuffer ( dBuffer ), m_iStride ( iStride ), m_tRunsFile ( tRunsFile ),
+		  m_pRelocator ( pRelocator ), m_pOut ( dBuffer.begin () )
+	{
+	}
+
+	/// The buffer holds whole rows.
+	[[nodiscard]] bool Add ( const uint32_t * pRow, CVexString & sError )
+	{
+		m_pOut = std::copy_n ( pRow, m_iStride, m_pOut );
+		return m_pOut != m_dBuffer.end () || Flush ( sError );
+	}
+	[[nodiscard]] bool Flush ( CVexString & sError )
+	{
+		int64_t iBytes = ( m_pOut - m_dBuffer.begin () ) * int64_t ( sizeof ( uint32_t ) );
+		m_pOut = m_dBuffer.begin ();
+		if ( m_pRelocator && !m_pRelocator->MakeRoom ( m_iPos + iBytes, sError ) )
+			return false;
+		if ( !SeekOrWarn ( m_tOutput.GetFD (), m_iPos, "sort_docinfo" ) )
+			return vexFail ( sError, "sort_docinfo: seek error" );
+		m_iPos += iBytes;
+		if ( m_pRelocator )
+			m_tRunsFile.m_iOffset = m_iPos;
+		return vexWriteThrottled ( m_tOutput.GetFD (), m_dBuffer.begin (), iBytes, "sort_docinfo", sError );
+	}
+
+private:
+	const CVexAutofile & m_tOutput;
+	const VecTraits_T<uint32_t> m_dBuffer;
+	const int m_iStride;
+	SharedFile_t & m_tRunsFile;
+	RunRelocator_c * const m_pRelocator;
+	uint32_t * m_pOut;
+	int64_t m_iPos = 0; ///< in the output
+};
+
+/// The block index of the rows on their way to the file.
+class RowBlocks_c
+{
+public:
+	RowBlocks_c ( const CVexSchema & tSchema, int iStride ) : m_tBuilder ( tSchema ), m_dRow ( iStride ) {}
+
+	[[nodiscard]] bool Init ( int64_t iDocuments, CVexString & sError )
+	{
+		int64_t iMaxWords = m_tBuilder.GetMaxWords ( iDocuments );
+		if ( iDocuments > INT_MAX || iMaxWords > INT_MAX )
+			return vexFail ( sError,
+				"attribute files (.vxa) over 128 GB are not supported (min-max approximate=%li, documents count=%li)",
+				long ( iMaxWords ), long ( iDocuments ) );
+		m_dIndex.Reset ( iMaxWords );
+		m_dIndex.Fill ( 0 );
+		m_tBuilder.Prepare ( m_dIndex.Begin () );
+		return true;
+	}
+	/// The lists of the row are those that were joined last.
+	[[nodiscard]] bool Collect ( const uint32_t * pRow, const MvaJoiner_c & tMvas, CVexString & sError )
+	{
+		std::copy_n ( pRow, m_dRow.GetLength (), m_dRow.begin () );
+		tMvas.PointIntoRecord ( m_dRow.begin () );
+		return m_tBuilder.Collect ( m_dRow.begin (), tMvas.GetRecord (), sError, false );
+	}
+	/// Behind the rows.
+	[[nodiscard]] bool Write ( const CVexAutofile & tOutput, CVexString & sError )
+	{
+		m_tBuilder.FinishCollect ();
+		return vexWriteThrottled ( tOutput.GetFD (), m_dIndex.Begin (),
+			m_tBuilder.GetWords () * int64_t ( sizeof ( uint32_t ) ), "minmax_docinfo", sError );
+	}
+
+private:
+	AttrIndexBuilder_t m_tBuilder;
+	CVexFixedVector<uint32_t> m_dIndex;
+	CVexFixedVector<uint32_t> m_dRow;
 };
 } // namespace
 
@@ -175,75 +271,28 @@ bool IndexBuild_c::MergeRows ()
 	RowMerger_c tMerger ( dRuns, m_iStride );
 	if ( !tMerger.Warmup () )
 		return vexFail ( m_sError, "sort_docinfos: warmup failed (io error?)" );
-
-	AttrIndexBuilder_t tMinMax ( m_tSchema );
-	int64_t iDocuments = m_tIndex.m_tStats.m_iTotalDocuments;
-	int64_t iMinMaxWords = tMinMax.GetMaxWords ( iDocuments );
-	if ( iDocuments > INT_MAX || iMinMaxWords > INT_MAX )
-		return vexFail ( m_sError,
-			"attribute files (.vxa) over 128 GB are not supported (min-max approximate=%li, documents count=%li)",
-			long ( iMinMaxWords ), long ( iDocuments ) );
-	CVexFixedVector<uint32_t> dMinMax ( iMinMaxWords );
-	dMinMax.Fill ( 0 );
-	tMinMax.Prepare ( dMinMax.Begin () );
-
+	RowBlocks_c tBlocks ( m_tSchema, m_iStride );
+	if ( !tBlocks.Init ( m_tIndex.m_tStats.m_iTotalDocuments, m_sError ) )
+		return false;
 	// the buffer that the rows were collected in serves as output buffer
-	CVexFixedVector<uint32_t> & dOutput = m_tRows->GetBuffer ();
-	uint32_t * pOut = dOutput.begin ();
-	int64_t iOutputPos = 0;
-	auto fnFlush = [&]
-	{
-		int64_t iBytes = ( pOut - dOutput.begin () ) * int64_t ( sizeof ( uint32_t ) );
-		pOut = dOutput.begin ();
-		if ( tRelocator && !tRelocator->MakeRoom ( iOutputPos + iBytes, m_sError ) )
-			return false;
-		if ( !SeekOrWarn ( tOutput.GetFD (), iOutputPos, "sort_docinfo" ) )
-			return vexFail ( m_sError, "sort_docinfo: seek error" );
-		iOutputPos += iBytes;
-		if ( IsInplace () )
-			tFile.m_iOffset = iOutputPos;
-		return vexWriteThrottled ( tOutput.GetFD (), dOutput.Begin (), iBytes, "sort_docinfo", m_sError );
-	};
+	RowWriter_c tWriter ( tOutput, m_tRows->GetBuffer (), m_iStride, tFile, tRelocator ? &*tRelocator : nullptr );
 
-	uint64_t uLastID = 0;
-	uint64_t uLastDuplicate = 0;
-	vex::Vector_T<uint32_t> dRow ( m_iStride );
-	for ( ; uint32_t * pRow = tMerger.GetRow (); )
+	while ( uint32_t * pRow = tMerger.GetRow () )
 	{
-		uint64_t uDocID = vexRowDocid ( pRow );
-		if ( uDocID == uLastID )
-		{
-			if ( uDocID != uLastDuplicate && m_tSettings.m_bVerbose )
-				vexWarn ( "duplicated document id=%lu", (unsigned long)uDocID );
-			uLastDuplicate = uDocID;
-			m_iDuplicates++;
-		}
-		else
-		{
-			uLastID = uDocID;
-			if ( m_tMvaAttrs.GetLength () )
-				tMvas.Join ( pRow );
-			const uint32_t * pCollect = pRow;
-			if ( m_tMvaAttrs.GetLength () )
-			{
-				std::copy_n ( pRow, m_iStride, dRow.begin () );
-				tMvas.PointIntoRecord ( dRow.begin () );
-				pCollect = dRow.begin ();
-			}
-			if ( !tMinMax.Collect ( pCollect, tMvas.GetRecord (), m_sError, false ) )
-				return false;
-			for ( int iAttr : m_dStringAttrs )
-				if ( uint64_t uOffset = GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator ) )
-					m_dStringOffsets.Add ( uint32_t ( uOffset ) );
-			pOut = std::copy_n ( pRow, m_iStride, pOut );
-			m_iRowsWritten++;
-			if ( pOut == dOutput.end () && !fnFlush () )
-				return false;
-		}
-		if ( !tMerger.Next () )
+		if ( m_tMvaAttrs.GetLength () )
+			tMvas.Join ( pRow );
+		if ( !tBlocks.Collect ( pRow, tMvas, m_sError ) )
+			return false;
+		for ( int iAttr : m_dStringAttrs )
+			if ( uint64_t uOffset = GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator ) )
+				m_dStringOffsets.Add ( uint32_t ( uOffset ) );
+		m_iRowsWritten++;
+		if ( !tWriter.Add ( pRow, m_sError ) )
+			return false;
+		if ( !tMerger.Next ( m_tSettings.m_bVerbose, m_iDuplicates ) )
 			return vexFail ( m_sError, "sort_docinfo: failed to read entry" );
 	}
-	if ( !fnFlush () )
+	if ( !tWriter.Flush ( m_sError ) )
 		return false;
 	// there a read error looks like the end of the file, and documents would lose their lists
 	if ( tMvaReader.IsError () )
@@ -252,11 +301,9 @@ bool IndexBuild_c::MergeRows ()
 		return false;
 	}
 
-	tMinMax.FinishCollect ();
 	if ( IsInplace () && !vexTruncate ( tOutput.GetFD () ) )
 		return vexFail ( m_sError, "failed to truncate %s", tOutput.GetFilename () );
-	if ( !vexWriteThrottled ( tOutput.GetFD (), dMinMax.Begin (), tMinMax.GetWords () * int64_t ( sizeof ( uint32_t ) ),
-			 "minmax_docinfo", m_sError ) )
+	if ( !tBlocks.Write ( tOutput, m_sError ) )
 		return false;
 	if ( tMvas.GetLastPlace () > INT_MAX )
 		vexWarning (
