@@ -4,6 +4,7 @@
 #include "base/format.h"
 #include "base/reader.h"
 #include "base/saved_file.h"
+#include "base/string_builder.h"
 #include "base/utf8_text.h"
 #include "base/utilities.h"
 #include "text/morphology/lemmatizer.h"
@@ -64,11 +65,7 @@ bool vexAotInit ( const CVexString & sDictFile, CVexString & sError, int iLang )
 	CVexAotDictinfo & tInfo = g_dDictinfos[iLang];
 	if ( !vexCalcFileCRC32 ( sDictFile.cstr (), tInfo.m_uCRC ) )
 		return vexFail ( sError, "failed to crc32 lemmatizer dictionary %s", sDictFile.cstr () );
-	const char * sName = sDictFile.cstr ();
-	for ( const char * p = sName; *p; p++ )
-		if ( *p == '/' || *p == '\\' )
-			sName = p + 1;
-	tInfo.m_sName = sName;
+	tInfo.m_sName = GetBaseName ( sDictFile );
 	g_dLemmatizers[iLang] = std::move ( pLemmatizer );
 	return true;
 }
