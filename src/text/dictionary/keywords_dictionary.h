@@ -5,6 +5,8 @@
 #include "text/dictionary/crc_dictionary.h"
 #include "text/dictionary/hitblock_keywords.h"
 
+class IVexInfixBuilder;
+
 /// Writes each word as its difference to the one before it.
 class CVexKeywordDeltaWriter
 {
@@ -65,6 +67,7 @@ private:
 	};
 	class BlockReader_c;
 	struct ByKeyword_t;
+	struct Checkpoint_t;
 
 	std::unique_ptr<HitblockKeywords_c> m_pHitblock; ///< only while a build collects hits
 	WordCache_c m_tCache;							 ///< of the ids of its words
@@ -80,4 +83,7 @@ private:
 	uint64_t GetHitblockID ( const uint8_t * pWord, int iLength, uint64_t uCrc );
 	void DictFlush ();
 	bool WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CVexString & sError );
+	/// What follows the words.
+	void WriteTables (
+		DictHeader_t & tHeader, const vex::Vector_T<Checkpoint_t> & dCheckpoints, IVexInfixBuilder * pInfixer );
 };

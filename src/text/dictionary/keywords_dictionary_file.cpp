@@ -150,6 +150,13 @@ private:
 	uint8_t m_sKeyword[MAX_LENGTH + 1];
 };
 
+/// The first word of a block of the file.
+struct CVexDictKeywords::Checkpoint_t
+{
+	CVexString m_sWord;
+	int64_t m_iPos;
+};
+
 struct CVexDictKeywords::ByKeyword_t
 {
 	const BlockReader_c * m_dReaders;
@@ -212,11 +219,6 @@ bool CVexDictKeywords::WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CV
 			return false;
 	}
 
-	struct Checkpoint_t
-	{
-		CVexString m_sWord;
-		int64_t m_iPos;
-	};
 	vex::Vector_T<Checkpoint_t> dCheckpoints;
 	CVexKeywordDeltaWriter tDelta;
 	const bool bHasMorphology = HasMorphology ();
@@ -252,11 +254,17 @@ bool CVexDictKeywords::WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CV
 	}
 	m_wrDict.ZipInt ( 0 );
 	m_wrDict.ZipInt ( 0 );
+	WriteTables ( *pHeader, dCheckpoints, pInfixer.Ptr () );
+	return true;
+}
 
+void CVexDictKeywords::WriteTables (
+	DictHeader_t & tHeader, const vex::Vector_T<Checkpoint_t> & dCheckpoints, IVexInfixBuilder * pInfixer )
+{
 	if ( pInfixer )
 		pInfixer->SaveEntries ( m_wrDict );
-	pHeader->m_iDictCheckpoints = int ( dCheckpoints.GetLength () );
-	pHeader->m_iDictCheckpointsOffset = m_wrDict.GetPos ();
+	tHeader.m_iDictCheckpoints = int ( dCheckpoints.GetLength () );
+	tHeader.m_iDictCheckpointsOffset = m_wrDict.GetPos ();
 	for ( const Checkpoint_t & tCheckpoint : dCheckpoints )
 	{
 		m_wrDict.PutString ( tCheckpoint.m_sWord );
@@ -264,18 +272,17 @@ bool CVexDictKeywords::WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CV
 	}
 	if ( pInfixer )
 	{
-		pHeader->m_iInfixBlocksOffset = pInfixer->SaveEntryBlocks ( m_wrDict );
-		pHeader->m_iInfixBlocksWordsSize = pInfixer->GetBlocksWordsSize ();
-		if ( pHeader->m_iInfixBlocksOffset > UINT32_MAX )
+		tHeader.m_iInfixBlocksOffset = pInfixer->SaveEntryBlocks ( m_wrDict );
+		tHeader.m_iInfixBlocksWordsSize = pInfixer->GetBlocksWordsSize ();
+		if ( tHeader.m_iInfixBlocksOffset > UINT32_MAX )
 			vexDie (
-				"INTERNAL ERROR: dictionary size %li overflow at dictend save", (long)pHeader->m_iInfixBlocksOffset );
+				"INTERNAL ERROR: dictionary size %li overflow at dictend save", (long)tHeader.m_iInfixBlocksOffset );
 	}
 
 	// the same numbers as in the index header, for whoever has the dictionary alone
 	m_wrDict.Tag ( "dict-header" );
-	m_wrDict.ZipInt ( uint32_t ( pHeader->m_iDictCheckpoints ) );
-	m_wrDict.ZipOffset ( uint64_t ( pHeader->m_iDictCheckpointsOffset ) );
-	m_wrDict.ZipInt ( uint32_t ( pHeader->m_iInfixCodepointBytes ) );
-	m_wrDict.ZipInt ( uint32_t ( pHeader->m_iInfixBlocksOffset ) );
-	return true;
+	m_wrDict.ZipInt ( uint32_t ( tHeader.m_iDictCheckpoints ) );
+	m_wrDict.ZipOffset ( uint64_t ( tHeader.m_iDictCheckpointsOffset ) );
+	m_wrDict.ZipInt ( uint32_t ( tHeader.m_iInfixCodepointBytes ) );
+	m_wrDict.ZipInt ( uint32_t ( tHeader.m_iInfixBlocksOffset ) );
 }
