@@ -260,7 +260,11 @@ int CVexConfigParser::ParseLines ( LineSource_c & tSource )
 					vex::Vector_T<char> dGenerated;
 					CVexString sFileName = m_sFileName;
 					if ( TryToExec ( p + 2, sFileName.scstr (), dGenerated, m_sError ) )
+					{
+						// blanks here as in a file: the first one would end the whole configuration
+						std::replace ( dGenerated.begin (), dGenerated.end () - 1, '\0', ' ' );
 						(void)Parse ( sFileName.scstr (), dGenerated.Begin () );
+					}
 					return 1;
 				}
 				if ( IsBlank ( c ) )

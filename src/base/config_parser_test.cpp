@@ -167,6 +167,10 @@ TEST ( CVexConfigParser, TakesWhatAProgramPrints )
 	EXPECT_EQ ( "waiting ERROR: error executing '/no/such program' status = 1 in " + sFile + " line 1 col 1.\n",
 		fnParse ( "/no/such program" ) );
 
+	tFolder.Write ( "zero", std::string ( "index i {\n\tpath = /a\0\n\tmin_word_len = 2\n}\n", 42 ) );
+	EXPECT_EQ ( "waiting index i: path0=[/a] min_word_len1=[2]\nindex self:\n",
+		fnParse ( "/bin/cat " + tFolder.Folder () + "/zero" ) );
+
 	tFolder.Write ( "die.sh", "kill -TERM $$\n" );
 	EXPECT_EQ ( "waiting ERROR: error executing '/bin/sh " + tFolder.Folder () + "/die.sh', killed by signal 15 in " +
 					sFile + " line 1 col 1.\n",
