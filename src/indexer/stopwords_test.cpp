@@ -12,7 +12,7 @@ TEST ( Stopwords, KeepsTheOldListWhenNoSourceCanBeRead )
 	const std::string sMissing = "source t { type = tsvpipe\ntsvpipe_command = exit 3\ntsvpipe_field = f\n}\nindex j : "
 								 "i { path = j\nsource = t\n}";
 	tProgram.Configure ( "tsvpipe_field = f", "source = t", sMissing );
-	const std::string sError = "source 't': the command failed without output (exit status 3)\n";
+	const std::string sError = "source 't': command exited with status 3 without output\n";
 
 	EXPECT_EQ ( "[1] ERROR: index 'j': " + sError, tProgram.Index ( "j --buildstops out 5" ) );
 	EXPECT_EQ ( "old\n", tProgram.ReadText ( "out" ) );

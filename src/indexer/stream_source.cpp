@@ -60,10 +60,10 @@ bool CVexSource_Stream::FinishCommand ( CVexString & sError )
 	const int iStatus = m_pPipe ? pclose ( std::exchange ( m_pPipe, nullptr ) ) : 0;
 	if ( !iStatus )
 		return true;
-	const CVexString sReason = WIFSIGNALED ( iStatus ) ? vexFormat ( "signal %d", WTERMSIG ( iStatus ) )
-													   : vexFormat ( "exit status %d", WEXITSTATUS ( iStatus ) );
+	const CVexString sReason = WIFSIGNALED ( iStatus ) ? vexFormat ( "was killed by signal %d", WTERMSIG ( iStatus ) )
+													   : vexFormat ( "exited with status %d", WEXITSTATUS ( iStatus ) );
 	if ( !m_bHadOutput )
-		return vexFail ( sError, "source '%s': the command failed without output (%s)", GetName (), sReason.cstr () );
-	vexWarn ( "source '%s': the command ended with %s; documents may be missing", GetName (), sReason.cstr () );
+		return vexFail ( sError, "source '%s': command %s without output", GetName (), sReason.cstr () );
+	vexWarn ( "source '%s': command %s", GetName (), sReason.cstr () );
 	return true;
 }

@@ -150,10 +150,15 @@ TEST ( Xmlpipe2Source, StreamsAreReadOnce )
 
 TEST ( Xmlpipe2Source, CommandsThatFail )
 {
-	EXPECT_EQ ( "error: source 's': the command failed without output (exit status 3)\n", ReadCommand ( "exit 3" ) );
+	EXPECT_EQ ( "error: source 's': command exited with status 3 without output\n", ReadCommand ( "exit 3" ) );
 	EXPECT_EQ ( "", ReadCommand ( "true", "xmlpipe_field = title" ) );
 	// a careless status is no failure
+	testing::internal::CaptureStdout ();
 	EXPECT_EQ ( "", ReadCommand ( "echo '<vexlor:docset/>'; exit 1", "xmlpipe_field = title" ) );
+	EXPECT_EQ ( "", ReadCommand ( "echo '<vexlor:docset/>'; kill $$", "xmlpipe_field = title" ) );
+	EXPECT_EQ ( "WARNING: source 's': command exited with status 1\n"
+				"WARNING: source 's': command was killed by signal 15\n",
+		testing::internal::GetCapturedStdout () );
 }
 
 TEST ( Xmlpipe2Source, Encodings )
