@@ -35,10 +35,15 @@ public:
 		return { WIFEXITED ( iStatus ) ? WEXITSTATUS ( iStatus ) : 128 + WTERMSIG ( iStatus ),
 			tOutput.ReadText ( "out" ), tOutput.ReadText ( "err" ) };
 	}
-	/// With x.conf, printing problems only. Returns the status in brackets, then the output.
+	/// With x.conf, printing problems only. Returns the status in brackets, then the output. What is built must be
+	/// sound.
 	std::string Index ( const std::string & sArgs = "i" ) const
 	{
 		ProgramRun_t tRun = Run ( "--quiet --config x.conf " + sArgs );
+		if ( !tRun.m_iStatus )
+			for ( const auto & tEntry : std::filesystem::directory_iterator ( Folder () ) )
+				if ( tEntry.path ().extension () == ".vex" && !IsSound ( tEntry.path ().stem ().string () ) )
+					tRun.m_sErr += "damaged: " + tEntry.path ().string () + "\n";
 		return "[" + std::to_string ( tRun.m_iStatus ) + "] " + tRun.m_sOut + tRun.m_sErr;
 	}
 	/// True when the index can be opened and its files agree with each other.
@@ -46,7 +51,12 @@ public:
 	{
 		const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( "", Path ( sIndex ).cstr () ) );
 		const std::unique_ptr<FILE, int ( * ) ( FILE * )> fpNothing ( fopen ( "/dev/null", "w" ), fclose );
+		// the index may name files of words
+		const std::filesystem::path tBefore = std::filesystem::current_path ();
+		std::filesystem::current_path ( Folder () );
 		pIndex->SetDebugCheck ();
-		return pIndex->Prealloc ( false ) && !pIndex->DebugCheck ( fpNothing.get () );
+		const bool bSound = pIndex->Prealloc ( false ) && !pIndex->DebugCheck ( fpNothing.get () );
+		std::filesystem::current_path ( tBefore );
+		return bSound;
 	}
 };

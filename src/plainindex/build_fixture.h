@@ -19,6 +19,7 @@ struct BuildTest_t
 	int m_iGap = 0;
 	bool m_bKeepAttrs = false;
 	vex::Vector_T<CVexString> m_dKeepAttrs;
+	bool m_bSound = true; ///< false where the check rightly finds fault with what is built
 	std::string m_sError;
 
 	BuildTest_t ()
@@ -49,6 +50,8 @@ struct BuildTest_t
 		dSources.Add ( &tSource );
 		bool bBuilt = tIndex.Build ( dSources, m_iMemory, 0 ) != 0;
 		m_sError = tIndex.GetLastError ().scstr ();
+		if ( bBuilt && m_bSound )
+			EXPECT_EQ ( "", Check ( sName ) );
 		return bBuilt;
 	}
 	bool Build ( const std::string & sColumns, const std::string & sLines, const char * sName = "t" )

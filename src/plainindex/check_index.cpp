@@ -127,7 +127,8 @@ void IndexCheck_c::CheckWord ( const ScannedWord_t & tWord, const ScannedWord_t 
 {
 	const int64_t iDocs = tWord.m_iDocs;
 	const int64_t iHits = tWord.m_iHits;
-	const bool bCounts = iDocs > 0 && iHits > 0 && iHits >= iDocs;
+	// a text without a position is no hit
+	const bool bCounts = iDocs > 0 && iHits >= 0;
 	if ( m_tIndex.m_tWordlist.IsWordDict () )
 	{
 		if ( tWord.m_bWrongDelta )
@@ -181,7 +182,7 @@ void IndexCheck_c::CheckDictionary ()
 		if ( eResult == DictScanner_c::CUT )
 		{
 			m_tReport.Fail ( "unexpected end of dictionary (pos=%li)", tWord.m_iPos );
-			break;
+			return;
 		}
 		if ( eResult == DictScanner_c::BLOCK_END )
 		{

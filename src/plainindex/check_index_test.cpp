@@ -33,7 +33,7 @@ TEST ( PlainIndexCheck, NamesWhatIsDamaged )
 		// words
 		{ true, "t.vxi", 12, "\xb4", "wrong word-delta (pos=12, word=all, len=3, begin=4, delta=4)" },
 		{ true, "t.vxi", 13, "a", "word order decreased (pos=12, word=aare, prev=all)" },
-		{ true, "t.vxi", 19, "\4", "invalid docs/hits (pos=12, word=rare, docs=4, hits=3)" },
+		{ true, "t.vxi", 19, "\0"s, "invalid docs/hits (pos=12, word=rare, docs=0, hits=3)" },
 		{ true, "t.vxi", 19, "\2", "doc count mismatch (wordid=0(rare), dict=2, doclist=3, hitless=false)" },
 		{ true, "t.vxi", 20, "\4", "hit count mismatch (wordid=0(rare), dict=4, doclist=3, hitlist=3)" },
 		{ true, "t.vxi", 11, "\x0b", "invalid skiplist offset (wordid=0(all), off=11, max=10)" },
@@ -174,4 +174,7 @@ TEST ( PlainIndexCheck, CountsWhatItDoesNotPrint )
 	std::filesystem::remove ( tTest.m_tFolder.Path ( "t.vxi" ).cstr () );
 	sPrinted = BuildTest_t::PrintedBy ( [&] ( FILE * fp ) { EXPECT_LT ( 0, tIndex.DebugCheck ( fp ) ); } );
 	EXPECT_NE ( std::string::npos, sPrinted.find ( "FAILED, unable to open dictionary: failed to open " ) );
+	EXPECT_NE ( std::string::npos,
+		sPrinted.find ( "checking dictionary...\nFAILED, unexpected end of dictionary (pos=1)\nchecking data...\n" ) )
+		<< sPrinted;
 }

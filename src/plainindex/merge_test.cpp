@@ -24,6 +24,8 @@ struct MergeTest_t : BuildTest_t
 		bool bMerged = tDst.Merge ( &tSrc, m_dFilters, m_bMergeKillLists );
 		m_sError = tDst.GetLastError ().scstr ();
 		m_sWarning = tDst.GetLastWarning ().scstr ();
+		if ( bMerged && m_bSound )
+			EXPECT_EQ ( "", Check ( ( std::string ( sDst ) + ".tmp" ).c_str () ) );
 		return bMerged;
 	}
 	void BuildBoth ( const std::string & sColumns, const std::string & sMain, const std::string & sDelta )
@@ -66,14 +68,12 @@ TEST ( PlainIndexMerge, TakesTheNewerDocuments )
 			{ "vxi", "01 b0626c7565010101 a0646f67060102 a0666f780b0202 c0677265656e140101 a0726564190202 0000"
 					 "04000000 626c7565 0100000000000000 646963742d686561646572 01290000" } },
 		"both" );
-	EXPECT_EQ ( "", tTest.Check ( "main.tmp" ) );
 
 	tTest.AddRange ( "gid", 10, 20 );
 	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
 	tTest.Expect ( { { "vxd", "01 0202010100 0101020100 0201010000 010101000401010100" }, { "vxp", "01 028480800100" },
 					   { "vxs", "0005616c7068610462657461" } },
 		"with a range" );
-	EXPECT_EQ ( "", tTest.Check ( "main.tmp" ) );
 
 	tTest.m_dFilters.Reset ();
 	tTest.AddRange ( "nope", 10, 20 );
@@ -128,6 +128,7 @@ TEST ( PlainIndexMerge, JoinsTheHitsOfADocumentWithoutAttributes )
 TEST ( PlainIndexMerge, KeepsTextsWithoutARow )
 {
 	MergeTest_t tTest;
+	tTest.m_bSound = false;
 	TestSource_c tMain ( "title:field gid:uint", "5\tx\t1\n7\tx\t1\n" );
 	tMain.m_dJoined = { { 4, "x" }, { 9, "y" } };
 	ASSERT_TRUE ( tTest.Build ( tMain, "main" ) && tTest.Build ( "title:field gid:uint", "6\tx\t1\n", "delta" ) );
@@ -206,17 +207,21 @@ TEST ( PlainIndexMerge, EqualsABuildOfAllDocuments )
 			sDelta += bInDelta ? sNew : "";
 			sAll += bInDelta ? sNew : sOld;
 		}
-		tTest.BuildBoth ( tCase.sColumns, sMain, sDelta );
+		ASSERT_TRUE ( tTest.Build ( tCase.sColumns, sMain, "main" ) ) << tTest.m_sError;
 		ASSERT_TRUE ( tTest.Build ( tCase.sColumns, sAll, "all" ) && tTest.Build ( tCase.sColumns, "", "none" ) );
-		EXPECT_EQ ( "", tTest.Check ( "all" ) ) << tCase.sName;
-		ASSERT_TRUE ( tTest.Merge ( "main", "delta" ) ) << tTest.m_sError;
 		ASSERT_TRUE ( tTest.Merge ( "all", "none" ) ) << tTest.m_sError;
-		for ( const char * sExt : { "vxa", "vxd", "vxe", "vxi", "vxk", "vxm", "vxp", "vxs" } )
-			if ( !bInline || strcmp ( sExt, "vxd" ) ) // relative to the older index's least values
-				EXPECT_TRUE ( tTest.m_tFolder.ReadText ( std::string ( "main.tmp." ) + sExt ) ==
-							  tTest.m_tFolder.ReadText ( std::string ( "all.tmp." ) + sExt ) )
-					<< tCase.sName << ", " << sExt;
-		EXPECT_EQ ( "", tTest.Check ( "main.tmp" ) ) << tCase.sName;
+		// whatever format the newer index has, the result has that of the older one
+		for ( EVexHitFormat eFormat : { VEX_HIT_FORMAT_PLAIN, VEX_HIT_FORMAT_INLINE } )
+		{
+			tTest.m_tSettings.m_eHitFormat = eFormat;
+			ASSERT_TRUE ( tTest.Build ( tCase.sColumns, sDelta, "delta" ) ) << tTest.m_sError;
+			ASSERT_TRUE ( tTest.Merge ( "main", "delta" ) ) << tTest.m_sError;
+			for ( const char * sExt : { "vxa", "vxd", "vxe", "vxi", "vxk", "vxm", "vxp", "vxs" } )
+				if ( !bInline || strcmp ( sExt, "vxd" ) ) // relative to the older index's least values
+					EXPECT_TRUE ( tTest.m_tFolder.ReadText ( std::string ( "main.tmp." ) + sExt ) ==
+								  tTest.m_tFolder.ReadText ( std::string ( "all.tmp." ) + sExt ) )
+						<< tCase.sName << ", " << sExt << ", " << eFormat;
+		}
 	}
 	vexSetLogger ( vexLogToStdout );
 }
@@ -233,7 +238,6 @@ TEST ( PlainIndexMerge, DropsHitlistsThatOnlyOneSideHas )
 	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
 	// hits and fields stay: fox 1 in field 0, then 3 in both; red 3 in both, then 1 in field 1
 	tTest.Expect ( { { "vxd", "01 01010101 01030300 00 01030301 01010200 00" }, { "vxp", "01" } }, "words" );
-	EXPECT_EQ ( "", tTest.Check ( "main.tmp" ) );
 }
 
 TEST ( PlainIndexMerge, ServesIndexesThatAreLoaded )
@@ -267,6 +271,7 @@ TEST ( PlainIndexMerge, SurvivesAnyDamagedByte )
 	vexSetLogger ( nullptr );
 	MergeTest_t tTest;
 	tTest.BuildBoth ( COLUMNS, MAIN, DELTA );
+	tTest.m_bSound = false;
 	std::mt19937 tRandom ( 23 );
 	for ( const char * sExt : { "vxa", "vxd", "vxi", "vxk", "vxm", "vxp", "vxs" } )
 	{
