@@ -48,12 +48,19 @@ TEST ( Build, TurnsAwayFromALockedIndex )
 TEST ( Build, KeepsAttributesOfTheOldIndex )
 {
 	TestProgram_c tProgram;
-	tProgram.Configure ( "tsvpipe_field = f\ntsvpipe_attr_string = t" );
-	tProgram.Write ( "s.tsv", "1\ta\told\n" );
+	tProgram.Configure (
+		"tsvpipe_field = f\ntsvpipe_attr_string = t\ntsvpipe_attr_json = j\ntsvpipe_attr_multi_64 = m" );
+	tProgram.Write ( "s.tsv", "1\ta\told\t{\"old\":1}\t-1,5\n" );
 	EXPECT_EQ ( "[0] ", tProgram.Index () );
-	tProgram.Write ( "s.tsv", "1\ta\tnew\n" );
+	const std::string sTexts = tProgram.ReadText ( "i.vxs" );
+	const std::string sLists = tProgram.ReadText ( "i.vxm" );
+	tProgram.Write ( "s.tsv", "1\ta\tnew\t{\"new\":2}\t7\n" );
 	EXPECT_EQ ( "[0] ", tProgram.Index ( "--keep-attrs i" ) );
-	EXPECT_EQ ( std::string ( "\0\3old", 5 ), tProgram.ReadText ( "i.vxs" ) );
+	EXPECT_EQ ( sTexts, tProgram.ReadText ( "i.vxs" ) );
+	EXPECT_EQ ( sLists, tProgram.ReadText ( "i.vxm" ) );
+	EXPECT_EQ ( "[0] ", tProgram.Index () );
+	EXPECT_NE ( sTexts, tProgram.ReadText ( "i.vxs" ) );
+	EXPECT_NE ( sLists, tProgram.ReadText ( "i.vxm" ) );
 }
 
 TEST ( Build, ChildrenReplaceTheFieldsOfTheirParent )

@@ -1,4 +1,5 @@
 #include "plainindex/build_fixture.h"
+#include "plainindex/index_header.h"
 
 #include <random>
 #include <unistd.h>
@@ -278,6 +279,16 @@ TEST ( PlainIndexBuild, ReportsAFullDiskAtEveryFile )
 			EXPECT_FALSE ( vexIsReadable ( tTest.m_tFolder.Path ( "t.vex" ) ) ) << sExt;
 			EXPECT_EQ ( "", tTest.Leftovers () );
 		}
+
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( BASE_COLUMNS, BASE_LINES ) );
+	CVexIndex_VLN tIndex ( "test", tTest.m_tFolder.Path ( "t" ).cstr () );
+	ASSERT_TRUE ( tIndex.Prealloc ( false ) );
+	CVexString sError;
+	EXPECT_FALSE ( IndexWriteHeaderFile ( BuildHeader_t ( tIndex.GetStats () ),
+		{ &tIndex.GetSettings (), &tIndex.GetMatchSchema (), tIndex.GetTokenizer (), tIndex.GetDictionary () },
+		"/dev/full", sError ) );
+	EXPECT_NE ( nullptr, strstr ( sError.scstr (), "write error" ) ) << sError.scstr ();
 }
 
 TEST ( PlainIndexBuild, SaysWhatTheConfigurationGotWrong )

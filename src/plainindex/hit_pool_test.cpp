@@ -81,6 +81,29 @@ TEST ( HitPool, KeepHitsWithoutPositionAndTwinsApart )
 		tTest.WriteAndRead ( { { 7, 5, 0x800001 }, { 7, 5, 1 }, { 7, 5, 0x800003 } } ) );
 }
 
+// The end of a run is a number like others: what a cut file lacks must not pass for it.
+TEST ( HitPool, ACutRunIsAnError )
+{
+	RunTest_t tTest;
+	std::vector<CVexWordHit> dHits;
+	for ( uint32_t i = 1; i <= 5; i++ )
+		dHits.push_back ( { 1000 * i, 5, 3 } );
+	tTest.WriteAndRead ( dHits );
+	const int64_t iWhole = int64_t ( tTest.m_tFolder.ReadText ( "runs" ).size () );
+	for ( int64_t iCut = iWhole - 1; iCut > 0; iCut-- )
+		for ( bool bKnownLength : { true, false } )
+		{
+			ASSERT_EQ ( 0, ftruncate ( tTest.m_tFile.GetFD (), iCut ) );
+			CVexBin tRun;
+			tRun.m_iFileLeft = bKnownLength ? iWhole : iCut;
+			int64_t iOffset = -1;
+			tRun.Init ( tTest.m_tFile.GetFD (), &iOffset, 8192 );
+			while ( tRun.ReadHit ().m_uWordID )
+				;
+			EXPECT_TRUE ( tRun.IsError () ) << iCut;
+		}
+}
+
 TEST ( HitPool, GiveBackWhatSortingAndDroppingTwinsLeaves )
 {
 	std::mt19937 tRandom ( 11 );

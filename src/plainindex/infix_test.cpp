@@ -103,6 +103,9 @@ TEST ( Infixes, FindTheBlocksOfEveryPartOfAWord )
 		for ( const char * sInfix : { "A", "ab0", "zz", "\xFF\xFF" } )
 			EXPECT_TRUE ( tInfixes.Find ( sInfix ).empty () ) << sInfix;
 	}
+	// a part that no key has room for is found by its beginning
+	const std::string sLong = "😀😁😂😃😄😅";
+	EXPECT_EQ ( std::set<uint32_t> ( { 1 } ), InfixTest_t ( 3, { sLong } ).Find ( sLong ) );
 }
 
 TEST ( Infixes, SurviveDamagedFiles )
