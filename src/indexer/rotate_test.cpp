@@ -84,6 +84,36 @@ TEST ( Rotation, SaysWhyTheServerWasNotTold )
 		"[2] WARNING: 'lookupd' section not found in config file.\n" + sNotRotated, tProgram.Index ( "--rotate i" ) );
 }
 
+TEST ( Rotation, SaysWhenTheServerIsSomebodyElses )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\ta\n" );
+	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none", LOOKUPD );
+	pid_t iServer = 1;
+	std::string sBefore;
+	if ( !geteuid () )
+	{
+		// without the right to signal every process, root is like anybody else
+		sBefore = "setpriv --bounding-set=-kill";
+		iServer = fork ();
+		if ( !iServer )
+			_exit ( setuid ( 65534 ) || raise ( SIGSTOP ) );
+		waitpid ( iServer, nullptr, WUNTRACED );
+	}
+	else if ( !kill ( iServer, 0 ) )
+		GTEST_SKIP () << "all processes are this user's";
+	tProgram.Write ( "pid", std::to_string ( iServer ) + "\n" );
+	const ProgramRun_t tRun = tProgram.Run ( "--quiet --config x.conf --rotate i", sBefore );
+	EXPECT_EQ ( "WARNING: access denied to PID " + std::to_string ( iServer ) + ".\nWARNING: indices NOT rotated.\n",
+		tRun.m_sOut );
+	EXPECT_EQ ( 2, tRun.m_iStatus );
+	if ( iServer > 1 )
+	{
+		kill ( iServer, SIGKILL );
+		waitpid ( iServer, nullptr, 0 );
+	}
+}
+
 TEST ( Rotation, AnnouncesFinishedIndexesWhenAnotherOneFails )
 {
 	TestProgram_c tProgram;
