@@ -140,6 +140,12 @@ TEST ( PlainIndexMerge, KeepsTextsWithoutARow )
 	tTest.AddRange ( "gid", 0, 5 );
 	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
 	tTest.Expect ( { { "vxd", "01 02010101 01010101 01010101 00" } }, "joined, with a range" );
+
+	// ids that lie far apart are looked up in another way
+	TestSource_c tFar ( "title:field gid:uint", "5\tx\t1\n1000\tx\t1\n" );
+	tFar.m_dJoined = tMain.m_dJoined;
+	ASSERT_TRUE ( tTest.Build ( tFar, "main" ) && tTest.Merge () ) << tTest.m_sError;
+	tTest.Expect ( { { "vxd", "01 02010101 01010101 8762010101 00" } }, "joined, far apart" );
 }
 
 // An index that was built whole goes through a merge with nothing: then it must equal the merge of its parts.

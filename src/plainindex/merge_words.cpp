@@ -11,6 +11,7 @@
 #include "text/tokenizer.h"
 
 #include <memory>
+#include <optional>
 
 /// The postings of one index, in step with its dictionary.
 class MergeSide_c
@@ -40,7 +41,7 @@ private:
 	const CVexIndex_VLN & m_tIndex;
 	const VecTraits_T<const uint64_t> m_dDropped;
 	const IVexFilter * m_pFilter;
-	CVexDocidList m_tRowIDs; ///< only for a filter
+	std::optional<CVexDocidList> m_tRowIDs; ///< for a filter, unless ids lie far apart
 	CVexAutoreader m_tDictReader;
 	std::unique_ptr<DictScanner_c> m_tScanner;
 	CVexMappedBuffer<uint8_t> m_tDoclists;
@@ -84,11 +85,15 @@ bool MergeSide_c::Open ( CVexString & sError )
 		m_pQword->m_iInlineAttrs = int ( m_dRow.GetLength () );
 		m_pQword->m_pInlineFixup = m_tIndex.m_dMinRow.Begin ();
 	}
-	if ( m_pFilter && tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN )
+	const RowLookup_c & tRows = m_tIndex.m_tRows;
+	const int64_t iRows = tRows.GetRows ();
+	// A bit for each id answers fastest. With more than 64 a row the rows themselves do, without more memory.
+	if ( m_pFilter && tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN && iRows &&
+		 ( vexRowDocid ( tRows.GetRow ( iRows - 1 ) ) - vexRowDocid ( tRows.GetRow ( 0 ) ) ) / 64 < uint64_t ( iRows ) )
 	{
-		CVexAutoreader tRows;
-		if ( !tRows.Open ( m_tIndex.GetIndexFileName ( "vxa" ), sError ) ||
-			 !m_tRowIDs.Init ( m_tIndex.GetMatchSchema ().GetRowSize (), m_tIndex.m_tRows.GetRows (), tRows, sError ) )
+		CVexAutoreader tReader;
+		if ( !tReader.Open ( m_tIndex.GetIndexFileName ( "vxa" ), sError ) ||
+			 !m_tRowIDs.emplace ().Init ( m_tIndex.GetMatchSchema ().GetRowSize (), iRows, tReader, sError ) )
 			return false;
 	}
 	return NextWord ( sError );
@@ -160,7 +165,7 @@ bool MergeSide_c::IsRejected ()
 	{
 	case VEX_DOCINFO_EXTERN:
 		// the filter has seen all rows; a document without one can never pass it
-		return !m_tRowIDs.Contains ( m_uDocID );
+		return !( m_tRowIDs ? m_tRowIDs->Contains ( m_uDocID ) : m_tIndex.HasDocid ( m_uDocID ) );
 	case VEX_DOCINFO_INLINE: tMatch.m_pDynamic = m_dRow.Begin (); break;
 	default: break;
 	}
