@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 #include <random>
 #include <string>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -90,6 +91,31 @@ TEST ( CVexWriter, ItsReaderGetsEveryValueBackAcrossBuffers )
 		EXPECT_EQ ( 0, tMappedReader.GetByte () );
 		EXPECT_TRUE ( tMappedReader.IsEof () );
 	}
+}
+
+TEST ( CVexReader, AMappingWhoseFileIsCutIsAnError )
+{
+	TestFolder_c tFolder;
+	tFolder.Write ( "data", std::string ( 3000000, 'a' ) );
+	tFolder.Write ( "empty", "" );
+	CVexString sError;
+	CVexMappedBuffer<uint8_t> tMapping, tEmpty;
+	ASSERT_TRUE ( tMapping.Setup ( tFolder.Path ( "data" ), sError ) );
+	ASSERT_TRUE ( tEmpty.Setup ( tFolder.Path ( "empty" ), sError ) );
+	if ( madvise ( const_cast<uint8_t *> ( tMapping.Begin () ), 1, MADV_POPULATE_READ ) )
+		GTEST_SKIP () << "the system cannot tell";
+	CVexReader tReader;
+	tReader.SetMapping ( tMapping, "data" );
+	EXPECT_EQ ( 'a', tReader.GetByte () );
+	ASSERT_EQ ( 0, truncate ( tFolder.Path ( "data" ).cstr (), 1500000 ) );
+	tReader.SeekTo ( 2500000, 0 );
+	EXPECT_EQ ( 0, tReader.GetByte () );
+	EXPECT_STREQ ( "read error in data: pos=2097152, len=902848", tReader.GetErrorMessage ().cstr () );
+
+	CVexReader tNothing;
+	tNothing.SetMapping ( tEmpty, "empty" );
+	EXPECT_EQ ( 0, tNothing.GetByte () );
+	EXPECT_TRUE ( tNothing.IsEof () && !tNothing.IsError () );
 }
 
 TEST ( CVexWriter, SeekingBackMovesTheSharedCell )

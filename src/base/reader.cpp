@@ -5,10 +5,13 @@
 
 #include <cerrno>
 #include <climits>
+#include <sys/mman.h>
 #include <unistd.h>
 
 static constexpr int DEFAULT_BUFFER = 262144;
 static constexpr int DEFAULT_UNHINTED = 32768;
+/// Of a mapping, what is asked for at once.
+static constexpr int64_t PIECE = 1 << 20;
 
 CVexReader::CVexReader ( uint8_t * pBuffer, int iSize )
 	: m_pBuff ( pBuffer ), m_iBufSize ( iSize ), m_iReadUnhinted ( DEFAULT_UNHINTED )
@@ -40,14 +43,15 @@ void CVexReader::SetBuffers ( int iReadBuffer, int iReadUnhinted )
 void CVexReader::SetMapping ( VecTraits_T<const uint8_t> dFile, const char * sName )
 {
 	SetFile ( -1, sName );
+	m_bMapped = true;
 	m_dMapping = dFile;
+	m_tPresent.Init ( int ( dFile.GetLength () / PIECE + 1 ) );
 }
 
 void CVexReader::SetFile ( int iFD, const char * sName )
 {
-	if ( !m_dMapping.IsEmpty () )
+	if ( std::exchange ( m_bMapped, false ) )
 		m_pBuff = nullptr; // it pointed there
-	m_dMapping = {};
 	m_iFD = iFD;
 	m_iPos = 0;
 	m_iBuffPos = m_iBuffUsed = 0;
@@ -64,16 +68,8 @@ void CVexReader::UpdateCache ()
 {
 	CVexScopedProfile tProfile ( m_pProfile, m_eProfileState );
 
-	if ( !m_dMapping.IsEmpty () )
-	{
-		static constexpr int64_t MAX_WINDOW = 1 << 30;
-		m_iPos += std::exchange ( m_iBuffPos, 0 );
-		// a damaged file may send us anywhere
-		const bool bInside = m_iPos >= 0 && m_iPos < m_dMapping.GetLength ();
-		m_pBuff = bInside ? const_cast<uint8_t *> ( m_dMapping.Begin () + m_iPos ) : nullptr;
-		m_iBuffUsed = bInside ? int ( std::min ( m_dMapping.GetLength () - m_iPos, MAX_WINDOW ) ) : 0;
-		return;
-	}
+	if ( m_bMapped )
+		return EnterPiece ();
 	if ( !m_pBuff )
 	{
 		if ( m_iBufSize <= 0 )
@@ -99,6 +95,31 @@ void CVexReader::UpdateCache ()
 	}
 	m_iSizeHint -= m_iBuffUsed;
 	m_iPos = iNewPos;
+}
+
+void CVexReader::EnterPiece ()
+{
+	m_iPos += std::exchange ( m_iBuffPos, 0 );
+	m_iBuffUsed = 0;
+	// a damaged file may send us anywhere
+	if ( m_iPos < 0 || m_iPos >= m_dMapping.GetLength () )
+		return;
+	const int iPiece = int ( m_iPos / PIECE );
+	uint8_t * pPiece = const_cast<uint8_t *> ( m_dMapping.Begin () ) + iPiece * PIECE;
+	const int64_t iLength = std::min ( m_dMapping.GetLength () - iPiece * PIECE, PIECE );
+	// Touching what a bad disk or a cut file lacks would end the process, so the system is asked first; one before
+	// Linux 5.14 does not know the question.
+	if ( !m_tPresent.TestBit ( iPiece ) && madvise ( pPiece, size_t ( iLength ), MADV_POPULATE_READ ) &&
+		 errno == EFAULT )
+	{
+		m_bError = true;
+		vexFail ( m_sError, "read error in %s: pos=%li, len=%li", m_sFilename.scstr (), long ( iPiece * PIECE ),
+			(long)iLength );
+		return;
+	}
+	m_tPresent.SetBit ( iPiece );
+	m_pBuff = pPiece + m_iPos % PIECE;
+	m_iBuffUsed = int ( iLength - m_iPos % PIECE );
 }
 
 bool CVexReader::Refill ()
@@ -127,7 +148,7 @@ void CVexReader::SeekTo ( int64_t iPos, int iSizeHint )
 
 int64_t CVexReader::GetBytesLeft () const
 {
-	return ( m_dMapping.IsEmpty () ? vexGetFileSize ( m_iFD ) : m_dMapping.GetLength () ) - GetPos ();
+	return ( m_bMapped ? m_dMapping.GetLength () : vexGetFileSize ( m_iFD ) ) - GetPos ();
 }
 
 void CVexReader::SkipBytes ( int iCount )

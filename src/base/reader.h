@@ -4,6 +4,7 @@
 
 #pragma once
 
+#include "base/bitvec.h"
 #include "base/file.h"
 #include "base/query_profile.h"
 
@@ -22,7 +23,7 @@ public:
 	void SetFile ( int iFD, const char * sName );
 	void SetFile ( const CVexAutofile & tFile ) { SetFile ( tFile.GetFD (), tFile.GetFilename () ); }
 	/// Before the first read: takes the data of a mapped file in place, for short reads here and there. The caller
-	/// keeps it mapped.
+	/// keeps it mapped. What the disk does not deliver is an error here, too.
 	void SetMapping ( VecTraits_T<const uint8_t> dFile, const char * sName );
 	void Reset () { SetFile ( -1, "" ); }
 	void SetProfile ( CVexQueryProfile * pProfile, int eState )
@@ -86,8 +87,11 @@ protected:
 private:
 	CVexQueryProfile * m_pProfile = nullptr;
 	int m_eProfileState = VEX_QSTATE_IO;
+	bool m_bMapped = false;
 	VecTraits_T<const uint8_t> m_dMapping;
+	CVexBitvec m_tPresent; ///< pieces of the mapping that are known to be readable
 
+	void EnterPiece ();
 	/// False when nothing more can be read.
 	bool Refill ();
 
