@@ -1,7 +1,9 @@
 #include "plainindex/build_fixture.h"
 #include "plainindex/index_header.h"
 
+#include <csignal>
 #include <random>
+#include <sys/wait.h>
 #include <unistd.h>
 
 namespace
@@ -255,6 +257,40 @@ TEST ( PlainIndexBuild, ABrokenSourceLeavesTheOldIndexWhole )
 	for ( size_t i = 0; i < dBefore.size (); i++ )
 		EXPECT_EQ ( dBefore[i], tTest.m_tFolder.Hex ( std::string ( "t." ) + INDEX_FILES[i] ) );
 	EXPECT_EQ ( "", tTest.Leftovers () );
+}
+
+// The temporary files of two builds have the same names.
+TEST ( PlainIndexBuild, LeavesTheFilesOfAnotherBuildAlone )
+{
+	BuildTest_t tTest;
+	const std::vector<std::string> dFiles = { "t.tmp0", "t.tmp1", "t.tmp2", "t.tmp7", "t.tmps", "t.vex", "t.vxs" };
+	for ( const std::string & sFile : dFiles )
+		tTest.m_tFolder.Write ( sFile, "theirs" );
+	int dPipe[2];
+	ASSERT_EQ ( 0, pipe ( dPipe ) );
+	const pid_t iOther = fork ();
+	if ( !iOther )
+	{
+		const bool bLocked = vexLockEx ( open ( tTest.m_tFolder.Path ( "t.tmp0" ).cstr (), O_RDWR ), false );
+		if ( write ( dPipe[1], &bLocked, 1 ) == 1 )
+			pause ();
+		_exit ( 0 );
+	}
+	bool bLocked = false;
+	ASSERT_EQ ( 1, read ( dPipe[0], &bLocked, 1 ) );
+	EXPECT_TRUE ( bLocked );
+	for ( bool bInplace : { false, true } )
+	{
+		tTest.m_bInplace = bInplace;
+		EXPECT_FALSE ( tTest.Build ( BASE_COLUMNS, BASE_LINES ) );
+		EXPECT_NE ( std::string::npos, tTest.m_sError.find ( "t.tmp0': another indexer running?" ) ) << tTest.m_sError;
+		for ( const std::string & sFile : dFiles )
+			EXPECT_EQ ( "theirs", tTest.m_tFolder.ReadText ( sFile ) ) << sFile;
+	}
+	kill ( iOther, SIGKILL );
+	waitpid ( iOther, nullptr, 0 );
+	close ( dPipe[0] );
+	close ( dPipe[1] );
 }
 
 TEST ( PlainIndexBuild, ReportsAFullDiskAtEveryFile )

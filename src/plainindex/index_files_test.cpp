@@ -183,6 +183,39 @@ TEST ( PlainIndex, LocksOthersOutAndTakesItsLockAlong )
 	EXPECT_TRUE ( strstr ( tLost.GetLastError ().scstr (), "failed to open " ) );
 }
 
+// Each deletes the lock file when it is done, while others may have it open already.
+TEST ( PlainIndex, NeverLocksForTwoAtATime )
+{
+	TestFolder_c tFolder;
+	const CVexString sOwner = tFolder.Path ( "owner" );
+	std::vector<pid_t> dChildren;
+	for ( int i = 0; i < 4; i++ )
+	{
+		dChildren.push_back ( fork () );
+		if ( dChildren.back () )
+			continue;
+		for ( int iLocked = 0; iLocked < 2000; )
+		{
+			CVexIndex_VLN tIndex ( "test", tFolder.Path ( "a" ).cstr () );
+			if ( !tIndex.Lock () )
+				continue;
+			const int iFD = open ( sOwner.cstr (), O_CREAT | O_EXCL, 0600 );
+			if ( iFD < 0 )
+				_exit ( 1 );
+			close ( iFD );
+			unlink ( sOwner.cstr () );
+			iLocked++;
+		}
+		_exit ( 0 );
+	}
+	for ( pid_t iChild : dChildren )
+	{
+		int iStatus = -1;
+		waitpid ( iChild, &iStatus, 0 );
+		EXPECT_EQ ( 0, iStatus );
+	}
+}
+
 TEST ( PlainIndex, JugglesOneFileAndPutsTheOldOneBack )
 {
 	TestFolder_c tFolder;
