@@ -2,6 +2,7 @@
 #include "base/mapped_memory.h"
 #include "base/reader.h"
 #include "base/test_folder.h"
+#include "base/utf8_text.h"
 #include "base/writer.h"
 
 #include <csignal>
@@ -230,6 +231,32 @@ TEST ( CVexAutofile, DeletesTemporaryFilesAndLocksOutOthers )
 		EXPECT_EQ ( 0, iStatus );
 	}
 	EXPECT_FALSE ( vexIsReadable ( tFolder.Path ( "temp" ), &sError ) );
+}
+
+TEST ( IOThrottle, SpacesAndCountsOperations )
+{
+	TestFolder_c tFolder;
+	CVexString sError;
+	CVexAutofile tFile ( tFolder.Path ( "data" ), O_CREAT | O_RDWR, sError );
+	std::string sData ( 10000, 'a' );
+	vexInitIOStats ();
+	CVexIOStats tStats;
+	tStats.Start ();
+	vexSetThrottling ( 100, 4096 );
+	const int64_t iStart = vexMicroTimer ();
+	EXPECT_TRUE ( vexWriteThrottled ( tFile.GetFD (), sData.data (), 10000, "data", sError ) );
+	lseek ( tFile.GetFD (), 0, SEEK_SET );
+	EXPECT_EQ ( 10000, vexReadThrottled ( tFile.GetFD (), sData.data (), 10000 ) );
+	const int64_t iTime = vexMicroTimer () - iStart;
+	vexSetThrottling ( 0, 0 );
+	tStats.Stop ();
+	vexDoneIOStats ();
+	// six operations have five pauses between them
+	EXPECT_GE ( iTime, 50000 );
+	EXPECT_EQ ( 3u, tStats.m_iWriteOps );
+	EXPECT_EQ ( 10000, tStats.m_iWriteBytes );
+	EXPECT_EQ ( 3u, tStats.m_iReadOps );
+	EXPECT_EQ ( 10000, tStats.m_iReadBytes );
 }
 
 TEST ( MappedMemory, MapsFilesPrivately )
