@@ -21,7 +21,6 @@ enum State_e : int
 {
 	S_OUTER,
 	S_TOK,
-	S_COMMENT,
 	S_TYPE,
 	S_NAME,
 	S_PARENT,
@@ -205,6 +204,17 @@ bool CVexConfigParser::Parse ( const char * sFileName, const char * sText )
 	return m_sError.IsEmpty ();
 }
 
+void CVexConfigParser::ParseOutput ( const char * sCommand )
+{
+	vex::Vector_T<char> dGenerated;
+	CVexString sFileName = m_sFileName;
+	if ( !TryToExec ( sCommand, sFileName.scstr (), dGenerated, m_sError ) )
+		return;
+	// blanks here as in a file: the first one would end the whole configuration
+	std::replace ( dGenerated.begin (), dGenerated.end () - 1, '\0', ' ' );
+	(void)Parse ( sFileName.scstr (), dGenerated.Begin () );
+}
+
 int CVexConfigParser::ParseLines ( LineSource_c & tSource )
 {
 	char sLine[MAX_LINE];
@@ -246,35 +256,33 @@ int CVexConfigParser::ParseLines ( LineSource_c & tSource )
 			Fail ( "internal error; fgets() returned empty string" );
 		else if ( uLength == MAX_LINE - 1 && sLine[uLength - 1] != '\n' )
 			Fail ( "line too long" );
+		else if ( tSource.IsFile () && m_iLine == 1 && sLine[0] == '#' && sLine[1] == '!' )
+		{
+			ParseOutput ( sLine + 2 );
+			return 1;
+		}
 
 		// each turn looks at one character; a state that ends on a character of the next state leaves it there
 		const char * p = sLine;
+		auto fnSkip = [&p]
+		{
+			if ( IsBlank ( *p ) )
+				p++;
+			else if ( *p == '#' )
+				p += strlen ( p );
+			else
+				return false;
+			return true;
+		};
 		while ( *p && m_sError.IsEmpty () )
 		{
 			const char c = *p;
 			switch ( eState )
 			{
 			case S_OUTER:
-				if ( tSource.IsFile () && m_iLine == 1 && p == sLine && c == '#' && p[1] == '!' )
-				{
-					vex::Vector_T<char> dGenerated;
-					CVexString sFileName = m_sFileName;
-					if ( TryToExec ( p + 2, sFileName.scstr (), dGenerated, m_sError ) )
-					{
-						// blanks here as in a file: the first one would end the whole configuration
-						std::replace ( dGenerated.begin (), dGenerated.end () - 1, '\0', ' ' );
-						(void)Parse ( sFileName.scstr (), dGenerated.Begin () );
-					}
-					return 1;
-				}
-				if ( IsBlank ( c ) )
-					p++;
-				else if ( c == '#' )
-				{
-					fnPush ( S_OUTER );
-					eState = S_COMMENT;
-				}
-				else if ( vexIsAlpha ( c ) )
+				if ( fnSkip () )
+					break;
+				if ( vexIsAlpha ( c ) )
 				{
 					fnPush ( S_OUTER );
 					fnStartToken ( S_TYPE );
@@ -296,20 +304,10 @@ int CVexConfigParser::ParseLines ( LineSource_c & tSource )
 					fnPop ();
 				break;
 
-			case S_COMMENT:
-				p += strlen ( p );
-				fnPop ();
-				break;
-
 			case S_TYPE:
-				if ( IsBlank ( c ) )
-					p++;
-				else if ( c == '#' )
-				{
-					fnPush ( S_TYPE );
-					eState = S_COMMENT;
-				}
-				else if ( const KeySection_t * pSection = FindSectionType ( sToken ); !pSection )
+				if ( fnSkip () )
+					break;
+				if ( const KeySection_t * pSection = FindSectionType ( sToken ); !pSection )
 					Fail ( "invalid section type '%s'", sToken );
 				else if ( pSection->m_bNamed )
 				{
@@ -358,14 +356,9 @@ int CVexConfigParser::ParseLines ( LineSource_c & tSource )
 				break;
 
 			case S_EXPECT:
-				if ( IsBlank ( c ) )
-					p++;
-				else if ( c == '#' )
-				{
-					fnPush ( S_EXPECT );
-					eState = S_COMMENT;
-				}
-				else if ( c == cExpected )
+				if ( fnSkip () )
+					break;
+				if ( c == cExpected )
 				{
 					fnPop ();
 					p++;
@@ -375,14 +368,9 @@ int CVexConfigParser::ParseLines ( LineSource_c & tSource )
 				break;
 
 			case S_BODY:
-				if ( IsBlank ( c ) )
-					p++;
-				else if ( c == '#' )
-				{
-					fnPush ( S_BODY );
-					eState = S_COMMENT;
-				}
-				else if ( c == '}' )
+				if ( fnSkip () )
+					break;
+				if ( c == '}' )
 				{
 					fnPop ();
 					p++;
@@ -402,17 +390,8 @@ int CVexConfigParser::ParseLines ( LineSource_c & tSource )
 				break;
 
 			case S_VALUE:
-				if ( c == '\n' )
-				{
+				if ( c == '\n' || c == '#' )
 					fnEndValue ();
-					p++;
-				}
-				else if ( c == '#' )
-				{
-					fnEndValue ();
-					fnPush ( eState );
-					eState = S_COMMENT;
-				}
 				else if ( c == '\\' && ( p[1] == '\n' || p[1] == '\r' ) )
 					p += strlen ( p );
 				else

@@ -27,6 +27,8 @@ private:
 
 	/// Returns the column at which the parse ended.
 	int ParseLines ( LineSource_c & tSource );
+	/// For a file that is a program.
+	void ParseOutput ( const char * sCommand );
 	CVexConfigSection & GetSection ();
 	bool AddSection ( const char * sType, const char * sName );
 	bool Inherit ( const char * sParent );
