@@ -313,20 +313,10 @@ static bool EndsValue ( int c )
 	return !c || c == '>' || vexIsSpace ( c );
 }
 
-/// Takes the tag whose '<' is at s and leaves at d what stands for it. False at the end of the text.
-bool CVexHTMLStripper::StripTag ( const uint8_t *& s, uint8_t *& d ) const
+/// The values of the listed attributes of a tag go to the output. Returns the tag's end.
+static const uint8_t * CopyAttrs ( const uint8_t * s, VecTraits_T<const CVexString> dKept, uint8_t *& d )
 {
-	s++;
-	const bool bClosing = *s == '/';
-	int iNameLen;
-	const StripperTag_t * pTag = FindTag ( s, iNameLen );
-
-	// values that stay may be written over the name
-	uint8_t dZone[MAX_SPEC_NAME];
-	const int iZoneLen = pTag && pTag->m_bZone ? std::min ( iNameLen, MAX_SPEC_NAME ) : 0;
-	std::transform ( s, s + iZoneLen, dZone, Lower );
-
-	for ( s += iNameLen; *s && *s != '>'; )
+	while ( *s && *s != '>' )
 	{
 		if ( vexIsSpace ( *s ) )
 		{
@@ -366,18 +356,35 @@ bool CVexHTMLStripper::StripTag ( const uint8_t *& s, uint8_t *& d ) const
 				s++;
 			pValueEnd = s;
 		}
-		if ( pTag && std::any_of ( pTag->m_dAttrs.begin (), pTag->m_dAttrs.end (),
-						 [=] ( const CVexString & sName )
-						 {
-							 return sName.Length () == iAttrLen &&
-									!strncasecmp ( sName.cstr (), reinterpret_cast<const char *> ( sAttr ), iAttrLen );
-						 } ) )
+		if ( std::any_of ( dKept.begin (), dKept.end (),
+				 [=] ( const CVexString & sName )
+				 {
+					 return sName.Length () == iAttrLen &&
+							!strncasecmp ( sName.cstr (), reinterpret_cast<const char *> ( sAttr ), iAttrLen );
+				 } ) )
 		{
 			for ( ; pValue < pValueEnd; pValue++ )
 				*d++ = std::max<uint8_t> ( *pValue, ' ' );
 			*d++ = ' ';
 		}
 	}
+	return s;
+}
+
+/// Takes the tag whose '<' is at s and leaves at d what stands for it. False at the end of the text.
+bool CVexHTMLStripper::StripTag ( const uint8_t *& s, uint8_t *& d ) const
+{
+	s++;
+	const bool bClosing = *s == '/';
+	int iNameLen;
+	const StripperTag_t * pTag = FindTag ( s, iNameLen );
+
+	// values that stay may be written over the name
+	uint8_t dZone[MAX_SPEC_NAME];
+	const int iZoneLen = pTag && pTag->m_bZone ? std::min ( iNameLen, MAX_SPEC_NAME ) : 0;
+	std::transform ( s, s + iZoneLen, dZone, Lower );
+
+	s = CopyAttrs ( s + iNameLen, pTag ? pTag->m_dAttrs : VecTraits_T<const CVexString> (), d );
 	const bool bEmptyElement = s[-1] == '/';
 	if ( *s )
 		s++;
