@@ -277,7 +277,7 @@ bool HitPool_c::ForEachWord ( const std::function<bool ( const WordList_t & )> &
 			GatherList ( tWord );
 			if ( tWord.m_bUnsorted || m_eHitless != VEX_HITLESS_NONE )
 			{
-				SortList ();
+				SortList ( tWord.m_bUnsorted );
 				EncodeList ( bHitless );
 			}
 			m_dList.Add ( 0 );
@@ -342,7 +342,7 @@ void HitPool_c::GatherList ( const Word_t & tWord )
 	m_dList.Append ( { dLast, vexPutVLB ( dLast, tWord.m_uPending - tWord.m_uWritten ) - dLast } );
 }
 
-void HitPool_c::SortList ()
+void HitPool_c::SortList ( bool bUnsorted )
 {
 	m_dSorted.Resize ( 0 );
 	m_dSortedAttrs.Resize ( 0 );
@@ -364,6 +364,8 @@ void HitPool_c::SortList ()
 			m_dSorted.Add ( { uDocID, uWordPos, uAttrs } );
 		}
 	}
+	if ( !bUnsorted )
+		return;
 	std::stable_sort ( m_dSorted.begin (), m_dSorted.end (),
 		[] ( const SortedHit_t & a, const SortedHit_t & b )
 		{

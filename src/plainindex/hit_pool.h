@@ -124,6 +124,6 @@ private:
 	template <typename FN> void ForEachSlice ( const Word_t & tWord, FN fnSlice ) const;
 	bool IsHitless ( const Word_t & tWord, const char * sKeyword ) const;
 	void GatherList ( const Word_t & tWord );
-	void SortList ();
+	void SortList ( bool bUnsorted );
 	void EncodeList ( bool bHitless );
 };
