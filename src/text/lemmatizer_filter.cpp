@@ -2,6 +2,7 @@
 
 #include "base/checksum.h"
 #include "text/dictionary/dictionary.h"
+#include "text/dictionary/short_token.h"
 #include "text/dictionary/wordforms.h"
 #include "text/morphology/lemmatize_word.h"
 #include "text/morphology/lemmatizer.h"
@@ -14,10 +15,11 @@ namespace
 class CVexAotTokenizer final : public CVexTokenFilter
 {
 public:
-	CVexAotTokenizer (
-		IVexTokenizer * pTokenizer, const CVexRefcountedPtr<CVexDict> & pDict, bool bExactWords, uint32_t uLangMask )
+	CVexAotTokenizer ( IVexTokenizer * pTokenizer, const CVexRefcountedPtr<CVexDict> & pDict, bool bExactWords,
+		uint32_t uLangMask, EVexTokenizerClone eMode )
 		: CVexTokenFilter ( pTokenizer ), m_pDict ( pDict ), m_pWordforms ( pDict ? pDict->GetWordforms () : nullptr ),
-		  m_bExactWords ( bExactWords ), m_uLangMask ( uLangMask )
+		  m_bExactWords ( bExactWords ), m_uLangMask ( uLangMask ),
+		  m_dKnown ( eMode == VEX_CLONE_INDEX ? 1 << KNOWN_BITS : 0 )
 	{
 	}
 
@@ -48,7 +50,7 @@ public:
 			if ( m_pWordforms->ToNormalForm ( m_dForms[0], true, false ) )
 				return m_dForms[0];
 		}
-		FindLemmas ( sToken );
+		FindForms ( sToken );
 		return m_iForms ? GetForm () : sToken;
 	}
 
@@ -63,7 +65,7 @@ public:
 	IVexTokenizer * Clone ( EVexTokenizerClone eMode ) const override
 	{
 		CVexRefcountedPtr<IVexTokenizer> pInner ( m_pTokenizer->Clone ( eMode ) );
-		return new CVexAotTokenizer ( pInner.Ptr (), m_pDict, m_bExactWords, m_uLangMask );
+		return new CVexAotTokenizer ( pInner.Ptr (), m_pDict, m_bExactWords, m_uLangMask, eMode );
 	}
 	uint64_t GetSettingsFNV () const override
 	{
@@ -83,6 +85,16 @@ private:
 	int m_iForms = 0;
 	int m_iNext = 0;
 
+	/// The forms of frequent words, for a guess at an unknown word takes long. A word has one place, and the last one
+	/// takes it. Queries have too few words for it.
+	struct Known_t
+	{
+		ShortToken_t m_tWord = {};
+		vex::Vector_T<char> m_dForms; ///< each closed by a zero byte
+	};
+	static constexpr int KNOWN_BITS = 14;
+	CVexFixedVector<Known_t> m_dKnown;
+
 	bool HasMoreForms () const { return m_iNext < m_iForms; }
 
 	uint8_t * GetForm ()
@@ -90,6 +102,28 @@ private:
 		const bool bAsWritten = m_bExactWords && m_iNext == m_iForms - 1;
 		m_iTokenMorph = bAsWritten ? MORPH_AS_WRITTEN : MORPH_LEMMA;
 		return m_dForms[m_iNext++];
+	}
+
+	void FindForms ( const uint8_t * sToken )
+	{
+		ShortToken_t tWord;
+		if ( m_dKnown.IsEmpty () || !tWord.Set ( sToken ) )
+			return FindLemmas ( sToken );
+		Known_t & tKnown = m_dKnown[int64_t ( tWord.GetHash () >> ( 64 - KNOWN_BITS ) )];
+		if ( tKnown.m_tWord == tWord )
+		{
+			for ( const char * p = tKnown.m_dForms.begin (); p < tKnown.m_dForms.end (); )
+				p += vexCopyToken ( m_dForms[m_iForms++], p ) + 1;
+			return;
+		}
+		FindLemmas ( sToken );
+		tKnown.m_tWord = tWord;
+		tKnown.m_dForms.Resize ( 0 );
+		for ( int i = 0; i < m_iForms; i++ )
+		{
+			const char * sForm = reinterpret_cast<const char *> ( m_dForms[i] );
+			tKnown.m_dForms.Append ( { sForm, int64_t ( strlen ( sForm ) ) + 1 } );
+		}
 	}
 
 	void FindLemmas ( const uint8_t * sToken )
@@ -126,5 +160,5 @@ IVexTokenizer * vexAotCreateFilter (
 	if ( pDict )
 		pDict->DisableWordforms ();
 	return new CVexAotTokenizer (
-		pTokenizer, CVexRefcountedPtr<CVexDict>::Share ( pDict ), bIndexExactWords, uLangMask );
+		pTokenizer, CVexRefcountedPtr<CVexDict>::Share ( pDict ), bIndexExactWords, uLangMask, VEX_CLONE_INDEX );
 }

@@ -71,7 +71,8 @@ TEST_F ( LemmatizerFilter, GivesAllLemmasAtOnePosition )
 		const char * sTokens;
 	} dCases[] = {
 		{ RU, false, "стали мыла", "~стать@1 ~сталь@1 ~мыло@2 ~мыть@2" },
-		{ RU, true, "стали мыла", "~стать@1 ~сталь@1 =стали@1 ~мыло@2 ~мыть@2 =мыла@2" },
+		{ RU, true, "стали мыла стали",
+			"~стать@1 ~сталь@1 =стали@1 ~мыло@2 ~мыть@2 =мыла@2 ~стать@3 ~сталь@3 =стали@3" },
 		// words that are too short, and ends of phrases, count once
 		{ EN, false, "cats of dogs", "~cat@1 ~dog@3" },
 		{ EN, false, "of leaves", "~leaf@2 ~leave@2 ~leave@2" },
@@ -119,5 +120,6 @@ TEST_F ( LemmatizerFilter, AppliesWordforms )
 
 	Tokenizer_t pFilter = Filter ( EN | DE, true );
 	m_pDict = nullptr; // the filter keeps the rules
-	EXPECT_EQ ( "kittens@1 ~hound@2 ~dogs@2 =dogs@2", Tokens ( pFilter, "cats dogs" ) ) << "a replaced word is final";
+	EXPECT_EQ ( "kittens@1 ~hound@2 ~dogs@2 =dogs@2 ~hound@3 ~dogs@3 =dogs@3", Tokens ( pFilter, "cats dogs dogs" ) )
+		<< "a replaced word is final";
 }
