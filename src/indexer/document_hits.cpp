@@ -277,7 +277,7 @@ bool CVexSource_Document::AddWordForms (
 		}
 	}
 	const uint64_t uWord =
-		iMorph == MORPH_LEMMA ? m_pDict->GetWordIDNonStemmed ( sWord ) : m_pDict->GetWordID ( sWord );
+		iMorph == MORPH_LEMMA ? m_pDict->GetWordIDNonStemmed ( sWord ) : m_pDict->GetTokenID ( sToken );
 	if ( !uWord )
 		return false;
 	m_tHits.AddHit ( uDocID, uWord, uPos );

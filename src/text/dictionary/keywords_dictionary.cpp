@@ -14,7 +14,7 @@ void CVexDictKeywords::HitblockBegin ()
 {
 	if ( !m_pHitblock )
 		m_pHitblock = std::make_unique<HitblockKeywords_c> ();
-	m_tCache.Reset ();
+	ResetCaches ();
 }
 
 uint64_t CVexDictKeywords::GetTokenID ( const uint8_t * sToken )
@@ -101,8 +101,18 @@ uint64_t CVexDictKeywords::GetWordIDWithMarkers ( uint8_t * pWord )
 
 uint64_t CVexDictKeywords::GetWordIDNonStemmed ( uint8_t * pWord )
 {
-	uint64_t uCrc = Base_t::GetWordIDNonStemmed ( pWord );
-	return uCrc ? GetHitblockID ( pWord, GetLength ( pWord ), uCrc ) : 0;
+	const auto fnGetID = [&]
+	{
+		const uint64_t uCrc = Base_t::GetWordIDNonStemmed ( pWord );
+		return uCrc ? GetHitblockID ( pWord, GetLength ( pWord ), uCrc ) : 0;
+	};
+	ShortToken_t tWord;
+	if ( !m_pHitblock || !tWord.Set ( pWord ) )
+		return fnGetID ();
+	WordCache_c::Entry_t & tKnown = m_tNonStemmed.GetPlace ( tWord );
+	if ( !( tKnown.m_tToken == tWord ) )
+		tKnown = { tWord, fnGetID () };
+	return tKnown.m_uWordID;
 }
 
 uint64_t CVexDictKeywords::GetWordID ( const uint8_t * pWord, int iLength, bool bFilterStops )

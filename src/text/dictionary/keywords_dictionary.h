@@ -39,7 +39,7 @@ public:
 	void HitblockReset () override
 	{
 		m_pHitblock->Reset ();
-		m_tCache.Reset ();
+		ResetCaches ();
 	}
 
 	void DictBegin ( CVexAutofile & tTempDict, CVexAutofile & tDict, int iDictLimit ) override;
@@ -71,6 +71,7 @@ private:
 
 	std::unique_ptr<HitblockKeywords_c> m_pHitblock; ///< only while a build collects hits
 	WordCache_c m_tCache;							 ///< of the ids of its words
+	WordCache_c m_tNonStemmed;						 ///< the same for words that are taken as they are
 
 	vex::Vector_T<DictKeyword_t> m_dKeywords;
 	CVexTextPool m_tKeywordTexts;
@@ -80,6 +81,11 @@ private:
 	vex::Vector_T<DictBlock_t> m_dDictBlocks;
 	bool m_bSkiplistsFit = true; ///< the file keeps their offsets in 32 bits
 
+	void ResetCaches ()
+	{
+		m_tCache.Reset ();
+		m_tNonStemmed.Reset ();
+	}
 	uint64_t GetHitblockID ( const uint8_t * pWord, int iLength, uint64_t uCrc );
 	void DictFlush ();
 	bool WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CVexString & sError );
