@@ -58,6 +58,11 @@ TEST ( Build, KeepsAttributesOfTheOldIndex )
 	EXPECT_EQ ( "[0] ", tProgram.Index ( "--keep-attrs i" ) );
 	EXPECT_EQ ( sTexts, tProgram.ReadText ( "i.vxs" ) );
 	EXPECT_EQ ( sLists, tProgram.ReadText ( "i.vxm" ) );
+
+	// a row that points out of the texts
+	std::string sRows = tProgram.ReadText ( "i.vxa" );
+	tProgram.Write ( "i.vxa", sRows.replace ( 8, 1, "\xff" ) );
+	EXPECT_EQ ( "[0] WARNING: 'keep-attrs' index is damaged (values lost: 1)\n", tProgram.Index ( "--keep-attrs i" ) );
 	EXPECT_EQ ( "[0] ", tProgram.Index () );
 	EXPECT_NE ( sTexts, tProgram.ReadText ( "i.vxs" ) );
 	EXPECT_NE ( sLists, tProgram.ReadText ( "i.vxm" ) );

@@ -76,19 +76,34 @@ bool KeptAttrs_c::SelectAttrs ( const vex::Vector_T<CVexString> & dNames, const 
 	return true;
 }
 
-VecTraits_T<const uint32_t> KeptAttrs_c::GetMva ( uint64_t uOffset ) const
+void KeptAttrs_c::Reset ()
 {
+	if ( m_iLost )
+		vexWarn ( "'keep-attrs' index is damaged (values lost: %li)", long ( m_iLost ) );
+	m_iLost = 0;
+	m_pIndex.reset ();
+}
+
+VecTraits_T<const uint32_t> KeptAttrs_c::GetMva ( uint64_t uOffset )
+{
+	if ( !uOffset )
+		return {};
 	VecTraits_T<const uint32_t> dPool = m_pIndex->GetMvaPool ();
 	uint64_t uSize = uint64_t ( dPool.GetLength () );
-	if ( !uOffset || uOffset >= uSize || dPool[int64_t ( uOffset )] >= uSize - uOffset )
+	if ( uOffset >= uSize || dPool[int64_t ( uOffset )] >= uSize - uOffset )
+	{
+		m_iLost++;
 		return {};
+	}
 	const uint32_t * pList = dPool.Begin () + uOffset;
 	return { pList + 1, *pList };
 }
 
-VecTraits_T<const uint8_t> KeptAttrs_c::GetString ( uint64_t uOffset ) const
+VecTraits_T<const uint8_t> KeptAttrs_c::GetString ( uint64_t uOffset )
 {
 	VecTraits_T<const uint8_t> dValue;
-	return uOffset && vexGetPoolValue ( m_pIndex->GetStringPool (), uOffset, dValue ) ? dValue
-																					  : VecTraits_T<const uint8_t> ();
+	if ( !uOffset || vexGetPoolValue ( m_pIndex->GetStringPool (), uOffset, dValue ) )
+		return dValue;
+	m_iLost++;
+	return {};
 }

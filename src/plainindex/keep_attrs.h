@@ -14,7 +14,8 @@ public:
 	/// only those are kept, but a kind of which none is named is kept whole; plain attributes have to be named, once
 	/// any name is given.
 	void Load ( const CVexString & sPath, const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema );
-	void Reset () { m_pIndex.reset (); }
+	/// Warns when the older index was damaged and has lost values.
+	void Reset ();
 
 	explicit operator bool () const { return m_pIndex != nullptr; }
 	/// The attributes of a document, or null when the older index does not have it.
@@ -28,13 +29,14 @@ public:
 	const vex::Vector_T<int> & GetPlainAttrs () const { return m_dPlainAttrs; }
 
 	// Values that lie in the pools of the older index. Offsets that lead out of them give nothing.
-	VecTraits_T<const uint32_t> GetMva ( uint64_t uOffset ) const;
-	VecTraits_T<const uint8_t> GetString ( uint64_t uOffset ) const;
+	VecTraits_T<const uint32_t> GetMva ( uint64_t uOffset );
+	VecTraits_T<const uint8_t> GetString ( uint64_t uOffset );
 
 private:
 	std::unique_ptr<CVexIndex_VLN> m_pIndex;
 	CVexBitvec m_tKept;
 	vex::Vector_T<int> m_dPlainAttrs;
+	int64_t m_iLost = 0;
 
 	bool SelectAttrs ( const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema );
 };
