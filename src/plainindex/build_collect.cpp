@@ -144,7 +144,8 @@ bool IndexBuild_c::CollectHits ( CVexSource & tSource )
 {
 	while ( const IVexHits * pHits = tSource.IterateHits ( m_tIndex.m_sLastWarning ) )
 	{
-		m_tHits->Add ( *pHits, IsInline () ? tSource.m_tCurrentDoc.m_pDynamic : nullptr );
+		if ( !m_tHits->Add ( *pHits, IsInline () ? tSource.m_tCurrentDoc.m_pDynamic : nullptr ) )
+			return false;
 		if ( !IsPoolFull () )
 			continue;
 		g_iIndexerPoolStartDocID = int64_t ( tSource.m_tCurrentDoc.m_uDocID );
@@ -173,8 +174,7 @@ bool IndexBuild_c::CollectJoinedHits ( CVexSource & tSource )
 		// the batch may have several documents, even such as the source did not deliver
 		for ( const CVexWordHit & tHit : *pHits )
 			m_tIndex.m_uMinDocid = std::min ( m_tIndex.m_uMinDocid, tHit.m_uDocID );
-		m_tHits->Add ( *pHits );
-		if ( IsPoolFull () && !FlushHits () )
+		if ( !m_tHits->Add ( *pHits ) || ( IsPoolFull () && !FlushHits () ) )
 			return false;
 	}
 }

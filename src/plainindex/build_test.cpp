@@ -254,6 +254,12 @@ TEST ( PlainIndexBuild, ABrokenSourceLeavesTheOldIndexWhole )
 	tSource.m_bBreak = true;
 	EXPECT_FALSE ( tTest.Build ( tSource ) );
 	EXPECT_EQ ( "source broke", tTest.m_sError );
+	// there is room for full batches only
+	std::string sLong ( "1\t" );
+	for ( int i = 0; i <= MAX_SOURCE_HITS; i++ )
+		sLong += "w ";
+	EXPECT_FALSE ( tTest.Build ( BASE_COLUMNS, sLong ) );
+	EXPECT_EQ ( "source gave too many hits at once (hits=32769, max=32768)", tTest.m_sError );
 	for ( size_t i = 0; i < dBefore.size (); i++ )
 		EXPECT_EQ ( dBefore[i], tTest.m_tFolder.Hex ( std::string ( "t." ) + INDEX_FILES[i] ) );
 	EXPECT_EQ ( "", tTest.Leftovers () );

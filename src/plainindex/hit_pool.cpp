@@ -96,8 +96,11 @@ inline HitPool_c::Word_t & HitPool_c::GetNumberedWord ( uint64_t uID )
 	return m_pWords[iNumber];
 }
 
-void HitPool_c::Add ( VecTraits_T<const CVexWordHit> dHits, const uint32_t * pAttrs )
+bool HitPool_c::Add ( VecTraits_T<const CVexWordHit> dHits, const uint32_t * pAttrs )
 {
+	if ( dHits.GetLength () > MAX_SOURCE_HITS )
+		return vexFail ( m_sError, "source gave too many hits at once (hits=%li, max=%d)", long ( dHits.GetLength () ),
+			MAX_SOURCE_HITS );
 	// Words lie all over the memory, so what leads to the next byte of each list is asked for in groups, step by step:
 	// the place in the table, the word, the byte.
 	static constexpr int64_t GROUP = 64;
@@ -132,6 +135,7 @@ void HitPool_c::Add ( VecTraits_T<const CVexWordHit> dHits, const uint32_t * pAt
 		for ( int64_t i = 0; i < iGroup; i++, pHit++ )
 			AddHit ( *dWords[i], pHit->m_uDocID, pHit->m_uWordPos, pAttrs );
 	}
+	return true;
 }
 
 inline void HitPool_c::AddHit ( Word_t & tWord, uint64_t uDocID, uint32_t uWordPos, const uint32_t * pAttrs )

@@ -37,8 +37,8 @@ public:
 
 	[[nodiscard]] bool Alloc ( int64_t iMaxBytes );
 	/// One batch of a source. It may bring the pool beyond its limit, but the next one must wait until the run is
-	/// written.
-	void Add ( VecTraits_T<const CVexWordHit> dHits, const uint32_t * pAttrs = nullptr );
+	/// written. False for more than MAX_SOURCE_HITS, which is all the room there is.
+	[[nodiscard]] bool Add ( VecTraits_T<const CVexWordHit> dHits, const uint32_t * pAttrs = nullptr );
 	int64_t GetHits () const { return m_iHits; }
 	bool IsFull () const { return GetMemUse () >= m_iMaxBytes; }
 	/// The hits may wait here for ForEachWord(), with half of the memory to spare.

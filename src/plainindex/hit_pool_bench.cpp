@@ -45,7 +45,8 @@ static void SortHitPool ( benchmark::State & tState )
 	for ( auto _ : tState )
 	{
 		for ( const auto & dBatch : dBatches )
-			tPool.Add ( { dBatch.data (), int64_t ( dBatch.size () ) } );
+			if ( !tPool.Add ( { dBatch.data (), int64_t ( dBatch.size () ) } ) )
+				tState.SkipWithError ( sError.scstr () );
 		if ( tPool.WriteRun ( iFD ) < 0 )
 			tState.SkipWithError ( sError.scstr () );
 	}

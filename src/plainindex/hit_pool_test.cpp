@@ -40,7 +40,7 @@ struct RunTest_t
 		HitPool_c tPool ( eMode, dHitless, m_pDict.Ptr (), 0, m_sError );
 		EXPECT_TRUE ( tPool.Alloc ( 1 << 20 ) );
 		for ( CVexWordHit & tHit : dHits )
-			tPool.Add ( { &tHit, 1 } );
+			EXPECT_TRUE ( tPool.Add ( { &tHit, 1 } ) );
 		CVexBin tRun ( eMode );
 		tRun.m_iFilePos = lseek ( m_tFile.GetFD (), 0, SEEK_CUR );
 		tRun.m_iFileLeft = tPool.WriteRun ( m_tFile.GetFD () );
