@@ -1,3 +1,5 @@
+// The values of sql_attr_multi and sql_joined_field, read word by word.
+
 #include "base/utf8_text.h"
 #include "indexer/sql_source_config.h"
 
