@@ -79,9 +79,9 @@ function ( vex_finish )
 				VEX_SOURCE_DIR="${CMAKE_SOURCE_DIR}" VEX_BINARY_DIR="${CMAKE_BINARY_DIR}" )
 			# the assertions of GoogleTest expand to an if without braces
 			target_compile_options ( ${FOLDER}_test PRIVATE -Wno-dangling-else )
-			# The tests start the real program.
+			# The tests start the real programs.
 			if ( TARGET indexer )
-				add_dependencies ( ${FOLDER}_test indexer )
+				add_dependencies ( ${FOLDER}_test indexer make_pak )
 			endif ()
 			include ( GoogleTest )
 			gtest_discover_tests ( ${FOLDER}_test TEST_PREFIX "${FOLDER}." DISCOVERY_MODE PRE_TEST

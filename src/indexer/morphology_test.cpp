@@ -4,7 +4,7 @@
 #include "indexer/test_program.h"
 #include "plainindex/build_fixture.h"
 #include "text/dictionary/dictionary.h"
-#include "text/morphology/pak_builder.h"
+#include "text/morphology/lemmatize_word.h"
 
 #include <gtest/gtest.h>
 
@@ -55,8 +55,10 @@ std::string Words ( const TestFolder_c & tFolder )
 TEST ( Morphology, WordsOfAnIndex )
 {
 	TestProgram_c tProgram;
-	for ( int iLang = 0; iLang < AOT_LENGTH; iLang++ )
-		BuildPak ( iLang, ReadLexicon ( iLang ), tProgram.Path ( std::string ( AOT_LANGUAGES[iLang] ) + ".pak" ) );
+	for ( const std::string sLang : AOT_LANGUAGES )
+		ASSERT_EQ ( 0, tProgram.Shell ( VEX_BINARY_DIR "/make_pak " + sLang +
+										" " VEX_SOURCE_DIR "/src/text/morphology/testdata/lexicon-" + sLang + ".txt " +
+										sLang + ".pak" ) );
 	g_sLemmatizerBase = tProgram.Folder ().c_str ();
 
 	const char * sRussian = "1\tстали мыла\n";

@@ -3,7 +3,7 @@
 #include "base/common_settings.h"
 #include "base/test_folder.h"
 #include "text/dictionary/dictionary.h"
-#include "text/morphology/pak_builder.h"
+#include "text/morphology/test_lexicon.h"
 
 #include <gtest/gtest.h>
 

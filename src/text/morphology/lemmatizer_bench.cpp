@@ -1,5 +1,5 @@
 #include "base/test_folder.h"
-#include "text/morphology/pak_builder.h"
+#include "text/morphology/test_lexicon.h"
 
 #include <benchmark/benchmark.h>
 #include <cstring>

@@ -3,7 +3,7 @@
 #include "text/morphology/lemmatize_word.h"
 #include "text/morphology/lemmatizer.h"
 
-#include "text/morphology/pak_builder.h"
+#include "text/morphology/test_lexicon.h"
 
 #include <gtest/gtest.h>
 #include <random>

@@ -1,15 +1,13 @@
-// Makes lemmatizer dictionaries for tests from lists of words with their forms.
+// Makes lemmatizer dictionaries from lists of words with their forms.
 
 #pragma once
 
+#include "base/log.h"
 #include "base/utf8_text.h"
 #include "base/writer.h"
 #include "text/morphology/lemmatize_word.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <fstream>
-#include <iterator>
 #include <map>
 #include <set>
 #include <sstream>
@@ -52,7 +50,7 @@ public:
 			const int iByte = iCode == 0x451 ? 0xB8 : iCode >= 0x410 ? iCode - 0x410 + 0xC0 : iCode;
 			sLetters += m_sUpper[uint8_t ( iByte )];
 			if ( m_sLetters.find ( sLetters.back () ) == std::string::npos )
-				abort ();
+				vexDie ( "'%s' has a letter that its language lacks", sWord.c_str () );
 		}
 		return sLetters;
 	}
@@ -157,7 +155,7 @@ public:
 		CVexString sError;
 		CVexWriter tWriter;
 		if ( !tWriter.OpenFile ( sFile, sError ) )
-			abort ();
+			vexDie ( "%s", sError.scstr () );
 		const std::string & sLetters = m_tLetters.GetLetters ();
 		tWriter.Tag ( "vexlor-aot" );
 		tWriter.ZipInt ( 1 );
@@ -212,7 +210,7 @@ public:
 		tWriter.Tag ( "eof" );
 		tWriter.CloseFile ();
 		if ( tWriter.IsError () )
-			abort ();
+			vexDie ( "%s", sError.scstr () );
 	}
 
 private:
@@ -295,6 +293,8 @@ private:
 			m_dPrefixes.insert ( dForms.begin (), dForms.end () );
 			return;
 		}
+		if ( dForms.empty () )
+			vexDie ( "no word in '%s'", sLine.c_str () );
 
 		Model_t tModel;
 		tModel.m_bYields = sKind[0] == '?';
@@ -362,12 +362,4 @@ private:
 inline void BuildPak ( int iLang, const std::string & sLexicon, const CVexString & sFile )
 {
 	PakBuilder_c ( iLang, sLexicon ).Write ( sFile );
-}
-
-/// Some 200 words of a language.
-inline std::string ReadLexicon ( int iLang )
-{
-	std::ifstream tFile (
-		std::string ( VEX_SOURCE_DIR "/src/text/morphology/testdata/lexicon-" ) + AOT_LANGUAGES[iLang] + ".txt" );
-	return { std::istreambuf_iterator<char> ( tFile ), {} };
 }
