@@ -131,7 +131,7 @@ public:
 	[[nodiscard]] bool Read ()
 	{
 		m_iLength = m_tBin.ReadByte ();
-		if ( m_iLength < 0 || m_iLength > MAX_LENGTH ||
+		if ( m_iLength < 0 || m_iLength >= VEX_KEYWORD_BUFFER ||
 			 m_tBin.ReadBytes ( m_sKeyword, m_iLength ) != CVexBin::BIN_READ_OK )
 			return false;
 		m_sKeyword[m_iLength] = '\0';
@@ -144,10 +144,8 @@ public:
 	}
 
 private:
-	static constexpr int MAX_LENGTH = 129;
-
 	CVexBin m_tBin;
-	uint8_t m_sKeyword[MAX_LENGTH + 1];
+	uint8_t m_sKeyword[VEX_KEYWORD_BUFFER];
 };
 
 /// The first word of a block of the file.
