@@ -187,6 +187,9 @@ int CVexMultiformTokenizer::CountParts () const
 const CVexMultiform * CVexMultiformTokenizer::FindForm (
 	const CVexMultiforms & tForms, int iWords, int iFirst, bool bWhole ) const
 {
+	// a rule for a single word needs none behind it
+	if ( tForms.m_iMinTokens && iWords > 1 && !m_pContainer->MayGoOn ( tForms, m_dStored[iFirst + 1].GetText () ) )
+		return nullptr;
 	for ( const CVexMultiform & tForm : tForms.m_dForms )
 	{
 		const int iTokens = int ( tForm.m_dTokens.GetLength () );

@@ -101,12 +101,7 @@ void AddRule ( CVexMultiformContainer & tContainer, const char * sRule )
 		else
 			tForm.m_dTokens.Add ( sWord.c_str () );
 
-	const int iTokens = int ( tForm.m_dTokens.GetLength () );
-	CVexMultiforms & tForms = tContainer.Acquire ( sFirst );
-	tForms.m_iMinTokens = tForms.m_dForms.IsEmpty () ? iTokens : std::min ( tForms.m_iMinTokens, iTokens );
-	tForms.m_iMaxTokens = std::max ( tForms.m_iMaxTokens, iTokens );
-	tForms.m_dForms.Add ( tForm );
-	tContainer.m_iMaxTokens = std::max ( tContainer.m_iMaxTokens, iTokens );
+	tContainer.Add ( tContainer.Acquire ( sFirst ), std::move ( tForm ) );
 }
 } // namespace
 

@@ -12,7 +12,19 @@ CVexMultiforms & CVexMultiformContainer::Acquire ( const CVexString & sFirst )
 	if ( i >= 0 )
 		return m_dForms[i];
 	m_tFirst.Add ( sFirst );
+	m_tBeginnings.set ( GetBeginning ( sFirst.scstr () ) );
 	return m_dForms.Add ( CVexMultiforms () );
+}
+
+void CVexMultiformContainer::Add ( CVexMultiforms & tForms, CVexMultiform && tForm )
+{
+	const int iTokens = int ( tForm.m_dTokens.GetLength () );
+	tForms.m_iMinTokens = tForms.m_dForms.IsEmpty () ? iTokens : std::min ( tForms.m_iMinTokens, iTokens );
+	tForms.m_iMaxTokens = std::max ( tForms.m_iMaxTokens, iTokens );
+	m_iMaxTokens = std::max ( m_iMaxTokens, iTokens );
+	if ( iTokens )
+		m_tPairs.set ( GetPair ( tForms, tForm.m_dTokens[0].scstr () ) );
+	tForms.m_dForms.Add ( std::move ( tForm ) );
 }
 
 void CVexMultiformContainer::Sort ()

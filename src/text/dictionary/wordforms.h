@@ -7,6 +7,7 @@
 #include "base/saved_file.h"
 #include "base/text_index.h"
 
+#include <bitset>
 #include <memory>
 
 class CVexDict;
@@ -45,10 +46,19 @@ public:
 	/// Null when no rule begins with the word.
 	const CVexMultiforms * Find ( const char * sFirst ) const
 	{
-		int i = m_tFirst.Find ( sFirst );
+		if ( !m_tBeginnings[GetBeginning ( sFirst )] )
+			return nullptr;
+		const int i = m_tFirst.Find ( sFirst );
 		return i >= 0 ? &m_dForms[i] : nullptr;
 	}
+	/// False when none of these rules has the word, in any case, in the second place.
+	bool MayGoOn ( const CVexMultiforms & tForms, const char * sSecond ) const
+	{
+		return m_tPairs[GetPair ( tForms, sSecond )];
+	}
 	CVexMultiforms & Acquire ( const CVexString & sFirst );
+	/// To the rules that Acquire() gave.
+	void Add ( CVexMultiforms & tForms, CVexMultiform && tForm );
 	/// Rules of later files come first, then longer ones.
 	void Sort ();
 	int GetLength () const { return m_tFirst.GetLength (); }
@@ -58,6 +68,22 @@ public:
 private:
 	CVexTextIndex m_tFirst;
 	vex::Vector_T<CVexMultiforms> m_dForms;
+
+	// Most words of a text begin no rule, and most of the others are followed by a word that no rule has there.
+	std::bitset<1 << 16> m_tBeginnings; ///< the first two bytes of the first words
+	std::bitset<1 << 18> m_tPairs;		///< hashes of the first two words
+
+	static size_t GetBeginning ( const char * sWord )
+	{
+		return size_t ( uint8_t ( *sWord ) ) << 8 | ( *sWord ? uint8_t ( sWord[1] ) : 0 );
+	}
+	size_t GetPair ( const CVexMultiforms & tForms, const char * sSecond ) const
+	{
+		uint32_t uHash = uint32_t ( &tForms - m_dForms.Begin () );
+		for ( ; *sSecond; sSecond++ )
+			uHash = ( uHash ^ uint8_t ( *sSecond | 0x20 ) ) * 0x9E3779B1;
+		return uHash >> 14;
+	}
 };
 
 class CVexWordforms

@@ -282,14 +282,7 @@ private:
 			*pOld = std::move ( tNew );
 		}
 		else
-		{
-			int iTokens = int ( tNew.m_dTokens.GetLength () );
-			bool bFirst = tForms.m_dForms.IsEmpty ();
-			tForms.m_iMinTokens = bFirst ? iTokens : std::min ( tForms.m_iMinTokens, iTokens );
-			tForms.m_iMaxTokens = std::max ( tForms.m_iMaxTokens, iTokens );
-			tContainer.m_iMaxTokens = std::max ( tContainer.m_iMaxTokens, iTokens );
-			tForms.m_dForms.Add ( std::move ( tNew ) );
-		}
+			tContainer.Add ( tForms, std::move ( tNew ) );
 
 		// the destination is a word as it stands: it is not stemmed
 		if ( !tRule.m_bAfterMorphology && tRule.m_dTo.GetLength () == 1 &&
