@@ -159,7 +159,7 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 			// the end of the field is marked from the last hit back over a whole blended token, also behind marks
 			const bool bContinued = !iStep || bBlendedPart || ( iBlendedStart >= 0 && IsMark ( *sToken ) );
 			if ( ( !bContinued || iHits >= tRules.m_iOverflowingBatch ) &&
-				 EndsBatch ( sToken, tTokenizer.GetTokenMorph () ) )
+				 EndsBatch ( sToken, tTokenizer.GetTokenMorph (), tRules ) )
 			{
 				m_tState.m_sKeptToken = sToken;
 				m_tState.m_bProcessingHits = true;
@@ -234,16 +234,23 @@ bool CVexSource_Document::AddHits ( WaitingWords_t & tWords )
 	return m_tHits.GetLength () > iHits;
 }
 
-/// Called for a full batch: the word may begin the next one. A stopword may not, for it may be the last of the field,
-/// and the end of the field must find a hit to mark.
-bool CVexSource_Document::EndsBatch ( const uint8_t * sToken, int iMorph ) const
+/// Called for a full batch: the word may begin the next one. A word without hits may not, for it may be the last of the
+/// field, and the end of the field must find a hit to mark.
+bool CVexSource_Document::EndsBatch ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules ) const
 {
 	if ( *sToken < 0x20 )
 		return true;
 	uint8_t sWord[VEX_WORD_BUFFER];
 	strcpy ( reinterpret_cast<char *> ( sWord ), reinterpret_cast<const char *> ( sToken ) );
-	if ( iMorph != MORPH_LEMMA && !m_pDict->GetSettings ().m_bStopwordsUnstemmed )
-		m_pDict->ApplyStemmers ( sWord );
+	if ( tRules.m_eWordpart == VEX_WORDPART_WHOLE && ( iMorph == MORPH_LEMMA || tRules.m_bStopwordsUnstemmed ) )
+	{
+		if ( !m_pDict->IsStopWord ( sWord ) )
+			return true;
+		if ( !tRules.m_bMarkers )
+			return false;
+	}
+	// a marked word is a stopword only by its stem
+	m_pDict->ApplyStemmers ( sWord );
 	return *sWord && !m_pDict->IsStopWord ( sWord );
 }
 

@@ -134,6 +134,18 @@ TEST ( DocumentHits, FilteredFields )
 
 TEST ( DocumentHits, BatchesTogetherAreOneBatch )
 {
+	TestFolder_c tFolder;
+	tFolder.Write ( "stops", "the" );
+	tFolder.Write ( "form", "the running" );
+	tFolder.Write ( "stem", "the run" );
+	const auto fnParts = [&] ( SourceReader_c & t, const char * sStopwords )
+	{
+		t.m_tDict.m_bKeywordsDict = false;
+		t.m_tDict.m_sMorphology = "stem_en";
+		t.m_tDict.m_bStopwordsUnstemmed = true;
+		t.m_tDict.m_sStopwords = tFolder.Path ( sStopwords );
+		t.m_tSettings.m_iMinInfixLen = 1;
+	};
 	const struct
 	{
 		int m_iMaxHits;
@@ -153,11 +165,11 @@ TEST ( DocumentHits, BatchesTogetherAreOneBatch )
 				t.m_tDict.m_bKeywordsDict = false;
 				t.m_tSettings.m_iMinInfixLen = 1;
 			} },
+		{ 16000, [&] ( auto & t ) { fnParts ( t, "form" ); } },
+		{ 16000, [&] ( auto & t ) { fnParts ( t, "stem" ); } },
 	};
 	static const char * const dWords[] = {
 		"w", "running", "the", "the", "a-b-c", "-x", "--", ".", ",", "\3", "\4h1\4" };
-	TestFolder_c tFolder;
-	tFolder.Write ( "stops", "the" );
 	std::mt19937 tRandom ( 1 );
 	int iBatches = 0;
 	for ( const auto & tCase : dCases )
@@ -202,6 +214,18 @@ TEST ( DocumentHits, SubstringsNeverOutgrowABatch )
 	tReader.m_bPrintHits = false;
 	ReadTexts ( { sText + std::string ( 42, 'a' ) }, tReader );
 	EXPECT_EQ ( 32824, tReader.m_iHits );
+	EXPECT_LE ( tReader.m_iMaxBatch, MAX_SOURCE_HITS );
+
+	// stopwords as written, whose stems are none, have parts
+	TestFolder_c tFolder;
+	tFolder.Write ( "stops", "ones" );
+	tReader.m_tDict.m_sMorphology = "stem_en";
+	tReader.m_tDict.m_bStopwordsUnstemmed = true;
+	tReader.m_tDict.m_sStopwords = tFolder.Path ( "stops" );
+	sText.clear ();
+	for ( int i = 0; i < 10000; i++ )
+		sText += "ones ";
+	ReadTexts ( { sText }, tReader );
 	EXPECT_LE ( tReader.m_iMaxBatch, MAX_SOURCE_HITS );
 }
 

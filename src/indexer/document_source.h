@@ -101,7 +101,7 @@ private:
 	template <typename TOKENIZER>
 	void BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRules_t & tRules, bool bSkipEndMarker );
 	bool AddHits ( WaitingWords_t & tWords );
-	bool EndsBatch ( const uint8_t * sToken, int iMorph ) const;
+	bool EndsBatch ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules ) const;
 	// Both return false for a stopword
 	bool AddWordForms ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules, uint32_t uPos );
 	bool AddSubstrings ( const uint8_t * sToken, const FieldRules_t & tRules, uint32_t uPos );
