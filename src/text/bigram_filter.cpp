@@ -5,12 +5,15 @@
 #include "text/dictionary/dictionary.h"
 #include "text/token_filter.h"
 
+#include <string>
+#include <string_view>
+
 namespace
 {
 /// Longer pairs are not worth a keyword.
 constexpr int MAX_PAIR_BYTES = 41;
 
-/// Frequent words as runs of (length, text), one run for each first byte.
+/// Frequent words as runs of (length, text). Few words share a run.
 class FrequentWords_c
 {
 public:
@@ -19,37 +22,37 @@ public:
 		dWords.Uniq ();
 		for ( const CVexString & sWord : dWords )
 		{
-			const uint8_t uFirst = uint8_t ( *sWord.scstr () );
-			if ( !uFirst )
-				continue;
-			if ( !m_dFirst[uFirst] )
-			{
-				m_dBlob.Add ( 0 );
-				m_dFirst[uFirst] = int ( m_dBlob.GetLength () );
-			}
-			const int iLength = std::min ( sWord.Length (), 255 );
-			m_iMaxLength = std::max ( m_iMaxLength, iLength );
-			m_dBlob.Add ( uint8_t ( iLength ) );
-			m_dBlob.Append ( { reinterpret_cast<const uint8_t *> ( sWord.cstr () ), iLength } );
+			const std::string_view sText = std::string_view ( sWord.scstr () ).substr ( 0, 255 );
+			if ( !sText.empty () )
+				m_dRuns[GetRun ( sText )].append ( 1, char ( sText.size () ) ).append ( sText );
 		}
-		m_dBlob.Add ( 0 );
 	}
 
 	bool Contains ( const uint8_t * sWord, int iLength ) const
 	{
-		if ( iLength > m_iMaxLength || !m_dFirst[*sWord] )
+		const std::string_view sText ( reinterpret_cast<const char *> ( sWord ), size_t ( iLength ) );
+		if ( sText.empty () )
 			return false;
-		for ( const uint8_t * p = &m_dBlob[m_dFirst[*sWord]]; *p; p += 1 + *p )
-			if ( *p == iLength && !memcmp ( p + 1, sWord, iLength ) )
+		const std::string & sRun = m_dRuns[GetRun ( sText )];
+		for ( size_t i = 0; i < sRun.size (); i += 1 + uint8_t ( sRun[i] ) )
+			if ( uint8_t ( sRun[i] ) == sText.size () && !memcmp ( &sRun[i + 1], sText.data (), sText.size () ) )
 				return true;
 		return false;
 	}
-	uint64_t Hash ( uint64_t uPrev ) const { return vexFNV64 ( m_dBlob.Begin (), m_dBlob.GetLength (), uPrev ); }
+	uint64_t Hash ( uint64_t uPrev ) const
+	{
+		for ( const std::string & sRun : m_dRuns )
+			uPrev = vexFNV64 ( sRun.data (), int ( sRun.size () ), uPrev );
+		return uPrev;
+	}
 
 private:
-	int m_iMaxLength = 0;
-	int m_dFirst[256] = {}; ///< 0 for no word
-	vex::Vector_T<uint8_t> m_dBlob;
+	std::string m_dRuns[256];
+
+	static uint8_t GetRun ( std::string_view sText )
+	{
+		return uint8_t ( sText.front () + 5 * sText.back () + 37 * int ( sText.size () ) );
+	}
 };
 
 /// The words a, b, c come out as a+b, a, b+c, b, c.
