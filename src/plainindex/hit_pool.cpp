@@ -279,7 +279,7 @@ bool HitPool_c::ForEachWord ( const std::function<bool ( const WordList_t & )> &
 			const Word_t & tWord = m_pWords[dWords[iFirst + i].m_uDocID];
 			const bool bHitless = IsHitless ( tWord, dKeywords[i] );
 			GatherList ( tWord );
-			if ( tWord.m_bUnsorted || m_eHitless != VEX_HITLESS_NONE )
+			if ( m_eHitless != VEX_HITLESS_NONE || ( tWord.m_bUnsorted && !SortDocuments () ) )
 			{
 				SortList ( tWord.m_bUnsorted );
 				EncodeList ( bHitless );
@@ -344,6 +344,57 @@ void HitPool_c::GatherList ( const Word_t & tWord )
 	ForEachSlice ( tWord, [&] ( const uint8_t * pData, int64_t iBytes ) { m_dList.Append ( { pData, iBytes } ); } );
 	uint8_t dLast[MAX_RECORD];
 	m_dList.Append ( { dLast, vexPutVLB ( dLast, tWord.m_uPending - tWord.m_uWritten ) - dLast } );
+}
+
+/// Mostly only whole documents are out of order: their positions are distances within the document and move as they
+/// are.
+bool HitPool_c::SortDocuments ()
+{
+	m_dDocuments.Resize ( 0 );
+	uint64_t uDocID = 0;
+	for ( const uint8_t * pData = m_dList.begin (); pData < m_dList.end (); )
+	{
+		uDocID += vexGetVLB ( pData );
+		const uint8_t * pStart = pData;
+		const uint8_t * pEnd = pData;
+		for ( int i = 0; i < m_iAttrs; i++ )
+			vexGetVLB ( pData );
+		uint32_t uWordPos = 0;
+		int64_t iLastPlain = -1;
+		while ( pData < m_dList.end () )
+		{
+			const uint32_t uDelta = uint32_t ( vexGetVLB ( pData ) );
+			if ( !uDelta )
+				break;
+			uWordPos += uDelta;
+			const int64_t iPlain = uWordPos & ~HitPos::END_FLAG;
+			if ( iPlain <= iLastPlain )
+				return false;
+			iLastPlain = iPlain;
+			pEnd = pData;
+		}
+		m_dDocuments.Add ( { uDocID, uint32_t ( pStart - m_dList.begin () ), uint32_t ( pEnd - pStart ) } );
+	}
+	std::sort ( m_dDocuments.begin (), m_dDocuments.end (),
+		[] ( const Document_t & a, const Document_t & b ) { return a.m_uDocID < b.m_uDocID; } );
+
+	m_dOrdered.Resize ( 0 );
+	m_dOrdered.Reserve ( m_dList.GetLength () + m_dDocuments.GetLength () * MAX_RECORD );
+	uint8_t * pOut = m_dOrdered.Begin ();
+	uDocID = 0;
+	for ( const Document_t & tDocument : m_dDocuments )
+	{
+		if ( tDocument.m_uDocID == uDocID )
+			return false;
+		if ( uDocID )
+			*pOut++ = 0;
+		pOut = vexPutVLB ( pOut, tDocument.m_uDocID - uDocID );
+		pOut = std::copy_n ( m_dList.begin () + tDocument.m_uStart, tDocument.m_uBytes, pOut );
+		uDocID = tDocument.m_uDocID;
+	}
+	m_dOrdered.Resize ( pOut - m_dOrdered.Begin () );
+	m_dList.SwapData ( m_dOrdered );
+	return true;
 }
 
 void HitPool_c::SortList ( bool bUnsorted )

@@ -96,7 +96,17 @@ private:
 	int64_t m_iArenaUsed = 0;
 	int64_t m_iHits = 0;
 
+	/// A document of the current list.
+	struct Document_t
+	{
+		uint64_t m_uDocID;
+		uint32_t m_uStart; ///< of its attributes and positions
+		uint32_t m_uBytes;
+	};
+
 	vex::Vector_T<uint8_t> m_dList;
+	vex::Vector_T<uint8_t> m_dOrdered; ///< the next m_dList
+	vex::Vector_T<Document_t> m_dDocuments;
 	vex::Vector_T<SortedHit_t> m_dSorted;
 	vex::Vector_T<uint32_t> m_dSortedAttrs;
 
@@ -124,6 +134,8 @@ private:
 	template <typename FN> void ForEachSlice ( const Word_t & tWord, FN fnSlice ) const;
 	bool IsHitless ( const Word_t & tWord, const char * sKeyword ) const;
 	void GatherList ( const Word_t & tWord );
+	/// False, and the list is as before, when a document comes twice or has its own positions out of order.
+	bool SortDocuments ();
 	void SortList ( bool bUnsorted );
 	void EncodeList ( bool bHitless );
 };
