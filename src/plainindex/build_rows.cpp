@@ -277,6 +277,7 @@ bool IndexBuild_c::MergeRows ()
 	// the buffer that the rows were collected in serves as output buffer
 	RowWriter_c tWriter ( tOutput, m_tRows->GetBuffer (), m_iStride, tFile, tRelocator ? &*tRelocator : nullptr );
 
+	m_dStringOffsets.Reserve ( m_tIndex.m_tStats.m_iTotalDocuments * m_dStringAttrs.GetLength () );
 	while ( uint32_t * pRow = tMerger.GetRow () )
 	{
 		if ( m_tMvaAttrs.GetLength () )
