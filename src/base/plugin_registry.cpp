@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/ordered_hash.h"
 #include "base/plugin_library.h"
+#include "base/rank_mode.h"
 #include "base/utilities.h"
 #include "base/writer.h"
 
@@ -104,8 +105,11 @@ static bool Create ( const char * sLib, PluginType_e eType, const char * sName, 
 	if ( strpbrk ( sLib, "/\\" ) )
 		return vexFail ( sError, "restricted character (path delimiter) in a library file name" );
 	for ( int i = 0; eType == PLUGIN_RANKER && i < VEX_RANK_TOTAL; i++ )
-		if ( !strcasecmp ( sName, vexGetRankerName ( EVexRankMode ( i ) ) ) )
-			return vexFail ( sError, "%s is a reserved ranker name", vexGetRankerName ( EVexRankMode ( i ) ) );
+	{
+		const char * sReserved = vexGetRankerName ( EVexRankMode ( i ) );
+		if ( sReserved && !strcasecmp ( sName, sReserved ) )
+			return vexFail ( sError, "%s is a reserved ranker name", sReserved );
+	}
 
 	PluginKey_t tKey ( eType, sName );
 	if ( Find ( tKey ) )

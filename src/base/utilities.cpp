@@ -63,24 +63,6 @@ bool vexDetectChinese ( const uint8_t * pText, int iLength )
 	return false;
 }
 
-const char * vexGetRankerName ( EVexRankMode eRanker )
-{
-	static const char * const dNames[VEX_RANK_TOTAL] = { "proximity_bm25", "bm25", "none", "wordcount", "proximity",
-		"matchany", "fieldmask", "vex04", "expr", "export" };
-	return eRanker >= 0 && eRanker < VEX_RANK_TOTAL ? dNames[eRanker] : nullptr;
-}
-
-const char * vexBigramName ( EVexBigram eBigram )
-{
-	switch ( eBigram )
-	{
-	case VEX_BIGRAM_ALL: return "all";
-	case VEX_BIGRAM_FIRSTFREQ: return "first_freq";
-	case VEX_BIGRAM_BOTHFREQ: return "both_freq";
-	default: return "none";
-	}
-}
-
 void RebalanceWeights ( const CVexFixedVector<int64_t> & dTimers, CVexFixedVector<float> & dWeights )
 {
 	double fSum = 0.0;

@@ -2,7 +2,6 @@
 
 #pragma once
 
-#include "base/index_settings.h"
 #include "base/owned_string.h"
 #include "base/vector.h"
 
@@ -17,24 +16,6 @@ void vexSplitApply ( const char * sText, int iLength, std::function<void ( const
 
 bool vexIsChineseCode ( int iCode );
 bool vexDetectChinese ( const uint8_t * pText, int iLength );
-
-enum EVexRankMode : int
-{
-	VEX_RANK_PROXIMITY_BM25 = 0,
-	VEX_RANK_BM25 = 1,
-	VEX_RANK_NONE = 2,
-	VEX_RANK_WORDCOUNT = 3,
-	VEX_RANK_PROXIMITY = 4,
-	VEX_RANK_MATCHANY = 5,
-	VEX_RANK_FIELDMASK = 6,
-	VEX_RANK_VEX04 = 7,
-	VEX_RANK_EXPR = 8,
-	VEX_RANK_EXPORT = 9,
-	VEX_RANK_TOTAL
-};
-/// Null for an unknown mode.
-const char * vexGetRankerName ( EVexRankMode eRanker );
-const char * vexBigramName ( EVexBigram eBigram );
 
 /// Shares 100 among mirrors by their speed: the timers are times, 0 for an unknown one.
 void RebalanceWeights ( const CVexFixedVector<int64_t> & dTimers, CVexFixedVector<float> & dWeights );

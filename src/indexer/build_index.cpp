@@ -1,15 +1,15 @@
 #include "indexer/build_index.h"
 
 #include "base/format.h"
-#include "base/index.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
-#include "indexer/source.h"
-#include "indexer/spawn_source.h"
+#include "index/index.h"
 #include "indexer/stopword_builder.h"
 #include "indexer/terminal_report.h"
-#include "indexer/text_chain.h"
 #include "indexer/tool_settings.h"
+#include "source/source.h"
+#include "source/spawn_source.h"
+#include "text/text_chain.h"
 
 #include <algorithm>
 

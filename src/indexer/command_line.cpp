@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/utilities.h"
 #include "indexer/tool_settings.h"
+#include "source/source_limits.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -86,7 +87,7 @@ int CommandLine_t::ParseFlag ( const char * sArg )
 		{ "--all", m_bAll, true },
 		{ "--merge-killlists", m_bMergeKillLists, true },
 		{ "--merge-klists", m_bMergeKillLists, true },
-		{ "--print-queries", g_tTool.m_bPrintQueries, true },
+		{ "--print-queries", g_tSourceLimits.m_bPrintQueries, true },
 		{ "-h", m_bHelp, true },
 		{ "--help", m_bHelp, true },
 		{ "-v", m_bVersion, true },

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "query/filter_settings.h"
+#include "index/filter_settings.h"
 
 struct CommandLine_t
 {

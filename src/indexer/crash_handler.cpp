@@ -2,8 +2,8 @@
 
 #include "base/crash_report.h"
 #include "base/utf8_text.h"
-#include "indexer/build_position.h"
 #include "indexer/command_line.h"
+#include "source/build_position.h"
 
 #include <cerrno>
 #include <csignal>

@@ -1,6 +1,5 @@
 // The program "indexer": builds the indexes of its configuration, merges two of them, or lists frequent words.
 
-#include "base/common_settings.h"
 #include "base/config_parser.h"
 #include "base/crash_report.h"
 #include "base/io_throttle.h"
@@ -15,6 +14,7 @@
 #include "indexer/terminal_report.h"
 #include "indexer/tool_settings.h"
 #include "text/charset_parser.h"
+#include "text/common_settings.h"
 #include "text/dictionary/dictionary.h"
 
 #include <cerrno>

@@ -2,9 +2,9 @@
 
 #include "base/file.h"
 #include "base/format.h"
-#include "base/index.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
+#include "index/index.h"
 #include "indexer/terminal_report.h"
 #include "indexer/tool_settings.h"
 

@@ -1,6 +1,6 @@
 // Merging as a nightly job does it: locks, the place of the result, and what stops it.
 
-#include "base/index.h"
+#include "index/index.h"
 #include "indexer/test_program.h"
 
 #include <gtest/gtest.h>

@@ -2,8 +2,8 @@
 
 #pragma once
 
-#include "base/index.h"
 #include "base/test_folder.h"
+#include "index/index.h"
 
 #include <memory>
 #include <sys/wait.h>

@@ -1,8 +1,9 @@
 #include "indexer/tool_settings.h"
 
-#include "base/common_settings.h"
 #include "base/io_throttle.h"
 #include "base/log.h"
+#include "source/source_limits.h"
+#include "text/common_settings.h"
 #include "text/morphology/lemmatize_word.h"
 
 #include <algorithm>
@@ -17,11 +18,11 @@ static void ConfigureFileFieldError ( const CVexConfigSection & hIndexer )
 		return;
 	CVexString sValue ( hIndexer.GetStr ( "on_file_field_error" ) );
 	if ( sValue == "ignore_field" )
-		g_tTool.m_eOnFileFieldError = VEX_FILE_FIELD_IGNORE;
+		g_tSourceLimits.m_eOnFileFieldError = VEX_FILE_FIELD_IGNORE;
 	else if ( sValue == "skip_document" )
-		g_tTool.m_eOnFileFieldError = VEX_FILE_FIELD_SKIP_DOCUMENT;
+		g_tSourceLimits.m_eOnFileFieldError = VEX_FILE_FIELD_SKIP_DOCUMENT;
 	else if ( sValue == "fail_index" )
-		g_tTool.m_eOnFileFieldError = VEX_FILE_FIELD_FAIL_INDEX;
+		g_tSourceLimits.m_eOnFileFieldError = VEX_FILE_FIELD_FAIL_INDEX;
 	else
 		vexDie ( "unknown on_field_field_error value (must be one of ignore_field, skip_document, fail_index)" );
 }
@@ -29,10 +30,11 @@ static void ConfigureFileFieldError ( const CVexConfigSection & hIndexer )
 void ConfigureTool ( const CVexConfigSection & hIndexer )
 {
 	g_tTool.m_iMemLimit = hIndexer.GetSize ( "mem_limit", g_tTool.m_iMemLimit );
-	g_tTool.m_iMaxXmlpipe2Field = hIndexer.GetSize ( "max_xmlpipe2_field", g_tTool.m_iMaxXmlpipe2Field );
+	g_tSourceLimits.m_iMaxXmlpipe2Field =
+		hIndexer.GetSize ( "max_xmlpipe2_field", g_tSourceLimits.m_iMaxXmlpipe2Field );
 	g_tTool.m_iWriteBuffer = hIndexer.GetSize ( "write_buffer", g_tTool.m_iWriteBuffer );
-	g_tTool.m_iMaxFileFieldBuffer =
-		std::max ( hIndexer.GetSize ( "max_file_field_buffer", g_tTool.m_iMaxFileFieldBuffer ), MIN_FILE_FIELD_BUFFER );
+	g_tSourceLimits.m_iMaxFileFieldBuffer = std::max (
+		hIndexer.GetSize ( "max_file_field_buffer", g_tSourceLimits.m_iMaxFileFieldBuffer ), MIN_FILE_FIELD_BUFFER );
 	ConfigureFileFieldError ( hIndexer );
 	vexConfigureJson ( hIndexer );
 	vexSetThrottling ( hIndexer.GetInt ( "max_iops" ), hIndexer.GetSize ( "max_iosize", 0 ) );

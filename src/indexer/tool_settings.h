@@ -4,19 +4,14 @@
 
 #include "base/config_value.h"
 #include "base/vector.h"
-#include "indexer/document_source.h"
 
 struct ToolSettings_t
 {
 	int m_iMemLimit = 128 * 1024 * 1024;
 	int m_iWriteBuffer = 1024 * 1024;
-	int m_iMaxXmlpipe2Field = 2 * 1024 * 1024;
-	int m_iMaxFileFieldBuffer = 8 * 1024 * 1024;
-	EVexFileFieldError m_eOnFileFieldError = VEX_FILE_FIELD_IGNORE;
 
 	bool m_bQuiet = false;
 	bool m_bProgress = true;
-	bool m_bPrintQueries = false;
 
 	bool m_bRotate = false;
 	bool m_bRotateEach = false; ///< signal the server after each index

@@ -93,7 +93,7 @@ bool IndexBuild_c::PrepareSchema ()
 {
 	m_tMvaAttrs = MvaAttrs_t ( m_tSchema );
 	m_dStringAttrs = vexStringAttrs ( m_tSchema );
-	if ( !CheckSchema () || !m_tIndex.GetTokenizer ()->SetFilterSchema ( m_tSchema, m_sError ) )
+	if ( !CheckSchema () || !m_tIndex.GetTokenizer ()->SetFilterSchema ( m_tSchema.GetFieldNames (), m_sError ) )
 		return false;
 
 	m_iStride = m_tSchema.GetRowSize () + 2;

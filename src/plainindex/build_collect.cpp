@@ -1,7 +1,7 @@
 // The first half of a build: from the sources to sorted runs in temporary files.
 
-#include "indexer/build_position.h"
 #include "plainindex/build_state.h"
+#include "source/build_position.h"
 
 bool IndexBuild_c::CollectSources ()
 {

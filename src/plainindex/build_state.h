@@ -8,13 +8,13 @@
 #pragma once
 
 #include "base/writer.h"
-#include "indexer/source.h"
 #include "plainindex/hit_pool.h"
 #include "plainindex/index_header.h"
 #include "plainindex/inplace.h"
 #include "plainindex/keep_attrs.h"
 #include "plainindex/pool_attrs.h"
 #include "plainindex/row_runs.h"
+#include "source/source.h"
 
 #include <optional>
 

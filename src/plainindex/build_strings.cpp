@@ -4,7 +4,7 @@
 #include "plainindex/build_state.h"
 
 #include "base/io_throttle.h"
-#include "base/packed_attrs.h"
+#include "index/packed_attrs.h"
 
 static bool ReadBlock ( const CVexAutofile & tFile, int64_t iFrom, void * pData, int64_t iBytes, CVexString & sError )
 {

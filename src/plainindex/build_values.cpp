@@ -2,9 +2,9 @@
 
 #include "plainindex/build_state.h"
 
-#include "base/common_settings.h"
 #include "base/json/json_parser.h"
-#include "base/packed_attrs.h"
+#include "index/packed_attrs.h"
+#include "text/common_settings.h"
 
 bool IndexBuild_c::CollectMvas ( CVexSource & tSource, const uint32_t * pKept )
 {

@@ -1,7 +1,7 @@
 #include "plainindex/check_index.h"
 
-#include "base/word_hit.h"
 #include "plainindex/disk_posting_reader.h"
+#include "text/word_hit.h"
 
 /// The postings of one word while they are read.
 struct IndexCheck_c::Postings_t

@@ -3,9 +3,9 @@
 
 #pragma once
 
-#include "base/index_settings.h"
 #include "base/reader.h"
 #include "plainindex/wordlist.h"
+#include "text/index_settings.h"
 
 /// One entry of the dictionary as it lies in the file.
 struct ScannedWord_t

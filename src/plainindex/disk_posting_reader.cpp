@@ -1,10 +1,10 @@
 #include "plainindex/disk_posting_reader.h"
 
-#include "base/index.h"
 #include "base/io_throttle.h"
 #include "base/log.h"
-#include "base/word_hit.h"
+#include "index/index.h"
 #include "plainindex/wordlist.h"
+#include "text/word_hit.h"
 
 #include <cstring>
 

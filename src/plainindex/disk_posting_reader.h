@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/reader.h"
-#include "query/posting_reader.h"
+#include "match/posting_reader.h"
 
 class CVexQueryProfile;
 class CWordlist;

@@ -1,7 +1,7 @@
 #include "plainindex/disk_posting_reader.h"
 
-#include "base/word_hit.h"
 #include "plainindex/build_fixture.h"
+#include "text/word_hit.h"
 
 #include <map>
 #include <random>

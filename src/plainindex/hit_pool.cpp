@@ -2,9 +2,9 @@
 
 #include "base/checksum.h"
 #include "base/io_throttle.h"
-#include "indexer/source.h"
-#include "plainindex/run_numbers.h"
+#include "source/source.h"
 #include "text/dictionary/dictionary.h"
+#include "text/dictionary/run_numbers.h"
 
 /// Data of the slices of a list, and the 4 bytes that lead to the next one. The last size goes on.
 static constexpr int SLICE_SIZES[] = { 32, 48, 64, 96, 128, 192, 256, 384, 512, 768, 1024, 1536, 2048, 3072, 4096 };

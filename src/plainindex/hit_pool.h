@@ -12,9 +12,9 @@
 
 #pragma once
 
-#include "base/index_settings.h"
 #include "base/mapped_memory.h"
-#include "base/word_hit.h"
+#include "text/index_settings.h"
+#include "text/word_hit.h"
 
 #include <functional>
 

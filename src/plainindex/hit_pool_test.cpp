@@ -2,8 +2,8 @@
 
 #include "base/file.h"
 #include "base/test_folder.h"
-#include "plainindex/run_reader.h"
 #include "text/dictionary/dictionary.h"
+#include "text/dictionary/run_reader.h"
 
 #include <gtest/gtest.h>
 #include <random>

@@ -1,10 +1,10 @@
 #include "plainindex/index_files.h"
 
 #include "base/file.h"
-#include "base/index.h"
 #include "base/log.h"
 #include "base/reader.h"
 #include "base/utf8_text.h"
+#include "index/index.h"
 #include "plainindex/index_header.h"
 
 #include <cerrno>

@@ -3,8 +3,8 @@
 
 #pragma once
 
-#include "base/index.h"
-#include "plainindex/dict_records.h"
+#include "index/index.h"
+#include "text/dictionary/dict_records.h"
 
 class CVexWriter;
 

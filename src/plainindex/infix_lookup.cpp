@@ -1,6 +1,6 @@
 #include "base/reader.h"
 #include "base/utf8_text.h"
-#include "plainindex/infix_builder.h"
+#include "text/dictionary/infix_builder.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "base/test_folder.h"
 #include "base/utf8_text.h"
 #include "base/writer.h"
-#include "plainindex/infix_builder.h"
+#include "text/dictionary/infix_builder.h"
 
 #include <gtest/gtest.h>
 #include <map>

@@ -2,7 +2,7 @@
 
 #include "plainindex/merge_index.h"
 
-#include "base/packed_attrs.h"
+#include "index/packed_attrs.h"
 #include "query/filter.h"
 
 /// The rows of one index that are still to come. The id is the highest of all behind the last one.

@@ -1,6 +1,6 @@
+#include "index/filter_settings.h"
 #include "plainindex/build_fixture.h"
 #include "plainindex/merge_index.h"
-#include "query/filter_settings.h"
 
 #include <random>
 

@@ -5,7 +5,7 @@
 
 #pragma once
 
-#include "base/schema.h"
+#include "index/schema.h"
 
 constexpr int VEX_MINMAX_BLOCK = 128;
 

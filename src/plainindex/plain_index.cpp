@@ -2,10 +2,10 @@
 
 #include "base/bitvec.h"
 #include "base/utf8_text.h"
+#include "match/query_cache.h"
 #include "plainindex/index_files.h"
 #include "plainindex/index_header.h"
 #include "plainindex/update_arena.h"
-#include "query/query_cache.h"
 #include "text/dictionary/query_dictionaries.h"
 
 #include <cerrno>

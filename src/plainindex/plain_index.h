@@ -6,8 +6,8 @@
 #pragma once
 
 #include "base/file.h"
-#include "base/index.h"
 #include "base/mapped_memory.h"
+#include "index/index.h"
 #include "plainindex/row_lookup.h"
 #include "plainindex/wordlist.h"
 

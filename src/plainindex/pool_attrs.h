@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "base/packed_attrs.h"
+#include "index/packed_attrs.h"
 
 /// First the lists of 32-bit values, then those of 64-bit ones: stored records have their lists in this order.
 struct MvaAttrs_t

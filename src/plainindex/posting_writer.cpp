@@ -1,6 +1,6 @@
 #include "plainindex/posting_writer.h"
 
-#include "plainindex/run_numbers.h"
+#include "text/dictionary/run_numbers.h"
 
 CVexHitBuilder::CVexHitBuilder (
 	const CVexIndexSettings & tSettings, int iBufferSize, CVexDict * pDict, CVexString & sError )

@@ -22,12 +22,12 @@
 
 #pragma once
 
-#include "base/index_settings.h"
 #include "base/refcount.h"
 #include "base/writer.h"
-#include "plainindex/run_reader.h"
-#include "plainindex/skiplist.h"
+#include "match/skiplist.h"
 #include "text/dictionary/dictionary.h"
+#include "text/dictionary/run_reader.h"
+#include "text/index_settings.h"
 
 class CVexHitBuilder
 {

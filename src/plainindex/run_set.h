@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/vector.h"
-#include "plainindex/run_reader.h"
+#include "text/dictionary/run_reader.h"
 
 #include <memory>
 #include <vector>

@@ -1,9 +1,9 @@
 #include "plainindex/settings_blocks.h"
 
-#include "base/common_settings.h"
 #include "base/reader.h"
 #include "base/utf8_text.h"
 #include "base/writer.h"
+#include "text/common_settings.h"
 #include "text/dictionary/dictionary.h"
 #include "text/field_filter.h"
 #include "text/tokenizer.h"

@@ -6,9 +6,9 @@
 
 #pragma once
 
-#include "base/index_settings.h"
 #include "base/saved_file.h"
-#include "base/schema.h"
+#include "index/schema.h"
+#include "text/index_settings.h"
 
 class CVexDict;
 class CVexReader;

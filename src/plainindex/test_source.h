@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "indexer/source.h"
+#include "source/source.h"
 
 #include <cstdlib>
 #include <sstream>

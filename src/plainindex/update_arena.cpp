@@ -1,7 +1,7 @@
 #include "plainindex/update_arena.h"
 
-#include "base/match.h"
 #include "base/sort.h"
+#include "index/match.h"
 
 #include <algorithm>
 

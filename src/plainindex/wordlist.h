@@ -9,8 +9,8 @@
 
 #include "base/mapped_memory.h"
 #include "plainindex/byte_cursor.h"
-#include "plainindex/dict_records.h"
-#include "plainindex/infix_builder.h"
+#include "text/dictionary/dict_records.h"
+#include "text/dictionary/infix_builder.h"
 
 #include <span>
 

@@ -3,9 +3,9 @@
 
 #pragma once
 
-#include "base/match.h"
 #include "base/owned_string.h"
 #include "base/vector.h"
+#include "index/match.h"
 
 class IVexFilter
 {

@@ -3,9 +3,9 @@
 
 #pragma once
 
-#include "base/schema.h"
+#include "index/filter_settings.h"
+#include "index/schema.h"
 #include "query/filter.h"
-#include "query/filter_settings.h"
 
 #include <memory>
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/string_builder.h"
-#include "query/filter_settings.h"
+#include "index/filter_settings.h"
 
 /// As one item. A list of values much longer than the limit loses its middle; 0 for no limit.
 void FormatFilterQL ( const CVexFilterSettings & tFilter, StringBuilder_c & tBuf, int iCompactLimit );

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "query/filter_settings.h"
+#include "index/filter_settings.h"
 
 #include <algorithm>
 

@@ -3,8 +3,8 @@
 
 #pragma once
 
+#include "index/filter_settings.h"
 #include "query/filter.h"
-#include "query/filter_settings.h"
 
 // For settings of the types FILTER_INTVALUES and FILTER_INTRANGE; null for any other.
 IVexFilter * vexCreateIdFilter ( const CVexFilterSettings & tSettings );

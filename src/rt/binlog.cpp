@@ -1,4 +1,4 @@
-#include "rt/binlog.h"
+#include "index/binlog.h"
 
 IVexBinlog * g_pBinlog = nullptr;
 

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "base/schema.h"
+#include "index/schema.h"
 
 struct VexStringSorterRemap_t
 {

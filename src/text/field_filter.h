@@ -2,8 +2,8 @@
 
 #pragma once
 
-#include "base/index_settings.h"
 #include "base/refcount.h"
+#include "text/index_settings.h"
 
 class IVexFieldFilter : public IVexRefcountedMT
 {

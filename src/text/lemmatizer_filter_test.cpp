@@ -1,7 +1,7 @@
 #include "text/lemmatizer_filter.h"
 
-#include "base/common_settings.h"
 #include "base/test_folder.h"
+#include "text/common_settings.h"
 #include "text/dictionary/dictionary.h"
 #include "text/morphology/test_lexicon.h"
 

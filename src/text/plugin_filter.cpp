@@ -2,7 +2,6 @@
 
 #include "base/checksum.h"
 #include "base/plugin_host.h"
-#include "base/schema.h"
 #include "text/token_filter.h"
 
 namespace
@@ -17,16 +16,13 @@ public:
 	{
 		// the build gives the real schema before the first document, and reports what is wrong then
 		CVexString sError;
-		PluginFilterTokenizer_c::SetFilterSchema ( CVexSchema ( "(nameless)" ), sError );
+		PluginFilterTokenizer_c::SetFilterSchema ( {}, sError );
 	}
 	~PluginFilterTokenizer_c () override { Deinit (); }
 
-	bool SetFilterSchema ( const CVexSchema & tSchema, CVexString & sError ) override
+	bool SetFilterSchema ( const vex::Vector_T<const char *> & dFields, CVexString & sError ) override
 	{
 		Deinit ();
-		vex::Vector_T<const char *> dFields;
-		for ( const CVexColumnInfo & tField : tSchema.GetFields () )
-			dFields.Add ( tField.m_sName.scstr () );
 		char sMessage[PluginTokenFilter_c::ERROR_LEN] = "";
 		m_bInited = !m_pFilter->m_fnInit || !m_pFilter->m_fnInit ( &m_pUserdata, int ( dFields.GetLength () ),
 												dFields.Begin (), m_sOptions.scstr (), sMessage );

@@ -44,9 +44,9 @@ public:
 
 	void SetBuffer ( const uint8_t * pText, int iLength ) override { m_pTokenizer->SetBuffer ( pText, iLength ); }
 	// a plugin deep in a chain of filters must hear of the fields
-	bool SetFilterSchema ( const CVexSchema & tSchema, CVexString & sError ) override
+	bool SetFilterSchema ( const vex::Vector_T<const char *> & dFields, CVexString & sError ) override
 	{
-		return m_pTokenizer->SetFilterSchema ( tSchema, sError );
+		return m_pTokenizer->SetFilterSchema ( dFields, sError );
 	}
 	bool SetFilterOptions ( const char * sOptions, CVexString & sError ) override
 	{

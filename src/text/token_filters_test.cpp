@@ -1,5 +1,4 @@
 #include "base/plugin_host.h"
-#include "base/schema.h"
 #include "base/test_folder.h"
 #include "text/dictionary/wordforms.h"
 #include "text/tokenizer.h"
@@ -268,9 +267,9 @@ TEST ( PluginFilter, LetsAPluginRewriteTheTokens )
 	ASSERT_TRUE ( pFilter ) << sError.scstr ();
 	// wrapped in another filter, the plugin still hears of the fields
 	Tokenizer_t pPairs ( IVexTokenizer::CreateBigramFilter ( pFilter.Ptr (), VEX_BIGRAM_FIRSTFREQ, "far", sError ) );
-	CVexSchema tSchema;
-	tSchema.AddField ( "title" );
-	ASSERT_TRUE ( pPairs->SetFilterSchema ( tSchema, sError ) );
+	vex::Vector_T<const char *> dFields;
+	dFields.Add ( "title" );
+	ASSERT_TRUE ( pPairs->SetFilterSchema ( dFields, sError ) );
 	EXPECT_EQ ( "0a 0twice 0twice 4far 0opt:1 ", WithSkipped ( pFilter, "a drop twice drop far" ) );
 	EXPECT_EQ ( "0a 0far\3opt:1 0far 0opt:1 ", WithSkipped ( pPairs, "a far" ) );
 	EXPECT_EQ ( "0a 0opt:1 ", WithSkipped ( Tokenizer_t ( pFilter->Clone ( VEX_CLONE_INDEX ) ), "a" ) );
@@ -280,13 +279,13 @@ TEST ( PluginFilter, LetsAPluginRewriteTheTokens )
 	EXPECT_STREQ ( "no such option", sError.cstr () );
 
 	pFilter = IVexTokenizer::CreatePluginFilter ( pInner.Ptr (), "full.so:all:fail", sError );
-	EXPECT_FALSE ( pFilter->SetFilterSchema ( tSchema, sError ) );
+	EXPECT_FALSE ( pFilter->SetFilterSchema ( dFields, sError ) );
 	EXPECT_STREQ ( "told to fail", sError.cstr () );
 
 	// a plugin may have nothing but its push_token
 	pFilter = IVexTokenizer::CreatePluginFilter ( pInner.Ptr (), "small.so:keep", sError );
 	ASSERT_TRUE ( pFilter ) << sError.scstr ();
-	EXPECT_TRUE ( pFilter->SetFilterSchema ( tSchema, sError ) && pFilter->SetFilterOptions ( "x", sError ) );
+	EXPECT_TRUE ( pFilter->SetFilterSchema ( dFields, sError ) && pFilter->SetFilterOptions ( "x", sError ) );
 	EXPECT_EQ ( "0a 0b ", WithSkipped ( pFilter, "a b" ) );
 
 	EXPECT_EQ ( pInner.Ptr (), Tokenizer_t ( IVexTokenizer::CreatePluginFilter ( pInner.Ptr (), "", sError ) ).Ptr () );

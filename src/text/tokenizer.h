@@ -9,13 +9,12 @@
 
 #pragma once
 
-#include "base/index_settings.h"
 #include "base/refcount.h"
 #include "base/saved_file.h"
 #include "text/character_table.h"
+#include "text/index_settings.h"
 
 class CVexMultiformContainer;
-class CVexSchema;
 class CVexWriter;
 
 /// The longest token: code points, bytes, and the buffer that holds it with its zero byte.
@@ -90,7 +89,8 @@ public:
 
 	// One text
 	virtual void SetBuffer ( const uint8_t * pText, int iLength ) = 0;
-	virtual bool SetFilterSchema ( const CVexSchema &, CVexString & ) { return true; }
+	/// The names of the fields, which stay valid during the call.
+	virtual bool SetFilterSchema ( const vex::Vector_T<const char *> &, CVexString & ) { return true; }
 	virtual bool SetFilterOptions ( const char *, CVexString & ) { return true; }
 	virtual void BeginField ( int ) {}
 	/// Null at the end. The token lies in the tokenizer's own memory: copy it before changing it.

@@ -12,8 +12,6 @@
 #include "base/json/bson_format.h"
 #include "base/owned_string.h"
 
-class IVexExpr;
-
 /// A key for many look-ups.
 struct JsonKey_t
 {
@@ -55,12 +53,6 @@ EVexJsonType vexJsonFindByIndex ( EVexJsonType eType, const uint8_t ** ppValue, 
 /// Cuts "column.path" and "column[path]" in two; the path keeps its bracket. Either result may be null. False for any
 /// other name.
 bool vexJsonNameSplit ( const char * sName, CVexString * pColumn, CVexString * pPath );
-
-/// Overwrites a number within a stored blob, which keeps its size and the number its type. The locator finds the number
-/// in the string pool from a document's row. A double value comes as its bits. False when there is no number or the new
-/// value does not fit. Without bUpdate it only tells.
-bool vexJsonInplaceUpdate (
-	EVexJsonType eValue, int64_t iValue, IVexExpr * pLocator, uint8_t * pPool, const uint32_t * pRow, bool bUpdate );
 
 /// Towards zero; what does not fit gives the nearest limit, and no number gives 0.
 constexpr int64_t vexJsonDoubleToInt ( double fValue )

@@ -8,12 +8,12 @@
 
 #pragma once
 
-#include "base/index_settings.h"
 #include "base/refcount.h"
 #include "base/saved_file.h"
-#include "base/word_hit.h"
-#include "plainindex/dict_records.h"
+#include "text/dictionary/dict_records.h"
 #include "text/dictionary/short_token.h"
+#include "text/index_settings.h"
+#include "text/word_hit.h"
 
 class CVexAutofile;
 class CVexMultiformContainer;

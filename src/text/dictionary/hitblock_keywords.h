@@ -4,7 +4,7 @@
 #pragma once
 
 #include "base/vector.h"
-#include "base/word_hit.h"
+#include "text/word_hit.h"
 
 #include <memory>
 

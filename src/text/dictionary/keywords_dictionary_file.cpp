@@ -12,9 +12,9 @@
 //   blocks of the infixes, and the numbers of the index header that lead through this file
 
 #include "base/log.h"
-#include "plainindex/infix_builder.h"
-#include "plainindex/run_reader.h"
+#include "text/dictionary/infix_builder.h"
 #include "text/dictionary/keywords_dictionary.h"
+#include "text/dictionary/run_reader.h"
 
 static constexpr int MIN_DICT_MEMORY = 3 << 20;
 static constexpr int KEYWORD_CHUNK = 65536;

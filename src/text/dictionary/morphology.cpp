@@ -1,9 +1,9 @@
 // From the names of the morphology setting to rewritten words.
 
-#include "base/common_settings.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
 #include "base/utilities.h"
+#include "text/common_settings.h"
 #include "text/dictionary/template_dictionary.h"
 #include "text/morphology/double_metaphone.h"
 #include "text/morphology/lemmatize_word.h"

@@ -1,11 +1,11 @@
 // Stopwords are kept as the ids that indexed text would get, so that one search among the ids tells them.
 
-#include "base/common_settings.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
 #include "base/utilities.h"
 #include "base/writer.h"
+#include "text/common_settings.h"
 #include "text/dictionary/template_dictionary.h"
 #include "text/tokenizer.h"
 

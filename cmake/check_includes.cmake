@@ -1,0 +1,20 @@
+# Fails when a file of FOLDER includes one of a folder under src/ that is not in USES. Tests, and the headers that only
+# they include, may look anywhere.
+
+cmake_minimum_required ( VERSION 3.21 )
+file ( GLOB_RECURSE FILES "${FOLDER}/*.h" "${FOLDER}/*.cpp" "${FOLDER}/*.y" "${FOLDER}/*.l" )
+list ( FILTER FILES EXCLUDE REGEX "(_test|_bench|_fuzz)[.]cpp$|(test_[a-z_]*|_fixture)[.]h$" )
+set ( BAD "" )
+foreach ( FILE ${FILES} )
+	file ( STRINGS "${FILE}" INCLUDES REGEX "^#include \"[a-z]+/" )
+	foreach ( INCLUDE ${INCLUDES} )
+		string ( REGEX REPLACE "^#include \"([a-z]+)/.*" "\\1" USED "${INCLUDE}" )
+		if ( NOT USED IN_LIST USES )
+			string ( APPEND BAD "\n  ${FILE}: ${INCLUDE}" )
+		endif ()
+	endforeach ()
+endforeach ()
+if ( BAD )
+	message ( FATAL_ERROR "a folder includes what stands above it (see ARCHITECTURE.md):${BAD}" )
+endif ()
+file ( TOUCH "${STAMP}" )

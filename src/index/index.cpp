@@ -1,0 +1,190 @@
+#include "index/index.h"
+
+#include "base/file.h"
+#include "base/format.h"
+#include "base/log.h"
+#include "text/dictionary/dictionary.h"
+#include "text/field_filter.h"
+#include "text/tokenizer.h"
+
+CVexAtomic_T<int64_t> CVexIndex::m_tIdGenerator;
+
+CVexIndex::CVexIndex ( const char * sIndexName, const char * sFilename )
+	: m_iIndexId ( m_tIdGenerator.Inc () ), m_tSchema ( sFilename ), m_sIndexName ( sIndexName ),
+	  m_sFilename ( sFilename )
+{
+}
+
+CVexIndex::~CVexIndex ()
+{
+	QcacheDeleteIndex ( m_iIndexId );
+}
+
+void CVexIndex::SetTokenizer ( IVexTokenizer * pTokenizer )
+{
+	m_pTokenizer = CVexRefcountedPtr<IVexTokenizer>::Share ( pTokenizer );
+}
+
+void CVexIndex::SetDictionary ( CVexDict * pDict )
+{
+	m_pDict = CVexRefcountedPtr<CVexDict>::Share ( pDict );
+}
+
+void CVexIndex::SetFieldFilter ( IVexFieldFilter * pFilter )
+{
+	m_pFieldFilter = CVexRefcountedPtr<IVexFieldFilter>::Share ( pFilter );
+}
+
+void CVexIndex::SetupQueryTokenizer ()
+{
+	for ( bool bJson : { false, true } )
+	{
+		CVexRefcountedPtr<IVexTokenizer> & pTokenizer = bJson ? m_pQueryTokenizerJson : m_pQueryTokenizer;
+		pTokenizer = m_pTokenizer->Clone ( VEX_CLONE_QUERY );
+		vexSetupQueryTokenizer ( pTokenizer.Ptr (), IsStarDict (), m_tSettings.m_bIndexExactWords, bJson );
+	}
+}
+
+void CVexIndex::SetCacheSize ( int iMaxCachedDocs, int iMaxCachedHits )
+{
+	m_iMaxCachedDocs = iMaxCachedDocs;
+	m_iMaxCachedHits = iMaxCachedHits;
+}
+
+void CVexIndex::Setup ( const CVexIndexSettings & tSettings )
+{
+	m_bStripperInited = true;
+	m_tSettings = tSettings;
+}
+
+void CVexIndex::PostSetup ()
+{
+	// a keywords dictionary that finds infixes finds prefixes too
+	if ( m_pDict && m_pDict->GetSettings ().m_bKeywordsDict && !m_tSettings.m_iMinPrefixLen &&
+		 m_tSettings.m_iMinInfixLen > 0 )
+		m_tSettings.m_iMinPrefixLen = 1;
+}
+
+void CVexIndex::SetInplaceSettings ( int iHitGap, int iDocinfoGap, float fRelocFactor, float fWriteFactor )
+{
+	m_bInplaceSettings = true;
+	m_iHitGap = iHitGap;
+	m_iDocinfoGap = iDocinfoGap;
+	m_fRelocFactor = fRelocFactor;
+	m_fWriteFactor = fWriteFactor;
+}
+
+bool CVexIndex::BuildDocList ( uint64_t ** ppDocList, int64_t * pCount, CVexString * ) const
+{
+	*ppDocList = nullptr;
+	*pCount = 0;
+	return true;
+}
+
+bool CVexIndex::ReplaceKillList ( const uint64_t *, int )
+{
+	return true;
+}
+
+void CVexIndex::GetFieldFilterSettings ( CVexFieldFilterSettings & tSettings )
+{
+	if ( m_pFieldFilter )
+		m_pFieldFilter->GetSettings ( tSettings );
+}
+
+bool HasMvaUpdated ( const CVexString & sPath )
+{
+	return vexIsReadable ( vexFormat ( "%s.mvp", sPath.cstr () ) );
+}
+
+static bool FixupTokenizerAndDictionary (
+	CVexIndex * pIndex, const CVexConfigSection & hIndex, CVexString & sError, bool bStripPath )
+{
+	const bool bNewTokenizer = !pIndex->GetTokenizer ();
+	if ( bNewTokenizer )
+	{
+		CVexTokenizerSettings tSettings;
+		vexConfTokenizer ( hIndex, tSettings );
+		CVexRefcountedPtr<IVexTokenizer> pTokenizer ( IVexTokenizer::Create ( tSettings, nullptr, sError ) );
+		if ( !pTokenizer )
+			return false;
+		pIndex->SetTokenizer ( pTokenizer.Ptr () );
+	}
+	if ( !pIndex->GetDictionary () )
+	{
+		CVexDictSettings tSettings;
+		vexConfDictionary ( hIndex, tSettings );
+		CVexRefcountedPtr<CVexDict> pDict ( vexCreateDictionaryCRC (
+			tSettings, nullptr, pIndex->GetTokenizer (), pIndex->GetName (), bStripPath, sError ) );
+		if ( !pDict )
+		{
+			vexWarning ( "index '%s': %s", pIndex->GetName (), sError.cstr () );
+			return false;
+		}
+		pIndex->SetDictionary ( pDict.Ptr () );
+	}
+	if ( bNewTokenizer )
+	{
+		CVexRefcountedPtr<IVexTokenizer> pFilter ( IVexTokenizer::CreateMultiformFilter (
+			pIndex->GetTokenizer (), pIndex->GetDictionary ()->GetMultiWordforms () ) );
+		pIndex->SetTokenizer ( pFilter.Ptr () );
+	}
+	pIndex->SetupQueryTokenizer ();
+	return true;
+}
+
+static void FixupFieldFilter ( CVexIndex * pIndex, const CVexConfigSection & hIndex )
+{
+	CVexFieldFilterSettings tSettings;
+	CVexRefcountedPtr<IVexFieldFilter> pFilter;
+	CVexString sError;
+	if ( vexConfFieldFilter ( hIndex, tSettings, sError ) )
+		pFilter = vexCreateRegexpFilter ( tSettings, sError );
+	vexSpawnRLPFilter (
+		pFilter, pIndex->GetSettings (), pIndex->GetTokenizer ()->GetSettings (), pIndex->GetName (), sError );
+	if ( !sError.IsEmpty () )
+		vexWarning ( "index '%s': %s", pIndex->GetName (), sError.cstr () );
+	pIndex->SetFieldFilter ( pFilter.Ptr () );
+}
+
+bool vexFixupIndexSettings (
+	CVexIndex * pIndex, const CVexConfigSection & hIndex, CVexString & sError, bool bStripPath )
+{
+	if ( !FixupTokenizerAndDictionary ( pIndex, hIndex, sError, bStripPath ) )
+		return false;
+
+	CVexIndexSettings tSettings = pIndex->GetSettings ();
+	if ( !pIndex->IsStripperInited () )
+	{
+		if ( hIndex.Exists ( "html_strip" ) )
+		{
+			tSettings.m_bHtmlStrip = hIndex.GetInt ( "html_strip" ) != 0;
+			tSettings.m_sHtmlIndexAttrs = hIndex.GetStr ( "html_index_attrs" );
+			tSettings.m_sHtmlRemoveElements = hIndex.GetStr ( "html_remove_elements" );
+		}
+		tSettings.m_sIndexZones = hIndex.GetStr ( "index_zones" );
+		pIndex->Setup ( tSettings );
+	}
+
+	if ( !pIndex->GetFieldFilter () )
+		FixupFieldFilter ( pIndex, hIndex );
+
+	const CVexDict & tDict = *pIndex->GetDictionary ();
+	const CVexDictSettings & tDictSettings = tDict.GetSettings ();
+	if ( tSettings.m_bIndexExactWords && !tDict.HasMorphology () && tDict.GetWordformsFileInfos ().IsEmpty () )
+	{
+		tSettings.m_bIndexExactWords = false;
+		pIndex->Setup ( tSettings );
+		fprintf ( stdout, "WARNING: no morphology, index_exact_words=1 has no effect, ignoring\n" );
+	}
+	if ( tDictSettings.m_bKeywordsDict && tDict.HasMorphology () && !tSettings.m_bIndexExactWords &&
+		 ( tSettings.m_iMinPrefixLen || tSettings.m_iMinInfixLen ||
+			 !tDictSettings.m_sMorphologySkipFields.IsEmpty () ) )
+	{
+		tSettings.m_bIndexExactWords = true;
+		pIndex->Setup ( tSettings );
+		fprintf ( stdout, "WARNING: dict=keywords and prefixes and morphology enabled, forcing index_exact_words=1\n" );
+	}
+	pIndex->PostSetup ();
+	return true;
+}

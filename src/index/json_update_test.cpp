@@ -1,0 +1,70 @@
+#include "index/json_update.h"
+
+#include "base/json/bson_reader.h"
+#include "base/json/bson_to_text.h"
+#include "base/json/json_test_text.h"
+#include "index/expression.h"
+#include "index/match.h"
+
+#include <bit>
+#include <cmath>
+
+static std::string TextOf ( const uint8_t * pBlob )
+{
+	JsonEscapedBuilder_c tOut;
+	vexJsonFormat ( tOut, pBlob );
+	return { tOut.cstr (), size_t ( tOut.GetLength () ) };
+}
+
+namespace
+{
+/// Finds the value of one key in the blob at the start of the pool.
+class Locator_c : public IVexExpr
+{
+public:
+	explicit Locator_c ( const char * sKey ) : m_tKey ( sKey, int ( strlen ( sKey ) ) ) {}
+	void FixupLocator ( const IVexSchema *, const IVexSchema * ) override {}
+	void Command ( EVexExprCommand eCommand, void * pArg ) override
+	{
+		if ( eCommand == VEX_EXPR_SET_STRING_POOL )
+			m_pPool = static_cast<const uint8_t *> ( pArg );
+	}
+	int64_t Int64Eval ( const CVexMatch & tMatch ) const override
+	{
+		const uint8_t * p = m_pPool + *tMatch.m_pStatic;
+		int64_t iType = vexJsonFindByKey ( VEX_JSON_ROOT, &p, m_tKey.m_sKey.cstr (), m_tKey.m_iLength, m_tKey.m_uMask );
+		return iType ? iType << 32 | ( p - m_pPool ) : 0;
+	}
+
+private:
+	const JsonKey_t m_tKey;
+	const uint8_t * m_pPool = nullptr;
+};
+} // namespace
+
+TEST ( JsonUpdate, ChangesNumbersInPlace )
+{
+	auto dBlob = ParseJson ( "{i:7,b:10000000000,d:1.5,s:'x'}" );
+	const uint32_t uRow = 0;
+	auto fnUpdate = [&] ( const char * sKey, auto tValue, bool bUpdate = true )
+	{
+		CVexRefcountedPtr<IVexExpr> pLocator ( new Locator_c ( sKey ) );
+		bool bDouble = std::is_same_v<decltype ( tValue ), double>;
+		int64_t iBits = bDouble ? std::bit_cast<int64_t> ( double ( tValue ) ) : int64_t ( tValue );
+		bool bDone = vexJsonInplaceUpdate (
+			bDouble ? VEX_JSON_DOUBLE : VEX_JSON_INT64, iBits, pLocator.Ptr (), dBlob.Begin (), &uRow, bUpdate );
+		return ( bDone ? "" : "refused " ) + TextOf ( dBlob.Begin () );
+	};
+	const std::string sStart = "{\"i\":7,\"b\":10000000000,\"d\":1.500000,\"s\":\"x\"}";
+	EXPECT_EQ ( "refused " + sStart, fnUpdate ( "i", int64_t ( 3000000000 ) ) );
+	EXPECT_EQ ( "refused " + sStart, fnUpdate ( "i", 3e9 ) );
+	EXPECT_EQ ( "refused " + sStart, fnUpdate ( "b", 1e19 ) );
+	EXPECT_EQ ( "refused " + sStart, fnUpdate ( "b", std::nan ( "" ) ) );
+	EXPECT_EQ ( "refused " + sStart, fnUpdate ( "s", int64_t ( 1 ) ) );
+	EXPECT_EQ ( "refused " + sStart, fnUpdate ( "none", int64_t ( 1 ) ) );
+	EXPECT_EQ ( sStart, fnUpdate ( "i", int64_t ( 8 ), false ) );
+	EXPECT_EQ ( "{\"i\":-8,\"b\":10000000000,\"d\":1.500000,\"s\":\"x\"}", fnUpdate ( "i", -8.9 ) );
+	EXPECT_EQ ( "{\"i\":-8,\"b\":2,\"d\":1.500000,\"s\":\"x\"}", fnUpdate ( "b", 2.5 ) );
+	EXPECT_EQ ( "{\"i\":-8,\"b\":2,\"d\":3.000000,\"s\":\"x\"}", fnUpdate ( "d", int64_t ( 3 ) ) );
+	EXPECT_FALSE ( vexJsonInplaceUpdate ( VEX_JSON_INT64, 1, nullptr, dBlob.Begin (), &uRow, true ) );
+}

@@ -1,0 +1,51 @@
+#include "index/match.h"
+
+#include <cstring>
+#include <utility>
+
+uint32_t * g_pMvaArena = nullptr;
+
+void CVexMatch::Reset ( int iDynamicWords )
+{
+	m_uDocID = 0;
+	if ( !m_pDynamic && iDynamicWords > 0 )
+		m_pDynamic = new uint32_t[iDynamicWords]();
+}
+
+void CVexMatch::Combine ( const CVexMatch & tSource, int iDynamicWords )
+{
+	bool bSelf = this == &tSource;
+	if ( !bSelf )
+	{
+		m_uDocID = tSource.m_uDocID;
+		m_iWeight = tSource.m_iWeight;
+		m_pStatic = tSource.m_pStatic;
+		m_iTag = tSource.m_iTag;
+	}
+	if ( iDynamicWords <= 0 )
+		return;
+	if ( !m_pDynamic )
+		m_pDynamic = new uint32_t[iDynamicWords];
+	if ( !bSelf )
+		memcpy ( m_pDynamic, tSource.m_pDynamic, iDynamicWords * sizeof ( uint32_t ) );
+}
+
+void CVexMatch::Swap ( CVexMatch & rhs ) noexcept
+{
+	std::swap ( m_uDocID, rhs.m_uDocID );
+	std::swap ( m_pStatic, rhs.m_pStatic );
+	std::swap ( m_pDynamic, rhs.m_pDynamic );
+	std::swap ( m_iWeight, rhs.m_iWeight );
+	std::swap ( m_iTag, rhs.m_iTag );
+}
+
+const uint32_t * CVexMatch::GetAttrMVA (
+	const CVexAttrLocator & tLoc, const uint32_t * pPool, bool bArenaProhibit ) const
+{
+	uint32_t uOffset = uint32_t ( GetAttr ( tLoc ) );
+	if ( !uOffset )
+		return nullptr;
+	if ( !bArenaProhibit && ( uOffset & 0x80000000u ) )
+		return g_pMvaArena + ( uOffset & 0x7FFFFFFFu );
+	return pPool + uOffset;
+}

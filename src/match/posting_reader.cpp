@@ -1,0 +1,23 @@
+#include "match/posting_reader.h"
+
+#include "text/word_hit.h"
+
+void IVexQword::CollectHitMask ()
+{
+	if ( m_bAllFieldsKnown )
+		return;
+	SeekHitlist ( m_iHitlistPos );
+	while ( uint32_t uHit = GetNextHit () )
+		m_dQwordFields.Set ( HitPos::GetField ( uHit ) );
+	m_bAllFieldsKnown = true;
+}
+
+void IVexQword::Reset ()
+{
+	m_iDocs = 0;
+	m_iHits = 0;
+	m_dQwordFields.UnsetAll ();
+	m_bAllFieldsKnown = false;
+	m_uMatchHits = 0;
+	m_iHitlistPos = 0;
+}

@@ -1,0 +1,80 @@
+// Walks the documents of one word, and on demand the hits of the current document. Every kind of index has readers of
+// its own, made and set up by its IVexQwordSetup.
+
+#pragma once
+
+#include "base/bitvec.h"
+#include "base/refcount.h"
+#include "base/vector.h"
+#include "index/match.h"
+#include "match/skiplist.h"
+#include "query/query_keyword.h"
+#include "text/dictionary/dictionary.h"
+
+class CVexIndex;
+class CVexQueryContext;
+class CVexQueryNodeCache;
+class IVexZoneCheck;
+struct CVexQueryStats;
+
+class IVexQword
+{
+public:
+	CVexString m_sWord;		///< as the query spells it
+	CVexString m_sDictWord; ///< as the dictionary knows it
+	uint64_t m_uWordID = 0;
+	uint32_t m_uTermPos = 0;
+	int m_iAtomPos = 0;
+	float m_fIDF = 1.0f;
+	bool m_bExpanded = false;
+	bool m_bExcluded = false;
+
+	// from the dictionary
+	int m_iDocs = 0;
+	int m_iHits = 0;
+	bool m_bHasHitlist = true;
+	vex::Vector_T<SkiplistEntry_t> m_dSkiplist;
+
+	// of the current document
+	FieldMask_t m_dQwordFields;
+	uint32_t m_uMatchHits = 0;
+	int64_t m_iHitlistPos = 0;
+	bool m_bAllFieldsKnown = false; ///< the mask is complete
+
+	virtual ~IVexQword () = default;
+
+	/// No document below this one is needed any more.
+	virtual void HintDocid ( uint64_t ) {}
+	/// The document's id is 0 at the end. The row gets attributes that lie in the doclist.
+	virtual const CVexMatch & GetNextDoc ( uint32_t * pInlineDocinfo ) = 0;
+	virtual void SeekHitlist ( int64_t iPos ) = 0;
+	/// 0 at the end.
+	virtual uint32_t GetNextHit () = 0;
+	virtual void CollectHitMask ();
+	virtual void Reset ();
+};
+
+class IVexQwordSetup
+{
+public:
+	CVexRefcountedPtr<CVexDict> m_pDict;
+	const CVexIndex * m_pIndex = nullptr;
+	int m_eDocinfo = 0;
+	const uint32_t * m_pMinRow = nullptr;
+	uint64_t m_uMinDocid = 0;
+	int m_iInlineRowitems = 0;
+	int m_iDynamicRowitems = 0;
+	int64_t m_iMaxTimer = 0; ///< the deadline, 0 for none
+	CVexString * m_pWarning = nullptr;
+	CVexQueryContext * m_pCtx = nullptr;
+	CVexQueryNodeCache * m_pNodeCache = nullptr;
+	mutable IVexZoneCheck * m_pZoneChecker = nullptr;
+	CVexQueryStats * m_pStats = nullptr;
+	mutable bool m_bSetQposMask = false;
+
+	virtual ~IVexQwordSetup () = default;
+	/// The caller owns the reader.
+	virtual IVexQword * QwordSpawn ( const XQKeyword_t & tWord ) const = 0;
+	/// False when the word is not in the index.
+	virtual bool QwordSetup ( IVexQword * pQword ) const = 0;
+};

@@ -1,0 +1,398 @@
+// Turns the fields of a document into hits, batch by batch.
+
+#include "source/document_source.h"
+#include "text/html_stripper.h"
+#include "text/utf8_tokenizer.h"
+
+#include <typeinfo>
+
+static bool IsMark ( uint8_t uByte )
+{
+	return uByte >= MAGIC_CODE_SENTENCE && uByte <= MAGIC_CODE_ZONE;
+}
+
+/// What is the same for every word of a field.
+struct CVexSource_Document::FieldRules_t
+{
+	EVexWordpart m_eWordpart;
+	bool m_bPayload;			 ///< all words share one position
+	bool m_bPlain;				 ///< each word gives one hit
+	bool m_bCanWait;			 ///< and positions don't depend on its id
+	bool m_bMarkers;			 ///< whole words are marked, to tell them from parts of words
+	bool m_bExactWords;			 ///< each word is indexed as written, too
+	bool m_bMorphology;			 ///< words are stemmed in this field
+	bool m_bStopwordsUnstemmed;	 ///< stopwords are found before stemming
+	int64_t m_iFullBatch;		 ///< a batch of this many hits ends before the next word
+	int64_t m_iOverflowingBatch; ///< and here even if the word belongs to the one before it
+};
+
+/// Plain words of one document whose ids are looked up together.
+struct CVexSource_Document::WaitingWords_t
+{
+	int m_iWords = 0;
+	ShortToken_t m_dTokens[CVexDict::MAX_TOKENS];
+	uint32_t m_dPositions[CVexDict::MAX_TOKENS];
+};
+
+/// Every form of a word but its substrings.
+static constexpr int WHOLE_WORD_HITS = 6;
+
+/// The most hits of one word of so many characters.
+int CVexSource_Document::GetMaxHits ( EVexWordpart eWordpart, int iChars ) const
+{
+	if ( eWordpart == VEX_WORDPART_WHOLE )
+		return WHOLE_WORD_HITS;
+	if ( eWordpart == VEX_WORDPART_PREFIX )
+		return 2 * std::max ( iChars + 1 - m_iMinPrefixLen, 0 ) + WHOLE_WORD_HITS;
+	const int iStarts = std::max ( iChars + 1 - m_iMinInfixLen, 0 );
+	return iStarts * ( iStarts + 1 ) / 2 + 2 * iStarts + WHOLE_WORD_HITS;
+}
+
+CVexSource_Document::FieldRules_t CVexSource_Document::GetFieldRules () const
+{
+	const CVexColumnInfo & tField = m_tSchema.GetField ( m_tState.m_iField );
+	const CVexDictSettings & tDict = m_pDict->GetSettings ();
+	FieldRules_t tRules;
+	tRules.m_eWordpart = tField.m_eWordpart;
+	tRules.m_bPayload = tField.m_bPayload;
+	tRules.m_bMarkers = !tDict.m_bKeywordsDict && ( m_iMinPrefixLen > 0 || m_iMinInfixLen > 0 );
+	tRules.m_bExactWords = m_bIndexExactWords;
+	tRules.m_bMorphology = m_tMorphFields.IsEmpty () || m_tMorphFields.TestBit ( m_tState.m_iField );
+	tRules.m_bStopwordsUnstemmed = tDict.m_bStopwordsUnstemmed;
+	tRules.m_bPlain = tField.m_eWordpart == VEX_WORDPART_WHOLE && !tRules.m_bMarkers && !m_bIndexExactWords;
+	tRules.m_bCanWait = tRules.m_bPlain && m_iStopwordStep == 1;
+
+	if ( !m_iMaxHits )
+	{
+		tRules.m_iFullBatch = tRules.m_iOverflowingBatch = INT64_MAX;
+		return tRules;
+	}
+	static constexpr int VARIANTS = 5;
+	static constexpr int PARTS = VEX_MAX_WORD_LEN / 2;
+	tRules.m_iOverflowingBatch = m_iMaxHits - GetMaxHits ( tField.m_eWordpart, VEX_MAX_TOKEN_BYTES );
+	tRules.m_iFullBatch = tRules.m_iOverflowingBatch -
+						  ( VARIANTS + 1 ) * GetMaxHits ( tField.m_eWordpart, VEX_MAX_WORD_LEN ) -
+						  PARTS * WHOLE_WORD_HITS;
+	return tRules;
+}
+
+IVexHits * CVexSource_Document::IterateHits ( CVexString & )
+{
+	if ( m_tState.m_bDocumentDone )
+		return nullptr;
+	m_tHits.Resize ( 0 );
+	BuildHits ( false );
+	return &m_tHits;
+}
+
+void CVexSource_Document::BuildHits ( bool bSkipEndMarker )
+{
+	for ( ; m_tState.m_iField < m_tState.m_iEndField; m_tState.m_iField++ )
+	{
+		if ( !m_tState.m_bProcessingHits && !StartField () )
+			continue;
+		// the usual tokenizer has its calls inlined
+		using Plain_t = CVexTokenizer_UTF8<false>;
+		IVexTokenizer & tTokenizer = *m_pTokenizer.Ptr ();
+		if ( typeid ( tTokenizer ) == typeid ( Plain_t ) )
+			BuildFieldHits ( static_cast<Plain_t &> ( tTokenizer ), GetFieldRules (), bSkipEndMarker );
+		else
+			BuildFieldHits ( tTokenizer, GetFieldRules (), bSkipEndMarker );
+		if ( m_tState.m_bProcessingHits )
+			return;
+	}
+	m_tState.m_bDocumentDone = true;
+}
+
+bool CVexSource_Document::StartField ()
+{
+	const int iText = m_tState.m_iField - m_tState.m_iStartField;
+	uint8_t * sText = m_tState.m_dFields[iText];
+	int iLength = m_tState.m_dFieldLengths[iText];
+	if ( !sText || !*sText || iLength <= 0 )
+		return false;
+	if ( m_tSchema.GetField ( m_tState.m_iField ).m_bFilename )
+	{
+		sText = LoadFieldFile ( sText, iLength );
+		if ( !sText || iLength <= 0 )
+			return false;
+	}
+	if ( m_pHtmlStripper )
+	{
+		m_pHtmlStripper->Strip ( sText );
+		iLength = int ( strlen ( reinterpret_cast<char *> ( sText ) ) );
+	}
+	m_tStats.m_iTotalBytes += iLength;
+	m_pTokenizer->BeginField ( m_tState.m_iField );
+	m_pTokenizer->SetBuffer ( sText, iLength );
+	m_tState.m_iPos = m_tState.m_iStartPos;
+	m_tState.m_iBuildLastStep = 1;
+	return true;
+}
+
+template <typename TOKENIZER>
+void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRules_t & tRules, bool bSkipEndMarker )
+{
+	const uint32_t uField = HitPos::Create ( m_tState.m_iField, 0 );
+	int64_t iPos = m_tState.m_iPos;
+	int iStep = m_tState.m_iBuildLastStep;
+	int64_t iBlendedStart = -1; ///< the first hit of the blended token that the last word belongs to
+	WaitingWords_t tWaiting;
+	const auto fnAddWaiting = [&]
+	{
+		if ( AddHits ( tWaiting ) )
+			iBlendedStart = -1;
+	};
+	const uint8_t * sToken = std::exchange ( m_tState.m_sKeptToken, nullptr );
+	for ( m_tState.m_bProcessingHits = false; sToken || ( sToken = tTokenizer.GetToken () ); sToken = nullptr )
+	{
+		const bool bBlended = tTokenizer.TokenIsBlended ();
+		const bool bBlendedPart = tTokenizer.TokenIsBlendedPart ();
+		ShortToken_t tShort;
+		const bool bCanWait = tRules.m_bCanWait && !bBlended && !bBlendedPart && *sToken >= 0x20 &&
+							  tTokenizer.GetTokenMorph () != MORPH_LEMMA && tShort.Set ( sToken );
+		if ( !bCanWait || m_tHits.GetLength () + tWaiting.m_iWords >= tRules.m_iFullBatch )
+			fnAddWaiting ();
+		const int64_t iHits = m_tHits.GetLength ();
+		if ( iHits >= tRules.m_iFullBatch ) [[unlikely]]
+		{
+			// the end of the field is marked from the last hit back over a whole blended token, also behind marks
+			const bool bContinued = !iStep || bBlendedPart || ( iBlendedStart >= 0 && IsMark ( *sToken ) );
+			if ( ( !bContinued || iHits >= tRules.m_iOverflowingBatch ) &&
+				 EndsBatch ( sToken, tTokenizer.GetTokenMorph (), tRules ) )
+			{
+				m_tState.m_sKeptToken = sToken;
+				m_tState.m_bProcessingHits = true;
+				m_tState.m_iPos = int ( iPos );
+				m_tState.m_iBuildLastStep = iStep;
+				return;
+			}
+		}
+
+		if ( !tRules.m_bPayload )
+		{
+			iPos += iStep + int64_t ( tTokenizer.GetOvershortCount () ) * m_iOvershortStep;
+			if ( tTokenizer.GetBoundary () )
+				iPos += m_iPhraseBoundaryStep;
+			iPos = std::clamp ( iPos, int64_t ( 0 ), int64_t ( HitPos::MAX_POS ) );
+		}
+		const uint32_t uPos = uField | uint32_t ( iPos );
+		iStep = 1;
+		if ( bCanWait ) [[likely]]
+		{
+			tWaiting.m_dTokens[tWaiting.m_iWords] = tShort;
+			tWaiting.m_dPositions[tWaiting.m_iWords] = uPos;
+			if ( ++tWaiting.m_iWords == CVexDict::MAX_TOKENS )
+				fnAddWaiting ();
+			continue;
+		}
+		if ( IsMark ( *sToken ) )
+		{
+			AddMark ( tTokenizer, *sToken, uPos );
+			continue;
+		}
+
+		bool bWord;
+		if ( tRules.m_bPlain && tTokenizer.GetTokenMorph () != MORPH_LEMMA ) [[likely]]
+		{
+			const uint64_t uWord = m_pDict->GetTokenID ( sToken );
+			m_tHits.AddHit ( m_tCurrentDoc.m_uDocID, uWord, uPos );
+			bWord = uWord != 0;
+		}
+		else if ( tRules.m_eWordpart == VEX_WORDPART_WHOLE )
+			bWord = AddWordForms ( sToken, tTokenizer.GetTokenMorph (), tRules, uPos );
+		else
+			bWord = AddSubstrings ( sToken, tRules, uPos );
+
+		if ( !bWord )
+			iStep = m_iStopwordStep;
+		else if ( bBlended )
+			iStep = 0;
+		if ( m_tHits.GetLength () == iHits )
+			continue;
+		if ( bBlended )
+			iBlendedStart = iHits;
+		else if ( !bBlendedPart )
+			iBlendedStart = -1;
+	}
+	fnAddWaiting ();
+	// a field without words leaves the end of the one before it last
+	if ( !bSkipEndMarker && !m_tHits.IsEmpty () &&
+		 HitPos::GetField ( m_tHits.Last ().m_uWordPos ) == m_tState.m_iField )
+		MarkFieldEnd ( iBlendedStart );
+}
+
+/// Returns false when there were none but stopwords.
+bool CVexSource_Document::AddHits ( WaitingWords_t & tWords )
+{
+	const int64_t iHits = m_tHits.GetLength ();
+	uint64_t dIDs[CVexDict::MAX_TOKENS];
+	m_pDict->GetTokenIDs ( tWords.m_dTokens, tWords.m_iWords, dIDs );
+	for ( int i = 0; i < tWords.m_iWords; i++ )
+		m_tHits.AddHit ( m_tCurrentDoc.m_uDocID, dIDs[i], tWords.m_dPositions[i] );
+	tWords.m_iWords = 0;
+	return m_tHits.GetLength () > iHits;
+}
+
+/// Called for a full batch: the word may begin the next one. A word without hits may not, for it may be the last of the
+/// field, and the end of the field must find a hit to mark.
+bool CVexSource_Document::EndsBatch ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules ) const
+{
+	if ( *sToken < 0x20 )
+		return true;
+	uint8_t sWord[VEX_WORD_BUFFER];
+	strcpy ( reinterpret_cast<char *> ( sWord ), reinterpret_cast<const char *> ( sToken ) );
+	if ( tRules.m_eWordpart == VEX_WORDPART_WHOLE && ( iMorph == MORPH_LEMMA || tRules.m_bStopwordsUnstemmed ) )
+	{
+		if ( !m_pDict->IsStopWord ( sWord ) )
+			return true;
+		if ( !tRules.m_bMarkers )
+			return false;
+	}
+	// a marked word is a stopword only by its stem
+	m_pDict->ApplyStemmers ( sWord );
+	return *sWord && !m_pDict->IsStopWord ( sWord );
+}
+
+bool CVexSource_Document::AddWordForms (
+	const uint8_t * sToken, int iMorph, const FieldRules_t & tRules, uint32_t uPos )
+{
+	const uint64_t uDocID = m_tCurrentDoc.m_uDocID;
+	uint8_t sWord[VEX_WORD_BUFFER];
+	uint8_t sExact[VEX_WORD_BUFFER];
+	const int iLength = int ( strlen ( reinterpret_cast<const char *> ( sToken ) ) );
+	memcpy ( sWord + 1, sToken, iLength + 1 );
+	if ( tRules.m_bMarkers )
+	{
+		sWord[0] = MAGIC_WORD_HEAD;
+		m_tHits.AddHit ( uDocID, m_pDict->GetWordIDWithMarkers ( sWord ), uPos );
+	}
+	memcpy ( sWord, sToken, iLength + 1 );
+
+	const bool bExact = tRules.m_bExactWords && iMorph != MORPH_LEMMA;
+	if ( bExact )
+	{
+		sExact[0] = MAGIC_WORD_HEAD_NONSTEMMED;
+		memcpy ( sExact + 1, sToken, iLength + 1 );
+		if ( iMorph == MORPH_AS_WRITTEN || !tRules.m_bMorphology )
+		{
+			if ( !tRules.m_bStopwordsUnstemmed )
+				m_pDict->ApplyStemmers ( sWord );
+			if ( !m_pDict->IsStopWord ( sWord ) )
+				m_tHits.AddHit ( uDocID, m_pDict->GetWordIDNonStemmed ( sExact ), uPos );
+			return true;
+		}
+	}
+	const uint64_t uWord =
+		iMorph == MORPH_LEMMA ? m_pDict->GetWordIDNonStemmed ( sWord ) : m_pDict->GetTokenID ( sToken );
+	if ( !uWord )
+		return false;
+	m_tHits.AddHit ( uDocID, uWord, uPos );
+	if ( bExact )
+		m_tHits.AddHit ( uDocID, m_pDict->GetWordIDNonStemmed ( sExact ), uPos );
+	return true;
+}
+
+void CVexSource_Document::AddTextHit ( const uint8_t * pText, int iLength, bool bFilterStops, uint32_t uPos )
+{
+	m_tHits.AddHit ( m_tCurrentDoc.m_uDocID, m_pDict->GetWordID ( pText, iLength, bFilterStops ), uPos );
+}
+
+/// Only a dictionary that keeps no words needs this: every part that a search may ask for is a word of its own.
+bool CVexSource_Document::AddSubstrings ( const uint8_t * sToken, const FieldRules_t & tRules, uint32_t uPos )
+{
+	const uint64_t uDocID = m_tCurrentDoc.m_uDocID;
+	const int iBytes = int ( strlen ( reinterpret_cast<const char *> ( sToken ) ) );
+	uint8_t sWord[VEX_WORD_BUFFER];
+	uint64_t uExact = 0;
+	if ( tRules.m_bExactWords )
+	{
+		sWord[0] = MAGIC_WORD_HEAD_NONSTEMMED;
+		memcpy ( sWord + 1, sToken, iBytes + 1 );
+		uExact = m_pDict->GetWordIDNonStemmed ( sWord );
+	}
+	sWord[0] = MAGIC_WORD_HEAD;
+	memcpy ( sWord + 1, sToken, iBytes + 1 );
+	const uint64_t uMarked = m_pDict->GetWordIDWithMarkers ( sWord );
+	if ( !uMarked )
+		return false;
+	m_tHits.AddHit ( uDocID, uExact, uPos );
+	m_tHits.AddHit ( uDocID, uMarked, uPos );
+
+	const int iStemmed = int ( strlen ( reinterpret_cast<char *> ( sWord ) ) ) - 2;
+	if ( iStemmed != iBytes || memcmp ( sWord + 1, sToken, iBytes ) )
+		AddTextHit ( sWord + 1, iStemmed, true, uPos );
+
+	// the marked word again, unstemmed, and where its characters begin
+	memcpy ( sWord + 1, sToken, iBytes );
+	sWord[iBytes + 1] = MAGIC_WORD_TAIL;
+	int dOffsets[VEX_MAX_TOKEN_BYTES + 1];
+	int iChars = 0;
+	for ( int i = 0; i < iBytes; i++ )
+		if ( ( sToken[i] & 0xC0 ) != 0x80 )
+			dOffsets[iChars++] = i + 1;
+	dOffsets[iChars] = iBytes + 1;
+
+	const bool bPrefix = tRules.m_eWordpart == VEX_WORDPART_PREFIX;
+	const int iMin = bPrefix ? m_iMinPrefixLen : m_iMinInfixLen;
+	if ( iChars < iMin )
+	{
+		memcpy ( sWord, sToken, iBytes + 1 );
+		m_tHits.AddHit ( uDocID, m_pDict->GetWordID ( sWord ), uPos );
+		return true;
+	}
+	for ( int iStart = 0; iStart <= ( bPrefix ? 0 : iChars - iMin ); iStart++ )
+	{
+		const int iMax = m_iMaxSubstringLen ? std::min ( iChars - iStart, m_iMaxSubstringLen ) : iChars - iStart;
+		const uint8_t * pStart = sWord + dOffsets[iStart];
+		for ( int iLen = iMin; iLen <= iMax; iLen++ )
+		{
+			const int iPart = dOffsets[iStart + iLen] - dOffsets[iStart];
+			AddTextHit ( pStart, iPart, false, uPos );
+			if ( m_iMinInfixLen > 0 && !iStart )
+				AddTextHit ( pStart - 1, iPart + 1, false, uPos );
+			if ( m_iMinInfixLen > 0 && iStart + iLen == iChars )
+				AddTextHit ( pStart, iPart + 1, false, uPos );
+		}
+	}
+	return true;
+}
+
+/// A paragraph ends a sentence, and so does a zone.
+void CVexSource_Document::AddMark ( IVexTokenizer & tTokenizer, uint8_t uMark, uint32_t uPos )
+{
+	static constexpr std::string_view SENTENCE = "\3sentence";
+	static constexpr std::string_view PARAGRAPH = "\3paragraph";
+	const auto fnAdd = [&] ( std::string_view sWord )
+	{ AddTextHit ( reinterpret_cast<const uint8_t *> ( sWord.data () ), int ( sWord.size () ), true, uPos ); };
+
+	fnAdd ( SENTENCE );
+	if ( uMark == MAGIC_CODE_SENTENCE )
+		return;
+	fnAdd ( PARAGRAPH );
+	if ( uMark != MAGIC_CODE_ZONE )
+		return;
+	// the name follows up to another mark; with the first mark it makes the word
+	const char * sName = tTokenizer.GetBufferPtr ();
+	const size_t uLeft = size_t ( tTokenizer.GetBufferEnd () - sName );
+	const void * pEnd = uLeft ? memchr ( sName, MAGIC_CODE_ZONE, uLeft ) : nullptr;
+	if ( !pEnd )
+		return;
+	const char * sEnd = static_cast<const char *> ( pEnd );
+	fnAdd ( { sName - 1, size_t ( sEnd - sName ) + 1 } );
+	tTokenizer.SetBufferPtr ( sEnd + 1 );
+}
+
+/// The last word's hits get the end flag; the hits of a blended token all count as the last word.
+void CVexSource_Document::MarkFieldEnd ( int64_t iBlendedStart )
+{
+	uint32_t uEnd = m_tHits.Last ().m_uWordPos;
+	const int iFirstLen = m_tSchema.GetAttrId_FirstFieldLen ();
+	if ( iFirstLen >= 0 )
+		m_tCurrentDoc.SetAttr (
+			m_tSchema.GetAttr ( iFirstLen + m_tState.m_iField ).m_tLocator, HitPos::GetPos ( uEnd ) );
+	if ( iBlendedStart >= 0 )
+		uEnd = std::min ( uEnd, m_tHits[iBlendedStart].m_uWordPos );
+	for ( int64_t i = m_tHits.GetLength () - 1; i >= 0 && m_tHits[i].m_uWordPos >= uEnd; i-- )
+		m_tHits[i].m_uWordPos |= HitPos::END_FLAG;
+}

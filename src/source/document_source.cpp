@@ -1,0 +1,234 @@
+#include "source/document_source.h"
+
+#include "base/file.h"
+
+CVexSource_Document::CVexSource_Document ( const char * sName ) : CVexSource ( sName ) {}
+CVexSource_Document::~CVexSource_Document () = default;
+
+void CVexSource_Document::CVexBuildHitsState_t::Start (
+	int iStartField, int iEndField, uint8_t ** dFields, const int * dLengths )
+{
+	m_bProcessingHits = m_bDocumentDone = false;
+	m_dFields = dFields;
+	m_dFieldLengths.Resize ( 0 );
+	if ( dFields )
+		m_dFieldLengths.Append ( { dLengths, iEndField - iStartField } );
+	m_iStartPos = 0;
+	m_iField = m_iStartField = iStartField;
+	m_iEndField = iEndField;
+	m_sKeptToken = nullptr;
+}
+
+bool CVexSource_Document::IterateDocument ( CVexString & sError )
+{
+	m_tHits.Resize ( 0 );
+	while ( true )
+	{
+		m_dDocMva.Resize ( 1 );
+		m_dDocMva[0] = 0;
+		std::fill_n ( m_tCurrentDoc.m_pDynamic, m_tSchema.GetRowSize (), 0 );
+		uint8_t ** dFields = NextDocument ( sError );
+		if ( !m_tCurrentDoc.m_uDocID )
+			return true;
+		if ( !dFields )
+			return false;
+		m_tState.Start ( 0, m_iPlainFieldsLength, dFields, GetFieldLengths () );
+
+		const uint8_t * sBadFile = m_eOnFileFieldError == VEX_FILE_FIELD_IGNORE ? nullptr : FindBadFile ();
+		if ( !sBadFile )
+			break;
+		if ( m_eOnFileFieldError == VEX_FILE_FIELD_FAIL_INDEX )
+			return vexFail ( sError, "error reading file field data (docid=%lu, filename=%s)", m_tCurrentDoc.m_uDocID,
+				reinterpret_cast<const char *> ( sBadFile ) );
+	}
+	if ( HasJoinedFields () )
+		m_dAllIds.Add ( m_tCurrentDoc.m_uDocID );
+	if ( m_pFieldFilter )
+		FilterFields ();
+	m_tStats.m_iTotalDocuments++;
+	return true;
+}
+
+void CVexSource_Document::FilterFields ()
+{
+	m_dFiltered.Resize ( m_iPlainFieldsLength );
+	m_dFilteredFields.Resize ( m_iPlainFieldsLength );
+	for ( int i = 0; i < m_iPlainFieldsLength; i++ )
+	{
+		uint8_t *& sText = m_dFilteredFields[i] = m_tState.m_dFields[i];
+		if ( !sText || m_tSchema.GetField ( i ).m_bFilename )
+			continue;
+		vex::Vector_T<uint8_t> & dFiltered = m_dFiltered[i];
+		dFiltered.Resize ( 0 );
+		int iLength = m_pFieldFilter->Apply ( sText, m_tState.m_dFieldLengths[i], dFiltered, false );
+		// a text may change to nothing: the length does not tell whether it changed
+		if ( dFiltered.IsEmpty () )
+			continue;
+		sText = dFiltered.Begin ();
+		m_tState.m_dFieldLengths[i] = iLength;
+	}
+	m_tState.m_dFields = m_dFilteredFields.Begin ();
+}
+
+bool CVexSource_Document::OpenFieldFile ( CVexAutofile & tFile, const uint8_t * sPath, int64_t & iSize ) const
+{
+	const char * sName = reinterpret_cast<const char *> ( sPath );
+	CVexString sError;
+	if ( tFile.Open ( sName, O_RDONLY, sError ) < 0 || ( iSize = tFile.GetSize ( 0, sError ) ) < 0 )
+	{
+		vexWarning ( "docid=%lu: %s", m_tCurrentDoc.m_uDocID, sError.scstr () );
+		return false;
+	}
+	if ( iSize + 16 <= m_iMaxFileBufferSize )
+		return true;
+	vexWarning ( "docid=%lu: file '%s' too big for a field (size=%li, max_file_field_buffer=%d)",
+		m_tCurrentDoc.m_uDocID, sName, long ( iSize ), m_iMaxFileBufferSize );
+	return false;
+}
+
+const uint8_t * CVexSource_Document::FindBadFile () const
+{
+	for ( int i = 0; i < m_iPlainFieldsLength; i++ )
+	{
+		const uint8_t * sPath = m_tState.m_dFields[i];
+		if ( !m_tSchema.GetField ( i ).m_bFilename || !sPath || !*sPath )
+			continue;
+		CVexAutofile tFile;
+		int64_t iSize;
+		if ( !OpenFieldFile ( tFile, sPath, iSize ) )
+			return sPath;
+		// a folder can be opened, but not read
+		uint8_t uFirst;
+		CVexString sError;
+		if ( iSize && !tFile.Read ( &uFirst, 1, sError ) )
+		{
+			vexWarning ( "docid=%lu: read failed: %s", m_tCurrentDoc.m_uDocID, sError.scstr () );
+			return sPath;
+		}
+	}
+	return nullptr;
+}
+
+uint8_t * CVexSource_Document::LoadFieldFile ( const uint8_t * sPath, int & iLength )
+{
+	CVexAutofile tFile;
+	int64_t iSize;
+	if ( !OpenFieldFile ( tFile, sPath, iSize ) || !iSize )
+		return nullptr;
+	m_dFileText.Resize ( iSize + 1 );
+	CVexString sError;
+	if ( !tFile.Read ( m_dFileText.Begin (), size_t ( iSize ), sError ) )
+	{
+		vexWarning ( "docid=%lu: read failed: %s", m_tCurrentDoc.m_uDocID, sError.scstr () );
+		return nullptr;
+	}
+	m_dFileText[iSize] = '\0';
+	uint8_t * sText = m_dFileText.Begin ();
+	iLength = int ( strlen ( reinterpret_cast<const char *> ( sText ) ) );
+	if ( !m_pFieldFilter )
+		return sText;
+	int iFiltered = m_pFieldFilter->Apply ( sText, iLength, m_dFilteredFile, false );
+	if ( m_dFilteredFile.IsEmpty () )
+		return sText;
+	iLength = iFiltered;
+	return m_dFilteredFile.Begin ();
+}
+
+void CVexSource_Document::SetAttrFromText ( int iAttr, const char * sText )
+{
+	const CVexColumnInfo & tAttr = m_tSchema.GetAttr ( iAttr );
+	uint64_t uValue = 0;
+	switch ( tAttr.m_eAttrType )
+	{
+	case VEX_ATTR_STRING:
+	case VEX_ATTR_JSON: m_dDocStrings[iAttr] = sText ? sText : ""; break;
+	case VEX_ATTR_TOKENCOUNT: break;
+	case VEX_ATTR_FLOAT: uValue = std::bit_cast<uint32_t> ( sText ? float ( strtod ( sText, nullptr ) ) : 0.0f ); break;
+	case VEX_ATTR_BIGINT: uValue = sText ? uint64_t ( strtoll ( sText, nullptr, 10 ) ) : 0; break;
+	case VEX_ATTR_UINT32SET:
+	case VEX_ATTR_INT64SET: uValue = ParseFieldMVA ( m_dDocMva, sText, tAttr.m_eAttrType == VEX_ATTR_INT64SET ); break;
+	default: uValue = sText ? uint32_t ( strtoul ( sText, nullptr, 10 ) ) : 0;
+	}
+	m_tCurrentDoc.SetAttr ( tAttr.m_tLocator, uValue );
+}
+
+uint32_t CVexSource_Document::ParseFieldMVA ( vex::Vector_T<uint32_t> & dMva, const char * sText, bool b64bit )
+{
+	/// A longer run of digits is no number, unless it ends the text.
+	static constexpr int MAX_DIGITS = 64;
+
+	if ( !sText )
+		return 0;
+	const uint32_t uOffset = uint32_t ( dMva.GetLength () );
+	dMva.Add ( 0 );
+	while ( *sText )
+	{
+		const char * sStart = sText;
+		while ( ( *sText >= '0' && *sText <= '9' ) || ( b64bit && *sText == '-' ) )
+			sText++;
+		if ( sText == sStart )
+		{
+			sText++;
+			continue;
+		}
+		if ( *sText && sText - sStart >= MAX_DIGITS )
+			continue;
+		if ( b64bit )
+		{
+			int64_t iValue = strtoll ( sStart, nullptr, 10 );
+			dMva.Add ( uint32_t ( iValue ) );
+			dMva.Add ( uint32_t ( uint64_t ( iValue ) >> 32 ) );
+		}
+		else
+			dMva.Add ( uint32_t ( strtoul ( sStart, nullptr, 10 ) ) );
+	}
+	const uint32_t uWords = uint32_t ( dMva.GetLength () ) - uOffset - 1;
+	if ( !uWords )
+	{
+		dMva.Resize ( uOffset );
+		return 0;
+	}
+	dMva[uOffset] = uWords;
+	return uOffset;
+}
+
+VexRange_t CVexSource_Document::IterateFieldMVAStart ( int iAttr )
+{
+	if ( iAttr < 0 || iAttr >= m_tSchema.GetAttrsCount () )
+		return {};
+	const int iOffset = int ( m_tCurrentDoc.GetAttr ( m_tSchema.GetAttr ( iAttr ).m_tLocator ) );
+	return iOffset ? VexRange_t{ iOffset + 1, int ( m_dDocMva[iOffset] ) } : VexRange_t ();
+}
+
+bool CVexSource_Document::PrepareSchema ( CVexString & sError )
+{
+	const bool bWordDict = m_pDict && m_pDict->GetSettings ().m_bKeywordsDict;
+	for ( int i = 0; i < m_tSchema.GetFieldsCount (); i++ )
+		m_tSchema.SetFieldWordpart ( i, GetWordpart ( m_tSchema.GetField ( i ).m_sName.cstr (), bWordDict ) );
+	if ( m_bIndexFieldLengths && !AddFieldLens ( m_tSchema, false, sError ) )
+		return false;
+
+	delete[] std::exchange ( m_tCurrentDoc.m_pDynamic, nullptr );
+	m_tCurrentDoc.Reset ( m_tSchema.GetRowSize () );
+	// the attributes are those of stored rows, and are read as such
+	m_tCurrentDoc.m_pStatic = m_tCurrentDoc.m_pDynamic;
+	m_dDocStrings.Resize ( m_tSchema.GetAttrsCount () );
+	return true;
+}
+
+bool CVexSource_Document::CheckFieldCount ( CVexString & sError ) const
+{
+	if ( !m_tSchema.GetFieldsCount () )
+		return vexFail ( sError, "No fields in schema - will not index" );
+	return m_tSchema.GetFieldsCount () <= VEX_MAX_FIELDS ||
+		   vexFail ( sError, "too many fields (fields=%d, max=%d)", m_tSchema.GetFieldsCount (), VEX_MAX_FIELDS );
+}
+
+void CVexSource_Document::WarnOfSkippedIDs ()
+{
+	if ( m_iSkippedZeroIds )
+		vexWarn ( "source %s: skipped %d document(s) with zero/NULL ids", GetName (), m_iSkippedZeroIds );
+	if ( m_iSkippedMaxIds )
+		vexWarn ( "source %s: skipped %d document(s) with DOCID_MAX ids", GetName (), m_iSkippedMaxIds );
+	m_iSkippedZeroIds = m_iSkippedMaxIds = 0;
+}

@@ -1,0 +1,111 @@
+// The base of every source that reads documents. A back end delivers rows, one a call, through NextDocument(); this
+// class turns their texts into hits. What back ends share besides is here too.
+
+#pragma once
+
+#include "source/source.h"
+
+class CVexAutofile;
+
+/// What becomes of a document when a file that one of its fields names can't be read.
+enum EVexFileFieldError : int
+{
+	VEX_FILE_FIELD_IGNORE = 0, ///< the field stays empty
+	VEX_FILE_FIELD_SKIP_DOCUMENT = 1,
+	VEX_FILE_FIELD_FAIL_INDEX = 2
+};
+
+class CVexSource_Document : public CVexSource
+{
+public:
+	explicit CVexSource_Document ( const char * sName );
+	~CVexSource_Document () override;
+
+	void SetDumpRows ( FILE * pDump ) override { m_pDumpRows = pDump; }
+	bool HasJoinedFields () override { return m_tSchema.GetFieldsCount () > m_iPlainFieldsLength; }
+	bool IterateDocument ( CVexString & sError ) override;
+	IVexHits * IterateHits ( CVexString & sError ) override;
+	VexRange_t IterateFieldMVAStart ( int iAttr ) override;
+
+protected:
+	/// How far the hits of the current document are built.
+	struct CVexBuildHitsState_t
+	{
+		bool m_bProcessingHits = false; ///< the batch filled up inside a field; the next one goes on there
+		bool m_bDocumentDone = false;
+		uint8_t ** m_dFields = nullptr; ///< one zero-terminated text a field, from m_iStartField on
+		vex::Vector_T<int> m_dFieldLengths;
+		int m_iStartPos = 0; ///< the position before the first word
+		int m_iPos = 0;		 ///< the position reached in the current field
+		int m_iField = 0;
+		int m_iStartField = 0;
+		int m_iEndField = 0;
+		int m_iBuildLastStep = 1; ///< positions that the next word advances
+		/// The first word of the next batch. It lies in the tokenizer, which is not asked in between.
+		const uint8_t * m_sKeptToken = nullptr;
+
+		/// Starts on the texts of the fields from iStartField to before iEndField; null for none.
+		void Start ( int iStartField, int iEndField, uint8_t ** dFields, const int * dLengths );
+	};
+
+	IVexHits m_tHits;
+	CVexBuildHitsState_t m_tState;
+	int m_iMaxHits = MAX_SOURCE_HITS; ///< of one batch; 0 for no limit
+	int m_iMaxFileBufferSize = 2 * 1024 * 1024;
+	EVexFileFieldError m_eOnFileFieldError = VEX_FILE_FIELD_IGNORE;
+	FILE * m_pDumpRows = nullptr;
+	int m_iPlainFieldsLength = 0;	   ///< fields that come with the row: all but joined ones
+	vex::Vector_T<uint64_t> m_dAllIds; ///< every document handed out, when there are joined fields
+
+	/// Reads the next row: the id, the attributes, and one text a plain field, which may be changed in place and stay
+	/// valid until the next call. Null with id 0 at the end, null with id 1 on failure.
+	virtual uint8_t ** NextDocument ( CVexString & sError ) = 0;
+	/// Of the texts last returned, in bytes.
+	virtual const int * GetFieldLengths () const = 0;
+
+	/// For Connect(), once the fields and attributes are known: adds the attributes for field lengths, finds out what
+	/// is indexed of each field, and makes a row.
+	[[nodiscard]] bool PrepareSchema ( CVexString & sError );
+	[[nodiscard]] bool CheckFieldCount ( CVexString & sError ) const;
+	/// Rows without a usable id are no documents; at the end somebody should hear of them.
+	void WarnOfSkippedIDs ();
+
+	/// Converts the text of an attribute, null for a missing one, into the current row.
+	void SetAttrFromText ( int iAttr, const char * sText );
+	/// Appends the numbers of a text as a list to the pool and returns its offset, 0 for an empty list.
+	static uint32_t ParseFieldMVA ( vex::Vector_T<uint32_t> & dMva, const char * sText, bool b64bit );
+
+	/// Fills the batch from the state's fields. Joined texts continue, so their last words get no end flag.
+	void BuildHits ( bool bSkipEndMarker );
+
+private:
+	struct FieldRules_t;
+	struct WaitingWords_t;
+
+	vex::Vector_T<vex::Vector_T<uint8_t>> m_dFiltered; ///< what the field filter made of the texts, one a field
+	vex::Vector_T<uint8_t *> m_dFilteredFields;		   ///< the texts with those in place
+	vex::Vector_T<uint8_t> m_dFileText;
+	vex::Vector_T<uint8_t> m_dFilteredFile;
+
+	void FilterFields ();
+	/// Warns about a file that is missing or too large.
+	bool OpenFieldFile ( CVexAutofile & tFile, const uint8_t * sPath, int64_t & iSize ) const;
+	/// The first file that can't be indexed, or null.
+	const uint8_t * FindBadFile () const;
+	uint8_t * LoadFieldFile ( const uint8_t * sPath, int & iLength );
+
+	/// Gives the text of the current field to the tokenizer; false for an empty field.
+	bool StartField ();
+	FieldRules_t GetFieldRules () const;
+	int GetMaxHits ( EVexWordpart eWordpart, int iChars ) const;
+	template <typename TOKENIZER>
+	void BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRules_t & tRules, bool bSkipEndMarker );
+	bool AddHits ( WaitingWords_t & tWords );
+	bool EndsBatch ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules ) const;
+	// Both return false for a stopword
+	bool AddWordForms ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules, uint32_t uPos );
+	bool AddSubstrings ( const uint8_t * sToken, const FieldRules_t & tRules, uint32_t uPos );
+	void AddMark ( IVexTokenizer & tTokenizer, uint8_t uMark, uint32_t uPos );
+	void AddTextHit ( const uint8_t * pText, int iLength, bool bFilterStops, uint32_t uPos );
+	void MarkFieldEnd ( int64_t iBlendedStart );
+};

@@ -1,0 +1,128 @@
+// Queries in steps: a server may not be able to hand out all rows at once, or its other users would have to wait.
+
+#include "base/file.h"
+#include "base/utf8_text.h"
+#include "source/build_position.h"
+#include "source/sql_source.h"
+
+#include <cerrno>
+#include <string>
+
+CVexString SubstituteParams (
+	const CVexString & sText, std::initializer_list<std::pair<std::string_view, uint64_t>> dMacros )
+{
+	std::string sOut;
+	for ( std::string_view sLeft = sText.View (); !sLeft.empty (); )
+	{
+		const auto * pMacro = std::find_if ( dMacros.begin (), dMacros.end (),
+			[&] ( const auto & tMacro ) { return sLeft.starts_with ( tMacro.first ); } );
+		const bool bMacro = pMacro != dMacros.end ();
+		if ( bMacro )
+			sOut += std::to_string ( pMacro->second );
+		else
+			sOut += sLeft[0];
+		sLeft.remove_prefix ( bMacro ? pMacro->first.size () : 1 );
+	}
+	return CVexString ( std::string_view ( sOut ) );
+}
+
+bool CVexSource_SQL::SetupRanges ( const CVexString & sRangeQuery, const CVexString & sQuery, const char * sPrefix,
+	bool bDocuments, CVexString & sError )
+{
+	const long iStep = long ( m_tParams.m_iRangeStep );
+	if ( iStep < 1 )
+		return vexFail ( sError, "sql_range_step=%li: must be non-zero positive", iStep );
+	if ( iStep < 128 )
+		vexWarn ( "sql_range_step=%li: too small; might hurt indexing performance!", iStep );
+	for ( const char * sMacro : { "$start", "$end" } )
+		if ( !strstr ( sQuery.scstr (), sMacro ) )
+			return vexFail ( sError, "%s: macro '%s' not found in match fetch query", sPrefix, sMacro );
+
+	if ( !FetchRange ( sRangeQuery, sPrefix, sError ) )
+		return false;
+	SqlDismissResult ();
+	if ( bDocuments && !m_tParams.m_sHookQueryRange.IsEmpty () && !RunQueryRangeHook ( sError ) )
+		return false;
+	m_bRangeDone = false;
+	return true;
+}
+
+bool CVexSource_SQL::FetchRange ( const CVexString & sRangeQuery, const char * sPrefix, CVexString & sError )
+{
+	if ( !SqlQuery ( sRangeQuery.scstr () ) )
+		return vexFail ( sError, "%s: range-query failed: %s (DSN=%s)", sPrefix, SqlError (), m_sSqlDSN.cstr () );
+	if ( SqlNumFields () != 2 )
+		return vexFail ( sError, "%s: expected 2 columns (min_id/max_id), got %d", sPrefix, SqlNumFields () );
+	if ( !SqlFetchRow () )
+		return vexFail ( sError, "%s: range-query fetch failed: %s (DSN=%s)", sPrefix, SqlError (), m_sSqlDSN.cstr () );
+
+	const char * sMin = SqlColumn ( 0 );
+	const char * sMax = SqlColumn ( 1 );
+	const bool bEmptyTable = ( !sMin || !*sMin ) && ( !sMax || !*sMax );
+	m_uCurrentID = bEmptyTable ? 1 : strtoull ( sMin ? sMin : "", nullptr, 10 );
+	m_uMaxID = bEmptyTable ? 1 : strtoull ( sMax ? sMax : "", nullptr, 10 );
+	sMin = sMin ? sMin : "(null)";
+	sMax = sMax ? sMax : "(null)";
+	if ( !m_uCurrentID )
+		return vexFail ( sError, "sql_query_range: min_id='%s': must be positive 32/64-bit unsigned integer", sMin );
+	if ( !m_uMaxID )
+		return vexFail ( sError, "sql_query_range: max_id='%s': must be positive 32/64-bit unsigned integer", sMax );
+	return m_uCurrentID <= m_uMaxID ||
+		   vexFail ( sError, "sql_query_range: min_id='%s', max_id='%s': min_id must be less than max_id", sMin, sMax );
+}
+
+/// Reads the next number of the hook's output. An output that ends before it leaves the bound as it was.
+static void ReadBound ( const char *& sText, uint64_t & uBound )
+{
+	while ( vexIsSpace ( *sText ) )
+		sText++;
+	if ( !*sText )
+		return;
+	for ( uBound = 0; *sText >= '0' && *sText <= '9'; sText++ )
+		uBound = uBound * 10 + uint64_t ( *sText - '0' );
+}
+
+bool CVexSource_SQL::RunQueryRangeHook ( CVexString & sError )
+{
+	FILE * pHook = popen ( m_tParams.m_sHookQueryRange.cstr (), "r" );
+	if ( !pHook )
+		return vexFail ( sError, "hook_query_range: runtime error %s when running external hook", strerrorm ( errno ) );
+	char sOutput[1025];
+	sOutput[fread ( sOutput, 1, sizeof ( sOutput ) - 1, pHook )] = '\0';
+	pclose ( pHook );
+	const char * sText = sOutput;
+	ReadBound ( sText, m_uCurrentID );
+	ReadBound ( sText, m_uMaxID );
+
+	if ( !m_uCurrentID )
+		return vexFail (
+			sError, "hook_query_range: min_id=%lu: must be positive 32/64-bit unsigned integer", m_uCurrentID );
+	if ( !m_uMaxID )
+		return vexFail (
+			sError, "hook_query_range: max_id=%lu: must be positive 32/64-bit unsigned integer", m_uMaxID );
+	return m_uCurrentID <= m_uMaxID ||
+		   vexFail ( sError, "hook_query_range: min_id=%lu, max_id=%lu: min_id must be less than max_id", m_uCurrentID,
+			   m_uMaxID );
+}
+
+bool CVexSource_SQL::RunQueryStep ( const CVexString & sQuery, CVexString & sError )
+{
+	sError = "";
+	if ( m_bRangeDone )
+		return false;
+	if ( m_tParams.m_iRangedThrottle > 0 )
+		vexSleepMsec ( m_tParams.m_iRangedThrottle );
+
+	// ids may be near the end of their range, so nothing is added before it is known to fit
+	const uint64_t uStart = m_uCurrentID;
+	const uint64_t uStep = uint64_t ( m_tParams.m_iRangeStep );
+	m_bRangeDone = m_uMaxID - uStart < uStep;
+	const uint64_t uEnd = m_bRangeDone ? m_uMaxID : uStart + uStep - 1;
+	m_uCurrentID = uEnd + 1;
+	g_iIndexerCurrentRangeMin = int64_t ( uStart );
+	g_iIndexerCurrentRangeMax = int64_t ( uEnd );
+
+	SqlDismissResult ();
+	return SqlQuery ( SubstituteParams ( sQuery, { { "$start", uStart }, { "$end", uEnd } } ).scstr () ) ||
+		   vexFail ( sError, "sql_range_query: %s (DSN=%s)", SqlError (), m_sSqlDSN.cstr () );
+}

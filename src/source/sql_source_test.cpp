@@ -1,0 +1,301 @@
+// Against a real PostgreSQL server, whose address is in the PG* variables, and SQLite through ODBC.
+
+#include "source/sql_source.h"
+
+#include "base/test_folder.h"
+#include "indexer/test_program.h"
+#include "source/read_source.h"
+#include "source/source_limits.h"
+#include "source/spawn_source.h"
+
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+namespace
+{
+std::string Shell ( const std::string & sCommand )
+{
+	std::string sOut;
+	FILE * pPipe = popen ( ( sCommand + " 2>&1" ).c_str (), "r" );
+	char sPiece[4096];
+	while ( size_t uRead = fread ( sPiece, 1, sizeof ( sPiece ), pPipe ) )
+		sOut.append ( sPiece, uRead );
+	pclose ( pPipe );
+	return sOut;
+}
+
+/// A database of its own for each test, since tests run side by side.
+class PgsqlSource : public testing::Test
+{
+protected:
+	const std::string m_sDatabase = "test" + std::to_string ( getpid () );
+
+	void SetUp () override
+	{
+		if ( !getenv ( "PGHOST" ) )
+			GTEST_SKIP () << "no PostgreSQL server";
+		ASSERT_EQ ( "", Shell ( "createdb " + m_sDatabase ) );
+	}
+	void TearDown () override
+	{
+		if ( getenv ( "PGHOST" ) )
+			EXPECT_EQ ( "", Shell ( "dropdb " + m_sDatabase ) );
+	}
+
+	std::string Sql ( const std::string & sStatements ) const
+	{
+		return Shell ( "psql -q -A -t -d " + m_sDatabase + " -c \"" + sStatements + "\"" );
+	}
+	std::string Login () const
+	{
+		return std::string ( "type = pgsql\nsql_host = " ) + getenv ( "PGHOST" ) +
+			   "\nsql_port = " + getenv ( "PGPORT" ) + "\nsql_user = " + getenv ( "PGUSER" ) +
+			   "\nsql_pass = " + getenv ( "PGPASSWORD" ) + "\nsql_db = " + m_sDatabase + "\n";
+	}
+	std::string Read ( const std::string & sKeys ) const
+	{
+		CVexConfigParser tParser;
+		std::unique_ptr<CVexSource> pSource ( SpawnSource ( ParseSection ( tParser, Login () + sKeys ), "s" ) );
+		SourceReader_c tReader;
+		return pSource ? tReader.Read ( *pSource ) : "not created";
+	}
+};
+} // namespace
+
+TEST_F ( PgsqlSource, DocumentsWithAttributes )
+{
+	Sql (
+		"create table docs ( id bigint, title text, ok bool, price float, gid int, big bigint, tags text, note text );"
+		"insert into docs values ( 1, 'Hello world', true, 1.5, 9, -5, '3,1', 'n' ),"
+		"( 2, null, false, null, null, null, null, null ), ( 0, 'x', false, 0, 0, 0, '', '' )" );
+	EXPECT_EQ ( "1 hello@0.1 world@0.2$ n@1.1$ ok=1 price=1.500000 gid=1 big=-5 tags=3,1 note='n'\n"
+				"2 ok=0 price=0.000000 gid=0 big=0 tags= note=''\n",
+		Read ( "sql_query = SELECT * FROM docs ORDER BY id=0, id\nsql_attr_uint = gid:3\nsql_attr_bool = ok\n"
+			   "sql_attr_float = PRICE\nsql_attr_bigint = big\nsql_field_string = note\nsql_attr_uint = missing\n"
+			   "sql_attr_multi = uint tags from field\n" ) );
+}
+
+TEST_F ( PgsqlSource, MainQueryInSteps )
+{
+	Sql (
+		"create table docs ( id int, title text ); insert into docs select n, 'w' from generate_series ( 1, 2500 ) n" );
+	g_tSourceLimits.m_bPrintQueries = true;
+	testing::internal::CaptureStdout ();
+	const std::string sDocuments = Read ( "sql_range_step = 1000\nsql_query_range = SELECT MIN(id), MAX(id) FROM docs\n"
+										  "sql_query = SELECT * FROM docs WHERE id>=$start AND id<=$end\n"
+										  "sql_query_pre = SELECT 0\nsql_query_post = SELECT 1\n" );
+	const std::string sPrinted = testing::internal::GetCapturedStdout ();
+	g_tSourceLimits.m_bPrintQueries = false;
+	EXPECT_EQ ( 2500, std::count ( sDocuments.begin (), sDocuments.end (), '\n' ) );
+	EXPECT_EQ ( "SQL-CONNECT: ok\nSQL-QUERY: SELECT 0: ok\nSQL-QUERY: SELECT MIN(id), MAX(id) FROM docs: ok\n"
+				"SQL-QUERY: SELECT * FROM docs WHERE id>=1 AND id<=1000: ok\n"
+				"SQL-QUERY: SELECT * FROM docs WHERE id>=1001 AND id<=2000: ok\n"
+				"SQL-QUERY: SELECT * FROM docs WHERE id>=2001 AND id<=2500: ok\n"
+				"SQL-QUERY: SELECT 1: ok\nSQL-DISCONNECT\n",
+		sPrinted );
+}
+
+TEST_F ( PgsqlSource, RangesEnd )
+{
+	// the last step would pass the highest number, and the hook replaces the range
+	Sql ( "create table docs ( id numeric, title text );"
+		  "insert into docs values ( 18446744073709550000, 'a' ), ( 18446744073709551614, 'b' ), ( 7, 'c' )" );
+	const std::string sQueries = "sql_query_range = SELECT MIN(id), MAX(id) FROM docs WHERE id>10\n"
+								 "sql_query = SELECT * FROM docs WHERE id>=$start AND id<=$end\n";
+	EXPECT_EQ ( "18446744073709550000 a@0.1$\n18446744073709551614 b@0.1$\n", Read ( sQueries ) );
+	EXPECT_EQ ( "7 c@0.1$\n", Read ( sQueries + "hook_query_range = echo ' 5  9'\n" ) );
+	EXPECT_EQ ( "error: hook_query_range: min_id=9, max_id=5: min_id must be less than max_id\n",
+		Read ( sQueries + "hook_query_range = echo 9 5\n" ) );
+	Sql ( "truncate docs" );
+	EXPECT_EQ ( "", Read ( sQueries ) );
+}
+
+TEST_F ( PgsqlSource, FailuresAreReported )
+{
+	Sql (
+		"create table docs ( id int, title text ); insert into docs select n, 'w' from generate_series ( 1, 300 ) n" );
+	const std::string sDsn = std::string ( "(DSN=pgsql://" ) + getenv ( "PGUSER" ) + ":***@" + getenv ( "PGHOST" ) +
+							 ":" + getenv ( "PGPORT" ) + "/" + m_sDatabase + ")\n";
+	const std::string sRange = "sql_query_range = SELECT MIN(id), MAX(id) FROM docs\n";
+	const struct
+	{
+		std::string m_sKeys;
+		std::string m_sError;
+	} dCases[] = {
+		{ "sql_query = SELECT 1/0", "error: sql_query: ERROR:  division by zero\n " + sDsn },
+		{ "sql_query = SELECT 1, 'a'\nsql_query_pre = SELECT 1/0",
+			"error: sql_query_pre[0]: ERROR:  division by zero\n " + sDsn },
+		{ "sql_query = SELECT 1\nsql_client_encoding = nonsense",
+			"error: sql_connect: ERROR:  invalid value for parameter \"client_encoding\": \"nonsense\"\n " + sDsn },
+		{ "sql_query = SELECT 1 WHERE 1>=$start\n" + sRange,
+			"error: sql_query_range: : macro '$end' not found in match fetch query\n" },
+		{ "sql_query = SELECT $start, $end\nsql_query_range = SELECT 1",
+			"error: sql_query_range: : expected 2 columns (min_id/max_id), got 1\n" },
+		{ "sql_query = SELECT $start, $end\nsql_query_range = SELECT 'x', 5",
+			"error: sql_query_range: min_id='x': must be positive 32/64-bit unsigned integer\n" },
+		{ "sql_query = SELECT $start, $end\nsql_range_step = 0\n" + sRange,
+			"error: sql_range_step=0: must be non-zero positive\n" },
+		{ "sql_query = SELECT id, 1/(id-200) FROM docs WHERE id>=$start AND id<=$end AND id>129\nsql_range_step = "
+		  "128\n" +
+				sRange,
+			"error: sql_range_query: ERROR:  division by zero\n " + sDsn },
+		{ "sql_query = SELECT 1, 2 AS Select\nsql_attr_uint = select",
+			"error: select is not a valid attribute name\n" },
+		{ "sql_query = SELECT 1, 2 AS a\nsql_attr_multi = uint A from query; SELECT 1, 2",
+			"error: multi-valued attribute 'A' of wrong source-type found in query; must be 'field'\n" },
+		{ "sql_query = SELECT 1, 'a' AS t\nsql_query_killlist = SELECT 1/0",
+			"1 a@0.1$\nerror: killlist query failed: ERROR:  division by zero\n\n" },
+		{ "sql_query = SELECT 1, 'a' AS t\nsql_joined_field = j from query; SELECT 1",
+			"1 a@0.1$\nerror: joined field 'j': query MUST return exactly 2 columns, got 1\n" },
+		{ "sql_query = SELECT id, title FROM docs WHERE id<3\n"
+		  "sql_joined_field = j from query; SELECT id, 'x' FROM docs WHERE id<3 ORDER BY id DESC",
+			"1 w@0.1$\n2 w@0.1$\nerror: joined field 'j': query MUST return document IDs in ASC order\n" },
+		{ "sql_query = SELECT 1, 'a' AS t\nsql_attr_multi = uint m from query; SELECT 1",
+			"1 a@0.1$ m=\nerror: multi-valued attr 'm' query returned 1 fields (expected 2)\n" },
+		{ "sql_query = SELECT 1, 'a' AS t\nsql_attr_multi = uint m from ranged-main-query; SELECT $start, $end",
+			"1 a@0.1$ m=\nerror: multi-valued attr 'm': empty main range query\n" },
+	};
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( tCase.m_sError, Read ( tCase.m_sKeys + "\n" ) );
+
+	// the values so far must not pass for all of them
+	const std::string sTags = "sql_attr_multi = uint m from ranged-query; SELECT id, 1/(id-200) FROM docs WHERE "
+							  "id>=$start AND id<=$end; SELECT 1, 300\n";
+	EXPECT_EXIT (
+		Read ( "sql_query = SELECT 1, 'a' AS t\nsql_range_step = 128\n" + sTags ), testing::ExitedWithCode ( 1 ), "" );
+}
+
+TEST_F ( PgsqlSource, ValuesOfOtherQueries )
+{
+	Sql ( "create table docs ( id int, title text ); insert into docs values ( 1, 'a' ), ( 2, 'b' ), ( 900, 'c' );"
+		  "create table tags ( id int, tag bigint ); insert into tags values ( 1, 5 ), ( 1, -3 ), ( 900, 4 )" );
+	EXPECT_EQ ( "1 a@0.1$ m= r= w=\n2 b@0.1$ m= r= w=\n900 c@0.1$ m= r= w=\nkilled 8\nkilled 9\n"
+				"m 1:5 1:4294967293 900:4\nr 1:5 1:-3 900:4\nw 1:5 1:-3\n",
+		Read ( "sql_range_step = 500\nsql_query_range = SELECT 1, 900\n"
+			   "sql_query = SELECT * FROM docs WHERE id>=$start AND id<=$end\n"
+			   "sql_attr_multi = uint m from query; SELECT * FROM tags\n"
+			   "sql_attr_multi = bigint r from ranged-main-query; SELECT * FROM tags WHERE id>=$start AND id<=$end\n"
+			   "sql_attr_multi = bigint w from ranged-query; SELECT * FROM tags WHERE id>=$start AND id<=$end; SELECT "
+			   "1, 9\n"
+			   "sql_query_killlist = SELECT 8 UNION SELECT 9 ORDER BY 1\n" ) );
+}
+
+TEST_F ( PgsqlSource, SharesAnIndexWithSourcesThatHaveTheirValuesInRows )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "rows", "9\tb\t8 7\n" );
+	const std::string sSources =
+		"source q {\n" + Login () +
+		"sql_query = SELECT 1, 'a' AS title\nsql_attr_multi = uint m from query; SELECT 1, 5\n}\n"
+		"source r {\ntype = tsvpipe\ntsvpipe_command = cat rows\ntsvpipe_field = title\n"
+		"tsvpipe_attr_multi = m\n}\n";
+	for ( const char * sOrder : { "source = q\nsource = r\n", "source = r\nsource = q\n" } )
+	{
+		tProgram.Write ( "x.conf", sSources + "index i {\npath = i\n" + sOrder + "}\n" );
+		EXPECT_EQ ( "[0] ", tProgram.Index () );
+		const uint32_t dExpected[] = { 1, 0, 1, 5, 9, 0, 2, 7, 8 };
+		EXPECT_EQ ( std::string ( reinterpret_cast<const char *> ( dExpected ), sizeof ( dExpected ) ),
+			tProgram.ReadText ( "i.vxm" ) )
+			<< sOrder;
+	}
+}
+
+TEST_F ( PgsqlSource, JoinedFields )
+{
+	// the rows of a document go on where the one before ended; those of unknown documents are skipped
+	Sql ( "create table docs ( id int, ok bool, title text ); insert into docs values ( 1, true, 'zz' ), ( 700, false, "
+		  "'y' );"
+		  "create table tags ( id int, tag text, pos int );"
+		  "insert into tags values ( 1, 't', 7 ), ( 1, '...', 8 ), ( 1, 'a b', 9 ), ( 5, 'q', 1 ), ( 700, 'c', 2 )" );
+	const std::string sKeys = "sql_range_step = 500\nsql_query_range = SELECT 1, 700\n"
+							  "sql_query = SELECT * FROM docs WHERE id>=$start AND id<=$end\nsql_attr_bool = ok\n"
+							  "sql_query_post = UPDATE docs SET ok = ok\n"
+							  "sql_query_post = SELECT 1/0\n";
+	const std::string sDocuments = "1 zz@0.1$ ok=1\n700 y@0.1$ ok=0\n";
+	const std::string sJoined = "joined 1:t@1.1 1:a@1.2 1:b@1.3 700:c@1.1\n";
+	EXPECT_EQ ( sDocuments + sJoined,
+		Read ( sKeys + "sql_joined_field = tags from query; SELECT id, tag FROM tags ORDER BY id, pos\n" ) );
+	EXPECT_EQ ( sDocuments + sJoined,
+		Read ( sKeys + "sql_joined_field = tags from ranged-main-query;"
+					   "SELECT id, tag FROM tags WHERE id>=$start AND id<=$end ORDER BY id, pos\n" ) );
+	EXPECT_EQ ( sDocuments + "joined 1:t@1.7 1:a@1.9 1:b@1.9 700:c@1.2 1:t@2.1\n",
+		Read ( sKeys +
+			   "sql_joined_field = tags from payload-query; SELECT id, tag, pos FROM tags ORDER BY id, pos\n"
+			   "sql_joined_field = more from ranged-query; SELECT id, tag FROM tags WHERE pos<8 AND id>=$start AND "
+			   "id<=$end ORDER BY id, pos; SELECT 1, 600\n" ) );
+}
+
+TEST_F ( PgsqlSource, LongJoinedFieldsTakeSeveralBatches )
+{
+	Sql (
+		"create table docs ( id int, title text ); insert into docs select n, 'w' from generate_series ( 1, 1000 ) n" );
+	const std::string sRead = Read ( "sql_query = SELECT * FROM docs\nsql_joined_field = j from query;"
+									 "SELECT id, repeat ( 'v ', 100 ) FROM docs ORDER BY id\n" );
+	int iHits = 0;
+	for ( size_t u = 0; ( u = sRead.find ( ":v@1.", u ) ) != std::string::npos; u++ )
+		iHits++;
+	EXPECT_EQ ( 100000, iHits );
+	EXPECT_NE ( std::string::npos, sRead.find ( " 1000:v@1.100\n" ) );
+}
+
+TEST_F ( PgsqlSource, AfterTheIndexIsBuilt )
+{
+	TestFolder_c tFolder;
+	Sql ( "create table seen ( id int ); create table docs ( id int, t text ); insert into docs values ( 3, 'a' ), ( "
+		  "8, 'b' )" );
+	Read ( "sql_query = SELECT * FROM docs\nsql_query_post_index = INSERT INTO seen VALUES ( $maxid )\n"
+		   "sql_query_post_index = INSERT INTO seen VALUES ( $maxid + 1 )\n"
+		   "hook_connect = echo a; echo connected >> " +
+		   tFolder.Folder () + "/log\nhook_post_index = echo b; echo max $maxid >> " + tFolder.Folder () + "/log\n" );
+	EXPECT_EQ ( "8\n9\n", Sql ( "select id from seen order by id" ) );
+	EXPECT_EQ ( "connected\nmax 8\n", tFolder.ReadText ( "log" ) );
+}
+
+TEST_F ( PgsqlSource, RowDump )
+{
+	Sql ( "create table docs ( id int, title text, gid int ); insert into docs values ( 1, 'a''b' || chr ( 9 ) || 'c' "
+		  "|| chr ( 92 ), 7 ), ( 2, "
+		  "null, 8 )" );
+	CVexConfigParser tParser;
+	std::unique_ptr<CVexSource> pSource ( SpawnSource (
+		ParseSection ( tParser, Login () + "sql_query = SELECT * FROM docs\nsql_attr_uint = gid\n" ), "s" ) );
+	TestFolder_c tFolder;
+	FILE * pDump = fopen ( tFolder.Path ( "rows" ).cstr (), "w" );
+	pSource->SetDumpRows ( pDump );
+	SourceReader_c ().Read ( *pSource );
+	fclose ( pDump );
+	const std::string sDump = tFolder.ReadText ( "rows" );
+	EXPECT_EQ ( "# field 0: title\n# sql_attr_uint = gid # attr 0\n#\n\n"
+				"DROP TABLE IF EXISTS rows_s;\nCREATE TABLE rows_s (\n  id VARCHAR(32) NOT NULL,\n"
+				"  title VARCHAR(4096) NOT NULL,\n  gid VARCHAR(4096) NOT NULL,\n  KEY(id) );\n\n"
+				"INSERT INTO rows_s VALUES ('1', 'a\\'b\\\tc\\\\', '7');\nINSERT INTO rows_s VALUES ('2', '', '8');\n",
+		sDump.substr ( sDump.find ( "# field" ) ) );
+}
+
+TEST_F ( PgsqlSource, FieldsThatNameFiles )
+{
+	TestFolder_c tFolder;
+	tFolder.Write ( "text", "from <b>a</b> file" );
+	Sql ( "create table docs ( id int, path text ); insert into docs values ( 1, '" + tFolder.Folder () +
+		  "/text' ), ( 2, '/nowhere' ), ( 3, null ), ( 4, '" + tFolder.Folder () + "/text' ), ( 5, '" +
+		  tFolder.Folder () + "' )" );
+	const struct
+	{
+		EVexFileFieldError m_eOnError;
+		const char * m_sResult;
+	} dCases[] = {
+		{ VEX_FILE_FIELD_IGNORE,
+			"1 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n2\n3\n4 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n5\n" },
+		{ VEX_FILE_FIELD_SKIP_DOCUMENT,
+			"1 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n3\n4 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n" },
+		{ VEX_FILE_FIELD_FAIL_INDEX, "1 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n"
+									 "error: error reading file field data (docid=2, filename=/nowhere)\n" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		g_tSourceLimits.m_eOnFileFieldError = tCase.m_eOnError;
+		EXPECT_EQ ( tCase.m_sResult, Read ( "sql_query = SELECT * FROM docs ORDER BY id\nsql_file_field = PATH\n" ) );
+	}
+	g_tSourceLimits.m_eOnFileFieldError = VEX_FILE_FIELD_IGNORE;
+}

@@ -1,0 +1,69 @@
+#include "source/stream_source.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+/// The most that an unprivileged process gets: the command goes on writing while its last output is indexed.
+static constexpr int PIPE_BYTES = 1024 * 1024;
+
+CVexSource_Stream::CVexSource_Stream ( const char * sName, FILE * pPipe )
+	: CVexSource_Document ( sName ), m_pPipe ( pPipe )
+{
+	fcntl ( fileno ( m_pPipe ), F_SETPIPE_SZ, PIPE_BYTES );
+}
+
+CVexSource_Stream::~CVexSource_Stream ()
+{
+	if ( m_pPipe )
+		pclose ( m_pPipe );
+}
+
+void CVexSource_Stream::Disconnect ()
+{
+	if ( m_pPipe )
+		pclose ( std::exchange ( m_pPipe, nullptr ) );
+	m_tHits.Reset ();
+}
+
+bool CVexSource_Stream::ConnectStream ( CVexString & sError )
+{
+	if ( !m_pPipe )
+		return vexFail ( sError,
+			"source '%s': its stream can be read only once, so no other source may have attributes from queries",
+			GetName () );
+	m_tHits.Reserve ( m_iMaxHits );
+	return PrepareSchema ( sError );
+}
+
+int64_t CVexSource_Stream::ReadStream ( uint8_t * pBuffer, int64_t iSize )
+{
+	int64_t iTotal = 0;
+	while ( m_pPipe && iTotal < iSize )
+	{
+		ssize_t iRead = read ( fileno ( m_pPipe ), pBuffer + iTotal, size_t ( iSize - iTotal ) );
+		if ( iRead < 0 && errno == EINTR )
+			continue;
+		if ( iRead < 0 )
+			return -1;
+		if ( !iRead )
+			break;
+		iTotal += iRead;
+	}
+	m_bHadOutput |= iTotal > 0;
+	return iTotal;
+}
+
+bool CVexSource_Stream::FinishCommand ( CVexString & sError )
+{
+	const int iStatus = m_pPipe ? pclose ( std::exchange ( m_pPipe, nullptr ) ) : 0;
+	if ( !iStatus )
+		return true;
+	const CVexString sReason = WIFSIGNALED ( iStatus ) ? vexFormat ( "was killed by signal %d", WTERMSIG ( iStatus ) )
+													   : vexFormat ( "exited with status %d", WEXITSTATUS ( iStatus ) );
+	if ( !m_bHadOutput )
+		return vexFail ( sError, "source '%s': command %s without output", GetName (), sReason.cstr () );
+	vexWarn ( "source '%s': command %s", GetName (), sReason.cstr () );
+	return true;
+}

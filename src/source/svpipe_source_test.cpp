@@ -1,0 +1,143 @@
+#include "source/svpipe_source.h"
+
+#include "base/test_folder.h"
+#include "source/read_source.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+namespace
+{
+std::string ReadRows ( const std::string & sKeys, const std::string & sRows, SourceReader_c & tReader )
+{
+	TestFolder_c tFolder;
+	tFolder.Write ( "rows", sRows );
+	CVexConfigParser tParser;
+	const bool bCSV = sKeys.find ( "csvpipe" ) != std::string::npos;
+	const CVexConfigSection & hSource =
+		ParseSection ( tParser, ( bCSV ? "type = csvpipe\n" : "type = tsvpipe\n" ) + sKeys );
+	FILE * pPipe = popen ( ( "cat " + tFolder.Folder () + "/rows" ).c_str (), "r" );
+	std::unique_ptr<CVexSource> pSource (
+		( bCSV ? vexCreateSourceCSVpipe : vexCreateSourceTSVpipe ) ( hSource, pPipe, "s" ) );
+	return pSource ? tReader.Read ( *pSource ) : "not created";
+}
+
+std::string ReadRows ( const std::string & sKeys, const std::string & sRows )
+{
+	SourceReader_c tReader;
+	return ReadRows ( sKeys, sRows, tReader );
+}
+} // namespace
+
+TEST ( SvpipeSource, ColumnsFollowTheDeclarations )
+{
+	const char sKeys[] = "tsvpipe_field = title\ntsvpipe_attr_uint = Gid:4\ntsvpipe_attr_multi_64 = wide\n"
+						 "tsvpipe_field = body\ntsvpipe_field_string = Author\ntsvpipe_attr_float = price\n"
+						 "tsvpipe_attr_multi = tags\ntsvpipe_attr_json = j\n";
+	EXPECT_EQ ( "1 hello@0.1 world@0.2$ x@1.1$ bob@2.1$ gid=5 price=1.500000 tags=1,3,3,2 wide=-7,9 j='{\"a\":1}' "
+				"author='Bob'\n"
+				"2 gid=0 price=0.000000 tags= wide= j='' author=''\n",
+		ReadRows ( sKeys, "\xEF\xBB\xBF"
+						  "1\tHello world\t21\t-7;9\tx\tBob\t1.5\t1, 3;3 x2\t{\"a\":1}\n\r\n\n2\t\t\t\t\t\t\t\t\n" ) );
+}
+
+TEST ( SvpipeSource, BrokenRowsFailTheSource )
+{
+	const struct
+	{
+		const char * m_sRows;
+		const char * m_sResult;
+	} dCases[] = {
+		{ "", "error: source 's': read error 'Success'\n" },
+		{ "1\ta\n2\tb\tc\n",
+			"1 a@0.1$\nerror: source 's': too many columns found (found=2, declared=2, line=1, docid=1)\n" },
+		{ "1\ta\n2\n", "1 a@0.1$\nerror: source 's': not all columns found (found=1, total=2, line=1, docid=1)\n" },
+		{ "1\ta\n\tb\n", "1 a@0.1$\nerror: source 's': no doc_id found (line=1)\n" },
+		{ "0\ta\n", "error: source 's': invalid doc_id found (line=0)\n" },
+		{ "1\ta\n2\tb", "1 a@0.1$\nerror: source 's': read error 'Success' (line=1, docid=1)\n" },
+		{ "1\ta\n2", "1 a@0.1$\nerror: source 's': not all columns found (found=0, total=2, line=1, docid=1)\n" },
+		{ "1\ta\n \n", "1 a@0.1$\nerror: source 's': not all columns found (found=1, total=2, line=1, docid=1)\n" },
+		{ "1\ta\n  ", "1 a@0.1$\n" },
+	};
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( tCase.m_sResult, ReadRows ( "tsvpipe_field = title", tCase.m_sRows ) ) << tCase.m_sRows;
+}
+
+TEST ( SvpipeSource, RowsBehindAZeroByteAreRead )
+{
+	EXPECT_EQ ( "1 a@0.1$\n2 b@0.1$\n", ReadRows ( "tsvpipe_field = title", std::string ( "1\ta\0"
+																						  "2\tb\n",
+																				8 ) ) );
+}
+
+TEST ( SvpipeSource, RowsOutgrowTheBuffer )
+{
+	// rows of all lengths straddle the ends of the buffer, and one is larger than it
+	std::string sRows;
+	std::string sExpected;
+	for ( int i = 1; i < 3000; i++ )
+	{
+		const std::string sText ( i == 1500 ? 700000 : size_t ( i % 700 ) + 1, ' ' );
+		sRows += std::to_string ( i ) + "\ta" + sText + "b\n";
+		sExpected += std::to_string ( i ) + " a@0.1 b@0.2$\n";
+	}
+	EXPECT_EQ ( sExpected, ReadRows ( "tsvpipe_field = title", sRows ) );
+	for ( char & cByte : sRows )
+		cByte = cByte == '\t' ? ',' : cByte;
+	EXPECT_EQ ( sExpected, ReadRows ( "csvpipe_field = title", sRows ) );
+}
+
+TEST ( SvpipeSource, CsvQuotesAndBackslashes )
+{
+	const struct
+	{
+		const char * m_sValue;
+		const char * m_sText;
+	} dCases[] = {
+		{ "\"a \"\"b\"\" c,d\"", "a \"b\" c,d" },
+		{ " \"two\nlines\"", " two\nlines" },
+		{ "e\\\"f", "e\"f" },
+		{ "x\"y\"z", "x\"y\"z" },
+		{ "\"q\"\"\"\"r\"", "q\"\"r" },
+		{ "a\\\\b", "a\\b" },
+		{ "\"c\\d\"", "c\\d" },
+		{ "a\\\nb", "a\nb" },
+		{ "\"\"", "" },
+		{ "\"a\" b", "a b" },
+		{ "\\d\\", "d" },
+	};
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( std::string ( "1 v='" ) + tCase.m_sText + "' w='end'\n",
+			ReadRows ( "csvpipe_attr_string = v\ncsvpipe_attr_string = w\ncsvpipe_field = f",
+				std::string ( "1," ) + tCase.m_sValue + ",end,\n" ) );
+	EXPECT_EQ ( "1 b@0.1$ v='a,'\n",
+		ReadRows ( "csvpipe_attr_string = v\ncsvpipe_field = f\ncsvpipe_delimiter = ;", "1;a,;b\n" ) );
+	EXPECT_EQ ( "error: source 's': not all columns found (found=1, total=3, line=0, docid=0, error='Success')\n",
+		ReadRows ( "csvpipe_attr_string = v\ncsvpipe_field = f", "1,\"a,b\n2,c,d\n" ) );
+}
+
+TEST ( SvpipeSource, QuotedValuesComeBackWhole )
+{
+	// any value survives in quotes when its own quotes are doubled, wherever the buffer ends
+	std::mt19937 tRandom ( 1 );
+	std::string sRows;
+	std::string sExpected;
+	for ( int iRow = 1; iRow < 8000; iRow++ )
+	{
+		sRows += std::to_string ( iRow );
+		sExpected += std::to_string ( iRow );
+		for ( const char * sName : { "v", "w" } )
+		{
+			std::string sValue;
+			for ( size_t i = tRandom () % 60; i; i-- )
+				sValue += "ab \t,\"\\\n\r;"[tRandom () % 10];
+			sExpected += std::string ( " " ) + sName + "='" + sValue + "'";
+			for ( size_t u = 0; ( u = sValue.find ( '"', u ) ) != std::string::npos; u += 2 )
+				sValue.insert ( u, 1, '"' );
+			sRows += ",\"" + sValue + "\"";
+		}
+		sRows += ",\n";
+		sExpected += "\n";
+	}
+	EXPECT_EQ ( sExpected, ReadRows ( "csvpipe_attr_string = v\ncsvpipe_attr_string = w\ncsvpipe_field = f", sRows ) );
+}

@@ -1,0 +1,39 @@
+#include "source/utf8_repair.h"
+
+#include <cstring>
+
+/// What a sequence of 2 or 3 bytes stands for is a character that XML may hold.
+static bool IsValid ( int iCode, int iBytes )
+{
+	const bool bSurrogate = iCode >= 0xD800 && iCode <= 0xDFFF;
+	const bool bOverlong = iBytes == 3 && iCode < 0x800;
+	return !bSurrogate && !bOverlong && iCode < 0xFFF0;
+}
+
+int64_t vexRepairUTF8 ( uint8_t * pText, int64_t iLength, bool bLast )
+{
+	uint8_t * const pEnd = pText + iLength;
+	for ( uint8_t * p = pText; p < pEnd; )
+	{
+		const uint8_t uLead = *p;
+		if ( uLead < 0x80 || uLead < 0xC2 || uLead >= 0xF0 )
+		{
+			if ( uLead >= 0x80 || ( uLead < 0x20 && uLead != '\r' && uLead != '\n' ) )
+				*p = ' ';
+			p++;
+			continue;
+		}
+		const int iBytes = uLead < 0xE0 ? 2 : 3;
+		if ( pEnd - p < iBytes && !bLast )
+			return p - pText;
+
+		int iCode = uLead & ( iBytes == 2 ? 0x1F : 0x0F );
+		int iRead = 1;
+		for ( ; iRead < iBytes && p + iRead < pEnd && ( p[iRead] & 0xC0 ) == 0x80; iRead++ )
+			iCode = iCode << 6 | ( p[iRead] & 0x3F );
+		if ( iRead < iBytes || !IsValid ( iCode, iBytes ) )
+			memset ( p, ' ', size_t ( iRead ) );
+		p += iRead;
+	}
+	return iLength;
+}

@@ -1,0 +1,387 @@
+#include "source/xmlpipe2_parser.h"
+
+#include "base/log.h"
+#include "base/utf8_text.h"
+#include "source/client_library.h"
+
+#include <expat.h>
+#include <iconv.h>
+
+namespace
+{
+struct Expat_t
+{
+	decltype ( &XML_ParserFree ) ParserFree;
+	decltype ( &XML_Parse ) Parse;
+	decltype ( &XML_GetCurrentColumnNumber ) GetCurrentColumnNumber;
+	decltype ( &XML_GetCurrentLineNumber ) GetCurrentLineNumber;
+	decltype ( &XML_GetErrorCode ) GetErrorCode;
+	decltype ( &XML_ErrorString ) ErrorString;
+	decltype ( &XML_ParserCreate ) ParserCreate;
+	decltype ( &XML_SetUserData ) SetUserData;
+	decltype ( &XML_SetElementHandler ) SetElementHandler;
+	decltype ( &XML_SetCharacterDataHandler ) SetCharacterDataHandler;
+	decltype ( &XML_SetUnknownEncodingHandler ) SetUnknownEncodingHandler;
+};
+Expat_t g_tExpat;
+
+bool InitDynamicExpat ()
+{
+	static CVexDynamicLibrary tLibrary ( "libexpat.so.1" );
+	return LoadFunctions ( tLibrary, g_tExpat,
+		{ "XML_ParserFree", "XML_Parse", "XML_GetCurrentColumnNumber", "XML_GetCurrentLineNumber", "XML_GetErrorCode",
+			"XML_ErrorString", "XML_ParserCreate", "XML_SetUserData", "XML_SetElementHandler",
+			"XML_SetCharacterDataHandler", "XML_SetUnknownEncodingHandler" } );
+}
+
+/// Tells expat what each byte of an encoding stands for. Only encodings of single bytes can be told.
+int HandleUnknownEncoding ( void *, const char * sEncoding, XML_Encoding * pInfo )
+{
+	// the byte order is named, else a byte order mark would come first
+	iconv_t pConversion = iconv_open ( "UTF-16BE", sEncoding );
+	if ( pConversion == iconv_t ( -1 ) )
+		return XML_STATUS_ERROR;
+	for ( int i = 0; i < 256; i++ )
+	{
+		char cByte = char ( i );
+		char * pIn = &cByte;
+		size_t uIn = 1;
+		uint8_t dOut[4] = {};
+		char * pOut = reinterpret_cast<char *> ( dOut );
+		size_t uOut = sizeof ( dOut );
+		const bool bConverted = iconv ( pConversion, &pIn, &uIn, &pOut, &uOut ) != size_t ( -1 );
+		pInfo->map[i] = bConverted ? dOut[0] << 8 | dOut[1] : 0;
+	}
+	iconv_close ( pConversion );
+	pInfo->data = nullptr;
+	pInfo->convert = nullptr;
+	pInfo->release = nullptr;
+	return XML_STATUS_OK;
+}
+} // namespace
+
+enum class Xmlpipe2Parser_c::Tag_e
+{
+	DOCSET,
+	SCHEMA,
+	FIELD,
+	ATTR,
+	DOCUMENT,
+	KILLLIST,
+	NONE
+};
+
+Xmlpipe2Parser_c::Xmlpipe2Parser_c (
+	CVexSchema & tSchema, int iMaxValue, std::function<bool ( CVexString & sError )> fnSchemaChanged )
+	: m_tSchema ( tSchema ), m_iMaxValue ( iMaxValue ), m_fnSchemaChanged ( std::move ( fnSchemaChanged ) )
+{
+}
+
+Xmlpipe2Parser_c::~Xmlpipe2Parser_c ()
+{
+	if ( m_pParser )
+		g_tExpat.ParserFree ( m_pParser );
+}
+
+bool Xmlpipe2Parser_c::Create ( CVexString & sError )
+{
+	if ( !InitDynamicExpat () )
+		return vexFail ( sError, "xmlpipe: failed to load libexpat library (tried libexpat.so.1)" );
+	m_pParser = g_tExpat.ParserCreate ( nullptr );
+	if ( !m_pParser )
+		return vexFail ( sError, "xmlpipe: failed to create XML parser" );
+	g_tExpat.SetUserData ( m_pParser, this );
+	g_tExpat.SetElementHandler (
+		m_pParser,
+		[] ( void * pSelf, const char * sName, const char ** dAttrs )
+		{ static_cast<Xmlpipe2Parser_c *> ( pSelf )->StartElement ( sName, dAttrs ); },
+		[] ( void * pSelf, const char * sName ) { static_cast<Xmlpipe2Parser_c *> ( pSelf )->EndElement ( sName ); } );
+	g_tExpat.SetCharacterDataHandler ( m_pParser, [] ( void * pSelf, const char * sText, int iLength )
+		{ static_cast<Xmlpipe2Parser_c *> ( pSelf )->Characters ( sText, iLength ); } );
+	g_tExpat.SetUnknownEncodingHandler ( m_pParser, HandleUnknownEncoding, nullptr );
+	return true;
+}
+
+bool Xmlpipe2Parser_c::Parse ( const uint8_t * pText, int iLength, bool bFinal, CVexString & sError )
+{
+	const XML_Status eStatus = g_tExpat.Parse ( m_pParser, reinterpret_cast<const char *> ( pText ), iLength, bFinal );
+	if ( IsBroken () )
+		return vexFail ( sError, "%s", m_sError.cstr () );
+	if ( eStatus == XML_STATUS_OK )
+		return true;
+	return vexFail ( sError, "source '%s': XML parse error: %s (line=%d, pos=%d, docid=%lu)", m_tSchema.GetName (),
+		g_tExpat.ErrorString ( g_tExpat.GetErrorCode ( m_pParser ) ), GetLine (), GetColumn (), GetLastParsedID () );
+}
+
+Xmlpipe2Parser_c::Document_t * Xmlpipe2Parser_c::NextDocument ()
+{
+	if ( m_bRemoveParsed )
+	{
+		m_dSpare.Add ( std::move ( m_dParsed[0] ) );
+		m_dParsed.RemoveFast ( 0 );
+	}
+	m_bRemoveParsed = !m_dParsed.IsEmpty ();
+	return m_bRemoveParsed ? m_dParsed[0].get () : nullptr;
+}
+
+const char * Xmlpipe2Parser_c::GetDefault ( int iAttr ) const
+{
+	return iAttr < m_dDefaultAttrs.GetLength () ? m_dDefaultAttrs[iAttr].cstr () : nullptr;
+}
+
+Xmlpipe2Parser_c::Tag_e Xmlpipe2Parser_c::LookupXmlTag ( const char * sName )
+{
+	static constexpr std::string_view PREFIX = "vexlor:";
+	static constexpr const char * TAGS[] = { "docset", "schema", "field", "attr", "document", "killlist" };
+	if ( strncmp ( sName, PREFIX.data (), PREFIX.size () ) )
+		return Tag_e::NONE;
+	int iTag = 0;
+	while ( iTag < int ( Tag_e::NONE ) && strcmp ( sName + PREFIX.size (), TAGS[iTag] ) )
+		iTag++;
+	return Tag_e ( iTag );
+}
+
+void Xmlpipe2Parser_c::StartElement ( const char * sName, const char ** dAttrs )
+{
+	if ( IsBroken () )
+		return;
+	const bool bFirst = std::exchange ( m_bFirstTagAfterDocset, false );
+	switch ( LookupXmlTag ( sName ) )
+	{
+	case Tag_e::DOCSET:
+		m_bInDocset = true;
+		// a schema in a second one would change under the documents
+		m_bFirstTagAfterDocset = !std::exchange ( m_bHadDocset, true );
+		return;
+	case Tag_e::SCHEMA:
+		if ( !bFirst )
+			return Error ( "<vexlor:schema> is allowed immediately after <vexlor:docset> only" );
+		return StartSchema ();
+	case Tag_e::FIELD:
+		if ( !m_bInSchema )
+			return Error ( "<vexlor:field> is allowed inside <vexlor:schema> only" );
+		return AddSchemaField ( dAttrs );
+	case Tag_e::ATTR:
+		if ( !m_bInSchema )
+			return Error ( "<vexlor:attr> is allowed inside <vexlor:schema> only" );
+		return AddSchemaAttr ( dAttrs );
+	case Tag_e::DOCUMENT: return StartDocument ( dAttrs );
+	case Tag_e::KILLLIST:
+		if ( !m_bInDocset || m_bInSchema || m_bInDocument )
+			return Error ( "<vexlor:killlist> is not allowed inside <vexlor:schema> or <vexlor:document>" );
+		m_bInKillList = true;
+		return;
+	case Tag_e::NONE: break;
+	}
+
+	if ( m_bInKillList )
+	{
+		if ( m_bInId )
+			m_iElementDepth++;
+		else if ( strcmp ( sName, "id" ) )
+			Error ( "only 'id' is allowed inside <vexlor:killlist>" );
+		else
+		{
+			m_bInId = true;
+			m_dValue.Resize ( 0 );
+		}
+	}
+	else if ( m_bInDocument )
+		StartValue ( sName );
+}
+
+void Xmlpipe2Parser_c::StartDocument ( const char ** dAttrs )
+{
+	const char * sWhere = nullptr;
+	if ( !m_bInDocset || m_bInSchema )
+		sWhere = "<vexlor:schema>";
+	else if ( m_bInKillList )
+		sWhere = "<vexlor:killlist>";
+	else if ( m_bInDocument )
+		sWhere = "<vexlor:document>";
+	if ( sWhere )
+		return Error ( "malformed source, <vexlor:document> found inside %s", sWhere );
+	if ( !m_tSchema.GetFieldsCount () && !m_tSchema.GetAttrsCount () )
+		return Error ( "no schema configured, and no embedded schema found" );
+
+	m_bInDocument = true;
+	m_pCurDocument = m_dSpare.IsEmpty () ? std::make_unique<Document_t> () : m_dSpare.Pop ();
+	m_pCurDocument->m_dFields.Resize ( m_tSchema.GetFieldsCount () );
+	m_pCurDocument->m_dAttrs.Resize ( m_tSchema.GetAttrsCount () );
+	for ( Text_t & dText : m_pCurDocument->m_dFields )
+		dText.Resize ( 0 );
+	for ( Text_t & dText : m_pCurDocument->m_dAttrs )
+		dText.Resize ( 0 );
+
+	m_pCurDocument->m_uDocID = dAttrs[0] && !strcmp ( dAttrs[0], "id" ) ? strtoull ( dAttrs[1], nullptr, 10 ) : 0;
+	if ( !m_pCurDocument->m_uDocID )
+		Error ( "attribute 'id' required in <vexlor:document>" );
+}
+
+/// Markup inside a value is dropped, its text is kept.
+void Xmlpipe2Parser_c::StartValue ( const char * sName )
+{
+	if ( m_pElement )
+	{
+		m_iElementDepth++;
+		return;
+	}
+	Element_t & tElement = LookupElement ( sName );
+	if ( tElement.m_iField < 0 && tElement.m_iAttr < 0 )
+		m_bInIgnoredTag = true;
+	else
+		m_pElement = &tElement;
+}
+
+Xmlpipe2Parser_c::Element_t & Xmlpipe2Parser_c::LookupElement ( const char * sName )
+{
+	// documents repeat the order of their elements, so the next one is mostly next here too
+	const int iElements = int ( m_dElements.GetLength () );
+	for ( int i = 0; i < iElements; i++ )
+	{
+		m_iLastElement = m_iLastElement + 1 < iElements ? m_iLastElement + 1 : 0;
+		if ( m_dElements[m_iLastElement].m_sName == sName )
+			return m_dElements[m_iLastElement];
+	}
+	m_iLastElement = iElements;
+	Element_t & tElement =
+		m_dElements.Add ( { sName, m_tSchema.GetFieldIndex ( sName ), m_tSchema.GetAttrIndex ( sName ), false } );
+	if ( tElement.m_iField < 0 && tElement.m_iAttr < 0 )
+		vexWarn ( "%s", DecorateMessage ( "unknown field/attribute '%s'; ignored", sName ).cstr () );
+	return tElement;
+}
+
+void Xmlpipe2Parser_c::EndElement ( const char * sName )
+{
+	if ( IsBroken () )
+		return;
+	m_bInIgnoredTag = false;
+	switch ( LookupXmlTag ( sName ) )
+	{
+	case Tag_e::DOCSET: m_bInDocset = false; return;
+	case Tag_e::SCHEMA:
+		if ( std::exchange ( m_bInSchema, false ) )
+			if ( CVexString sError; !m_fnSchemaChanged ( sError ) )
+				Error ( "%s", sError.cstr () );
+		return;
+	case Tag_e::DOCUMENT:
+		m_bInDocument = false;
+		m_dParsed.Add ( std::move ( m_pCurDocument ) );
+		return;
+	case Tag_e::KILLLIST: m_bInKillList = false; return;
+	case Tag_e::FIELD:
+	case Tag_e::ATTR:
+	case Tag_e::NONE: break;
+	}
+
+	if ( m_iElementDepth )
+		m_iElementDepth--;
+	else if ( m_bInId )
+	{
+		m_dValue.Add ( '\0' );
+		m_dKillList.Add ( strtoull ( reinterpret_cast<char *> ( m_dValue.Begin () ), nullptr, 10 ) );
+		m_dValue.Resize ( 0 );
+		m_bInId = false;
+	}
+	else if ( m_bInDocument && m_pElement )
+		EndValue ();
+}
+
+void Xmlpipe2Parser_c::EndValue ()
+{
+	m_dValue.Add ( '\0' );
+	if ( m_pElement->m_iField >= 0 )
+	{
+		Text_t & dField = m_pCurDocument->m_dFields[m_pElement->m_iField];
+		if ( dField.IsEmpty () )
+			dField.Add ( ' ' );
+		else
+			dField.Last () = ' ';
+		dField.Append ( m_dValue );
+	}
+	if ( m_pElement->m_iAttr >= 0 )
+	{
+		Text_t & dAttr = m_pCurDocument->m_dAttrs[m_pElement->m_iAttr];
+		if ( dAttr.GetLength () > 1 )
+			vexWarn ( "duplicate attribute node <%s> - using first value", m_pElement->m_sName.cstr () );
+		else
+		{
+			dAttr.Resize ( 0 );
+			dAttr.Append ( m_dValue );
+		}
+	}
+	m_dValue.Resize ( 0 );
+	m_pElement = nullptr;
+}
+
+void Xmlpipe2Parser_c::Characters ( const char * sText, int iLength )
+{
+	if ( IsBroken () )
+		return;
+	if ( m_bInIgnoredTag )
+		return;
+	if ( !m_bInDocset )
+		return UnexpectedCharacters ( sText, iLength, "outside of <vexlor:docset>" );
+	if ( !m_bInSchema && !m_bInDocument && !m_bInKillList )
+		return UnexpectedCharacters ( sText, iLength, "outside of <vexlor:schema> and <vexlor:document>" );
+	if ( m_pElement || m_bInId )
+	{
+		if ( m_dValue.GetLength () + iLength < m_iMaxValue )
+			m_dValue.Append ( { reinterpret_cast<const uint8_t *> ( sText ), iLength } );
+		else
+			WarnTooLong ();
+	}
+	else if ( !m_bInKillList )
+		UnexpectedCharacters ( sText, iLength, m_bInDocument ? "inside <vexlor:document>" : "inside <vexlor:schema>" );
+}
+
+void Xmlpipe2Parser_c::UnexpectedCharacters ( const char * sText, int iLength, const char * sWhere )
+{
+	static constexpr int SHOWN = 64;
+	if ( !std::all_of ( sText, sText + iLength, vexIsSpace ) )
+		vexWarn ( "source '%s': unexpected string '%.*s' (line=%d, pos=%d) %s", m_tSchema.GetName (),
+			std::min ( iLength, SHOWN ), sText, GetLine (), GetColumn (), sWhere );
+}
+
+void Xmlpipe2Parser_c::WarnTooLong ()
+{
+	if ( !m_pElement || std::exchange ( m_pElement->m_bTooLong, true ) )
+		return;
+	const CVexColumnInfo & tColumn = m_pElement->m_iField >= 0 ? m_tSchema.GetField ( m_pElement->m_iField )
+															   : m_tSchema.GetAttr ( m_pElement->m_iAttr );
+	vexWarn ( "source '%s': field/attribute '%s' length exceeds max length (line=%d, pos=%d, docid=%lu)",
+		m_tSchema.GetName (), tColumn.m_sName.cstr (), GetLine (), GetColumn (), m_pCurDocument->m_uDocID );
+}
+
+void Xmlpipe2Parser_c::Error ( const char * sFmt, ... )
+{
+	if ( IsBroken () )
+		return;
+	va_list tArgs;
+	va_start ( tArgs, sFmt );
+	CVexString sMessage;
+	sMessage.SetSprintfVa ( sFmt, tArgs );
+	va_end ( tArgs );
+	m_sError = DecorateMessage ( "%s", sMessage.cstr () );
+}
+
+CVexString Xmlpipe2Parser_c::DecorateMessage ( const char * sFmt, ... ) const
+{
+	va_list tArgs;
+	va_start ( tArgs, sFmt );
+	CVexString sMessage;
+	sMessage.SetSprintfVa ( sFmt, tArgs );
+	va_end ( tArgs );
+	return vexFormat ( "source '%s': %s (line=%d, pos=%d, docid=%lu)", m_tSchema.GetName (), sMessage.cstr (),
+		GetLine (), GetColumn (), GetLastParsedID () );
+}
+
+int Xmlpipe2Parser_c::GetLine () const
+{
+	return int ( g_tExpat.GetCurrentLineNumber ( m_pParser ) );
+}
+
+int Xmlpipe2Parser_c::GetColumn () const
+{
+	return int ( g_tExpat.GetCurrentColumnNumber ( m_pParser ) );
+}

@@ -1,0 +1,111 @@
+// Turns an XML stream into documents:
+//
+//   <vexlor:docset>
+//   <vexlor:schema><vexlor:field name="title"/><vexlor:attr name="price" type="float"/></vexlor:schema>
+//   <vexlor:document id="1"><title>A title</title><price>1.5</price></vexlor:document>
+//   <vexlor:killlist><id>2</id></vexlor:killlist>
+//   </vexlor:docset>
+//
+// The schema may be configured instead. Parsing runs ahead by whole chunks, whose documents wait here.
+
+#pragma once
+
+#include "index/schema.h"
+
+#include <functional>
+#include <memory>
+
+struct XML_ParserStruct;
+
+class Xmlpipe2Parser_c
+{
+public:
+	/// A text that was not given is empty; any other ends in a zero byte.
+	using Text_t = vex::Vector_T<uint8_t>;
+
+	struct Document_t
+	{
+		uint64_t m_uDocID = 0;
+		vex::Vector_T<Text_t> m_dFields; ///< each begins with a blank
+		vex::Vector_T<Text_t> m_dAttrs;
+	};
+
+	/// An embedded schema replaces what the given one holds; then fnSchemaChanged completes it.
+	Xmlpipe2Parser_c (
+		CVexSchema & tSchema, int iMaxValue, std::function<bool ( CVexString & sError )> fnSchemaChanged );
+	~Xmlpipe2Parser_c ();
+
+	[[nodiscard]] bool Create ( CVexString & sError );
+	[[nodiscard]] bool Parse ( const uint8_t * pText, int iLength, bool bFinal, CVexString & sError );
+	/// What is parsed from here on can't change the schema.
+	bool IsSchemaKnown () const { return m_bHadDocset && !m_bFirstTagAfterDocset && !m_bInSchema; }
+
+	/// The next document, valid until the next call; null when no more is parsed. The first of a chunk is followed by
+	/// the last and then by the others backwards: with duplicate ids the order decides which one stays in the index.
+	Document_t * NextDocument ();
+	const vex::Vector_T<uint64_t> & GetKillList () const { return m_dKillList; }
+	/// What the embedded schema gives for a missing value; null for nothing.
+	const char * GetDefault ( int iAttr ) const;
+
+private:
+	/// An element of a document: what its text goes to, -1 each for nothing.
+	struct Element_t
+	{
+		CVexString m_sName;
+		int m_iField;
+		int m_iAttr;
+		bool m_bTooLong; ///< warned about a text that did not fit
+	};
+	enum class Tag_e;
+
+	CVexSchema & m_tSchema;
+	const int m_iMaxValue;
+	std::function<bool ( CVexString & sError )> m_fnSchemaChanged;
+	XML_ParserStruct * m_pParser = nullptr;
+	CVexString m_sError; ///< the first one
+
+	bool m_bHadDocset = false;
+	bool m_bInDocset = false;
+	bool m_bInSchema = false;
+	bool m_bInDocument = false;
+	bool m_bInKillList = false;
+	bool m_bInId = false;
+	bool m_bInIgnoredTag = false;
+	bool m_bFirstTagAfterDocset = false;
+	int m_iElementDepth = 0; ///< of markup inside a value
+
+	std::unique_ptr<Document_t> m_pCurDocument;
+	vex::Vector_T<std::unique_ptr<Document_t>> m_dParsed;
+	vex::Vector_T<std::unique_ptr<Document_t>> m_dSpare; ///< their memory is used again
+	bool m_bRemoveParsed = false;						 ///< the first document was handed out
+	vex::Vector_T<uint64_t> m_dKillList;
+	vex::Vector_T<CVexString> m_dDefaultAttrs;
+
+	vex::Vector_T<Element_t> m_dElements; ///< every name met so far
+	int m_iLastElement = -1;
+	Element_t * m_pElement = nullptr; ///< whose value is read
+	Text_t m_dValue;
+
+	/// Behind an error, what comes would meet a state that no right text leads to.
+	bool IsBroken () const { return !m_sError.IsEmpty (); }
+	static Tag_e LookupXmlTag ( const char * sName );
+	void StartElement ( const char * sName, const char ** dAttrs );
+	void StartSchema ();
+	void AddSchemaField ( const char ** dAttrs );
+	void AddSchemaAttr ( const char ** dAttrs );
+	void AddColumn ( CVexColumnInfo tAttr, const char * sDefault );
+	void StartDocument ( const char ** dAttrs );
+	void StartValue ( const char * sName );
+	Element_t & LookupElement ( const char * sName );
+	void EndElement ( const char * sName );
+	void EndValue ();
+	void Characters ( const char * sText, int iLength );
+	void UnexpectedCharacters ( const char * sText, int iLength, const char * sWhere );
+	void WarnTooLong ();
+
+	void Error ( const char * sFmt, ... ) __attribute__ ( ( format ( printf, 2, 3 ) ) );
+	CVexString DecorateMessage ( const char * sFmt, ... ) const __attribute__ ( ( format ( printf, 2, 3 ) ) );
+	uint64_t GetLastParsedID () const { return m_dParsed.IsEmpty () ? 0 : m_dParsed.Last ()->m_uDocID; }
+	int GetLine () const;
+	int GetColumn () const;
+};

@@ -1,0 +1,206 @@
+#include "source/xmlpipe2_source.h"
+
+#include "base/test_folder.h"
+#include "source/read_source.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+const std::string SCHEMA = "<vexlor:schema><vexlor:field name=\"title\"/><vexlor:field name=\"Text\" attr=\"string\"/>"
+						   "<vexlor:attr name=\"gid\" type=\"int\" bits=\"8\" default=\"7\"/>"
+						   "<vexlor:attr name=\"tags\" type=\"multi\"/></vexlor:schema>";
+
+std::string ReadCommand ( const std::string & sCommand, const std::string & sKeys = "" )
+{
+	CVexConfigParser tParser;
+	const CVexConfigSection & hSource = ParseSection ( tParser, "type = xmlpipe2\n" + sKeys );
+	CVexString sError;
+	std::unique_ptr<CVexSource> pSource (
+		vexCreateSourceXmlpipe2 ( hSource, popen ( sCommand.c_str (), "r" ), "s", 0, sError ) );
+	SourceReader_c tReader;
+	return pSource ? tReader.Read ( *pSource ) : sError.cstr ();
+}
+
+std::string ReadXml ( const std::string & sXml, const std::string & sKeys = "" )
+{
+	TestFolder_c tFolder;
+	tFolder.Write ( "xml", sXml );
+	return ReadCommand ( "cat " + tFolder.Folder () + "/xml", sKeys );
+}
+
+std::string ReadDocset ( const std::string & sXml, const std::string & sKeys = "" )
+{
+	return ReadXml ( "<vexlor:docset>" + sXml + "</vexlor:docset>", sKeys );
+}
+} // namespace
+
+TEST ( Xmlpipe2Source, Documents )
+{
+	// the second document of a chunk comes last; markup inside a value is dropped
+	EXPECT_EQ ( "1 x@0.1 y@0.2$ b@1.1 old@1.2 one@1.3$ text='b <old> one' gid=5 tags=1,2\n"
+				"3 z@0.1$ text='' gid=7 tags=\n"
+				"2 a@0.1$ text='' gid=7 tags=\n"
+				"killed 5\nkilled 6\n",
+		ReadDocset ( SCHEMA + "\n<vexlor:document id=\"1\"><title>x</title><TITLE>y</TITLE><gid>5</gid>"
+							  "<tags>1,2</tags><text>b <i>&lt;<b>old</b>></i> one</text></vexlor:document>"
+							  "<vexlor:document id=\"2\"><title>a</title><other>b</other></vexlor:document>"
+							  "<vexlor:killlist><id>5</id>\n<id> 6</id>\n</vexlor:killlist>"
+							  "<vexlor:document id=\"18446744073709551615\"><title>q</title></vexlor:document>"
+							  "<vexlor:document id=\"3\"><title>z</title></vexlor:document>" ) );
+}
+
+TEST ( Xmlpipe2Source, ConfiguredSchema )
+{
+	EXPECT_EQ ( "1 a@0.1$ gid=3 note='b'\n",
+		ReadDocset (
+			"<vexlor:document id=\"1\"><title>a</title><note>b</note><note>c</note><gid>3</gid></vexlor:document>",
+			"xmlpipe_field = title\nxmlpipe_attr_uint = gid:4\nxmlpipe_attr_string = note\n" ) );
+	EXPECT_EQ (
+		"attribute a declared multiple times", ReadDocset ( "", "xmlpipe_attr_uint = a\nxmlpipe_attr_bigint = A\n" ) );
+	EXPECT_EQ ( "select is not a valid attribute name", ReadDocset ( "", "xmlpipe_attr_uint = select\n" ) );
+}
+
+TEST ( Xmlpipe2Source, TextBetweenIdsIsNoValue )
+{
+	EXPECT_EQ ( "1 x@0.1$ red@1.1$ text='red' gid=7 tags=\nkilled 5\n",
+		ReadDocset ( SCHEMA + "<vexlor:killlist>\n<id>5</id>\n</vexlor:killlist>\n<vexlor:document id=\"1\">\n"
+							  "<text>red</text>\n<title>x</title>\n</vexlor:document>\n" ) );
+}
+
+TEST ( Xmlpipe2Source, BrokenStreamsFailTheSource )
+{
+	const std::string sDocument = "<vexlor:document id=\"1\"><title>x</title></vexlor:document>";
+	const struct
+	{
+		std::string m_sXml; ///< the '|' marks the place of the error
+		const char * m_sError;
+		int m_iLastDocument = 0;
+	} dCases[] = {
+		{ "<vexlor:docset>|" + sDocument, "no schema configured, and no embedded schema found" },
+		{ "<vexlor:docset>" + SCHEMA + sDocument + "|" + SCHEMA,
+			"<vexlor:schema> is allowed immediately after <vexlor:docset> only", 1 },
+		{ "<vexlor:docset>" + SCHEMA + "|<vexlor:document>", "attribute 'id' required in <vexlor:document>" },
+		{ "<vexlor:docset>" + SCHEMA + "<vexlor:killlist>|<x/>", "only 'id' is allowed inside <vexlor:killlist>" },
+		{ "<vexlor:docset>" + SCHEMA + "<vexlor:document id=\"1\">|" + sDocument,
+			"malformed source, <vexlor:document> found inside <vexlor:document>" },
+		{ "<vexlor:docset>" + SCHEMA + "<vexlor:document id=\"1\"><title>|" + sDocument + "<vexlor:killlist>" +
+				std::string ( 65536, 'x' ),
+			"malformed source, <vexlor:document> found inside <vexlor:document>" },
+		{ "<vexlor:docset><vexlor:schema>|<vexlor:attr name=\"a\" type=\"x\"/></vexlor:schema>",
+			"unknown column type 'x'" },
+		{ "<vexlor:docset>" + SCHEMA + "<vexlor:document id=\"1\"><title></|x>", "XML parse error: mismatched tag" },
+		{ "<vexlor:docset>" + SCHEMA + sDocument + "|", "XML parse error: no element found", 1 },
+	};
+	for ( auto tCase : dCases )
+	{
+		const size_t uPlace = tCase.m_sXml.find ( '|' );
+		EXPECT_EQ ( std::string ( "error: source 's': " ) + tCase.m_sError + " (line=1, pos=" +
+						std::to_string ( uPlace ) + ", docid=" + std::to_string ( tCase.m_iLastDocument ) + ")\n",
+			ReadXml ( tCase.m_sXml.erase ( uPlace, 1 ) ) );
+	}
+}
+
+TEST ( Xmlpipe2Source, NeedsAField )
+{
+	EXPECT_EQ ( "error: No fields in schema - will not index\n",
+		ReadDocset ( "<vexlor:schema><vexlor:attr name=\"gid\"/></vexlor:schema><vexlor:document id=\"1\"/>" ) );
+}
+
+TEST ( Xmlpipe2Source, SchemaMayLieBehindTheFirstChunk )
+{
+	EXPECT_EQ ( "1 x@0.1$ red@1.1$ text='red' gid=7 tags=\n",
+		ReadDocset ( "<!--" + std::string ( 1100000, '.' ) + "-->" + SCHEMA +
+						 "<vexlor:document id=\"1\"><title>x</title><text>red</text></vexlor:document>",
+			"xmlpipe_field = other" ) );
+}
+
+TEST ( Xmlpipe2Source, StreamsCutAtAChunkAreNotComplete )
+{
+	std::string sXml = "<vexlor:docset>" + SCHEMA + "<vexlor:document id=\"1\"><title>x</title></vexlor:document>\n";
+	sXml.resize ( 1024 * 1024, ' ' );
+	EXPECT_TRUE ( ReadXml ( sXml ).ends_with (
+		"XML parse error: no element found (line=2, pos=" + std::to_string ( sXml.size () - sXml.find ( '\n' ) - 1 ) +
+		", docid=0)\n" ) );
+}
+
+TEST ( Xmlpipe2Source, LongTextsAreCut )
+{
+	// a run of text that does not fit is dropped, what comes behind it is kept
+	const std::string sLong = "<title>a\n" + std::string ( 65536, 'b' ) + "\nc</title></vexlor:document>";
+	testing::internal::CaptureStdout ();
+	EXPECT_EQ ( "1 a@0.1 c@0.2$\n2 a@0.1 c@0.2$\n",
+		ReadDocset (
+			"<vexlor:document id=\"1\">" + sLong + "<vexlor:document id=\"2\">" + sLong, "xmlpipe_field = title" ) );
+	EXPECT_EQ ( "WARNING: source 's': field/attribute 'title' length exceeds max length (line=2, pos=0, docid=1)\n",
+		testing::internal::GetCapturedStdout () );
+}
+
+TEST ( Xmlpipe2Source, StreamsAreReadOnce )
+{
+	CVexConfigParser tParser;
+	const CVexConfigSection & hSource = ParseSection ( tParser, "type = xmlpipe2\nxmlpipe_field = title\n" );
+	CVexString sError;
+	std::unique_ptr<CVexSource> pSource ( vexCreateSourceXmlpipe2 ( hSource, popen ( "true", "r" ), "s", 0, sError ) );
+	EXPECT_EQ ( "", SourceReader_c ().Read ( *pSource ) );
+	EXPECT_FALSE ( pSource->Connect ( sError ) );
+	EXPECT_STREQ ( "source 's': its stream can be read only once, so no other source may have attributes from queries",
+		sError.cstr () );
+}
+
+TEST ( Xmlpipe2Source, CommandsThatFail )
+{
+	EXPECT_EQ ( "error: source 's': command exited with status 3 without output\n", ReadCommand ( "exit 3" ) );
+	EXPECT_EQ ( "", ReadCommand ( "true", "xmlpipe_field = title" ) );
+	// a careless status is no failure
+	testing::internal::CaptureStdout ();
+	EXPECT_EQ ( "", ReadCommand ( "echo '<vexlor:docset/>'; exit 1", "xmlpipe_field = title" ) );
+	EXPECT_EQ ( "", ReadCommand ( "echo '<vexlor:docset/>'; kill $$", "xmlpipe_field = title" ) );
+	EXPECT_EQ ( "WARNING: source 's': command exited with status 1\n"
+				"WARNING: source 's': command was killed by signal 15\n",
+		testing::internal::GetCapturedStdout () );
+}
+
+TEST ( Xmlpipe2Source, Encodings )
+{
+	const std::string sDocument = "<vexlor:document id=\"1\"><title>";
+	const std::string sEnd = "</title></vexlor:document></vexlor:docset>";
+	EXPECT_EQ ( "1 привет@0.1$ text='' gid=7 tags=\n",
+		ReadXml ( "<?xml version=\"1.0\" encoding=\"windows-1251\"?><vexlor:docset>" + SCHEMA + sDocument +
+				  "\xCF\xF0\xE8\xE2\xE5\xF2" + sEnd ) );
+	EXPECT_EQ ( "error: source 's': XML parse error: not well-formed (invalid token) (line=2, pos=1, docid=0)\n",
+		ReadXml ( "<vexlor:docset>" + SCHEMA + sDocument + "\na\x01z" + sEnd ) );
+	EXPECT_EQ (
+		"1 a@0.1 b@0.2 ё@0.3 c@0.4 d@0.5$ text='' gid=7 tags=\n", ReadXml ( "<vexlor:docset>" + SCHEMA + sDocument +
+																				"a\x01"
+																				"b\xFFё\xED\xA0\x80"
+																				"c\xE2\x82"
+																				"d" +
+																				sEnd,
+																	  "xmlpipe_fixup_utf8 = 1" ) );
+}
+
+TEST ( Xmlpipe2Source, ChunksMeetAnywhere )
+{
+	// characters of 2 and 3 bytes lie across the ends of the chunks in every way
+	for ( int iShift = 0; iShift < 3; iShift++ )
+		for ( const char * sFixup : { "0", "1" } )
+		{
+			std::string sXml = "<vexlor:docset>" + SCHEMA + std::string ( iShift, ' ' );
+			int64_t iWords = 0;
+			for ( int i = 1; sXml.size () < 2500000; i++ )
+			{
+				sXml += "<vexlor:document id=\"" + std::to_string ( i ) + "\"><title>";
+				for ( int j = 0; j < 1000; j++, iWords++ )
+					sXml += "€ё ";
+				sXml += "</title></vexlor:document>";
+			}
+			const std::string sResult =
+				ReadXml ( sXml + "</vexlor:docset>", std::string ( "xmlpipe_fixup_utf8 = " ) + sFixup );
+			EXPECT_EQ ( std::string::npos, sResult.find ( "error" ) );
+			int64_t iFound = 0;
+			for ( size_t u = 0; ( u = sResult.find ( " ё@0.", u ) ) != std::string::npos; u++ )
+				iFound++;
+			EXPECT_EQ ( iWords, iFound );
+		}
+}

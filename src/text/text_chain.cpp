@@ -1,0 +1,104 @@
+#include "text/text_chain.h"
+
+#include "base/log.h"
+#include "text/lemmatizer_filter.h"
+
+TextChain_t::TextChain_t ( const CVexConfigSection & hIndex, const char * sIndexName, bool bDict )
+{
+	CVexString sError;
+	if ( !vexConfIndex ( hIndex, m_tSettings, sError ) )
+		vexDie ( "index '%s': %s", sIndexName, sError.cstr () );
+	CVexDictSettings tDictSettings;
+	vexConfDictionary ( hIndex, tDictSettings );
+	CreateTokenizer ( hIndex, sIndexName );
+	if ( bDict )
+	{
+		CreateDictionary ( tDictSettings, sIndexName );
+		CheckExactWords ( tDictSettings, sIndexName );
+		CreateFilters ( sIndexName );
+	}
+	CreateFieldFilter ( hIndex, sIndexName );
+	CheckHtmlStrip ( hIndex, sIndexName );
+}
+
+void TextChain_t::CreateTokenizer ( const CVexConfigSection & hIndex, const char * sIndexName )
+{
+	CVexString sError;
+	CVexTokenizerSettings tSettings;
+	vexConfTokenizer ( hIndex, tSettings );
+	m_pTokenizer = IVexTokenizer::Create ( tSettings, nullptr, sError );
+	if ( !m_pTokenizer || ( hIndex.GetInt ( "index_sp" ) && !m_pTokenizer->EnableSentenceIndexing ( sError ) ) ||
+		 ( hIndex.Exists ( "index_zones" ) && !m_pTokenizer->EnableZoneIndexing ( sError ) ) )
+		vexDie ( "index '%s': %s", sIndexName, sError.cstr () );
+}
+
+void TextChain_t::CreateDictionary ( const CVexDictSettings & tSettings, const char * sIndexName )
+{
+	CVexString sError;
+	if ( !m_tSettings.m_sIndexTokenFilter.IsEmpty () )
+	{
+		m_pTokenizer =
+			IVexTokenizer::CreatePluginFilter ( m_pTokenizer.Ptr (), m_tSettings.m_sIndexTokenFilter, sError );
+		if ( !m_pTokenizer )
+			vexDie ( "index '%s': %s", sIndexName, sError.cstr () );
+	}
+	const auto fnCreate = tSettings.m_bKeywordsDict ? vexCreateDictionaryKeywords : vexCreateDictionaryCRC;
+	m_pDict = fnCreate ( tSettings, nullptr, m_pTokenizer.Ptr (), sIndexName, false, sError );
+	if ( !m_pDict )
+		vexDie ( "index '%s': %s", sIndexName, sError.cstr () );
+	if ( !sError.IsEmpty () )
+		printf ( "WARNING: index '%s': %s\n", sIndexName, sError.cstr () );
+}
+
+void TextChain_t::CheckExactWords ( const CVexDictSettings & tSettings, const char * sIndexName )
+{
+	const bool bMorphology = m_pDict->HasMorphology ();
+	if ( m_tSettings.m_bIndexExactWords && !bMorphology && m_pDict->GetWordformsFileInfos ().IsEmpty () )
+	{
+		printf ( "WARNING: index '%s': no morphology or wordforms, index_exact_words=1 has no effect, ignoring\n",
+			sIndexName );
+		m_tSettings.m_bIndexExactWords = false;
+	}
+	if ( tSettings.m_bKeywordsDict && bMorphology && !m_tSettings.m_bIndexExactWords &&
+		 ( m_tSettings.m_iMinPrefixLen > 0 || m_tSettings.m_iMinInfixLen > 0 ) )
+	{
+		printf (
+			"WARNING: index '%s': dict=keywords and prefixes and morphology enabled, forcing index_exact_words=1\n",
+			sIndexName );
+		m_tSettings.m_bIndexExactWords = true;
+	}
+}
+
+void TextChain_t::CreateFilters ( const char * sIndexName )
+{
+	CVexString sError;
+	m_pTokenizer = IVexTokenizer::CreateMultiformFilter ( m_pTokenizer.Ptr (), m_pDict->GetMultiWordforms () );
+	m_pTokenizer = IVexTokenizer::CreateBigramFilter (
+		m_pTokenizer.Ptr (), m_tSettings.m_eBigramIndex, m_tSettings.m_sBigramFreqWords, sError );
+	if ( !m_pTokenizer )
+		vexDie ( "index '%s': %s", sIndexName, sError.cstr () );
+	if ( m_tSettings.m_uLemmatizeAllMask )
+		m_pTokenizer = vexAotCreateFilter (
+			m_pTokenizer.Ptr (), m_pDict.Ptr (), m_tSettings.m_bIndexExactWords, m_tSettings.m_uLemmatizeAllMask );
+}
+
+void TextChain_t::CreateFieldFilter ( const CVexConfigSection & hIndex, const char * sIndexName )
+{
+	CVexString sError;
+	CVexFieldFilterSettings tSettings;
+	if ( vexConfFieldFilter ( hIndex, tSettings, sError ) )
+		m_pFieldFilter = vexCreateRegexpFilter ( tSettings, sError );
+	if ( !sError.IsEmpty () )
+		printf ( "WARNING: index '%s': %s\n", sIndexName, sError.cstr () );
+}
+
+void TextChain_t::CheckHtmlStrip ( const CVexConfigSection & hIndex, const char * sIndexName )
+{
+	m_bHtmlStrip = hIndex.GetInt ( "html_strip" ) != 0;
+	if ( hIndex.Exists ( "html_strip" ) )
+		return;
+	if ( hIndex.GetInt ( "index_sp" ) )
+		vexWarning ( "index '%s': index_sp=1 requires html_strip=1 to index paragraphs", sIndexName );
+	if ( hIndex.Exists ( "index_zones" ) )
+		vexDie ( "index '%s': index_zones requires html_strip=1", sIndexName );
+}
