@@ -7,6 +7,7 @@
 #include "base/refcount.h"
 #include "base/vector.h"
 #include "index/match.h"
+#include "index/query_modes.h"
 #include "text/index_settings.h"
 
 class CVexRsetSchema;
@@ -35,8 +36,8 @@ struct CVexColumnInfo
 	CVexString m_sQuery;
 	CVexString m_sQueryRange;
 	CVexRefcountedPtr<IVexExpr> m_pExpr;
-	int m_eAggrFunc = 0;
-	int m_eStage = 0;
+	EVexAggrFunc m_eAggrFunc = VEX_AGGR_NONE;
+	EVexEvalStage m_eStage = VEX_EVAL_STATIC;
 	bool m_bPayload = false;
 	bool m_bFilename = false; ///< the value names a file whose contents are indexed
 	bool m_bWeight = false;

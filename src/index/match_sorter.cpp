@@ -1,0 +1,57 @@
+#include "index/match_sorter.h"
+
+#include "index/expression.h"
+
+#include <ctime>
+
+CVexMatchComparatorState::CVexMatchComparatorState () = default;
+CVexMatchComparatorState::CVexMatchComparatorState ( const CVexMatchComparatorState & rhs ) = default;
+CVexMatchComparatorState & CVexMatchComparatorState::operator= ( const CVexMatchComparatorState & rhs ) = default;
+CVexMatchComparatorState::~CVexMatchComparatorState () = default;
+
+int CVexMatchComparatorState::CmpStrings ( const CVexMatch & a, const CVexMatch & b, int iKey ) const
+{
+	const uint8_t * aText = reinterpret_cast<const uint8_t *> ( a.GetAttr ( m_tLocator[iKey] ) );
+	const uint8_t * bText = reinterpret_cast<const uint8_t *> ( b.GetAttr ( m_tLocator[iKey] ) );
+	if ( !aText || !bText )
+		return int ( aText != nullptr ) - int ( bText != nullptr );
+	return m_fnStrCmp (
+		aText, bText, m_eKeypart[iKey] == VEX_KEYPART_STRING ? StringSource_e::STATIC : StringSource_e::PACKED, 0, 0 );
+}
+
+void CVexMatchComparatorState::FixupLocators (
+	const IVexSchema * pOldSchema, const IVexSchema * pNewSchema, bool bRemapKeyparts )
+{
+	for ( int i = 0; i < MAX_ATTRS; i++ )
+	{
+		vexFixupLocator ( m_tLocator[i], pOldSchema, pNewSchema );
+		if ( bRemapKeyparts && m_eKeypart[i] == VEX_KEYPART_STRING )
+			m_eKeypart[i] = VEX_KEYPART_STRINGPTR;
+	}
+}
+
+bool CVexMatchComparatorState::UsesStringKeys () const
+{
+	for ( int i = 0; i < MAX_ATTRS; i++ )
+		if ( m_eKeypart[i] == VEX_KEYPART_STRING || m_eKeypart[i] == VEX_KEYPART_STRINGPTR ||
+			 !m_tSubKeys[i].m_sKey.IsEmpty () )
+			return true;
+	return false;
+}
+
+IVexMatchSorter::~IVexMatchSorter ()
+{
+	delete m_pSchema;
+}
+
+void IVexMatchSorter::SetState ( const CVexMatchComparatorState & tState )
+{
+	m_tState = tState;
+	m_tState.m_iNow = uint32_t ( time ( nullptr ) );
+}
+
+void IVexMatchSorter::SetSchema ( IVexSchema * pSchema, bool bRemapCmp )
+{
+	m_tState.FixupLocators ( m_pSchema, pSchema, bRemapCmp );
+	m_pSchema = pSchema;
+}

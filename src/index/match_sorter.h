@@ -1,0 +1,108 @@
+// What keeps the matches of a query: the best ones in order, groups of them, or just their ids. A search pushes every
+// match that passes its filters; then Finalize() and Flatten() give them back.
+
+#pragma once
+
+#include "base/json/bson_reader.h"
+#include "base/refcount.h"
+#include "index/match.h"
+#include "index/schema.h"
+
+class IVexExpr;
+
+enum EVexSortKeyPart : int
+{
+	VEX_KEYPART_ID = 0,
+	VEX_KEYPART_WEIGHT = 1,
+	VEX_KEYPART_INT = 2,
+	VEX_KEYPART_FLOAT = 3,
+	VEX_KEYPART_STRING = 4,	  ///< the address of a string in the index's pool
+	VEX_KEYPART_STRINGPTR = 5 ///< a packed string of the match's own
+};
+
+/// What the texts given to a collation are.
+enum class StringSource_e : int
+{
+	STATIC = 0, ///< strings of the index's pool
+	PACKED = 1, ///< packed strings of matches
+	PLAIN = 2	///< the lengths are given
+};
+/// Negative, zero or positive, like strcmp().
+using VexStringCmp_fn = int ( * ) (
+	const uint8_t * pStr1, const uint8_t * pStr2, StringSource_e eSource, int iLen1, int iLen2 );
+
+/// The keys of an order of matches.
+struct CVexMatchComparatorState
+{
+	static constexpr int MAX_ATTRS = 5;
+
+	EVexSortKeyPart m_eKeypart[MAX_ATTRS] = {};
+	CVexAttrLocator m_tLocator[MAX_ATTRS];
+	JsonKey_t m_tSubKeys[MAX_ATTRS];
+	CVexRefcountedPtr<IVexExpr> m_tSubExpr[MAX_ATTRS];
+	EVexAttr m_tSubType[MAX_ATTRS] = {};
+	int m_dAttrs[MAX_ATTRS] = { -1, -1, -1, -1, -1 };
+	uint32_t m_uAttrDesc = 0; ///< bit i: key i is descending
+	uint32_t m_iNow = 0;	  ///< seconds, for time segments
+	VexStringCmp_fn m_fnStrCmp = nullptr;
+
+	CVexMatchComparatorState ();
+	CVexMatchComparatorState ( const CVexMatchComparatorState & rhs );
+	CVexMatchComparatorState & operator= ( const CVexMatchComparatorState & rhs );
+	~CVexMatchComparatorState ();
+
+	/// An empty string comes first.
+	int CmpStrings ( const CVexMatch & a, const CVexMatch & b, int iKey ) const;
+	/// After a change of schema; with bRemapKeyparts strings are packed ones from now on.
+	void FixupLocators ( const IVexSchema * pOldSchema, const IVexSchema * pNewSchema, bool bRemapKeyparts );
+	bool UsesStringKeys () const;
+};
+
+class IVexMatchComparator : public IVexRefcounted
+{
+public:
+	/// True when a ranks after b.
+	virtual bool VirtualIsLess (
+		const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState ) const = 0;
+};
+
+class IVexMatchSorter
+{
+public:
+	bool m_bRandomize = false;
+	int64_t m_iTotal = 0;
+	// side data of matches is kept by whoever searches; it follows what the last push kept and dropped
+	uint64_t m_iJustPushed = 0;
+	int m_iMatchCapacity = 0;
+	vex::Vector_T<uint64_t> m_dJustPopped;
+
+	virtual ~IVexMatchSorter ();
+
+	virtual bool UsesAttrs () const = 0;
+	/// One sorter may serve several queries of a batch.
+	virtual bool CanMulti () const = 0;
+	virtual bool IsGroupby () const = 0;
+	virtual void SetState ( const CVexMatchComparatorState & tState );
+	const CVexMatchComparatorState & GetState () const { return m_tState; }
+	virtual void SetGroupState ( const CVexMatchComparatorState & ) {}
+	virtual void SetMVAPool ( const uint32_t * /* pPool */, bool /* bArenaProhibit */ ) {}
+	virtual void SetStringPool ( const uint8_t * ) {}
+	/// The sorter owns its schema. What it keeps must follow the new one already.
+	virtual void SetSchema ( IVexSchema * pSchema, bool bRemapCmp );
+	const IVexSchema * GetSchema () const { return m_pSchema; }
+
+	/// False when the match adds nothing new.
+	virtual bool Push ( const CVexMatch & tEntry ) = 0;
+	virtual bool PushGrouped ( const CVexMatch & tEntry, bool bNewSet ) = 0;
+	virtual int GetLength () const = 0;
+	virtual int GetDataLength () const = 0;
+	int64_t GetTotalCount () const { return m_iTotal; }
+	virtual void Finalize ( IVexMatchProcessor & tProcessor, bool bCallProcessInResultSetOrder ) = 0;
+	/// Moves what is kept to pTo, the best first, and returns the number.
+	virtual int Flatten ( CVexMatch * pTo, int iTag ) = 0;
+	virtual const CVexMatch * GetWorst () const { return nullptr; }
+
+protected:
+	IVexSchema * m_pSchema = nullptr;
+	CVexMatchComparatorState m_tState;
+};
