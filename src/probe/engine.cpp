@@ -1,0 +1,80 @@
+#include "probe/engine.h"
+
+#include "base/format.h"
+#include "base/log.h"
+#include "plainindex/update_arena.h"
+#include "text/common_settings.h"
+#include "text/dictionary/dictionary.h"
+
+static constexpr int DEFAULT_ARENA = 1024 * 1024;
+
+Engine_c::Engine_c ( const CVexConfig & hConf ) : m_hConf ( hConf )
+{
+	vexConfigureCommon ( hConf );
+	const CVexConfigSection * pServer = vexGetSection ( hConf, "lookupd" );
+	if ( const char * sError =
+			 vexArenaInit ( pServer ? pServer->GetSize ( "mva_updates_pool", DEFAULT_ARENA ) : DEFAULT_ARENA ) )
+		vexWarning ( "%s", sError );
+}
+
+Engine_c::~Engine_c ()
+{
+	m_hIndexes.Reset ();
+	vexShutdownWordforms ();
+}
+
+bool Engine_c::OpenPlain ( const CVexString & sName, ServedIndex_t & tIndex, CVexString & sError )
+{
+	const CVexConfigSection & hSection = *tIndex.m_pSection;
+	if ( !hSection.Exists ( "path" ) )
+		return vexFail ( sError, "key 'path' not found" );
+	tIndex.m_pIndex.reset ( vexCreateIndexPhrase ( sName.cstr (), hSection.GetStr ( "path" ) ) );
+	CVexIndex & tPlain = *tIndex.m_pIndex;
+	tPlain.m_iExpandKeywords = hSection.GetInt ( "expand_keywords" );
+	if ( const CVexConfigSection * pServer = vexGetSection ( m_hConf, "lookupd" ) )
+		tPlain.m_iExpansionLimit = pServer->GetInt ( "expansion_limit" );
+	tPlain.SetPreopen ( hSection.GetInt ( "preopen" ) != 0 );
+	tIndex.m_bLocked = tPlain.Lock ();
+	if ( !tPlain.Prealloc ( false ) )
+		return vexFail ( sError, "%s", tPlain.GetLastError ().scstr () );
+	if ( !vexFixupIndexSettings ( &tPlain, hSection, sError ) )
+		return false;
+	tPlain.Preread ();
+	return true;
+}
+
+ServedIndex_t * Engine_c::Open ( const CVexString & sName, CVexString & sError )
+{
+	if ( ServedIndex_t * pOpen = m_hIndexes ( sName ) )
+		return pOpen;
+	const CVexConfigType * pIndexes = m_hConf ( "index" );
+	ServedIndex_t tIndex;
+	tIndex.m_pSection = pIndexes ? ( *pIndexes ) ( sName ) : nullptr;
+	if ( !tIndex.m_pSection )
+	{
+		sError = vexFormat ( "unknown index '%s'", sName.scstr () );
+		return nullptr;
+	}
+	const CVexString sType = tIndex.m_pSection->GetStr ( "type", "plain" );
+	CVexString sReason;
+	if ( sType != "plain" )
+		sReason = vexFormat ( "indexes of type '%s' are not available in this version", sType.cstr () );
+	else if ( OpenPlain ( sName, tIndex, sReason ) )
+	{
+		m_hIndexes.Add ( std::move ( tIndex ), sName );
+		return m_hIndexes ( sName );
+	}
+	sError = vexFormat ( "index '%s': %s", sName.cstr (), sReason.scstr () );
+	return nullptr;
+}
+
+ServedIndex_t * Engine_c::OpenToChange ( const CVexString & sName, CVexString & sError )
+{
+	ServedIndex_t * pIndex = Open ( sName, sError );
+	if ( pIndex && !pIndex->m_bLocked )
+	{
+		sError = vexFormat ( "index '%s' is locked by another process", sName.cstr () );
+		return nullptr;
+	}
+	return pIndex;
+}

@@ -1,0 +1,37 @@
+// The engine as a server starts and holds it: process-wide parts first, then the indexes of the configuration, each
+// opened when it is first named.
+
+#pragma once
+
+#include "base/config_parser.h"
+#include "base/ordered_hash.h"
+#include "index/index.h"
+
+#include <memory>
+
+struct ServedIndex_t
+{
+	std::unique_ptr<CVexIndex> m_pIndex;
+	const CVexConfigSection * m_pSection = nullptr;
+	/// Another process may search the same files, but only the one with the lock changes them.
+	bool m_bLocked = false;
+};
+
+class Engine_c
+{
+public:
+	/// Borrows the configuration.
+	explicit Engine_c ( const CVexConfig & hConf );
+	~Engine_c ();
+
+	/// Null with the engine's reason. The index belongs to the engine.
+	ServedIndex_t * Open ( const CVexString & sName, CVexString & sError );
+	/// The same for a request that changes files.
+	ServedIndex_t * OpenToChange ( const CVexString & sName, CVexString & sError );
+
+private:
+	const CVexConfig & m_hConf;
+	VexStrHash_T<ServedIndex_t> m_hIndexes;
+
+	bool OpenPlain ( const CVexString & sName, ServedIndex_t & tIndex, CVexString & sError );
+};

@@ -1,0 +1,39 @@
+#include "index/keywords.h"
+#include "probe/operations.h"
+
+static bool Keywords ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnswer, CVexString & sError )
+{
+	const CVexString sName = tRequest.Text ( "index" );
+	const CVexString sText = tRequest.Text ( "text" );
+	GetKeywordsSettings_t tSettings;
+	tSettings.m_bStats = tRequest.Flag ( "stats" );
+	tSettings.m_bFoldLemmas = tRequest.Flag ( "fold_lemmas" );
+	tSettings.m_bFoldBlended = tRequest.Flag ( "fold_blended" );
+	tSettings.m_bFoldWildcards = tRequest.Flag ( "fold_wildcards" );
+	tSettings.m_iExpansionLimit = tRequest.Int ( "expansion_limit" );
+	ServedIndex_t * pServed = tRequest.Finish ( sError ) ? tEngine.Open ( sName, sError ) : nullptr;
+	vex::Vector_T<CVexKeywordInfo> dKeywords;
+	if ( !pServed || !pServed->m_pIndex->GetKeywords ( dKeywords, sText.scstr (), tSettings, &sError ) )
+		return false;
+
+	JsonObj_c tRows ( true );
+	for ( const CVexKeywordInfo & tKeyword : dKeywords )
+	{
+		JsonObj_c tRow ( true );
+		tRow.AddStr ( nullptr, tKeyword.m_sTokenized );
+		tRow.AddStr ( nullptr, tKeyword.m_sNormalized );
+		for ( int iNumber : { tKeyword.m_iDocs, tKeyword.m_iHits, tKeyword.m_iQpos } )
+			tRow.AddNum ( nullptr, iNumber );
+		tRows.AddItem ( tRow );
+	}
+	tAnswer.AddItem ( "keywords", tRows );
+	return true;
+}
+
+std::span<const Operation_t> WordOperations ()
+{
+	static constexpr Operation_t dOperations[] = {
+		{ "keywords", Keywords },
+	};
+	return dOperations;
+}
