@@ -63,7 +63,8 @@ template <typename T> void CVexLargeBuffer<T>::Reset ()
 template <typename T> bool CVexMappedBuffer<T>::Setup ( const CVexString & sFile, CVexString & sError, bool bWrite )
 {
 	Reset ();
-	m_iFD = vexOpenFile ( sFile.scstr (), sError, bWrite );
+	// the mapping is private, so it may be written although the file may belong to another user
+	m_iFD = vexOpenFile ( sFile.scstr (), sError, false );
 	if ( m_iFD < 0 )
 		return false;
 	int64_t iSize = vexGetFileSize ( m_iFD, &sError );

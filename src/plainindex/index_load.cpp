@@ -78,7 +78,7 @@ bool CVexIndex_VLN::LoadRows ()
 	int64_t iBytes = tFile.GetSize ();
 	m_bIsEmpty = !iBytes;
 	if ( m_bIsEmpty )
-		return true;
+		return !m_iMinMaxIndex || LoadRowCounts ( 0 ); // a file that lost its rows is no index without documents
 	if ( m_bDebugCheck )
 		return LoadRowCounts ( iBytes / int64_t ( sizeof ( uint32_t ) ) );
 

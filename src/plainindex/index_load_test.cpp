@@ -286,6 +286,7 @@ TEST_F ( PlainIndexLoad, SaysWhatIsWrong )
 		{ "t.vxe", nullptr, "t.vxe unreadable: No such file or directory" },
 		{ "t.vxi", "1", "failed to read dictionary (unexpected eof)" },
 		{ "t.vxa", "12345678", "precomputed chunk size check mismatch" },
+		{ "t.vxa", "", "precomputed chunk size check mismatch" },
 		{ "t.vex", "VEXX\x2b", "indexes with 32-bit docids are no longer supported" } };
 	for ( const auto & tCase : dCases )
 	{

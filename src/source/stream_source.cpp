@@ -1,6 +1,7 @@
 #include "source/stream_source.h"
 
 #include <cerrno>
+#include <csignal>
 #include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -60,10 +61,18 @@ bool CVexSource_Stream::FinishCommand ( CVexString & sError )
 	const int iStatus = m_pPipe ? pclose ( std::exchange ( m_pPipe, nullptr ) ) : 0;
 	if ( !iStatus )
 		return true;
+	// Killed for lack of memory, or a lost connection: what came is a part that looks like the whole. Any script may end
+	// carelessly, though, and a command whose reader has seen enough ends by SIGPIPE.
+	static constexpr int FIRST_SHELL_STATUS = 126;
+	const int iSignal = WIFSIGNALED ( iStatus ) ? WTERMSIG ( iStatus ) : 0;
+	const int iExit = iSignal ? 0 : WEXITSTATUS ( iStatus );
+	const bool bCutOff = iSignal ? iSignal != SIGPIPE : iExit >= FIRST_SHELL_STATUS && iExit != 128 + SIGPIPE;
 	const CVexString sReason = WIFSIGNALED ( iStatus ) ? vexFormat ( "was killed by signal %d", WTERMSIG ( iStatus ) )
 													   : vexFormat ( "exited with status %d", WEXITSTATUS ( iStatus ) );
 	if ( !m_bHadOutput )
 		return vexFail ( sError, "source '%s': command %s without output", GetName (), sReason.cstr () );
+	if ( bCutOff )
+		return vexFail ( sError, "source '%s': command %s before it was done", GetName (), sReason.cstr () );
 	vexWarn ( "source '%s': command %s", GetName (), sReason.cstr () );
 	return true;
 }

@@ -155,10 +155,19 @@ TEST ( Xmlpipe2Source, CommandsThatFail )
 	// a careless status is no failure
 	testing::internal::CaptureStdout ();
 	EXPECT_EQ ( "", ReadCommand ( "echo '<vexlor:docset/>'; exit 1", "xmlpipe_field = title" ) );
-	EXPECT_EQ ( "", ReadCommand ( "echo '<vexlor:docset/>'; kill $$", "xmlpipe_field = title" ) );
+	// a reader that has seen enough ends its writer by SIGPIPE
+	EXPECT_EQ ( "", ReadCommand ( "echo '<vexlor:docset/>'; kill -PIPE $$", "xmlpipe_field = title" ) );
+	EXPECT_EQ ( "", ReadCommand ( "echo '<vexlor:docset/>'; exit 141", "xmlpipe_field = title" ) );
 	EXPECT_EQ ( "WARNING: source 's': command exited with status 1\n"
-				"WARNING: source 's': command was killed by signal 15\n",
+				"WARNING: source 's': command was killed by signal 13\n"
+				"WARNING: source 's': command exited with status 141\n",
 		testing::internal::GetCapturedStdout () );
+	// what was cut off looks like the whole
+	for ( const auto & [sHow, sReason] :
+		{ std::pair ( "kill $$", "was killed by signal 15" ), std::pair ( "exit 137", "exited with status 137" ),
+			std::pair ( "no-such-command", "exited with status 127" ) } )
+		EXPECT_EQ ( std::string ( "error: source 's': command " ) + sReason + " before it was done\n",
+			ReadCommand ( std::string ( "echo '<vexlor:docset/>'; " ) + sHow, "xmlpipe_field = title" ) );
 }
 
 TEST ( Xmlpipe2Source, Encodings )
