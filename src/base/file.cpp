@@ -2,6 +2,7 @@
 
 #include "base/index_progress.h"
 #include "base/io_throttle.h"
+#include "base/leftovers.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
 
@@ -18,15 +19,27 @@ int CVexAutofile::Open ( const CVexString & sName, int iFlags, CVexString & sErr
 {
 	Close ();
 	m_sName = sName;
+	if ( bTemporary )
+		vexAddLeftover ( m_sName );
 	m_iFD = ::open ( m_sName.scstr (), iFlags, FILE_MODE );
 	if ( m_iFD < 0 )
 	{
 		vexFail ( sError, "failed to open %s: %s", m_sName.scstr (), strerrorm ( errno ) );
+		if ( bTemporary )
+			vexForgetLeftover ( m_sName );
 		return m_iFD;
 	}
 	m_bTemporary = bTemporary;
 	m_bOpened = true;
 	return m_iFD;
+}
+
+void CVexAutofile::SetTemporary ()
+{
+	if ( !m_bOpened || m_bTemporary )
+		return;
+	m_bTemporary = true;
+	vexAddLeftover ( m_sName );
 }
 
 void CVexAutofile::Close ()
@@ -35,7 +48,10 @@ void CVexAutofile::Close ()
 	{
 		::close ( m_iFD );
 		if ( m_bTemporary )
+		{
 			::unlink ( m_sName.scstr () );
+			vexForgetLeftover ( m_sName );
+		}
 	}
 	m_iFD = -1;
 	m_sName = "";

@@ -9,7 +9,7 @@
 
 class CVexIndexProgress;
 
-/// A descriptor that closes itself and, for a temporary file, deletes the file.
+/// A descriptor that closes itself and, for a temporary file, deletes the file. Nothing but a kill leaves such a file.
 class CVexAutofile
 {
 public:
@@ -25,7 +25,7 @@ public:
 	/// Opens with the flags of open(2) and mode 0644; returns the descriptor, negative on failure.
 	int Open ( const CVexString & sName, int iFlags, CVexString & sError, bool bTemporary = false );
 	/// From now on the file is deleted when it is closed.
-	void SetTemporary () { m_bTemporary = m_bOpened; }
+	void SetTemporary ();
 	void Close ();
 
 	int GetFD () const { return m_iFD; }

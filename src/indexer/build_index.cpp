@@ -185,10 +185,7 @@ static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexNa
 	CVexString sBase = vexFormat ( g_tTool.m_bRotate ? "%s.tmp" : "%s", sPath );
 	std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( sIndexName, sBase.cstr () ) );
 	if ( !pIndex->Lock () )
-	{
-		printf ( "FATAL: %s, will not index. Try --rotate option.\n", pIndex->GetLastError ().cstr () );
-		exit ( 1 );
-	}
+		vexDie ( "%s, will not index. Try --rotate option.", pIndex->GetLastError ().cstr () );
 
 	vex::Vector_T<CVexSource *> dPlainSources;
 	bool bGotAttrs = false;
@@ -198,10 +195,7 @@ static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexNa
 		bGotAttrs |= pSource->HasAttrsConfigured ();
 	}
 	if ( bGotAttrs && tChain.m_tSettings.m_eDocinfo == VEX_DOCINFO_NONE )
-	{
-		printf ( "FATAL: index '%s': got attributes, but docinfo is 'none' (fix your config file).\n", sIndexName );
-		exit ( 1 );
-	}
+		vexDie ( "index '%s': got attributes, but docinfo is 'none' (fix your config file).", sIndexName );
 	if ( tChain.m_pDict->GetSettings ().m_bKeywordsDict &&
 		 !( tChain.m_tSettings.m_dPrefixFields.IsEmpty () && tChain.m_tSettings.m_dInfixFields.IsEmpty () ) )
 		printf ( "WARNING: index '%s': prefix_fields and infix_fields has no effect with dict=keywords, ignoring\n",

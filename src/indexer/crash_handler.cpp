@@ -1,6 +1,7 @@
 #include "indexer/crash_handler.h"
 
 #include "base/crash_report.h"
+#include "base/leftovers.h"
 #include "base/utf8_text.h"
 #include "indexer/command_line.h"
 #include "source/build_position.h"
@@ -22,20 +23,49 @@
 	fnLine ( "Current batch: minid=%l, maxid=%l", g_iIndexerCurrentRangeMin, g_iIndexerCurrentRangeMax );
 	fnLine ( "Hit pool start: docid=%l, hit=%l", g_iIndexerPoolStartDocID, g_iIndexerPoolStartHit );
 	vexBacktrace ( STDERR_FILENO );
+	vexDeleteLeftovers ();
 	_exit ( 2 );
+}
+
+static void EndBySignal ( int iSignal )
+{
+	vexDeleteLeftovers ();
+	raise ( iSignal ); // it is handled once, so this one ends the process
+}
+
+/// What a signal would do is reported by the call that it interrupts.
+static void DoNothing ( int ) {}
+
+static void Handle ( int iSignal, void ( *fnHandler ) ( int ) )
+{
+	struct sigaction tAction = {};
+	tAction.sa_handler = fnHandler;
+	sigfillset ( &tAction.sa_mask );
+	tAction.sa_flags = fnHandler == DoNothing ? SA_RESTART : SA_RESETHAND;
+	if ( sigaction ( iSignal, &tAction, nullptr ) )
+	{
+		fprintf ( stderr, "sigaction(): %s", strerrorm ( errno ) );
+		exit ( 1 );
+	}
+}
+
+/// Unless whoever started us ignores it, as nohup does.
+static void HandleUnlessIgnored ( int iSignal, void ( *fnHandler ) ( int ) )
+{
+	struct sigaction tOld;
+	if ( !sigaction ( iSignal, nullptr, &tOld ) && tOld.sa_handler != SIG_IGN )
+		Handle ( iSignal, fnHandler );
 }
 
 void SetSignalHandlers ()
 {
 	vexBacktraceInit ();
-	struct sigaction tAction = {};
-	tAction.sa_handler = sigsegv;
-	sigfillset ( &tAction.sa_mask );
-	tAction.sa_flags = SA_RESETHAND;
 	for ( int iSignal : { SIGSEGV, SIGBUS, SIGABRT, SIGILL, SIGFPE } )
-		if ( sigaction ( iSignal, &tAction, nullptr ) )
-		{
-			fprintf ( stderr, "sigaction(): %s", strerrorm ( errno ) );
-			exit ( 1 );
-		}
+		Handle ( iSignal, sigsegv );
+	for ( int iSignal : { SIGINT, SIGTERM, SIGHUP } )
+		HandleUnlessIgnored ( iSignal, EndBySignal );
+	// A closed pipe or a full file must not kill a build. They are not ignored, since the commands of sources would
+	// inherit that: "zcat x | head" would read all of x.
+	for ( int iSignal : { SIGPIPE, SIGXFSZ } )
+		HandleUnlessIgnored ( iSignal, DoNothing );
 }

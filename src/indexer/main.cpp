@@ -3,6 +3,7 @@
 #include "base/config_parser.h"
 #include "base/crash_report.h"
 #include "base/io_throttle.h"
+#include "base/leftovers.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
 #include "base/wildcard.h"
@@ -33,6 +34,18 @@ enum ExitStatus_e
 
 /// Between two signals to the server that there are new indexes, in microseconds.
 static constexpr int64_t MIN_ROTATE_INTERVAL = 100000;
+
+/// Set once an index waits for the server.
+static const CVexConfig * g_pWaiting = nullptr;
+
+/// Also an error that ends the run must neither leave files behind nor keep the indexes that are done from the server.
+static bool CleanUpOnDeath ( const char * )
+{
+	vexDeleteLeftovers ();
+	if ( const CVexConfig * pConfig = std::exchange ( g_pWaiting, nullptr ) )
+		SendRotate ( *pConfig, true );
+	return true;
+}
 
 namespace
 {
@@ -102,6 +115,8 @@ static Result_t BuildIndexes ( const CommandLine_t & tArgs, const CVexConfig & h
 		if ( !DoIndex ( hIndex, sName, hSources, tArgs.m_bVerbose, fpDumpRows ) )
 			return false;
 		tResult.m_iDone++;
+		if ( g_tTool.m_bRotate && g_tTool.m_bSendHUP )
+			g_pWaiting = &hConf;
 		if ( g_tTool.m_bSendHUP && vexMicroTimer () - iLastRotate > MIN_ROTATE_INTERVAL && SendRotate ( hConf, false ) )
 			iLastRotate = vexMicroTimer ();
 		return true;
@@ -185,12 +200,14 @@ int main ( int iArgs, char ** ppArgs )
 		g_tTool.m_bProgress = false;
 	vexBacktraceSetBinaryName ( ppArgs[0] );
 	SetSignalHandlers ();
+	vexSetDieCallback ( CleanUpOnDeath );
 
 	CVexConfigParser tParser;
 	Result_t tResult = Run ( tArgs, tParser );
 
 	// also when another index failed: a finished one must not wait unseen
 	bool bRotated = true;
+	g_pWaiting = nullptr;
 	if ( tResult.m_iDone && g_tTool.m_bRotate && g_tTool.m_bSendHUP && !SendRotate ( tParser.m_tConfig, true ) )
 	{
 		printf ( "WARNING: indices NOT rotated.\n" );

@@ -126,3 +126,38 @@ TEST ( Rotation, AnnouncesFinishedIndexesWhenAnotherOneFails )
 	EXPECT_EQ ( "[0] " + sError, tProgram.Index ( "--rotate --all" ) );
 	EXPECT_EQ ( 2, tServer.Stop () );
 }
+
+TEST ( Rotation, AnnouncesFinishedIndexesWhenAFatalErrorEndsTheRun )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\ta\n" );
+	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none",
+		std::string ( "index j {\nsource = s\npath = j\nexceptions = none\n}\n" ) + LOOKUPD );
+	Server_c tServer ( tProgram );
+	const ProgramRun_t tRun = tProgram.Run ( "--quiet --config x.conf --rotate i j" );
+	EXPECT_EQ ( 1, tRun.m_iStatus ) << tRun.m_sOut;
+	EXPECT_TRUE ( tRun.m_sOut.starts_with ( "FATAL: " ) ) << tRun.m_sOut;
+	EXPECT_EQ ( 1, tServer.Stop () );
+}
+
+TEST ( Rotation, ASignalLeavesNoFiles )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\ta\n" );
+	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none",
+		"source slow : s {\ntsvpipe_command = cat s.tsv; kill -TERM "
+		"$PPID; sleep 1\n}\nindex j : i {\nsource = slow\npath = j\n}" );
+	const auto fnNames = [&]
+	{
+		std::string sNames;
+		for ( const auto & tEntry : std::filesystem::directory_iterator ( tProgram.Folder () ) )
+			sNames += tEntry.path ().filename ().string () + "\n";
+		return sNames;
+	};
+	const std::string sBefore = fnNames ();
+	for ( const char * sArgs : { "--rotate j", "j" } )
+	{
+		EXPECT_EQ ( 128 + SIGTERM, tProgram.Run ( std::string ( "--quiet --config x.conf " ) + sArgs ).m_iStatus );
+		EXPECT_EQ ( sBefore, fnNames () ) << sArgs;
+	}
+}

@@ -27,14 +27,7 @@ IndexBuild_c::IndexBuild_c (
 {
 }
 
-IndexBuild_c::~IndexBuild_c ()
-{
-	if ( m_bDone )
-		return;
-	// in place these carry the names of final files
-	m_tHitsFile.SetTemporary ();
-	m_tRowsFile.SetTemporary ();
-}
+IndexBuild_c::~IndexBuild_c () = default;
 
 bool IndexBuild_c::Run ()
 {
@@ -48,12 +41,14 @@ bool IndexBuild_c::Run ()
 		pSource->Setup ( m_tSettings );
 	}
 
-	m_bDone = StartSource ( *m_dSources[0] ) && PrepareSchema () && OpenFiles () && CollectSources () && BuildMVA () &&
+	const bool bDone = StartSource ( *m_dSources[0] ) && PrepareSchema () && OpenFiles () && CollectSources () && BuildMVA () &&
 			  MergeRows () && RemapStrings () && WriteKillList () && MergePostings () && WriteHeader ();
-	if ( m_bDone )
-		for ( CVexSource * pSource : m_dSources )
-			pSource->PostIndex ();
-	return m_bDone;
+	if ( !bDone )
+		return false;
+	m_tUnfinished.Finish ();
+	for ( CVexSource * pSource : m_dSources )
+		pSource->PostIndex ();
+	return true;
 }
 
 bool IndexBuild_c::StartSource ( CVexSource & tSource )
@@ -148,6 +143,7 @@ void IndexBuild_c::RetireOldFiles ()
 {
 	for ( const char * sExt : { "vex", "mvp" } )
 		::unlink ( Path ( sExt ).scstr () );
+	m_tUnfinished.Begin ( m_tIndex.GetFilename () );
 }
 
 /// A file that another user owns must stop the build while the old index is still whole.

@@ -14,6 +14,7 @@
 #include "plainindex/keep_attrs.h"
 #include "plainindex/pool_attrs.h"
 #include "plainindex/row_runs.h"
+#include "plainindex/unfinished_set.h"
 #include "source/source.h"
 
 #include <optional>
@@ -58,7 +59,7 @@ private:
 	const bool m_bWordDict;
 	CVexString & m_sError;
 	CVexIndexProgress & m_tProgress;
-	bool m_bDone = false;
+	UnfinishedSet_c m_tUnfinished;
 
 	// From the schema
 	int m_iStride = 0; ///< words of a row: the document id and the attributes

@@ -1,6 +1,7 @@
 #include "plainindex/index_files.h"
 
 #include "base/file.h"
+#include "base/leftovers.h"
 #include "base/log.h"
 #include "base/reader.h"
 #include "base/utf8_text.h"
@@ -232,8 +233,13 @@ bool IndexFiles_c::RenameLock ( const CVexString & sToBase, int iLockFD )
 	m_bFatal = false;
 	CVexString sFrom = FullPath ( ".vxl" );
 	CVexString sTo = FullPath ( ".vxl", "", sToBase.scstr () );
+	SignalsWait_c tWait;
 	if ( !vex::rename ( sFrom.scstr (), sTo.scstr () ) )
+	{
+		vexForgetLeftover ( sFrom );
+		vexAddLeftover ( sTo );
 		return true;
+	}
 	m_bFatal = true;
 	return vexFail ( m_sLastError, "failed to rename lock %s to %s, fd=%d, error %s (%d); ", sFrom.scstr (),
 		sTo.scstr (), iLockFD, strerrorm ( errno ), errno );
@@ -285,6 +291,8 @@ static bool IsSameFile ( int iFD, const char * sPath )
 bool RawFileLock ( const CVexString & sLockFile, int & iLockFD, CVexString & sError )
 {
 	const char * sPath = sLockFile.scstr ();
+	// until the lock is held the file may be another process's
+	SignalsWait_c tWait;
 	while ( true )
 	{
 		if ( iLockFD < 0 )
@@ -305,6 +313,7 @@ bool RawFileLock ( const CVexString & sLockFile, int & iLockFD, CVexString & sEr
 			break;
 		SafeClose ( iLockFD );
 	}
+	vexAddLeftover ( sLockFile );
 	vexLogDebug ( "lock %s success", sPath );
 	return true;
 }
@@ -316,6 +325,7 @@ void RawFileUnLock ( const CVexString & sLockFile, int & iLockFD )
 	vexLogDebug ( "File ID ok, closing lock FD %d, unlinking %s", iLockFD, sLockFile.scstr () );
 	// deleted while still locked, so that nobody can lock it and then lose it
 	::unlink ( sLockFile.scstr () );
+	vexForgetLeftover ( sLockFile );
 	vexLockUn ( iLockFD );
 	SafeClose ( iLockFD );
 }

@@ -6,6 +6,7 @@
 #include "query/filter_factory.h"
 #include "text/dictionary/dictionary.h"
 #include "text/tokenizer.h"
+#include "plainindex/unfinished_set.h"
 
 #include <memory>
 #include <unistd.h>
@@ -112,12 +113,12 @@ bool IndexMerge_c::CheckCompatible ()
 
 bool IndexMerge_c::Run ()
 {
-	if ( MergeAll () )
-		return true;
-	// half a file set is of no use to anybody
-	for ( const char * sExt : { "vex", "vxa", "vxi", "vxd", "vxp", "vxm", "vxk", "vxs", "vxe" } )
-		::unlink ( Path ( sExt ).cstr () );
-	return false;
+	UnfinishedSet_c tUnfinished;
+	tUnfinished.Begin ( m_tDst.GetIndexFileName ( "tmp" ) );
+	if ( !MergeAll () )
+		return false;
+	tUnfinished.Finish ();
+	return true;
 }
 
 /// A query can join texts to documents that no source delivers.

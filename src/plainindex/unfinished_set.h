@@ -1,0 +1,24 @@
+// The files of an index that is being written: they go when it does not get done, whatever ends the run.
+
+#pragma once
+
+#include "base/owned_string.h"
+
+class UnfinishedSet_c
+{
+public:
+	UnfinishedSet_c () = default;
+	~UnfinishedSet_c ();
+	UnfinishedSet_c ( const UnfinishedSet_c & ) = delete;
+	UnfinishedSet_c & operator= ( const UnfinishedSet_c & ) = delete;
+
+	/// From now on nothing under this base path is worth keeping. Again is the same as once.
+	void Begin ( const CVexString & sBase );
+	/// The set is complete.
+	void Finish ();
+
+private:
+	CVexString m_sBase; ///< empty while there is none
+
+	template <typename FN> void ForEachFile ( FN fnFile ) const;
+};
