@@ -92,12 +92,8 @@ bool IndexBuild_c::PrepareSchema ()
 		return false;
 
 	m_iStride = m_tSchema.GetRowSize () + 2;
-	// what the other sources have is not known yet
-	bool bFieldMvas = m_tMvaAttrs.GetLength () && ( !m_tIndex.m_sKeepAttrs.IsEmpty () || m_dSources.GetLength () > 1 );
-	for ( int iAttr : m_tMvaAttrs.m_dAttrs )
-		bFieldMvas |= m_tSchema.GetAttr ( iAttr ).m_eSrc == VEX_ATTRSRC_FIELD;
-	m_tBudget = BuildBudget_t (
-		m_iMemoryLimit, m_iStride, m_tSettings.m_eDocinfo != VEX_DOCINFO_NONE, bFieldMvas, m_bWordDict );
+	m_tBudget = BuildBudget_t ( m_iMemoryLimit, m_iStride, m_tSettings.m_eDocinfo != VEX_DOCINFO_NONE,
+		m_tMvaAttrs.GetLength () > 0, m_bWordDict );
 	m_tHits.emplace (
 		m_tSettings.m_eHitless, m_dHitlessWords, m_pDict, IsInline () ? m_tSchema.GetRowSize () : 0, m_sError );
 	if ( !m_tHits->Alloc ( m_tBudget.m_iHits * int64_t ( sizeof ( CVexWordHit ) ) ) )
@@ -179,7 +175,7 @@ bool IndexBuild_c::OpenFiles ()
 	{ return tFile.Open ( Path ( sExt ), O_RDWR | O_CREAT | O_TRUNC, m_sError, bTemporary ) >= 0; };
 	if ( !fnOpen ( m_tHitsFile, bInplace ? "vxp" : "tmp1", !bInplace ) ||
 		 !fnOpen ( m_tRowsFile, bInplace ? "vxa" : "tmp2", !bInplace ) || !fnOpen ( m_tStringsFile, "tmps", true ) ||
-		 !m_tFieldMvas.Open ( Path ( "tmp7" ), m_tBudget.m_iMvaEntries, m_sError ) )
+		 !m_tMvas.Open ( Path ( "tmp7" ), m_tBudget.m_iMvaEntries, m_sError ) )
 		return false;
 	m_tStrings.SetFile ( m_tStringsFile, nullptr, m_sStringsError );
 	m_tStrings.PutByte ( 0 ); // no text lies at offset 0

@@ -32,9 +32,9 @@ bool IndexBuild_c::CollectSources ()
 		return false;
 	else
 		m_tHits.reset ();
-	if ( ( m_tRows && !m_tRows->Flush ( m_tRowsFile.GetFD (), m_sError ) ) || !m_tFieldMvas.Flush ( m_sError ) )
+	if ( ( m_tRows && !m_tRows->Flush ( m_tRowsFile.GetFD (), m_sError ) ) || !m_tMvas.Flush ( m_sError ) )
 		return false;
-	m_tFieldMvas.FreeBuffer ();
+	m_tMvas.FreeBuffer ();
 	m_tStrings.CloseFile ();
 	if ( m_tStrings.IsError () )
 		return FailStrings ();
@@ -86,7 +86,7 @@ bool IndexBuild_c::CollectSource ( CVexSource & tSource )
 		if ( IsExtern () && !AddRow ( tSource, pKept ) )
 			return false;
 	}
-	return CollectKillList ( tSource ) &&
+	return CollectQueryMvas ( tSource ) && CollectKillList ( tSource ) &&
 		   ( IsInline () || !tSource.HasJoinedFields () || CollectJoinedHits ( tSource ) );
 }
 

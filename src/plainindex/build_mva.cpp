@@ -1,6 +1,7 @@
-// Multi-value lists: those that queries of their own deliver join those of the documents, and all go to ".vxm". The
-// file has, by ascending id, a record for each document with any value: its id as 8 bytes, then for every multi-value
-// attribute the words of its list as 4 bytes and the list, ascending and without repetitions.
+// Multi-value lists: those that queries of their own deliver follow those of a source's documents, over the same
+// connection, and all go to ".vxm". The file has, by ascending id, a record for each document with any value: its id as
+// 8 bytes, then for every multi-value attribute the words of its list as 4 bytes and the list, ascending and without
+// repetitions.
 
 #include "plainindex/build_state.h"
 
@@ -8,13 +9,10 @@
 
 bool IndexBuild_c::BuildMVA ()
 {
-	MvaRuns_c tQueryMvas ( "temp_mva" );
 	if ( m_tMvaAttrs.GetLength () )
 	{
 		m_tProgress.m_ePhase = CVexIndexProgress::PHASE_COLLECT_MVA;
-		int iEntries = int ( m_tBudget.m_iMergeMemory / int64_t ( sizeof ( MvaEntry_t ) ) );
-		if ( !tQueryMvas.Open ( Path ( "tmp3" ), iEntries, m_sError ) || !CollectQueryMvas ( tQueryMvas ) )
-			return false;
+		m_tProgress.m_iAttrs = m_tMvas.GetTotal ();
 		m_tProgress.Show ( true );
 	}
 
@@ -23,54 +21,33 @@ bool IndexBuild_c::BuildMVA ()
 	if ( !IsInplace () )
 		RetireOldFiles ();
 	CVexWriter tWriter;
-	if ( !tWriter.OpenFile ( Path ( "vxm" ), m_sError ) ||
-		 ( m_tMvaAttrs.GetLength () && !MergeMvas ( tQueryMvas, tWriter ) ) )
+	if ( !tWriter.OpenFile ( Path ( "vxm" ), m_sError ) || ( m_tMvaAttrs.GetLength () && !MergeMvas ( tWriter ) ) )
 		return false;
 	tWriter.CloseFile ();
-	m_tFieldMvas.Close ();
+	m_tMvas.Close ();
 	return !tWriter.IsError ();
 }
 
-bool IndexBuild_c::CollectQueryMvas ( MvaRuns_c & tRuns )
+bool IndexBuild_c::CollectQueryMvas ( CVexSource & tSource )
 {
-	for ( CVexSource * pSource : m_dSources )
+	for ( int i = 0; i < m_tMvaAttrs.GetLength (); i++ )
 	{
-		// a stream cannot be read again, and need not
-		if ( std::all_of ( m_tMvaAttrs.m_dAttrs.begin (), m_tMvaAttrs.m_dAttrs.end (),
-				 [&] ( int iAttr ) { return HasMvaInRows ( *pSource, iAttr ); } ) )
+		const int iAttr = m_tMvaAttrs.m_dAttrs[i];
+		if ( HasMvaInRows ( tSource, iAttr ) )
 			continue;
-		if ( !pSource->Connect ( m_sError ) )
+		if ( !tSource.IterateMultivaluedStart ( iAttr, m_sError ) )
 			return false;
-		for ( int i = 0; i < m_tMvaAttrs.GetLength (); i++ )
+		while ( tSource.IterateMultivaluedNext () )
 		{
-			int iAttr = m_tMvaAttrs.m_dAttrs[i];
-			if ( HasMvaInRows ( *pSource, iAttr ) )
+			const uint64_t uDocID = tSource.m_tCurrentDoc.m_uDocID;
+			if ( m_tKept && m_tKept.IsKept ( iAttr ) && m_tKept.FindAttrs ( uDocID ) )
 				continue;
-			if ( !pSource->IterateMultivaluedStart ( iAttr, m_sError ) )
+			if ( !CollectMva ( uDocID, i, { tSource.m_dDocMva.Begin (), m_tMvaAttrs.IsWide ( i ) ? 2 : 1 } ) )
 				return false;
-			while ( pSource->IterateMultivaluedNext () )
-			{
-				uint64_t uDocID = pSource->m_tCurrentDoc.m_uDocID;
-				if ( m_tKept && m_tKept.IsKept ( iAttr ) && m_tKept.FindAttrs ( uDocID ) )
-					continue;
-				const uint32_t * pValue = pSource->m_dDocMva.Begin ();
-				uint64_t uHigh = m_tMvaAttrs.IsWide ( i ) ? uint64_t ( pValue[1] ) << 32 : 0;
-				int64_t iBefore = tRuns.GetTotal ();
-				if ( !tRuns.Add ( { uDocID, i, int64_t ( uHigh | pValue[0] ) }, m_sError ) )
-					return false;
-				if ( tRuns.GetTotal () == iBefore )
-					continue;
-				m_tProgress.m_iAttrs += tRuns.GetTotal () - iBefore;
-				m_tProgress.Show ( false );
-			}
+			m_tProgress.m_iAttrs++;
 		}
-		pSource->Disconnect ();
 	}
-	m_tProgress.m_iAttrs -= tRuns.GetTotal ();
-	bool bFlushed = tRuns.Flush ( m_sError );
-	m_tProgress.m_iAttrs += tRuns.GetTotal ();
-	tRuns.FreeBuffer ();
-	return bFlushed;
+	return true;
 }
 
 namespace
@@ -127,19 +104,17 @@ private:
 };
 } // namespace
 
-bool IndexBuild_c::MergeMvas ( const MvaRuns_c & tQueryMvas, CVexWriter & tWriter )
+bool IndexBuild_c::MergeMvas ( CVexWriter & tWriter )
 {
 	m_tProgress.m_ePhase = CVexIndexProgress::PHASE_SORT_MVA;
-	m_tProgress.m_iAttrs = m_tProgress.m_iAttrsTotal = tQueryMvas.GetTotal () + m_tFieldMvas.GetTotal ();
+	m_tProgress.m_iAttrs = m_tProgress.m_iAttrsTotal = m_tMvas.GetTotal ();
 	m_tProgress.Show ( false );
 
-	int iRuns = int ( tQueryMvas.GetRuns ().GetLength () + m_tFieldMvas.GetRuns ().GetLength () );
-	int iBinSize = CVexBin::CalcBinSize ( m_tBudget.m_iMergeMemory, iRuns, "sort_mva" );
-	SharedFile_t tQueryFile{ tQueryMvas.GetFD () };
-	SharedFile_t tFieldFile{ m_tFieldMvas.GetFD () };
+	const int iRuns = int ( m_tMvas.GetRuns ().GetLength () );
+	SharedFile_t tFile{ m_tMvas.GetFD () };
 	RunSet_t dRuns;
-	vexOpenRuns ( dRuns, tQueryFile, tQueryMvas.GetRuns (), iBinSize );
-	vexOpenRuns ( dRuns, tFieldFile, m_tFieldMvas.GetRuns (), iBinSize );
+	vexOpenRuns (
+		dRuns, tFile, m_tMvas.GetRuns (), CVexBin::CalcBinSize ( m_tBudget.m_iMergeMemory, iRuns, "sort_mva" ) );
 
 	CVexQueue<MvaEntryTag_t, VexLess_T<MvaEntry_t>> tQueue ( std::max ( iRuns, 1 ) );
 	MvaEntryTag_t tEntry;

@@ -78,7 +78,7 @@ private:
 	std::optional<HitPool_c> m_tHits;  ///< until all hits are in runs, or in the posting lists
 	vex::Vector_T<int64_t> m_dHitRuns; ///< in bytes
 	std::optional<RowRuns_c> m_tRows;
-	MvaRuns_c m_tFieldMvas{ "temp_field_mva" };
+	MvaRuns_c m_tMvas{ "temp_mva" };
 	CVexString m_sStringsError; ///< sources clear the common one
 	CVexWriter m_tStrings;
 	vex::Vector_T<int64_t> m_dStringBlocks{ 0 }; ///< where each begins in the file
@@ -134,6 +134,8 @@ private:
 		return tSource.GetSchema ().GetAttr ( iAttr ).m_eSrc == VEX_ATTRSRC_FIELD;
 	}
 	bool CollectMvas ( CVexSource & tSource, const uint32_t * pKept );
+	/// What a source has in queries of their own, behind its documents.
+	bool CollectQueryMvas ( CVexSource & tSource );
 	bool CollectMva ( uint64_t uDocID, int iMva, VecTraits_T<const uint32_t> dValues );
 	bool CollectStrings ( CVexSource & tSource, const uint32_t * pKept );
 	bool ParseJson ( CVexSource & tSource, int iAttr );
@@ -141,8 +143,7 @@ private:
 
 	// The merges, in this order: build_mva.cpp, build_rows.cpp, build_strings.cpp, build_postings.cpp
 	bool BuildMVA ();
-	bool CollectQueryMvas ( MvaRuns_c & tRuns );
-	bool MergeMvas ( const MvaRuns_c & tQueryMvas, CVexWriter & tWriter );
+	bool MergeMvas ( CVexWriter & tWriter );
 	bool MergeRows ();
 	bool RemapStrings ();
 	bool MoveStrings ( CVexWriter & tWriter );

@@ -36,7 +36,7 @@ bool IndexBuild_c::CollectMva ( uint64_t uDocID, int iMva, VecTraits_T<const uin
 	for ( const uint32_t * p = dValues.begin (); p + iStep <= dValues.end (); p += iStep )
 	{
 		int64_t iValue = bWide ? int64_t ( p[0] | uint64_t ( p[1] ) << 32 ) : int64_t ( *p );
-		if ( !m_tFieldMvas.Add ( { uDocID, iMva, iValue }, m_sError ) )
+		if ( !m_tMvas.Add ( { uDocID, iMva, iValue }, m_sError ) )
 			return false;
 	}
 	return true;
