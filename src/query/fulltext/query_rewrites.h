@@ -1,0 +1,11 @@
+// What every index does with a parsed query before it widens the keywords.
+
+#pragma once
+
+class IVexKeywordsStat;
+struct CVexIndexSettings;
+struct XQNode_t;
+
+/// The root may change. The statistics are asked only when bOptimize is set.
+void vexTransformExtendedQuery (
+	XQNode_t ** ppRoot, const CVexIndexSettings & tSettings, bool bOptimize, const IVexKeywordsStat * pStats );
