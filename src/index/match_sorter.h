@@ -41,6 +41,7 @@ struct CVexMatchComparatorState
 	JsonKey_t m_tSubKeys[MAX_ATTRS];
 	CVexRefcountedPtr<IVexExpr> m_tSubExpr[MAX_ATTRS];
 	EVexAttr m_tSubType[MAX_ATTRS] = {};
+	bool m_dIsExpr[MAX_ATTRS] = {}; ///< the sub-key is the text of an expression, not a path in a JSON attribute
 	int m_dAttrs[MAX_ATTRS] = { -1, -1, -1, -1, -1 };
 	uint32_t m_uAttrDesc = 0; ///< bit i: key i is descending
 	uint32_t m_iNow = 0;	  ///< seconds, for time segments

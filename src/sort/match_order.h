@@ -1,0 +1,191 @@
+// The orders of matches. Queues and group sorters are templates over these classes and call IsLess() directly: true
+// when match a ranks after match b. The smaller document id wins between equals, and a value that is no number ranks
+// after every number, whatever the direction.
+
+#pragma once
+
+#include "index/match_sorter.h"
+
+enum EVexSortFunc : int
+{
+	FUNC_REL_DESC = 0,
+	FUNC_ATTR_DESC = 1,
+	FUNC_ATTR_ASC = 2,
+	FUNC_TIMESEGS = 3,
+	FUNC_GENERIC2 = 4,
+	FUNC_GENERIC3 = 5,
+	FUNC_GENERIC4 = 6,
+	FUNC_GENERIC5 = 7,
+	FUNC_EXPR = 8
+};
+
+template <typename COMP> class MatchComparator_T : public IVexMatchComparator
+{
+public:
+	bool VirtualIsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState ) const final
+	{
+		return COMP::IsLess ( a, b, tState );
+	}
+};
+
+/// Negative when a ranks after b, positive when it ranks before, 0 when the key does not tell.
+inline int CompareFloatKeys ( float a, float b, bool bDesc )
+{
+	if ( a == b )
+		return 0;
+	const bool bNanA = a != a;
+	const bool bNanB = b != b;
+	if ( bNanA || bNanB )
+		return int ( bNanB ) - int ( bNanA );
+	return ( a > b ) == bDesc ? 1 : -1;
+}
+
+inline int CompareKeys (
+	const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState, int iKey, bool bDesc )
+{
+	const CVexAttrLocator & tLoc = tState.m_tLocator[iKey];
+	switch ( tState.m_eKeypart[iKey] )
+	{
+	case VEX_KEYPART_ID: return a.m_uDocID == b.m_uDocID ? 0 : ( a.m_uDocID > b.m_uDocID ) == bDesc ? 1 : -1;
+	case VEX_KEYPART_WEIGHT: return a.m_iWeight == b.m_iWeight ? 0 : ( a.m_iWeight > b.m_iWeight ) == bDesc ? 1 : -1;
+	case VEX_KEYPART_INT:
+	{
+		const int64_t iA = int64_t ( a.GetAttr ( tLoc ) );
+		const int64_t iB = int64_t ( b.GetAttr ( tLoc ) );
+		return iA == iB ? 0 : ( iA > iB ) == bDesc ? 1 : -1;
+	}
+	case VEX_KEYPART_FLOAT: return CompareFloatKeys ( a.GetAttrFloat ( tLoc ), b.GetAttrFloat ( tLoc ), bDesc );
+	case VEX_KEYPART_STRING:
+	case VEX_KEYPART_STRINGPTR:
+	{
+		const int iCmp = tState.CmpStrings ( a, b, iKey );
+		return iCmp == 0 ? 0 : ( iCmp > 0 ) == bDesc ? 1 : -1;
+	}
+	}
+	return 0;
+}
+
+class MatchRelevanceLt_fn : public MatchComparator_T<MatchRelevanceLt_fn>
+{
+public:
+	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & )
+	{
+		return a.m_iWeight != b.m_iWeight ? a.m_iWeight < b.m_iWeight : a.m_uDocID > b.m_uDocID;
+	}
+};
+
+class MatchAttrLt_fn : public MatchComparator_T<MatchAttrLt_fn>
+{
+public:
+	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
+	{
+		const int iCmp = CompareKeys ( a, b, tState, 0, true );
+		return iCmp ? iCmp < 0 : MatchRelevanceLt_fn::IsLess ( a, b, tState );
+	}
+};
+
+class MatchAttrGt_fn : public MatchComparator_T<MatchAttrGt_fn>
+{
+public:
+	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
+	{
+		const int iCmp = CompareKeys ( a, b, tState, 0, false );
+		return iCmp ? iCmp < 0 : MatchRelevanceLt_fn::IsLess ( a, b, tState );
+	}
+};
+
+/// The last hour, day, week, 30 days, 90 days and all before; within each the best weight, then the newest.
+class MatchTimeSegments_fn : public MatchComparator_T<MatchTimeSegments_fn>
+{
+public:
+	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
+	{
+		const int64_t iA = int64_t ( a.GetAttr ( tState.m_tLocator[0] ) );
+		const int64_t iB = int64_t ( b.GetAttr ( tState.m_tLocator[0] ) );
+		const int iSegmentA = Segment ( iA, tState.m_iNow );
+		const int iSegmentB = Segment ( iB, tState.m_iNow );
+		if ( iSegmentA != iSegmentB )
+			return iSegmentA > iSegmentB;
+		if ( a.m_iWeight != b.m_iWeight )
+			return a.m_iWeight < b.m_iWeight;
+		return iA != iB ? iA < iB : a.m_uDocID > b.m_uDocID;
+	}
+
+private:
+	static int Segment ( int64_t iTime, int64_t iNow )
+	{
+		static constexpr int dAges[] = { 3600, 86400, 604800, 2592000, 7776000 };
+		int iSegment = 0;
+		while ( iSegment < 5 && iTime < iNow - dAges[iSegment] )
+			iSegment++;
+		return iSegment;
+	}
+};
+
+/// Up to KEYS keys, each with a direction of its own.
+template <int KEYS> class MatchGeneric_T : public MatchComparator_T<MatchGeneric_T<KEYS>>
+{
+public:
+	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
+	{
+		for ( int i = 0; i < KEYS; i++ )
+			if ( const int iCmp = CompareKeys ( a, b, tState, i, tState.m_uAttrDesc >> i & 1 ) )
+				return iCmp < 0;
+		return a.m_uDocID > b.m_uDocID;
+	}
+};
+using MatchGeneric2_fn = MatchGeneric_T<2>;
+using MatchGeneric3_fn = MatchGeneric_T<3>;
+using MatchGeneric4_fn = MatchGeneric_T<4>;
+using MatchGeneric5_fn = MatchGeneric_T<5>;
+
+class MatchExpr_fn : public MatchComparator_T<MatchExpr_fn>
+{
+public:
+	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
+	{
+		const CVexAttrLocator & tLoc = tState.m_tLocator[0];
+		const int iCmp = CompareFloatKeys ( a.GetAttrFloat ( tLoc ), b.GetAttrFloat ( tLoc ), true );
+		return iCmp ? iCmp < 0 : a.m_uDocID > b.m_uDocID;
+	}
+};
+
+/// Lets vexSort() order matches by swapping them. The pivot is a shallow copy: its row stays the match's.
+class MatchSortAccessor_t
+{
+public:
+	using Key_t = const CVexMatch *;
+
+	MatchSortAccessor_t () = default;
+	MatchSortAccessor_t ( const MatchSortAccessor_t & ) {}
+	MatchSortAccessor_t & operator= ( const MatchSortAccessor_t & ) { return *this; }
+	~MatchSortAccessor_t () { m_tPivot.m_pDynamic = nullptr; }
+
+	Key_t Key ( const CVexMatch * pMatch ) const { return pMatch; }
+	void CopyKey ( Key_t & pKey, const CVexMatch * pMatch ) const
+	{
+		m_tPivot.m_uDocID = pMatch->m_uDocID;
+		m_tPivot.m_pStatic = pMatch->m_pStatic;
+		m_tPivot.m_pDynamic = pMatch->m_pDynamic;
+		m_tPivot.m_iWeight = pMatch->m_iWeight;
+		m_tPivot.m_iTag = pMatch->m_iTag;
+		pKey = &m_tPivot;
+	}
+	void Swap ( CVexMatch * a, CVexMatch * b ) const { a->Swap ( *b ); }
+	CVexMatch * Add ( CVexMatch * pMatch, int64_t iOffset ) const { return pMatch + iOffset; }
+	int64_t Sub ( const CVexMatch * b, const CVexMatch * a ) const { return b - a; }
+
+private:
+	mutable CVexMatch m_tPivot;
+};
+
+/// Puts the worst match first.
+template <typename COMP> class MatchSort_fn : public MatchSortAccessor_t
+{
+public:
+	explicit MatchSort_fn ( const CVexMatchComparatorState & tState ) : m_tState ( tState ) {}
+	bool IsLess ( const CVexMatch * a, const CVexMatch * b ) const { return COMP::IsLess ( *a, *b, m_tState ); }
+
+private:
+	const CVexMatchComparatorState & m_tState;
+};

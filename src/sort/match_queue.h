@@ -1,0 +1,161 @@
+// Keeps the best matches in a heap with the worst at its root, so that most matches are refused after one comparison.
+
+#pragma once
+
+#include "base/vector.h"
+#include "sort/match_order.h"
+
+/// What all sorters over a fixed array of matches share. Slots are made once; matches change place by Swap().
+class CVexMatchQueueTraits : public IVexMatchSorter
+{
+public:
+	CVexMatchQueueTraits ( int iSize, bool bUsesAttrs );
+	~CVexMatchQueueTraits () override;
+	CVexMatchQueueTraits ( const CVexMatchQueueTraits & ) = delete;
+	CVexMatchQueueTraits & operator= ( const CVexMatchQueueTraits & ) = delete;
+
+	bool UsesAttrs () const override { return m_bUsesAttrs; }
+	bool CanMulti () const override { return !m_tState.UsesStringKeys (); }
+	int GetLength () const override { return m_iUsed; }
+	int GetDataLength () const override { return int ( m_dData.GetLength () ); }
+	void SetSchema ( IVexSchema * pSchema, bool bRemapCmp ) override;
+
+protected:
+	CVexFixedVector<CVexMatch> m_dData;
+	int m_iUsed = 0;
+	int m_iSize; ///< matches to keep
+
+	/// Only kept matches follow a change of schema; the rows of other slots are of the old layout and go.
+	virtual bool IsKept ( int iSlot ) const { return iSlot < m_iUsed; }
+	/// Frees the row of a slot with all that it owns.
+	void FreeRow ( CVexMatch & tMatch ) const;
+
+private:
+	const bool m_bUsesAttrs;
+};
+
+/// With NOTIFY the sorter reports which document the last push kept and which it dropped.
+template <typename COMP, bool NOTIFY> class CVexMatchQueue final : public CVexMatchQueueTraits
+{
+public:
+	CVexMatchQueue ( int iSize, bool bUsesAttrs ) : CVexMatchQueueTraits ( iSize, bUsesAttrs )
+	{
+		if constexpr ( NOTIFY )
+			m_dJustPopped.Reserve ( 1 );
+	}
+
+	bool IsGroupby () const override { return false; }
+	const CVexMatch * GetWorst () const override { return m_dData.Begin (); }
+	bool PushGrouped ( const CVexMatch &, bool ) override { return false; }
+
+	bool Push ( const CVexMatch & tEntry ) override
+	{
+		m_iTotal++;
+		if constexpr ( NOTIFY )
+		{
+			m_iJustPushed = 0;
+			m_dJustPopped.Resize ( 0 );
+		}
+
+		if ( m_iUsed == m_iSize )
+		{
+			CVexMatch & tRoot = m_dData[0];
+			if ( COMP::IsLess ( tEntry, tRoot, m_tState ) )
+				return true;
+			if constexpr ( NOTIFY )
+				m_dJustPopped.Add ( tRoot.m_uDocID );
+			m_pSchema->CloneMatch ( tRoot, tEntry );
+			SiftDown ();
+		}
+		else
+		{
+			m_pSchema->CloneMatch ( m_dData[m_iUsed], tEntry );
+			SiftUp ( m_iUsed++ );
+		}
+		if constexpr ( NOTIFY )
+			m_iJustPushed = tEntry.m_uDocID;
+		return true;
+	}
+
+	/// Removes the worst match.
+	void Pop ()
+	{
+		m_iUsed--;
+		if ( m_iUsed )
+		{
+			m_dData[0].Swap ( m_dData[m_iUsed] );
+			m_pSchema->FreeDataPtrs ( m_dData[m_iUsed] );
+		}
+		if constexpr ( NOTIFY )
+		{
+			m_dJustPopped.Resize ( 1 );
+			m_dJustPopped[0] = m_dData[m_iUsed].m_uDocID;
+		}
+		SiftDown ();
+	}
+
+	void Finalize ( IVexMatchProcessor & tProcessor, bool bInResultOrder ) override
+	{
+		if ( !bInResultOrder )
+		{
+			for ( int i = 0; i < m_iUsed; i++ )
+				tProcessor.Process ( &m_dData[i] );
+			return;
+		}
+		CVexFixedVector<int> dOrder ( m_iUsed );
+		for ( int i = 0; i < m_iUsed; i++ )
+			dOrder[i] = i;
+		dOrder.Sort ( CompareIndex_fn{ m_dData.Begin (), m_tState } );
+		for ( int i : dOrder )
+			tProcessor.Process ( &m_dData[i] );
+	}
+
+	int Flatten ( CVexMatch * pTo, int iTag ) override
+	{
+		const int iCount = m_iUsed;
+		for ( CVexMatch * pOut = pTo + iCount; m_iUsed; )
+		{
+			pOut--;
+			m_pSchema->FreeDataPtrs ( *pOut );
+			pOut->Swap ( m_dData[0] );
+			if ( iTag >= 0 )
+				pOut->m_iTag = iTag;
+			Pop ();
+		}
+		m_iTotal = 0;
+		return iCount;
+	}
+
+private:
+	/// Puts the best match first.
+	struct CompareIndex_fn
+	{
+		const CVexMatch * m_pMatches;
+		const CVexMatchComparatorState & m_tState;
+		bool IsLess ( int a, int b ) const { return COMP::IsLess ( m_pMatches[b], m_pMatches[a], m_tState ); }
+	};
+
+	void SiftUp ( int iEntry )
+	{
+		while ( iEntry )
+		{
+			const int iParent = ( iEntry - 1 ) / 2;
+			if ( !COMP::IsLess ( m_dData[iEntry], m_dData[iParent], m_tState ) )
+				break;
+			m_dData[iEntry].Swap ( m_dData[iParent] );
+			iEntry = iParent;
+		}
+	}
+	void SiftDown ()
+	{
+		for ( int iEntry = 0, iChild = 1; iChild < m_iUsed; iChild = iEntry * 2 + 1 )
+		{
+			if ( iChild + 1 < m_iUsed && COMP::IsLess ( m_dData[iChild + 1], m_dData[iChild], m_tState ) )
+				iChild++;
+			if ( !COMP::IsLess ( m_dData[iChild], m_dData[iEntry], m_tState ) )
+				break;
+			m_dData[iChild].Swap ( m_dData[iEntry] );
+			iEntry = iChild;
+		}
+	}
+};

@@ -1,0 +1,141 @@
+#include "base/random.h"
+#include "index/result_schema.h"
+#include "sort/plain_queues.h"
+
+#include <gtest/gtest.h>
+#include <limits>
+#include <string>
+
+namespace
+{
+/// A queue over rows of one integer and one float.
+struct Queue_t
+{
+	CVexSchema m_tIndex;
+	CVexScopedPtr<IVexMatchSorter> m_pSorter;
+	const CVexRsetSchema * m_pSchema;
+
+	Queue_t ( EVexSortFunc eFunc, bool bKbuffer, int iMaxMatches, const CVexMatchComparatorState & tState )
+		: m_pSorter ( CreatePlainQueue ( eFunc, bKbuffer, iMaxMatches, true, true ) )
+	{
+		CVexRsetSchema * pSchema = new CVexRsetSchema;
+		*pSchema = m_tIndex;
+		pSchema->AddAttr ( { "gid", VEX_ATTR_INTEGER }, true );
+		pSchema->AddAttr ( { "price", VEX_ATTR_FLOAT }, true );
+		m_pSorter->SetState ( tState );
+		m_pSorter->SetSchema ( pSchema, false );
+		m_pSchema = pSchema;
+	}
+
+	void Push ( uint64_t uDocid, int iWeight, uint32_t uGid = 0, float fPrice = 0.0f )
+	{
+		CVexMatch tMatch;
+		tMatch.Reset ( m_pSchema->GetDynamicSize () );
+		tMatch.m_uDocID = uDocid;
+		tMatch.m_iWeight = iWeight;
+		tMatch.SetAttr ( m_pSchema->GetAttr ( 0 ).m_tLocator, uGid );
+		tMatch.SetAttrFloat ( m_pSchema->GetAttr ( 1 ).m_tLocator, fPrice );
+		m_pSorter->Push ( tMatch );
+	}
+
+	std::string Pushed () const
+	{
+		std::string sResult = std::to_string ( m_pSorter->m_iJustPushed ) + ";";
+		for ( uint64_t uDocid : m_pSorter->m_dJustPopped )
+			sResult += " " + std::to_string ( uDocid );
+		return sResult;
+	}
+
+	std::string Flatten ()
+	{
+		CVexFixedVector<CVexMatch> dMatches ( m_pSorter->GetLength () );
+		EXPECT_EQ ( dMatches.GetLength (), m_pSorter->Flatten ( dMatches.Begin (), 3 ) );
+		std::string sResult;
+		for ( const CVexMatch & tMatch : dMatches )
+		{
+			EXPECT_EQ ( 3, tMatch.m_iTag );
+			sResult += std::to_string ( tMatch.m_uDocID ) + " ";
+		}
+		return sResult;
+	}
+};
+
+/// Keys over the columns of Queue_t.
+CVexMatchComparatorState PriceThenGid ( bool bPriceDesc )
+{
+	CVexMatchComparatorState tState;
+	tState.m_eKeypart[0] = VEX_KEYPART_FLOAT;
+	tState.m_tLocator[0] = { 32, 32, true };
+	tState.m_eKeypart[1] = VEX_KEYPART_INT;
+	tState.m_tLocator[1] = { 0, 32, true };
+	tState.m_uAttrDesc = bPriceDesc ? 1 : 0;
+	return tState;
+}
+} // namespace
+
+TEST ( MatchQueues, ReportWhatTheyKeepAndDrop )
+{
+	const struct
+	{
+		uint64_t uDocid;
+		int iWeight;
+		const char * sHeap;
+		const char * sKbuffer;
+	} dPushes[] = { { 1, 10, "1;", "1;" }, { 2, 30, "2;", "2;" }, { 3, 20, "3;", "3;" }, { 4, 20, "4; 1", "4;" },
+		{ 5, 40, "5; 4", "5;" }, { 6, 5, "0;", "0;" }, { 7, 30, "7; 3", "7;" } };
+	for ( bool bKbuffer : { false, true } )
+	{
+		Queue_t tQueue ( FUNC_REL_DESC, bKbuffer, 3, {} );
+		for ( const auto & tPush : dPushes )
+		{
+			tQueue.Push ( tPush.uDocid, tPush.iWeight );
+			EXPECT_EQ ( bKbuffer ? tPush.sKbuffer : tPush.sHeap, tQueue.Pushed () ) << tPush.uDocid;
+		}
+		EXPECT_EQ ( 7, tQueue.m_pSorter->GetTotalCount () );
+		EXPECT_EQ ( "5 2 7 ", tQueue.Flatten () );
+	}
+}
+
+TEST ( MatchQueues, PutNoNumberBehindAllNumbers )
+{
+	for ( bool bDesc : { true, false } )
+	{
+		Queue_t tQueue ( FUNC_GENERIC2, true, 40, PriceThenGid ( bDesc ) );
+		std::string sExpected;
+		for ( int i = 1; i <= 40; i++ )
+		{
+			tQueue.Push ( i, 1, 0, i == 21 ? std::numeric_limits<float>::quiet_NaN () : float ( i ) );
+			const int iExpected = bDesc ? 41 - i : i;
+			if ( iExpected != 21 )
+				sExpected += std::to_string ( iExpected ) + " ";
+		}
+		EXPECT_EQ ( sExpected + "21 ", tQueue.Flatten () );
+	}
+}
+
+TEST ( MatchQueues, AgreeWithASortedList )
+{
+	vexSrand ( 1 );
+	for ( int iFunc = FUNC_REL_DESC; iFunc <= FUNC_EXPR; iFunc++ )
+		for ( int iMaxMatches : { 1, 7, 100 } )
+		{
+			const CVexMatchComparatorState tState = PriceThenGid ( iFunc & 1 );
+			Queue_t tHeap ( EVexSortFunc ( iFunc ), false, iMaxMatches, tState );
+			Queue_t tKbuffer ( EVexSortFunc ( iFunc ), true, iMaxMatches, tState );
+			Queue_t tAll ( EVexSortFunc ( iFunc ), false, 3000, tState );
+			for ( int i = 1; i <= 3000; i++ )
+			{
+				const uint32_t uRandom = vexRand ();
+				const float fPrice = uRandom % 11 ? float ( uRandom % 50 ) : std::numeric_limits<float>::quiet_NaN ();
+				for ( Queue_t * pQueue : { &tHeap, &tKbuffer, &tAll } )
+					pQueue->Push ( uint64_t ( i ) * 7919 % 3001, int ( uRandom >> 8 & 15 ), uRandom >> 12 & 3, fPrice );
+			}
+			std::string sBest = tAll.Flatten ();
+			size_t iEnd = 0;
+			for ( int i = 0; i < iMaxMatches; i++ )
+				iEnd = sBest.find ( ' ', iEnd ) + 1;
+			sBest.resize ( iEnd );
+			EXPECT_EQ ( sBest, tHeap.Flatten () ) << iFunc << ' ' << iMaxMatches;
+			EXPECT_EQ ( sBest, tKbuffer.Flatten () ) << iFunc << ' ' << iMaxMatches;
+		}
+}

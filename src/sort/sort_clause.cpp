@@ -1,0 +1,182 @@
+#include "sort/sort_clause.h"
+
+#include <string>
+#include <strings.h>
+
+namespace
+{
+/// Cuts a clause at everything that is no part of a name. Names are lower-cased, paths within JSON attributes are not.
+class SortClauseTokenizer_t
+{
+public:
+	explicit SortClauseTokenizer_t ( const char * sClause ) : m_sText ( sClause )
+	{
+		bool bPath = false;
+		for ( char & c : m_sText )
+		{
+			const bool bUpper = c >= 'A' && c <= 'Z';
+			if ( !bUpper && !IsTokenChar ( c ) )
+			{
+				c = '\0';
+				bPath = false;
+			}
+			else if ( bUpper && !bPath )
+				c = char ( c + 'a' - 'A' );
+			else if ( c == '.' || c == '[' )
+				bPath = true;
+		}
+	}
+
+	/// Null at the end.
+	const char * GetToken ()
+	{
+		while ( m_iPos < m_sText.size () && !m_sText[m_iPos] )
+			m_iPos++;
+		if ( m_iPos == m_sText.size () )
+			return nullptr;
+		const char * sToken = m_sText.c_str () + m_iPos;
+		m_iPos += strlen ( sToken );
+		return sToken;
+	}
+
+	/// Takes "(*)" with any white space in it, if it comes next.
+	bool IsSparseCount ()
+	{
+		size_t iPos = m_iPos;
+		for ( char cWanted : { '(', '*', ')' } )
+		{
+			while ( iPos < m_sText.size () && !m_sText[iPos] )
+				iPos++;
+			if ( iPos == m_sText.size () || m_sText[iPos++] != cWanted )
+				return false;
+		}
+		if ( iPos == m_sText.size () || m_sText[iPos] )
+			return false;
+		m_iPos = iPos;
+		return true;
+	}
+
+private:
+	std::string m_sText;
+	size_t m_iPos = 0;
+
+	static bool IsTokenChar ( char c )
+	{
+		return ( c >= 'a' && c <= 'z' ) || ( c >= '0' && c <= '9' ) || ( c && strchr ( "\"'()*.@[]_", c ) );
+	}
+};
+
+bool IsAnyOf ( const char * sText, std::initializer_list<const char *> dWords )
+{
+	return std::any_of (
+		dWords.begin (), dWords.end (), [=] ( const char * sWord ) { return !strcasecmp ( sText, sWord ); } );
+}
+
+/// The column that a key names, itself or through an alias of the select list.
+int FindColumn ( const CVexQuery & tQuery, const char * sName, const IVexSchema & tSchema )
+{
+	const int iAttr = tSchema.GetAttrIndex ( sName );
+	if ( iAttr >= 0 )
+		return iAttr;
+	for ( const CVexQueryItem & tItem : tQuery.m_dItems )
+	{
+		if ( strcasecmp ( tItem.m_sAlias.scstr (), sName ) )
+			continue;
+		if ( tItem.m_sExpr.Begins ( "@" ) )
+			return tSchema.GetAttrIndex ( tItem.m_sExpr.cstr () );
+		if ( tItem.m_sExpr == "count(*)" )
+			return tSchema.GetAttrIndex ( "@count" );
+		if ( !( tItem.m_sExpr == "groupby()" ) )
+			return -1;
+		const int iText = tSchema.GetAttrIndex ( "@groupbystr" );
+		return iText >= 0 ? iText : tSchema.GetAttrIndex ( "@groupby" );
+	}
+	return -1;
+}
+
+bool ParseKey ( const CVexQuery & tQuery, const char * sKey, const IVexSchema & tSchema, int iKey,
+	CVexMatchComparatorState & tState, CVexString & sError )
+{
+	if ( IsAnyOf ( sKey, { "@relevance", "@rank", "@weight", "weight()" } ) )
+	{
+		tState.m_eKeypart[iKey] = VEX_KEYPART_WEIGHT;
+		return true;
+	}
+	if ( IsAnyOf ( sKey, { "@id", "id" } ) )
+	{
+		tState.m_eKeypart[iKey] = VEX_KEYPART_ID;
+		return true;
+	}
+
+	const int iAttr = FindColumn ( tQuery, sKey, tSchema );
+	if ( iAttr < 0 )
+		return vexFail ( sError, "sort-by attribute '%s' not found", sKey );
+	const CVexColumnInfo & tCol = tSchema.GetAttr ( iAttr );
+	if ( vexIsMvaAttr ( tCol.m_eAttrType ) || tCol.m_eAttrType == VEX_ATTR_UINT32SET_PTR ||
+		 tCol.m_eAttrType == VEX_ATTR_INT64SET_PTR )
+		return vexFail ( sError, "order by MVA is undefined" );
+	tState.m_eKeypart[iKey] = Attr2Keypart ( tCol.m_eAttrType );
+	tState.m_tLocator[iKey] = tCol.m_tLocator;
+	tState.m_dAttrs[iKey] = iAttr;
+	return true;
+}
+} // namespace
+
+EVexSortKeyPart Attr2Keypart ( EVexAttr eType )
+{
+	switch ( eType )
+	{
+	case VEX_ATTR_FLOAT: return VEX_KEYPART_FLOAT;
+	case VEX_ATTR_STRING: return VEX_KEYPART_STRING;
+	case VEX_ATTR_JSON:
+	case VEX_ATTR_STRINGPTR:
+	case VEX_ATTR_JSON_FIELD:
+	case VEX_ATTR_JSON_PTR:
+	case VEX_ATTR_JSON_FIELD_PTR: return VEX_KEYPART_STRINGPTR;
+	default: return VEX_KEYPART_INT;
+	}
+}
+
+ESortClauseParseResult vexParseSortClause ( const CVexQuery & tQuery, const char * sClause, const IVexSchema & tSchema,
+	EVexSortFunc & eFunc, CVexMatchComparatorState & tState, CVexString & sError )
+{
+	auto fnFail = [&] ( auto... tArgs )
+	{
+		(void)vexFail ( sError, tArgs... );
+		return SORT_CLAUSE_ERROR;
+	};
+
+	SortClauseTokenizer_t tTokens ( sClause );
+	int iKeys = 0;
+	while ( const char * sToken = tTokens.GetToken () )
+	{
+		if ( !iKeys && !strcmp ( sToken, "@random" ) )
+			return SORT_CLAUSE_RANDOM;
+		if ( iKeys == CVexMatchComparatorState::MAX_ATTRS )
+			return fnFail ( "too many sort-by attributes; maximum count is %d", CVexMatchComparatorState::MAX_ATTRS );
+
+		if ( IsAnyOf ( sToken, { "@group", "facet()" } ) )
+			sToken = "@groupby";
+		else if ( !strcmp ( sToken, "count(*)" ) || ( !strcmp ( sToken, "count" ) && tTokens.IsSparseCount () ) )
+			sToken = "@count";
+		if ( !ParseKey ( tQuery, sToken, tSchema, iKeys, tState, sError ) )
+			return SORT_CLAUSE_ERROR;
+
+		// a last key without a direction does not count
+		const char * sOrder = tTokens.GetToken ();
+		if ( !sOrder )
+			break;
+		if ( !strcmp ( sOrder, "desc" ) )
+			tState.m_uAttrDesc |= 1u << iKeys;
+		else if ( strcmp ( sOrder, "asc" ) )
+			return fnFail ( "invalid sorting order '%s'", sOrder );
+		iKeys++;
+	}
+
+	if ( !iKeys )
+		return fnFail ( "no sort order defined" );
+	if ( iKeys == 1 )
+		tState.m_eKeypart[iKeys++] = VEX_KEYPART_ID;
+	eFunc = EVexSortFunc ( FUNC_GENERIC2 + iKeys - 2 );
+	return SORT_CLAUSE_OK;
+}
