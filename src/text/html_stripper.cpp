@@ -363,8 +363,13 @@ static const uint8_t * CopyAttrs ( const uint8_t * s, VecTraits_T<const CVexStri
 							!strncasecmp ( sName.cstr (), reinterpret_cast<const char *> ( sAttr ), iAttrLen );
 				 } ) )
 		{
-			for ( ; pValue < pValueEnd; pValue++ )
-				*d++ = std::max<uint8_t> ( *pValue, ' ' );
+			// the name and its "=" leave the room for the blanks
+			*d++ = ' ';
+			while ( pValue < pValueEnd )
+				if ( *pValue == '&' )
+					pValue = TakeReference ( pValue, d );
+				else
+					*d++ = std::max<uint8_t> ( *pValue++, ' ' );
 			*d++ = ' ';
 		}
 	}

@@ -36,8 +36,9 @@ TEST ( HtmlStripper, LeavesTheText )
 		{ "a<?php echo", "a" },
 		{ "1 < 2 <3 <- <", "1 < 2 <3 <- <" },
 		{ "a <b never closed", "a " },
-		{ "<img src=\"q.png\" ALT = \"red > fox\" title=tail>jumps", "red > fox tail jumps" },
-		{ "<img alt='open>x <b>z", "open x z" },
+		{ "<img src=\"q.png\" ALT = \"red > fox\" title=tail>jumps", " red > fox tail jumps" },
+		{ "<img alt='open>x <b>z", " open x z" },
+		{ "Home<img alt=\"Sale &amp; &#82;ed\">Price", "Home Sale & Red Price" },
 		{ "a<SCRIPT>var hidden=\"</b>\"</script>dog <style/>cat <script>rest", "a dog cat " },
 		// the script holds its own closing tag: nothing more is lost than it ends
 		{ "a<script>w('</script>')</script>b c", "a ') b c" },
@@ -63,7 +64,7 @@ TEST ( HtmlStripper, MarksParagraphsAndZones )
 	} dCases[] = {
 		{ "<p>one </p> <p> two</p>", "<3>one <3>two<3>" },
 		{ "<P><H1>x</H1> y", "<4>h1<4>x<4>/h1<4>y" },
-		{ "a<h1 title='a long title'>x</h1><p>y", "aa long title <4>h1<4>x<4>/h1<4>y" },
+		{ "a<h1 title='a long title'>x</h1><p>y", "a a long title <4>h1<4>x<4>/h1<4>y" },
 		{ "<sect>a<Section2>b<h2>c<br>d", "<4>sect<4>a<4>section2<4>b<3>c d" },
 		{ "in<b>side</b>", "in<4>b<4>side<4>/b<4>" },
 		{ "x<pre>gone</pre>y", "x<3>y" },
