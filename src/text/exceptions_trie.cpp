@@ -3,6 +3,10 @@
 #include "base/utf8_text.h"
 #include "base/writer.h"
 
+#include <algorithm>
+#include <numeric>
+#include <vector>
+
 static constexpr int MAX_PART = 130;
 
 int ExceptionsTrie_c::GetInt ( int iOffset ) const
@@ -53,41 +57,6 @@ void ExceptionsTrie_c::Export ( CVexWriter & tWriter, vex::Vector_T<uint8_t> & d
 	}
 }
 
-struct ExceptionsTrieGen_c::ExceptionsTrieNode_c
-{
-	struct Entry_t
-	{
-		uint8_t m_uByte = 0;
-		std::unique_ptr<ExceptionsTrieNode_c> m_pNode;
-
-		bool operator<( const Entry_t & rhs ) const { return m_uByte < rhs.m_uByte; }
-	};
-
-	CVexString m_sTo;
-	vex::Vector_T<Entry_t> m_dChildren;
-
-	ExceptionsTrieNode_c & GetChild ( uint8_t uByte )
-	{
-		for ( Entry_t & tEntry : m_dChildren )
-			if ( tEntry.m_uByte == uByte )
-				return *tEntry.m_pNode;
-		return *m_dChildren.Add ( { uByte, std::make_unique<ExceptionsTrieNode_c> () } ).m_pNode;
-	}
-	bool AddMapping ( const char * sFrom, const char * sTo )
-	{
-		ExceptionsTrieNode_c * pNode = this;
-		for ( ; *sFrom; sFrom++ )
-			pNode = &pNode->GetChild ( uint8_t ( *sFrom ) );
-		if ( !pNode->m_sTo.IsEmpty () )
-			return false;
-		pNode->m_sTo = sTo;
-		return true;
-	}
-};
-
-ExceptionsTrieGen_c::ExceptionsTrieGen_c () : m_pRoot ( new ExceptionsTrieNode_c ) {}
-ExceptionsTrieGen_c::~ExceptionsTrieGen_c () = default;
-
 /// Drops white space at both ends and leaves one blank for every run inside.
 static void FoldSpace ( char * sText )
 {
@@ -119,46 +88,61 @@ bool ExceptionsTrieGen_c::ParseLine ( char * sLine, CVexString & sError )
 		return vexFail ( sError, "map-from part too long" );
 	if ( strlen ( sTo ) > MAX_PART )
 		return vexFail ( sError, "map-to part too long" );
-	if ( !m_pRoot->AddMapping ( sLine, sTo ) )
+	if ( m_tFrom.Find ( sLine ) >= 0 )
 		return vexFail ( sError, "duplicate map-from part" );
-	m_iCount++;
+	m_tFrom.Add ( sLine );
+	m_dTo.Add ( sTo );
 	return true;
 }
 
 int ExceptionsTrieGen_c::SaveNode (
-	ExceptionsTrie_c & tTrie, ExceptionsTrieNode_c & tNode, vex::Vector_T<uint8_t> & dTexts )
+	ExceptionsTrie_c & tTrie, std::span<const int> dMappings, int iDepth, vex::Vector_T<uint8_t> & dTexts ) const
 {
-	int iNode = int ( tTrie.m_dData.GetLength () );
+	const auto fnByte = [&] ( int iMapping ) { return uint8_t ( m_tFrom[iMapping].cstr ()[iDepth] ); };
+	const int iNode = int ( tTrie.m_dData.GetLength () );
 	int iText = -1;
-	if ( !tNode.m_sTo.IsEmpty () )
+	// the text that ends here comes first
+	if ( !fnByte ( dMappings[0] ) )
 	{
+		const CVexString & sTo = m_dTo[dMappings[0]];
 		iText = int ( dTexts.GetLength () );
-		dTexts.Append ( { reinterpret_cast<const uint8_t *> ( tNode.m_sTo.cstr () ), tNode.m_sTo.Length () + 1 } );
+		dTexts.Append ( { reinterpret_cast<const uint8_t *> ( sTo.cstr () ), sTo.Length () + 1 } );
+		dMappings = dMappings.subspan ( 1 );
 	}
 
-	std::sort ( tNode.m_dChildren.begin (), tNode.m_dChildren.end () );
-	int iChildren = int ( tNode.m_dChildren.GetLength () );
+	int iChildren = 0;
+	for ( size_t i = 0; i < dMappings.size (); i++ )
+		iChildren += !i || fnByte ( dMappings[i] ) != fnByte ( dMappings[i - 1] );
 	tTrie.m_dData.AddN ( 5 + iChildren * 5 );
 	tTrie.SetInt ( iNode, iText );
 	tTrie.m_dData[iNode + 4] = uint8_t ( iChildren );
 	for ( int i = 0; i < iChildren; i++ )
 	{
-		tTrie.m_dData[iNode + 5 + i] = tNode.m_dChildren[i].m_uByte;
-		int iChild = SaveNode ( tTrie, *tNode.m_dChildren[i].m_pNode, dTexts );
+		const uint8_t uByte = fnByte ( dMappings[0] );
+		size_t uEnd = 1;
+		while ( uEnd < dMappings.size () && fnByte ( dMappings[uEnd] ) == uByte )
+			uEnd++;
+		tTrie.m_dData[iNode + 5 + i] = uByte;
+		const int iChild = SaveNode ( tTrie, dMappings.first ( uEnd ), iDepth + 1, dTexts );
 		tTrie.SetInt ( iNode + 5 + iChildren + i * 4, iChild );
+		dMappings = dMappings.subspan ( uEnd );
 	}
 	return iNode;
 }
 
 std::unique_ptr<ExceptionsTrie_c> ExceptionsTrieGen_c::Build ()
 {
-	if ( m_pRoot->m_dChildren.IsEmpty () )
+	if ( m_dTo.IsEmpty () )
 		return nullptr;
 
 	auto pTrie = std::make_unique<ExceptionsTrie_c> ();
+	pTrie->m_iCount = m_tFrom.GetLength ();
+	std::vector<int> dMappings ( size_t ( pTrie->m_iCount ) );
+	std::iota ( dMappings.begin (), dMappings.end (), 0 );
+	std::sort ( dMappings.begin (), dMappings.end (),
+		[this] ( int a, int b ) { return strcmp ( m_tFrom[a].cstr (), m_tFrom[b].cstr () ) < 0; } );
 	vex::Vector_T<uint8_t> dTexts;
-	SaveNode ( *pTrie, *m_pRoot, dTexts );
-	pTrie->m_iCount = std::exchange ( m_iCount, 0 );
+	SaveNode ( *pTrie, dMappings, 0, dTexts );
 	const int iMappings = int ( pTrie->m_dData.GetLength () );
 	for ( int iNode = 0; iNode < iMappings; iNode += 5 + 5 * pTrie->m_dData[iNode + 4] )
 	{
@@ -169,6 +153,6 @@ std::unique_ptr<ExceptionsTrie_c> ExceptionsTrieGen_c::Build ()
 
 	for ( int i = 0; i < 256; i++ )
 		pTrie->m_dFirst[i] = pTrie->GetNext ( 0, uint8_t ( i ) );
-	m_pRoot = std::make_unique<ExceptionsTrieNode_c> ();
+	*this = ExceptionsTrieGen_c ();
 	return pTrie;
 }

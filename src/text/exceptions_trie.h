@@ -3,11 +3,11 @@
 
 #pragma once
 
-#include "base/owned_string.h"
-#include "base/vector.h"
+#include "base/text_index.h"
 
 #include <cstdint>
 #include <memory>
+#include <span>
 
 class CVexWriter;
 
@@ -42,19 +42,16 @@ private:
 class ExceptionsTrieGen_c
 {
 public:
-	ExceptionsTrieGen_c ();
-	~ExceptionsTrieGen_c ();
-
 	/// Changes the line while it reads it.
 	[[nodiscard]] bool ParseLine ( char * sLine, CVexString & sError );
 	/// Null when there is no mapping; else the generator is empty again.
 	std::unique_ptr<ExceptionsTrie_c> Build ();
 
 private:
-	struct ExceptionsTrieNode_c;
+	CVexTextIndex m_tFrom;
+	vex::Vector_T<CVexString> m_dTo;
 
-	std::unique_ptr<ExceptionsTrieNode_c> m_pRoot;
-	int m_iCount = 0;
-
-	static int SaveNode ( ExceptionsTrie_c & tTrie, ExceptionsTrieNode_c & tNode, vex::Vector_T<uint8_t> & dTexts );
+	/// Writes the node of these mappings, which are sorted and have the first iDepth bytes in common, and all below it.
+	int SaveNode (
+		ExceptionsTrie_c & tTrie, std::span<const int> dMappings, int iDepth, vex::Vector_T<uint8_t> & dTexts ) const;
 };
