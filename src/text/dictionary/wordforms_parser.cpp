@@ -11,8 +11,9 @@
 #include "text/tokenizer.h"
 
 #include <algorithm>
-
-static constexpr int LINE_BUFFER = 764;
+#include <climits>
+#include <string>
+#include <unordered_map>
 
 namespace
 {
@@ -57,6 +58,8 @@ private:
 	CVexDict & m_tDict;
 	const char * m_sIndex;
 	vex::Vector_T<int> m_dBlendCodes; ///< ascending
+	/// The source words of each rule for several, and its place among those that begin with the same word.
+	std::unordered_map<std::string, int64_t> m_hMultiforms;
 	const char * m_sLine = nullptr;
 	const char * m_sFile = nullptr;
 	int m_iFileId = -1;
@@ -266,14 +269,13 @@ private:
 		for ( int64_t i = 1; i < tRule.m_dFrom.GetLength (); i++ )
 			tNew.m_dTokens.Add ( tRule.m_dFrom[i] );
 
-		CVexMultiform * pOld = std::find_if ( tForms.m_dForms.begin (), tForms.m_dForms.end (),
-			[&] ( const CVexMultiform & tForm )
-			{
-				return std::equal (
-					tForm.m_dTokens.begin (), tForm.m_dTokens.end (), tNew.m_dTokens.begin (), tNew.m_dTokens.end () );
-			} );
-		if ( pOld != tForms.m_dForms.end () )
+		std::string sWords;
+		for ( const CVexString & sWord : tRule.m_dFrom )
+			sWords.append ( sWord.scstr () ) += '\n';
+		const auto [tKnown, bNew] = m_hMultiforms.emplace ( std::move ( sWords ), tForms.m_dForms.GetLength () );
+		if ( !bNew )
 		{
+			CVexMultiform * pOld = &tForms.m_dForms[tKnown->second];
 			vexWarning (
 				"index '%s': duplicate wordform found - overridden ( current='%s', old='%s %s > %s' ). Fix your "
 				"wordforms file '%s'.",
@@ -316,9 +318,11 @@ std::shared_ptr<CVexWordforms> vexReadWordforms ( const vex::Vector_T<CVexSavedF
 		CVexAutoreader tReader;
 		if ( tReader.Open ( sFile, sError ) )
 		{
-			char sLine[LINE_BUFFER];
-			while ( tReader.GetLine ( sLine, sizeof ( sLine ) ) >= 0 )
-				tParser.AddLine ( sLine, sFile, i );
+			// no line is longer than its file; what it does not fill takes no memory
+			const int iMaxLine = int ( std::min<int64_t> ( tReader.GetBytesLeft () + 1, INT_MAX ) );
+			std::unique_ptr<char[]> sLine ( new char[size_t ( iMaxLine )] );
+			while ( tReader.GetLine ( sLine.get (), iMaxLine ) >= 0 )
+				tParser.AddLine ( sLine.get (), sFile, i );
 			sError = tReader.GetErrorMessage ();
 		}
 		if ( !sError.IsEmpty () )
