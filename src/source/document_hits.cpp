@@ -125,8 +125,8 @@ bool CVexSource_Document::StartField ()
 	m_tStats.m_iTotalBytes += iLength;
 	m_pTokenizer->BeginField ( m_tState.m_iField );
 	m_pTokenizer->SetBuffer ( sText, iLength );
-	m_tState.m_iPos = m_tState.m_iStartPos;
-	m_tState.m_iBuildLastStep = 1;
+	m_tState.m_tPositions =
+		WordPositions_c ( m_tState.m_iStartPos, m_iStopwordStep, m_iOvershortStep, m_iPhraseBoundaryStep );
 	return true;
 }
 
@@ -134,8 +134,7 @@ template <typename TOKENIZER>
 void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRules_t & tRules, bool bSkipEndMarker )
 {
 	const uint32_t uField = HitPos::Create ( m_tState.m_iField, 0 );
-	int64_t iPos = m_tState.m_iPos;
-	int iStep = m_tState.m_iBuildLastStep;
+	WordPositions_c tPositions = m_tState.m_tPositions;
 	int64_t iBlendedStart = -1; ///< the first hit of the blended token that the last word belongs to
 	WaitingWords_t tWaiting;
 	const auto fnAddWaiting = [&]
@@ -146,38 +145,32 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 	const uint8_t * sToken = std::exchange ( m_tState.m_sKeptToken, nullptr );
 	for ( m_tState.m_bProcessingHits = false; sToken || ( sToken = tTokenizer.GetToken () ); sToken = nullptr )
 	{
-		const bool bBlended = tTokenizer.TokenIsBlended ();
+		const int iMorph = tTokenizer.GetTokenMorph ();
+		const bool bBlended = tTokenizer.TokenIsBlended () && iMorph == MORPH_ORDINARY;
 		const bool bBlendedPart = tTokenizer.TokenIsBlendedPart ();
 		ShortToken_t tShort;
 		const bool bCanWait = tRules.m_bCanWait && !bBlended && !bBlendedPart && *sToken >= 0x20 &&
-							  tTokenizer.GetTokenMorph () != MORPH_LEMMA && tShort.Set ( sToken );
+							  iMorph != MORPH_LEMMA && tShort.Set ( sToken );
 		if ( !bCanWait || m_tHits.GetLength () + tWaiting.m_iWords >= tRules.m_iFullBatch )
 			fnAddWaiting ();
 		const int64_t iHits = m_tHits.GetLength ();
 		if ( iHits >= tRules.m_iFullBatch ) [[unlikely]]
 		{
 			// the end of the field is marked from the last hit back over a whole blended token, also behind marks
-			const bool bContinued = !iStep || bBlendedPart || ( iBlendedStart >= 0 && IsMark ( *sToken ) );
-			if ( ( !bContinued || iHits >= tRules.m_iOverflowingBatch ) &&
-				 EndsBatch ( sToken, tTokenizer.GetTokenMorph (), tRules ) )
+			const bool bContinued = tTokenizer.TokenSharesPlace () || ( bBlendedPart && !bBlended ) ||
+									( iBlendedStart >= 0 && IsMark ( *sToken ) );
+			if ( ( !bContinued || iHits >= tRules.m_iOverflowingBatch ) && EndsBatch ( sToken, iMorph, tRules ) )
 			{
 				m_tState.m_sKeptToken = sToken;
 				m_tState.m_bProcessingHits = true;
-				m_tState.m_iPos = int ( iPos );
-				m_tState.m_iBuildLastStep = iStep;
+				m_tState.m_tPositions = tPositions;
 				return;
 			}
 		}
 
 		if ( !tRules.m_bPayload )
-		{
-			iPos += iStep + int64_t ( tTokenizer.GetOvershortCount () ) * m_iOvershortStep;
-			if ( tTokenizer.GetBoundary () )
-				iPos += m_iPhraseBoundaryStep;
-			iPos = std::clamp ( iPos, int64_t ( 0 ), int64_t ( HitPos::MAX_POS ) );
-		}
-		const uint32_t uPos = uField | uint32_t ( iPos );
-		iStep = 1;
+			tPositions.Take ( tTokenizer );
+		const uint32_t uPos = uField | tPositions.GetPos ();
 		if ( bCanWait ) [[likely]]
 		{
 			tWaiting.m_dTokens[tWaiting.m_iWords] = tShort;
@@ -189,25 +182,24 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 		if ( IsMark ( *sToken ) )
 		{
 			AddMark ( tTokenizer, *sToken, uPos );
+			tPositions.SetStored ();
 			continue;
 		}
 
 		bool bWord;
-		if ( tRules.m_bPlain && tTokenizer.GetTokenMorph () != MORPH_LEMMA ) [[likely]]
+		if ( tRules.m_bPlain && iMorph != MORPH_LEMMA ) [[likely]]
 		{
 			const uint64_t uWord = m_pDict->GetTokenID ( sToken );
 			m_tHits.AddHit ( m_tCurrentDoc.m_uDocID, uWord, uPos );
 			bWord = uWord != 0;
 		}
 		else if ( tRules.m_eWordpart == VEX_WORDPART_WHOLE )
-			bWord = AddWordForms ( sToken, tTokenizer.GetTokenMorph (), tRules, uPos );
+			bWord = AddWordForms ( sToken, iMorph, tRules, uPos );
 		else
 			bWord = AddSubstrings ( sToken, tRules, uPos );
 
-		if ( !bWord )
-			iStep = m_iStopwordStep;
-		else if ( bBlended )
-			iStep = 0;
+		if ( bWord && iMorph != MORPH_PAIR )
+			tPositions.SetStored ();
 		if ( m_tHits.GetLength () == iHits )
 			continue;
 		if ( bBlended )
@@ -278,8 +270,9 @@ bool CVexSource_Document::AddWordForms (
 		{
 			if ( !tRules.m_bStopwordsUnstemmed )
 				m_pDict->ApplyStemmers ( sWord );
-			if ( !m_pDict->IsStopWord ( sWord ) )
-				m_tHits.AddHit ( uDocID, m_pDict->GetWordIDNonStemmed ( sExact ), uPos );
+			if ( m_pDict->IsStopWord ( sWord ) )
+				return false;
+			m_tHits.AddHit ( uDocID, m_pDict->GetWordIDNonStemmed ( sExact ), uPos );
 			return true;
 		}
 	}

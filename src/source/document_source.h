@@ -4,6 +4,7 @@
 #pragma once
 
 #include "source/source.h"
+#include "text/word_positions.h"
 
 class CVexAutofile;
 
@@ -35,12 +36,11 @@ protected:
 		bool m_bDocumentDone = false;
 		uint8_t ** m_dFields = nullptr; ///< one zero-terminated text a field, from m_iStartField on
 		vex::Vector_T<int> m_dFieldLengths;
-		int m_iStartPos = 0; ///< the position before the first word
-		int m_iPos = 0;		 ///< the position reached in the current field
+		int m_iStartPos = 0;		  ///< the position before the first word
+		WordPositions_c m_tPositions; ///< the place reached in the current field
 		int m_iField = 0;
 		int m_iStartField = 0;
 		int m_iEndField = 0;
-		int m_iBuildLastStep = 1; ///< positions that the next word advances
 		/// The first word of the next batch. It lies in the tokenizer, which is not asked in between.
 		const uint8_t * m_sKeptToken = nullptr;
 

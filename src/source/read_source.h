@@ -4,6 +4,7 @@
 
 #include "base/config_parser.h"
 #include "source/source.h"
+#include "text/text_chain.h"
 
 #include <map>
 #include <memory>
@@ -24,7 +25,8 @@ public:
 	CVexTokenizerSettings m_tTokenizer;
 	CVexDictSettings m_tDict;
 	CVexSourceSettings m_tSettings;
-	bool m_bMarks = false; ///< of sentences, paragraphs and zones
+	std::string m_sIndexKeys; ///< of an index section; in place of the settings above when there are any
+	bool m_bMarks = false;	  ///< of sentences, paragraphs and zones
 	int64_t m_iMaxBatch = 0;
 	int64_t m_iHits = 0;
 	int m_iBatches = 0;
@@ -65,6 +67,30 @@ private:
 
 	bool Start ( CVexSource & tSource, CVexString & sError )
 	{
+		if ( !m_sIndexKeys.empty () )
+			CreateChain ();
+		else if ( !CreatePlain ( sError ) )
+			return false;
+		m_pDict->HitblockBegin ();
+		tSource.SetTokenizer ( m_pTokenizer.Ptr () );
+		tSource.SetDict ( m_pDict.Ptr () );
+		tSource.Setup ( m_tSettings );
+		return tSource.Connect ( sError ) && tSource.IterateStart ( sError ) && tSource.SetupMorphFields ( sError );
+	}
+
+	void CreateChain ()
+	{
+		CVexConfigParser tParser;
+		if ( !tParser.Parse ( "test.conf", ( "index i\n{\npath = i\n" + m_sIndexKeys + "\n}\n" ).c_str () ) )
+			abort ();
+		const TextChain_t tChain ( *( *tParser.m_tConfig ( "index" ) ) ( "i" ), "i", true );
+		m_pTokenizer = tChain.m_pTokenizer;
+		m_pDict = tChain.m_pDict;
+		m_tSettings = tChain.m_tSettings;
+	}
+
+	bool CreatePlain ( CVexString & sError )
+	{
 		m_pTokenizer = CVexRefcountedPtr<IVexTokenizer> ( IVexTokenizer::Create ( m_tTokenizer, nullptr, sError ) );
 		if ( m_bMarks &&
 			 ( !m_pTokenizer->EnableSentenceIndexing ( sError ) || !m_pTokenizer->EnableZoneIndexing ( sError ) ) )
@@ -72,11 +98,7 @@ private:
 		auto fnCreate = m_tDict.m_bKeywordsDict ? vexCreateDictionaryKeywords : vexCreateDictionaryCRC;
 		m_pDict =
 			CVexRefcountedPtr<CVexDict> ( fnCreate ( m_tDict, nullptr, m_pTokenizer.Ptr (), "i", false, sError ) );
-		m_pDict->HitblockBegin ();
-		tSource.SetTokenizer ( m_pTokenizer.Ptr () );
-		tSource.SetDict ( m_pDict.Ptr () );
-		tSource.Setup ( m_tSettings );
-		return tSource.Connect ( sError ) && tSource.IterateStart ( sError ) && tSource.SetupMorphFields ( sError );
+		return true;
 	}
 
 	bool ReadDocuments ( CVexSource & tSource, std::string & sOut, CVexString & sError )

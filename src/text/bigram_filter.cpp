@@ -3,7 +3,7 @@
 
 #include "base/checksum.h"
 #include "text/dictionary/dictionary.h"
-#include "text/token_filter.h"
+#include "text/lookahead_filter.h"
 
 #include <string>
 #include <string_view>
@@ -55,66 +55,58 @@ private:
 	}
 };
 
-/// The words a, b, c come out as a+b, a, b+c, b, c.
-class CVexBigramTokenizer final : public CVexTokenFilter
+/// The words a, b, c come out as a+b, a, b+c, b, c. A word makes a pair with each token at the next place: with a word,
+/// or with a blended word and its first part. A blended word begins none; its parts do.
+class CVexBigramTokenizer final : public CVexLookaheadFilter
 {
 public:
 	CVexBigramTokenizer ( IVexTokenizer * pTokenizer, EVexBigram eMode, const FrequentWords_c & tFrequent )
-		: CVexTokenFilter ( pTokenizer ), m_eMode ( eMode ), m_tFrequent ( tFrequent )
+		: CVexLookaheadFilter ( pTokenizer ), m_eMode ( eMode ), m_tFrequent ( tFrequent )
 	{
-	}
-
-	void SetBuffer ( const uint8_t * pText, int iLength ) override
-	{
-		m_eState = READ;
-		CVexTokenFilter::SetBuffer ( pText, iLength );
-	}
-	void SetBufferPtr ( const char * sNewPtr ) override
-	{
-		m_eState = READ;
-		CVexTokenFilter::SetBufferPtr ( sNewPtr );
 	}
 
 	uint8_t * GetToken () override
 	{
-		if ( m_eState == PAIR )
+		if ( !m_iPartner )
 		{
-			m_eState = FIRST;
-			m_dPair[m_iFirstLength] = '\0';
-			return m_dPair;
+			AsWord ( nullptr );
+			GoOn ();
+			if ( !HasCurrent () )
+			{
+				uint8_t * sToken = m_pTokenizer->GetToken ();
+				if ( !sToken || !BeginsPairs ( sToken, m_pTokenizer->TokenIsBlended () ) )
+					return AsWord ( sToken );
+				Store ( sToken );
+			}
+			else if ( !BeginsPairs ( Current ().m_sToken, Current ().m_bBlended ) )
+				return AsWord ( Current ().m_sToken );
+			m_iPartner = FindPartners ();
+			m_iFirstLength = Length ( Current ().m_sToken );
+			memcpy ( m_dPair, Current ().m_sToken, m_iFirstLength );
 		}
+		else
+			m_bSharesPlace = true;
 
-		uint8_t * sFirst = m_eState == FIRST ? m_sSecond : m_pTokenizer->GetToken ();
-		m_eState = READ;
-		if ( !sFirst || IsMark ( sFirst ) )
-			return sFirst;
-		const int iFirst = Length ( sFirst );
-		if ( m_eMode != VEX_BIGRAM_ALL && !m_tFrequent.Contains ( sFirst, iFirst ) )
-			return sFirst;
-
-		m_iFirstLength = std::min ( iFirst, VEX_MAX_TOKEN_BYTES );
-		memcpy ( m_dPair, sFirst, m_iFirstLength );
-		m_dPair[m_iFirstLength] = '\0';
-		m_sSecond = m_pTokenizer->GetToken ();
-		if ( !m_sSecond )
-			return m_dPair;
-
-		const int iSecond = Length ( m_sSecond );
-		m_eState = FIRST;
-		if ( iFirst + iSecond <= MAX_PAIR_BYTES && !IsMark ( m_sSecond ) &&
-			 ( m_eMode != VEX_BIGRAM_BOTHFREQ || m_tFrequent.Contains ( m_sSecond, iSecond ) ) )
-		{
-			m_eState = PAIR;
-			m_dPair[iFirst] = MAGIC_WORD_BIGRAM;
-			memcpy ( m_dPair + iFirst + 1, m_sSecond, iSecond + 1 );
-		}
-		return m_dPair;
+		for ( ; m_iPartner < m_iPartnersEnd; m_iPartner++ )
+			if ( MakePair ( m_dStored[m_iPartner] ) )
+			{
+				m_iPartner++;
+				m_iTokenMorph = MORPH_PAIR;
+				return m_dPair;
+			}
+		const bool bBehindPair = m_bSharesPlace;
+		uint8_t * sWord = AsWord ( Current ().m_sToken );
+		m_bSharesPlace = bBehindPair;
+		return sWord;
 	}
 
-	/// A pair shares the position of its first word.
+	/// What lies before a word counts once, with its first pair.
+	int GetOvershortCount () override { return m_bSharesPlace ? 0 : CVexLookaheadFilter::GetOvershortCount (); }
+	bool GetBoundary () override { return !m_bSharesPlace && CVexLookaheadFilter::GetBoundary (); }
+	bool TokenSharesPlace () const override { return m_bSharesPlace || CVexLookaheadFilter::TokenSharesPlace (); }
 	bool TokenIsBlended () const override
 	{
-		return m_eState == PAIR || ( m_eState == READ && m_pTokenizer->TokenIsBlended () );
+		return m_iTokenMorph == MORPH_PAIR || CVexLookaheadFilter::TokenIsBlended ();
 	}
 
 	IVexTokenizer * Clone ( EVexTokenizerClone eMode ) const override
@@ -125,17 +117,10 @@ public:
 	uint64_t GetSettingsFNV () const override { return m_tFrequent.Hash ( m_pTokenizer->GetSettingsFNV () ); }
 
 private:
-	enum State_e
-	{
-		READ,
-		PAIR, ///< returned a pair; its first word comes next
-		FIRST ///< returned a first word; the one read after it comes next
-	};
-
-	State_e m_eState = READ;
 	uint8_t m_dPair[VEX_TOKEN_BUFFER]; ///< the first word, or the pair
 	int m_iFirstLength = 0;
-	uint8_t * m_sSecond = nullptr; ///< in the memory of the inner tokenizer, which stands still meanwhile
+	int m_iPartner = 0; ///< the next token to pair with the current word; 0 when that word itself was returned
+	int m_iPartnersEnd = 0;
 	EVexBigram m_eMode;
 	FrequentWords_c m_tFrequent;
 
@@ -143,8 +128,47 @@ private:
 	{
 		return int ( strlen ( reinterpret_cast<const char *> ( sToken ) ) );
 	}
-	/// Marks of sentences, paragraphs and zones make no pairs, and a zone's name must still lie behind its mark.
-	static bool IsMark ( const uint8_t * sToken ) { return *sToken < ' '; }
+	void Forget () override
+	{
+		AsWord ( nullptr );
+		CVexLookaheadFilter::Forget ();
+	}
+	uint8_t * AsWord ( uint8_t * sToken )
+	{
+		m_iPartner = 0;
+		m_iTokenMorph = MORPH_ORDINARY;
+		m_bSharesPlace = false;
+		return sToken;
+	}
+	/// Marks make no pairs, and a zone's name must still lie behind its mark.
+	bool BeginsPairs ( const uint8_t * sToken, bool bBlended ) const
+	{
+		return !bBlended && *sToken >= ' ' &&
+			   ( m_eMode == VEX_BIGRAM_ALL || m_tFrequent.Contains ( sToken, Length ( sToken ) ) );
+	}
+	/// Reads the tokens at the next place, up to m_iPartnersEnd, and returns the first.
+	int FindPartners ()
+	{
+		int iFirst = m_iCurrent + 1;
+		while ( Reach ( iFirst ) && m_dStored[iFirst].m_bSharesPlace )
+			iFirst++;
+		m_iPartnersEnd = iFirst;
+		if ( iFirst < m_dStored.GetLength () && !m_dStored[iFirst].IsMark () )
+			do
+				m_iPartnersEnd++;
+			while ( Reach ( m_iPartnersEnd ) && m_dStored[m_iPartnersEnd].m_bSharesPlace );
+		return iFirst;
+	}
+	bool MakePair ( const StoredToken_t & tSecond )
+	{
+		const int iLength = Length ( tSecond.m_sToken );
+		if ( m_iFirstLength + iLength > MAX_PAIR_BYTES ||
+			 ( m_eMode == VEX_BIGRAM_BOTHFREQ && !m_tFrequent.Contains ( tSecond.m_sToken, iLength ) ) )
+			return false;
+		m_dPair[m_iFirstLength] = MAGIC_WORD_BIGRAM;
+		memcpy ( m_dPair + m_iFirstLength + 1, tSecond.m_sToken, iLength + 1 );
+		return true;
+	}
 };
 } // namespace
 

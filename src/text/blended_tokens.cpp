@@ -4,6 +4,8 @@
 #include "base/utf8_text.h"
 #include "text/utf8_tokenizer.h"
 
+#include <tuple>
+
 template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::BlendAdjust ( const uint8_t * pPosition )
 {
 	if ( m_bBlended && !m_bNonBlended )
@@ -102,36 +104,68 @@ template <bool IS_QUERY> uint8_t * CVexTokenizer_UTF8<IS_QUERY>::GetBlendedVaria
 	return nullptr;
 }
 
-template <bool IS_QUERY> int CVexTokenizer_UTF8<IS_QUERY>::SkipBlended ()
+/// The next token where there may be blended ones. It tells which tokens lie at the place of the one before.
+template <bool IS_QUERY> uint8_t * CVexTokenizer_UTF8<IS_QUERY>::GetTokenOrPart ()
 {
-	if ( !m_pBlendEnd )
-		return 0;
-
-	const uint8_t * pBufferEnd = std::exchange ( m_pBufferEnd, m_pBlendEnd );
-	int iSkipped = 0;
-	while ( m_pCur < m_pBufferEnd )
+	const uint8_t * const pCur = m_pCur;
+	const uint8_t * const pBlendEnd = m_pBlendEnd;
+	const bool bVariants = m_bBlendAdd;
+	uint8_t * sToken = DoGetToken<true> ();
+	if ( !sToken )
+		return nullptr;
+	if ( bVariants && m_pCur == pCur )
 	{
-		int iLength = 0;
-		while ( true )
-		{
-			int iCode = GetCodepoint ();
-			if ( iCode == '\\' )
-				iCode = GetCodepoint ();
-			int iEntry = m_tLC.ToLower ( iCode );
-			if ( iEntry <= 0 || ( iEntry & FLAG_CODEPOINT_BLEND ) )
-				break;
-			iLength++;
-		}
-		if ( iLength && iLength >= m_tSettings.m_iMinWordLen )
-			iSkipped++;
+		m_bSharesPlace = true;
+		return sToken;
 	}
-	m_pBufferEnd = pBufferEnd;
-	return iSkipped;
+
+	const bool bPart = m_pTokenStart < pBlendEnd;
+	if ( m_bBeforeParts )
+	{
+		// the whole token has the place of the first part, also of one that was too short
+		if ( bPart )
+			m_bSharesPlace = true;
+		else if ( m_iOvershortCount )
+			m_iOvershortCount--;
+	}
+	m_bBeforeParts = m_bBlended;
+	m_bBlendedPart = m_bBlended || bPart;
+	return sToken;
+}
+
+/// Reads as GetToken() does, and steps back from what is no part.
+template <bool IS_QUERY> uint8_t * CVexTokenizer_UTF8<IS_QUERY>::GetBlendedPart ()
+{
+	const uint8_t * const pBlendEnd = m_pBlendEnd;
+	if ( !pBlendEnd )
+		return nullptr;
+	const auto fnCopy = [] ( const auto &... tState ) { return std::make_tuple ( tState... ); };
+	auto tToken = std::tie ( m_pTokenStart, m_pTokenEnd );
+	auto tState = std::tie ( m_pCur, m_pBlendStart, m_pBlendEnd, m_bBeforeParts, m_bBoundary, m_bNonBlended,
+		m_bTokenBoundary, m_iBoundaryOffset, m_bWasSpecial, m_bWasSynonym, m_bSharesPlace, m_bBlended, m_bBlendedPart,
+		m_iOvershortCount, m_iLastTokenLen );
+	const auto tTokenBefore = std::apply ( fnCopy, tToken );
+	const auto tStateBefore = std::apply ( fnCopy, tState );
+
+	// variants that are still to come stay so
+	const bool bVariants = std::exchange ( m_bBlendAdd, false );
+	BeginToken ();
+	uint8_t * sToken = GetTokenOrPart ();
+	if ( !sToken || m_pTokenStart >= pBlendEnd )
+	{
+		sToken = nullptr;
+		tState = tStateBefore;
+	}
+	tToken = tTokenBefore;
+	m_bBlendAdd = bVariants;
+	return sToken;
 }
 
 template bool CVexTokenizer_UTF8<false>::BlendAdjust ( const uint8_t * );
 template bool CVexTokenizer_UTF8<true>::BlendAdjust ( const uint8_t * );
 template uint8_t * CVexTokenizer_UTF8<false>::GetBlendedVariant ();
 template uint8_t * CVexTokenizer_UTF8<true>::GetBlendedVariant ();
-template int CVexTokenizer_UTF8<false>::SkipBlended ();
-template int CVexTokenizer_UTF8<true>::SkipBlended ();
+template uint8_t * CVexTokenizer_UTF8<false>::GetTokenOrPart ();
+template uint8_t * CVexTokenizer_UTF8<true>::GetTokenOrPart ();
+template uint8_t * CVexTokenizer_UTF8<false>::GetBlendedPart ();
+template uint8_t * CVexTokenizer_UTF8<true>::GetBlendedPart ();

@@ -10,8 +10,7 @@
 
 namespace
 {
-/// Gives each lemma of a word as a token of its own, and then, for exact search, the word itself. They share one
-/// position: all but the last count as blended.
+/// Gives each lemma of a word as a token of its own, and then, for exact search, the word itself. They share one place.
 class CVexAotTokenizer final : public CVexTokenFilter
 {
 public:
@@ -48,7 +47,11 @@ public:
 			// a word that a rule has replaced is final
 			vexCopyToken ( m_dForms[0], reinterpret_cast<char *> ( sToken ) );
 			if ( m_pWordforms->ToNormalForm ( m_dForms[0], true, false ) )
-				return m_dForms[0];
+			{
+				m_iForms = 1;
+				AddAsWritten ( sToken );
+				return GetForm ();
+			}
 		}
 		FindForms ( sToken );
 		return m_iForms ? GetForm () : sToken;
@@ -58,6 +61,7 @@ public:
 	bool TokenIsBlendedPart () const override { return m_pTokenizer->TokenIsBlendedPart (); }
 	int GetLastTokenLen () const override { return m_pTokenizer->GetLastTokenLen (); }
 	bool WasTokenSpecial () override { return m_pTokenizer->WasTokenSpecial (); }
+	bool TokenSharesPlace () const override { return m_iNext > 1 || m_pTokenizer->TokenSharesPlace (); }
 	// what lies before a word counts once, with its first form
 	int GetOvershortCount () override { return m_iNext > 1 ? 0 : m_pTokenizer->GetOvershortCount (); }
 	bool GetBoundary () override { return m_iNext <= 1 && m_pTokenizer->GetBoundary (); }
@@ -145,7 +149,13 @@ private:
 					m_pWordforms->ToNormalForm ( sLemma, false, false );
 			}
 		}
-		if ( m_iForms && m_bExactWords )
+		if ( m_iForms )
+			AddAsWritten ( sToken );
+	}
+
+	void AddAsWritten ( const uint8_t * sToken )
+	{
+		if ( m_bExactWords )
 			vexCopyToken ( m_dForms[m_iForms++], reinterpret_cast<const char *> ( sToken ) );
 	}
 };

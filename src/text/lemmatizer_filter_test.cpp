@@ -4,6 +4,7 @@
 #include "text/common_settings.h"
 #include "text/dictionary/dictionary.h"
 #include "text/morphology/test_lexicon.h"
+#include "text/word_positions.h"
 
 #include <gtest/gtest.h>
 
@@ -40,16 +41,14 @@ protected:
 	static std::string Tokens ( const Tokenizer_t & pTokenizer, const std::string & sText )
 	{
 		std::string sResult;
-		int iPos = 0;
-		int iStep = 1;
+		WordPositions_c tPositions ( 0, 1, 1, 100 );
 		pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText.data () ), int ( sText.size () ) );
 		while ( const uint8_t * sToken = pTokenizer->GetToken () )
 		{
-			iPos += iStep + pTokenizer->GetOvershortCount () + ( pTokenizer->GetBoundary () ? 100 : 0 );
-			iStep = pTokenizer->TokenIsBlended () ? 0 : 1;
+			tPositions.Take ( *pTokenizer.Ptr () );
 			static constexpr const char * MARKS[] = { "", "=", "~" };
 			sResult += ( sResult.empty () ? "" : " " ) + std::string ( MARKS[pTokenizer->GetTokenMorph ()] ) +
-					   reinterpret_cast<const char *> ( sToken ) + "@" + std::to_string ( iPos );
+					   reinterpret_cast<const char *> ( sToken ) + "@" + std::to_string ( tPositions.GetPos () );
 		}
 		return sResult;
 	}
@@ -120,6 +119,7 @@ TEST_F ( LemmatizerFilter, AppliesWordforms )
 
 	Tokenizer_t pFilter = Filter ( EN | DE, true );
 	m_pDict = nullptr; // the filter keeps the rules
-	EXPECT_EQ ( "kittens@1 ~hound@2 ~dogs@2 =dogs@2 ~hound@3 ~dogs@3 =dogs@3", Tokens ( pFilter, "cats dogs dogs" ) )
+	EXPECT_EQ (
+		"~kittens@1 =cats@1 ~hound@2 ~dogs@2 =dogs@2 ~hound@3 ~dogs@3 =dogs@3", Tokens ( pFilter, "cats dogs dogs" ) )
 		<< "a replaced word is final";
 }

@@ -2,81 +2,31 @@
 // needs.
 
 #include "text/dictionary/wordforms.h"
-#include "text/token_filter.h"
+#include "text/lookahead_filter.h"
 
 #include <strings.h>
 
 namespace
 {
-/// So many tokens stay behind the current one before they are dropped.
-constexpr int MAX_PASSED = 64;
-
-/// A token of the inner tokenizer with all that is known of it.
-struct StoredToken_t
+const char * GetChars ( const uint8_t * sToken )
 {
-	uint8_t m_sToken[VEX_TOKEN_BUFFER];
-	const char * m_pTokenStart;
-	const char * m_pTokenEnd;
-	const char * m_pBufferPtr;
-	int m_iTokenLen;
-	int m_iOvershortCount;
-	bool m_bBoundary;
-	bool m_bSpecial;
-	bool m_bBlended;
-	bool m_bBlendedPart;
+	return reinterpret_cast<const char *> ( sToken );
+}
 
-	const char * GetText () const { return reinterpret_cast<const char *> ( m_sToken ); }
-	bool IsPlain () const { return !m_bBlended && !m_bBlendedPart; }
-	bool IsPart () const { return m_bBlendedPart && !m_bBlended; }
-	void Replace ( const CVexNormalForm & tForm )
-	{
-		vexCopyToken ( m_sToken, tForm.m_sForm.scstr () );
-		m_iTokenLen = tForm.m_iLengthCP;
-	}
-};
-
-class CVexMultiformTokenizer final : public CVexTokenFilter
+class CVexMultiformTokenizer final : public CVexLookaheadFilter
 {
 public:
 	CVexMultiformTokenizer ( IVexTokenizer * pTokenizer, const CVexMultiformContainer * pContainer )
-		: CVexTokenFilter ( pTokenizer ),
+		: CVexLookaheadFilter ( pTokenizer ),
 		  m_pContainer ( CVexRefcountedPtr<const CVexMultiformContainer>::Share ( pContainer ) )
 	{
 		m_dStored.Reserve ( pContainer->m_iMaxTokens + 6 );
 	}
 
-	void SetBuffer ( const uint8_t * pText, int iLength ) override
-	{
-		CVexTokenFilter::SetBuffer ( pText, iLength );
-		Forget ();
-	}
-	void SetBufferPtr ( const char * sNewPtr ) override
-	{
-		Forget ();
-		CVexTokenFilter::SetBufferPtr ( sNewPtr );
-	}
 	void EnableTokenizedMultiformTracking () override { m_bTracking = true; }
 
 	uint8_t * GetToken () override;
 
-	int GetLastTokenLen () const override { return Ask ( &StoredToken_t::m_iTokenLen, m_iLastTokenLen ); }
-	bool GetBoundary () override { return Ask ( &StoredToken_t::m_bBoundary, m_bTokenBoundary ); }
-	bool WasTokenSpecial () override { return Ask ( &StoredToken_t::m_bSpecial, m_bWasSpecial ); }
-	int GetOvershortCount () override { return Ask ( &StoredToken_t::m_iOvershortCount, m_iOvershortCount ); }
-	bool TokenIsBlended () const override { return Ask ( &StoredToken_t::m_bBlended, m_bBlended ); }
-	bool TokenIsBlendedPart () const override { return Ask ( &StoredToken_t::m_bBlendedPart, m_bBlendedPart ); }
-	const char * GetTokenStart () const override
-	{
-		return Ask ( &StoredToken_t::m_pTokenStart, CVexTokenFilter::GetTokenStart () );
-	}
-	const char * GetTokenEnd () const override
-	{
-		return Ask ( &StoredToken_t::m_pTokenEnd, CVexTokenFilter::GetTokenEnd () );
-	}
-	const char * GetBufferPtr () const override
-	{
-		return Ask ( &StoredToken_t::m_pBufferPtr, CVexTokenFilter::GetBufferPtr () );
-	}
 	uint8_t * GetTokenizedMultiform () override { return *m_sTokenized ? m_sTokenized : nullptr; }
 	bool WasTokenMultiformDestination ( bool & bHead, int & iDestCount ) const override
 	{
@@ -86,15 +36,6 @@ public:
 		iDestCount = int ( m_pForm->m_dNormalForm.GetLength () );
 		return true;
 	}
-	int SkipBlended () override
-	{
-		int iSkipped = 0;
-		if ( HasCurrent () && !m_dStored[m_iStart].IsPlain () )
-			for ( ; m_iStart + 1 < m_dStored.GetLength () && m_dStored[m_iStart + 1].IsPart (); m_iStart++ )
-				iSkipped++;
-		return iSkipped;
-	}
-
 	IVexTokenizer * Clone ( EVexTokenizerClone eMode ) const override
 	{
 		CVexRefcountedPtr<IVexTokenizer> pInner ( m_pTokenizer->Clone ( eMode ) );
@@ -108,77 +49,48 @@ public:
 
 private:
 	CVexRefcountedPtr<const CVexMultiformContainer> m_pContainer;
-	vex::Vector_T<StoredToken_t> m_dStored;	 ///< the token just returned and those read ahead
-	int m_iStart = 0;						 ///< the one just returned
 	const CVexMultiform * m_pForm = nullptr; ///< a rule whose destinations are being returned
 	int m_iDestination = 0;					 ///< the one just returned
 	bool m_bTracking = false;
 	uint8_t m_sTokenized[VEX_TOKEN_BUFFER] = {}; ///< the source words of the rule just applied
 
-	bool HasCurrent () const { return m_iStart < m_dStored.GetLength (); }
-	/// What is known of the token just returned.
-	template <typename T> T Ask ( T StoredToken_t::*pMember, T tWithoutToken ) const
-	{
-		return HasCurrent () ? m_dStored[m_iStart].*pMember : tWithoutToken;
-	}
-	void Forget ()
+	void Forget () override
 	{
 		m_pForm = nullptr;
-		m_dStored.Resize ( 0 );
-		m_iStart = 0;
+		CVexLookaheadFilter::Forget ();
 	}
-	bool Store ();
+	static void Replace ( StoredToken_t & tToken, const CVexNormalForm & tForm )
+	{
+		vexCopyToken ( tToken.m_sToken, tForm.m_sForm.scstr () );
+		tToken.m_iTokenLen = tForm.m_iLengthCP;
+	}
 	int CountWords ( int iMaxTokens );
-	int CountParts () const;
+	int CountParts ();
 	const CVexMultiform * FindForm ( const CVexMultiforms & tForms, int iWords, int iFirst, bool bWhole ) const;
 	void Track ( int iFirst, int iLast );
 };
 
-/// Reads one more token. False at the end of the text.
-bool CVexMultiformTokenizer::Store ()
-{
-	const uint8_t * sToken = m_pTokenizer->GetToken ();
-	if ( !sToken )
-		return false;
-	StoredToken_t & tStored = m_dStored.Add ();
-	vexCopyToken ( tStored.m_sToken, reinterpret_cast<const char *> ( sToken ) );
-	tStored.m_pTokenStart = m_pTokenizer->GetTokenStart ();
-	tStored.m_pTokenEnd = m_pTokenizer->GetTokenEnd ();
-	tStored.m_pBufferPtr = m_pTokenizer->GetBufferPtr ();
-	tStored.m_iTokenLen = m_pTokenizer->GetLastTokenLen ();
-	tStored.m_iOvershortCount = m_pTokenizer->GetOvershortCount ();
-	tStored.m_bBoundary = m_pTokenizer->GetBoundary ();
-	tStored.m_bSpecial = m_pTokenizer->WasTokenSpecial ();
-	tStored.m_bBlended = m_pTokenizer->TokenIsBlended ();
-	tStored.m_bBlendedPart = m_pTokenizer->TokenIsBlendedPart ();
-	return true;
-}
-
-/// Counts the plain words from the current one on, and reads ahead for them. A blended word ends the count, and is read
-/// whole.
+/// Counts the plain words from the current one on, as many as a rule may take, and reads ahead for them. A rule goes
+/// neither across a blended word nor across the end of a phrase. Nothing is read behind a special character: to a query
+/// it may be a quote, which changes how the text behind it is read.
 int CVexMultiformTokenizer::CountWords ( int iMaxTokens )
 {
 	int iWords = 1;
-	bool bInBlended = false;
-	for ( int i = m_iStart + 1; iWords <= iMaxTokens || bInBlended; i++ )
+	while ( iWords <= iMaxTokens && !m_dStored[m_iCurrent + iWords - 1].m_bSpecial && Reach ( m_iCurrent + iWords ) )
 	{
-		if ( i == m_dStored.GetLength () && !Store () )
+		const StoredToken_t & tNext = m_dStored[m_iCurrent + iWords];
+		if ( !tNext.IsPlain () || tNext.m_bBoundary )
 			break;
-		if ( !m_dStored[i].IsPlain () )
-			bInBlended = true;
-		else if ( bInBlended )
-			break;
-		else
-			iWords++;
+		iWords++;
 	}
 	return iWords;
 }
 
-/// Counts the parts of the current blended word.
-int CVexMultiformTokenizer::CountParts () const
+/// Reads the parts of the current blended word and counts them: none while another variant of it comes first.
+int CVexMultiformTokenizer::CountParts ()
 {
 	int iParts = 0;
-	while ( m_iStart + 1 + iParts < m_dStored.GetLength () && m_dStored[m_iStart + 1 + iParts].IsPart () )
+	while ( Reach ( m_iCurrent + 1 + iParts ) && m_dStored[m_iCurrent + 1 + iParts].IsPart () )
 		iParts++;
 	return iParts;
 }
@@ -223,60 +135,64 @@ uint8_t * CVexMultiformTokenizer::GetToken ()
 	{
 		if ( ++m_iDestination < m_pForm->m_dNormalForm.GetLength () )
 		{
-			m_dStored[m_iStart].Replace ( m_pForm->m_dNormalForm[m_iDestination] );
-			return m_dStored[m_iStart].m_sToken;
+			// what lies before the source words counts once, with the first destination
+			StoredToken_t & tToken = Current ();
+			Replace ( tToken, m_pForm->m_dNormalForm[m_iDestination] );
+			tToken.m_iOvershortCount = 0;
+			tToken.m_bBoundary = tToken.m_bSharesPlace = false;
+			return tToken.m_sToken;
 		}
 		m_pForm = nullptr;
 	}
 
 	*m_sTokenized = '\0';
-	m_iStart++;
-	if ( m_iStart == MAX_PASSED )
+	GoOn ();
+	if ( !HasCurrent () )
 	{
-		std::copy ( m_dStored.begin () + m_iStart, m_dStored.end (), m_dStored.begin () );
-		m_dStored.Resize ( m_dStored.GetLength () - m_iStart );
-		m_iStart = 0;
-	}
-	if ( m_iStart >= m_dStored.GetLength () )
-	{
-		Forget ();
-		if ( !Store () )
-			return nullptr;
-		// a blended word is looked up by its parts
-		while ( !m_dStored.Last ().IsPlain () && Store () )
-			;
+		uint8_t * sToken = m_pTokenizer->GetToken ();
+		// most words begin no rule
+		if ( !sToken || ( !m_pTokenizer->TokenIsBlended () &&
+							( m_pTokenizer->TokenIsBlendedPart () || !m_pContainer->Find ( GetChars ( sToken ) ) ) ) )
+			return sToken;
+		Store ( sToken );
 	}
 
-	const bool bBlended = m_dStored[m_iStart].m_bBlended;
-	const int iFirst = m_iStart + bBlended;
-	if ( m_dStored[m_iStart].IsPart () || ( bBlended && !CountParts () ) )
-		return m_dStored[m_iStart].m_sToken;
+	// a blended word is looked up by its parts
+	const bool bBlended = Current ().m_bBlended;
+	const int iParts = bBlended ? CountParts () : 0;
+	const int iFirst = m_iCurrent + bBlended;
+	if ( Current ().IsPart () || Current ().m_bSpecial || ( bBlended && !iParts ) )
+		return Current ().m_sToken;
 	const CVexMultiforms * pForms = m_pContainer->Find ( m_dStored[iFirst].GetText () );
 	if ( !pForms )
-		return m_dStored[m_iStart].m_sToken;
-	const int iWords = bBlended ? CountParts () : CountWords ( pForms->m_iMaxTokens );
+		return Current ().m_sToken;
+	const int iWords = bBlended ? iParts : CountWords ( pForms->m_iMaxTokens );
 	const CVexMultiform * pForm = FindForm ( *pForms, iWords, iFirst, bBlended );
 	if ( !pForm )
-		return m_dStored[m_iStart].m_sToken;
+		return Current ().m_sToken;
 
 	const int iLast = iFirst + int ( pForm->m_dTokens.GetLength () );
 	if ( m_bTracking )
 		Track ( iFirst, iLast );
 	if ( !bBlended )
 	{
-		const char * pTokenStart = m_dStored[m_iStart].m_pTokenStart;
-		m_iStart = iLast;
-		StoredToken_t & tLast = m_dStored[m_iStart];
-		tLast.m_pTokenStart = pTokenStart;
-		tLast.m_bBoundary = tLast.m_bSpecial = tLast.m_bBlended = tLast.m_bBlendedPart = false;
+		// the replacement lies where the first source word does
+		const StoredToken_t & tFirst = Current ();
+		StoredToken_t & tLast = m_dStored[iLast];
+		tLast.m_pTokenStart = tFirst.m_pTokenStart;
+		tLast.m_iOvershortCount = tFirst.m_iOvershortCount;
+		tLast.m_bBoundary = tFirst.m_bBoundary;
+		tLast.m_bSharesPlace = tFirst.m_bSharesPlace;
+		tLast.m_bSpecial = false;
+		m_iCurrent = iLast;
 		if ( pForm->m_dNormalForm.GetLength () > 1 )
 		{
 			m_pForm = pForm;
 			m_iDestination = 0;
 		}
 	}
-	m_dStored[m_iStart].Replace ( pForm->m_dNormalForm[0] );
-	return m_dStored[m_iStart].m_sToken;
+	Replace ( Current (), pForm->m_dNormalForm[0] );
+	return Current ().m_sToken;
 }
 } // namespace
 

@@ -56,12 +56,18 @@ public:
 		if ( m_bGotExtra )
 			if ( uint8_t * sToken = GetExtraToken () )
 				return sToken;
+		// a part takes the place of a blended word that the plugin drops
+		int iStep = 0;
+		m_bTokenBoundary = false;
 		while ( const uint8_t * sToken = m_bEnded ? nullptr : m_pTokenizer->GetToken () )
 		{
+			if ( !m_pTokenizer->TokenSharesPlace () )
+				iStep = 1 + m_pTokenizer->GetOvershortCount ();
+			m_bTokenBoundary |= m_pTokenizer->GetBoundary ();
 			uint8_t dPushed[VEX_TOKEN_BUFFER];
 			vexCopyToken ( dPushed, reinterpret_cast<const char *> ( sToken ) );
 			int iExtra = 0;
-			m_iPositionDelta = 1;
+			m_iPositionDelta = iStep;
 			const char * sResult = m_pFilter->m_fnPushToken (
 				m_pUserdata, reinterpret_cast<char *> ( dPushed ), &iExtra, &m_iPositionDelta );
 			m_bGotExtra = iExtra != 0;
@@ -80,6 +86,7 @@ public:
 
 	int GetOvershortCount () override { return std::max ( m_iPositionDelta - 1, 0 ); }
 	bool TokenIsBlended () const override { return false; }
+	bool TokenSharesPlace () const override { return m_iPositionDelta <= 0; }
 
 	IVexTokenizer * Clone ( EVexTokenizerClone eMode ) const override
 	{
@@ -123,6 +130,7 @@ private:
 	uint8_t * GetExtraToken ()
 	{
 		m_iPositionDelta = 1;
+		m_bTokenBoundary = false;
 		const char * sToken =
 			m_pFilter->m_fnGetExtraToken ? m_pFilter->m_fnGetExtraToken ( m_pUserdata, &m_iPositionDelta ) : nullptr;
 		m_bGotExtra = sToken != nullptr;

@@ -53,13 +53,15 @@ public:
 		return m_pTokenizer->SetFilterOptions ( sOptions, sError );
 	}
 	void BeginField ( int iField ) override { m_pTokenizer->BeginField ( iField ); }
+	void SetPhrase ( bool bPhrase ) override { m_pTokenizer->SetPhrase ( bPhrase ); }
 	uint8_t * GetToken () override { return m_pTokenizer->GetToken (); }
 
 	bool WasTokenMultiformDestination ( bool & bHead, int & iDestCount ) const override
 	{
 		return m_pTokenizer->WasTokenMultiformDestination ( bHead, iDestCount );
 	}
-	int SkipBlended () override { return m_pTokenizer->SkipBlended (); }
+	bool TokenSharesPlace () const override { return m_pTokenizer->TokenSharesPlace (); }
+	uint8_t * GetBlendedPart () override { return m_pTokenizer->GetBlendedPart (); }
 	const char * GetTokenStart () const override { return m_pTokenizer->GetTokenStart (); }
 	const char * GetTokenEnd () const override { return m_pTokenizer->GetTokenEnd (); }
 	const char * GetBufferPtr () const override { return m_pTokenizer->GetBufferPtr (); }

@@ -271,7 +271,7 @@ TEST ( PluginFilter, LetsAPluginRewriteTheTokens )
 	dFields.Add ( "title" );
 	ASSERT_TRUE ( pPairs->SetFilterSchema ( dFields, sError ) );
 	EXPECT_EQ ( "0a 0twice 0twice 4far 0opt:1 ", WithSkipped ( pFilter, "a drop twice drop far" ) );
-	EXPECT_EQ ( "0a 0far\3opt:1 0far 0opt:1 ", WithSkipped ( pPairs, "a far" ) );
+	EXPECT_EQ ( "0a 4far\3opt:1 0far 0opt:1 ", WithSkipped ( pPairs, "a far" ) );
 	EXPECT_EQ ( "0a 0opt:1 ", WithSkipped ( Tokenizer_t ( pFilter->Clone ( VEX_CLONE_INDEX ) ), "a" ) );
 	EXPECT_EQ ( "0" + std::string ( 129, 'x' ) + " 0opt:1 ", WithSkipped ( pFilter, "long" ) );
 	EXPECT_TRUE ( pPairs->SetFilterOptions ( "good", sError ) );

@@ -39,7 +39,8 @@ enum TokenMorph_e : int
 {
 	MORPH_ORDINARY = 0,
 	MORPH_AS_WRITTEN = 1, ///< lemmas of the same word came before
-	MORPH_LEMMA = 2
+	MORPH_LEMMA = 2,
+	MORPH_PAIR = 3 ///< two neighbouring words; it lies at the place of the first
 };
 
 /// The variants of a blended token that are indexed.
@@ -93,6 +94,8 @@ public:
 	virtual bool SetFilterSchema ( const vex::Vector_T<const char *> &, CVexString & ) { return true; }
 	virtual bool SetFilterOptions ( const char *, CVexString & ) { return true; }
 	virtual void BeginField ( int ) {}
+	/// For a query, while a quoted phrase is read: most operators are text there.
+	virtual void SetPhrase ( bool ) {}
 	/// Null at the end. The token lies in the tokenizer's own memory: copy it before changing it.
 	virtual uint8_t * GetToken () = 0;
 
@@ -109,8 +112,20 @@ public:
 	virtual bool WasTokenMultiformDestination ( bool & bHead, int & iDestCount ) const = 0;
 	virtual bool TokenIsBlended () const { return m_bBlended; }
 	virtual bool TokenIsBlendedPart () const { return m_bBlendedPart; }
+	/// The token lies where the one before it does: another variant of a blended word or its first part, another lemma.
+	/// Whoever counts places asks WordPositions_c.
+	virtual bool TokenSharesPlace () const { return m_bSharesPlace; }
+	/// The next part of the current blended word, or null. It is a token like those of GetToken(), but GetTokenStart()
+	/// and GetTokenEnd() still tell where the whole word lies.
+	virtual uint8_t * GetBlendedPart () { return nullptr; }
 	/// Passes the parts of the current blended token and returns their number.
-	virtual int SkipBlended () { return 0; }
+	int SkipBlended ()
+	{
+		int iParts = 0;
+		while ( GetBlendedPart () )
+			iParts++;
+		return iParts;
+	}
 	int GetTokenMorph () const { return m_iTokenMorph; }
 
 	virtual const char * GetTokenStart () const = 0;
@@ -125,9 +140,6 @@ public:
 	/// Equal settings give equal hashes.
 	virtual uint64_t GetSettingsFNV () const;
 
-	/// Set by the query parser while it reads a quoted phrase.
-	bool m_bPhrase = false;
-
 protected:
 	CVexLowercaser m_tLC;
 	int m_iLastTokenLen = 0;
@@ -138,6 +150,7 @@ protected:
 	bool m_bWasSynonym = false;
 	int m_iOvershortCount = 0;
 	int m_iTokenMorph = MORPH_ORDINARY;
+	bool m_bSharesPlace = false;
 	bool m_bBlended = false;
 	bool m_bNonBlended = false; ///< the blended token holds a character that is not for blending
 	bool m_bBlendedPart = false;

@@ -143,9 +143,14 @@ std::string Model ( const Word_t & dText, const Settings_t & tSettings )
 			continue;
 		}
 		fnTry ( dWord, '*' );
+		const bool bWhole = int ( Limit ( dWord ).size () ) >= tSettings.m_iMinWordLen;
+		const size_t uBefore = sResult.size ();
 		for ( const Word_t & dPart : dParts )
 			if ( !dPart.empty () )
 				fnTry ( dPart, '_' );
+		// the whole word has the place of a part that was too short
+		if ( bWhole && sResult.size () == uBefore )
+			iOvershort--;
 	}
 	return sResult;
 }

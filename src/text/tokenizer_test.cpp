@@ -245,16 +245,16 @@ TEST ( Tokenizer, AQuerySeesOperatorsWhereTheyStandAlone )
 		{ pPlain, true, "-bad (x) @me", "-bad 1:*@me _me" },
 		{ pPlain, false, "us$a us$ ^go", "us 1:us !$ !^ go" },
 		{ pFull, false, "=run a* *b c =a x% foo*bar", "!= run a* *b 1:!= 1:x% foo*bar" },
-		{ pPlain, false, "a@b(cd", "*a@b 2:!( cd" },
+		{ pPlain, false, "a@b(cd", "*a@b 1:!( cd" },
 		{ pPlain, false, "\xE2\x82\xAC xy", "1:xy" },
 		{ pPlain, false, ", xy", "xy" },
 	};
 	for ( const auto & tCase : dCases )
 	{
-		tCase.pTokenizer->m_bPhrase = tCase.bPhrase;
+		tCase.pTokenizer->SetPhrase ( tCase.bPhrase );
 		EXPECT_EQ ( tCase.sExpected, Tokens ( tCase.pTokenizer, tCase.sText ) ) << tCase.sText;
 		Tokenizer_t pLight ( tCase.pTokenizer->Clone ( VEX_CLONE_QUERY_LIGHT ) );
-		pLight->m_bPhrase = tCase.bPhrase;
+		pLight->SetPhrase ( tCase.bPhrase );
 		EXPECT_EQ ( tCase.sExpected, Tokens ( pLight, tCase.sText ) ) << tCase.sText;
 	}
 }

@@ -90,7 +90,7 @@ template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::SetBuffer ( const ui
 	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = nullptr;
 	m_iOvershortCount = 0;
 	m_bTokenBoundary = m_bBoundary = false;
-	m_bNonBlended = m_bBlendAdd = false;
+	m_bNonBlended = m_bBlendAdd = m_bBeforeParts = false;
 }
 
 template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::SetBufferPtr ( const char * sNewPtr )
@@ -99,7 +99,7 @@ template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::SetBufferPtr ( const
 	m_iAccum = 0;
 	m_pAccum = m_sAccum;
 	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = nullptr;
-	m_bBoundary = m_bNonBlended = m_bBlendAdd = false;
+	m_bBoundary = m_bNonBlended = m_bBlendAdd = m_bBeforeParts = false;
 }
 
 template <bool IS_QUERY> int CVexTokenizer_UTF8<IS_QUERY>::GetCodepointLength ( int iCode ) const
@@ -299,6 +299,8 @@ template <bool IS_QUERY> template <bool IS_BLEND> uint8_t * CVexTokenizer_UTF8<I
 		if ( m_bBlendAdd )
 			if ( uint8_t * sVariant = GetBlendedVariant () )
 				return sVariant;
+		if ( m_pCur >= m_pBlendEnd )
+			m_pBlendEnd = nullptr; // the last part was an exception
 		m_bBlendedPart = m_pBlendEnd != nullptr;
 	}
 	m_pTokenStart = nullptr;
@@ -334,7 +336,13 @@ template <bool IS_QUERY> template <bool IS_BLEND> uint8_t * CVexTokenizer_UTF8<I
 			return TakeWord<IS_BLEND> ( pCur );
 
 		if constexpr ( IS_QUERY )
-			iCode = CodepointArbitrationQ ( iCode, bEscaped, m_pCur < m_pBufferEnd ? *m_pCur : 0 );
+		{
+			// inside a blended token nothing is an operator: the whole token was read without one
+			if ( IS_BLEND && pCur < m_pBlendEnd )
+				iCode &= ~int ( FLAG_CODEPOINT_SPECIAL | FLAG_CODEPOINT_DUAL );
+			else
+				iCode = CodepointArbitrationQ ( iCode, bEscaped, m_pCur < m_pBufferEnd ? *m_pCur : 0 );
+		}
 		else if ( m_bDetectSentences )
 			iCode = CodepointArbitrationI ( iCode );
 
@@ -408,6 +416,8 @@ template <bool IS_QUERY> template <bool IS_BLEND> uint8_t * CVexTokenizer_UTF8<I
 
 template class CVexTokenizer_UTF8<false>;
 template class CVexTokenizer_UTF8<true>;
+template uint8_t * CVexTokenizer_UTF8<false>::DoGetToken<true> ();
+template uint8_t * CVexTokenizer_UTF8<true>::DoGetToken<true> ();
 
 IVexTokenizer * vexCreateUTF8Tokenizer ()
 {

@@ -24,15 +24,15 @@ public:
 	void SetBuffer ( const uint8_t * pText, int iLength ) override;
 	uint8_t * GetToken () override
 	{
-		m_bWasSpecial = m_bBlended = m_bTokenBoundary = m_bWasSynonym = false;
-		m_iOvershortCount = 0;
+		BeginToken ();
 		if constexpr ( !IS_QUERY )
 			if ( uint8_t * sToken = TakePlainWord () )
 				return sToken;
-		return m_bHasBlend ? DoGetToken<true> () : DoGetToken<false> ();
+		return m_bHasBlend ? GetTokenOrPart () : DoGetToken<false> ();
 	}
+	void SetPhrase ( bool bPhrase ) override { m_bPhrase = bPhrase; }
 	bool WasTokenMultiformDestination ( bool &, int & ) const override { return false; }
-	int SkipBlended () override;
+	uint8_t * GetBlendedPart () override;
 	const char * GetTokenStart () const override { return reinterpret_cast<const char *> ( m_pTokenStart ); }
 	const char * GetTokenEnd () const override { return reinterpret_cast<const char *> ( m_pTokenEnd ); }
 	const char * GetBufferPtr () const override { return reinterpret_cast<const char *> ( m_pCur ); }
@@ -47,6 +47,11 @@ public:
 private:
 	template <bool> friend class CVexTokenizer_UTF8;
 
+	void BeginToken ()
+	{
+		m_bWasSpecial = m_bBlended = m_bTokenBoundary = m_bWasSynonym = m_bSharesPlace = false;
+		m_iOvershortCount = 0;
+	}
 	/// The next token when it is a word of plain ASCII letters between plain separators. Most are, so this is inline.
 	uint8_t * TakePlainWord ()
 	{
@@ -98,9 +103,11 @@ private:
 	bool m_bHasBlend = false;
 	const uint8_t * m_pBlendStart = nullptr; ///< a blended token whose parts are still to come
 	const uint8_t * m_pBlendEnd = nullptr;	 ///< the end of the one whose parts are coming
+	bool m_bBeforeParts = false;			 ///< a blended token was returned, but none of its parts
 
 	std::unique_ptr<ExceptionsTrie_c> m_pExceptions;
 	bool m_bNgram;
+	bool m_bPhrase = false;
 
 	template <bool IS_BLEND> uint8_t * DoGetToken ();
 	template <bool IS_BLEND> uint8_t * TakeLetters ();
@@ -113,6 +120,7 @@ private:
 	void FlushAccum ();
 	bool IsLongEnough ( int iLength, const uint8_t * pEnd ) const;
 
+	uint8_t * GetTokenOrPart ();
 	bool BlendAdjust ( const uint8_t * pPosition );
 	void PrepareVariants ();
 	uint8_t * GetBlendedVariant ();
