@@ -29,6 +29,8 @@ public:
 		if ( eCommand == VEX_EXPR_SET_STRING_POOL )
 			m_pPool = static_cast<const uint8_t *> ( pArg );
 	}
+	uint64_t GetHash ( const IVexSchema &, uint64_t uPrevHash, bool & ) override { return uPrevHash; }
+	float Eval ( const CVexMatch & ) const override { return 0; }
 	int64_t Int64Eval ( const CVexMatch & tMatch ) const override
 	{
 		const uint8_t * p = m_pPool + *tMatch.m_pStatic;
