@@ -12,8 +12,9 @@
 #include "base/string_builder.h"
 
 /// Names the token that came and, when they are four at most, those that would have fitted. The functions that it calls
-/// belong to the generated parser.
-template <typename CONTEXT> StringBuilder_c vexSyntaxError ( const CONTEXT * pContext )
+/// belong to the generated parser. Each parser has types of the same names, so the linker must not merge their versions
+/// of this.
+template <typename CONTEXT> static StringBuilder_c vexSyntaxError ( const CONTEXT * pContext )
 {
 	auto fnName = [] ( auto eSymbol )
 	{
