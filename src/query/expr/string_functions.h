@@ -1,0 +1,31 @@
+// Functions that take or give texts.
+
+#pragma once
+
+#include "index/match_sorter.h"
+#include "query/expr/attribute_nodes.h"
+#include "query/expr/list_nodes.h"
+
+/// The comparison of a collation. A program without collations refuses to compare texts.
+VexStringCmp_fn CmpFn ( EVexCollation eCollation ) __attribute__ ( ( weak ) );
+
+/// Reads the number at the start of a text that need not end in a zero byte.
+double vexLeadingDouble ( std::string_view sText );
+int64_t vexLeadingInt ( std::string_view sText );
+/// Where the numeric characters at the end of a text begin.
+const char * vexFindLastNumeric ( std::string_view sText );
+
+/// Both as texts. bNot asks whether they differ.
+ExprPtr_t vexCreateTextEq ( ExprPtr_t pFirst, ExprPtr_t pSecond, VexStringCmp_fn fnCollation, bool bNot );
+/// Two converted JSON values: as texts when both are, else as pNumeric says.
+ExprPtr_t vexCreateJsonEq (
+	ExprPtr_t pFirst, ExprPtr_t pSecond, ExprPtr_t pNumeric, VexStringCmp_fn fnCollation, bool bNot );
+ExprPtr_t vexCreateTextIn (
+	const ExprLocatorTraits_t & tAttr, std::vector<CVexString> dValues, VexStringCmp_fn fnCollation );
+ExprPtr_t vexCreateStrLength ( ExprPtr_t pArg );
+ExprPtr_t vexCreateCrc32 ( ExprPtr_t pArg );
+/// eType is the type of the argument; a JSON value comes raw.
+ExprPtr_t vexCreateToString ( ExprPtr_t pArg, EVexAttr eType );
+ExprPtr_t vexCreateSubstringIndex ( ExprPtr_t pArg, const CVexString & sDelimiter, int iCount );
+/// Null with an error when the pattern is none.
+ExprPtr_t vexCreateRegex ( ExprPtr_t pArg, const CVexString & sPattern, CVexString & sError );
