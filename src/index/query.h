@@ -111,11 +111,7 @@ public:
 };
 
 /// Ascending ids of documents that an index hides in others.
-struct KillListTrait_t
-{
-	const uint64_t * m_pBegin = nullptr;
-	int m_iLen = 0;
-};
+using KillListTrait_t = VecTraits_T<const uint64_t>;
 using KillListVector = vex::Vector_T<KillListTrait_t>;
 
 /// What the search of one index gets besides the query.

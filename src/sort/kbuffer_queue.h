@@ -92,7 +92,11 @@ private:
 
 	/// The buffer fills from its end; sorted, its last match is the best.
 	CVexMatch * First () const { return m_dData.end () - m_iUsed; }
-	bool IsKept ( int iSlot ) const override { return iSlot >= m_dData.GetLength () - m_iUsed; }
+	void FreeUnkeptRows () override
+	{
+		for ( CVexMatch * pMatch = m_dData.Begin (); pMatch < First (); pMatch++ )
+			FreeRow ( *pMatch );
+	}
 	void Sort ()
 	{
 		const MatchSort_fn<COMP> tSort ( m_tState );

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "index/schema.h"
-#include "sort/string_remap.h"
+#include "sort/sort_key_columns.h"
 
 class MatchesToNewSchema_c : public IVexMatchProcessor
 {

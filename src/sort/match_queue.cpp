@@ -23,11 +23,15 @@ void CVexMatchQueueTraits::FreeRow ( CVexMatch & tMatch ) const
 	tMatch.m_pDynamic = nullptr;
 }
 
+void CVexMatchQueueTraits::FreeUnkeptRows ()
+{
+	for ( int i = m_iUsed; i < m_dData.GetLength (); i++ )
+		FreeRow ( m_dData[i] );
+}
+
 void CVexMatchQueueTraits::SetSchema ( IVexSchema * pSchema, bool bRemapCmp )
 {
 	if ( m_pSchema )
-		for ( int i = 0; i < m_dData.GetLength (); i++ )
-			if ( !IsKept ( i ) )
-				FreeRow ( m_dData[i] );
+		FreeUnkeptRows ();
 	IVexMatchSorter::SetSchema ( pSchema, bRemapCmp );
 }

@@ -26,7 +26,7 @@ protected:
 	int m_iSize; ///< matches to keep
 
 	/// Only kept matches follow a change of schema; the rows of other slots are of the old layout and go.
-	virtual bool IsKept ( int iSlot ) const { return iSlot < m_iUsed; }
+	virtual void FreeUnkeptRows ();
 	/// Frees the row of a slot with all that it owns.
 	void FreeRow ( CVexMatch & tMatch ) const;
 

@@ -1,5 +1,8 @@
 #include "sort/sort_clause.h"
 
+#include "index/expression.h"
+#include "query/expr/build_expr.h"
+
 #include <string>
 #include <strings.h>
 
@@ -94,6 +97,11 @@ int FindColumn ( const CVexQuery & tQuery, const char * sName, const IVexSchema 
 	return -1;
 }
 
+bool IsList ( EVexAttr eType )
+{
+	return vexIsMvaAttr ( eType ) || eType == VEX_ATTR_UINT32SET_PTR || eType == VEX_ATTR_INT64SET_PTR;
+}
+
 bool ParseKey ( const CVexQuery & tQuery, const char * sKey, const IVexSchema & tSchema, int iKey,
 	CVexMatchComparatorState & tState, CVexString & sError )
 {
@@ -109,18 +117,65 @@ bool ParseKey ( const CVexQuery & tQuery, const char * sKey, const IVexSchema & 
 	}
 
 	const int iAttr = FindColumn ( tQuery, sKey, tSchema );
-	if ( iAttr < 0 )
-		return vexFail ( sError, "sort-by attribute '%s' not found", sKey );
-	const CVexColumnInfo & tCol = tSchema.GetAttr ( iAttr );
-	if ( vexIsMvaAttr ( tCol.m_eAttrType ) || tCol.m_eAttrType == VEX_ATTR_UINT32SET_PTR ||
-		 tCol.m_eAttrType == VEX_ATTR_INT64SET_PTR )
+	if ( iAttr >= 0 )
+		return vexSetSortColumn ( tSchema, iAttr, sKey, iKey, tState, sError );
+
+	CVexString sColumn;
+	CVexString sPath;
+	const int iJson = vexJsonNameSplit ( sKey, &sColumn, &sPath ) ? tSchema.GetAttrIndex ( sColumn.scstr () ) : -1;
+	EVexAttr eType = VEX_ATTR_NONE;
+	CVexString sParseError;
+	CVexRefcountedPtr<IVexExpr> pExpr (
+		vexExprParse ( sKey, tSchema, &eType, nullptr, sParseError, nullptr, tQuery.m_eCollation ) );
+	if ( !pExpr )
+	{
+		if ( iJson >= 0 )
+			return vexFail ( sError, "%s", sParseError.scstr () );
+		const int iText = tSchema.GetAttrIndex ( vexFormat ( "@int_str2ptr_%s", sKey ).cstr () );
+		if ( iText < 0 )
+			return vexFail ( sError, "sort-by attribute '%s' not found", sKey );
+		return vexSetSortColumn ( tSchema, iText, sKey, iKey, tState, sError );
+	}
+	if ( IsList ( eType ) )
 		return vexFail ( sError, "order by MVA is undefined" );
-	tState.m_eKeypart[iKey] = Attr2Keypart ( tCol.m_eAttrType );
+
+	tState.m_tSubKeys[iKey] = JsonKey_t ( sKey, int ( strlen ( sKey ) ) );
+	tState.m_tSubExpr[iKey] = pExpr;
+	if ( iJson >= 0 && eType == VEX_ATTR_JSON_FIELD )
+	{
+		tState.m_eKeypart[iKey] = VEX_KEYPART_STRINGPTR;
+		tState.m_tLocator[iKey] = tSchema.GetAttr ( iJson ).m_tLocator;
+		tState.m_dAttrs[iKey] = iJson;
+		return true;
+	}
+	// its column comes later; whole numbers keep their sign there
+	tState.m_dIsExpr[iKey] = true;
+	tState.m_tSubType[iKey] = eType == VEX_ATTR_STRING	  ? VEX_ATTR_STRINGPTR
+							  : eType == VEX_ATTR_INTEGER ? VEX_ATTR_BIGINT
+														  : eType;
+	tState.m_eKeypart[iKey] = Attr2Keypart ( tState.m_tSubType[iKey] );
+	return true;
+}
+} // namespace
+
+bool vexSetSortColumn ( const IVexSchema & tSchema, int iAttr, const char * sName, int iKey,
+	CVexMatchComparatorState & tState, CVexString & sError )
+{
+	const CVexColumnInfo & tCol = tSchema.GetAttr ( iAttr );
+	const EVexAttr eType = tCol.m_eAttrType;
+	if ( IsList ( eType ) )
+		return vexFail ( sError, "order by MVA is undefined" );
+	if ( eType == VEX_ATTR_JSON || eType == VEX_ATTR_JSON_FIELD || eType == VEX_ATTR_JSON_PTR ||
+		 eType == VEX_ATTR_JSON_FIELD_PTR )
+	{
+		tState.m_tSubKeys[iKey] = JsonKey_t ( sName, int ( strlen ( sName ) ) );
+		tState.m_tSubExpr[iKey] = tCol.m_pExpr;
+	}
+	tState.m_eKeypart[iKey] = Attr2Keypart ( eType );
 	tState.m_tLocator[iKey] = tCol.m_tLocator;
 	tState.m_dAttrs[iKey] = iAttr;
 	return true;
 }
-} // namespace
 
 EVexSortKeyPart Attr2Keypart ( EVexAttr eType )
 {

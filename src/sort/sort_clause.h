@@ -16,5 +16,9 @@ enum ESortClauseParseResult
 ESortClauseParseResult vexParseSortClause ( const CVexQuery & tQuery, const char * sClause, const IVexSchema & tSchema,
 	EVexSortFunc & eFunc, CVexMatchComparatorState & tState, CVexString & sError );
 
+/// Makes a column key iKey of the order; sName is what the query calls it.
+[[nodiscard]] bool vexSetSortColumn ( const IVexSchema & tSchema, int iAttr, const char * sName, int iKey,
+	CVexMatchComparatorState & tState, CVexString & sError );
+
 /// How values of a type compare.
 EVexSortKeyPart Attr2Keypart ( EVexAttr eType );

@@ -1,0 +1,341 @@
+#include "sort/groupers.h"
+
+#include "index/packed_attrs.h"
+#include "query/collation.h"
+#include "query/local_calendar.h"
+
+#include <cctype>
+#include <memory>
+
+namespace
+{
+class CVexGrouperAttr : public CVexGrouper
+{
+public:
+	explicit CVexGrouperAttr ( const CVexAttrLocator & tLoc ) : m_tLocator ( tLoc ) {}
+	uint64_t KeyFromValue ( int64_t iValue ) const override { return uint64_t ( iValue ); }
+	uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const override
+	{
+		return KeyFromValue ( int64_t ( tMatch.GetAttr ( m_tLocator ) ) );
+	}
+	CVexAttrLocator GetLocator () const override { return m_tLocator; }
+	EVexAttr GetResultType () const override
+	{
+		return m_tLocator.m_iBitCount <= 32 ? VEX_ATTR_INTEGER : VEX_ATTR_BIGINT;
+	}
+
+protected:
+	const CVexAttrLocator m_tLocator;
+};
+
+bool IsLeapYear ( int iYear )
+{
+	return iYear % 4 == 0 && ( iYear % 100 != 0 || iYear % 400 == 0 );
+}
+
+/// From 0 on.
+int DayOfYear ( const CalendarTime_t & tTime )
+{
+	static constexpr int dBefore[] = { 0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334 };
+	return dBefore[tTime.m_iMonth - 1] + tTime.m_iDay - 1 + ( tTime.m_iMonth > 2 && IsLeapYear ( tTime.m_iYear ) );
+}
+
+/// 0 for Sunday.
+int DayOfWeek ( const CalendarTime_t & tTime )
+{
+	// the calendar repeats after 400 years, a whole number of weeks
+	const int iYear = ( tTime.m_iYear % 400 + 400 ) % 400 + 400 - 1;
+	return ( 1 + iYear + iYear / 4 - iYear / 100 + iYear / 400 + DayOfYear ( tTime ) ) % 7;
+}
+
+class CVexGrouperDate : public CVexGrouperAttr
+{
+public:
+	CVexGrouperDate ( const CVexAttrLocator & tLoc, EVexGroupFunc eFunc )
+		: CVexGrouperAttr ( tLoc ), m_eFunc ( eFunc ), m_bUtc ( isGroupingInUtc () )
+	{
+	}
+	uint64_t KeyFromValue ( int64_t iValue ) const override
+	{
+		const CalendarTime_t tTime = m_bUtc ? vexUtcTime ( iValue ) : m_tCalendar.GetTime ( iValue );
+		return uint64_t ( int64_t ( Key ( tTime ) ) );
+	}
+
+private:
+	const EVexGroupFunc m_eFunc;
+	const bool m_bUtc;
+	mutable LocalCalendar_c m_tCalendar;
+
+	int Key ( const CalendarTime_t & tTime ) const
+	{
+		const unsigned uYear = unsigned ( tTime.m_iYear );
+		switch ( m_eFunc )
+		{
+		case VEX_GROUPBY_DAY: return int ( uYear * 10000 + unsigned ( tTime.m_iMonth * 100 + tTime.m_iDay ) );
+		case VEX_GROUPBY_MONTH: return int ( uYear * 100 + unsigned ( tTime.m_iMonth ) );
+		case VEX_GROUPBY_WEEK:
+		{
+			// the day of the Sunday that begins the week, which may lie in the year before
+			const int iSunday = DayOfYear ( tTime ) + 1 - DayOfWeek ( tTime );
+			if ( iSunday > 0 )
+				return int ( uYear * 1000 + unsigned ( iSunday ) );
+			return int ( ( uYear - 1 ) * 1000 + unsigned ( iSunday + 365 + IsLeapYear ( tTime.m_iYear - 1 ) ) );
+		}
+		default: return tTime.m_iYear;
+		}
+	}
+};
+
+class BinaryHash_fn
+{
+public:
+	uint64_t Hash ( const uint8_t * pText, int iLength, uint64_t uPrev ) const
+	{
+		return vexFNV64 ( pText, iLength, uPrev );
+	}
+};
+
+class LibcCIHash_fn
+{
+public:
+	uint64_t Hash ( const uint8_t * pText, int iLength, uint64_t uPrev ) const
+	{
+		for ( int i = 0; i < iLength; i++ )
+		{
+			const int iChar = tolower ( pText[i] );
+			uPrev = vexFNV64 ( &iChar, 4, uPrev );
+		}
+		return uPrev;
+	}
+};
+
+class Utf8CIHash_fn
+{
+public:
+	uint64_t Hash ( const uint8_t * pText, int iLength, uint64_t uPrev ) const
+	{
+		for ( const uint8_t * pEnd = pText + iLength; pText < pEnd; )
+		{
+			const int iCode = FoldUtf8GeneralCI ( vexUTF8DecodeWithin ( pText, pEnd ) );
+			uPrev = vexFNV64 ( &iCode, 4, uPrev );
+		}
+		return uPrev;
+	}
+};
+
+/// Over the form that the process's locale orders by.
+class LibcCSHash_fn
+{
+public:
+	uint64_t Hash ( const uint8_t * pText, int iLength, uint64_t uPrev )
+	{
+		m_dText.Resize ( iLength + 1 );
+		memcpy ( m_dText.Begin (), pText, iLength );
+		m_dText[iLength] = '\0';
+		if ( m_dForm.IsEmpty () )
+			m_dForm.Resize ( 1024 );
+		size_t uForm = strxfrm ( m_dForm.Begin (), m_dText.Begin (), size_t ( m_dForm.GetLength () ) );
+		if ( uForm >= size_t ( m_dForm.GetLength () ) )
+		{
+			m_dForm.Resize ( int64_t ( uForm ) + 1 );
+			uForm = strxfrm ( m_dForm.Begin (), m_dText.Begin (), size_t ( m_dForm.GetLength () ) );
+		}
+		return vexFNV64 ( m_dForm.Begin (), int64_t ( uForm ), uPrev );
+	}
+
+private:
+	vex::Vector_T<char> m_dText;
+	vex::Vector_T<char> m_dForm;
+};
+
+/// The bytes of a text, whether it lies in the pool of the index or is the match's own.
+int GetText ( uint64_t uValue, EVexAttr eType, const uint8_t * pPool, const uint8_t ** ppText )
+{
+	if ( !uValue || ( eType == VEX_ATTR_STRING && !pPool ) )
+		return 0;
+	return eType == VEX_ATTR_STRING ? vexUnpackStr ( pPool + uint32_t ( uValue ), ppText )
+									: vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> ( uValue ), ppText );
+}
+
+template <typename HASH> class CVexGrouperString : public CVexGrouperAttr
+{
+public:
+	CVexGrouperString ( const CVexAttrLocator & tLoc, EVexAttr eType ) : CVexGrouperAttr ( tLoc ), m_eType ( eType ) {}
+	uint64_t KeyFromValue ( int64_t iValue ) const override
+	{
+		const uint8_t * pText;
+		const int iLength = GetText ( uint64_t ( iValue ), m_eType, m_pStrings, &pText );
+		return iLength ? m_tHash.Hash ( pText, iLength, VEX_FNV64_SEED ) : 0;
+	}
+	EVexAttr GetResultType () const override { return VEX_ATTR_BIGINT; }
+	void SetStringPool ( const uint8_t * pStrings ) override { m_pStrings = pStrings; }
+	const uint8_t * GetStringPool () const override { return m_pStrings; }
+	bool CanMulti () const override { return false; }
+
+private:
+	const EVexAttr m_eType;
+	const uint8_t * m_pStrings = nullptr;
+	mutable HASH m_tHash;
+};
+
+/// Texts are joined without anything between them: the keys of other nodes are made the same way.
+template <typename HASH> class CVexGrouperMulti : public CVexGrouper
+{
+public:
+	explicit CVexGrouperMulti ( vex::Vector_T<GroupPart_t> dParts ) : m_dParts ( std::move ( dParts ) ) {}
+	uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const override
+	{
+		uint64_t uKey = VEX_FNV64_SEED;
+		for ( const GroupPart_t & tPart : m_dParts )
+		{
+			const uint64_t uValue = tMatch.GetAttr ( tPart.m_tLocator );
+			if ( tPart.m_eType == VEX_ATTR_STRING || tPart.m_eType == VEX_ATTR_STRINGPTR )
+			{
+				const uint8_t * pText;
+				if ( const int iLength = GetText ( uValue, tPart.m_eType, m_pStrings, &pText ) )
+					uKey = m_tHash.Hash ( pText, iLength, uKey );
+			}
+			else if ( tPart.m_eType == VEX_ATTR_JSON || tPart.m_eType == VEX_ATTR_JSON_FIELD )
+			{
+				const uint64_t uJson = tPart.m_pJson ? uint64_t ( tPart.m_pJson->Int64Eval ( tMatch ) ) : uValue;
+				if ( uValue && m_pStrings )
+					uKey = HashJsonValue ( EVexJsonType ( uJson >> 32 & 0xFF ), m_pStrings + uint32_t ( uJson ), uKey );
+			}
+			else
+				uKey = vexFNV64 ( &uValue, 8, uKey );
+		}
+		return uKey;
+	}
+	void SetStringPool ( const uint8_t * pStrings ) override
+	{
+		m_pStrings = pStrings;
+		for ( GroupPart_t & tPart : m_dParts )
+			if ( tPart.m_pJson )
+				tPart.m_pJson->Command ( VEX_EXPR_SET_STRING_POOL, const_cast<uint8_t *> ( pStrings ) );
+	}
+	const uint8_t * GetStringPool () const override { return m_pStrings; }
+	bool CanMulti () const override { return false; }
+
+private:
+	vex::Vector_T<GroupPart_t> m_dParts;
+	const uint8_t * m_pStrings = nullptr;
+	mutable HASH m_tHash;
+};
+
+class CVexGrouperJsonField : public CVexGrouper
+{
+public:
+	CVexGrouperJsonField ( const CVexAttrLocator & tLoc, IVexExpr * pExpr ) : m_tLocator ( tLoc ), m_pExpr ( pExpr ) {}
+	uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const override
+	{
+		return m_pExpr ? uint64_t ( m_pExpr->Int64Eval ( tMatch ) ) : 0;
+	}
+	CVexAttrLocator GetLocator () const override { return m_tLocator; }
+	void SetStringPool ( const uint8_t * pStrings ) override
+	{
+		m_pStrings = pStrings;
+		if ( m_pExpr )
+			m_pExpr->Command ( VEX_EXPR_SET_STRING_POOL, const_cast<uint8_t *> ( pStrings ) );
+	}
+	const uint8_t * GetStringPool () const override { return m_pStrings; }
+
+private:
+	const CVexAttrLocator m_tLocator;
+	const uint8_t * m_pStrings = nullptr;
+	CVexRefcountedPtr<IVexExpr> m_pExpr;
+};
+
+class CVexGrouperOne : public CVexGrouper
+{
+public:
+	uint64_t KeyFromMatch ( const CVexMatch & ) const override { return 1; }
+	EVexAttr GetResultType () const override { return VEX_ATTR_INTEGER; }
+};
+
+/// Calls fnCreate.operator()<HASH> () with what fits the collation.
+template <typename CREATE> CVexGrouper * WithHash ( EVexCollation eCollation, CREATE && fnCreate )
+{
+	switch ( eCollation )
+	{
+	case VEX_COLLATION_UTF8_GENERAL_CI: return fnCreate.template operator()<Utf8CIHash_fn> ();
+	case VEX_COLLATION_LIBC_CI: return fnCreate.template operator()<LibcCIHash_fn> ();
+	case VEX_COLLATION_LIBC_CS: return fnCreate.template operator()<LibcCSHash_fn> ();
+	default: return fnCreate.template operator()<BinaryHash_fn> ();
+	}
+}
+} // namespace
+
+CVexGrouper * CreateGrouperAttr ( const CVexAttrLocator & tLoc )
+{
+	return new CVexGrouperAttr ( tLoc );
+}
+
+CVexGrouper * CreateGrouperDate ( const CVexAttrLocator & tLoc, EVexGroupFunc eFunc )
+{
+	return new CVexGrouperDate ( tLoc, eFunc );
+}
+
+CVexGrouper * CreateGrouperString ( const CVexAttrLocator & tLoc, EVexAttr eType, EVexCollation eCollation )
+{
+	return WithHash (
+		eCollation, [&]<typename HASH> () -> CVexGrouper * { return new CVexGrouperString<HASH> ( tLoc, eType ); } );
+}
+
+CVexGrouper * CreateGrouperMulti ( vex::Vector_T<GroupPart_t> dParts, EVexCollation eCollation )
+{
+	return WithHash ( eCollation,
+		[&]<typename HASH> () -> CVexGrouper * { return new CVexGrouperMulti<HASH> ( std::move ( dParts ) ); } );
+}
+
+CVexGrouper * CreateGrouperJson ( const CVexAttrLocator & tLoc, IVexExpr * pExpr )
+{
+	return new CVexGrouperJsonField ( tLoc, pExpr );
+}
+
+CVexGrouper * CreateGrouperOne ()
+{
+	return new CVexGrouperOne;
+}
+
+uint64_t HashJsonValue ( EVexJsonType eType, const uint8_t * pValue, uint64_t uPrev )
+{
+	switch ( eType )
+	{
+	case VEX_JSON_INT32: return vexFNV64 ( pValue, 4, uPrev );
+	case VEX_JSON_INT64:
+	case VEX_JSON_DOUBLE: return vexFNV64 ( pValue, 8, uPrev );
+	case VEX_JSON_STRING:
+	{
+		const uint32_t uLength = vexJsonUnpackInt ( &pValue );
+		return vexFNV64 ( pValue, uLength, uPrev );
+	}
+	default: return uPrev;
+	}
+}
+
+int64_t CalcDistinctValue (
+	const CVexMatch & tMatch, const CVexAttrLocator & tLoc, EVexAttr eType, const uint8_t * pStrings )
+{
+	const uint64_t uValue = tMatch.GetAttr ( tLoc );
+	const uint8_t * pText = nullptr;
+	switch ( eType )
+	{
+	case VEX_ATTR_STRING:
+	case VEX_ATTR_STRINGPTR:
+	{
+		const int iLength = GetText ( uValue, eType, pStrings, &pText );
+		return iLength ? int64_t ( vexFNV64 ( pText, iLength, VEX_FNV64_SEED ) ) : 0;
+	}
+	case VEX_ATTR_JSON_FIELD:
+		if ( !uValue || !pStrings )
+			return 0;
+		return int64_t (
+			HashJsonValue ( EVexJsonType ( uValue >> 32 & 0xFF ), pStrings + uint32_t ( uValue ), VEX_FNV64_SEED ) );
+	case VEX_ATTR_JSON_FIELD_PTR:
+		// the type, then the value
+		if ( !vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> ( uValue ), &pText ) )
+			return 0;
+		return int64_t ( HashJsonValue ( EVexJsonType ( *pText ), pText + 1, VEX_FNV64_SEED ) );
+	default: return int64_t ( uValue );
+	}
+}

@@ -1,0 +1,52 @@
+// From a match to the 64-bit key of its group.
+
+#pragma once
+
+#include "base/json/bson_format.h"
+#include "index/expression.h"
+#include "index/match.h"
+#include "index/query_modes.h"
+#include "index/schema.h"
+
+class CVexGrouper : public IVexRefcounted
+{
+public:
+	/// For one value of a list; 0 where keys come from whole matches.
+	virtual uint64_t KeyFromValue ( int64_t ) const { return 0; }
+	virtual uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const = 0;
+	virtual CVexAttrLocator GetLocator () const { return {}; }
+	/// Of the column "@groupby".
+	virtual EVexAttr GetResultType () const { return VEX_ATTR_BIGINT; }
+	virtual void SetStringPool ( const uint8_t * ) {}
+	virtual const uint8_t * GetStringPool () const { return nullptr; }
+	virtual bool CanMulti () const { return true; }
+};
+
+/// One part of a key over several columns.
+struct GroupPart_t
+{
+	CVexAttrLocator m_tLocator;
+	EVexAttr m_eType = VEX_ATTR_NONE;
+	CVexRefcountedPtr<IVexExpr> m_pJson; ///< a path in a JSON attribute
+};
+
+// The caller gets the only reference.
+
+/// The value itself, or its day, week, month or year.
+CVexGrouper * CreateGrouperAttr ( const CVexAttrLocator & tLoc );
+CVexGrouper * CreateGrouperDate ( const CVexAttrLocator & tLoc, EVexGroupFunc eFunc );
+/// Texts that the collation calls equal share a key.
+CVexGrouper * CreateGrouperString ( const CVexAttrLocator & tLoc, EVexAttr eType, EVexCollation eCollation );
+CVexGrouper * CreateGrouperMulti ( vex::Vector_T<GroupPart_t> dParts, EVexCollation eCollation );
+/// Its key of a match is the place of the JSON value: type and offset. The expression may be null.
+CVexGrouper * CreateGrouperJson ( const CVexAttrLocator & tLoc, IVexExpr * pExpr );
+
+/// One group of all matches.
+CVexGrouper * CreateGrouperOne ();
+
+/// Continues a hash over a number or text within a JSON attribute; other values add nothing.
+uint64_t HashJsonValue ( EVexJsonType eType, const uint8_t * pValue, uint64_t uPrev );
+
+/// What COUNT(DISTINCT) takes for the value of a match.
+int64_t CalcDistinctValue (
+	const CVexMatch & tMatch, const CVexAttrLocator & tLoc, EVexAttr eType, const uint8_t * pStrings );

@@ -1,0 +1,74 @@
+#include "query/local_calendar.h"
+#include "sort/groupers.h"
+
+#include <cstdlib>
+#include <ctime>
+#include <gtest/gtest.h>
+
+namespace
+{
+/// Two strings behind one another, without a closing zero: "É", "Ab", "abc", "e".
+constexpr uint8_t POOL[] = { 0, 2, 0xC3, 0x89, 2, 'A', 'b', 3, 'a', 'b', 'c', 1, 'e' };
+constexpr int E_ACUTE = 1, AB = 4, ABC = 7, E = 11;
+
+uint64_t GetKey ( CVexGrouper * pCreated, int64_t iValue )
+{
+	const CVexRefcountedPtr<CVexGrouper> pGrouper ( pCreated );
+	pGrouper->SetStringPool ( POOL );
+	return pGrouper->KeyFromValue ( iValue );
+}
+} // namespace
+
+TEST ( Groupers, HashTextsByTheirCollation )
+{
+	const struct
+	{
+		EVexCollation eCollation;
+		int iText;
+		uint64_t uKey;
+	} dCases[] = { { VEX_COLLATION_UTF8_GENERAL_CI, E_ACUTE, 0x2beb1c6b7c308960 },
+		{ VEX_COLLATION_UTF8_GENERAL_CI, E, 0x2beb1c6b7c308960 }, { VEX_COLLATION_BINARY, AB, 0x09084407b5a0b74a },
+		{ VEX_COLLATION_LIBC_CI, AB, 0xa71bed7b7ba66346 }, { VEX_COLLATION_BINARY, 0, 0 } };
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( tCase.uKey, GetKey ( CreateGrouperString ( {}, VEX_ATTR_STRING, tCase.eCollation ), tCase.iText ) )
+			<< tCase.iText;
+}
+
+TEST ( Groupers, JoinSeveralColumns )
+{
+	CVexMatch tMatch;
+	tMatch.Reset ( 2 );
+	vex::Vector_T<GroupPart_t> dParts;
+	dParts.Add ( { { 32, 32, true }, VEX_ATTR_INTEGER, {} } );
+	dParts.Add ( { { 0, 32, true }, VEX_ATTR_STRING, {} } );
+	tMatch.SetAttr ( dParts[0].m_tLocator, 7 );
+	tMatch.SetAttr ( dParts[1].m_tLocator, ABC );
+	const CVexRefcountedPtr<CVexGrouper> pGrouper ( CreateGrouperMulti ( std::move ( dParts ), VEX_COLLATION_BINARY ) );
+	pGrouper->SetStringPool ( POOL );
+	EXPECT_EQ ( 0x00c26ef1cf1e5f86u, pGrouper->KeyFromMatch ( tMatch ) );
+}
+
+TEST ( Groupers, TellDaysWeeksMonthsAndYears )
+{
+	const struct
+	{
+		EVexGroupFunc eFunc;
+		int64_t iTime;
+		uint64_t uKey;
+	} dCases[] = { { VEX_GROUPBY_DAY, 0, 19700101 }, { VEX_GROUPBY_WEEK, 0, 1969362 }, { VEX_GROUPBY_MONTH, 0, 197001 },
+		{ VEX_GROUPBY_YEAR, 0, 1970 }, { VEX_GROUPBY_WEEK, 951782400, 2000058 },
+		{ VEX_GROUPBY_WEEK, 978220800, 2000366 }, { VEX_GROUPBY_WEEK, 978307200, 2000366 },
+		{ VEX_GROUPBY_WEEK, 1104537600, 2004361 } };
+	setGroupingInUtc ( true );
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( tCase.uKey, GetKey ( CreateGrouperDate ( {}, tCase.eFunc ), tCase.iTime ) ) << tCase.iTime;
+	setGroupingInUtc ( false );
+
+	setenv ( "TZ", "America/New_York", 1 );
+	tzset ();
+	EXPECT_EQ ( 19691231u, GetKey ( CreateGrouperDate ( {}, VEX_GROUPBY_DAY ), 0 ) );
+	EXPECT_EQ ( 1969u, GetKey ( CreateGrouperDate ( {}, VEX_GROUPBY_YEAR ), 17999 ) );
+	EXPECT_EQ ( 1970u, GetKey ( CreateGrouperDate ( {}, VEX_GROUPBY_YEAR ), 18000 ) );
+	unsetenv ( "TZ" );
+	tzset ();
+}

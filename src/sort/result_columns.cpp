@@ -1,0 +1,285 @@
+#include "sort/result_columns.h"
+
+#include "query/expr/build_expr.h"
+#include "sort/geodist_key.h"
+#include "sort/group_sorter_base.h"
+
+namespace
+{
+/// Columns that were added to a schema are its own, though it hands out constant ones only.
+void SetStage ( CVexRsetSchema & tSchema, int iAttr, EVexEvalStage eStage )
+{
+	const_cast<CVexColumnInfo &> ( tSchema.GetAttr ( iAttr ) ).m_eStage = eStage;
+}
+
+/// The columns that an expression reads, and those that they are computed from.
+vex::Vector_T<int> GetDependencies ( const IVexSchema & tSchema, IVexExpr & tExpr )
+{
+	vex::Vector_T<int> dColumns;
+	tExpr.Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
+	dColumns.Uniq ();
+	for ( int i = 0; i < dColumns.GetLength (); i++ )
+	{
+		vex::Vector_T<int> dMore;
+		if ( const auto & pExpr = tSchema.GetAttr ( dColumns[i] ).m_pExpr )
+			pExpr->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dMore );
+		for ( int iColumn : dMore )
+			if ( !dColumns.Contains ( iColumn ) )
+				dColumns.Add ( iColumn );
+	}
+	return dColumns;
+}
+
+void PullTo ( CVexRsetSchema & tSchema, const vex::Vector_T<int> & dColumns, EVexEvalStage eStage )
+{
+	for ( int iColumn : dColumns )
+		if ( tSchema.GetAttr ( iColumn ).m_eStage > eStage )
+			SetStage ( tSchema, iColumn, eStage );
+}
+
+/// Hides a column of the index. All later ones move, and expressions know them by their numbers.
+void HideColumn ( CVexRsetSchema & tSchema, int iAttr, IVexExpr * pNewExpr )
+{
+	const CVexRsetSchema tOld = tSchema;
+	tSchema.RemoveStaticAttr ( iAttr );
+	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
+		if ( const auto & pExpr = tSchema.GetAttr ( i ).m_pExpr )
+			pExpr->FixupLocator ( &tOld, &tSchema );
+	if ( pNewExpr )
+		pNewExpr->FixupLocator ( &tOld, &tSchema );
+}
+
+class Columns_c
+{
+public:
+	explicit Columns_c ( ResultColumnsContext_t & tCtx ) : m_tCtx ( tCtx ) {}
+	bool Run ()
+	{
+		if ( !AddOverrides () || !AddGeodist () || !AddSortExpr () )
+			return false;
+		if ( m_tCtx.m_bComputeItems )
+			for ( int i = 0; i < m_tCtx.m_tQuery.m_dItems.GetLength (); i++ )
+				if ( !AddItem ( i ) )
+					return false;
+		return true;
+	}
+
+private:
+	ResultColumnsContext_t & m_tCtx;
+	vex::StringSet m_hUsed; ///< names that a later alias must not have
+
+	template <typename... ARGS> bool Fail ( const char * sFormat, const ARGS &... tArgs )
+	{
+		return vexFail ( m_tCtx.m_sError, sFormat, tArgs... );
+	}
+	void AddExtra ( const CVexString & sName )
+	{
+		if ( m_tCtx.m_pExtra )
+			m_tCtx.m_pExtra->Add ( sName );
+	}
+
+	bool AddOverrides ()
+	{
+		for ( const CVexAttrOverride & tOverride : m_tCtx.m_tQuery.m_dOverrides )
+		{
+			const int iAttr = m_tCtx.m_tSchema.GetAttrIndex ( tOverride.m_sAttr.cstr () );
+			if ( iAttr < 0 )
+				return Fail ( "override attribute '%s' not found", tOverride.m_sAttr.scstr () );
+			CVexColumnInfo tCol = m_tCtx.m_tSchema.GetAttr ( iAttr );
+			if ( tCol.m_tLocator.m_bDynamic )
+				continue;
+			tCol.m_eStage = VEX_EVAL_OVERRIDE;
+			HideColumn ( m_tCtx.m_tSchema, iAttr, nullptr );
+			m_tCtx.m_tSchema.AddAttr ( tCol, true );
+			AddExtra ( tCol.m_sName );
+			m_hUsed.Add ( tCol.m_sName );
+		}
+		return true;
+	}
+
+	bool AddGeodist ()
+	{
+		if ( !m_tCtx.m_tQuery.m_bGeoAnchor || m_tCtx.m_tSchema.GetAttrIndex ( "@geodist" ) >= 0 )
+			return true;
+		CVexRefcountedPtr<ExprGeodist_t> pExpr ( new ExprGeodist_t );
+		if ( !pExpr->Setup ( m_tCtx.m_tQuery, m_tCtx.m_tSchema, m_tCtx.m_sError ) )
+			return false;
+		CVexColumnInfo tCol ( "@geodist", VEX_ATTR_FLOAT );
+		tCol.m_pExpr = pExpr.Leak ();
+		tCol.m_eStage = VEX_EVAL_PREFILTER;
+		m_tCtx.m_tSchema.AddAttr ( tCol, true );
+		AddExtra ( tCol.m_sName );
+		m_hUsed.Add ( tCol.m_sName );
+		return true;
+	}
+
+	bool AddSortExpr ()
+	{
+		if ( m_tCtx.m_tQuery.m_eSort != VEX_SORT_EXPR || m_tCtx.m_tSchema.GetAttrIndex ( "@expr" ) >= 0 )
+			return true;
+		CVexColumnInfo tCol ( "@expr", VEX_ATTR_FLOAT );
+		tCol.m_pExpr = vexExprParse ( m_tCtx.m_tQuery.m_sSortBy.scstr (), m_tCtx.m_tSchema, nullptr, nullptr,
+			m_tCtx.m_sError, m_tCtx.m_pProfiler, m_tCtx.m_tQuery.m_eCollation, nullptr, &m_tCtx.m_bZonespanlist );
+		if ( !tCol.m_pExpr )
+			return false;
+		tCol.m_eStage = VEX_EVAL_PRESORT;
+		m_tCtx.m_tSchema.AddAttr ( tCol, true );
+		m_hUsed.Add ( tCol.m_sName );
+		return true;
+	}
+
+	/// Nothing to compute: the result has such a column already, or gets it with the groups.
+	bool IsPlain ( int iItem, bool & bPlain )
+	{
+		const CVexQueryItem & tItem = m_tCtx.m_tQuery.m_dItems[iItem];
+		const CVexColumnInfo * pCol = m_tCtx.m_tIndexSchema.GetAttr ( tItem.m_sExpr.cstr () );
+		const bool bText = pCol && ( pCol->m_eAttrType == VEX_ATTR_STRING || pCol->m_eAttrType == VEX_ATTR_STRINGPTR );
+		const bool bAggregate = tItem.m_eAggrFunc != VEX_AGGR_NONE;
+		if ( bAggregate && pCol && ( bText || vexIsMvaAttr ( pCol->m_eAttrType ) ) )
+			return Fail ( "can not aggregate non-scalar attribute '%s'", tItem.m_sExpr.cstr () );
+
+		bPlain = vexIsGroupbyMagic ( tItem.m_sExpr ) || tItem.m_sExpr == "*" ||
+				 ( pCol && !bAggregate && ( tItem.m_sAlias.IsEmpty () || tItem.m_sAlias == tItem.m_sExpr ) );
+		if ( !bPlain && bText && !bAggregate )
+		{
+			bPlain = true;
+			for ( int i = 0; i < iItem; i++ )
+				bPlain &= !( m_tCtx.m_tQuery.m_dItems[i].m_sAlias == tItem.m_sExpr );
+		}
+		return true;
+	}
+
+	bool AddItem ( int iItem )
+	{
+		const CVexQueryItem & tItem = m_tCtx.m_tQuery.m_dItems[iItem];
+		const CVexString & sExpr = tItem.m_sExpr;
+		if ( sExpr == "@count" || sExpr == "count(*)" )
+			m_tCtx.m_bHasCount = true;
+		else if ( vexIsGroupbyMagic ( sExpr ) )
+			m_tCtx.m_bHasGroupByExpr = true;
+		if ( sExpr == "*" )
+			for ( int i = 0; i < m_tCtx.m_tIndexSchema.GetAttrsCount (); i++ )
+				m_hUsed.Add ( m_tCtx.m_tIndexSchema.GetAttr ( i ).m_sName );
+
+		bool bPlain = false;
+		if ( !IsPlain ( iItem, bPlain ) )
+			return false;
+		if ( !bPlain )
+			return AddComputed ( tItem );
+		if ( !( sExpr == "*" ) && !tItem.m_sAlias.IsEmpty () )
+			m_hUsed.Add ( tItem.m_sAlias );
+		return true;
+	}
+
+	bool AddComputed ( const CVexQueryItem & tItem )
+	{
+		CVexRsetSchema & tSchema = m_tCtx.m_tSchema;
+		CVexColumnInfo tCol ( tItem.m_sAlias.cstr () );
+		tCol.m_eAggrFunc = tItem.m_eAggrFunc;
+		const int iReplaced = tSchema.GetAttrIndex ( tItem.m_sAlias.cstr () );
+		if ( iReplaced >= 0 &&
+			 ( m_hUsed.Exists ( tItem.m_sAlias ) || tSchema.GetAttr ( iReplaced ).m_tLocator.m_bDynamic ) )
+			return Fail ( "alias '%s' must be unique (conflicts with another alias)", tItem.m_sAlias.cstr () );
+
+		const bool bConcat = tItem.m_eAggrFunc == VEX_AGGR_CAT;
+		const CVexString sText = vexFormat ( bConcat ? "TO_STRING(%s)" : "%s", tItem.m_sExpr.scstr () );
+		CVexString sError;
+		bool bZonespanlist = false;
+		uint32_t uFactorFlags = 0;
+		tCol.m_eStage = VEX_EVAL_FINAL;
+		tCol.m_pExpr =
+			vexExprParse ( sText.cstr (), tSchema, &tCol.m_eAttrType, &tCol.m_bWeight, sError, m_tCtx.m_pProfiler,
+				m_tCtx.m_tQuery.m_eCollation, m_tCtx.m_pHook, &bZonespanlist, &uFactorFlags, &tCol.m_eStage );
+		if ( !tCol.m_pExpr )
+			return Fail ( "parse error: %s", sError.scstr () );
+		m_tCtx.m_bZonespanlist |= bZonespanlist;
+		m_tCtx.m_uPackedFactorFlags |= uFactorFlags;
+		// after the expression, which may read what it replaces
+		if ( iReplaced >= 0 )
+			HideColumn ( tSchema, iReplaced, tCol.m_pExpr.Ptr () );
+
+		if ( tItem.m_eAggrFunc == VEX_AGGR_AVG )
+			tCol.m_eAttrType = VEX_ATTR_FLOAT;
+		if ( tItem.m_eAggrFunc != VEX_AGGR_NONE && tCol.m_eAttrType == VEX_ATTR_JSON_FIELD )
+			return Fail ( "ambiguous attribute type '%s', use INTEGER(), BIGINT() or DOUBLE() conversion functions",
+				tItem.m_sExpr.scstr () );
+		if ( uFactorFlags & VEX_FACTOR_JSON_OUT )
+			tCol.m_eAttrType = VEX_ATTR_FACTORS_JSON;
+		if ( bConcat )
+			tCol.m_eAttrType = VEX_ATTR_STRINGPTR;
+		// room for a sum that runs as a double
+		if ( tCol.m_eAttrType == VEX_ATTR_FLOAT &&
+			 ( tItem.m_eAggrFunc == VEX_AGGR_AVG || tItem.m_eAggrFunc == VEX_AGGR_SUM ) )
+			tCol.m_tLocator.m_iBitCount = 64;
+
+		if ( tItem.m_eAggrFunc != VEX_AGGR_NONE )
+		{
+			tCol.m_eStage = VEX_EVAL_PRESORT;
+			PullTo ( tSchema, GetDependencies ( tSchema, *tCol.m_pExpr ), VEX_EVAL_PRESORT );
+			AddExtra ( tCol.m_sName );
+		}
+		else if ( IsFiltered ( tCol ) )
+		{
+			const vex::Vector_T<int> dColumns = GetDependencies ( tSchema, *tCol.m_pExpr );
+			for ( int iColumn : dColumns )
+				tCol.m_bWeight |= tSchema.GetAttr ( iColumn ).m_bWeight;
+			tCol.m_eStage = tCol.m_bWeight ? VEX_EVAL_PRESORT : VEX_EVAL_PREFILTER;
+			PullTo ( tSchema, dColumns, tCol.m_eStage );
+		}
+		tSchema.AddAttr ( tCol, true );
+		m_hUsed.Add ( tItem.m_sAlias );
+		return true;
+	}
+
+	/// Conditions read a column by its name or within an expression.
+	bool IsFiltered ( const CVexColumnInfo & tCol ) const
+	{
+		if ( tCol.m_eAttrType == VEX_ATTR_JSON_FIELD )
+			return false;
+		for ( const CVexFilterSettings & tFilter : m_tCtx.m_tQuery.m_dFilters )
+		{
+			if ( tFilter.m_sAttrName == tCol.m_sName )
+				return true;
+			if ( m_tCtx.m_tSchema.GetAttrIndex ( tFilter.m_sAttrName.cstr () ) >= 0 )
+				continue;
+			CVexRsetSchema tWithColumn = m_tCtx.m_tSchema;
+			tWithColumn.AddAttr ( tCol, true );
+			CVexString sError;
+			const CVexRefcountedPtr<IVexExpr> pExpr (
+				vexExprParse ( tFilter.m_sAttrName.scstr (), tWithColumn, nullptr, nullptr, sError, nullptr ) );
+			vex::Vector_T<int> dColumns;
+			if ( pExpr )
+				pExpr->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
+			if ( dColumns.Contains ( tWithColumn.GetAttrsCount () - 1 ) )
+				return true;
+		}
+		return false;
+	}
+};
+} // namespace
+
+bool vexIsGroupbyMagic ( const CVexString & sExpr )
+{
+	return sExpr == "@groupby" || sExpr == "@count" || sExpr == "@distinct" || sExpr == "@groupbystr" ||
+		   sExpr == "groupby()" || sExpr == "count(*)";
+}
+
+bool vexAddResultColumns ( ResultColumnsContext_t & tCtx )
+{
+	return Columns_c ( tCtx ).Run ();
+}
+
+void PullDependenciesToPresort ( CVexRsetSchema & tSchema, const vex::Vector_T<int> & dColumns )
+{
+	for ( int iColumn : dColumns )
+	{
+		// the sorter computes these from whole groups
+		if ( iColumn < 0 || vexIsComputedFromAggregates ( tSchema, iColumn ) )
+			continue;
+		const CVexColumnInfo & tCol = tSchema.GetAttr ( iColumn );
+		if ( tCol.m_eStage > VEX_EVAL_PRESORT && tCol.m_pExpr )
+			PullTo ( tSchema, GetDependencies ( tSchema, *tCol.m_pExpr ), VEX_EVAL_PRESORT );
+		if ( tCol.m_eStage == VEX_EVAL_FINAL )
+			SetStage ( tSchema, iColumn, VEX_EVAL_PRESORT );
+	}
+}
