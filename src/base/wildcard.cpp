@@ -57,7 +57,7 @@ template <typename T1, typename T2> static bool MatchRecursive ( const T1 * s, c
 	return !*p || ( *p == '%' && !p[1] );
 }
 
-/// For patterns with many stars, where recursion takes forever. Row by row: which beginnings of the text fit the
+/// For patterns with many '*' and '%', where recursion takes forever. Row by row: which beginnings of the text fit the
 /// pattern so far.
 template <typename T1, typename T2> static bool MatchTable ( const T1 * s, const T2 * p )
 {
@@ -94,7 +94,7 @@ template <typename T1, typename T2> static bool Match ( const T1 * s, const T2 *
 	int iStars = 0;
 	int iLength = 0;
 	for ( ; p[iLength]; iLength++ )
-		iStars += p[iLength] == '*';
+		iStars += p[iLength] == '*' || p[iLength] == '%';
 	if ( iStars <= 10 && ( iStars <= 5 || iLength <= 17 ) )
 		return MatchRecursive ( s, p );
 	return MatchTable ( s, p );

@@ -6,6 +6,8 @@
 #include "base/vector.h"
 #include "index/match.h"
 
+#include <bit>
+
 class CVexIndex;
 
 struct CVexAttrUpdate
@@ -21,6 +23,37 @@ struct CVexAttrUpdate
 	bool m_bIgnoreNonexistent = false;		 ///< pass over attributes that the index lacks
 	bool m_bStrict = false;					 ///< fail unless every attribute can be updated
 };
+
+inline int64_t vexGetWideValue ( const uint32_t * pValue )
+{
+	return int64_t ( pValue[0] | uint64_t ( pValue[1] ) << 32 );
+}
+
+/// The words that a value takes in the pool.
+inline int vexGetUpdateWidth ( EVexAttr eValue, const uint32_t * pValue )
+{
+	return vexIsMvaAttr ( eValue ) ? 1 + int ( *pValue ) : eValue == VEX_ATTR_BIGINT ? 2 : 1;
+}
+
+/// The bits that a column gets of a number. Other kinds than floats and integers are stored as they come.
+inline uint64_t vexGetUpdateBits ( EVexAttr eColumn, EVexAttr eValue, const uint32_t * pValue )
+{
+	if ( eValue == VEX_ATTR_FLOAT )
+	{
+		if ( eColumn != VEX_ATTR_BIGINT )
+			return *pValue;
+		// towards zero; what does not fit gives the nearest limit
+		const float fValue = std::bit_cast<float> ( *pValue );
+		if ( fValue != fValue )
+			return 0;
+		return uint64_t ( fValue >= 0x1p63f ? INT64_MAX : fValue < -0x1p63f ? INT64_MIN : int64_t ( fValue ) );
+	}
+	const int64_t iValue = eValue == VEX_ATTR_BIGINT ? vexGetWideValue ( pValue ) : int64_t ( *pValue );
+	return eColumn == VEX_ATTR_FLOAT ? std::bit_cast<uint32_t> ( float ( iValue ) ) : uint64_t ( iValue );
+}
+
+/// The words of a list as a column stores it: ascending, each value once.
+void vexGetUpdateList ( EVexAttr eColumn, const uint32_t * pValue, vex::Vector_T<uint32_t> & dList );
 
 /// An update of whatever a query finds.
 struct CVexAttrUpdateEx

@@ -75,6 +75,8 @@ public:
 	/// Makes the tokenizers of plain and of JSON queries from the indexing tokenizer.
 	void SetupQueryTokenizer ();
 	void SetCacheSize ( int iMaxCachedDocs, int iMaxCachedHits );
+	/// One of the files that vexUpdateGlobalIDFs() loads.
+	void SetGlobalIDFPath ( const CVexString & sPath ) { m_sGlobalIDFPath = sPath; }
 	virtual void Setup ( const CVexIndexSettings & tSettings );
 	virtual void PostSetup ();
 	virtual void SetProgressCallback ( CVexIndexProgress::Callback_fn fnProgress ) = 0;
@@ -140,6 +142,8 @@ public:
 	virtual bool GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
 		const GetKeywordsSettings_t & tSettings, CVexString * pError ) const = 0;
 	virtual void GetSuggest ( const SuggestArgs_t & /* tArgs */, SuggestResult_t & /* tRes */ ) const {}
+	/// How rare the word is in all indexes that share a file of counts; 0 without one.
+	float GetGlobalIDF ( const CVexString & sWord, int64_t iDocsLocal, bool bPlainIDF ) const;
 
 	// Updates
 	virtual int UpdateAttributes (

@@ -60,6 +60,7 @@ private:
 	}
 	uint32_t GetWordPos () const { return uint32_t ( m_tMva.GetPos () / int64_t ( sizeof ( uint32_t ) ) ); }
 	void SeekToWord ( uint32_t uWord ) { m_tMva.SeekTo ( int64_t ( uWord ) * int64_t ( sizeof ( uint32_t ) ), 0 ); }
+	void SeekToRecord ( uint64_t uDocid, uint32_t uBeforeList );
 	bool CheckBlock ( const Row_t & tRow, uint64_t uBlockID, bool bMatched );
 	bool CheckList ( const Row_t & tRow, uint64_t uBlockID, int iItem );
 };
@@ -153,6 +154,21 @@ bool MvaCheck_c::CheckBlock ( const Row_t & tRow, uint64_t uBlockID, bool bMatch
 	return true;
 }
 
+/// The document id stands right before the lists. Where updates have emptied or replaced the first of them, it stands
+/// further ahead, but behind the previous record.
+void MvaCheck_c::SeekToRecord ( uint64_t uDocid, uint32_t uBeforeList )
+{
+	for ( uint32_t uWord = std::min ( GetWordPos (), uBeforeList ); uWord < uBeforeList; uWord++ )
+	{
+		SeekToWord ( uWord );
+		if ( ReadDocid ( m_tMva ) != uDocid )
+			continue;
+		SeekToWord ( uWord );
+		return;
+	}
+	SeekToWord ( uBeforeList );
+}
+
 void MvaCheck_c::CheckRow ( Row_t tRow )
 {
 	bool bHasLists = false;
@@ -178,9 +194,8 @@ void MvaCheck_c::CheckRow ( Row_t tRow )
 	}
 	if ( !bHasLists )
 		return;
-	// the document id stands before the first list
 	if ( uFirst >= 2 && tRow.m_bIdOrdered && GetWordPos () != uFirst - 2 )
-		SeekToWord ( uFirst - 2 );
+		SeekToRecord ( tRow.m_uDocid, uFirst - 2 );
 
 	bool bMatched = false;
 	uint64_t uLastBlock = 0;

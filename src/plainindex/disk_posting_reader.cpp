@@ -239,7 +239,7 @@ bool DiskIndexQwordSetup_c::FindWord ( const DiskIndexQwordTraits_c & tQword, CV
 	if ( !m_tWordlist.IsWordDict () )
 		return m_tWordlist.GetWord ( m_tWordlist.AcquireDict ( pCheckpoint ), tQword.m_uWordID, tEntry );
 
-	KeywordsBlockReader_c tBlock ( m_tWordlist.AcquireDict ( pCheckpoint ), !m_dSkiplists.IsEmpty () );
+	KeywordsBlockReader_c tBlock ( m_tWordlist.AcquireDict ( pCheckpoint ), m_tWordlist.HasSkiplists () );
 	while ( tBlock.UnpackWord () )
 	{
 		int iCompared = vexDictCmpStrictly ( sWord, iLength, tBlock.GetWord (), tBlock.GetWordLen () );

@@ -6,13 +6,7 @@
 #include "plainindex/update_arena.h"
 
 #include "base/reader.h"
-
-/// Marks the offset of a list that lies in the update arena.
-static constexpr uint32_t ARENA_FLAG = 0x80000000;
-/// Document id and count, in words.
-static constexpr int LIST_HEADER = 3;
-/// More do not fit into the largest chunk.
-static constexpr uint32_t MAX_LIST_WORDS = 1019;
+#include "base/writer.h"
 
 namespace
 {
@@ -55,7 +49,7 @@ bool CVexIndex_VLN::LoadPersistentMVA ( CVexString & sError )
 		for ( int iAttr : tMvaAttrs.m_dAttrs )
 		{
 			const CVexAttrLocator & tLocator = m_tSchema.GetAttr ( iAttr ).m_tLocator;
-			if ( GetRowAttr ( pAttrs, tLocator ) & ARENA_FLAG )
+			if ( GetRowAttr ( pAttrs, tLocator ) & MVA_ARENA_FLAG )
 				dLists.Add ( { pAttrs, tLocator, -1 } );
 		}
 	}
@@ -81,8 +75,8 @@ bool CVexIndex_VLN::LoadPersistentMVA ( CVexString & sError )
 		uint32_t uCount = tReader.GetDword ();
 		if ( !uCount )
 			continue;
-		if ( uCount <= MAX_LIST_WORDS )
-			tList.m_iIndex = g_tUpdateArena.TaggedAlloc ( m_iIndexTag, int ( LIST_HEADER + uCount ) * 4 );
+		if ( uCount <= uint32_t ( MAX_UPDATED_LIST ) )
+			tList.m_iIndex = g_tUpdateArena.TaggedAlloc ( m_iIndexTag, int ( UPDATED_LIST_HEADER + uCount ) * 4 );
 		if ( tList.m_iIndex < 0 )
 		{
 			fnFree ();
@@ -91,7 +85,7 @@ bool CVexIndex_VLN::LoadPersistentMVA ( CVexString & sError )
 		uint32_t * pList = g_pMvaArena + tList.m_iIndex;
 		memcpy ( pList, tList.m_pAttrs - 2, 8 );
 		pList[2] = uCount;
-		tReader.GetBytes ( pList + LIST_HEADER, int ( uCount * 4 ) );
+		tReader.GetBytes ( pList + UPDATED_LIST_HEADER, int ( uCount * 4 ) );
 	}
 	if ( tReader.IsEof () || tReader.IsError () )
 	{
@@ -99,7 +93,44 @@ bool CVexIndex_VLN::LoadPersistentMVA ( CVexString & sError )
 		return fnDamaged ();
 	}
 	for ( const UpdatedList_t & tList : dLists )
-		vexSetRowAttr (
-			tList.m_pAttrs, tList.m_tLocator, tList.m_iIndex < 0 ? 0 : uint32_t ( tList.m_iIndex + 2 ) | ARENA_FLAG );
+		vexSetRowAttr ( tList.m_pAttrs, tList.m_tLocator,
+			tList.m_iIndex < 0 ? 0 : uint32_t ( tList.m_iIndex + 2 ) | MVA_ARENA_FLAG );
 	return true;
+}
+
+bool CVexIndex_VLN::WritePersistentMVA (
+	const CVexString & sPath, bool & bAny, CVexString & sError, int iWithoutAttr ) const
+{
+	// by the rows, since their marks tell which lists a reader expects
+	MvaAttrs_t tMvaAttrs ( m_tSchema );
+	tMvaAttrs.m_dAttrs.RemoveValue ( iWithoutAttr );
+	vex::Vector_T<const uint32_t *> dRows;
+	for ( int64_t i = 0; tMvaAttrs.GetLength () && i < m_tRows.GetRows (); i++ )
+		for ( int iAttr : tMvaAttrs.m_dAttrs )
+			if ( GetRowAttr ( m_tRows.GetRow ( i ) + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator ) & MVA_ARENA_FLAG )
+			{
+				dRows.Add ( m_tRows.GetRow ( i ) );
+				break;
+			}
+	bAny = !dRows.IsEmpty () && !m_bArenaProhibit;
+	if ( !bAny )
+		return true;
+
+	CVexWriter tWriter;
+	if ( !tWriter.OpenFile ( sPath, sError ) )
+		return false;
+	tWriter.PutDword ( uint32_t ( dRows.GetLength () ) );
+	for ( const uint32_t * pRow : dRows )
+		tWriter.PutBytes ( pRow, 8 );
+	for ( const uint32_t * pRow : dRows )
+		for ( int iAttr : tMvaAttrs.m_dAttrs )
+		{
+			const uint32_t uOffset = uint32_t ( GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator ) );
+			if ( !( uOffset & MVA_ARENA_FLAG ) )
+				continue;
+			const uint32_t * pList = g_pMvaArena + ( uOffset & ~MVA_ARENA_FLAG );
+			tWriter.PutBytes ( pList, ( int64_t ( *pList ) + 1 ) * 4 );
+		}
+	tWriter.CloseFile ();
+	return !tWriter.IsError ();
 }

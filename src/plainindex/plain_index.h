@@ -6,13 +6,22 @@
 #pragma once
 
 #include "base/file.h"
+#include "base/file_hashes.h"
 #include "base/mapped_memory.h"
 #include "index/index.h"
 #include "plainindex/row_lookup.h"
 #include "plainindex/wordlist.h"
 
 class CVexReader;
+class FileSwitch_c;
 struct CVexEmbeddedFiles;
+
+enum AttrsStatus_e : uint32_t
+{
+	ATTRS_UPDATED = 1,		  ///< rows
+	ATTRS_MVA_UPDATED = 2,	  ///< lists in the update arena
+	ATTRS_STRINGS_UPDATED = 4 ///< numbers in JSON values
+};
 
 class CVexIndex_VLN : public CVexIndex
 {
@@ -69,6 +78,16 @@ public:
 	int UpdateAttributes (
 		const CVexAttrUpdate & tUpd, int iIndex, CVexString & sError, CVexString & sWarning ) override;
 	bool SaveAttributes ( CVexString & sError ) const override;
+	/// What changed when a save began.
+	struct SaveState_t
+	{
+		uint32_t m_uStatus = 0;
+		int64_t m_iTID = 0;
+	};
+	/// The first half of a save: writes new versions of the files beside them and lists their moves. Whoever saves
+	/// several indexes as one commits these together, and then calls FinishSave().
+	[[nodiscard]] bool PrepareSave ( FileSwitch_c & tSwitch, SaveState_t & tState, CVexString & sError ) const;
+	void FinishSave ( const SaveState_t & tState, bool bSaved ) const;
 	bool AddRemoveAttribute (
 		bool bAddAttr, const CVexString & sAttrName, EVexAttr eAttrType, CVexString & sError ) override;
 	bool ReplaceKillList ( const uint64_t * pKillist, int iCount ) override;
@@ -121,6 +140,7 @@ protected:
 	CWordlist m_tWordlist;
 	CVexAutofile m_tDoclistFile; ///< open only with preopen
 	CVexAutofile m_tHitlistFile;
+	HashCollection_c m_dFileHashes; ///< of the attribute files that changes of the schema wrote
 
 	// The least and greatest values of each block of rows, behind the rows or, for old formats, in memory of their own
 	int64_t m_iMinMaxIndex = 0; ///< in the attribute file, in words
@@ -137,8 +157,8 @@ protected:
 	bool m_bIsEmpty = true;
 	bool m_bHaveSkips = false;
 	bool m_bDebugCheck = false;
-	uint32_t m_uAttrsStatus = 0; ///< what updates changed since the last save
-	int m_iIndexTag = -1;		 ///< owns the updated lists of this index
+	mutable uint32_t m_uAttrsStatus = 0; ///< what updates changed since the last save, as bits of AttrsStatus_e
+	int m_iIndexTag = -1;				 ///< owns the updated lists of this index
 
 private:
 	static int m_iIndexTagSeq;
@@ -155,6 +175,19 @@ private:
 	[[nodiscard]] bool PrecomputeMinMax ();
 	/// The lists that updates saved.
 	[[nodiscard]] bool LoadPersistentMVA ( CVexString & sError );
+	/// Writes the updated lists that the rows refer to, but for those of one attribute. Without any there is no file.
+	[[nodiscard]] bool WritePersistentMVA (
+		const CVexString & sPath, bool & bAny, CVexString & sError, int iWithoutAttr = -1 ) const;
 	void FreeUpdatedLists ();
 	void ReleaseFiles ();
+	/// After a change of values: remembered matches that were chosen by the old ones must not answer any more.
+	void ForgetCachedResults ();
+	/// Puts a list of the arena into a row, -1 for an empty one, and frees the one that it replaces.
+	void SetUpdatedList ( uint32_t * pRow, const CVexAttrLocator & tLocator, EVexAttr eColumn, int iIndex );
+	/// Makes the least and greatest values of a row's block, and of all rows, cover these.
+	void WidenMinMax (
+		const uint32_t * pRow, const CVexAttrLocator & tLocator, EVexAttr eType, uint64_t uMin, uint64_t uMax );
+	/// The header as it is, but for what a change of the schema or the kill-list gives it.
+	[[nodiscard]] bool WriteChangedHeader ( const CVexSchema & tSchema, int iKillList, int64_t iMinMaxIndex,
+		const CVexString & sPath, CVexString & sError ) const;
 };

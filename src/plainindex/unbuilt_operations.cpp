@@ -31,23 +31,3 @@ bool CVexIndex_VLN::GetKeywords (
 {
 	DieUnbuilt ( "GetKeywords" );
 }
-void CVexIndex_VLN::GetSuggest ( const SuggestArgs_t &, SuggestResult_t & ) const
-{
-	DieUnbuilt ( "GetSuggest" );
-}
-int CVexIndex_VLN::UpdateAttributes ( const CVexAttrUpdate &, int, CVexString &, CVexString & )
-{
-	DieUnbuilt ( "UpdateAttributes" );
-}
-bool CVexIndex_VLN::SaveAttributes ( CVexString & ) const
-{
-	DieUnbuilt ( "SaveAttributes" );
-}
-bool CVexIndex_VLN::AddRemoveAttribute ( bool, const CVexString &, EVexAttr, CVexString & )
-{
-	DieUnbuilt ( "AddRemoveAttribute" );
-}
-bool CVexIndex_VLN::ReplaceKillList ( const uint64_t *, int )
-{
-	DieUnbuilt ( "ReplaceKillList" );
-}

@@ -7,6 +7,13 @@
 #include "base/locks.h"
 #include "base/mapped_memory.h"
 
+/// In a row: the rest is the place of an updated list's count in the arena, not in the index's own pool.
+constexpr uint32_t MVA_ARENA_FLAG = 0x80000000;
+/// Words before the values of an updated list: the document id and the count of the words that follow.
+constexpr int UPDATED_LIST_HEADER = 3;
+/// More words do not fit into the largest chunk.
+constexpr int MAX_UPDATED_LIST = 1019;
+
 class CVexArena
 {
 public:

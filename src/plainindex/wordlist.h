@@ -9,12 +9,14 @@
 
 #include "base/mapped_memory.h"
 #include "plainindex/byte_cursor.h"
+#include "query/expansion_source.h"
+#include "query/suggest.h"
 #include "text/dictionary/dict_records.h"
 #include "text/dictionary/infix_builder.h"
 
 #include <span>
 
-class CWordlist : public DictHeader_t
+class CWordlist : public DictHeader_t, public IVexWordlist, public IVexWordlistSuggest
 {
 public:
 	/// Maps the file. The numbers of the header must be in place.
@@ -29,6 +31,16 @@ public:
 	std::span<const uint8_t> AcquireDict ( const CVexWordlistCheckpoint * pCheckpoint ) const;
 	/// dict=crc: finds a word in its block.
 	bool GetWord ( std::span<const uint8_t> dBlock, uint64_t uWordID, CVexDictEntry & tWord ) const;
+
+	// Words for wildcards (dict_expansion.cpp)
+	void GetPrefixedWords (
+		const char * sPrefix, int iLength, const char * sWildcard, Args_t & tArgs ) const override;
+	void GetInfixedWords ( const char * sInfix, int iLength, const char * sWildcard, Args_t & tArgs ) const override;
+	// and for suggestions; the result's word reader is a KeywordsBlockReader_c
+	void SuffixGetChekpoints ( const SuggestResult_t & tRes, const char * sSuffix, int iLen,
+		vex::Vector_T<uint32_t> & dCheckpoints ) const override;
+	void SetCheckpoint ( SuggestResult_t & tRes, uint32_t uCheckpoint ) const override;
+	bool ReadNextWord ( SuggestResult_t & tRes, DictWord_t & tWord ) const override;
 
 	const CVexFixedVector<CVexWordlistCheckpoint> & GetCheckpoints () const { return m_dCheckpoints; }
 	CVexMappedBuffer<uint8_t> & GetBuffer () { return m_tBuf; }
@@ -50,6 +62,9 @@ private:
 
 	/// The file from a place on.
 	std::span<const uint8_t> GetData ( int64_t iFrom, int64_t iTo ) const;
+	/// The blocks, counted from 1, that have a word with this part.
+	bool LookupInfix ( const char * sInfix, int iLength, vex::Vector_T<uint32_t> & dBlocks ) const;
+	std::span<const uint8_t> AcquireBlock ( uint32_t uNumber ) const;
 	bool ReadCheckpoints ( uint32_t uVersion );
 	bool ReadKeywordCheckpoints ();
 	bool ReadInfixBlocks ();
