@@ -26,6 +26,7 @@ protected:
 		g_sLemmatizerBase = m_tFolder.Folder ().c_str ();
 		m_tFolder.Write ( "leaf", "leaf" );
 		m_tFolder.Write ( "the", "the" );
+		m_tFolder.Write ( "plus", "c++ => cplusplus" );
 		m_tFolder.Write ( "one", "nyc > new york" );
 		m_tFolder.Write ( "two", "new york > nyc" );
 	}
@@ -68,6 +69,8 @@ TEST_F ( WordPlaces, EachWordHasOne )
 			"buy\\3at&t@0.1 buy\\3at@0.1 buy@0.1 at&t@0.2 at\\3of@0.2 at@0.2 of\\3fox@0.4 of@0.4 fox@0.6$" },
 		{ sBlended + "index_token_filter = same.so:same", "buy at&t of a fox",
 			"buy@0.1 at&t@0.2 at@0.2 of@0.4 fox@0.6$" },
+		// an exception lies behind a blended word whose parts are short, as any word does
+		{ sBlended + File ( "exceptions", "plus" ), "buy b& c++", "buy@0.1 b&@0.2 cplusplus@0.3$" },
 		// short parts before a longer one take no place, those behind the last one do
 		{ sBlended + "bigram_index = all", "buy b&cd now",
 			"buy\\3b&cd@0.1 buy\\3cd@0.1 buy@0.1 b&cd@0.2 cd\\3now@0.2 "

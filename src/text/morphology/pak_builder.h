@@ -10,8 +10,10 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <span>
 #include <sstream>
 #include <string>
+#include <string_view>
 #include <vector>
 
 /// The letters of a language in the one byte that the automata use for each.
@@ -75,34 +77,37 @@ class PakAutomaton_c
 public:
 	void Add ( const std::string & sText )
 	{
-		int iNode = 0;
-		for ( char c : sText )
-		{
-			auto tAdded = m_dTree[iNode].m_hNext.emplace ( uint8_t ( c ), int ( m_dTree.size () ) );
-			iNode = tAdded.first->second;
-			if ( tAdded.second )
-				m_dTree.emplace_back ();
-		}
-		m_dTree[iNode].m_bFinal = true;
+		m_dEnds.push_back ( m_sTexts.size () + sText.size () );
+		m_sTexts += sText;
 	}
 
 	void Write ( CVexWriter & tWriter )
 	{
-		Merge ( 0 );
+		std::vector<std::string_view> dTexts;
+		size_t uStart = 0;
+		for ( size_t uEnd : m_dEnds )
+			dTexts.push_back ( std::string_view ( m_sTexts ).substr ( std::exchange ( uStart, uEnd ), uEnd - uStart ) );
+		std::sort ( dTexts.begin (), dTexts.end () );
+		dTexts.erase ( std::unique ( dTexts.begin (), dTexts.end () ), dTexts.end () );
+
 		// the nodes near the root first: the cache holds the first ones
-		std::vector<int> dOrder{ m_dTree[0].m_iMerged };
-		std::map<int, uint32_t> hNumbers{ { dOrder[0], 0 } };
+		std::vector<int> dOrder{ Merge ( dTexts, 0 ) };
+		std::vector<int> dNumbers ( m_dNodes.size (), -1 );
+		dNumbers[size_t ( dOrder[0] )] = 0;
 		std::vector<uint32_t> dNodes, dRelations;
 		for ( size_t i = 0; i < dOrder.size (); i++ )
 		{
-			const Node_t & tNode = m_dTree[dOrder[i]];
+			const Node_t & tNode = *m_dNodes[size_t ( dOrder[i] )];
 			dNodes.push_back ( uint32_t ( dRelations.size () ) | ( tNode.m_bFinal ? 0x80000000u : 0 ) );
-			for ( auto [uLetter, iNext] : tNode.m_hNext )
+			for ( auto [uLetter, iNext] : tNode.m_dNext )
 			{
-				auto tAdded = hNumbers.emplace ( m_dTree[iNext].m_iMerged, uint32_t ( dOrder.size () ) );
-				if ( tAdded.second )
-					dOrder.push_back ( m_dTree[iNext].m_iMerged );
-				dRelations.push_back ( uint32_t ( uLetter ) << 24 | tAdded.first->second );
+				int & iNumber = dNumbers[size_t ( iNext )];
+				if ( iNumber < 0 )
+				{
+					iNumber = int ( dOrder.size () );
+					dOrder.push_back ( iNext );
+				}
+				dRelations.push_back ( uint32_t ( uLetter ) << 24 | uint32_t ( iNumber ) );
 			}
 		}
 		WriteArray ( tWriter, "automaton-nodes", dNodes );
@@ -112,20 +117,38 @@ public:
 private:
 	struct Node_t
 	{
-		std::map<uint8_t, int> m_hNext;
 		bool m_bFinal = false;
-		int m_iMerged = -1; ///< the node that stands for all with the same texts below
+		std::vector<std::pair<uint8_t, int>> m_dNext;
+		auto operator<=> ( const Node_t & ) const = default;
 	};
-	std::vector<Node_t> m_dTree{ 1 };
-	std::map<std::pair<bool, std::map<uint8_t, int>>, int> m_hMerged;
+	std::string m_sTexts;
+	std::vector<size_t> m_dEnds;
+	std::map<Node_t, int> m_hMerged;
+	std::vector<const Node_t *> m_dNodes; ///< by number
 
-	int Merge ( int iNode )
+	/// The node of sorted texts that have the first uDepth letters in common. One with the same texts below serves for
+	/// all of them, so the tree never exists as a whole.
+	int Merge ( std::span<const std::string_view> dTexts, size_t uDepth )
 	{
-		std::map<uint8_t, int> hNext;
-		for ( auto [uLetter, iNext] : m_dTree[iNode].m_hNext )
-			hNext[uLetter] = Merge ( iNext );
-		return m_dTree[iNode].m_iMerged =
-				   m_hMerged.emplace ( std::pair ( m_dTree[iNode].m_bFinal, hNext ), iNode ).first->second;
+		Node_t tNode;
+		if ( !dTexts.empty () && dTexts[0].size () == uDepth )
+		{
+			tNode.m_bFinal = true;
+			dTexts = dTexts.subspan ( 1 );
+		}
+		while ( !dTexts.empty () )
+		{
+			const char cLetter = dTexts[0][uDepth];
+			size_t uEnd = 1;
+			while ( uEnd < dTexts.size () && dTexts[uEnd][uDepth] == cLetter )
+				uEnd++;
+			tNode.m_dNext.emplace_back ( uint8_t ( cLetter ), Merge ( dTexts.first ( uEnd ), uDepth + 1 ) );
+			dTexts = dTexts.subspan ( uEnd );
+		}
+		const auto [tMerged, bNew] = m_hMerged.emplace ( std::move ( tNode ), int ( m_dNodes.size () ) );
+		if ( bNew )
+			m_dNodes.push_back ( &tMerged->first );
+		return tMerged->second;
 	}
 	static void WriteArray ( CVexWriter & tWriter, const char * sTag, const std::vector<uint32_t> & dValues )
 	{
@@ -136,8 +159,8 @@ private:
 };
 
 /// Each line of the lexicon is a part of speech, a lemma and its other forms; or "prefix" and texts that may stand
-/// before any word. A "?" before the part of speech marks forms that yield to other words' forms. A "!" keeps a word
-/// from being found behind a prefix.
+/// before any word. A "?" before a form, or for all of them before the part of speech, makes it yield to other words'
+/// forms where one lemma must do. A "!" keeps a word from being found behind a prefix.
 class PakBuilder_c
 {
 public:
@@ -177,7 +200,7 @@ public:
 			{
 				PutCounted ( tWriter, tForm.m_sFlexia );
 				PutCounted ( tWriter, tForm.m_sPrefix );
-				tWriter.PutByte ( tModel.m_bYields );
+				tWriter.PutByte ( tForm.m_bYields );
 			}
 		}
 
@@ -218,12 +241,12 @@ private:
 	{
 		std::string m_sPrefix;
 		std::string m_sFlexia;
+		bool m_bYields = false;
 		auto operator<=> ( const Form_t & ) const = default;
 	};
 	struct Model_t
 	{
 		std::vector<Form_t> m_dForms;
-		bool m_bYields = false;
 		bool m_bNoPrefix = false;
 		auto operator<=> ( const Model_t & ) const = default;
 	};
@@ -284,10 +307,16 @@ private:
 		std::string sKind;
 		tLine >> sKind;
 		std::vector<std::string> dForms;
+		std::vector<bool> dYields;
 		for ( std::string sForm; tLine >> sForm; )
-			if ( sForm = m_tLetters.Convert ( sForm );
-				 std::find ( dForms.begin (), dForms.end (), sForm ) == dForms.end () )
-				dForms.push_back ( sForm );
+		{
+			const bool bYields = sForm[0] == '?';
+			sForm = m_tLetters.Convert ( sForm.substr ( bYields ) );
+			if ( std::find ( dForms.begin (), dForms.end (), sForm ) != dForms.end () )
+				continue;
+			dForms.push_back ( sForm );
+			dYields.push_back ( bYields || sKind[0] == '?' );
+		}
 		if ( sKind == "prefix" )
 		{
 			m_dPrefixes.insert ( dForms.begin (), dForms.end () );
@@ -297,7 +326,6 @@ private:
 			vexDie ( "no word in '%s'", sLine.c_str () );
 
 		Model_t tModel;
-		tModel.m_bYields = sKind[0] == '?';
 		tModel.m_bNoPrefix = sKind[0] == '!';
 		size_t uStem = dForms[0].size ();
 		for ( const std::string & sForm : dForms )
@@ -305,7 +333,8 @@ private:
 			// the "ge" of German participles stands before the stem
 			const bool bPrefix = m_iLang == AOT_DE && sForm.starts_with ( "GE" ) &&
 								 CommonStart ( sForm.substr ( 2 ), dForms[0] ) > CommonStart ( sForm, dForms[0] );
-			tModel.m_dForms.push_back ( { bPrefix ? "GE" : "", sForm.substr ( bPrefix ? 2 : 0 ) } );
+			tModel.m_dForms.push_back (
+				{ bPrefix ? "GE" : "", sForm.substr ( bPrefix ? 2 : 0 ), dYields[tModel.m_dForms.size ()] } );
 			uStem = std::min ( uStem, CommonStart ( tModel.m_dForms.back ().m_sFlexia, dForms[0] ) );
 		}
 		for ( Form_t & tForm : tModel.m_dForms )
