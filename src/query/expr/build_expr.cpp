@@ -1,6 +1,7 @@
 #include "query/expr/build_expr.h"
 
 #include "base/threads.h"
+#include "query/collation.h"
 #include "query/expr/expr_grammar.h"
 #include "query/expr/expr_parser.h"
 #include "query/expr/json_nodes.h"
@@ -118,16 +119,6 @@ bool ExprParser_t::CreateError ( const char * sFmt, ... )
 		va_end ( tArgs );
 	}
 	return false;
-}
-
-VexStringCmp_fn ExprParser_t::GetCollation ()
-{
-	if ( !CmpFn )
-	{
-		CreateError ( "this program has no collations to compare strings with" );
-		return nullptr;
-	}
-	return CmpFn ( m_eCollation );
 }
 
 /// Joins each loop variable with the innermost loop of its name.
@@ -306,7 +297,7 @@ ExprPtr_t ExprParser_t::CreateEquality ( const ExprNode_t & tNode )
 	if ( !bAsTexts && !( bLeftJson && bRightJson ) )
 		return vexCreateOperator ( tNode.m_iToken, tNode.m_eArgType, std::move ( pLeft ), std::move ( pRight ) );
 
-	const VexStringCmp_fn fnCollation = GetCollation ();
+	const VexStringCmp_fn fnCollation = CmpFn ( m_eCollation );
 	if ( bAsTexts )
 		return vexCreateTextEq ( std::move ( pLeft ), std::move ( pRight ), fnCollation, bNot );
 	ExprPtr_t pNumeric = vexCreateOperator ( tNode.m_iToken, tNode.m_eArgType, pLeft, pRight );

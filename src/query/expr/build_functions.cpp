@@ -1,5 +1,6 @@
 // From calls of functions to the nodes that compute them.
 
+#include "query/collation.h"
 #include "query/expr/expr_grammar.h"
 #include "query/expr/expr_parser.h"
 #include "query/expr/geo_distance.h"
@@ -117,7 +118,7 @@ ExprPtr_t ExprParser_t::CreateIn ( const ExprNode_t & tNode )
 	case TOK_ATTR_STRING:
 		if ( !bTexts )
 			return CreateError ( "IN() on a string attribute takes strings" ), ExprPtr_t ();
-		return vexCreateTextIn ( GetColumn ( tArg.m_iAttr ), tSet.m_pList->m_dStrings, GetCollation () );
+		return vexCreateTextIn ( GetColumn ( tArg.m_iAttr ), tSet.m_pList->m_dStrings, CmpFn ( m_eCollation ) );
 	case TOK_ATTR_JSON:
 	case TOK_ITERATOR: return vexCreateJsonIn ( std::move ( m_dBuilt[size_t ( tNode.m_iLeft )] ), tSet );
 	default: break;

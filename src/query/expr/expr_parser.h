@@ -6,7 +6,6 @@
 
 #pragma once
 
-#include "index/match_sorter.h"
 #include "query/expr/build_expr.h"
 #include "query/expr/const_list.h"
 #include "query/expr/function_table.h"
@@ -166,7 +165,6 @@ private:
 	// building
 	std::vector<ExprPtr_t> m_dBuilt; ///< by node
 	bool CreateError ( const char * sFmt, ... ) __attribute__ ( ( format ( printf, 2, 3 ) ) );
-	VexStringCmp_fn GetCollation ();
 	void BindLoopVariables ( const std::vector<int> & dOrder );
 	ExprPtr_t CreateTree ();
 	ExprPtr_t CreateNode ( int iNode );

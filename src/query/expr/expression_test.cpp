@@ -5,7 +5,6 @@
 #include "query/expr/function_table.h"
 #include "query/expr/geo_distance.h"
 #include "query/expr/polygon_nodes.h"
-#include "query/expr/string_functions.h"
 #include "query/user_variables.h"
 
 #include <cmath>
@@ -107,8 +106,6 @@ TEST ( Expression, ComputesValuesOfDocuments )
 
 TEST ( Expression, ComparesTextsByTheCollation )
 {
-	if ( !CmpFn )
-		GTEST_SKIP () << "no collations";
 	ExprDocuments_c tDocs;
 	const struct
 	{
@@ -232,6 +229,9 @@ static void ComputeDeepOnes ( void * pResults )
 
 TEST ( Expression, KeepsWithinTheStack )
 {
+#ifdef __SANITIZE_ADDRESS__
+	GTEST_SKIP () << "the sanitizer needs more stack for each level";
+#endif
 	std::vector<std::string> dResults;
 	pthread_t tThread;
 	ASSERT_TRUE ( vexThreadCreate ( &tThread, ComputeDeepOnes, &dResults ) );

@@ -6,9 +6,6 @@
 #include "query/expr/attribute_nodes.h"
 #include "query/expr/list_nodes.h"
 
-/// The comparison of a collation. A program without collations refuses to compare texts.
-VexStringCmp_fn CmpFn ( EVexCollation eCollation ) __attribute__ ( ( weak ) );
-
 /// Reads the number at the start of a text that need not end in a zero byte.
 double vexLeadingDouble ( std::string_view sText );
 int64_t vexLeadingInt ( std::string_view sText );
