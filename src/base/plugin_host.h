@@ -99,11 +99,19 @@ public:
 class PluginQueryTokenFilter_c : public PluginDesc_c
 {
 public:
-	PluginEntry_fn m_fnInit = nullptr;
-	PluginEntry_fn m_fnPreMorph = nullptr;
-	PluginEntry_fn m_fnPostMorph = nullptr;
-	PluginEntry_fn m_fnPushToken = nullptr;
-	PluginEntry_fn m_fnDeinit = nullptr;
+	/// The buffers of words that a plugin may rewrite, and of the text of an error.
+	static constexpr int WORD_BUFFER = 142;
+	static constexpr int ERROR_LEN = 256;
+
+	/// 0 for success.
+	int ( *m_fnInit ) ( void ** ppUser, int iMaxLen, const char * sOptions, char * sError ) = nullptr;
+	void ( *m_fnPreMorph ) ( void * pUser, char * sToken, int * pStopword ) = nullptr;
+	/// Not 0 to look the word up again without morphology.
+	int ( *m_fnPostMorph ) ( void * pUser, char * sToken, int * pStopword ) = nullptr;
+	/// The token to use, or null to end the query.
+	char * ( *m_fnPushToken ) (
+		void * pUser, char * sToken, int * pExtraPositions, const char * sTokenStart, int iTokenLen ) = nullptr;
+	void ( *m_fnDeinit ) ( void * pUser ) = nullptr;
 
 	explicit PluginQueryTokenFilter_c ( PluginLib_c * pLib ) : PluginDesc_c ( pLib ) {}
 	vex::Vector_T<Symbol_t> GetSymbols () override;

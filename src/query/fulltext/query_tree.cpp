@@ -143,10 +143,11 @@ uint64_t XQNode_t::GetHash () const
 	return m_uHash;
 }
 
-void XQNode_t::ForgetHash ()
+void XQNode_t::ForgetHashes ()
 {
-	for ( XQNode_t * pNode = this; pNode; pNode = pNode->m_pParent )
-		pNode->m_uHash = 0;
+	m_uHash = 0;
+	for ( XQNode_t * pChild : m_dChildren )
+		pChild->ForgetHashes ();
 }
 
 XQNode_t * XQNode_t::Clone () const
@@ -168,6 +169,30 @@ XQNode_t * XQNode_t::CopyKeywordNode () const
 	XQNode_t * pCopy = new XQNode_t ( m_dSpec );
 	pCopy->m_dWords = m_dWords;
 	return pCopy;
+}
+
+void vexMoveWordsToChildren ( XQNode_t & tNode )
+{
+	for ( XQKeyword_t & tWord : tNode.m_dWords )
+	{
+		XQNode_t * pChild = new XQNode_t ( tNode.m_dSpec );
+		pChild->m_iAtomPos = tWord.m_iAtomPos;
+		pChild->m_bNotWeighted = tNode.m_bNotWeighted;
+		pChild->m_dWords.Add ( std::move ( tWord ) );
+		tNode.AddChild ( pChild );
+	}
+	tNode.m_dWords.Reset ();
+	tNode.m_bVirtuallyPlain = true;
+}
+
+bool vexIsSameWord ( const XQKeyword_t & a, const XQKeyword_t & b, int iDistance )
+{
+	return b.m_iAtomPos - a.m_iAtomPos == iDistance && a.m_sWord == b.m_sWord &&
+		   a.m_iSkippedBefore == b.m_iSkippedBefore && a.m_bFieldStart == b.m_bFieldStart &&
+		   a.m_bFieldEnd == b.m_bFieldEnd &&
+		   std::bit_cast<uint32_t> ( a.m_fBoost ) == std::bit_cast<uint32_t> ( b.m_fBoost ) &&
+		   a.m_bExpanded == b.m_bExpanded && a.m_bExcluded == b.m_bExcluded && a.m_bMorphed == b.m_bMorphed &&
+		   a.m_pPayload == b.m_pPayload;
 }
 
 namespace
@@ -199,12 +224,7 @@ private:
 	{
 		if ( std::exchange ( m_bFirst, false ) )
 			m_iDistance = b.m_iAtomPos - a.m_iAtomPos;
-		return b.m_iAtomPos - a.m_iAtomPos == m_iDistance && a.m_sWord == b.m_sWord &&
-			   a.m_iSkippedBefore == b.m_iSkippedBefore && a.m_bFieldStart == b.m_bFieldStart &&
-			   a.m_bFieldEnd == b.m_bFieldEnd &&
-			   std::bit_cast<uint32_t> ( a.m_fBoost ) == std::bit_cast<uint32_t> ( b.m_fBoost ) &&
-			   a.m_bExpanded == b.m_bExpanded && a.m_bExcluded == b.m_bExcluded && a.m_bMorphed == b.m_bMorphed &&
-			   a.m_pPayload == b.m_pPayload;
+		return vexIsSameWord ( a, b, m_iDistance );
 	}
 };
 } // namespace

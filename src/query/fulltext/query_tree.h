@@ -9,6 +9,9 @@
 
 #include <cstdint>
 
+/// Bytes of stack for each level of a tree: every pass over it calls itself for the children.
+constexpr int XQ_LEVEL_STACK = 512;
+
 enum XQOperator_e : int
 {
 	VEX_QUERY_AND = 0, ///< also of a node with one word
@@ -69,6 +72,7 @@ struct XQNode_t
 	int m_iOrder = 0;				///< number of the common subtree
 	int m_iCounter = 0;				///< how often it occurs; 0 for a subtree that occurs once
 	int m_iHeight = 1;				///< levels of nodes, while the parser joins them
+	bool m_bClosed = false;			///< takes no more operands, while the parser joins them
 	bool m_bVirtuallyPlain = false; ///< the words of a phrase, proximity or quorum node are its children
 	bool m_bNotWeighted = false;
 	bool m_bPercentOp = false; ///< the quorum's threshold is a percentage
@@ -96,8 +100,8 @@ struct XQNode_t
 
 	/// Of operators and words. Equal hashes don't mean equal subtrees: vexIsSameSubtree() tells.
 	uint64_t GetHash () const;
-	/// To be called when words or children changed after GetHash().
-	void ForgetHash ();
+	/// Of the whole subtree: after a change below, hashes are wrong.
+	void ForgetHashes ();
 
 	/// A deep copy without a parent.
 	XQNode_t * Clone () const;
@@ -115,6 +119,11 @@ inline bool vexIsPhraseLike ( XQOperator_e eOp )
 	return eOp == VEX_QUERY_PHRASE || eOp == VEX_QUERY_PROXIMITY || eOp == VEX_QUERY_QUORUM;
 }
 
+/// Makes each word of a phrase, proximity or quorum node a child, so that it can become several words.
+void vexMoveWordsToChildren ( XQNode_t & tNode );
+
+/// True when the words differ in nothing but the place, and b lies iDistance behind a.
+bool vexIsSameWord ( const XQKeyword_t & a, const XQKeyword_t & b, int iDistance );
 /// True when both match the same documents at the same places with the same weight. The places of the words in the
 /// query may differ by one distance for all of them.
 bool vexIsSameSubtree ( const XQNode_t & a, const XQNode_t & b );

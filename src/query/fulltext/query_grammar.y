@@ -1,0 +1,146 @@
+/* The full-text query language. A field or zone limit holds for the words behind it: the parser applies it before it
+   asks for the next token, because it takes default reductions without looking ahead. */
+
+%code requires {
+#include "query/fulltext/query_lexer.h"
+}
+
+%code {
+#include "base/bison_errors.h"
+
+static int yylex ( XQToken_t * pToken, XQParser_t * pParser )
+{
+	return pParser->GetToken ( *pToken );
+}
+
+static void yyerror ( XQParser_t * pParser, const char * sMessage )
+{
+	pParser->SyntaxError ( sMessage );
+}
+}
+
+%define api.pure full
+%define api.prefix {xq}
+%define api.value.type { XQToken_t }
+%define parse.error custom
+%param { XQParser_t * pParser }
+
+%token TOK_KEYWORD 258
+%token TOK_NEAR 259
+%token TOK_INT 260
+%token TOK_FLOAT 261
+%token TOK_FIELDLIMIT 262
+%token TOK_ZONE 263
+%token TOK_ZONESPAN 264
+%token TOK_BEFORE 265
+%token TOK_SENTENCE 266
+%token TOK_PARAGRAPH 267
+%token TOK_MAYBE 268
+%token TOK_NOTNEAR 269
+
+%left TOK_NOTNEAR
+
+%%
+
+query:
+	expr							{ pParser->SetRoot ( $1.m_pNode ); }
+	;
+
+expr:
+	beforelist
+	| expr beforelist				{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_AND, $1.m_pNode, $2.m_pNode ); }
+	;
+
+tok_limiter:
+	%empty							{ $$ = {}; }
+	| TOK_FIELDLIMIT				{ pParser->SetFieldLimit ( $1.m_iValue ); }
+	| TOK_ZONE						{ pParser->SetZoneVec ( $1.m_iValue, false ); }
+	| TOK_ZONESPAN					{ pParser->SetZoneVec ( $1.m_iValue, true ); }
+	;
+
+beforelist:
+	orlistf
+	| beforelist TOK_BEFORE orlistf	{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_BEFORE, $1.m_pNode, $3.m_pNode ); }
+	| beforelist TOK_NEAR orlistf
+		{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_NEAR, $1.m_pNode, $3.m_pNode, $2.m_iValue ); }
+	;
+
+orlistf:
+	orlist
+	| tok_limiter '-' orlist		{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_NOT, $3.m_pNode, nullptr ); }
+	| tok_limiter '!' orlist		{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_NOT, $3.m_pNode, nullptr ); }
+	;
+
+orlist:
+	tok_limiter atom				{ $$ = $2; }
+	| orlist '|' tok_limiter atom	{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_OR, $1.m_pNode, $4.m_pNode ); }
+	| orlist TOK_MAYBE tok_limiter atom
+		{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_MAYBE, $1.m_pNode, $4.m_pNode ); }
+	;
+
+atom:
+	keyword
+	| sentence
+	| paragraph
+	| '"' '"'						{ $$ = {}; }
+	| '"' '"' '~' TOK_INT			{ $$ = {}; }
+	| '"' '"' '/' TOK_INT			{ $$ = {}; }
+	| '"' '"' '/' TOK_FLOAT			{ $$ = {}; }
+	| '"' phrase '"'				{ $$.m_pNode = pParser->SetPhrase ( $2.m_pNode, false ); }
+	| '"' phrase '"' '~' TOK_INT
+		{ $$.m_pNode = pParser->SetWordsOp ( $2.m_pNode, VEX_QUERY_PROXIMITY, $5.m_iValue ); }
+	| '"' phrase '"' '/' TOK_INT
+		{ $$.m_pNode = pParser->SetWordsOp ( $2.m_pNode, VEX_QUERY_QUORUM, $5.m_iValue ); }
+	| '"' phrase '"' '/' TOK_FLOAT
+		{ $$.m_pNode = pParser->SetWordsOp ( $2.m_pNode, VEX_QUERY_QUORUM, pParser->GetPercentage ( $5 ), true ); }
+	| '(' expr ')'					{ $$.m_pNode = pParser->CloseBrackets ( $2.m_pNode ); }
+	| '=' '"' phrase '"'			{ $$.m_pNode = pParser->SetPhrase ( $3.m_pNode, true ); }
+	| atom TOK_NOTNEAR atom
+		{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_NOTNEAR, $1.m_pNode, $3.m_pNode, $2.m_iValue ); }
+	;
+
+keyword:
+	TOK_KEYWORD
+	| TOK_INT						{ $$.m_pNode = pParser->AddNumber ( $1.m_iText ); }
+	| TOK_FLOAT						{ $$.m_pNode = pParser->AddNumber ( $1.m_iText ); }
+	| '=' keyword					{ $$.m_pNode = pParser->SetExact ( $2.m_pNode ); }
+	;
+
+sentence:
+	sp_item TOK_SENTENCE sp_item	{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_SENTENCE, $1.m_pNode, $3.m_pNode ); }
+	| sentence TOK_SENTENCE sp_item	{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_SENTENCE, $1.m_pNode, $3.m_pNode ); }
+	;
+
+paragraph:
+	sp_item TOK_PARAGRAPH sp_item	{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_PARAGRAPH, $1.m_pNode, $3.m_pNode ); }
+	| paragraph TOK_PARAGRAPH sp_item
+		{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_PARAGRAPH, $1.m_pNode, $3.m_pNode ); }
+	;
+
+sp_item:
+	keyword
+	| '"' phrase '"'				{ $$.m_pNode = pParser->SetWordsOp ( $2.m_pNode, VEX_QUERY_PHRASE, 0 ); }
+	;
+
+phrase:
+	phrasetoken
+	| phrase phrasetoken			{ $$.m_pNode = pParser->AddKeyword ( $1.m_pNode, $2.m_pNode ); }
+	;
+
+phrasetoken:
+	keyword
+	| '('							{ $$ = {}; }
+	| ')'							{ $$ = {}; }
+	| '-'							{ $$ = {}; }
+	| '|'							{ $$ = {}; }
+	| '~'							{ $$ = {}; }
+	| '/'							{ $$ = {}; }
+	;
+
+%%
+
+static int yyreport_syntax_error ( const yypcontext_t * pContext, XQParser_t * pParser )
+{
+	yyerror ( pParser, vexSyntaxError ( pContext ).cstr () );
+	return 0;
+}

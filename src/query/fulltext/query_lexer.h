@@ -1,0 +1,119 @@
+// Reads the query language: a lexer over the index's own tokenizer, so that words of queries are cut like those of
+// documents, and the actions of the grammar.
+
+#pragma once
+
+#include "base/plugin_host.h"
+#include "query/fulltext/parse_fixups.h"
+#include "text/word_positions.h"
+
+class CVexQuery;
+
+/// The value of a token or of a part of the grammar.
+struct XQToken_t
+{
+	XQNode_t * m_pNode; ///< may be null: nothing to search for
+	int m_iValue;		///< a distance, or the number of a list of zones or of a field limit
+	int m_iText;		///< of a number: its text, -1 for none
+	float m_fValue;
+};
+
+class XQParser_t final : public XQParseHelper_c
+{
+public:
+	~XQParser_t () override;
+
+	/// On success the tree is in tParsed.
+	[[nodiscard]] bool Parse ( XQQuery_t & tParsed, const char * sQuery, const CVexQuery * pQuery,
+		const IVexTokenizer * pTokenizer, const CVexSchema * pSchema, CVexDict * pDict,
+		const CVexIndexSettings & tSettings );
+	/// The text held no token at all.
+	bool IsEmpty () const { return m_bEmpty; }
+
+	/// The next token: a code of the grammar, 0 at the end, -1 after an error.
+	int GetToken ( XQToken_t & tToken );
+
+	// What the grammar does
+	void SetRoot ( XQNode_t * pRoot ) { m_pRoot = pRoot; }
+	void SyntaxError ( const char * sMessage );
+	void SetFieldLimit ( int iLimit );
+	void SetZoneVec ( int iList, bool bSpan );
+	XQNode_t * AddNumber ( int iText );
+	XQNode_t * AddKeyword ( XQNode_t * pLeft, XQNode_t * pRight );
+	XQNode_t * AddOp ( XQOperator_e eOp, XQNode_t * pLeft, XQNode_t * pRight, int iArg = 0 );
+	XQNode_t * CloseBrackets ( XQNode_t * pNode );
+	XQNode_t * SetPhrase ( XQNode_t * pNode, bool bExact );
+	XQNode_t * SetWordsOp ( XQNode_t * pNode, XQOperator_e eOp, int iArg, bool bPercent = false );
+	static XQNode_t * SetExact ( XQNode_t * pNode );
+	/// Of a threshold between 0 and 1.
+	static int GetPercentage ( const XQToken_t & tThreshold );
+
+private:
+	struct FieldLimit_t
+	{
+		FieldMask_t m_tFields;
+		int m_iMaxPos;
+	};
+
+	const CVexIndexSettings * m_pSettings = nullptr;
+	CVexString m_sText;
+	const char * m_pTextEnd = nullptr;
+	const char * m_pLastTokenStart = nullptr; ///< with the blanks before it, for messages
+	XQNode_t * m_pRoot = nullptr;
+	bool m_bEmpty = true;
+
+	// places of words
+	WordPositions_c m_tPositions;
+	int m_iShortWords = 0; ///< too short for the index, since the last word
+	int m_iSkippedBefore = 0;
+	int m_iPhraseEnd = -1; ///< place of the last closing quote
+	int m_iSlash = -1;
+
+	bool m_bWasKeyword = false;
+	bool m_bCheckNumber = false;
+	bool m_bInQuotes = false;
+	vex::Vector_T<int> m_dStars;	   ///< words of the open phrase before which a star stands alone
+	vex::Vector_T<int> m_dPhraseStars; ///< of the last closed phrase
+
+	int m_iPendingNulls = 0; ///< words without text that come before the pending token
+	int m_iPending = -1;	 ///< its code; -1 for none
+	XQToken_t m_tPending = {};
+
+	vex::Vector_T<CVexString> m_dNumbers;
+	vex::Vector_T<vex::Vector_T<int>> m_dZoneLists;
+	vex::Vector_T<FieldLimit_t> m_dFieldLimits;
+	vex::Vector_T<XQLimitSpec_t> m_dLimits; ///< one for each open bracket; the last one holds for new words
+
+	CVexRefcountedPtr<PluginQueryTokenFilter_c> m_pPlugin;
+	void * m_pPluginData = nullptr;
+
+	bool StartPlugin ( const CVexQuery * pQuery );
+	void StopPlugin ();
+	void Cleanup () override;
+
+	int GetPlace () const { return int ( m_tPositions.GetPos () ) + m_iShortWords; }
+	void TakePlace ( int iExtra );
+	/// False at the end of the text, and after an error.
+	bool ReadToken ( XQToken_t & tToken, int & iToken );
+	int ReadEnd ( const char * pText, XQToken_t & tToken );
+	bool ReadNumber ( const char * pText, XQToken_t & tToken, int & iToken );
+	bool ReadOperator ( const char * pText, const uint8_t * sToken, XQToken_t & tToken, int & iToken );
+	void NoteStar ( const char * pPrevEnd, const uint8_t * sToken );
+	enum class Special_e
+	{
+		TOKEN,
+		SKIP,
+		MODIFIER,
+		FAIL
+	};
+	Special_e ReadSpecial ( char cSpecial, bool bWasKeyword, XQToken_t & tToken, int & iToken );
+	XQNode_t * ReadWord ( const uint8_t * sToken );
+	int ReadBlendedParts ();
+	void HandleModifiers ( XQKeyword_t & tKeyword, const char * pStart, const char * pEnd );
+	bool IsStopword ( const uint8_t * sToken );
+	bool IsStored ( uint8_t * sWord );
+	XQNode_t * AddKeyword ( const char * sWord, int iSkippedBefore );
+
+	int AddZoneName ( const char * sName, int iLength );
+	int ParseZone ( const char * pText );
+};

@@ -1,0 +1,253 @@
+#include "query/fulltext/query_parser.h"
+
+#include "base/threads.h"
+#include "base/utf8_text.h"
+#include "index/query.h"
+#include "query/fulltext/query_grammar.h"
+#include "query/fulltext/query_lexer.h"
+
+#include <cmath>
+
+static constexpr char RELAXED[] = "@@relaxed";
+
+XQParser_t::~XQParser_t ()
+{
+	StopPlugin ();
+}
+
+bool XQParser_t::StartPlugin ( const CVexQuery * pQuery )
+{
+	if ( !pQuery || pQuery->m_sQueryTokenFilterName.IsEmpty () )
+		return true;
+	m_pPlugin = static_cast<PluginQueryTokenFilter_c *> ( vexPluginAcquire ( pQuery->m_sQueryTokenFilterLib.cstr (),
+		PLUGIN_QUERY_TOKEN_FILTER, pQuery->m_sQueryTokenFilterName.cstr (), m_pParsed->m_sParseError ) );
+	if ( !m_pPlugin )
+		return false;
+	char sError[PluginQueryTokenFilter_c::ERROR_LEN + 1] = {};
+	if ( !m_pPlugin->m_fnInit || !m_pPlugin->m_fnInit ( &m_pPluginData, PluginQueryTokenFilter_c::WORD_BUFFER,
+									 pQuery->m_sQueryTokenFilterOpts.scstr (), sError ) )
+		return true;
+	sError[PluginQueryTokenFilter_c::ERROR_LEN] = '\0';
+	m_pParsed->m_sParseError = sError;
+	m_pPlugin = nullptr;
+	return false;
+}
+
+void XQParser_t::StopPlugin ()
+{
+	if ( m_pPlugin && m_pPlugin->m_fnDeinit )
+		m_pPlugin->m_fnDeinit ( m_pPluginData );
+	m_pPlugin = nullptr;
+}
+
+void XQParser_t::Cleanup ()
+{
+	XQParseHelper_c::Cleanup ();
+	m_dLimits.Resize ( 0 );
+}
+
+bool XQParser_t::Parse ( XQQuery_t & tParsed, const char * sQuery, const CVexQuery * pQuery,
+	const IVexTokenizer * pTokenizer, const CVexSchema * pSchema, CVexDict * pDict,
+	const CVexIndexSettings & tSettings )
+{
+	m_pTokenizer = pTokenizer->Clone ( VEX_CLONE_QUERY_LIGHT );
+	delete std::exchange ( tParsed.m_pRoot, nullptr );
+	m_pParsed = &tParsed;
+	m_pSchema = pSchema;
+	m_pSettings = &tSettings;
+
+	m_sText = sQuery ? sQuery : "";
+	const char * pText = m_sText.cstr ();
+	const size_t uRelaxed = strlen ( RELAXED );
+	if ( !strncmp ( pText, RELAXED, uRelaxed ) && !vexIsAlpha ( pText[uRelaxed] ) )
+	{
+		m_sText = CVexString ( pText + uRelaxed );
+		m_bStopOnInvalid = false;
+	}
+	if ( !StartPlugin ( pQuery ) )
+		return false;
+
+	m_pDict = GetStatelessDict ( pDict );
+	m_tPositions = WordPositions_c ( 0, tSettings.m_iStopwordStep, tSettings.m_iOvershortStep, 0 );
+	m_pTextEnd = m_sText.cstr () + m_sText.Length ();
+	m_pLastTokenStart = m_sText.cstr ();
+	m_dLimits.Add ( XQLimitSpec_t () );
+	m_pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( m_sText.cstr () ), m_sText.Length () );
+
+	const bool bParsed = !xqparse ( this );
+	StopPlugin ();
+	if ( m_bEmpty )
+		// whatever the grammar says of nothing
+		tParsed.m_sParseError = nullptr;
+	else if ( !bParsed || !tParsed.m_sParseError.IsEmpty () )
+	{
+		Cleanup ();
+		return false;
+	}
+
+	// all that follows walks the tree by recursion
+	const int64_t iStack = vexGetStackUsed () + int64_t ( m_pRoot ? m_pRoot->m_iHeight : 0 ) * XQ_LEVEL_STACK;
+	if ( iStack > g_iThreadStackSize )
+	{
+		tParsed.m_sParseError = vexFormat ( "query too complex, not enough stack (thread_stack=%dK or higher required)",
+			int ( ( iStack + 1023 ) / 1024 ) );
+		Cleanup ();
+		return false;
+	}
+	tParsed.m_pRoot = FixupTree ( m_pRoot, m_dLimits.Last () );
+	return tParsed.m_pRoot != nullptr;
+}
+
+void XQParser_t::SyntaxError ( const char * sMessage )
+{
+	if ( m_pParsed->m_sParseError.IsEmpty () )
+		m_pParsed->m_sParseError = vexFormat ( "%s near '%s'", sMessage, m_pLastTokenStart );
+}
+
+void XQParser_t::SetFieldLimit ( int iLimit )
+{
+	m_dLimits.Last ().SetFieldSpec ( m_dFieldLimits[iLimit].m_tFields, m_dFieldLimits[iLimit].m_iMaxPos );
+}
+
+void XQParser_t::SetZoneVec ( int iList, bool bSpan )
+{
+	m_dLimits.Last ().SetZoneSpec ( m_dZoneLists[iList], bSpan );
+}
+
+XQNode_t * XQParser_t::AddNumber ( int iText )
+{
+	return AddKeyword ( iText < 0 ? nullptr : m_dNumbers[iText].cstr (), 0 );
+}
+
+XQNode_t * XQParser_t::AddKeyword ( XQNode_t * pLeft, XQNode_t * pRight )
+{
+	if ( !pLeft || !pRight )
+		return pLeft ? pLeft : pRight;
+	for ( XQKeyword_t & tWord : pRight->m_dWords )
+		pLeft->m_dWords.Add ( std::move ( tWord ) );
+	DropNode ( pRight );
+	return pLeft;
+}
+
+XQNode_t * XQParser_t::AddOp ( XQOperator_e eOp, XQNode_t * pLeft, XQNode_t * pRight, int iArg )
+{
+	if ( eOp == VEX_QUERY_NOT )
+	{
+		XQNode_t * pNode = SpawnNode ( m_dLimits.Last () );
+		pNode->SetOp ( VEX_QUERY_NOT, pLeft );
+		pNode->m_iHeight = pLeft ? pLeft->m_iHeight + 1 : 1;
+		return pNode;
+	}
+	if ( !pLeft || !pRight )
+		return pLeft ? pLeft : pRight;
+
+	if ( !pLeft->m_dChildren.IsEmpty () && pLeft->GetOp () == eOp && pLeft->m_iOpArg == iArg && !pLeft->m_bClosed )
+	{
+		pLeft->AddChild ( pRight );
+		pLeft->m_iHeight = std::max ( pLeft->m_iHeight, pRight->m_iHeight + 1 );
+		return pLeft;
+	}
+	const XQLimitSpec_t & tRight = pRight->m_dSpec;
+	const bool bNoLimit =
+		tRight.HasNoFields () && !tRight.m_iFieldMaxPos && tRight.m_dZones.IsEmpty () && !tRight.m_bZoneSpan;
+	XQNode_t * pNode = SpawnNode ( bNoLimit ? pLeft->m_dSpec : tRight );
+	pNode->SetOp ( eOp, pLeft, pRight );
+	pNode->m_iOpArg = iArg;
+	pNode->m_iHeight = std::max ( pLeft->m_iHeight, pRight->m_iHeight ) + 1;
+	return pNode;
+}
+
+/// Words in brackets that must lie in one span of a zone take none from outside.
+XQNode_t * XQParser_t::CloseBrackets ( XQNode_t * pNode )
+{
+	if ( pNode && pNode->GetOp () == VEX_QUERY_AND && pNode->m_dSpec.m_bZoneSpan )
+		pNode->m_bClosed = true;
+	return pNode;
+}
+
+XQNode_t * XQParser_t::SetWordsOp ( XQNode_t * pNode, XQOperator_e eOp, int iArg, bool bPercent )
+{
+	if ( !pNode )
+		return nullptr;
+	pNode->SetOp ( eOp );
+	pNode->m_iOpArg = iArg;
+	pNode->m_bPercentOp = bPercent;
+	return pNode;
+}
+
+int XQParser_t::GetPercentage ( const XQToken_t & tThreshold )
+{
+	return int ( lround ( double ( tThreshold.m_fValue ) * 100.0 ) );
+}
+
+XQNode_t * XQParser_t::SetExact ( XQNode_t * pNode )
+{
+	if ( pNode )
+		for ( XQKeyword_t & tWord : pNode->m_dWords )
+			if ( !tWord.m_sWord.IsEmpty () )
+				tWord.m_sWord = vexFormat ( "=%s", tWord.m_sWord.cstr () );
+	return pNode;
+}
+
+/// Stars leave the phrase: the words behind them keep the distance.
+XQNode_t * XQParser_t::SetPhrase ( XQNode_t * pNode, bool bExact )
+{
+	if ( !pNode )
+		return nullptr;
+	pNode->SetOp ( VEX_QUERY_PHRASE );
+
+	int64_t iLeft = 0;
+	int64_t iStar = 0;
+	int iShift = 0;
+	for ( int64_t i = 0; i < pNode->m_dWords.GetLength (); i++ )
+	{
+		XQKeyword_t & tWord = pNode->m_dWords[i];
+		for ( ; iStar < m_dPhraseStars.GetLength () && m_dPhraseStars[iStar] <= tWord.m_iAtomPos; iStar++ )
+			iShift++;
+		if ( tWord.m_sWord == "*" )
+		{
+			// it has a place of its own already
+			iShift = std::max ( iShift - 1, 0 );
+			continue;
+		}
+		tWord.m_iAtomPos += iShift;
+		if ( i != iLeft )
+			pNode->m_dWords[iLeft] = std::move ( tWord );
+		iLeft++;
+	}
+	pNode->m_dWords.Resize ( iLeft );
+	return bExact ? SetExact ( pNode ) : pNode;
+}
+
+bool vexParseExtendedQuery ( XQQuery_t & tOut, const char * sQuery, const CVexQuery * pQuery,
+	const IVexTokenizer * pTokenizer, const CVexSchema * pSchema, CVexDict * pDict,
+	const CVexIndexSettings & tSettings )
+{
+	XQParser_t tParser;
+	const bool bParsed = tParser.Parse ( tOut, sQuery, pQuery, pTokenizer, pSchema, pDict, tSettings );
+	const XQNode_t * pRoot = tOut.m_pRoot;
+	tOut.m_bSingleWord = pRoot && pRoot->m_dChildren.IsEmpty () && pRoot->m_dWords.GetLength () == 1;
+	tOut.m_bEmpty = tParser.IsEmpty ();
+	return bParsed;
+}
+
+namespace
+{
+class QueryParserPlain_c final : public QueryParser_i
+{
+public:
+	bool IsFullscan ( const CVexQuery & tQuery ) const override { return tQuery.m_sQuery.IsEmpty (); }
+	bool IsFullscan ( const XQQuery_t & ) const override { return false; }
+	bool ParseQuery ( XQQuery_t & tOut, const char * sQuery, const CVexQuery * pQuery,
+		const IVexTokenizer * pQueryTokenizer, const IVexTokenizer *, const CVexSchema * pSchema, CVexDict * pDict,
+		const CVexIndexSettings & tSettings ) const override
+	{
+		return vexParseExtendedQuery ( tOut, sQuery, pQuery, pQueryTokenizer, pSchema, pDict, tSettings );
+	}
+};
+} // namespace
+
+QueryParser_i * vexCreatePlainQueryParser ()
+{
+	return new QueryParserPlain_c;
+}

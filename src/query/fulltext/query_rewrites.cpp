@@ -1,0 +1,143 @@
+#include "query/fulltext/query_rewrites.h"
+
+#include "base/wildcard.h"
+#include "query/fulltext/boolean_optimizer.h"
+#include "query/fulltext/query_tree.h"
+#include "text/index_settings.h"
+
+namespace
+{
+/// The index has no pairs of words that are longer together.
+constexpr int MAX_PAIR_BYTES = 41;
+constexpr char PAIR_MARK = 3;
+
+/// One word out of several is any of them.
+void TransformQuorumOne ( XQNode_t & tNode )
+{
+	for ( XQNode_t * pChild : tNode.m_dChildren )
+		TransformQuorumOne ( *pChild );
+	if ( tNode.GetOp () != VEX_QUERY_QUORUM || tNode.m_bPercentOp || tNode.m_iOpArg != 1 )
+		return;
+	for ( XQKeyword_t & tWord : tNode.m_dWords )
+	{
+		XQNode_t * pWord = new XQNode_t ( tNode.m_dSpec );
+		pWord->m_dWords.Add ( std::move ( tWord ) );
+		tNode.AddChild ( pWord );
+	}
+	tNode.m_dWords.Reset ();
+	tNode.SetOp ( VEX_QUERY_OR );
+}
+
+/// The operands of an AND inside NEAR become its own.
+void FlattenNearAndOperands ( XQNode_t & tNode )
+{
+	if ( tNode.GetOp () == VEX_QUERY_NEAR )
+	{
+		vex::Vector_T<XQNode_t *> dFlat;
+		// a stack, the first operand on top
+		vex::Vector_T<XQNode_t *> dLeft;
+		for ( int64_t i = tNode.m_dChildren.GetLength () - 1; i >= 0; i-- )
+			dLeft.Add ( tNode.m_dChildren[i] );
+		while ( !dLeft.IsEmpty () )
+		{
+			XQNode_t * pOperand = dLeft.Pop ();
+			if ( pOperand->GetOp () != VEX_QUERY_AND || pOperand->m_dChildren.IsEmpty () )
+			{
+				dFlat.Add ( pOperand );
+				continue;
+			}
+			for ( int64_t i = pOperand->m_dChildren.GetLength () - 1; i >= 0; i-- )
+				dLeft.Add ( pOperand->m_dChildren[i] );
+			pOperand->m_dChildren.Resize ( 0 );
+			delete pOperand;
+		}
+		tNode.SetOp ( VEX_QUERY_NEAR, dFlat );
+	}
+	for ( XQNode_t * pChild : tNode.m_dChildren )
+		FlattenNearAndOperands ( *pChild );
+}
+
+bool IsPlainWord ( const CVexString & sWord )
+{
+	for ( const char * p = sWord.scstr (); *p; p++ )
+		if ( vexIsWild ( *p ) )
+			return false;
+	return !sWord.IsEmpty () && !sWord.Begins ( "=" );
+}
+
+bool IsFrequent ( const CVexString & sWord, const CVexIndexSettings & tSettings )
+{
+	return tSettings.m_dBigramFreqWords.BinarySearch ( sWord ) != nullptr;
+}
+
+/// True when the index has the two words as a pair that stands for both of them.
+bool IsPair ( const XQKeyword_t & tFirst, const XQKeyword_t & tSecond, const CVexIndexSettings & tSettings )
+{
+	if ( tSecond.m_iAtomPos != tFirst.m_iAtomPos + 1 || tSecond.m_iSkippedBefore || tFirst.m_bFieldEnd ||
+		 tSecond.m_bFieldStart || tSecond.m_bFieldEnd || tSecond.m_fBoost != 1.0f )
+		return false;
+	if ( !IsPlainWord ( tFirst.m_sWord ) || !IsPlainWord ( tSecond.m_sWord ) ||
+		 tFirst.m_sWord.Length () + tSecond.m_sWord.Length () > MAX_PAIR_BYTES )
+		return false;
+	switch ( tSettings.m_eBigramIndex )
+	{
+	case VEX_BIGRAM_ALL: return true;
+	case VEX_BIGRAM_FIRSTFREQ: return IsFrequent ( tFirst.m_sWord, tSettings );
+	case VEX_BIGRAM_BOTHFREQ:
+		return IsFrequent ( tFirst.m_sWord, tSettings ) && IsFrequent ( tSecond.m_sWord, tSettings );
+	default: return false;
+	}
+}
+
+void TransformBigramPhrases ( XQNode_t & tNode, const CVexIndexSettings & tSettings )
+{
+	for ( XQNode_t * pChild : tNode.m_dChildren )
+		TransformBigramPhrases ( *pChild, tSettings );
+	if ( tNode.GetOp () != VEX_QUERY_PHRASE || tNode.m_dWords.IsEmpty () )
+		return;
+
+	// a word that ends one pair and begins none needs no place of its own
+	bool bCovered = false;
+	int64_t iLeft = 0;
+	const int64_t iWords = tNode.m_dWords.GetLength ();
+	for ( int64_t i = 0; i < iWords; i++ )
+	{
+		XQKeyword_t & tWord = tNode.m_dWords[i];
+		const bool bPair = i + 1 < iWords && IsPair ( tWord, tNode.m_dWords[i + 1], tSettings );
+		if ( bPair )
+			tWord.m_sWord =
+				vexFormat ( "%s%c%s", tWord.m_sWord.cstr (), PAIR_MARK, tNode.m_dWords[i + 1].m_sWord.cstr () );
+		if ( bPair || !bCovered )
+		{
+			if ( i != iLeft )
+				tNode.m_dWords[iLeft] = std::move ( tWord );
+			iLeft++;
+		}
+		bCovered = bPair;
+	}
+	tNode.m_dWords.Resize ( iLeft );
+	if ( iLeft == 1 )
+		tNode.SetOp ( VEX_QUERY_AND );
+}
+
+void MarkExcludedKeywords ( XQNode_t & tNode, bool bExcluded )
+{
+	for ( XQKeyword_t & tWord : tNode.m_dWords )
+		tWord.m_bExcluded = bExcluded;
+	for ( int64_t i = 0; i < tNode.m_dChildren.GetLength (); i++ )
+		MarkExcludedKeywords ( *tNode.m_dChildren[i], bExcluded != ( tNode.GetOp () == VEX_QUERY_ANDNOT && i > 0 ) );
+}
+} // namespace
+
+void vexTransformExtendedQuery (
+	XQNode_t ** ppRoot, const CVexIndexSettings & tSettings, bool bOptimize, const IVexKeywordsStat * pStats )
+{
+	TransformQuorumOne ( **ppRoot );
+	FlattenNearAndOperands ( **ppRoot );
+	// places tell neighbours only while a stopword takes one
+	if ( tSettings.m_eBigramIndex != VEX_BIGRAM_NONE && tSettings.m_iStopwordStep )
+		TransformBigramPhrases ( **ppRoot, tSettings );
+	MarkExcludedKeywords ( **ppRoot, false );
+	if ( bOptimize )
+		vexOptimizeBoolean ( ppRoot, pStats );
+}
