@@ -164,28 +164,40 @@ static bool BuildStopwords ( const char * sIndexName, SourceList_t & dSources )
 	return iRead == dSources.GetLength ();
 }
 
-static void SetupKeepAttrs ( CVexIndex & tIndex, const char * sPath, bool bInplace )
+/// Warns when the option cannot be followed.
+static bool KeepsAttrs ( const char * sIndexName, const TextChain_t & tChain, bool bInplace )
 {
 	if ( !g_tTool.m_bKeepAttrs )
-		return;
-	if ( bInplace || tIndex.GetSettings ().m_eDocinfo == VEX_DOCINFO_INLINE )
-	{
-		printf ( "WARNING: index '%s': %s: --keep-attrs has no effect, ignoring\n", tIndex.GetName (),
-			bInplace ? "inplace_enable=1" : "docinfo=inline" );
-		return;
-	}
-	tIndex.SetKeepAttrs (
-		g_tTool.m_sKeepAttrsPath.IsEmpty () ? CVexString ( sPath ) : g_tTool.m_sKeepAttrsPath, g_tTool.m_dKeepAttrs );
+		return false;
+	if ( !bInplace && tChain.m_tSettings.m_eDocinfo != VEX_DOCINFO_INLINE )
+		return true;
+	printf ( "WARNING: index '%s': %s: --keep-attrs has no effect, ignoring\n", sIndexName,
+		bInplace ? "inplace_enable=1" : "docinfo=inline" );
+	return false;
+}
+
+/// An object that only holds the lock, since a lock would move along with the files.
+static std::unique_ptr<CVexIndex> LockPath ( const char * sIndexName, const CVexString & sPath )
+{
+	std::unique_ptr<CVexIndex> pLock ( vexCreateIndexPhrase ( sIndexName, sPath.cstr () ) );
+	if ( !pLock->Lock () )
+		vexDie ( "%s, will not index. Try --rotate option.", pLock->GetLastError ().cstr () );
+	return pLock;
 }
 
 static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexName, const SourceList_t & dSources,
 	const TextChain_t & tChain, const InplaceSettings_t & tInplace )
 {
 	const char * sPath = hIndex.GetStr ( "path" );
-	CVexString sBase = vexFormat ( g_tTool.m_bRotate ? "%s.tmp" : "%s", sPath );
-	std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( sIndexName, sBase.cstr () ) );
-	if ( !pIndex->Lock () )
-		vexDie ( "%s, will not index. Try --rotate option.", pIndex->GetLastError ().cstr () );
+	const bool bKeep = KeepsAttrs ( sIndexName, tChain, tInplace.m_bEnable );
+	// What a server has changed exists in the old index alone, so that one stays until the new one is complete.
+	const bool bBeside = g_tTool.m_bRotate || bKeep;
+	const CVexString sBase = vexFormat ( bBeside ? "%s.tmp" : "%s", sPath );
+	std::unique_ptr<CVexIndex> pLiveLock;
+	if ( bBeside && !g_tTool.m_bRotate )
+		pLiveLock = LockPath ( sIndexName, sPath );
+	const std::unique_ptr<CVexIndex> pLock = LockPath ( sIndexName, sBase );
+	const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( sIndexName, sBase.cstr () ) );
 
 	vex::Vector_T<CVexSource *> dPlainSources;
 	bool bGotAttrs = false;
@@ -209,16 +221,17 @@ static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexNa
 	pIndex->SetTokenizer ( tChain.m_pTokenizer.Ptr () );
 	pIndex->SetDictionary ( tChain.m_pDict.Ptr () );
 	pIndex->Setup ( tChain.m_tSettings );
-	SetupKeepAttrs ( *pIndex, sPath, tInplace.m_bEnable );
+	if ( bKeep )
+		pIndex->SetKeepAttrs ( g_tTool.m_sKeepAttrsPath.IsEmpty () ? CVexString ( sPath ) : g_tTool.m_sKeepAttrsPath,
+			g_tTool.m_dKeepAttrs );
 
 	bool bOk = pIndex->Build ( dPlainSources, g_tTool.m_iMemLimit, g_tTool.m_iWriteBuffer ) != 0;
-	if ( bOk && g_tTool.m_bRotate && g_tTool.m_bSendHUP )
-		bOk = pIndex->Rename ( vexFormat ( "%s.new", sPath ).cstr () );
+	if ( bOk && bBeside && ( !g_tTool.m_bRotate || g_tTool.m_bSendHUP ) )
+		bOk = pIndex->Rename ( vexFormat ( g_tTool.m_bRotate ? "%s.new" : "%s", sPath ).cstr () );
 	if ( !bOk )
 		printf ( "ERROR: index '%s': %s.\n", sIndexName, pIndex->GetLastError ().cstr () );
 	if ( !pIndex->GetLastWarning ().IsEmpty () )
 		printf ( "WARNING: index '%s': %s.\n", sIndexName, pIndex->GetLastWarning ().cstr () );
-	pIndex->Unlock ();
 	return bOk;
 }
 

@@ -68,6 +68,32 @@ TEST ( Build, KeepsAttributesOfTheOldIndex )
 	EXPECT_NE ( sLists, tProgram.ReadText ( "i.vxm" ) );
 }
 
+TEST ( Build, KeepsWhatAServerHasChanged )
+{
+	using namespace std::string_literals;
+	TestProgram_c tProgram;
+	tProgram.Configure ( "tsvpipe_field = f\ntsvpipe_attr_uint = n\ntsvpipe_attr_multi = m" );
+	tProgram.Write ( "s.tsv", "1\ta\t5\t1,2\n" );
+	EXPECT_EQ ( "[0] ", tProgram.Index () );
+	// n is 777 now, and m has the list of the file of updated ones
+	const std::string sRows = tProgram.ReadText ( "i.vxa" );
+	const std::string sUpdated = "\1\0\0\0\0\0\0\0\x09\x03\0\0\1\0\0\x80"s;
+	tProgram.Write ( "i.vxa", sUpdated + sRows.substr ( sUpdated.size () ) );
+	tProgram.Write ( "i.mvp", "\1\0\0\0\1\0\0\0\0\0\0\0\1\0\0\0\x37\0\0\0"s );
+	const ProgramRun_t tRun = tProgram.Run ( "--quiet --config x.conf --rotate --nohup --keep-attrs i" );
+	EXPECT_EQ ( 0, tRun.m_iStatus ) << tRun.m_sOut;
+	EXPECT_EQ ( "\1\0\0\0\0\0\0\0\1\0\0\0\x37\0\0\0"s, tProgram.ReadText ( "i.tmp.vxm" ) );
+	EXPECT_EQ ( sUpdated.substr ( 0, 12 ), tProgram.ReadText ( "i.tmp.vxa" ).substr ( 0, 12 ) );
+
+	// these values are nowhere else, so an index that cannot be read ends the run before anything changes
+	tProgram.Write ( "i.vxm", "" );
+	tProgram.Write ( "i.vxd", "" );
+	std::filesystem::remove ( tProgram.Folder () + "/i.vxs" );
+	const std::string sResult = tProgram.Index ( "--keep-attrs i" );
+	EXPECT_EQ ( 0u, sResult.find ( "[1] ERROR: index 'i': unable to load 'keep-attrs' index (error: '" ) ) << sResult;
+	EXPECT_EQ ( sUpdated, tProgram.ReadText ( "i.vxa" ).substr ( 0, sUpdated.size () ) );
+}
+
 TEST ( Build, ChildrenReplaceTheFieldsOfTheirParent )
 {
 	TestProgram_c tProgram;

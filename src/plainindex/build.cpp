@@ -101,9 +101,8 @@ bool IndexBuild_c::PrepareSchema ()
 	if ( IsExtern () )
 		m_tRows.emplace ( m_tBudget.m_iRows, m_iStride );
 
-	if ( !m_tIndex.m_sKeepAttrs.IsEmpty () )
-		m_tKept.Load ( m_tIndex.m_sKeepAttrs, m_tIndex.m_dKeepAttrs, m_tSchema );
-	return true;
+	return m_tIndex.m_sKeepAttrs.IsEmpty () ||
+		   m_tKept.Load ( m_tIndex.m_sKeepAttrs, m_tIndex.m_dKeepAttrs, m_tSchema, m_sError );
 }
 
 BuildBudget_t::BuildBudget_t ( int iMemoryLimit, int iStride, bool bRows, bool bMva, bool bWordDict )

@@ -2,6 +2,9 @@
 
 #include "plainindex/pool_attrs.h"
 
+#include <cerrno>
+#include <unistd.h>
+
 namespace
 {
 /// Attributes of one kind are kept or not by a rule of their own.
@@ -20,29 +23,32 @@ Kind_e KindOf ( EVexAttr eType )
 }
 } // namespace
 
-void KeptAttrs_c::Load (
-	const CVexString & sPath, const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema )
+bool KeptAttrs_c::Load ( const CVexString & sPath, const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema,
+	CVexString & sError )
 {
 	auto pIndex = std::make_unique<CVexIndex_VLN> ( "keep-attrs", sPath.scstr () );
 	pIndex->SetMemorySettings ( false, true, true );
 	if ( !pIndex->Prealloc ( false ) )
 	{
-		CVexString sError = pIndex->GetLastError ();
-		if ( !sError.IsEmpty () )
-			sError = vexFormat ( "error: '%s'", sError.cstr () );
-		vexWarn ( "unable to load 'keep-attrs' index (%s); ignoring --keep-attrs", sError.scstr () );
-		return;
+		const CVexString sReason = pIndex->GetLastError ();
+		if ( !::access ( pIndex->GetIndexFileName ( "vex" ).scstr (), F_OK ) || errno != ENOENT )
+			return vexFail ( sError,
+				"unable to load 'keep-attrs' index (error: '%s'); run without --keep-attrs to build it anew",
+				sReason.scstr () );
+		vexWarn ( "unable to load 'keep-attrs' index (error: '%s'); ignoring --keep-attrs", sReason.scstr () );
+		return true;
 	}
-	CVexString sError;
-	if ( !tSchema.CompareTo ( pIndex->GetMatchSchema (), sError, false ) )
+	CVexString sDifference;
+	if ( !tSchema.CompareTo ( pIndex->GetMatchSchema (), sDifference, false ) )
 	{
-		vexWarn ( "schemas are different (%s); ignoring --keep-attrs", sError.scstr () );
-		return;
+		vexWarn ( "schemas are different (%s); ignoring --keep-attrs", sDifference.scstr () );
+		return true;
 	}
 	if ( !SelectAttrs ( dNames, tSchema ) )
-		return;
+		return true;
 	pIndex->Preread ();
 	m_pIndex = std::move ( pIndex );
+	return true;
 }
 
 bool KeptAttrs_c::SelectAttrs ( const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema )
@@ -88,6 +94,13 @@ VecTraits_T<const uint32_t> KeptAttrs_c::GetMva ( uint64_t uOffset )
 {
 	if ( !uOffset )
 		return {};
+	// loading has put the lists that a server changed into the arena
+	static constexpr uint64_t ARENA_FLAG = 0x80000000;
+	if ( uOffset & ARENA_FLAG && g_pMvaArena && !m_pIndex->IsArenaProhibited () )
+	{
+		const uint32_t * pUpdated = g_pMvaArena + ( uOffset & ~ARENA_FLAG );
+		return { pUpdated + 1, *pUpdated };
+	}
 	VecTraits_T<const uint32_t> dPool = m_pIndex->GetMvaPool ();
 	uint64_t uSize = uint64_t ( dPool.GetLength () );
 	if ( uOffset >= uSize || dPool[int64_t ( uOffset )] >= uSize - uOffset )

@@ -10,10 +10,11 @@
 class KeptAttrs_c
 {
 public:
-	/// Loads the older index. Whatever makes it useless is a warning: then nothing is kept. Of the named attributes
-	/// only those are kept, but a kind of which none is named is kept whole; plain attributes have to be named, once
-	/// any name is given.
-	void Load ( const CVexString & sPath, const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema );
+	/// Loads the older index. Nothing is kept, with a warning, when there is none or when it has another schema. One
+	/// that cannot be read fails: its values may exist nowhere else. Of the named attributes only those are kept, but a
+	/// kind of which none is named is kept whole; plain attributes have to be named, once any name is given.
+	[[nodiscard]] bool Load ( const CVexString & sPath, const vex::Vector_T<CVexString> & dNames,
+		const CVexSchema & tSchema, CVexString & sError );
 	/// Warns when the older index was damaged and has lost values.
 	void Reset ();
 

@@ -114,6 +114,8 @@ public:
 
 	// The pools that the rows of a loaded index point into
 	VecTraits_T<const uint32_t> GetMvaPool () const { return m_tMva; }
+	/// Offsets of lists never lead into the memory of updated ones.
+	bool IsArenaProhibited () const { return m_bArenaProhibit; }
 	VecTraits_T<const uint8_t> GetStringPool () const { return m_tString; }
 
 protected:
