@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/utf8_text.h"
 #include "index/index.h"
+#include "indexer/index_locks.h"
 #include "indexer/stopword_builder.h"
 #include "indexer/terminal_report.h"
 #include "indexer/tool_settings.h"
@@ -176,15 +177,6 @@ static bool KeepsAttrs ( const char * sIndexName, const TextChain_t & tChain, bo
 	return false;
 }
 
-/// An object that only holds the lock, since a lock would move along with the files.
-static std::unique_ptr<CVexIndex> LockPath ( const char * sIndexName, const CVexString & sPath )
-{
-	std::unique_ptr<CVexIndex> pLock ( vexCreateIndexPhrase ( sIndexName, sPath.cstr () ) );
-	if ( !pLock->Lock () )
-		vexDie ( "%s, will not index. Try --rotate option.", pLock->GetLastError ().cstr () );
-	return pLock;
-}
-
 static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexName, const SourceList_t & dSources,
 	const TextChain_t & tChain, const InplaceSettings_t & tInplace )
 {
@@ -193,10 +185,14 @@ static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexNa
 	// What a server has changed exists in the old index alone, so that one stays until the new one is complete.
 	const bool bBeside = g_tTool.m_bRotate || bKeep;
 	const CVexString sBase = vexFormat ( bBeside ? "%s.tmp" : "%s", sPath );
-	std::unique_ptr<CVexIndex> pLiveLock;
-	if ( bBeside && !g_tTool.m_bRotate )
-		pLiveLock = LockPath ( sIndexName, sPath );
-	const std::unique_ptr<CVexIndex> pLock = LockPath ( sIndexName, sBase );
+	CVexString sError;
+	std::unique_ptr<CVexIndex> pLiveLock, pLock;
+	if ( !g_tTool.m_bRotate )
+		pLiveLock = LockPath ( sIndexName, sPath, sError );
+	if ( bBeside && sError.IsEmpty () )
+		pLock = LockBeside ( sIndexName, sPath, sError );
+	if ( !sError.IsEmpty () )
+		vexDie ( "%s, will not index. Try --rotate option.", sError.cstr () );
 	const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( sIndexName, sBase.cstr () ) );
 
 	vex::Vector_T<CVexSource *> dPlainSources;

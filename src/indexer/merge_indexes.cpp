@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/utf8_text.h"
 #include "index/index.h"
+#include "indexer/index_locks.h"
 #include "indexer/terminal_report.h"
 #include "indexer/tool_settings.h"
 
@@ -28,14 +29,9 @@ static IndexPtr_t CreateConfigured ( const MergedIndex_t & tIndex )
 	return nullptr;
 }
 
-/// An object that only holds the lock, since a lock moves along when its index is renamed. Null after printing why.
-static IndexPtr_t LockPath ( const char * sName, const CVexString & sPath )
+static void PrintLocked ( const char * sName, const CVexString & sError )
 {
-	IndexPtr_t pLock = OpenIndex ( sPath );
-	if ( pLock->Lock () )
-		return pLock;
-	printf ( "ERROR: index '%s' is already locked; lock: %s\n", sName, pLock->GetLastError ().cstr () );
-	return nullptr;
+	printf ( "ERROR: index '%s' is already locked; lock: %s\n", sName, sError.cstr () );
 }
 
 static bool CheckFiles ( const MergedIndex_t & tDst, const MergedIndex_t & tSrc )
@@ -88,17 +84,24 @@ bool DoMerge ( const MergedIndex_t & tDst, const MergedIndex_t & tSrc,
 	// The live indexes are locked by the server when it runs.
 	const CVexString sPath = tDst.m_hSection.GetStr ( "path" );
 	const CVexString sTmp = vexFormat ( "%s.tmp", sPath.cstr () );
-	IndexPtr_t pSrcLock, pDstLock;
+	CVexString sError;
+	vex::Vector_T<IndexPtr_t> dLocks;
 	if ( !g_tTool.m_bRotate )
+		for ( const MergedIndex_t * pIndex : { &tSrc, &tDst } )
+		{
+			dLocks.Add ( LockPath ( pIndex->m_sName, pIndex->m_hSection.GetStr ( "path" ), sError ) );
+			if ( !dLocks.Last () )
+			{
+				PrintLocked ( pIndex->m_sName, sError );
+				return false;
+			}
+		}
+	dLocks.Add ( LockBeside ( tDst.m_sName, sPath, sError ) );
+	if ( !dLocks.Last () )
 	{
-		pSrcLock = LockPath ( tSrc.m_sName, tSrc.m_hSection.GetStr ( "path" ) );
-		pDstLock = pSrcLock ? LockPath ( tDst.m_sName, sPath ) : nullptr;
-		if ( !pDstLock )
-			return false;
-	}
-	IndexPtr_t pTmpLock = LockPath ( tDst.m_sName, sTmp );
-	if ( !pTmpLock )
+		PrintLocked ( tDst.m_sName, sError );
 		return false;
+	}
 
 	MergeInto ( *pDst, *pSrc, tDst.m_sName, tSrc.m_sName, dFilters, bMergeKillLists );
 	pSrc->Dealloc ();

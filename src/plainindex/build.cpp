@@ -1,5 +1,6 @@
 #include "base/utf8_text.h"
 #include "plainindex/build_state.h"
+#include "plainindex/index_files.h"
 
 #include <cerrno>
 #include <fcntl.h>
@@ -41,8 +42,9 @@ bool IndexBuild_c::Run ()
 		pSource->Setup ( m_tSettings );
 	}
 
-	const bool bDone = StartSource ( *m_dSources[0] ) && PrepareSchema () && OpenFiles () && CollectSources () && BuildMVA () &&
-			  MergeRows () && RemapStrings () && WriteKillList () && MergePostings () && WriteHeader ();
+	const bool bDone = StartSource ( *m_dSources[0] ) && PrepareSchema () && OpenFiles () && CollectSources () &&
+					   BuildMVA () && MergeRows () && RemapStrings () && WriteKillList () && MergePostings () &&
+					   WriteHeader ();
 	if ( !bDone )
 		return false;
 	m_tUnfinished.Finish ();
@@ -223,5 +225,6 @@ bool IndexBuild_c::WriteHeader ()
 	tWrite.m_pDict = m_pDict;
 	tWrite.m_pFieldFilter = m_tIndex.GetFieldFilter ();
 	tWrite.m_pFieldLens = m_tIndex.m_dFieldLens.Begin ();
-	return IndexWriteHeaderFile ( tBuild, tWrite, Path ( "vex" ), m_sError );
+	return IndexWriteHeaderFile ( tBuild, tWrite, Path ( "vex.tmpnew" ), m_sError ) &&
+		   vexFinishFileSet ( m_tIndex.GetFilename (), m_sError );
 }

@@ -1,6 +1,7 @@
 #include "plainindex/index_files.h"
 
 #include "base/file.h"
+#include "base/file_switch.h"
 #include "base/leftovers.h"
 #include "base/log.h"
 #include "base/reader.h"
@@ -146,79 +147,24 @@ void IndexFiles_c::Unlink ( const char * sSuffix )
 	}
 }
 
-bool IndexFiles_c::FailRename ( const CVexString & sFrom, const CVexString & sTo )
-{
-	return vexFail ( m_sLastError, "rename %s to %s failed: %s", sFrom.scstr (), sTo.scstr (), strerrorm ( errno ) );
-}
-
-/// Returns the files of the mask from sTo to sFrom, the header last.
-void IndexFiles_c::MoveBack ( const CVexString & sFrom, const CVexString & sTo, uint32_t uMoved )
-{
-	for ( size_t i = std::size ( g_dFiles ); i--; )
-	{
-		if ( !( uMoved >> i & 1 ) )
-			continue;
-		CVexString sHere = FullPath ( g_dFiles[i].m_sExt, "", sTo.scstr () );
-		CVexString sThere = FullPath ( g_dFiles[i].m_sExt, "", sFrom.scstr () );
-		if ( vex::rename ( sHere.scstr (), sThere.scstr () ) )
-		{
-			vexLogDebug ( "rollback failure when renaming %s to %s", sHere.scstr (), sThere.scstr () );
-			m_bFatal = true;
-		}
-	}
-}
-
 bool IndexFiles_c::Rename ( const CVexString & sFrom, const CVexString & sTo )
 {
 	m_bFatal = false;
-	auto fnMoves = [this] ( const IndexFileExt_t & tFile )
-	{ return tFile.m_bMoves && tFile.m_uMinVersion <= m_uVersion; };
-	for ( const IndexFileExt_t & tFile : g_dFiles )
-	{
-		CVexString sPath = FullPath ( tFile.m_sExt, "", sFrom.scstr () );
-		if ( fnMoves ( tFile ) && tFile.m_bRequired && ::access ( sPath.scstr (), F_OK ) )
-			return FailRename ( sPath, FullPath ( tFile.m_sExt, "", sTo.scstr () ) );
-	}
-
-	// What lies at the target waits under another name until the new set is complete. Its header goes first and the new
-	// one comes last: a server that looks in between, or after this process was killed, finds no index instead of a
-	// mix.
-	CVexString sOld = MakePath ( ".old", sTo.scstr () );
-	uint32_t uAside = 0;
-	uint32_t uMoved = 0;
-	auto fnFail = [&] ( const CVexString & sFile, const CVexString & sTarget )
-	{
-		FailRename ( sFile, sTarget );
-		MoveBack ( sFrom, sTo, uMoved );
-		MoveBack ( sTo, sOld, uAside );
-		return false;
-	};
-	for ( size_t i = 0; i < std::size ( g_dFiles ); i++ )
-	{
-		CVexString sTarget = FullPath ( g_dFiles[i].m_sExt, "", sTo.scstr () );
-		CVexString sAside = FullPath ( g_dFiles[i].m_sExt, "", sOld.scstr () );
-		if ( !fnMoves ( g_dFiles[i] ) )
-			continue;
-		if ( !vex::rename ( sTarget.scstr (), sAside.scstr () ) )
-			uAside |= 1u << i;
-		else if ( errno != ENOENT )
-			return fnFail ( sTarget, sAside );
-	}
+	FileSwitch_c tSwitch ( sTo );
+	// the header comes last: whoever looks in between finds no index instead of a mix
 	for ( size_t i = std::size ( g_dFiles ); i--; )
 	{
-		CVexString sSource = FullPath ( g_dFiles[i].m_sExt, "", sFrom.scstr () );
-		CVexString sTarget = FullPath ( g_dFiles[i].m_sExt, "", sTo.scstr () );
-		if ( !fnMoves ( g_dFiles[i] ) )
+		const IndexFileExt_t & tFile = g_dFiles[i];
+		if ( !tFile.m_bMoves || tFile.m_uMinVersion > m_uVersion )
 			continue;
-		if ( !vex::rename ( sSource.scstr (), sTarget.scstr () ) )
-			uMoved |= 1u << i;
-		else if ( g_dFiles[i].m_bRequired )
-			return fnFail ( sSource, sTarget );
+		const CVexString sSource = FullPath ( tFile.m_sExt, "", sFrom.scstr () );
+		const CVexString sTarget = FullPath ( tFile.m_sExt, "", sTo.scstr () );
+		if ( tFile.m_bRequired || !::access ( sSource.scstr (), F_OK ) )
+			tSwitch.Move ( sSource, sTarget );
+		else
+			tSwitch.Delete ( sTarget );
 	}
-	for ( size_t i = 0; i < std::size ( g_dFiles ); i++ )
-		if ( uAside >> i & 1 )
-			::unlink ( FullPath ( g_dFiles[i].m_sExt, "", sOld.scstr () ).scstr () );
-	return true;
+	return tSwitch.Commit ( m_sLastError );
 }
 
 bool IndexFiles_c::RenameSuffix ( const char * sFromSuffix, const char * sToSuffix )
@@ -346,4 +292,17 @@ void vexUnlinkIndex ( const char * sName, bool bForce )
 {
 	if ( g_bUnlinkOld || bForce )
 		IndexFiles_c ( INDEX_FORMAT_VERSION, sName ).Unlink ( "" );
+}
+
+bool vexFinishFileSet ( const CVexString & sBase, CVexString & sError )
+{
+	FileSwitch_c tSwitch ( sBase );
+	for ( const IndexFileExt_t & tFile : g_dFiles )
+	{
+		const CVexString sPath = vexFormat ( "%s%s", sBase.scstr (), tFile.m_sExt );
+		if ( tFile.m_bRequired && strcmp ( tFile.m_sExt, ".vex" ) != 0 )
+			tSwitch.Sync ( sPath );
+	}
+	tSwitch.Move ( vexFormat ( "%s.vex.tmpnew", sBase.scstr () ), vexFormat ( "%s.vex", sBase.scstr () ) );
+	return tSwitch.Commit ( sError );
 }

@@ -54,7 +54,8 @@ public:
 	/// Only warns when a file cannot be deleted.
 	void Unlink ( const char * sSuffix );
 
-	// Each moves the whole set or, on a failure, puts it back. A set that is already there is replaced.
+	// Each moves the whole set as one or, on a failure, not at all. A set that is already there is replaced. The caller has
+	// the lock of what changes.
 	[[nodiscard]] bool Rename ( const CVexString & sFrom, const CVexString & sTo );
 	[[nodiscard]] bool RenameSuffix ( const char * sFromSuffix, const char * sToSuffix );
 	[[nodiscard]] bool RenameBase ( const CVexString & sToBase ) { return Rename ( m_sFilename, sToBase ); }
@@ -78,9 +79,10 @@ private:
 	CVexString m_sLastError;
 	bool m_bFatal = false;
 
-	bool FailRename ( const CVexString & sFrom, const CVexString & sTo );
-	void MoveBack ( const CVexString & sFrom, const CVexString & sTo, uint32_t uMoved );
 };
+
+/// Completes a new set whose header still waits as ".vex.tmpnew": from then on no power failure can take it back.
+[[nodiscard]] bool vexFinishFileSet ( const CVexString & sBase, CVexString & sError );
 
 /// Locks a file against other processes without waiting. A negative descriptor is opened first.
 [[nodiscard]] bool RawFileLock ( const CVexString & sLockFile, int & iLockFD, CVexString & sError );

@@ -63,11 +63,8 @@ TEST ( IndexFiles, AFailedMoveLeavesBothSetsWhole )
 	tFolder.Write ( "a.vxs", "new" );
 	unlink ( tFolder.Path ( "b.vxe" ).cstr () );
 	std::filesystem::create_directory ( tFolder.Folder () + "/b.vxe" );
-	std::filesystem::create_directory ( tFolder.Folder () + "/b.old.vxe" );
-	tFolder.Write ( "b.old.vxe/file", "" );
 	sBefore = List ( tFolder );
 	EXPECT_FALSE ( tFiles.RenameBase ( tFolder.Path ( "b" ) ) );
-	EXPECT_FALSE ( tFiles.IsFatal () );
 	EXPECT_EQ ( sBefore, List ( tFolder ) );
 }
 
@@ -77,7 +74,7 @@ TEST ( IndexFiles, NoMixedSetHasAHeader )
 	WriteSet ( tFolder, "a", "new", 43 );
 	WriteSet ( tFolder, "b", "old", 43 );
 	const int iWatch = inotify_init1 ( IN_NONBLOCK );
-	ASSERT_GE ( inotify_add_watch ( iWatch, tFolder.Folder ().c_str (), IN_MOVE ), 0 );
+	ASSERT_GE ( inotify_add_watch ( iWatch, tFolder.Folder ().c_str (), IN_MOVE | IN_DELETE ), 0 );
 	ASSERT_TRUE ( IndexFiles_c ( 43, tFolder.Path ( "a" ) ).RenameBase ( tFolder.Path ( "b" ) ) );
 
 	alignas ( inotify_event ) char dEvents[16384];
@@ -92,7 +89,7 @@ TEST ( IndexFiles, NoMixedSetHasAHeader )
 			dMoves.push_back ( ( pEvent->mask & IN_MOVED_TO ? "+" : "-" ) + sName );
 		p += sizeof ( *pEvent ) + pEvent->len;
 	}
-	ASSERT_EQ ( 18u, dMoves.size () );
+	ASSERT_EQ ( 10u, dMoves.size () );
 	EXPECT_EQ ( "-b.vex", dMoves.front () );
 	EXPECT_EQ ( "+b.vex", dMoves.back () );
 }

@@ -16,6 +16,8 @@ bool CVexIndex_VLN::Prealloc ( bool bStripPath )
 	Dealloc ();
 	ReleaseFiles (); // also what a load that failed had opened
 	m_sLastError = nullptr;
+	if ( !FinishSwitch () )
+		return false;
 	{
 		CVexEmbeddedFiles tEmbeddedFiles;
 		if ( !LoadHeader ( GetIndexFileName ( "vex" ), bStripPath, tEmbeddedFiles, m_sLastWarning ) )

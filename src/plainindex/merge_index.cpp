@@ -2,11 +2,12 @@
 
 #include "base/bitvec.h"
 #include "base/utilities.h"
+#include "plainindex/index_files.h"
 #include "plainindex/index_header.h"
+#include "plainindex/unfinished_set.h"
 #include "query/filter_factory.h"
 #include "text/dictionary/dictionary.h"
 #include "text/tokenizer.h"
-#include "plainindex/unfinished_set.h"
 
 #include <memory>
 #include <unistd.h>
@@ -191,5 +192,6 @@ bool IndexMerge_c::WriteHeader ( const DictHeader_t & tDictHeader, int iKilled )
 	tWrite.m_pDict = m_tSettingsIndex.GetDictionary ();
 	tWrite.m_pFieldFilter = m_tSettingsIndex.GetFieldFilter ();
 	tWrite.m_pFieldLens = m_dFieldLens.Begin ();
-	return IndexWriteHeaderFile ( tBuild, tWrite, Path ( "vex" ), m_sError );
+	return IndexWriteHeaderFile ( tBuild, tWrite, Path ( "vex.tmpnew" ), m_sError ) &&
+		   vexFinishFileSet ( m_tDst.GetIndexFileName ( "tmp" ), m_sError );
 }

@@ -1,6 +1,7 @@
 #include "plainindex/plain_index.h"
 
 #include "base/bitvec.h"
+#include "base/file_switch.h"
 #include "base/utf8_text.h"
 #include "match/query_cache.h"
 #include "plainindex/index_files.h"
@@ -58,7 +59,37 @@ bool CVexIndex_VLN::Lock ()
 {
 	CVexString sLock = GetIndexFileName ( "vxl" );
 	vexLogDebug ( "Locking the index via file %s", sLock.scstr () );
-	return RawFileLock ( sLock, m_iLockFD, m_sLastError );
+	if ( !RawFileLock ( sLock, m_iLockFD, m_sLastError ) )
+		return false;
+	if ( FileSwitch_c::Finish ( m_sFilename, m_sLastError ) )
+		return true;
+	Unlock ();
+	return false;
+}
+
+bool CVexIndex_VLN::FinishSwitch ()
+{
+	static constexpr int WAIT_MSEC = 100;
+	static constexpr int TRIES = 50;
+	const CVexString sList = GetIndexFileName ( "switch" );
+	// what waits for the server is changed by whoever has the lock of the files beside the index
+	CVexString sLock = GetIndexFileName ( "vxl" );
+	if ( m_sFilename.Ends ( ".new" ) )
+		sLock = vexFormat ( "%.*s.tmp.vxl", int ( m_sFilename.Length () - 4 ), m_sFilename.cstr () );
+	for ( int i = 0; !::access ( sList.scstr (), F_OK ); i++ )
+	{
+		int iLockFD = -1;
+		if ( RawFileLock ( sLock, iLockFD, m_sLastError ) )
+		{
+			const bool bDone = FileSwitch_c::Finish ( m_sFilename, m_sLastError );
+			RawFileUnLock ( sLock, iLockFD );
+			return bDone;
+		}
+		if ( i == TRIES )
+			return vexFail ( m_sLastError, "%s: another process is changing the index", sList.cstr () );
+		vexSleepMsec ( WAIT_MSEC );
+	}
+	return true;
 }
 
 void CVexIndex_VLN::Unlock ()

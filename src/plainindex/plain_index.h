@@ -171,6 +171,8 @@ private:
 		const CVexString & sPath, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning );
 	bool LoadTextProcessing (
 		CVexReader & tReader, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning );
+	/// Completes a change of the files that a process has left halfway, or waits for the one that is at work.
+	[[nodiscard]] bool FinishSwitch ();
 	[[nodiscard]] bool LoadRows ();
 	[[nodiscard]] bool LoadRowCounts ( int64_t iWords );
 	/// The block index of a format that has none in its files.
