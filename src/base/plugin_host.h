@@ -65,13 +65,19 @@ private:
 	EVexAttr m_eRetType;
 };
 
+struct VEXLOR_RANKER_INIT;
+struct VEXLOR_RANKER_HIT;
+
 class PluginRanker_c : public PluginDesc_c
 {
 public:
-	PluginEntry_fn m_fnInit = nullptr;
-	PluginEntry_fn m_fnUpdate = nullptr;
-	PluginEntry_fn m_fnFinalize = nullptr;
-	PluginEntry_fn m_fnDeinit = nullptr;
+	/// The buffer for the text of an error; init returns 0 for success.
+	static constexpr int ERROR_LEN = 256;
+
+	int ( *m_fnInit ) ( void ** ppUser, VEXLOR_RANKER_INIT * pInit, char * sError ) = nullptr;
+	void ( *m_fnUpdate ) ( void * pUser, VEXLOR_RANKER_HIT * pHit ) = nullptr;
+	unsigned int ( *m_fnFinalize ) ( void * pUser, int iMatchWeight ) = nullptr;
+	int ( *m_fnDeinit ) ( void * pUser ) = nullptr;
 
 	explicit PluginRanker_c ( PluginLib_c * pLib ) : PluginDesc_c ( pLib ) {}
 	vex::Vector_T<Symbol_t> GetSymbols () override;

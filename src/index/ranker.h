@@ -24,6 +24,8 @@ enum ExtraData_e : int
 	EXTRA_SET_MAXMATCHES = 9,
 	EXTRA_SET_MATCHPUSHED = 10,
 	EXTRA_SET_MATCHPOPPED = 11,
+	EXTRA_SET_RANKER_PLUGIN = 12,	   ///< the plugin, with a reference
+	EXTRA_SET_RANKER_PLUGIN_OPTS = 13, ///< a text
 	EXTRA_GET_POOL_SIZE = 14
 };
 

@@ -14,8 +14,19 @@
 class CVexIndex;
 class CVexQueryContext;
 class CVexQueryNodeCache;
-class IVexZoneCheck;
+class ZoneChecker_i;
 struct CVexQueryStats;
+
+/// Where in a document the occurrences of a word count.
+enum TermPosFilter_e : int
+{
+	TERM_POS_ANYWHERE = 0,
+	TERM_POS_FIELD_LIMIT = 1, ///< the first positions of a field
+	TERM_POS_FIELD_START = 2,
+	TERM_POS_FIELD_END = 3,
+	TERM_POS_FIELD_WHOLE = 4, ///< the only word of a field
+	TERM_POS_ZONES = 5
+};
 
 class IVexQword
 {
@@ -23,9 +34,9 @@ public:
 	CVexString m_sWord;		///< as the query spells it
 	CVexString m_sDictWord; ///< as the dictionary knows it
 	uint64_t m_uWordID = 0;
-	uint32_t m_uTermPos = 0;
+	TermPosFilter_e m_eTermPos = TERM_POS_ANYWHERE;
 	int m_iAtomPos = 0;
-	float m_fIDF = 1.0f;
+	float m_fBoost = 1.0f;
 	bool m_bExpanded = false;
 	bool m_bExcluded = false;
 
@@ -68,9 +79,11 @@ public:
 	CVexString * m_pWarning = nullptr;
 	CVexQueryContext * m_pCtx = nullptr;
 	CVexQueryNodeCache * m_pNodeCache = nullptr;
-	mutable IVexZoneCheck * m_pZoneChecker = nullptr;
+	mutable ZoneChecker_i * m_pZoneChecker = nullptr; ///< the ranker, for as long as it builds the tree
 	CVexQueryStats * m_pStats = nullptr;
-	mutable bool m_bSetQposMask = false;
+	mutable bool m_bSetQposMask = false; ///< matches of several words tell which of them took part
+	/// The search ended before its documents did: what was read is not all there is.
+	mutable bool m_bStopped = false;
 
 	virtual ~IVexQwordSetup () = default;
 	/// The caller owns the reader.

@@ -1,0 +1,94 @@
+#include "match/before_node.h"
+
+ExtOrder_c::ExtOrder_c ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup )
+{
+	for ( ExtNode_i * pOperand : dOperands )
+		AddOperand ( pOperand );
+	m_iAtomPos = dOperands[0]->m_iAtomPos;
+	AllocDocinfo ( tSetup );
+}
+
+void ExtOrder_c::Chain_t::Add ( const ExtHit_t & tHit )
+{
+	m_dHits.Add ( tHit );
+	m_uEnd = HitPos::GetPos ( tHit.m_uHitpos ) + tHit.m_uSpanlen;
+}
+
+int ExtOrder_c::GetNextOperand ()
+{
+	int iNext = -1;
+	uint32_t uMin = 0;
+	for ( size_t i = 0; i < m_dOperands.size (); i++ )
+	{
+		const ExtHit_t * pHit = m_dOperands[i].GetHit ();
+		if ( !pHit || ( iNext >= 0 && HitWithField ( *pHit ) >= uMin ) )
+			continue;
+		iNext = int ( i );
+		uMin = HitWithField ( *pHit );
+	}
+	return iNext;
+}
+
+bool ExtOrder_c::FindMatches ()
+{
+	const int64_t iBefore = m_dFound.GetLength ();
+	const auto fnForget = [this]
+	{
+		m_tChain.m_dHits.Resize ( 0 );
+		m_tLater.m_dHits.Resize ( 0 );
+	};
+	fnForget ();
+	int iField = -1;
+	for ( int iOperand = GetNextOperand (); iOperand >= 0; iOperand = GetNextOperand () )
+	{
+		const ExtHit_t tHit = *m_dOperands[iOperand].GetHit ();
+		m_dOperands[iOperand].NextHit ();
+		const uint32_t uPos = HitPos::GetPos ( tHit.m_uHitpos );
+
+		if ( HitPos::GetField ( tHit.m_uHitpos ) != iField )
+		{
+			fnForget ();
+			iField = HitPos::GetField ( tHit.m_uHitpos );
+			if ( !iOperand )
+				m_tChain.Add ( tHit );
+			else
+				m_tChain.m_uEnd = 0;
+		}
+		else if ( iOperand == m_tChain.m_dHits.GetLength () && uPos >= m_tChain.m_uEnd )
+		{
+			m_tChain.Add ( tHit );
+			if ( m_tChain.m_dHits.GetLength () == int64_t ( m_dOperands.size () ) )
+			{
+				m_dFound.Append ( m_tChain.m_dHits );
+				fnForget ();
+			}
+		}
+		else if ( !iOperand )
+		{
+			m_tLater.m_dHits.Resize ( 0 );
+			m_tLater.Add ( tHit );
+			if ( m_tChain.m_dHits.IsEmpty () )
+				m_tChain.Add ( tHit );
+		}
+		else if ( iOperand == m_tLater.m_dHits.GetLength () && uPos >= m_tLater.m_uEnd )
+		{
+			m_tLater.Add ( tHit );
+			if ( m_tLater.m_dHits.GetLength () == m_tChain.m_dHits.GetLength () )
+			{
+				std::swap ( m_tChain, m_tLater );
+				m_tLater.m_dHits.Resize ( 0 );
+			}
+		}
+	}
+	return m_dFound.GetLength () > iBefore;
+}
+
+bool ExtOrder_c::FindNext ()
+{
+	if ( !FindCommonDoc () )
+		return false;
+	if ( FindMatches () )
+		AddDoc ( *m_dOperands[0].GetDoc () );
+	NextDocs ();
+	return true;
+}

@@ -1,0 +1,30 @@
+// Documents that have all operands in the order of the query, within one field.
+
+#pragma once
+
+#include "match/operand_list.h"
+#include "match/position_matchers.h"
+
+class ExtOrder_c final : public ExtOperandList_c
+{
+public:
+	/// Takes over the operands.
+	ExtOrder_c ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup );
+
+private:
+	/// Hits of the first operands, one behind the other.
+	struct Chain_t
+	{
+		vex::Vector_T<ExtHit_t> m_dHits;
+		uint32_t m_uEnd = 0; ///< the next hit may stand here
+
+		void Add ( const ExtHit_t & tHit );
+	};
+	Chain_t m_tChain;
+	Chain_t m_tLater; ///< a shorter one that began later: once as long as the other, it is the better one
+
+	/// The operand whose hit comes next in the current document; -1 at its end.
+	int GetNextOperand ();
+	bool FindMatches ();
+	bool FindNext () override;
+};

@@ -1,0 +1,293 @@
+#include "match/boolean_nodes.h"
+
+#include "match/posting_reader.h"
+
+ExtTwofer_c::ExtTwofer_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup )
+	: m_pLeft ( pLeft ), m_pRight ( pRight )
+{
+	m_iAtomPos = vexJoinAtomPos ( *pLeft, *pRight );
+	AllocDocinfo ( tSetup );
+}
+
+void ExtTwofer_c::Reset ( const IVexQwordSetup & tSetup )
+{
+	m_pLeft->Reset ( tSetup );
+	m_pRight->Reset ( tSetup );
+	m_pLeftDoc = m_pRightDoc = nullptr;
+	m_uListDocid = 0;
+	m_tLeftHits.Start ();
+	m_tRightHits.Start ();
+}
+
+void ExtTwofer_c::HintDocid ( uint64_t uMinID )
+{
+	m_pLeft->HintDocid ( uMinID );
+	m_pRight->HintDocid ( uMinID );
+}
+
+int ExtTwofer_c::GetQwords ( ExtQwordsHash_t & hQwords )
+{
+	const int iLeft = m_pLeft->GetQwords ( hQwords );
+	return std::max ( iLeft, m_pRight->GetQwords ( hQwords ) );
+}
+
+void ExtTwofer_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
+{
+	m_pLeft->SetQwordsIDF ( hQwords );
+	m_pRight->SetQwordsIDF ( hQwords );
+}
+
+void ExtTwofer_c::GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const
+{
+	m_pLeft->GetTerms ( hQwords, dTerms );
+	m_pRight->GetTerms ( hQwords, dTerms );
+}
+
+uint64_t ExtTwofer_c::GetWordID () const
+{
+	const uint64_t dWords[] = { m_pLeft->GetWordID (), m_pRight->GetWordID () };
+	return vexFNV64 ( dWords, sizeof ( dWords ), VEX_FNV64_SEED );
+}
+
+void ExtTwofer_c::DebugDumpT ( const char * sName, int iLevel )
+{
+	PrintIndent ( iLevel );
+	printf ( "%s:\n", sName );
+	m_pLeft->DebugDump ( iLevel + 1 );
+	m_pRight->DebugDump ( iLevel + 1 );
+}
+
+bool ExtTwofer_c::IsNewList ( const ExtDoc_t * pDocs )
+{
+	if ( pDocs->m_uDocid == m_uListDocid )
+		return false;
+	m_uListDocid = pDocs->m_uDocid;
+	m_tLeftHits.Start ();
+	m_tRightHits.Start ();
+	return true;
+}
+
+static bool IsBefore ( const ExtHit_t & tLeft, const ExtHit_t & tRight )
+{
+	if ( tLeft.m_uDocid != tRight.m_uDocid )
+		return tLeft.m_uDocid < tRight.m_uDocid;
+	if ( tLeft.m_uHitpos != tRight.m_uHitpos )
+		return tLeft.m_uHitpos < tRight.m_uHitpos;
+	return tLeft.m_uQuerypos <= tRight.m_uQuerypos;
+}
+
+const ExtHit_t * ExtTwofer_c::MergeHits ( const ExtDoc_t * pLeftDocs, const ExtDoc_t * pRightDocs )
+{
+	int iHits = 0;
+	while ( iHits < m_iMaxChunk )
+	{
+		const ExtHit_t * pLeft = m_tLeftHits.Get ( *m_pLeft, pLeftDocs );
+		const ExtHit_t * pRight = m_tRightHits.Get ( *m_pRight, pRightDocs );
+		if ( !pLeft && !pRight )
+			break;
+		const bool bLeft = !pRight || ( pLeft && IsBefore ( *pLeft, *pRight ) );
+		ExtHit_t & tHit = m_dHits[iHits++] = bLeft ? *pLeft : *pRight;
+		if ( const uint16_t uNodepos = bLeft ? m_uLeftNodepos : m_uRightNodepos )
+			tHit.m_uNodepos = uNodepos;
+		( bLeft ? m_tLeftHits : m_tRightHits ).Next ();
+	}
+	return ReturnHitsChunk ( iHits );
+}
+
+/// The chunk ends where an operand's does: hits of its documents can't be had later.
+const ExtDoc_t * ExtAnd_c::GetDocsChunk ()
+{
+	int iDocs = 0;
+	while ( !iDocs )
+	{
+		if ( !m_pLeftDoc )
+		{
+			if ( m_pRightDoc )
+				m_pLeft->HintDocid ( m_pRightDoc->m_uDocid );
+			m_pLeftDoc = m_pLeft->GetDocsChunk ();
+		}
+		if ( !m_pRightDoc )
+		{
+			if ( m_pLeftDoc )
+				m_pRight->HintDocid ( m_pLeftDoc->m_uDocid );
+			m_pRightDoc = m_pRight->GetDocsChunk ();
+		}
+		if ( !m_pLeftDoc || !m_pRightDoc )
+		{
+			m_pLeftDoc = m_pRightDoc = nullptr;
+			return nullptr;
+		}
+
+		const ExtDoc_t * pLeft = m_pLeftDoc;
+		const ExtDoc_t * pRight = m_pRightDoc;
+		while ( iDocs < m_iMaxChunk && pLeft->m_uDocid != DOCID_MAX && pRight->m_uDocid != DOCID_MAX )
+		{
+			if ( pLeft->m_uDocid != pRight->m_uDocid )
+			{
+				( pLeft->m_uDocid < pRight->m_uDocid ? pLeft : pRight )++;
+				continue;
+			}
+			ExtDoc_t & tDoc = CopyDoc ( iDocs++, *pLeft );
+			tDoc.m_uHitlistOffset = UINT64_MAX;
+			tDoc.m_uDocFields |= pRight->m_uDocFields;
+			tDoc.m_fTFIDF += pRight->m_fTFIDF;
+			pLeft++;
+			pRight++;
+		}
+		m_pLeftDoc = pLeft->m_uDocid == DOCID_MAX ? nullptr : pLeft;
+		m_pRightDoc = pRight->m_uDocid == DOCID_MAX ? nullptr : pRight;
+	}
+	return ReturnDocsChunk ( iDocs );
+}
+
+const ExtHit_t * ExtAnd_c::GetHitsChunk ( const ExtDoc_t * pDocs )
+{
+	if ( !pDocs )
+		return nullptr;
+	IsNewList ( pDocs );
+	return MergeHits ( pDocs, pDocs );
+}
+
+const ExtDoc_t * ExtOr_c::GetDocsChunk ()
+{
+	int iDocs = 0;
+	uint8_t uUsed = 0; // who has documents in this chunk, and must not go on to the next one
+	while ( iDocs < m_iMaxChunk )
+	{
+		if ( !m_pLeftDoc )
+		{
+			if ( uUsed & LEFT )
+				break;
+			m_pLeftDoc = m_pLeft->GetDocsChunk ();
+		}
+		if ( !m_pRightDoc )
+		{
+			if ( uUsed & RIGHT )
+				break;
+			m_pRightDoc = m_pRight->GetDocsChunk ();
+		}
+		if ( !m_pLeftDoc && !m_pRightDoc )
+			break;
+
+		const uint64_t uLeft = m_pLeftDoc ? m_pLeftDoc->m_uDocid : DOCID_MAX;
+		const uint64_t uRight = m_pRightDoc ? m_pRightDoc->m_uDocid : DOCID_MAX;
+		const uint8_t uSides = ( uLeft <= uRight ? LEFT : 0 ) | ( uRight <= uLeft ? RIGHT : 0 );
+		uUsed |= uSides;
+		m_dSides[iDocs] = uSides;
+		ExtDoc_t & tDoc = CopyDoc ( iDocs++, uSides & LEFT ? *m_pLeftDoc : *m_pRightDoc );
+		if ( uSides == ( LEFT | RIGHT ) )
+		{
+			tDoc.m_uDocFields |= m_pRightDoc->m_uDocFields;
+			tDoc.m_fTFIDF += m_pRightDoc->m_fTFIDF;
+		}
+		if ( uSides & LEFT && ( ++m_pLeftDoc )->m_uDocid == DOCID_MAX )
+			m_pLeftDoc = nullptr;
+		if ( uSides & RIGHT && ( ++m_pRightDoc )->m_uDocid == DOCID_MAX )
+			m_pRightDoc = nullptr;
+	}
+	return ReturnDocsChunk ( iDocs );
+}
+
+const ExtHit_t * ExtOr_c::GetHitsChunk ( const ExtDoc_t * pDocs )
+{
+	if ( !pDocs )
+		return nullptr;
+	if ( IsNewList ( pDocs ) )
+	{
+		int iLeft = 0;
+		int iRight = 0;
+		for ( int i = 0; m_dDocs[i].m_uDocid != DOCID_MAX; i++ )
+		{
+			while ( pDocs->m_uDocid < m_dDocs[i].m_uDocid )
+				pDocs++;
+			if ( pDocs->m_uDocid != m_dDocs[i].m_uDocid )
+				continue;
+			if ( m_dSides[i] & LEFT )
+				m_dLeftWanted[iLeft++].m_uDocid = pDocs->m_uDocid;
+			if ( m_dSides[i] & RIGHT )
+				m_dRightWanted[iRight++].m_uDocid = pDocs->m_uDocid;
+		}
+		m_dLeftWanted[iLeft].m_uDocid = m_dRightWanted[iRight].m_uDocid = DOCID_MAX;
+	}
+	return MergeHits ( m_dLeftWanted, m_dRightWanted );
+}
+
+void ExtMaybe_c::Reset ( const IVexQwordSetup & tSetup )
+{
+	ExtOr_c::Reset ( tSetup );
+	m_bRightEnd = false;
+}
+
+/// One document a chunk, so that the right operand may go on to its next chunk at any time.
+const ExtDoc_t * ExtMaybe_c::GetDocsChunk ()
+{
+	if ( !m_pLeftDoc )
+		m_pLeftDoc = m_pLeft->GetDocsChunk ();
+	if ( !m_pLeftDoc )
+		return nullptr;
+	const uint64_t uDocid = m_pLeftDoc->m_uDocid;
+	while ( !m_bRightEnd && ( !m_pRightDoc || m_pRightDoc->m_uDocid < uDocid ) )
+	{
+		if ( m_pRightDoc && ( ++m_pRightDoc )->m_uDocid != DOCID_MAX )
+			continue;
+		m_pRightDoc = m_pRight->GetDocsChunk ();
+		m_bRightEnd = !m_pRightDoc;
+	}
+
+	m_dDocs[0] = *m_pLeftDoc;
+	m_dSides[0] = LEFT;
+	if ( m_pRightDoc && m_pRightDoc->m_uDocid == uDocid )
+	{
+		m_dSides[0] |= RIGHT;
+		m_dDocs[0].m_uDocFields |= m_pRightDoc->m_uDocFields;
+		m_dDocs[0].m_fTFIDF += m_pRightDoc->m_fTFIDF;
+	}
+	if ( ( ++m_pLeftDoc )->m_uDocid == DOCID_MAX )
+		m_pLeftDoc = nullptr;
+	return ReturnDocsChunk ( 1 );
+}
+
+ExtAndNot_c::ExtAndNot_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup )
+	: ExtTwofer_c ( pLeft, pRight, tSetup ), m_pStopped ( &tSetup.m_bStopped )
+{
+}
+
+void ExtAndNot_c::Reset ( const IVexQwordSetup & tSetup )
+{
+	m_bPassThrough = false;
+	m_pStopped = &tSetup.m_bStopped;
+	ExtTwofer_c::Reset ( tSetup );
+}
+
+const ExtDoc_t * ExtAndNot_c::GetDocsChunk ()
+{
+	int iDocs = 0;
+	while ( iDocs < m_iMaxChunk )
+	{
+		if ( !m_pLeftDoc )
+		{
+			if ( iDocs )
+				break;
+			m_pLeftDoc = m_pLeft->GetDocsChunk ();
+			if ( !m_pLeftDoc || m_bPassThrough )
+				return std::exchange ( m_pLeftDoc, nullptr );
+		}
+		const uint64_t uDocid = m_pLeftDoc->m_uDocid;
+		while ( !m_bPassThrough && ( !m_pRightDoc || m_pRightDoc->m_uDocid < uDocid ) )
+		{
+			if ( m_pRightDoc && ( ++m_pRightDoc )->m_uDocid != DOCID_MAX )
+				continue;
+			m_pRight->HintDocid ( uDocid );
+			m_pRightDoc = m_pRight->GetDocsChunk ();
+			// cut short, it doesn't tell what it would have excluded
+			if ( *m_pStopped )
+				return ReturnDocsChunk ( iDocs );
+			m_bPassThrough = !m_pRightDoc;
+		}
+		if ( m_bPassThrough || m_pRightDoc->m_uDocid != uDocid )
+			CopyDoc ( iDocs++, *m_pLeftDoc );
+		if ( ( ++m_pLeftDoc )->m_uDocid == DOCID_MAX )
+			m_pLeftDoc = nullptr;
+	}
+	return ReturnDocsChunk ( iDocs );
+}

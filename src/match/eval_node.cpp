@@ -1,0 +1,80 @@
+#include "match/eval_node.h"
+
+#include "match/posting_reader.h"
+
+#include <cstdio>
+#include <new>
+
+namespace
+{
+/// The memory of finished nodes, the last one first.
+struct FreeBlocks_t
+{
+	static constexpr int MAX_BLOCKS = 32;
+	struct Block_t
+	{
+		void * m_pMemory;
+		size_t m_uBytes;
+	};
+	Block_t m_dBlocks[MAX_BLOCKS];
+	int m_iBlocks = 0;
+
+	~FreeBlocks_t ()
+	{
+		while ( m_iBlocks )
+			::operator delete ( m_dBlocks[--m_iBlocks].m_pMemory );
+		m_iBlocks = MAX_BLOCKS; // takes nothing more
+	}
+};
+thread_local FreeBlocks_t g_tFreeBlocks;
+} // namespace
+
+void * ReusedMemory_c::operator new ( size_t uBytes )
+{
+	FreeBlocks_t & tFree = g_tFreeBlocks;
+	for ( int i = tFree.m_iBlocks; i-- > 0; )
+		if ( tFree.m_dBlocks[i].m_uBytes == uBytes )
+		{
+			void * pMemory = tFree.m_dBlocks[i].m_pMemory;
+			tFree.m_dBlocks[i] = tFree.m_dBlocks[--tFree.m_iBlocks];
+			return pMemory;
+		}
+	return ::operator new ( uBytes );
+}
+
+void ReusedMemory_c::operator delete ( void * pMemory, size_t uBytes )
+{
+	FreeBlocks_t & tFree = g_tFreeBlocks;
+	if ( tFree.m_iBlocks < FreeBlocks_t::MAX_BLOCKS )
+		tFree.m_dBlocks[tFree.m_iBlocks++] = { pMemory, uBytes };
+	else
+		::operator delete ( pMemory );
+}
+
+ExtNode_i::ExtNode_i ()
+{
+	m_dDocs[0].m_uDocid = DOCID_MAX;
+	m_dHits[0].m_uDocid = DOCID_MAX;
+}
+
+void ExtNode_i::AllocDocinfo ( const IVexQwordSetup & tSetup )
+{
+	m_iStride = std::max ( tSetup.m_iInlineRowitems, 0 );
+	m_dRows.reset ( m_iStride ? new uint32_t[int64_t ( m_iStride ) * ( MAX_CHUNK + 1 )] : nullptr );
+}
+
+void ExtNode_i::PrintIndent ( int iLevel )
+{
+	printf ( "%*s", iLevel * 4, "" );
+}
+
+void ExtNode_i::DebugDumpName ( const char * sName, int iLevel )
+{
+	PrintIndent ( iLevel );
+	printf ( "%s\n", sName );
+}
+
+void ExtNode_i::DebugDump ( int iLevel )
+{
+	DebugDumpName ( "ExtNode", iLevel );
+}

@@ -1,0 +1,194 @@
+// A full-text query at work. Each node of the tree hands out the documents that match its part of the query, and on
+// demand the places where they match. Leaves read posting lists, operators join what their operands hand out, and a
+// ranker sits on top. Everything flows in chunks:
+//
+//   while ( const ExtDoc_t * pDocs = pNode->GetDocsChunk () )
+//     while ( const ExtHit_t * pHits = pNode->GetHitsChunk ( pDocs ) )
+//       ...
+
+#pragma once
+
+#include "base/ordered_hash.h"
+#include "base/vector.h"
+#include "index/match.h"
+#include "index/ranker.h"
+
+#include <memory>
+
+class IVexQword;
+class IVexQwordSetup;
+struct XQKeyword_t;
+struct XQNode_t;
+
+struct ExtDoc_t
+{
+	uint64_t m_uDocid; ///< DOCID_MAX behind the last one of a chunk
+	/// The attributes, where the index keeps them in the posting lists. Owned by the node; valid until its next chunk.
+	const uint32_t * m_pDocinfo;
+	uint64_t m_uHitlistOffset; ///< for the leaf that made the document
+	uint32_t m_uDocFields;	   ///< the first 32 fields
+	float m_fTFIDF;
+};
+
+/// Ranker plugins get it as it is.
+struct ExtHit_t
+{
+	uint64_t m_uDocid;
+	uint32_t m_uHitpos; ///< see HitPos
+	uint16_t m_uQuerypos;
+	uint16_t m_uNodepos;  ///< number of the operand from which a phrase or NEAR got it, 0 for none
+	uint16_t m_uSpanlen;  ///< words of the query that it covers
+	uint16_t m_uMatchlen; ///< words of the document that it covers
+	uint32_t m_uWeight;
+	uint32_t m_uQposMask; ///< bit i: the word i places behind m_uQuerypos takes part
+};
+static_assert ( sizeof ( ExtDoc_t ) == 32 && sizeof ( ExtHit_t ) == 32 );
+
+/// One distinct word of a query.
+struct ExtQword_t
+{
+	CVexString m_sWord;
+	CVexString m_sDictWord;
+	int m_iDocs = 0;
+	int m_iHits = 0;
+	float m_fIDF = -1.0f; ///< multiplied by the boost; -1 until it is known
+	float m_fBoost = 1.0f;
+	int m_iQueryPos = -1;
+	bool m_bExpanded = false;
+	bool m_bExcluded = false;
+};
+struct QwordsHash_fn
+{
+	static uint32_t Hash ( const CVexString & sKey ) { return vexCRC32 ( sKey.cstr () ); }
+};
+using ExtQwordsHash_t = CVexOrderedHash<ExtQword_t, CVexString, QwordsHash_fn, 256>;
+
+/// One occurrence of a word in a query that may repeat it.
+struct TermPos_t
+{
+	uint16_t m_uQueryPos; ///< stands for all occurrences of the word
+	uint16_t m_uAtomPos;
+};
+
+/// The ranker, as nodes that depend on zones see it.
+class ZoneChecker_i
+{
+public:
+	enum Answer_e : int
+	{
+		INSIDE = 0,
+		OUTSIDE = 1,
+		NO_SPANS = 2 ///< the document has no such zone
+	};
+
+	virtual ~ZoneChecker_i () = default;
+	/// Documents must be asked about in ascending order.
+	virtual Answer_e IsInZone ( int iZone, const ExtHit_t & tHit, int * pSpan ) = 0;
+};
+
+/// Nanoseconds that are charged against the predicted time of a query.
+constexpr int g_iPredictorCostDoc = 64;
+constexpr int g_iPredictorCostHit = 48;
+constexpr int g_iPredictorCostSkip = 2048;
+constexpr int g_iPredictorCostMatch = 64;
+
+/// Nodes and rankers are large and live for one query, so each thread keeps the memory of a few for the next one.
+class ReusedMemory_c
+{
+public:
+	static void * operator new ( size_t uBytes );
+	static void operator delete ( void * pMemory, size_t uBytes );
+};
+
+class ExtNode_i : public ReusedMemory_c
+{
+public:
+	static constexpr int MAX_CHUNK = 511;
+	/// Documents or hits of one chunk; tests lower it.
+	static inline int m_iMaxChunk = MAX_CHUNK;
+
+	int m_iAtomPos = 0;
+
+	// Each builds a part of the tree, or returns null when it can't; the reason is a warning.
+	static ExtNode_i * Create ( const XQNode_t * pNode, const IVexQwordSetup & tSetup );
+	static ExtNode_i * Create ( const XQKeyword_t & tWord, const XQNode_t * pNode, const IVexQwordSetup & tSetup );
+	/// Takes over the reader.
+	static ExtNode_i * Create ( IVexQword * pQword, const XQNode_t * pNode, const IVexQwordSetup & tSetup );
+
+	virtual ~ExtNode_i () = default;
+	ExtNode_i ( const ExtNode_i & ) = delete;
+	ExtNode_i & operator= ( const ExtNode_i & ) = delete;
+
+	/// Starts anew, perhaps over another segment of the index.
+	virtual void Reset ( const IVexQwordSetup & tSetup ) = 0;
+	/// No document below this one will be asked for.
+	virtual void HintDocid ( uint64_t uMinID ) = 0;
+	/// Ascending documents, in a chunk and from chunk to chunk; null at the end.
+	virtual const ExtDoc_t * GetDocsChunk () = 0;
+	/// The next hits of the listed documents, document by document; null when there are no more. The list is ascending,
+	/// ends with DOCID_MAX, and holds documents of the last chunk. A later list for the same chunk goes on behind it.
+	virtual const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) = 0;
+
+	// Weights: words go up to the ranker, which sends back how rare each one is.
+	/// Returns the greatest position of a word in the query, -1 for none.
+	virtual int GetQwords ( ExtQwordsHash_t & hQwords ) = 0;
+	virtual void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) = 0;
+	virtual void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const = 0;
+
+	/// True when places in documents are not to be had.
+	virtual bool GotHitless () = 0;
+	virtual int GetDocsCount () { return INT_MAX; }
+	virtual int GetHitsCount () { return 0; }
+	/// Equal for operands with the same words.
+	virtual uint64_t GetWordID () const = 0;
+	virtual void DebugDump ( int iLevel );
+	virtual bool ExtraDataImpl ( ExtraData_e, void ** ) { return false; }
+
+protected:
+	// left as they are until they are filled: a query of a thousand words would touch 32 MB
+	ExtDoc_t m_dDocs[MAX_CHUNK + 1];
+	ExtHit_t m_dHits[MAX_CHUNK + 1];
+	int m_iStride = 0; ///< attributes of a document, in 32-bit words
+	std::unique_ptr<uint32_t[]> m_dRows;
+
+	ExtNode_i ();
+
+	/// For a node that keeps attributes of its own.
+	void AllocDocinfo ( const IVexQwordSetup & tSetup );
+	uint32_t * GetRow ( int iDoc ) const { return m_dRows ? m_dRows.get () + int64_t ( iDoc ) * m_iStride : nullptr; }
+	/// Into place iDoc of the chunk, with a copy of the attributes.
+	ExtDoc_t & CopyDoc ( int iDoc, const ExtDoc_t & tDoc )
+	{
+		ExtDoc_t & tCopy = m_dDocs[iDoc] = tDoc;
+		if ( tDoc.m_pDocinfo && m_iStride )
+		{
+			memcpy ( GetRow ( iDoc ), tDoc.m_pDocinfo, m_iStride * sizeof ( uint32_t ) );
+			tCopy.m_pDocinfo = GetRow ( iDoc );
+		}
+		return tCopy;
+	}
+	const ExtDoc_t * ReturnDocsChunk ( int iCount )
+	{
+		m_dDocs[iCount].m_uDocid = DOCID_MAX;
+		return iCount ? m_dDocs : nullptr;
+	}
+	const ExtHit_t * ReturnHitsChunk ( int iCount )
+	{
+		m_dHits[iCount].m_uDocid = DOCID_MAX;
+		return iCount ? m_dHits : nullptr;
+	}
+	static void PrintIndent ( int iLevel );
+	void DebugDumpName ( const char * sName, int iLevel );
+};
+
+/// Where an operator over two operands stands in the query. 0 is no place, yet a left one stays.
+inline int vexJoinAtomPos ( const ExtNode_i & tLeft, const ExtNode_i & tRight )
+{
+	return tLeft.m_iAtomPos && tRight.m_iAtomPos ? std::min ( tLeft.m_iAtomPos, tRight.m_iAtomPos ) : tLeft.m_iAtomPos;
+}
+
+inline float vexTermWeight ( int64_t iHits, float fIDF )
+{
+	const float fHits = float ( iHits );
+	return fHits / ( fHits + 1.2f ) * fIDF;
+}

@@ -1,0 +1,177 @@
+#include "match/memory_postings.h"
+
+#include <algorithm>
+#include <random>
+
+namespace
+{
+class EvalTree : public ::testing::Test
+{
+protected:
+	void TearDown () override { ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK; }
+};
+
+using Found_t = std::map<uint64_t, std::string>;
+
+std::string Print ( const ExtHit_t & tHit )
+{
+	return std::to_string ( HitPos::GetField ( tHit.m_uHitpos ) ) + "." +
+		   std::to_string ( HitPos::GetPos ( tHit.m_uHitpos ) ) + ":" + std::to_string ( tHit.m_uMatchlen ) + "q" +
+		   std::to_string ( tHit.m_uQuerypos ) + "w" + std::to_string ( tHit.m_uWeight ) + " ";
+}
+
+/// Every document with its hits. Of each chunk only those documents are asked for that pass the filter.
+template <typename FILTER> Found_t Search ( ExtNode_i * pRoot, FILTER && fnPasses )
+{
+	std::unique_ptr<ExtNode_i> pOwned ( pRoot );
+	Found_t hFound;
+	uint64_t uLast = 0;
+	while ( const ExtDoc_t * pDocs = pRoot ? pRoot->GetDocsChunk () : nullptr )
+	{
+		std::vector<ExtDoc_t> dWanted;
+		for ( ; pDocs->m_uDocid != DOCID_MAX; pDocs++ )
+		{
+			EXPECT_LT ( uLast, pDocs->m_uDocid );
+			uLast = pDocs->m_uDocid;
+			if ( !fnPasses ( uLast ) )
+				continue;
+			dWanted.push_back ( *pDocs );
+			hFound[uLast];
+		}
+		dWanted.push_back ( { DOCID_MAX, nullptr, 0, 0, 0.0f } );
+		while ( const ExtHit_t * pHits = pRoot->GetHitsChunk ( dWanted.data () ) )
+			for ( ; pHits->m_uDocid != DOCID_MAX; pHits++ )
+				hFound.at ( pHits->m_uDocid ) += Print ( *pHits );
+		EXPECT_EQ ( nullptr, pRoot->GetHitsChunk ( dWanted.data () ) );
+	}
+	return hFound;
+}
+
+Found_t Search ( const MemoryPostings_c & tPostings, const std::string & sQuery )
+{
+	return Search (
+		ExtNode_i::Create ( TreeBuilder_c::Build ( sQuery ).get (), tPostings ), [] ( uint64_t ) { return true; } );
+}
+} // namespace
+
+TEST_F ( EvalTree, FindsThePlacesOfEachOperator )
+{
+	MemoryPostings_c tPostings;
+	tPostings.AddDoc ( 1, "a b a c b a b c" );
+	tPostings.AddDoc ( 2, "s t . u s | x" );
+	const struct
+	{
+		const char * m_sQuery;
+		const char * m_sPlaces; ///< position:length
+	} dCases[] = {
+		{ "(phrase a b)", "1:2 6:2" },
+		{ "(phrase a b c)", "6:3" },
+		{ "(proximity/1 a c)", "3:2" },
+		{ "(proximity/3 a c)", "3:2 4:3 6:3" },
+		{ "(near/2 a c)", "3:2 4:3 6:3" },
+		{ "(near/1 a b c)", "1:4 5:4" },
+		{ "(before a b c)", "1:1 2:1 4:1 6:1 7:1 8:1" },
+		{ "(notnear/1 a b)", "3:1" },
+		{ "^a", "1:1" },
+		{ "c$", "8:1" },
+		{ "^b", "" },
+		{ "(quorum/2 a x c)", "1:1 3:1 4:1 6:1 8:1" },
+		{ "(sentence s t)", "1:1 2:1" },
+		{ "(sentence t u)", "" },
+		{ "(andnot a (not c))", "" },
+		{ "(maybe c x)", "4:1 8:1" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		std::string sPlaces;
+		for ( const auto & [uDocid, sHits] : Search ( tPostings, tCase.m_sQuery ) )
+		{
+			std::istringstream tHits ( sHits );
+			for ( std::string sHit; tHits >> sHit; )
+				sPlaces += ( sPlaces.empty () ? "" : " " ) + sHit.substr ( 2, sHit.find ( 'q' ) - 2 );
+		}
+		EXPECT_EQ ( tCase.m_sPlaces, sPlaces ) << tCase.m_sQuery;
+	}
+}
+
+namespace
+{
+/// Queries of all operators, with few words so that they repeat.
+class RandomQuery_c
+{
+public:
+	explicit RandomQuery_c ( std::mt19937 & tRandom ) : m_tRandom ( tRandom ) {}
+
+	std::string Make ( int iDepth )
+	{
+		static const char * const dOps[] = { "and", "or", "maybe", "andnot", "before", "near", "notnear", "sentence",
+			"phrase", "proximity", "quorum", "and" };
+		const int iOp = Below ( 12 );
+		if ( !iDepth || !Below ( 5 ) )
+			return Word ();
+		const std::string sOp = dOps[iOp];
+		const bool bWords = sOp == "phrase" || sOp == "proximity" || sOp == "quorum";
+		int iOperands = 2 + Below ( 3 );
+		if ( sOp == "quorum" )
+			iOperands = 3 + Below ( 2 );
+		std::string sQuery = "(" + sOp + "/" + std::to_string ( sOp == "quorum" ? 2 : 1 + Below ( 4 ) );
+		for ( int i = 0; i < iOperands; i++ )
+			sQuery += " " + ( bWords ? Word () : Make ( iDepth - 1 ) );
+		return sQuery + ")";
+	}
+	std::string Document ()
+	{
+		std::string sText;
+		for ( int i = 1 + Below ( 14 ); i > 0; i-- )
+			sText += !Below ( 8 ) ? ( Below ( 2 ) ? " . " : " | " ) : std::string ( " " ) + char ( 'a' + Below ( 4 ) );
+		return sText;
+	}
+	int Below ( int iLimit ) { return int ( m_tRandom () % uint32_t ( iLimit ) ); }
+
+private:
+	std::mt19937 & m_tRandom;
+
+	std::string Word () { return std::string ( 1, char ( 'a' + Below ( 4 ) ) ); }
+};
+} // namespace
+
+/// What a document gives must not depend on the documents around it, on the size of chunks, or on what a filter drops.
+TEST_F ( EvalTree, FindsTheSameInChunksOfAnySize )
+{
+	std::mt19937 tRandom ( 17 );
+	RandomQuery_c tMaker ( tRandom );
+	for ( int iRound = 0; iRound < 60; iRound++ )
+	{
+		MemoryPostings_c tAll;
+		std::vector<std::unique_ptr<MemoryPostings_c>> dSingle;
+		for ( uint64_t uDocid = 1; uDocid <= 30; uDocid++ )
+		{
+			const std::string sText = tMaker.Document ();
+			tAll.AddDoc ( uDocid, sText );
+			dSingle.push_back ( std::make_unique<MemoryPostings_c> () );
+			dSingle.back ()->AddDoc ( uDocid, sText );
+		}
+		for ( int i = 0; i < 60; i++ )
+		{
+			const std::string sQuery = tMaker.Make ( 1 + i % 3 );
+			ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
+			Found_t hAlone;
+			for ( const auto & pPostings : dSingle )
+				hAlone.merge ( Search ( *pPostings, sQuery ) );
+			for ( int iChunk : { ExtNode_i::MAX_CHUNK, 1, 4, 5, 7 } )
+			{
+				ExtNode_i::m_iMaxChunk = iChunk;
+				ASSERT_EQ ( hAlone, Search ( tAll, sQuery ) ) << sQuery << " in chunks of " << iChunk;
+				const uint64_t uDropped = uint64_t ( 2 + tMaker.Below ( 4 ) );
+				const auto fnPasses = [uDropped] ( uint64_t uDocid ) { return uDocid % uDropped != 0; };
+				Found_t hPassing;
+				for ( const auto & tFound : hAlone )
+					if ( fnPasses ( tFound.first ) )
+						hPassing.insert ( tFound );
+				ASSERT_EQ (
+					hPassing, Search ( ExtNode_i::Create ( TreeBuilder_c::Build ( sQuery ).get (), tAll ), fnPasses ) )
+					<< sQuery << " filtered, in chunks of " << iChunk;
+			}
+		}
+	}
+}

@@ -1,0 +1,21 @@
+// Documents that have the left operand somewhere without the right one close behind it.
+
+#pragma once
+
+#include "match/operand_list.h"
+
+class ExtNotNear_c final : public ExtOperandList_c
+{
+public:
+	/// Takes over both operands.
+	ExtNotNear_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup, int iDistance );
+
+	void Reset ( const IVexQwordSetup & tSetup ) override;
+	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtNotNear_c:", iLevel ); }
+
+private:
+	const int m_iDistance;
+	const bool * m_pStopped;
+
+	bool FindNext () override;
+};

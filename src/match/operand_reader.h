@@ -1,0 +1,142 @@
+// For nodes that look at the places of their operands' matches to decide whether a document matches: one operand's
+// documents, and the hits of each; and the node's own hits, kept until they are asked for.
+
+#pragma once
+
+#include "match/eval_node.h"
+#include "text/word_hit.h"
+
+/// Where words stand, whether or not they end their field.
+inline uint32_t HitWithField ( const ExtHit_t & tHit )
+{
+	return tHit.m_uHitpos & ~HitPos::END_FLAG;
+}
+
+/// Walks the documents of an operand one by one. Only hits that are asked for are read.
+class OperandReader_c
+{
+public:
+	explicit OperandReader_c ( ExtNode_i * pNode ) : m_pNode ( pNode ) {}
+
+	/// Owned.
+	ExtNode_i & Node () const { return *m_pNode; }
+	void Reset ( const IVexQwordSetup & tSetup )
+	{
+		m_pNode->Reset ( tSetup );
+		m_pDoc = nullptr;
+		m_bEnd = false;
+	}
+
+	/// The current document; null at the end.
+	const ExtDoc_t * GetDoc ()
+	{
+		if ( !m_pDoc && !m_bEnd )
+			NextChunk ();
+		return m_pDoc;
+	}
+	void NextDoc ()
+	{
+		if ( GetDoc () && ( ++m_pDoc )->m_uDocid == DOCID_MAX )
+			m_pDoc = nullptr;
+		m_bHits = false;
+	}
+	/// To the first document that is not below the id.
+	const ExtDoc_t * SkipTo ( uint64_t uDocid )
+	{
+		while ( !m_bEnd )
+		{
+			if ( !m_pDoc )
+			{
+				m_pNode->HintDocid ( uDocid );
+				NextChunk ();
+				continue;
+			}
+			if ( m_pDoc->m_uDocid >= uDocid )
+				return m_pDoc;
+			NextDoc ();
+		}
+		return nullptr;
+	}
+
+	/// The current hit of the current document; null behind the last one.
+	const ExtHit_t * GetHit ()
+	{
+		if ( !m_bHits )
+		{
+			m_bHits = true;
+			m_dWanted[0] = *m_pDoc;
+			m_dWanted[1].m_uDocid = DOCID_MAX;
+			m_pHit = m_pNode->GetHitsChunk ( m_dWanted );
+		}
+		else if ( m_pHit && m_pHit->m_uDocid == DOCID_MAX )
+			m_pHit = m_pNode->GetHitsChunk ( m_dWanted );
+		return m_pHit;
+	}
+	/// Only after GetHit() gave one.
+	void NextHit () { m_pHit++; }
+
+private:
+	std::unique_ptr<ExtNode_i> m_pNode;
+	const ExtDoc_t * m_pDoc = nullptr;
+	const ExtHit_t * m_pHit = nullptr;
+	bool m_bEnd = false;
+	bool m_bHits = false; ///< the hits of the current document are being read
+	ExtDoc_t m_dWanted[2];
+
+	void NextChunk ()
+	{
+		m_pDoc = m_pNode->GetDocsChunk ();
+		m_bEnd = !m_pDoc;
+		m_bHits = false;
+	}
+};
+
+/// Finds the hits of a document before it hands out the document. They are kept until the next chunk; the last document
+/// of a chunk always has all of its hits, however many they are.
+class ExtCollecting_c : public ExtNode_i
+{
+public:
+	const ExtDoc_t * GetDocsChunk () final
+	{
+		m_dFound.Resize ( 0 );
+		m_iRead = 0;
+		m_iDocs = 0;
+		while ( m_iDocs < m_iMaxChunk && m_dFound.GetLength () < m_iMaxChunk && FindNext () )
+			;
+		return ReturnDocsChunk ( m_iDocs );
+	}
+	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) final
+	{
+		if ( !pDocs )
+			return nullptr;
+		int iHits = 0;
+		for ( ; iHits < m_iMaxChunk && m_iRead < m_dFound.GetLength (); m_iRead++ )
+		{
+			const ExtHit_t & tHit = m_dFound[m_iRead];
+			while ( pDocs->m_uDocid < tHit.m_uDocid )
+				pDocs++;
+			if ( pDocs->m_uDocid == DOCID_MAX )
+				break;
+			if ( pDocs->m_uDocid == tHit.m_uDocid )
+				m_dHits[iHits++] = tHit;
+		}
+		return ReturnHitsChunk ( iHits );
+	}
+	bool GotHitless () override { return false; }
+
+protected:
+	vex::Vector_T<ExtHit_t> m_dFound;
+
+	/// Looks at the next document that may match, and adds its hits and itself when it does. False at the end.
+	virtual bool FindNext () = 0;
+	ExtDoc_t & AddDoc ( const ExtDoc_t & tDoc ) { return CopyDoc ( m_iDocs++, tDoc ); }
+	void ForgetFound ()
+	{
+		m_dFound.Resize ( 0 );
+		m_iRead = 0;
+	}
+
+private:
+	int64_t m_iRead = 0;
+	int m_iDocs = 0;
+};

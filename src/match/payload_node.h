@@ -1,0 +1,53 @@
+// A wildcard whose rare words were merged into one list, which is read whole and put in order.
+
+#pragma once
+
+#include "match/operand_reader.h"
+#include "match/term_nodes.h"
+#include "query/query_keyword.h"
+
+struct ExtPayloadEntry_t
+{
+	uint64_t m_uDocid;
+	uint32_t m_uHitpos;
+
+	bool operator<( const ExtPayloadEntry_t & rhs ) const
+	{
+		return m_uDocid != rhs.m_uDocid ? m_uDocid < rhs.m_uDocid : m_uHitpos < rhs.m_uHitpos;
+	}
+};
+
+class ExtPayload_c final : public ExtNode_i
+{
+public:
+	/// The node has one word, with a payload.
+	ExtPayload_c ( const XQNode_t & tNode, const IVexQwordSetup & tSetup );
+
+	void Reset ( const IVexQwordSetup & tSetup ) override;
+	void HintDocid ( uint64_t ) override {}
+	const ExtDoc_t * GetDocsChunk () override;
+	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
+	int GetQwords ( ExtQwordsHash_t & hQwords ) override;
+	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
+	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;
+	bool GotHitless () override { return false; }
+	int GetDocsCount () override { return m_iDocs; }
+	uint64_t GetWordID () const override { return m_uWordID; }
+
+private:
+	vex::Vector_T<ExtPayloadEntry_t> m_dEntries;
+	XQKeyword_t m_tWord;
+	CVexString m_sDictWord;
+	uint64_t m_uWordID = 0;
+	float m_fIDF = -1.0f;
+	int m_iDocs = 0;
+	int m_iHits = 0;
+	FieldMask_t m_dFields;
+	const int m_iMaxFieldPos; ///< 0 for all
+	int64_t m_iNext = 0;	  ///< the first entry of the next chunk
+	int64_t m_iNextHit = 0;
+	SearchLimits_c m_tLimits;
+
+	void ReadEntries ( const IVexQwordSetup & tSetup, bool bFirst );
+	bool Accepts ( uint32_t uHitpos ) const;
+};

@@ -1,0 +1,156 @@
+#include "match/ranker.h"
+
+#include "index/query_result.h"
+#include "query/fulltext/query_tree.h"
+
+#include <bit>
+
+ExtRanker_c::ExtRanker_c ( const XQQuery_t & tQuery, const IVexQwordSetup & tSetup )
+	: m_pCtx ( tSetup.m_pCtx ), m_iZones ( int ( tQuery.m_dZones.GetLength () ) ),
+	  m_bKeepZoneSpans ( tQuery.m_bKeepZoneSpans ), m_pIndex ( tSetup.m_pIndex ),
+	  m_pNanoBudget ( tSetup.m_pStats ? tSetup.m_pStats->m_pNanoBudget : nullptr ),
+	  m_iInlineRowitems ( std::min ( tSetup.m_iInlineRowitems, tSetup.m_iDynamicRowitems ) ),
+	  m_iDynamicRowitems ( tSetup.m_iDynamicRowitems )
+{
+	tSetup.m_pZoneChecker = this;
+	if ( tQuery.m_pRoot )
+		m_pRoot.reset ( ExtNode_i::Create ( tQuery.m_pRoot, tSetup ) );
+	if ( m_pCtx->m_pProfile )
+		m_pCtx->m_pProfile->BuildResult ( tQuery.m_pRoot, m_pIndex->GetMatchSchema (), tQuery.m_dZones );
+	m_tZones.Init ( tQuery.m_dZones, tSetup );
+	m_dFiltered[0].m_uDocid = DOCID_MAX;
+}
+
+ExtRanker_c::~ExtRanker_c ()
+{
+	FreeLeftMatches ();
+}
+
+/// What early columns computed for matches that nobody got.
+void ExtRanker_c::FreeLeftMatches ()
+{
+	for ( int i = 0; i < m_iFiltered; i++ )
+		if ( !m_dTaken[i] )
+			m_pCtx->FreeDataFilter ( m_dFilteredMatches[i] );
+	m_iFiltered = 0;
+}
+
+void ExtRanker_c::Reset ( const IVexQwordSetup & tSetup )
+{
+	FreeLeftMatches ();
+	if ( m_pRoot )
+		m_pRoot->Reset ( tSetup );
+	m_tZones.Reset ( tSetup );
+	m_uLastDocid = 0;
+}
+
+void ExtRanker_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
+{
+	m_iQwords = hQwords.GetLength ();
+	if ( m_pRoot )
+		m_pRoot->SetQwordsIDF ( hQwords );
+}
+
+int ExtRanker_c::GetMatches ()
+{
+	if ( !m_pRoot )
+		return 0;
+	if ( m_pCtx->m_pProfile )
+		m_pCtx->m_pProfile->Switch ( VEX_QSTATE_RANK );
+	return RankDocs ();
+}
+
+const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
+{
+	FreeLeftMatches ();
+	m_tZones.Forget ( m_uLastDocid );
+	CVexQueryProfile * pProfile = m_pCtx->m_pProfile;
+	while ( true )
+	{
+		if ( pProfile )
+			pProfile->Switch ( VEX_QSTATE_GET_DOCS );
+		const ExtDoc_t * pDoc = m_pRoot->GetDocsChunk ();
+		if ( pProfile )
+			pProfile->Switch ( pDoc ? VEX_QSTATE_FILTER : VEX_QSTATE_RANK );
+		if ( !pDoc )
+			return nullptr;
+
+		int iDocs = 0;
+		for ( ; pDoc->m_uDocid != DOCID_MAX; pDoc++ )
+		{
+			if ( !m_tTest.m_pDynamic )
+				m_tTest.Reset ( m_iDynamicRowitems );
+			m_tTest.m_uDocID = pDoc->m_uDocid;
+			m_tTest.m_pStatic = nullptr;
+			if ( pDoc->m_pDocinfo )
+				memcpy ( m_tTest.m_pDynamic, pDoc->m_pDocinfo, m_iInlineRowitems * sizeof ( uint32_t ) );
+			if ( m_pIndex->EarlyReject ( m_pCtx, m_tTest ) )
+				continue;
+			m_tTest.m_iWeight = vexWeightToInt ( ( 0.5f + pDoc->m_fTFIDF ) * 1000.0f );
+			m_dFiltered[iDocs] = *pDoc;
+			m_dTaken[iDocs] = false;
+			m_dFilteredMatches[iDocs++].Swap ( m_tTest );
+		}
+		if ( pProfile )
+			pProfile->Switch ( VEX_QSTATE_RANK );
+		if ( !iDocs )
+			continue;
+		if ( m_pNanoBudget )
+			*m_pNanoBudget -= int64_t ( iDocs ) * g_iPredictorCostMatch;
+		m_iFiltered = iDocs;
+		m_uLastDocid = m_dFiltered[iDocs - 1].m_uDocid;
+		m_dFiltered[iDocs].m_uDocid = DOCID_MAX;
+		return m_dFiltered;
+	}
+}
+
+const ExtHit_t * ExtRanker_c::GetHits ( const ExtDoc_t * pDocs )
+{
+	CVexScopedProfile tProfile ( m_pCtx->m_pProfile, VEX_QSTATE_GET_HITS );
+	return m_pRoot->GetHitsChunk ( pDocs );
+}
+
+int ExtRanker_None_c::RankDocs ()
+{
+	int iMatches = 0;
+	while ( iMatches < MAX_MATCHES )
+	{
+		if ( !m_pDoc || m_pDoc->m_uDocid == DOCID_MAX )
+			m_pDoc = GetFilteredDocs ();
+		if ( !m_pDoc )
+			break;
+		TakeMatch ( m_pDoc++, iMatches++ ).m_iWeight = 1;
+	}
+	return iMatches;
+}
+
+template <bool USE_BM25> uint32_t ExtRanker_WeightSum_c<USE_BM25>::SumWeights ( uint32_t uFields ) const
+{
+	// the fields from 32 on are not told apart
+	if ( !uFields )
+		return 1;
+	uint32_t uSum = 0;
+	for ( ; uFields; uFields &= uFields - 1 )
+		if ( const int iField = std::countr_zero ( uFields ); iField < m_iWeights )
+			uSum += uint32_t ( m_pWeights[iField] );
+	return uSum;
+}
+
+template <bool USE_BM25> int ExtRanker_WeightSum_c<USE_BM25>::RankDocs ()
+{
+	int iMatches = 0;
+	while ( iMatches < MAX_MATCHES )
+	{
+		if ( !m_pDoc || m_pDoc->m_uDocid == DOCID_MAX )
+			m_pDoc = GetFilteredDocs ();
+		if ( !m_pDoc )
+			break;
+		const uint32_t uSum = SumWeights ( m_pDoc->m_uDocFields );
+		CVexMatch & tMatch = TakeMatch ( m_pDoc++, iMatches++ );
+		tMatch.m_iWeight = int ( USE_BM25 ? uint32_t ( tMatch.m_iWeight ) + uSum * 1000 : uSum );
+	}
+	return iMatches;
+}
+
+template class ExtRanker_WeightSum_c<false>;
+template class ExtRanker_WeightSum_c<true>;

@@ -1,0 +1,120 @@
+// What every ranker does that walks a tree: it filters the tree's documents, makes matches of them, and knows the zones
+// of the query. How a document is weighed is up to those that derive from it.
+
+#pragma once
+
+#include "index/index.h"
+#include "match/posting_reader.h"
+#include "match/zone_spans.h"
+#include "query/query_context.h"
+
+struct XQQuery_t;
+
+/// Truncates; what no int holds, NaN too, becomes the least one.
+inline int vexWeightToInt ( float fWeight )
+{
+	return fWeight >= -2147483648.0f && fWeight < 2147483648.0f ? int ( fWeight ) : INT_MIN;
+}
+
+class ExtRanker_c : public IVexRanker, public ZoneChecker_i, public ReusedMemory_c
+{
+public:
+	// for those who weigh
+	uint32_t m_uPayloadMask = 0; ///< bit i: field i holds values in place of positions
+	int m_iQwords = 0;			 ///< distinct words
+	int m_iMaxQpos = 0;			 ///< the greatest position of a word in the query
+
+	ExtRanker_c ( const XQQuery_t & tQuery, const IVexQwordSetup & tSetup );
+	~ExtRanker_c () override;
+
+	CVexMatch * GetMatchesBuffer () final { return m_dMatches; }
+	int GetMatches () final;
+	void Reset ( const IVexQwordSetup & tSetup ) override;
+
+	// Set-up, in this order. The hash has the words of the query and their weights.
+	/// Returns the greatest position of a word in the query, -1 for none.
+	int GetQwords ( ExtQwordsHash_t & hQwords ) { return m_pRoot ? m_pRoot->GetQwords ( hQwords ) : -1; }
+	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords );
+	/// Only for a query that repeats words.
+	virtual void SetTermDupes ( const ExtQwordsHash_t &, int /* iMaxQpos */ ) {}
+	/// False when the query can't be ranked like that.
+	[[nodiscard]] virtual bool InitState ( const CVexQueryContext &, CVexString & /* sError */ ) { return true; }
+
+	Answer_e IsInZone ( int iZone, const ExtHit_t & tHit, int * pSpan ) final
+	{
+		return m_tZones.Find ( iZone, tHit, pSpan );
+	}
+
+protected:
+	std::unique_ptr<ExtNode_i> m_pRoot; ///< null for a query that matches nothing
+	CVexQueryContext * m_pCtx;
+	const int m_iZones;
+	const bool m_bKeepZoneSpans; ///< somebody wants to see them
+
+	/// Weighs up to MAX_MATCHES documents into the buffer and returns their number; 0 at the end.
+	virtual int RankDocs () = 0;
+
+	/// The next documents that pass the query's filters; null at the end. Their matches weigh as much as their words.
+	const ExtDoc_t * GetFilteredDocs ();
+	/// Hits of these documents; null behind the last one.
+	const ExtHit_t * GetHits ( const ExtDoc_t * pDocs );
+	/// Moves the match of a filtered document into place iMatch of the buffer.
+	CVexMatch & TakeMatch ( const ExtDoc_t * pDoc, int iMatch )
+	{
+		const int64_t iDoc = pDoc - m_dFiltered;
+		m_dTaken[iDoc] = true;
+		m_dMatches[iMatch].Swap ( m_dFilteredMatches[iDoc] );
+		return m_dMatches[iMatch];
+	}
+
+private:
+	const CVexIndex * m_pIndex;
+	int64_t * m_pNanoBudget;
+	const int m_iInlineRowitems;
+	const int m_iDynamicRowitems;
+	ZoneSpans_c m_tZones;
+	uint64_t m_uLastDocid = 0; ///< of the last chunk
+	int m_iFiltered = 0;
+	bool m_dTaken[MAX_MATCHES];
+	ExtDoc_t m_dFiltered[MAX_MATCHES];
+	// they get their rows when they are needed first
+	CVexMatch m_tTest;
+	CVexMatch m_dMatches[MAX_MATCHES];
+	CVexMatch m_dFilteredMatches[MAX_MATCHES];
+
+	void FreeLeftMatches ();
+};
+
+/// Every match weighs 1.
+class ExtRanker_None_c final : public ExtRanker_c
+{
+public:
+	using ExtRanker_c::ExtRanker_c;
+
+private:
+	const ExtDoc_t * m_pDoc = nullptr;
+
+	int RankDocs () override;
+};
+
+/// By the weights of the fields that match. With BM25 these are thousands, and the rarity of the words comes on top.
+template <bool USE_BM25> class ExtRanker_WeightSum_c final : public ExtRanker_c
+{
+public:
+	using ExtRanker_c::ExtRanker_c;
+
+	[[nodiscard]] bool InitState ( const CVexQueryContext & tCtx, CVexString & ) override
+	{
+		m_iWeights = std::min ( tCtx.m_iWeights, 32 );
+		m_pWeights = tCtx.m_dWeights;
+		return true;
+	}
+
+private:
+	const ExtDoc_t * m_pDoc = nullptr;
+	int m_iWeights = 0;
+	const int * m_pWeights = nullptr;
+
+	int RankDocs () override;
+	uint32_t SumWeights ( uint32_t uFields ) const;
+};

@@ -1,0 +1,156 @@
+#include "match/ranker_factory.h"
+
+#include "index/query_result.h"
+#include "match/plugin_ranking.h"
+#include "match/ranker_match_loop.h"
+#include "match/ranking_states.h"
+#include "query/fulltext/query_tree.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string_view>
+#include <unordered_set>
+
+static uint32_t GetPayloadMask ( const CVexSchema & tSchema )
+{
+	uint32_t uMask = 0;
+	for ( int i = 0; i < std::min ( tSchema.GetFieldsCount (), 32 ); i++ )
+		if ( tSchema.GetField ( i ).m_bPayload )
+			uMask |= 1u << i;
+	return uMask;
+}
+
+static bool HasDupes ( const XQNode_t * pNode, std::unordered_set<std::string_view> & hWords )
+{
+	return pNode &&
+		   ( std::any_of ( pNode->m_dChildren.begin (), pNode->m_dChildren.end (),
+				 [&] ( const XQNode_t * pChild ) { return HasDupes ( pChild, hWords ); } ) ||
+			   std::any_of ( pNode->m_dWords.begin (), pNode->m_dWords.end (),
+				   [&] ( const XQKeyword_t & tWord ) { return !hWords.insert ( tWord.m_sWord.View () ).second; } ) );
+}
+
+namespace
+{
+/// What every ranker is made from.
+struct RankerArgs_t
+{
+	const XQQuery_t & m_tXQ;
+	const CVexQuery & m_tQuery;
+	CVexQueryResult & m_tResult;
+	const IVexQwordSetup & m_tSetup;
+	bool m_bDupes;
+
+	template <typename RANKER> ExtRanker_c * Make () const { return new RANKER ( m_tXQ, m_tSetup ); }
+	template <bool USE_BM25> ExtRanker_c * MakeProximity () const
+	{
+		if ( m_bDupes )
+			return Make<ExtRanker_T<RankerState_Proximity_fn<USE_BM25, true>>> ();
+		return Make<ExtRanker_T<RankerState_Proximity_fn<USE_BM25, false>>> ();
+	}
+	ExtRanker_c * MakePlugin () const;
+};
+} // namespace
+
+ExtRanker_c * RankerArgs_t::MakePlugin () const
+{
+	PluginDesc_c * pPlugin = vexPluginGet ( PLUGIN_RANKER, m_tQuery.m_sUDRanker.cstr () );
+	if ( !pPlugin )
+	{
+		m_tResult.m_sWarning = vexFormat ( "unknown ranker plugin '%s'; using default", m_tQuery.m_sUDRanker.scstr () );
+		return MakeProximity<true> ();
+	}
+	ExtRanker_c * pRanker = Make<ExtRanker_T<RankerState_Plugin_fn>> ();
+	pRanker->ExtraData (
+		EXTRA_SET_RANKER_PLUGIN, reinterpret_cast<void **> ( static_cast<PluginRanker_c *> ( pPlugin ) ) );
+	pRanker->ExtraData ( EXTRA_SET_RANKER_PLUGIN_OPTS,
+		reinterpret_cast<void **> ( const_cast<char *> ( m_tQuery.m_sUDRankerOpts.cstr () ) ) );
+	return pRanker;
+}
+
+static ExtRanker_c * MakeRanker ( const RankerArgs_t & tArgs, uint32_t uPayloadMask )
+{
+	switch ( tArgs.m_tQuery.m_eRanker )
+	{
+	case VEX_RANK_PROXIMITY_BM25:
+		if ( uPayloadMask )
+			return tArgs.Make<ExtRanker_T<RankerState_ProximityPayload_fn>> ();
+		if ( tArgs.m_tXQ.m_bSingleWord )
+			return tArgs.Make<ExtRanker_WeightSum_c<true>> ();
+		return tArgs.MakeProximity<true> ();
+	case VEX_RANK_BM25: return tArgs.Make<ExtRanker_WeightSum_c<true>> ();
+	case VEX_RANK_NONE: return tArgs.Make<ExtRanker_None_c> ();
+	case VEX_RANK_WORDCOUNT: return tArgs.Make<ExtRanker_T<RankerState_Wordcount_fn>> ();
+	case VEX_RANK_PROXIMITY:
+		if ( tArgs.m_tXQ.m_bSingleWord )
+			return tArgs.Make<ExtRanker_WeightSum_c<false>> ();
+		return tArgs.MakeProximity<false> ();
+	case VEX_RANK_MATCHANY: return tArgs.Make<ExtRanker_T<RankerState_MatchAny_fn>> ();
+	case VEX_RANK_FIELDMASK: return tArgs.Make<ExtRanker_T<RankerState_Fieldmask_fn>> ();
+	case VEX_RANK_VEX04: return tArgs.Make<ExtRanker_T<RankerState_ProximityBM25Exact_fn>> ();
+	case VEX_RANK_PLUGIN: return tArgs.MakePlugin ();
+	default:
+		tArgs.m_tResult.m_sWarning =
+			vexFormat ( "unknown ranking mode %d; using default", int ( tArgs.m_tQuery.m_eRanker ) );
+		return tArgs.MakeProximity<true> ();
+	}
+}
+
+/// The rarer a word, the more it weighs. Negative for words of more than half of all documents.
+static float GetIDF ( int64_t iDocs, int64_t iTotalDocs, bool bPlain )
+{
+	if ( !iDocs )
+		return 0.0f;
+	const float fDocs = float ( iDocs );
+	const float fTotal = float ( std::max ( iTotalDocs, iDocs ) );
+	const float fRatio = bPlain ? fTotal / fDocs : ( fTotal - fDocs + 1.0f ) / fDocs;
+	return logf ( fRatio ) / ( 2.0f * logf ( fTotal + 1.0f ) );
+}
+
+static void SetIDFs ( ExtQwordsHash_t & hQwords, const CVexQuery & tQuery, const CVexQueryContext & tCtx )
+{
+	for ( auto & tEntry : hQwords )
+	{
+		ExtQword_t & tQword = tEntry.m_tValue;
+		int64_t iDocs = tQword.m_iDocs;
+		if ( tCtx.m_pLocalDocs )
+			if ( const int64_t * pDocs = ( *tCtx.m_pLocalDocs ) ( tEntry.m_tKey ) )
+				iDocs = *pDocs;
+		float fIDF = GetIDF ( iDocs, tCtx.m_iTotalDocs, tQuery.m_bPlainIDF );
+		if ( tQuery.m_bNormalizedTFIDF )
+			fIDF /= float ( hQwords.GetLength () );
+		tQword.m_fIDF = fIDF * tQword.m_fBoost;
+	}
+}
+
+/// In the order of the query. Words that a wildcard stands for are not listed.
+static void AddStats ( const ExtQwordsHash_t & hQwords, CVexQueryResult & tResult )
+{
+	vex::Vector_T<const ExtQword_t *> dQwords;
+	for ( const auto & tEntry : hQwords )
+		if ( !tEntry.m_tValue.m_bExpanded )
+			dQwords.Add ( &tEntry.m_tValue );
+	std::stable_sort ( dQwords.begin (), dQwords.end (),
+		[] ( const ExtQword_t * a, const ExtQword_t * b ) { return a->m_iQueryPos < b->m_iQueryPos; } );
+	for ( const ExtQword_t * pQword : dQwords )
+		tResult.AddStat ( pQword->m_sDictWord, pQword->m_iDocs, pQword->m_iHits );
+}
+
+IVexRanker * vexCreateRanker ( const XQQuery_t & tXQ, const CVexQuery * pQuery, CVexQueryResult * pResult,
+	const IVexQwordSetup & tTermSetup, const CVexQueryContext & tCtx, const IVexSchema & )
+{
+	const CVexIndex & tIndex = *tTermSetup.m_pIndex;
+	std::unordered_set<std::string_view> hWords;
+	const RankerArgs_t tArgs = { tXQ, *pQuery, *pResult, tTermSetup, HasDupes ( tXQ.m_pRoot, hWords ) };
+	const uint32_t uPayloadMask = GetPayloadMask ( tIndex.GetMatchSchema () );
+
+	std::unique_ptr<ExtRanker_c> pRanker ( MakeRanker ( tArgs, uPayloadMask ) );
+	pRanker->m_uPayloadMask = uPayloadMask;
+	ExtQwordsHash_t hQwords;
+	pRanker->m_iMaxQpos = pRanker->GetQwords ( hQwords );
+	SetIDFs ( hQwords, *pQuery, tCtx );
+	AddStats ( hQwords, *pResult );
+	pRanker->SetQwordsIDF ( hQwords );
+	if ( tArgs.m_bDupes )
+		pRanker->SetTermDupes ( hQwords, pRanker->m_iMaxQpos );
+	return pRanker->InitState ( tCtx, pResult->m_sError ) ? pRanker.release () : nullptr;
+}

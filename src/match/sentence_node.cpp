@@ -1,0 +1,89 @@
+#include "match/sentence_node.h"
+
+#include "match/posting_reader.h"
+
+ExtUnit_c::ExtUnit_c ( ExtNode_i * pFirst, ExtNode_i * pSecond, ExtNode_i * pBorders, const IVexQwordSetup & tSetup )
+	: m_tBorders ( pBorders ), m_pStopped ( &tSetup.m_bStopped )
+{
+	AddOperand ( pFirst );
+	AddOperand ( pSecond );
+	AllocDocinfo ( tSetup );
+}
+
+void ExtUnit_c::Reset ( const IVexQwordSetup & tSetup )
+{
+	m_tBorders.Reset ( tSetup );
+	m_pStopped = &tSetup.m_bStopped;
+	ExtOperandList_c::Reset ( tSetup );
+}
+
+static void SkipHitsTo ( OperandReader_c & tOperand, uint32_t uLast )
+{
+	while ( tOperand.GetHit () && tOperand.GetHit ()->m_uHitpos <= uLast )
+		tOperand.NextHit ();
+}
+
+void ExtUnit_c::FilterHits ( bool bBorders )
+{
+	constexpr uint32_t NO_BORDER = UINT32_MAX;
+	OperandReader_c & tFirst = m_dOperands[0];
+	OperandReader_c & tSecond = m_dOperands[1];
+	const auto fnNextBorder = [&] ( uint32_t uBehind )
+	{
+		if ( !bBorders )
+			return NO_BORDER;
+		SkipHitsTo ( m_tBorders, uBehind );
+		return m_tBorders.GetHit () ? m_tBorders.GetHit ()->m_uHitpos : NO_BORDER;
+	};
+
+	while ( tFirst.GetHit () && tSecond.GetHit () )
+	{
+		// both must stand before the next border
+		const uint32_t uFirst = tFirst.GetHit ()->m_uHitpos;
+		const uint32_t uSecond = tSecond.GetHit ()->m_uHitpos;
+		uint32_t uEnd = fnNextBorder ( std::min ( uFirst, uSecond ) );
+		if ( uEnd < std::max ( uFirst, uSecond ) )
+		{
+			SkipHitsTo ( tFirst, uEnd );
+			SkipHitsTo ( tSecond, uEnd );
+			continue;
+		}
+		uEnd = fnNextBorder ( std::max ( uFirst, uSecond ) );
+
+		while ( true )
+		{
+			const ExtHit_t * pFirst = tFirst.GetHit ();
+			const ExtHit_t * pSecond = tSecond.GetHit ();
+			const bool bFirst = pFirst && pFirst->m_uHitpos < uEnd;
+			const bool bSecond = pSecond && pSecond->m_uHitpos < uEnd;
+			if ( !bFirst && !bSecond )
+				break;
+			const bool bTakeSecond = !bFirst || ( bSecond && pSecond->m_uHitpos <= pFirst->m_uHitpos );
+			m_dFound.Add ( bTakeSecond ? *pSecond : *pFirst );
+			( bTakeSecond ? tSecond : tFirst ).NextHit ();
+		}
+	}
+}
+
+bool ExtUnit_c::FindNext ()
+{
+	if ( !FindCommonDoc () )
+		return false;
+	const ExtDoc_t & tFirst = *m_dOperands[0].GetDoc ();
+	const ExtDoc_t & tSecond = *m_dOperands[1].GetDoc ();
+	const ExtDoc_t * pBorders = m_tBorders.SkipTo ( tFirst.m_uDocid );
+	// cut short, it doesn't tell where the units end
+	if ( !pBorders && *m_pStopped )
+		return false;
+	const int64_t iBefore = m_dFound.GetLength ();
+	FilterHits ( pBorders && pBorders->m_uDocid == tFirst.m_uDocid );
+	if ( m_dFound.GetLength () > iBefore )
+	{
+		ExtDoc_t & tDoc = AddDoc ( tFirst );
+		tDoc.m_uHitlistOffset = UINT64_MAX;
+		tDoc.m_uDocFields |= tSecond.m_uDocFields;
+		tDoc.m_fTFIDF += tSecond.m_fTFIDF;
+	}
+	NextDocs ();
+	return true;
+}

@@ -1,0 +1,278 @@
+#include "match/term_nodes.h"
+
+#include "base/utf8_text.h"
+#include "base/utilities.h"
+#include "index/index.h"
+#include "index/query_result.h"
+#include "text/word_hit.h"
+
+#include <bit>
+#include <cstdio>
+
+void SearchLimits_c::Set ( const IVexQwordSetup & tSetup )
+{
+	m_iMaxTimer = tSetup.m_iMaxTimer;
+	m_pWarning = tSetup.m_pWarning;
+	m_pStats = tSetup.m_pStats;
+	m_pStopped = &tSetup.m_bStopped;
+}
+
+bool SearchLimits_c::MustStop ( bool bBudget ) const
+{
+	const char * sWarning = nullptr;
+	if ( m_iMaxTimer > 0 && vexMicroTimer () >= m_iMaxTimer )
+		sWarning = "query time exceeded max_query_time";
+	else if ( bBudget && m_pStats && m_pStats->m_pNanoBudget && *m_pStats->m_pNanoBudget < 0 )
+		sWarning = "predicted query time exceeded max_predicted_time";
+	else if ( vexInterrupted () )
+		sWarning = "Server shutdown in progress";
+	if ( !sWarning )
+		return false;
+	if ( m_pWarning )
+		*m_pWarning = sWarning;
+	*m_pStopped = true;
+	return true;
+}
+
+void SearchLimits_c::Charge ( int64_t iCost )
+{
+	if ( m_pStats->m_pNanoBudget )
+		*m_pStats->m_pNanoBudget -= iCost;
+}
+
+void SearchLimits_c::ChargeDocs ( int iDocs )
+{
+	if ( !m_pStats )
+		return;
+	m_pStats->m_iFetchedDocs += iDocs;
+	Charge ( int64_t ( iDocs ) * g_iPredictorCostDoc );
+}
+
+void SearchLimits_c::ChargeHits ( int iHits )
+{
+	if ( !m_pStats )
+		return;
+	m_pStats->m_iFetchedHits += iHits;
+	Charge ( int64_t ( iHits ) * g_iPredictorCostHit );
+}
+
+void SearchLimits_c::ChargeSkip ()
+{
+	if ( !m_pStats )
+		return;
+	m_pStats->m_iSkips++;
+	Charge ( g_iPredictorCostSkip );
+}
+
+ExtTerm_c::ExtTerm_c (
+	IVexQword * pQword, const FieldMask_t & dFields, const IVexQwordSetup & tSetup, bool bNotWeighted )
+	: m_pQword ( pQword ), m_dQueriedFields ( dFields ), m_pHitDoc ( m_dDocs ), m_bNotWeighted ( bNotWeighted )
+{
+	uint32_t uBeyond = 0;
+	for ( int i = 1; i < VEX_MAX_FIELDS / 32; i++ )
+		uBeyond |= dFields.m_dMask[i];
+	m_bWideFields = uBeyond && tSetup.m_pIndex && tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () > 32;
+	m_iAtomPos = pQword->m_iAtomPos;
+	m_tLimits.Set ( tSetup );
+	AllocDocinfo ( tSetup );
+}
+
+static FieldMask_t AllFields ()
+{
+	FieldMask_t dFields;
+	dFields.Negate ();
+	return dFields;
+}
+
+ExtTerm_c::ExtTerm_c ( IVexQword * pQword, const IVexQwordSetup & tSetup )
+	: ExtTerm_c ( pQword, AllFields (), tSetup, true )
+{
+}
+
+void ExtTerm_c::Reset ( const IVexQwordSetup & tSetup )
+{
+	m_dDocs[0].m_uDocid = DOCID_MAX;
+	m_pHitDoc = m_dDocs;
+	m_bInDoc = false;
+	m_tLimits.Set ( tSetup );
+	m_pQword->Reset ();
+	tSetup.QwordSetup ( m_pQword.get () );
+}
+
+void ExtTerm_c::HintDocid ( uint64_t uMinID )
+{
+	m_pQword->HintDocid ( uMinID );
+	m_tLimits.ChargeSkip ();
+}
+
+bool ExtTerm_c::IsInFields () const
+{
+	const uint32_t uFirst = m_pQword->m_dQwordFields.m_dMask[0];
+	if ( uFirst & m_dQueriedFields.m_dMask[0] )
+		return true;
+	if ( !m_bWideFields )
+		return false;
+	// without hits nobody knows in which of the fields above 31 the word stands
+	if ( !m_pQword->m_bHasHitlist )
+		return !uFirst;
+	m_pQword->CollectHitMask ();
+	for ( int i = 0; i < VEX_MAX_FIELDS / 32; i++ )
+		if ( m_pQword->m_dQwordFields.m_dMask[i] & m_dQueriedFields.m_dMask[i] )
+			return true;
+	return false;
+}
+
+const ExtDoc_t * ExtTerm_c::GetDocsChunk ()
+{
+	m_pHitDoc = m_dDocs;
+	m_bInDoc = false;
+	m_dDocs[0].m_uDocid = DOCID_MAX;
+	if ( !m_pQword->m_iDocs || m_tLimits.MustStop () )
+		return nullptr;
+
+	int iDocs = 0;
+	while ( iDocs < m_iMaxChunk )
+	{
+		uint32_t * pRow = GetRow ( iDocs );
+		const uint64_t uDocid = m_pQword->GetNextDoc ( pRow ).m_uDocID;
+		if ( !uDocid )
+		{
+			m_pQword->m_iDocs = 0;
+			break;
+		}
+		if ( IsInFields () )
+			m_dDocs[iDocs++] = { uDocid, pRow, uint64_t ( m_pQword->m_iHitlistPos ),
+				m_pQword->m_dQwordFields.m_dMask[0] & m_dQueriedFields.m_dMask[0],
+				vexTermWeight ( m_pQword->m_uMatchHits, m_fIDF ) };
+	}
+	m_tLimits.ChargeDocs ( iDocs );
+	return ReturnDocsChunk ( iDocs );
+}
+
+template <typename OPEN, typename NEXT>
+const ExtHit_t * ExtTerm_c::CollectHits ( const ExtDoc_t * pDocs, OPEN && fnOpen, NEXT && fnNext )
+{
+	if ( !pDocs )
+		return nullptr;
+	int iHits = 0;
+	while ( iHits < m_iMaxChunk )
+	{
+		while ( pDocs->m_uDocid < m_pHitDoc->m_uDocid )
+			pDocs++;
+		if ( pDocs->m_uDocid == DOCID_MAX )
+			break; // the next list goes on from here
+		if ( m_pHitDoc->m_uDocid < pDocs->m_uDocid )
+		{
+			// nobody wants the rest of this one
+			m_bInDoc = false;
+			while ( m_pHitDoc->m_uDocid < pDocs->m_uDocid )
+				m_pHitDoc++;
+			continue;
+		}
+		if ( !m_bInDoc )
+			fnOpen ( *m_pHitDoc );
+		m_bInDoc = true;
+		while ( iHits < m_iMaxChunk )
+		{
+			const uint32_t uHit = fnNext ();
+			if ( !uHit )
+			{
+				m_bInDoc = false;
+				m_pHitDoc++;
+				break;
+			}
+			if ( m_dQueriedFields.Test ( HitPos::GetField ( uHit ) ) )
+				m_dHits[iHits++] = { m_pHitDoc->m_uDocid, uHit, uint16_t ( m_iAtomPos ), 0, 1, 1, 1, 0 };
+		}
+	}
+	m_tLimits.ChargeHits ( iHits );
+	return ReturnHitsChunk ( iHits );
+}
+
+const ExtHit_t * ExtTerm_c::GetHitsChunk ( const ExtDoc_t * pDocs )
+{
+	return CollectHits (
+		pDocs, [this] ( const ExtDoc_t & tDoc ) { m_pQword->SeekHitlist ( int64_t ( tDoc.m_uHitlistOffset ) ); },
+		[this] { return m_pQword->GetNextHit (); } );
+}
+
+const ExtHit_t * ExtTermHitless_c::GetHitsChunk ( const ExtDoc_t * pDocs )
+{
+	return CollectHits (
+		pDocs, [this] ( const ExtDoc_t & tDoc ) { m_uFieldsLeft = tDoc.m_uDocFields; },
+		[this] () -> uint32_t
+		{
+			if ( !m_uFieldsLeft )
+				return 0;
+			const int iField = std::countr_zero ( m_uFieldsLeft );
+			m_uFieldsLeft &= m_uFieldsLeft - 1;
+			return HitPos::Create ( iField, HitPos::MAX_POS );
+		} );
+}
+
+int ExtTerm_c::GetQwords ( ExtQwordsHash_t & hQwords )
+{
+	m_fIDF = 0.0f;
+	ExtQword_t * pKnown = hQwords ( m_pQword->m_sWord );
+	// an excluded word has no use for a weight: the first one that counts takes its place
+	const bool bTakeOver = pKnown && pKnown->m_bExcluded && !m_pQword->m_bExcluded;
+	if ( !m_bNotWeighted && ( !pKnown || bTakeOver ) )
+	{
+		m_fIDF = -1.0f;
+		ExtQword_t & tQword = hQwords.AddUnique ( m_pQword->m_sWord );
+		tQword.m_sWord = m_pQword->m_sWord;
+		tQword.m_sDictWord = m_pQword->m_sDictWord;
+		tQword.m_iDocs = m_pQword->m_iDocs;
+		tQword.m_iHits = m_pQword->m_iHits;
+		tQword.m_fIDF = -1.0f;
+		tQword.m_fBoost = m_pQword->m_fBoost;
+		tQword.m_iQueryPos = m_iAtomPos;
+		tQword.m_bExpanded = m_pQword->m_bExpanded;
+		tQword.m_bExcluded = m_pQword->m_bExcluded;
+	}
+	else if ( !m_bNotWeighted && !pKnown->m_bExcluded )
+		pKnown->m_iQueryPos = std::min ( pKnown->m_iQueryPos, m_iAtomPos );
+	return m_pQword->m_bExcluded ? -1 : m_iAtomPos;
+}
+
+void ExtTerm_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
+{
+	if ( m_fIDF < 0.0f )
+		if ( const ExtQword_t * pQword = hQwords ( m_pQword->m_sWord ) )
+			m_fIDF = pQword->m_fIDF;
+}
+
+void ExtTerm_c::GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const
+{
+	if ( m_bNotWeighted || m_pQword->m_bExcluded )
+		return;
+	if ( const ExtQword_t * pQword = hQwords ( m_pQword->m_sWord ) )
+		dTerms.Add ( { uint16_t ( pQword->m_iQueryPos ), uint16_t ( m_iAtomPos ) } );
+}
+
+uint64_t ExtTerm_c::GetWordID () const
+{
+	return m_pQword->m_uWordID ? m_pQword->m_uWordID : vexFNV64cont ( m_pQword->m_sDictWord.cstr (), VEX_FNV64_SEED );
+}
+
+void ExtTerm_c::DebugDump ( int iLevel )
+{
+	PrintIndent ( iLevel );
+	printf ( "ExtTerm: %s at: %d ", m_pQword->m_sWord.scstr (), m_pQword->m_iAtomPos );
+	bool bAll = true;
+	for ( uint32_t uMask : m_dQueriedFields.m_dMask )
+		bAll &= uMask == UINT32_MAX;
+	if ( bAll )
+	{
+		printf ( "(all)\n" );
+		return;
+	}
+	const char * sSeparator = "in: ";
+	for ( int i = 0; i < VEX_MAX_FIELDS; i++ )
+		if ( m_dQueriedFields.Test ( i ) )
+		{
+			printf ( "%s%d", sSeparator, i );
+			sSeparator = ", ";
+		}
+	printf ( "\n" );
+}

@@ -1,0 +1,80 @@
+// The leaves of a query at work: one word each, read from its posting list.
+
+#pragma once
+
+#include "base/bitvec.h"
+#include "match/eval_node.h"
+#include "match/posting_reader.h"
+
+/// Ends a search early, with a warning, when its time is up.
+class SearchLimits_c
+{
+public:
+	void Set ( const IVexQwordSetup & tSetup );
+	/// True from then on when the search has to stop. What was paid for already needs no look at the budget.
+	bool MustStop ( bool bBudget = true ) const;
+	void ChargeDocs ( int iDocs );
+	void ChargeHits ( int iHits );
+	void ChargeSkip ();
+
+private:
+	int64_t m_iMaxTimer = 0;
+	CVexString * m_pWarning = nullptr;
+	CVexQueryStats * m_pStats = nullptr;
+	bool * m_pStopped = nullptr;
+
+	void Charge ( int64_t iCost );
+};
+
+class ExtTerm_c : public ExtNode_i
+{
+public:
+	/// Takes over the reader. Only occurrences in these fields count.
+	ExtTerm_c ( IVexQword * pQword, const FieldMask_t & dFields, const IVexQwordSetup & tSetup, bool bNotWeighted );
+	/// A marker: in all fields, without a weight.
+	ExtTerm_c ( IVexQword * pQword, const IVexQwordSetup & tSetup );
+
+	void Reset ( const IVexQwordSetup & tSetup ) override;
+	void HintDocid ( uint64_t uMinID ) override;
+	const ExtDoc_t * GetDocsChunk () override;
+	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
+	int GetQwords ( ExtQwordsHash_t & hQwords ) override;
+	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
+	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;
+	bool GotHitless () override { return false; }
+	int GetDocsCount () override { return m_pQword->m_iDocs; }
+	int GetHitsCount () override { return m_pQword->m_iHits; }
+	uint64_t GetWordID () const override;
+	void DebugDump ( int iLevel ) override;
+
+protected:
+	std::unique_ptr<IVexQword> m_pQword;
+	FieldMask_t m_dQueriedFields;
+	const ExtDoc_t * m_pHitDoc; ///< in the last chunk: the document whose hits are read now or next
+	bool m_bInDoc = false;		///< its hits are being read
+
+	/// Hits of the listed documents. fnOpen starts the hits of a document, fnNext gives one place after the other.
+	template <typename OPEN, typename NEXT>
+	const ExtHit_t * CollectHits ( const ExtDoc_t * pDocs, OPEN && fnOpen, NEXT && fnNext );
+
+private:
+	bool m_bWideFields;
+	bool m_bNotWeighted;
+	float m_fIDF = 0.0f;
+	SearchLimits_c m_tLimits;
+
+	bool IsInFields () const;
+};
+
+/// A word of which the index knows only the documents. It stands at the end of each of its fields.
+class ExtTermHitless_c : public ExtTerm_c
+{
+public:
+	using ExtTerm_c::ExtTerm_c;
+
+	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
+	bool GotHitless () override { return true; }
+
+private:
+	uint32_t m_uFieldsLeft = 0; ///< of the current document
+};
