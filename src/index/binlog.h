@@ -3,10 +3,13 @@
 
 #pragma once
 
+#include "base/vector.h"
+
 #include <cstdint>
 
 struct CVexAttrUpdate;
 struct CVexReconfigureSetup;
+struct RtSegment_t;
 struct StoredQueryDesc_t;
 
 class IVexBinlog
@@ -14,15 +17,19 @@ class IVexBinlog
 public:
 	virtual ~IVexBinlog () = default;
 
-	// Each counts the index's last change on and writes it with the record.
-	virtual void BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexName, const CVexAttrUpdate & tUpd ) = 0;
+	// Each counts the index's last change on and writes it with the record. False when the record can't be written:
+	// then nothing has changed, and the caller drops its change. A log that is off does nothing and returns true.
+	/// A transaction: its documents as a segment, null for none, and the ids that lose their older documents.
+	virtual bool BinlogCommit ( int64_t * pTID, const char * sIndexName, const RtSegment_t * pSegment,
+		const vex::Vector_T<uint64_t> & dKilled, bool bKeywords ) = 0;
+	virtual bool BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexName, const CVexAttrUpdate & tUpd ) = 0;
 	/// The index has saved all its changes up to that one; bShutdown when it did so to end.
 	virtual void NotifyIndexFlush ( const char * sIndexName, int64_t iTID, bool bShutdown ) = 0;
-	virtual void BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup ) = 0;
+	virtual bool BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup ) = 0;
 	virtual bool IsActive () = 0;
-	virtual void BinlogPqAdd ( int64_t * pTID, const char * sIndexName, const StoredQueryDesc_t & tStored ) = 0;
+	virtual bool BinlogPqAdd ( int64_t * pTID, const char * sIndexName, const StoredQueryDesc_t & tStored ) = 0;
 	/// The tags count when there are no ids.
-	virtual void BinlogPqDelete (
+	virtual bool BinlogPqDelete (
 		int64_t * pTID, const char * sIndexName, const uint64_t * pQueries, int iCount, const char * sTags ) = 0;
 };
 

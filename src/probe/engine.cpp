@@ -3,6 +3,8 @@
 #include "base/format.h"
 #include "base/log.h"
 #include "plainindex/update_arena.h"
+#include "rt/rt_index.h"
+#include "rt/rt_module.h"
 #include "text/common_settings.h"
 #include "text/dictionary/dictionary.h"
 
@@ -11,6 +13,7 @@ static constexpr int DEFAULT_ARENA = 1024 * 1024;
 Engine_c::Engine_c ( const CVexConfig & hConf ) : m_hConf ( hConf )
 {
 	vexConfigureCommon ( hConf );
+	vexRTSetTestMode ();
 	const CVexConfigSection * pServer = vexGetSection ( hConf, "lookupd" );
 	if ( const char * sError =
 			 vexArenaInit ( pServer ? pServer->GetSize ( "mva_updates_pool", DEFAULT_ARENA ) : DEFAULT_ARENA ) )
@@ -43,6 +46,33 @@ bool Engine_c::OpenPlain ( const CVexString & sName, ServedIndex_t & tIndex, CVe
 	return true;
 }
 
+bool Engine_c::OpenLive ( const CVexString & sName, ServedIndex_t & tIndex, CVexString & sError )
+{
+	static constexpr int64_t RAM_LIMIT = 128 << 20;
+	const CVexConfigSection & hSection = *tIndex.m_pSection;
+	if ( !hSection.Exists ( "path" ) )
+		return vexFail ( sError, "key 'path' not found" );
+	CVexSchema tSchema ( sName.cstr () );
+	CVexIndexSettings tSettings;
+	CVexDictSettings tDictSettings;
+	vexConfDictionary ( hSection, tDictSettings );
+	if ( !vexRTSchemaConfigure ( hSection, tSchema, sError, false ) || !vexConfIndex ( hSection, tSettings, sError ) )
+		return false;
+	if ( tSettings.m_bIndexFieldLengths && !AddFieldLens ( tSchema, false, sError ) )
+		return false;
+	tIndex.m_pIndex.reset ( vexCreateIndexRT ( tSchema, sName.cstr (), hSection.GetSize64 ( "rt_mem_limit", RAM_LIMIT ),
+		hSection.GetStr ( "path" ), tDictSettings.m_bKeywordsDict ) );
+	CVexIndex & tLive = *tIndex.m_pIndex;
+	tLive.m_iExpandKeywords = hSection.GetInt ( "expand_keywords" );
+	if ( const CVexConfigSection * pServer = vexGetSection ( m_hConf, "lookupd" ) )
+		tLive.m_iExpansionLimit = pServer->GetInt ( "expansion_limit" );
+	tLive.Setup ( tSettings );
+	if ( !tLive.Prealloc ( false ) )
+		return vexFail ( sError, "%s", tLive.GetLastError ().scstr () );
+	tIndex.m_bLocked = true;
+	return vexFixupIndexSettings ( &tLive, hSection, sError );
+}
+
 ServedIndex_t * Engine_c::Open ( const CVexString & sName, CVexString & sError )
 {
 	if ( ServedIndex_t * pOpen = m_hIndexes ( sName ) )
@@ -57,9 +87,9 @@ ServedIndex_t * Engine_c::Open ( const CVexString & sName, CVexString & sError )
 	}
 	const CVexString sType = tIndex.m_pSection->GetStr ( "type", "plain" );
 	CVexString sReason;
-	if ( sType != "plain" )
+	if ( sType != "plain" && sType != "rt" )
 		sReason = vexFormat ( "indexes of type '%s' are not available in this version", sType.cstr () );
-	else if ( OpenPlain ( sName, tIndex, sReason ) )
+	else if ( sType == "rt" ? OpenLive ( sName, tIndex, sReason ) : OpenPlain ( sName, tIndex, sReason ) )
 	{
 		m_hIndexes.Add ( std::move ( tIndex ), sName );
 		return m_hIndexes ( sName );

@@ -34,4 +34,5 @@ private:
 	VexStrHash_T<ServedIndex_t> m_hIndexes;
 
 	bool OpenPlain ( const CVexString & sName, ServedIndex_t & tIndex, CVexString & sError );
+	bool OpenLive ( const CVexString & sName, ServedIndex_t & tIndex, CVexString & sError );
 };

@@ -28,7 +28,7 @@ struct Session_t
 
 static const Operation_t * FindOperation ( const CVexString & sName )
 {
-	for ( std::span<const Operation_t> dFamily : { WordOperations (), ChangeOperations () } )
+	for ( std::span<const Operation_t> dFamily : { WordOperations (), ChangeOperations (), LiveOperations () } )
 		for ( const Operation_t & tOperation : dFamily )
 			if ( sName == tOperation.m_sName )
 				return &tOperation;

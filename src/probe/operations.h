@@ -20,3 +20,4 @@ struct Operation_t
 
 std::span<const Operation_t> WordOperations ();	  ///< keywords, suggestions
 std::span<const Operation_t> ChangeOperations (); ///< of built indexes, and what tells their state
+std::span<const Operation_t> LiveOperations ();	  ///< of live indexes

@@ -1,0 +1,189 @@
+#include "rt/accumulator.h"
+
+#include "base/locks.h"
+#include "index/index.h"
+#include "index/packed_attrs.h"
+#include "rt/string_vector_source.h"
+
+#include <algorithm>
+
+/// All accumulators of the process.
+static CVexMutex g_tAccumLock;
+static vex::Vector_T<RtAccum_t *> g_dAccums;
+
+RtAccum_t::RtAccum_t () : m_pRows ( new RtRows_t )
+{
+	CVexScopedLock<CVexMutex> tLock ( g_tAccumLock );
+	g_dAccums.Add ( this );
+}
+
+RtAccum_t::~RtAccum_t ()
+{
+	CVexScopedLock<CVexMutex> tLock ( g_tAccumLock );
+	g_dAccums.RemoveValue ( this );
+}
+
+void RtAccum_t::ReleaseIndex ( const CVexIndex * pIndex )
+{
+	CVexScopedLock<CVexMutex> tLock ( g_tAccumLock );
+	for ( RtAccum_t * pAccum : g_dAccums )
+		if ( pAccum->m_pOwnerIndex == pIndex )
+			pAccum->Cleanup ();
+}
+
+bool RtAccum_t::Bind ( CVexIndex * pIndex, int64_t iSettingsVersion, bool bKeywords, CVexString & sError )
+{
+	if ( m_pOwnerIndex && m_pOwnerIndex != pIndex )
+		return vexFail ( sError, "current txn is working with another index ('%s')", m_pOwnerIndex->GetName () );
+	if ( m_pOwnerIndex )
+		return true;
+	if ( pIndex->GetIndexId () != m_iIndexId || iSettingsVersion != m_iSettingsVersion )
+		m_pSource.reset ();
+	m_pOwnerIndex = pIndex;
+	m_iIndexId = pIndex->GetIndexId ();
+	m_iSettingsVersion = iSettingsVersion;
+	SetupDict ( bKeywords );
+	return true;
+}
+
+void RtAccum_t::SetupDict ( bool bKeywords )
+{
+	CVexDict * pDict = m_pOwnerIndex->GetDictionary ();
+	if ( pDict == m_pSourceDict.Ptr () && bKeywords == m_bKeywords )
+		return;
+	m_pSource.reset ();
+	m_bKeywords = bKeywords;
+	m_pSourceDict = CVexRefcountedPtr<CVexDict>::Share ( pDict );
+	m_pWorkDict = GetStatelessDict ( pDict );
+	m_pKeywordWrapper = nullptr;
+	if ( !bKeywords )
+		return;
+	m_pKeywordWrapper = new CRtDictKeywords ( m_pWorkDict.Ptr () );
+	m_pWorkDict = m_pKeywordWrapper;
+}
+
+void RtAccum_t::Cleanup ()
+{
+	m_pOwnerIndex = nullptr;
+	m_iTextBytes = 0;
+	m_dChanges.Resize ( 0 );
+	m_dHitBuffer.Resize ( 0 );
+	m_dHitEnds.Resize ( 0 );
+	m_pRows = new RtRows_t;
+	if ( m_pKeywordWrapper )
+		m_pKeywordWrapper->ResetKeywords ();
+}
+
+void RtAccum_t::GrabLastWarning ( CVexString & sWarning )
+{
+	if ( m_pKeywordWrapper )
+		m_pKeywordWrapper->GrabLastWarning ( sWarning );
+}
+
+bool RtAccum_t::AddDocument ( VecTraits_T<const CVexWordHit> dHits, const CVexMatch & tDoc, bool bReplace,
+	const CVexSchema & tSchema, const RtValues_t & tValues, CVexString & sError, CVexString & sWarning )
+{
+	for ( int64_t i = 0, iString = 0; i < tSchema.GetAttrsCount (); i++ )
+	{
+		const CVexColumnInfo & tAttr = tSchema.GetAttr ( int ( i ) );
+		if ( tAttr.m_eAttrType != VEX_ATTR_STRING && tAttr.m_eAttrType != VEX_ATTR_JSON )
+			continue;
+		if ( iString < tValues.m_dStrings.GetLength () && tAttr.m_eAttrType == VEX_ATTR_JSON &&
+			 tValues.m_dStrings[iString].GetLength () > VEX_MAX_POOL_VALUE )
+			return vexFail ( sError, "attribute '%s': value too long (%ld bytes, %d at most)", tAttr.m_sName.cstr (),
+				long ( tValues.m_dStrings[iString].GetLength () ), VEX_MAX_POOL_VALUE );
+		iString++;
+	}
+
+	const int iStride = tSchema.GetRowSize () + 2;
+	RtRows_t & tRows = *m_pRows;
+	tRows.m_iStride = iStride;
+	uint32_t * pRow = tRows.m_dRowData.AddN ( iStride );
+	pRow[0] = uint32_t ( tDoc.m_uDocID );
+	pRow[1] = uint32_t ( tDoc.m_uDocID >> 32 );
+	uint32_t * pAttrs = pRow + 2;
+	std::copy_n ( tDoc.m_pStatic, iStride - 2, pAttrs );
+
+	int64_t iString = 0;
+	const uint32_t * pList = tValues.m_dMvas.begin ();
+	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
+	{
+		const CVexColumnInfo & tAttr = tSchema.GetAttr ( i );
+		uint64_t uOffset = 0;
+		if ( tAttr.m_eAttrType == VEX_ATTR_STRING || tAttr.m_eAttrType == VEX_ATTR_JSON )
+		{
+			VecTraits_T<const uint8_t> dValue;
+			if ( iString < tValues.m_dStrings.GetLength () )
+				dValue = tValues.m_dStrings[iString++];
+			if ( dValue.GetLength () > VEX_MAX_POOL_VALUE )
+			{
+				dValue = { dValue.Begin (), VEX_MAX_POOL_VALUE };
+				sWarning = "too long string attribute was truncated to 4MB";
+			}
+			if ( !dValue.IsEmpty () )
+			{
+				uOffset = uint64_t ( tRows.m_dStringPool.GetLength () );
+				uint8_t dLength[3];
+				tRows.m_dStringPool.Append ( { dLength, vexPackStrlen ( dLength, int ( dValue.GetLength () ) ) } );
+				tRows.m_dStringPool.Append ( dValue );
+			}
+		}
+		else if ( tAttr.m_eAttrType == VEX_ATTR_UINT32SET || tAttr.m_eAttrType == VEX_ATTR_INT64SET )
+		{
+			if ( pList < tValues.m_dMvas.end () )
+			{
+				const int64_t iWords = int64_t ( *pList ) + 1;
+				if ( *pList )
+				{
+					uOffset = uint64_t ( tRows.m_dMvaPool.GetLength () );
+					tRows.m_dMvaPool.Append ( { pList, iWords } );
+				}
+				pList += iWords;
+			}
+		}
+		else
+			continue;
+		vexSetRowAttr ( pAttrs, tAttr.m_tLocator, uOffset );
+	}
+
+	const int iFieldLens = tSchema.GetAttrId_FirstFieldLen ();
+	if ( iFieldLens >= 0 )
+		for ( int i = 0; i < tSchema.GetFieldsCount (); i++ )
+			vexSetRowAttr ( pAttrs, tSchema.GetAttr ( iFieldLens + i ).m_tLocator, 0 );
+	for ( int64_t i = 0; i < dHits.GetLength (); i++ )
+	{
+		const uint32_t uPos = dHits[i].m_uWordPos;
+		const int iField = HitPos::GetField ( uPos );
+		if ( iFieldLens >= 0 &&
+			 ( i + 1 == dHits.GetLength () || HitPos::GetField ( dHits[i + 1].m_uWordPos ) != iField ) )
+			vexSetRowAttr ( pAttrs, tSchema.GetAttr ( iFieldLens + iField ).m_tLocator, HitPos::GetPos ( uPos ) );
+	}
+	m_dHitBuffer.Append ( dHits );
+	m_dHitEnds.Add ( m_dHitBuffer.GetLength () );
+	m_dChanges.Add ( { tDoc.m_uDocID, bReplace ? Change_e::REPLACE : Change_e::INSERT, tRows.m_iRowCount++ } );
+	return true;
+}
+
+void RtAccum_t::DeleteDocuments ( VecTraits_T<const uint64_t> dIds )
+{
+	for ( uint64_t uID : dIds )
+		m_dChanges.Add ( { uID, Change_e::DELETE, -1 } );
+}
+
+bool RtAccum_t::IsDeleted ( uint64_t uID ) const
+{
+	for ( int64_t i = m_dChanges.GetLength (); i--; )
+		if ( m_dChanges[i].m_uID == uID )
+			return m_dChanges[i].m_eKind == Change_e::DELETE;
+	return false;
+}
+
+vex::Vector_T<uint64_t> RtAccum_t::GetKilledIds () const
+{
+	vex::Vector_T<uint64_t> dIds;
+	dIds.Reserve ( m_dChanges.GetLength () );
+	for ( const Change_t & tChange : m_dChanges )
+		dIds.Add ( tChange.m_uID );
+	dIds.Uniq ();
+	return dIds;
+}

@@ -1,0 +1,98 @@
+// Collects the changes of one transaction of a live index: added and replaced documents, and ids to delete. The index
+// makes a segment of them at commit.
+//
+// The order of changes counts. A replace drops earlier copies of its document, an insert loses to one, and a delete
+// drops the copies before it and frees the id.
+
+#pragma once
+
+#include "index/match.h"
+#include "index/schema.h"
+#include "rt/keyword_blob_dict.h"
+#include "rt/segment.h"
+#include "text/word_hit.h"
+
+#include <memory>
+
+class CVexIndex;
+class CVexSource_StringVector;
+
+/// What a row can't hold: the texts and JSON values of a document in the order of its attributes, and its lists, each
+/// behind the number of its words.
+struct RtValues_t
+{
+	vex::Vector_T<VecTraits_T<const uint8_t>> m_dStrings;
+	vex::Vector_T<uint32_t> m_dMvas;
+};
+
+class RtAccum_t
+{
+public:
+	RtAccum_t ();
+	~RtAccum_t ();
+	RtAccum_t ( const RtAccum_t & ) = delete;
+	RtAccum_t & operator= ( const RtAccum_t & ) = delete;
+
+	/// Binds it to an index; false with the reason while it has changes of another one. The version counts the changes
+	/// of the index's schema and settings.
+	[[nodiscard]] bool Bind ( CVexIndex * pIndex, int64_t iSettingsVersion, bool bKeywords, CVexString & sError );
+	/// Drops all changes.
+	void Cleanup ();
+	/// An index that is about to go frees the accumulators of all threads.
+	static void ReleaseIndex ( const CVexIndex * pIndex );
+	const CVexIndex * GetIndex () const { return m_pOwnerIndex; }
+	/// The state of schema and settings that the changes were made for.
+	int64_t GetSettingsVersion () const { return m_iSettingsVersion; }
+	bool IsEmpty () const { return m_dChanges.IsEmpty (); }
+
+	/// The dictionary to index documents with.
+	CVexDict * GetDict () const { return m_pWorkDict.Ptr (); }
+	void GrabLastWarning ( CVexString & sWarning );
+	/// What cuts texts into hits, kept from one document to the next; whoever binds the accumulator fills it.
+	std::unique_ptr<CVexSource_StringVector> m_pSource;
+	int64_t m_iTextBytes = 0; ///< of the documents so far
+
+	/// The hits are in the order of the text. False with the reason for a value that is too long.
+	[[nodiscard]] bool AddDocument ( VecTraits_T<const CVexWordHit> dHits, const CVexMatch & tDoc, bool bReplace,
+		const CVexSchema & tSchema, const RtValues_t & tValues, CVexString & sError, CVexString & sWarning );
+	void DeleteDocuments ( VecTraits_T<const uint64_t> dIds );
+	/// The last change of the document was to delete it.
+	bool IsDeleted ( uint64_t uID ) const;
+
+	/// Null when no document is left. The changes stay until Cleanup().
+	SegmentPtr_t CreateSegment ( int iCheckpointStep );
+	/// The ids that lose their older documents, ascending and unique.
+	vex::Vector_T<uint64_t> GetKilledIds () const;
+
+private:
+	enum class Change_e : uint8_t
+	{
+		INSERT,
+		REPLACE,
+		DELETE
+	};
+	struct Change_t
+	{
+		uint64_t m_uID;
+		Change_e m_eKind;
+		int m_iDoc; ///< number of the document, in the order of adding; -1 for none
+	};
+
+	CVexIndex * m_pOwnerIndex = nullptr;
+	int64_t m_iIndexId = -1; ///< of the last owner
+	int64_t m_iSettingsVersion = 0;
+	bool m_bKeywords = false;
+	CVexRefcountedPtr<CVexDict> m_pSourceDict; ///< the index's dictionary that the working one was made from
+	CVexRefcountedPtr<CVexDict> m_pWorkDict;
+	CRtDictKeywords * m_pKeywordWrapper = nullptr; ///< the same; dict=keywords
+
+	vex::Vector_T<Change_t> m_dChanges;
+	VexTightVector_T<CVexWordHit> m_dHitBuffer;
+	vex::Vector_T<int64_t> m_dHitEnds; ///< behind the hits of each document
+	CVexRefcountedPtr<RtRows_t> m_pRows;
+
+	void SetupDict ( bool bKeywords );
+	vex::Vector_T<int> GetSurvivors () const;
+	VexTightVector_T<CVexWordHit> SortHits ( const vex::Vector_T<int> & dDocs ) const;
+	void WriteWords ( VecTraits_T<CVexWordHit> dHits, RtSegment_t & tSegment, int iCheckpointStep ) const;
+};

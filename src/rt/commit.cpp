@@ -1,0 +1,271 @@
+// A transaction becomes part of the index.
+
+#include "base/log.h"
+#include "base/utf8_text.h"
+#include "index/binlog.h"
+#include "rt/infix_bloom.h"
+#include "rt/rt_index.h"
+
+#include <algorithm>
+
+namespace
+{
+/// Below this number of segments searches are fast enough; from the second one on even uneven segments are merged.
+constexpr int MIN_SEGMENTS = 24;
+constexpr int MAX_SEGMENTS = 32;
+/// Longer streams could not be loaded again.
+constexpr int64_t MAX_STREAM = 1789569664;
+/// Texts of one chunk are found by 32-bit offsets.
+constexpr int64_t MAX_TEXTS = int64_t ( 15 ) << 28;
+} // namespace
+
+SegmentFormat_t RtIndex_t::GetSegmentFormat () const
+{
+	return { m_bKeywords, m_iCheckpointStep, m_tSettings.m_iMinInfixLen, m_pDict && m_pDict->HasMorphology (),
+		m_iMaxCharBytes > 1 };
+}
+
+bool RtIndex_t::Commit ( int * pKilled, CVexString & sError, RtAccum_t * pAccum )
+{
+	if ( pKilled )
+		*pKilled = 0;
+	pAccum = AcquireAccum ( pAccum, sError );
+	if ( !pAccum )
+		return false;
+	if ( pAccum->IsEmpty () )
+	{
+		pAccum->Cleanup ();
+		return true;
+	}
+	if ( pAccum->GetSettingsVersion () != m_iSettingsVersion )
+	{
+		pAccum->Cleanup ();
+		return vexFail ( sError, "index '%s' was changed since the transaction began", GetName () );
+	}
+	SegmentPtr_t pSegment = pAccum->CreateSegment ( m_iCheckpointStep );
+	if ( pSegment )
+	{
+		const SegmentFormat_t tFormat = GetSegmentFormat ();
+		BuildSegmentInfixes (
+			*pSegment, tFormat.m_bMorphology, m_bKeywords, tFormat.m_iMinInfixLen, m_iCheckpointStep, tFormat.m_bUtf8 );
+	}
+	const vex::Vector_T<uint64_t> dKilled = pAccum->GetKilledIds ();
+	const int64_t iBytes = pAccum->m_iTextBytes;
+	pAccum->Cleanup ();
+	if ( !CommitReplayable ( pSegment, dKilled, pKilled, sError ) )
+		return false;
+	CVexScopedLock<CVexMutex> tLock ( m_tCommitLock );
+	m_tTotals.m_iTotalBytes += iBytes;
+	return true;
+}
+
+void RtIndex_t::FreeRetired ()
+{
+	for ( int64_t i = m_dRetiredSegments.GetLength (); i--; )
+		if ( m_dRetiredSegments[i]->GetRefcount () == 1 )
+			m_dRetiredSegments.RemoveFast ( i );
+}
+
+int64_t RtIndex_t::GetRamLeft ( const vex::Vector_T<PendingSegment_t> & dWorking ) const
+{
+	int64_t iLeft = m_iSavingSegments ? m_iRamBudget / 10 : m_iRamBudget;
+	int64_t iTexts = 0;
+	for ( const PendingSegment_t & tPending : dWorking )
+	{
+		iLeft -= tPending.m_tView.m_pSegment->GetUsedRam ();
+		iTexts += tPending.m_tView.m_pRows->m_dStringPool.GetLength ();
+	}
+	for ( const SegmentPtr_t & pSegment : m_dRetiredSegments )
+		iLeft -= pSegment->GetUsedRam ();
+	return iTexts > MAX_TEXTS ? 0 : std::max<int64_t> ( iLeft, 0 );
+}
+
+/// True when the id hits a live document. bInChunk tells whether disk chunks must hear of it.
+bool RtIndex_t::ClassifyKill ( uint64_t uID, vex::Vector_T<PendingSegment_t> & dPending, bool & bInChunk ) const
+{
+	bInChunk = false;
+	for ( int64_t i = dPending.GetLength (); i--; )
+		if ( dPending[i].m_tView.FindAliveRow ( uID ) )
+		{
+			// what is being saved now will be in the newest chunk
+			bInChunk = i < m_iSavingSegments;
+			return true;
+		}
+	if ( m_tChunkKills.Contains ( uID ) )
+		return false;
+	for ( int64_t i = m_dDiskChunkList.GetLength (); i--; )
+	{
+		const CVexIndex & tChunk = *m_dDiskChunkList[i];
+		if ( tChunk.HasDocid ( uID ) )
+			return bInChunk = true;
+		const uint64_t * pKilled = tChunk.GetKillList ();
+		if ( std::binary_search ( pKilled, pKilled + tChunk.GetKillListSize (), uID ) )
+			return false;
+	}
+	return false;
+}
+
+/// What a vector takes for the live part of two others.
+static int64_t EstimateRam ( int64_t iA, int64_t iB, int iAliveA, int iRowsA, int iAliveB, int iRowsB )
+{
+	return vex::TightRelimit::Relimit ( 0, iA * iAliveA / iRowsA + iB * iAliveB / iRowsB );
+}
+
+void RtIndex_t::MergeSmall ( vex::Vector_T<PendingSegment_t> & dWorking, int64_t & iRamLeft, bool & bFull )
+{
+	int64_t iMergedAway = 0;
+	while ( iRamLeft > 0 )
+	{
+		dWorking.Sort ( CmpSegments_fn () );
+		if ( dWorking.GetLength () < MIN_SEGMENTS )
+			return;
+		const PendingSegment_t & tSmall = dWorking.Last ();
+		const PendingSegment_t & tNext = dWorking[dWorking.GetLength () - 2];
+		const RtSegment_t & tS = *tSmall.m_tView.m_pSegment;
+		const RtSegment_t & tP = *tNext.m_tView.m_pSegment;
+		if ( int64_t ( tS.m_iRowCount ) * 2 < tP.m_iRowCount && dWorking.GetLength () < MAX_SEGMENTS )
+			return;
+
+		int64_t iEstimate = 0;
+		bool bTooLong = false;
+		auto fnAdd = [&] ( int64_t iS, int64_t iP )
+		{
+			bTooLong |= iS + iP >= MAX_STREAM;
+			if ( !bTooLong )
+				iEstimate +=
+					EstimateRam ( iS, iP, tSmall.m_iLiveBefore, tS.m_iRowCount, tNext.m_iLiveBefore, tP.m_iRowCount );
+		};
+		fnAdd ( tS.m_dWordStream.GetLength (), tP.m_dWordStream.GetLength () );
+		fnAdd ( tS.m_dDocStream.GetLength (), tP.m_dDocStream.GetLength () );
+		fnAdd ( tS.m_dHitStream.GetLength (), tP.m_dHitStream.GetLength () );
+		fnAdd ( tS.m_pRows->m_dStringPool.GetLength (), tP.m_pRows->m_dStringPool.GetLength () );
+		fnAdd ( tS.m_pRows->m_dMvaPool.GetLength (), tP.m_pRows->m_dMvaPool.GetLength () );
+		fnAdd ( tS.m_pRows->m_dRowData.GetLength (), tP.m_pRows->m_dRowData.GetLength () );
+		fnAdd ( tS.m_dCheckpointText.GetLength (), tP.m_dCheckpointText.GetLength () );
+		if ( bTooLong || iEstimate > iRamLeft )
+		{
+			bFull |= iRamLeft + iMergedAway <= iEstimate && dWorking.GetLength () > MAX_SEGMENTS - 1;
+			return;
+		}
+
+		PendingSegment_t tMerged;
+		SegmentPtr_t pMerged = vexMergeSegments ( tSmall.m_tView, tNext.m_tView, m_tSchema, GetSegmentFormat () );
+		for ( int i = 0; i < 2; i++ )
+		{
+			iMergedAway += dWorking.Last ().m_tView.m_pSegment->GetUsedRam ();
+			m_dRetiredSegments.Add ( dWorking.Last ().m_tView.m_pSegment );
+			dWorking.Resize ( dWorking.GetLength () - 1 );
+		}
+		if ( !pMerged )
+			continue;
+		iRamLeft = std::max<int64_t> ( iRamLeft - pMerged->GetUsedRam (), 0 );
+		tMerged.m_tView = RtSegmentView_t ( pMerged );
+		tMerged.m_iLiveRows = tMerged.m_iLiveBefore = pMerged->m_iRowCount;
+		dWorking.Add ( std::move ( tMerged ) );
+	}
+}
+
+void RtIndex_t::AddFieldLens ( const RtSegment_t & tSegment )
+{
+	const int iFirst = m_tSchema.GetAttrId_FirstFieldLen ();
+	if ( iFirst < 0 )
+		return;
+	for ( int iField = 0; iField < m_tSchema.GetFieldsCount (); iField++ )
+		for ( int i = 0; i < tSegment.m_iRowCount; i++ )
+			m_dFieldLenRam[iField] += int64_t (
+				GetRowAttr ( tSegment.m_pRows->GetRow ( i ) + 2, m_tSchema.GetAttr ( iFirst + iField ).m_tLocator ) );
+	UpdateFieldLenTotals ();
+}
+
+void RtIndex_t::UpdateFieldLenTotals ()
+{
+	for ( int64_t i = 0; i < m_dFieldLenTotal.GetLength (); i++ )
+		m_dFieldLenTotal[i] = m_dFieldLenRam[i] + m_dFieldLenDisk[i];
+}
+
+bool RtIndex_t::CommitReplayable (
+	const SegmentPtr_t & pSegment, const vex::Vector_T<uint64_t> & dKilled, int * pKilled, CVexString & sError )
+{
+	int iKilled = 0;
+	bool bFull = false;
+	{
+		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+		if ( g_pBinlog && !g_pBinlog->BinlogCommit ( &m_iTID, GetName (), pSegment.Ptr (), dKilled, m_bKeywords ) )
+			return vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
+
+		// Everything is prepared first and published at once, so that no search sees half of a transaction.
+		vex::Vector_T<PendingSegment_t> dOld;
+		for ( const SegmentPtr_t & pOld : m_dSegments )
+			dOld.Add ( { RtSegmentView_t ( pOld ), pOld->m_iLiveRowCount, pOld->m_iLiveRowCount } );
+		vex::Vector_T<uint64_t> dInChunks;
+		for ( uint64_t uID : dKilled )
+		{
+			bool bInChunk = false;
+			iKilled += ClassifyKill ( uID, dOld, bInChunk );
+			if ( bInChunk )
+				dInChunks.Add ( uID );
+		}
+		for ( PendingSegment_t & tPending : dOld )
+		{
+			vex::Vector_T<uint64_t> dDead;
+			for ( uint64_t uID : dKilled )
+				if ( tPending.m_tView.FindAliveRow ( uID ) )
+					dDead.Add ( uID );
+			if ( dDead.IsEmpty () )
+				continue;
+			tPending.m_iLiveRows -= int ( dDead.GetLength () );
+			dDead.Append ( tPending.m_tView.m_pKilledIds->m_dIds );
+			dDead.Sort ();
+			tPending.m_tView.m_pKilledIds = new KlistRefcounted_t ( dDead );
+		}
+
+		FreeRetired ();
+		vex::Vector_T<PendingSegment_t> dWorking;
+		for ( int64_t i = m_iSavingSegments; i < dOld.GetLength (); i++ )
+			dWorking.Add ( dOld[i] );
+		if ( pSegment )
+			dWorking.Add ( { RtSegmentView_t ( pSegment ), pSegment->m_iRowCount, pSegment->m_iRowCount } );
+		int64_t iRamLeft = GetRamLeft ( dWorking );
+		bFull = !iRamLeft;
+		if ( pSegment )
+			MergeSmall ( dWorking, iRamLeft, bFull );
+
+		vex::Vector_T<SegmentPtr_t> dSegments;
+		for ( int i = 0; i < m_iSavingSegments; i++ )
+			dSegments.Add ( m_dSegments[i] );
+		for ( const PendingSegment_t & tPending : dWorking )
+			( tPending.m_iLiveRows ? dSegments : m_dRetiredSegments ).Add ( tPending.m_tView.m_pSegment );
+		CVexKilllist tChunkKills = m_tChunkKills;
+		if ( !dInChunks.IsEmpty () )
+			tChunkKills.Add ( dInChunks );
+		{
+			WriteLock_t tList ( m_tListLock );
+			for ( vex::Vector_T<PendingSegment_t> * pPending : { &dOld, &dWorking } )
+				for ( PendingSegment_t & tPending : *pPending )
+				{
+					tPending.m_tView.m_pSegment->m_pKilledIds = tPending.m_tView.m_pKilledIds;
+					tPending.m_tView.m_pSegment->m_iLiveRowCount = tPending.m_iLiveRows;
+				}
+			m_dSegments.SwapData ( dSegments );
+			m_tChunkKills = tChunkKills;
+		}
+		if ( m_iSavingSegments )
+			m_dKilledDuringSave.Append ( dInChunks );
+		m_tTotals.m_iTotalDocuments += ( pSegment ? pSegment->m_iRowCount : 0 ) - iKilled;
+		if ( pSegment )
+			AddFieldLens ( *pSegment );
+	}
+	if ( pKilled )
+		*pKilled = iKilled;
+
+	// one save at a time; the next commit sees to what is left
+	if ( bFull && vexMicroTimer () >= m_tmNextSave && m_tRamSaveLock.TimedLock ( 0 ) )
+	{
+		CVexString sSaveError;
+		if ( !SaveDiskChunk ( sSaveError ) )
+			vexWarning ( "rt: index %s: saving a disk chunk failed: %s", GetName (), sSaveError.scstr () );
+		m_tRamSaveLock.Unlock ();
+	}
+	return true;
+}

@@ -1,0 +1,323 @@
+#include "rt/disk_chunk_writer.h"
+
+#include "base/writer.h"
+#include "plainindex/index_header.h"
+#include "plainindex/minmax_index.h"
+#include "plainindex/pool_attrs.h"
+#include "plainindex/posting_writer.h"
+#include "rt/rt_index.h"
+#include "rt/segment_codecs.h"
+
+#include <algorithm>
+#include <memory>
+
+namespace
+{
+/// The words of one segment, and the documents of the current one.
+struct WordCursor_t
+{
+	const RtSegmentView_t & m_tView;
+	const int m_iOrder;
+	const bool m_bKeywords;
+	RtWordReader_t m_tWords;
+	const RtWord_t * m_pWord;
+	RtDocReader_t m_tDocs;
+	const RtDoc_t * m_pDoc = nullptr;
+
+	WordCursor_t ( const RtSegmentView_t & tView, int iOrder, const SegmentFormat_t & tFormat )
+		: m_tView ( tView ), m_iOrder ( iOrder ), m_bKeywords ( tFormat.m_bKeywords ),
+		  m_tWords ( *tView.m_pSegment, tFormat.m_bKeywords, tFormat.m_iCheckpointStep ),
+		  m_pWord ( m_tWords.UnzipWord () ), m_tDocs ( *tView.m_pSegment, RtWord_t () )
+	{
+	}
+	void NextDoc ()
+	{
+		do
+			m_pDoc = m_tDocs.UnzipDoc ();
+		while ( m_pDoc && !m_tView.m_pKilledIds->m_dIds.IsEmpty () &&
+				m_tView.m_pKilledIds->Contains ( m_pDoc->m_uDocumentId ) );
+	}
+	void BeginWord ()
+	{
+		m_tDocs = RtDocReader_t ( *m_tView.m_pSegment, *m_pWord );
+		NextDoc ();
+	}
+};
+
+// For heaps, which have the greatest at the top
+bool WordComesLater ( const WordCursor_t * a, const WordCursor_t * b )
+{
+	const int iOrder = vexCompareRtWords ( *a->m_pWord, *b->m_pWord, a->m_bKeywords );
+	return iOrder ? iOrder > 0 : a->m_iOrder > b->m_iOrder;
+}
+bool DocComesLater ( const WordCursor_t * a, const WordCursor_t * b )
+{
+	return a->m_pDoc->m_uDocumentId > b->m_pDoc->m_uDocumentId;
+}
+
+class ChunkWriter_c
+{
+public:
+	ChunkWriter_c ( const CVexString & sBase, const RtSavedState_t & tState, const ChunkSettings_t & tSettings,
+		CVexString & sError )
+		: m_sBase ( sBase ), m_tState ( tState ), m_tSettings ( tSettings ), m_tSchema ( *tSettings.m_pSchema ),
+		  m_sError ( sError ), m_tMvaAttrs ( m_tSchema ), m_dStringAttrs ( vexStringAttrs ( m_tSchema ) ),
+		  m_tHeader ( tState.m_tTotals )
+	{
+		m_tIndexSettings = *tSettings.m_pSettings;
+		m_tIndexSettings.m_eDocinfo = VEX_DOCINFO_EXTERN;
+		m_tIndexSettings.m_eHitFormat = VEX_HIT_FORMAT_INLINE;
+		m_tIndexSettings.m_eHitless = VEX_HITLESS_NONE;
+	}
+	bool Run () { return WriteRows () && WriteWords () && WriteKillList () && WriteHeader (); }
+
+private:
+	const CVexString m_sBase;
+	const RtSavedState_t & m_tState;
+	const ChunkSettings_t & m_tSettings;
+	const CVexSchema & m_tSchema;
+	CVexString & m_sError;
+	const MvaAttrs_t m_tMvaAttrs;
+	const vex::Vector_T<int> m_dStringAttrs;
+	CVexIndexSettings m_tIndexSettings;
+	BuildHeader_t m_tHeader;
+	CVexWriter m_tRows;
+	CVexWriter m_tMva;
+	CVexWriter m_tStrings;
+
+	CVexString Path ( const char * sExt ) const { return vexFormat ( "%s.%s", m_sBase.scstr (), sExt ); }
+	static bool Close ( CVexWriter & tWriter )
+	{
+		tWriter.CloseFile ();
+		return !tWriter.IsError ();
+	}
+	bool WriteRows ();
+	void CopyValues ( const RtRows_t & tFrom, uint32_t * pRow );
+	CVexDict * CreateDict ();
+	bool WriteWords ();
+	void WriteWord ( vex::Vector_T<WordCursor_t *> & dCursors, CVexHitBuilder & tBuilder );
+	bool WriteKillList ();
+	bool WriteHeader ();
+};
+} // namespace
+
+void ChunkWriter_c::CopyValues ( const RtRows_t & tFrom, uint32_t * pRow )
+{
+	uint32_t * pAttrs = pRow + 2;
+	bool bFirst = true;
+	for ( int iAttr : m_tMvaAttrs.m_dAttrs )
+	{
+		const CVexAttrLocator & tLocator = m_tSchema.GetAttr ( iAttr ).m_tLocator;
+		const uint64_t uOffset = GetRowAttr ( pAttrs, tLocator );
+		if ( !uOffset )
+			continue;
+		if ( std::exchange ( bFirst, false ) )
+			m_tMva.PutOffset ( int64_t ( vexRowDocid ( pRow ) ) );
+		const uint32_t * pList = tFrom.m_dMvaPool.Begin () + uOffset;
+		vexSetRowAttr ( pAttrs, tLocator, uint64_t ( m_tMva.GetPos () ) / sizeof ( uint32_t ) );
+		m_tMva.PutBytes ( pList, ( int64_t ( *pList ) + 1 ) * int64_t ( sizeof ( uint32_t ) ) );
+	}
+	for ( int iAttr : m_dStringAttrs )
+	{
+		const CVexAttrLocator & tLocator = m_tSchema.GetAttr ( iAttr ).m_tLocator;
+		const uint64_t uOffset = GetRowAttr ( pAttrs, tLocator );
+		VecTraits_T<const uint8_t> dValue;
+		if ( !uOffset )
+			continue;
+		const bool bValue = vexGetPoolValue ( tFrom.m_dStringPool, uOffset, dValue ) && !dValue.IsEmpty ();
+		vexSetRowAttr ( pAttrs, tLocator, bValue ? uint64_t ( m_tStrings.GetPos () ) : 0 );
+		if ( bValue )
+		{
+			const uint8_t * pValue = tFrom.m_dStringPool.Begin () + uOffset;
+			m_tStrings.PutBytes ( pValue, dValue.end () - pValue );
+		}
+	}
+}
+
+bool ChunkWriter_c::WriteRows ()
+{
+	if ( !m_tRows.OpenFile ( Path ( "vxa" ), m_sError ) || !m_tMva.OpenFile ( Path ( "vxm" ), m_sError ) ||
+		 !m_tStrings.OpenFile ( Path ( "vxs" ), m_sError ) )
+		return false;
+	m_tMva.PutDword ( 0 );
+	m_tStrings.PutByte ( 0 );
+
+	struct RowCursor_t
+	{
+		const RtRows_t * m_pRows;
+		RtRowIterator_t m_tRows;
+		const uint32_t * m_pRow;
+	};
+	vex::Vector_T<std::shared_ptr<RowCursor_t>> dCursors;
+	int64_t iRows = 0;
+	for ( const RtSegmentView_t & tView : m_tState.m_dSegments )
+	{
+		iRows += tView.m_pRows->m_iRowCount;
+		auto pCursor = std::make_shared<RowCursor_t> ( RowCursor_t{
+			tView.m_pRows.Ptr (), RtRowIterator_t ( *tView.m_pRows, tView.m_pKilledIds->m_dIds ), nullptr } );
+		pCursor->m_pRow = pCursor->m_tRows.GetNextAliveRow ();
+		if ( pCursor->m_pRow )
+			dCursors.Add ( pCursor );
+	}
+	auto fnLater = [] ( const std::shared_ptr<RowCursor_t> & a, const std::shared_ptr<RowCursor_t> & b )
+	{ return vexRowDocid ( a->m_pRow ) > vexRowDocid ( b->m_pRow ); };
+	std::make_heap ( dCursors.begin (), dCursors.end (), fnLater );
+
+	AttrIndexBuilder_t tMinMax ( m_tSchema );
+	CVexFixedVector<uint32_t> dMinMax ( tMinMax.GetMaxWords ( iRows ) );
+	dMinMax.Fill ( 0 );
+	tMinMax.Prepare ( dMinMax.Begin () );
+	vex::Vector_T<uint32_t> dRow;
+	dRow.Resize ( m_tSchema.GetRowSize () + 2 );
+	m_tHeader.m_iTotalDocuments = 0;
+	while ( !dCursors.IsEmpty () )
+	{
+		std::pop_heap ( dCursors.begin (), dCursors.end (), fnLater );
+		RowCursor_t & tCursor = *dCursors.Last ();
+		if ( !m_tHeader.m_iTotalDocuments++ )
+			m_tHeader.m_uMinDocid = vexRowDocid ( tCursor.m_pRow ) - 1;
+		// this also proves that the lists lie in their pool
+		if ( !tMinMax.Collect ( tCursor.m_pRow, tCursor.m_pRows->m_dMvaPool, m_sError, false ) )
+			return false;
+		std::copy_n ( tCursor.m_pRow, dRow.GetLength (), dRow.begin () );
+		CopyValues ( *tCursor.m_pRows, dRow.Begin () );
+		m_tRows.PutBytes ( dRow.Begin (), dRow.GetLengthBytes () );
+		tCursor.m_pRow = tCursor.m_tRows.GetNextAliveRow ();
+		if ( tCursor.m_pRow )
+			std::push_heap ( dCursors.begin (), dCursors.end (), fnLater );
+		else
+			dCursors.Resize ( dCursors.GetLength () - 1 );
+	}
+	m_tHeader.m_iMinMaxIndex = m_tRows.GetPos () / int64_t ( sizeof ( uint32_t ) );
+	if ( m_tHeader.m_iTotalDocuments )
+	{
+		tMinMax.FinishCollect ();
+		m_tRows.PutBytes ( dMinMax.Begin (), tMinMax.GetWords () * int64_t ( sizeof ( uint32_t ) ) );
+	}
+	if ( m_tStrings.GetPos () > int64_t ( 1 ) << 32 )
+		return vexFail ( m_sError, "resulting .vxs file is over 4 GB" );
+	return Close ( m_tRows ) && Close ( m_tMva ) && Close ( m_tStrings );
+}
+
+/// The words come as they were stored, so the dictionary gets the morphology alone.
+CVexDict * ChunkWriter_c::CreateDict ()
+{
+	CVexDictSettings tSettings;
+	tSettings.m_sMorphology = m_tSettings.m_pDict->GetSettings ().m_sMorphology;
+	tSettings.m_bKeywordsDict = m_tSettings.m_tFormat.m_bKeywords;
+	auto fnCreate = tSettings.m_bKeywordsDict ? vexCreateDictionaryKeywords : vexCreateDictionaryCRC;
+	return fnCreate ( tSettings, nullptr, m_tSettings.m_pTokenizer, m_sBase.cstr (), false, m_sError );
+}
+
+/// The documents of the word that all cursors are at.
+void ChunkWriter_c::WriteWord ( vex::Vector_T<WordCursor_t *> & dCursors, CVexHitBuilder & tBuilder )
+{
+	CVexAggregateHit tWord;
+	tWord.m_uWordID = m_tSettings.m_tFormat.m_bKeywords ? 1 : dCursors[0]->m_pWord->m_uWordKey;
+	if ( m_tSettings.m_tFormat.m_bKeywords )
+		tWord.m_sKeyword = dCursors[0]->m_pWord->m_sWord + 1;
+	tBuilder.SetWord ( tWord );
+	for ( int64_t i = dCursors.GetLength (); i--; )
+	{
+		dCursors[i]->BeginWord ();
+		if ( !dCursors[i]->m_pDoc )
+			dCursors.RemoveFast ( i );
+	}
+	std::make_heap ( dCursors.begin (), dCursors.end (), DocComesLater );
+	while ( !dCursors.IsEmpty () )
+	{
+		std::pop_heap ( dCursors.begin (), dCursors.end (), DocComesLater );
+		WordCursor_t & tCursor = *dCursors.Last ();
+		const uint64_t uDocID = tCursor.m_pDoc->m_uDocumentId - m_tHeader.m_uMinDocid;
+		RtHitReader_t tHits ( *tCursor.m_tView.m_pSegment, *tCursor.m_pDoc );
+		while ( uint32_t uHit = tHits.UnzipHit () )
+			tBuilder.AddHit ( uDocID, uHit, nullptr );
+		tCursor.NextDoc ();
+		if ( tCursor.m_pDoc )
+			std::push_heap ( dCursors.begin (), dCursors.end (), DocComesLater );
+		else
+			dCursors.Resize ( dCursors.GetLength () - 1 );
+	}
+}
+
+bool ChunkWriter_c::WriteWords ()
+{
+	static constexpr int MEMORY = 8388608;
+	CVexRefcountedPtr<CVexDict> pDict ( CreateDict () );
+	if ( !pDict )
+		return false;
+	CVexAutofile tTempDict ( Path ( "vxi.tmp" ), O_RDWR | O_CREAT | O_TRUNC, m_sError, true );
+	CVexAutofile tDictFile;
+	if ( tTempDict.GetFD () < 0 || tDictFile.Open ( Path ( "vxi" ), O_RDWR | O_CREAT | O_TRUNC, m_sError ) < 0 )
+		return false;
+	CVexHitBuilder tBuilder ( m_tIndexSettings, MEMORY, pDict.Ptr (), m_sError );
+	if ( !tBuilder.CreateIndexFiles ( Path ( "vxd" ), Path ( "vxp" ), Path ( "vxe" ) ) )
+		return false;
+	pDict->DictBegin ( tTempDict, tDictFile, MEMORY );
+
+	vex::Vector_T<std::shared_ptr<WordCursor_t>> dAll;
+	vex::Vector_T<WordCursor_t *> dHeap;
+	for ( const RtSegmentView_t & tView : m_tState.m_dSegments )
+	{
+		dAll.Add ( std::make_shared<WordCursor_t> ( tView, int ( dAll.GetLength () ), m_tSettings.m_tFormat ) );
+		if ( dAll.Last ()->m_pWord )
+			dHeap.Add ( dAll.Last ().get () );
+	}
+	std::make_heap ( dHeap.begin (), dHeap.end (), WordComesLater );
+	vex::Vector_T<WordCursor_t *> dSame, dDocs;
+	while ( !dHeap.IsEmpty () )
+	{
+		if ( tBuilder.IsError () )
+			return false;
+		dSame.Resize ( 0 );
+		do
+		{
+			std::pop_heap ( dHeap.begin (), dHeap.end (), WordComesLater );
+			dSame.Add ( dHeap.Pop () );
+		} while ( !dHeap.IsEmpty () &&
+				  !vexCompareRtWords ( *dHeap[0]->m_pWord, *dSame[0]->m_pWord, m_tSettings.m_tFormat.m_bKeywords ) );
+		dDocs.Resize ( 0 );
+		dDocs.Append ( dSame );
+		WriteWord ( dDocs, tBuilder );
+		for ( WordCursor_t * pCursor : dSame )
+		{
+			pCursor->m_pWord = pCursor->m_tWords.UnzipWord ();
+			if ( !pCursor->m_pWord )
+				continue;
+			dHeap.Add ( pCursor );
+			std::push_heap ( dHeap.begin (), dHeap.end (), WordComesLater );
+		}
+	}
+	int iMinInfixLen = m_tIndexSettings.m_iMinInfixLen;
+	return tBuilder.cidxDone ( MEMORY, iMinInfixLen, m_tSettings.m_pTokenizer->GetMaxCodepointLength (), m_tHeader );
+}
+
+bool ChunkWriter_c::WriteKillList ()
+{
+	CVexWriter tWriter;
+	if ( !tWriter.OpenFile ( Path ( "vxk" ), m_sError ) )
+		return false;
+	m_tHeader.m_iKillListSize = int ( m_tState.m_dChunkKills.GetLength () );
+	tWriter.PutBytes ( m_tState.m_dChunkKills.Begin (), m_tState.m_dChunkKills.GetLengthBytes () );
+	return Close ( tWriter );
+}
+
+bool ChunkWriter_c::WriteHeader ()
+{
+	WriteHeader_t tWrite;
+	tWrite.m_pSettings = &m_tIndexSettings;
+	tWrite.m_pSchema = &m_tSchema;
+	tWrite.m_pTokenizer = m_tSettings.m_pTokenizer;
+	tWrite.m_pDict = m_tSettings.m_pDict;
+	tWrite.m_pFieldFilter = m_tSettings.m_pFieldFilter;
+	tWrite.m_pFieldLens = m_tState.m_dFieldLens.Begin ();
+	tWrite.m_bEmbedWords = false; // the kinds of dictionary name stopwords differently
+	tWrite.m_bWordDict = m_tSettings.m_tFormat.m_bKeywords;
+	return IndexWriteHeaderFile ( m_tHeader, tWrite, Path ( "vex" ), m_sError );
+}
+
+bool vexWriteDiskChunk (
+	const CVexString & sBase, const RtSavedState_t & tState, const ChunkSettings_t & tSettings, CVexString & sError )
+{
+	return ChunkWriter_c ( sBase, tState, tSettings, sError ).Run ();
+}

@@ -1,0 +1,76 @@
+#include "rt/infix_bloom.h"
+
+#include "base/checksum.h"
+#include "rt/segment_codecs.h"
+#include "text/dictionary/dictionary.h"
+
+/// Exceptions give words of more characters than the tokenizer's other words have.
+static constexpr int MAX_CHARS = 130;
+
+template <typename TRAITS>
+static bool BuildBloom_T (
+	const uint8_t * sWord, int iLength, int iGroup, bool bUtf8, int iFilterWords, TRAITS & tBloom )
+{
+	if ( iLength < iGroup || iLength > MAX_CHARS )
+		return false;
+	int dOffsets[MAX_CHARS + 1];
+	int iChars = 0;
+	for ( int iPos = 0; iPos < iLength; iChars++ )
+	{
+		dOffsets[iChars] = iPos;
+		const uint8_t uLead = sWord[iPos];
+		iPos += !bUtf8 || uLead < 0xC0 ? 1 : uLead < 0xE0 ? 2 : uLead < 0xF0 ? 3 : 4;
+	}
+	dOffsets[iChars] = iLength;
+	if ( iChars < iGroup )
+		return false;
+	for ( int i = 0; i + iGroup <= iChars; i++ )
+	{
+		const uint64_t uHash = vexFNV64 ( sWord + dOffsets[i], dOffsets[i + iGroup] - dOffsets[i], VEX_FNV64_SEED );
+		const uint32_t uBit = ( uint32_t ( uHash >> 32 ) ^ uint32_t ( uHash ) ) % uint32_t ( iFilterWords * 64 );
+		if ( !tBloom.Iterate ( int ( uBit / 64 ), uint64_t ( 1 ) << uBit % 64 ) )
+			break;
+	}
+	return true;
+}
+
+bool BuildBloom (
+	const uint8_t * sWord, int iLength, int iGroup, bool bUtf8, int iFilterWords, const BloomGenTraits_t & tBloom )
+{
+	return BuildBloom_T ( sWord, iLength, iGroup, bUtf8, iFilterWords, tBloom );
+}
+
+bool BuildBloom (
+	const uint8_t * sWord, int iLength, int iGroup, bool bUtf8, int iFilterWords, BloomCheckTraits_t & tBloom )
+{
+	return BuildBloom_T ( sWord, iLength, iGroup, bUtf8, iFilterWords, tBloom );
+}
+
+void BuildSegmentInfixes (
+	RtSegment_t & tSegment, bool bHasMorphology, bool bKeywords, int iMinInfixLen, int iCheckpointStep, bool bUtf8 )
+{
+	if ( !bKeywords || !iMinInfixLen )
+		return;
+	tSegment.m_dBloomWords.Resize ( ( tSegment.m_dCheckpointList.GetLength () + 1 ) * BLOOM_BLOCK_WORDS );
+	tSegment.m_dBloomWords.Fill ( 0 );
+	RtWordReader_t tReader ( tSegment, bKeywords, iCheckpointStep );
+	while ( const RtWord_t * pWord = tReader.UnzipWord () )
+	{
+		const uint8_t * sWord = pWord->m_sWord + 1;
+		int iLength = pWord->m_sWord[0];
+		// with morphology the texts as written are there too, and only they have all parts
+		if ( bHasMorphology && *sWord != MAGIC_WORD_HEAD_NONSTEMMED )
+			continue;
+		if ( *sWord < 0x20 )
+		{
+			sWord++;
+			iLength--;
+		}
+		if ( tReader.GetBlock () > tSegment.m_dCheckpointList.GetLength () )
+			break; // a damaged stream with too many words
+		uint64_t * pBits = tSegment.m_dBloomWords.Begin () + tReader.GetBlock () * BLOOM_BLOCK_WORDS;
+		BuildBloom ( sWord, iLength, 2, bUtf8, BLOOM_PER_ENTRY_VALS_COUNT, BloomGenTraits_t{ pBits } );
+		BuildBloom ( sWord, iLength, 4, bUtf8, BLOOM_PER_ENTRY_VALS_COUNT,
+			BloomGenTraits_t{ pBits + BLOOM_PER_ENTRY_VALS_COUNT } );
+	}
+}

@@ -1,0 +1,49 @@
+// The dictionary of one transaction with dict=keywords. A word's id is the place of its text, which is how the words of
+// a segment get their texts back.
+
+#pragma once
+
+#include "text/dictionary/query_dictionaries.h"
+
+class CRtDictKeywords : public CVexDictTraits
+{
+public:
+	explicit CRtDictKeywords ( CVexDict * pDict ) : CVexDictTraits ( pDict ) { ResetKeywords (); }
+
+	uint64_t GetWordID ( uint8_t * pWord ) override { return m_pDict->GetWordID ( pWord ) ? AddKeyword ( pWord ) : 0; }
+	uint64_t GetWordIDWithMarkers ( uint8_t * pWord ) override
+	{
+		return m_pDict->GetWordIDWithMarkers ( pWord ) ? AddKeyword ( pWord ) : 0;
+	}
+	uint64_t GetWordIDNonStemmed ( uint8_t * pWord ) override
+	{
+		return m_pDict->GetWordIDNonStemmed ( pWord ) ? AddKeyword ( pWord ) : 0;
+	}
+	uint64_t GetWordID ( const uint8_t * pWord, int iLength, bool bFilterStops ) override
+	{
+		return m_pDict->GetWordID ( pWord, iLength, bFilterStops ) ? AddKeyword ( pWord ) : 0;
+	}
+
+	/// A length byte and the text; ids from 1 on.
+	const uint8_t * GetKeyword ( uint64_t uID ) const { return m_dTexts.Begin () + uID; }
+	/// The ids in the order of their first use.
+	VecTraits_T<const uint32_t> GetWords () const { return m_dWords; }
+	int64_t GetPackedLen () const { return m_dTexts.GetLength (); }
+	void ResetKeywords ();
+
+	/// Moves the warning about words that were cut since the last call, if any.
+	void GrabLastWarning ( CVexString & sWarning );
+
+private:
+	static constexpr int MAX_BYTES = 126;
+
+	vex::Vector_T<uint8_t> m_dTexts;
+	vex::Vector_T<uint32_t> m_dWords;
+	vex::Vector_T<uint32_t> m_dBuckets; ///< ids, 0 for a free one; a power of two, at most half full
+	CVexString m_sWarning;
+	int m_iClipped = 0;
+
+	uint64_t AddKeyword ( const uint8_t * pWord );
+	uint32_t * FindBucket ( const uint8_t * pWord, int iLength );
+	void Grow ();
+};

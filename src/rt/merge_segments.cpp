@@ -1,0 +1,186 @@
+#include "rt/merge_segments.h"
+
+#include "index/packed_attrs.h"
+#include "plainindex/pool_attrs.h"
+#include "rt/infix_bloom.h"
+#include "rt/segment_codecs.h"
+
+#include <algorithm>
+
+namespace
+{
+class SegmentMerge_c
+{
+public:
+	SegmentMerge_c ( const RtSegmentView_t & tOld, const RtSegmentView_t & tNew, const SegmentFormat_t & tFormat )
+		: m_tOld ( tOld ), m_tNew ( tNew ), m_tFormat ( tFormat ), m_pMerged ( new RtSegment_t ),
+		  m_tWords ( *m_pMerged, tFormat.m_bKeywords, tFormat.m_iCheckpointStep ), m_tDocs ( *m_pMerged )
+	{
+	}
+	SegmentPtr_t Run ( const CVexSchema & tSchema );
+
+private:
+	const RtSegmentView_t & m_tOld;
+	const RtSegmentView_t & m_tNew;
+	const SegmentFormat_t & m_tFormat;
+	SegmentPtr_t m_pMerged;
+	RtWordWriter_t m_tWords;
+	RtDocWriter_t m_tDocs;
+
+	void MergeRows ( const CVexSchema & tSchema );
+	void MergeWords ();
+	void WriteWord ( const RtWord_t * pOld, const RtWord_t * pNew );
+	void CopyDoc ( const RtSegment_t & tFrom, RtDoc_t tDoc, RtWord_t & tWord );
+};
+} // namespace
+
+/// A row with copies of its values.
+static void CopyRow ( const uint32_t * pRow, const RtRows_t & tFrom, RtRows_t & tTo, const MvaAttrs_t & tMvaAttrs,
+	const vex::Vector_T<int> & dStringAttrs, const CVexSchema & tSchema )
+{
+	uint32_t * pAttrs = tTo.m_dRowData.AddN ( tFrom.m_iStride );
+	std::copy_n ( pRow, tFrom.m_iStride, pAttrs );
+	pAttrs += 2;
+	for ( int iAttr : dStringAttrs )
+	{
+		const CVexAttrLocator & tLocator = tSchema.GetAttr ( iAttr ).m_tLocator;
+		const uint64_t uOffset = GetRowAttr ( pAttrs, tLocator );
+		VecTraits_T<const uint8_t> dValue;
+		if ( !uOffset )
+			continue;
+		vexSetRowAttr ( pAttrs, tLocator, uint64_t ( tTo.m_dStringPool.GetLength () ) );
+		if ( vexGetPoolValue ( tFrom.m_dStringPool, uOffset, dValue ) && !dValue.IsEmpty () )
+		{
+			const uint8_t * pValue = tFrom.m_dStringPool.Begin () + uOffset;
+			tTo.m_dStringPool.Append ( { pValue, dValue.end () - pValue } );
+		}
+		else
+			vexSetRowAttr ( pAttrs, tLocator, 0 );
+	}
+	for ( int iAttr : tMvaAttrs.m_dAttrs )
+	{
+		const CVexAttrLocator & tLocator = tSchema.GetAttr ( iAttr ).m_tLocator;
+		const uint64_t uOffset = GetRowAttr ( pAttrs, tLocator );
+		const int64_t iLeft = tFrom.m_dMvaPool.GetLength () - int64_t ( uOffset );
+		const bool bList = uOffset && iLeft > 0 && tFrom.m_dMvaPool[int64_t ( uOffset )] < iLeft &&
+						   tFrom.m_dMvaPool[int64_t ( uOffset )];
+		vexSetRowAttr ( pAttrs, tLocator, bList ? uint64_t ( tTo.m_dMvaPool.GetLength () ) : 0 );
+		if ( bList )
+		{
+			const uint32_t * pList = tFrom.m_dMvaPool.Begin () + uOffset;
+			tTo.m_dMvaPool.Append ( { pList, int64_t ( *pList ) + 1 } );
+		}
+	}
+	tTo.m_iRowCount++;
+}
+
+void SegmentMerge_c::MergeRows ( const CVexSchema & tSchema )
+{
+	const MvaAttrs_t tMvaAttrs ( tSchema );
+	const vex::Vector_T<int> dStringAttrs = vexStringAttrs ( tSchema );
+	RtRows_t & tTo = *m_pMerged->m_pRows;
+	tTo.m_iStride = m_tOld.m_pRows->m_iStride;
+	tTo.m_dRowData.Reserve (
+		std::max ( m_tOld.m_pRows->m_dRowData.GetLength (), m_tNew.m_pRows->m_dRowData.GetLength () ) );
+	RtRowIterator_t tOldRows ( *m_tOld.m_pRows, m_tOld.m_pKilledIds->m_dIds );
+	RtRowIterator_t tNewRows ( *m_tNew.m_pRows, m_tNew.m_pKilledIds->m_dIds );
+	const uint32_t * pOld = tOldRows.GetNextAliveRow ();
+	const uint32_t * pNew = tNewRows.GetNextAliveRow ();
+	while ( pOld || pNew )
+	{
+		const bool bOld = !pNew || ( pOld && vexRowDocid ( pOld ) < vexRowDocid ( pNew ) );
+		const RtSegmentView_t & tFrom = bOld ? m_tOld : m_tNew;
+		CopyRow ( bOld ? pOld : pNew, *tFrom.m_pRows, tTo, tMvaAttrs, dStringAttrs, tSchema );
+		if ( bOld )
+			pOld = tOldRows.GetNextAliveRow ();
+		else
+			pNew = tNewRows.GetNextAliveRow ();
+	}
+	m_pMerged->m_iRowCount = m_pMerged->m_iLiveRowCount = tTo.m_iRowCount;
+}
+
+void SegmentMerge_c::CopyDoc ( const RtSegment_t & tFrom, RtDoc_t tDoc, RtWord_t & tWord )
+{
+	tWord.m_uDocCount++;
+	tWord.m_uHitCount += tDoc.m_uHitCount;
+	if ( tDoc.m_uHitCount != 1 )
+	{
+		// each document's hits count from 0, so their bytes stay as they are
+		const uint8_t * pFrom = tFrom.m_dHitStream.Begin () + tDoc.m_uHitData;
+		const uint8_t * pEnd = pFrom;
+		for ( uint32_t uLeft = tDoc.m_uHitCount; uLeft && pEnd < tFrom.m_dHitStream.end (); pEnd++ )
+			uLeft -= *pEnd < 0x80;
+		tDoc.m_uHitData = uint32_t ( m_pMerged->m_dHitStream.GetLength () );
+		m_pMerged->m_dHitStream.Append ( { pFrom, pEnd - pFrom } );
+	}
+	m_tDocs.ZipDoc ( tDoc );
+}
+
+/// The documents of one word, from the segments that have it.
+void SegmentMerge_c::WriteWord ( const RtWord_t * pOld, const RtWord_t * pNew )
+{
+	RtDocReader_t tOldDocs ( *m_tOld.m_pSegment, pOld ? *pOld : RtWord_t () );
+	RtDocReader_t tNewDocs ( *m_tNew.m_pSegment, pNew ? *pNew : RtWord_t () );
+	auto fnNext = [] ( RtDocReader_t & tDocs, const KlistRefcounted_t & tKilled )
+	{
+		const RtDoc_t * pDoc = tDocs.UnzipDoc ();
+		while ( pDoc && !tKilled.m_dIds.IsEmpty () && tKilled.Contains ( pDoc->m_uDocumentId ) )
+			pDoc = tDocs.UnzipDoc ();
+		return pDoc;
+	};
+	RtWord_t tWord = pOld ? *pOld : *pNew;
+	tWord.m_uDocCount = tWord.m_uHitCount = 0;
+	tWord.m_uDoclistPos = m_tDocs.BeginWord ();
+	const RtDoc_t * pOldDoc = fnNext ( tOldDocs, *m_tOld.m_pKilledIds );
+	const RtDoc_t * pNewDoc = fnNext ( tNewDocs, *m_tNew.m_pKilledIds );
+	while ( pOldDoc || pNewDoc )
+	{
+		if ( !pNewDoc || ( pOldDoc && pOldDoc->m_uDocumentId < pNewDoc->m_uDocumentId ) )
+		{
+			CopyDoc ( *m_tOld.m_pSegment, *pOldDoc, tWord );
+			pOldDoc = fnNext ( tOldDocs, *m_tOld.m_pKilledIds );
+		}
+		else
+		{
+			CopyDoc ( *m_tNew.m_pSegment, *pNewDoc, tWord );
+			pNewDoc = fnNext ( tNewDocs, *m_tNew.m_pKilledIds );
+		}
+	}
+	if ( tWord.m_uDocCount )
+		m_tWords.ZipWord ( tWord );
+}
+
+void SegmentMerge_c::MergeWords ()
+{
+	RtWordReader_t tOldWords ( *m_tOld.m_pSegment, m_tFormat.m_bKeywords, m_tFormat.m_iCheckpointStep );
+	RtWordReader_t tNewWords ( *m_tNew.m_pSegment, m_tFormat.m_bKeywords, m_tFormat.m_iCheckpointStep );
+	const RtWord_t * pOld = tOldWords.UnzipWord ();
+	const RtWord_t * pNew = tNewWords.UnzipWord ();
+	while ( pOld || pNew )
+	{
+		const int iOrder = !pOld ? 1 : !pNew ? -1 : vexCompareRtWords ( *pOld, *pNew, m_tFormat.m_bKeywords );
+		WriteWord ( iOrder <= 0 ? pOld : nullptr, iOrder >= 0 ? pNew : nullptr );
+		if ( iOrder <= 0 )
+			pOld = tOldWords.UnzipWord ();
+		if ( iOrder >= 0 )
+			pNew = tNewWords.UnzipWord ();
+	}
+}
+
+SegmentPtr_t SegmentMerge_c::Run ( const CVexSchema & tSchema )
+{
+	MergeRows ( tSchema );
+	if ( !m_pMerged->m_iRowCount )
+		return {};
+	MergeWords ();
+	BuildSegmentInfixes ( *m_pMerged, m_tFormat.m_bMorphology, m_tFormat.m_bKeywords, m_tFormat.m_iMinInfixLen,
+		m_tFormat.m_iCheckpointStep, m_tFormat.m_bUtf8 );
+	return m_pMerged;
+}
+
+SegmentPtr_t vexMergeSegments ( const RtSegmentView_t & tA, const RtSegmentView_t & tB, const CVexSchema & tSchema,
+	const SegmentFormat_t & tFormat )
+{
+	const bool bAOld = tA.m_pSegment->m_iSerial <= tB.m_pSegment->m_iSerial;
+	return SegmentMerge_c ( bAOld ? tA : tB, bAOld ? tB : tA, tFormat ).Run ( tSchema );
+}

@@ -1,0 +1,97 @@
+#include "rt/rt_index.h"
+
+#include "base/file.h"
+#include "base/log.h"
+#include "base/utf8_text.h"
+#include "base/utilities.h"
+
+RtIndex_t::RtIndex_t (
+	const CVexSchema & tSchema, const char * sIndexName, int64_t iRamBudget, const char * sPath, bool bKeywords )
+	: CVexIndex ( sIndexName, sPath ), m_iRamBudget ( iRamBudget ), m_bKeywords ( bKeywords )
+{
+	m_tSchema = tSchema;
+	for ( CVexRwlock * pLock : { &m_tQueryLock, &m_tListLock } )
+		if ( !pLock->Init () )
+			vexDie ( "index '%s': no more locks", sIndexName );
+	for ( vex::Vector_T<int64_t> * pLens : { &m_dFieldLenTotal, &m_dFieldLenRam, &m_dFieldLenDisk } )
+	{
+		pLens->Resize ( VEX_MAX_FIELDS );
+		pLens->Fill ( 0 );
+	}
+}
+
+RtIndex_t::~RtIndex_t ()
+{
+	RtAccum_t::ReleaseIndex ( this );
+	const int64_t tmStart = vexMicroTimer ();
+	const bool bSave = m_bLoaded && m_pTokenizer && m_pDict && !m_bCheckMode;
+	CVexString sError;
+	if ( bSave && !ForceRamFlush ( false, sError ) )
+		vexWarning ( "rt: index %s: ramchunk save FAILED! (error=%s)", GetName (), sError.scstr () );
+	for ( CVexIndex * pChunk : m_dDiskChunkList )
+		delete pChunk;
+	SafeClose ( m_iLockFile );
+	const int64_t tmTook = vexMicroTimer () - tmStart;
+	if ( bSave && tmTook > 999 )
+		vexInfo ( "rt: index %s: ramchunk saved in %d.%03d sec", GetName (), int ( tmTook / 1000000 ),
+			int ( tmTook / 1000 % 1000 ) );
+}
+
+VexChunkGuard_t RtIndex_t::GetReaderChunks () const
+{
+	return VexChunkGuard_t ( m_tQueryLock, m_tListLock, m_dSegments, m_dDiskChunkList, m_tChunkKills );
+}
+
+const int64_t * RtIndex_t::GetFieldLens () const
+{
+	return m_tSettings.m_bIndexFieldLengths ? m_dFieldLenTotal.Begin () : nullptr;
+}
+
+void RtIndex_t::SetMemorySettings ( bool bMlock, bool bOndiskAttrs, bool bOndiskPool )
+{
+	m_bLockMemory = bMlock;
+	m_bAttrsOnDisk = bOndiskAttrs;
+	m_bPoolsOnDisk = bOndiskAttrs || bOndiskPool;
+}
+
+void RtIndex_t::GetStatus ( CVexIndexStatus * pRes ) const
+{
+	if ( !pRes )
+		return;
+	*pRes = CVexIndexStatus ();
+	const VexChunkGuard_t tGuard = GetReaderChunks ();
+	for ( const RtSegmentView_t & tView : tGuard.m_dRamSegs )
+		pRes->m_iRamChunkSize += tView.m_pSegment->GetUsedRam () + int64_t ( sizeof ( RtSegment_t ) );
+	pRes->m_iRamUse = pRes->m_iRamChunkSize + int64_t ( sizeof ( *this ) );
+	{
+		ReadLock_t tList ( m_tListLock );
+		for ( const SegmentPtr_t & pSegment : m_dRetiredSegments )
+			pRes->m_iRamRetired += pSegment->GetUsedRam ();
+	}
+	for ( const char * sExt : { "meta", "kill", "ram" } )
+		pRes->m_iDiskUse += std::max<int64_t> ( vexGetFileSize ( Path ( sExt ).scstr () ), 0 );
+	for ( const CVexIndex * pChunk : tGuard.m_dDiskChunks )
+	{
+		CVexIndexStatus tChunk;
+		pChunk->GetStatus ( &tChunk );
+		pRes->m_iRamUse += tChunk.m_iRamUse;
+		pRes->m_iDiskUse += tChunk.m_iDiskUse;
+	}
+	pRes->m_iNumChunks = tGuard.m_dDiskChunks.GetLength ();
+	pRes->m_iMemLimit = m_iRamBudget;
+}
+
+bool RtIndex_t::SaveAttributes ( CVexString & sError ) const
+{
+	const VexChunkGuard_t tGuard = GetReaderChunks ();
+	bool bSaved = true;
+	for ( CVexIndex * pChunk : tGuard.m_dDiskChunks )
+		bSaved &= pChunk->SaveAttributes ( sError );
+	return bSaved;
+}
+
+RtIndex_t * vexCreateIndexRT (
+	const CVexSchema & tSchema, const char * sIndexName, int64_t iRamBudget, const char * sPath, bool bKeywords )
+{
+	return new RtIndex_t ( tSchema, sIndexName, iRamBudget, sPath, bKeywords );
+}

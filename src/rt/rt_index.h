@@ -1,0 +1,225 @@
+// The live index: documents are found as soon as their transaction is committed. New ones lie in memory segments
+// (segment.h). When memory is full they become a disk chunk, which is a plain index. The write-ahead log
+// (index/binlog.h) has what no file of the index has yet.
+//
+//   add_document.cpp     texts to hits, into the accumulator of the transaction
+//   commit.cpp           publishes a transaction, merges small segments
+//   saved_state.cpp      the files beside the chunks, and how all of them change as one
+//   rt_load.cpp          opens an index
+//   save_disk_chunk.cpp  memory to disk
+//   disk_chunk_writer.h  the files of a chunk
+//
+// Files, behind the base path: ".meta" (schema, settings, the list of chunks, and the last change that all files
+// together hold), ".ram" (segments), ".kill" (ids that are dead in all chunks), ".lock", and the files of the chunks
+// under
+// ".0", ".1" and so on.
+
+#pragma once
+
+#include "base/bitvec.h"
+#include "base/locks.h"
+#include "index/index.h"
+#include "rt/accumulator.h"
+#include "rt/merge_segments.h"
+#include "rt/snapshot.h"
+#include "text/tokenizer.h"
+
+class CVexReader;
+class FileSwitch_c;
+
+/// What a save writes: the index after one transaction.
+struct RtSavedState_t
+{
+	vex::Vector_T<RtSegmentView_t> m_dSegments;
+	vex::Vector_T<uint64_t> m_dChunkKills;
+	CVexSourceStats m_tTotals;
+	vex::Vector_T<int64_t> m_dFieldLens; ///< of the segments
+	int64_t m_iTID = 0;
+};
+
+class RtIndex_t : public CVexIndex
+{
+public:
+	/// The schema and the rest of the set-up hold until Prealloc() finds an index under the path.
+	RtIndex_t (
+		const CVexSchema & tSchema, const char * sIndexName, int64_t iRamBudget, const char * sPath, bool bKeywords );
+	/// Saves what is in memory.
+	~RtIndex_t () override;
+
+	// One transaction. Without an accumulator each thread has its own.
+	/// One text a field, and the row of the attributes in m_pStatic of the document. Id 0 is accepted and dropped.
+	[[nodiscard]] bool AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields, const CVexMatch & tDoc,
+		bool bReplace, const CVexString & sTokenFilterOptions, const RtValues_t & tValues, CVexString & sError,
+		CVexString & sWarning, RtAccum_t * pAccum = nullptr );
+	[[nodiscard]] bool DeleteDocument (
+		VecTraits_T<const uint64_t> dIds, CVexString & sError, RtAccum_t * pAccum = nullptr );
+	/// Tells how many documents were deleted or replaced. On false the transaction is gone and nothing has changed.
+	[[nodiscard]] bool Commit ( int * pKilled, CVexString & sError, RtAccum_t * pAccum = nullptr );
+	void RollBack ( RtAccum_t * pAccum = nullptr );
+	/// For the replay of the log too: the ids are ascending and unique, and the segment has no other owner.
+	[[nodiscard]] bool CommitReplayable (
+		const SegmentPtr_t & pSegment, const vex::Vector_T<uint64_t> & dKilled, int * pKilled, CVexString & sError );
+
+	// Saves. On false the old files, the memory and the log hold all there was.
+	/// Saves memory when the last save is long ago; call it from time to time.
+	void CheckRamFlush ();
+	[[nodiscard]] bool ForceRamFlush ( bool bPeriodic, CVexString & sError );
+	/// Makes a disk chunk of what is in memory.
+	[[nodiscard]] bool ForceDiskChunk ( CVexString & sError );
+	/// Removes all documents.
+	[[nodiscard]] bool Truncate ( CVexString & sError );
+
+	// For searches
+	VexChunkGuard_t GetReaderChunks () const;
+	bool IsWordDict () const { return m_bKeywords; }
+	SegmentFormat_t GetSegmentFormat () const;
+	/// Of one document: cuts it as the index does.
+	IVexTokenizer * CloneIndexingTokenizer () const { return m_pIndexingTokenizer->Clone ( VEX_CLONE_INDEX ); }
+	const CVexSchema & GetInternalSchema () const { return m_tSchema; }
+
+	// CVexIndex
+	bool IsRT () const override { return true; }
+	void SetProgressCallback ( CVexIndexProgress::Callback_fn ) override {}
+	void SetMemorySettings ( bool bMlock, bool bOndiskAttrs, bool bOndiskPool ) override;
+	void SetDebugCheck () override { m_bCheckMode = true; }
+	int Build ( const vex::Vector_T<CVexSource *> &, int, int ) override { return 0; }
+	bool Merge ( CVexIndex *, const vex::Vector_T<CVexFilterSettings> &, bool ) override { return false; }
+	bool Prealloc ( bool bStripPath ) override;
+	void Dealloc () override {}
+	void Preread () override {}
+	void PostSetup () override;
+	void SetBase ( const char * ) override {}
+	bool Rename ( const char * ) override { return true; }
+	bool Lock () override { return true; }
+	void Unlock () override {}
+	const uint64_t * GetKillList () const override { return nullptr; }
+	int GetKillListSize () const override { return 0; }
+	bool HasDocid ( uint64_t ) const override { return false; }
+	bool IsStarDict () const override { return m_tSettings.m_iMinPrefixLen > 0 || m_tSettings.m_iMinInfixLen > 0; }
+	const int64_t * GetFieldLens () const override;
+	const CVexSourceStats & GetStats () const override { return m_tTotals; }
+	void GetStatus ( CVexIndexStatus * pRes ) const override;
+	uint32_t GetAttributeStatus () const override { return m_uDirtyAttrs; }
+
+	bool FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) const override;
+	bool EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const override;
+	bool MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters, IVexMatchSorter ** ppSorters,
+		const CVexMultiQueryArgs & tArgs ) const override;
+	bool MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVexQueryResult ** ppResults,
+		IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const override;
+	bool GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
+		const GetKeywordsSettings_t & tSettings, CVexString * pError ) const override;
+
+	int UpdateAttributes (
+		const CVexAttrUpdate & tUpd, int iIndex, CVexString & sError, CVexString & sWarning ) override;
+	bool SaveAttributes ( CVexString & sError ) const override;
+	bool AddRemoveAttribute (
+		bool bAddAttr, const CVexString & sAttrName, EVexAttr eAttrType, CVexString & sError ) override;
+
+	void DebugDumpHeader ( FILE *, const char *, bool ) override {}
+	void DebugDumpDocids ( FILE * ) override {}
+	void DebugDumpHitlist ( FILE *, const char *, bool ) override {}
+	void DebugDumpDict ( FILE * ) override {}
+	int DebugCheck ( FILE * fp ) override;
+
+private:
+	/// A segment as it will be once the running commit is published.
+	struct PendingSegment_t
+	{
+		RtSegmentView_t m_tView;
+		int m_iLiveRows = 0;
+		int m_iLiveBefore = 0;
+	};
+	/// The smallest come last.
+	struct CmpSegments_fn
+	{
+		bool IsLess ( const PendingSegment_t & a, const PendingSegment_t & b ) const
+		{
+			return a.m_tView.m_pSegment->GetMergeFactor () > b.m_tView.m_pSegment->GetMergeFactor ();
+		}
+	};
+
+	const int64_t m_iRamBudget;
+	bool m_bKeywords;
+
+	// Locks, in the order in which they are taken. The maintenance lock is held by whatever rebuilds the index, the
+	// save lock by saves of memory to their end. The commit lock is held by each change, and for a moment by a save
+	// that takes the state or puts its files in place. Searches hold the query lock for reading; who replaces or
+	// deletes a chunk takes it for writing. The update lock keeps values of attributes from changing, the list lock the
+	// lists.
+	CVexMutex m_tMaintenanceLock;
+	CVexMutex m_tRamSaveLock;
+	CVexMutex m_tCommitLock;
+	mutable CVexRwlock m_tQueryLock;
+	CVexMutex m_tUpdateLock;
+	mutable CVexRwlock m_tListLock;
+
+	vex::Vector_T<SegmentPtr_t> m_dSegments;		///< a running save writes the first m_iSavingSegments
+	vex::Vector_T<SegmentPtr_t> m_dRetiredSegments; ///< replaced, but searches may still read them
+	vex::Vector_T<CVexIndex *> m_dDiskChunkList;	///< owned; the oldest first
+	CVexKilllist m_tChunkKills;
+	int m_iSavingSegments = 0;
+	vex::Vector_T<uint64_t> m_dKilledDuringSave; ///< what the new chunk will lack
+	int64_t m_tmNextSave = 0;					 ///< a save that failed is tried again then
+
+	int64_t m_iSettingsVersion = 0;
+	int64_t m_iSavedTxn = 0;
+	int64_t m_tmLastSave = 0;
+	uint32_t m_uDirtyAttrs = 0;
+	bool m_bMvaUpdated = false;
+	int m_iLockFile = -1;
+	bool m_bLoaded = false; ///< nothing is saved before a load that succeeded
+	bool m_bStripPath = false;
+	bool m_bCheckMode = false;
+	bool m_bLockMemory = false;
+	bool m_bAttrsOnDisk = false;
+	bool m_bPoolsOnDisk = false;
+	int m_iCheckpointStep = RT_CHECKPOINT_STEP;
+	int m_iMaxCharBytes = 0;
+	CVexRefcountedPtr<IVexTokenizer> m_pIndexingTokenizer;
+
+	CVexSourceStats m_tTotals;
+	vex::Vector_T<int64_t> m_dFieldLenTotal;
+	vex::Vector_T<int64_t> m_dFieldLenRam;
+	vex::Vector_T<int64_t> m_dFieldLenDisk;
+
+	RtAccum_t * AcquireAccum ( RtAccum_t * pAccum, CVexString & sError );
+	[[nodiscard]] bool CreateSource ( const CVexString & sTokenFilterOptions, RtAccum_t & tAccum, CVexString & sError );
+
+	// commit.cpp
+	bool ClassifyKill ( uint64_t uID, vex::Vector_T<PendingSegment_t> & dPending, bool & bInChunk ) const;
+	void MergeSmall ( vex::Vector_T<PendingSegment_t> & dWorking, int64_t & iRamLeft, bool & bFull );
+	void FreeRetired ();
+	int64_t GetRamLeft ( const vex::Vector_T<PendingSegment_t> & dWorking ) const;
+	void AddFieldLens ( const RtSegment_t & tSegment );
+	void UpdateFieldLenTotals ();
+
+	// saved_state.cpp
+	/// Under the commit and the update lock.
+	RtSavedState_t TakeState () const;
+	[[nodiscard]] bool WriteRamChunk ( const RtSavedState_t & tState, CVexString & sError ) const;
+	[[nodiscard]] bool WriteKillList ( const RtSavedState_t & tState, CVexString & sError ) const;
+	/// With the chunks that are in the list now, and one more for a number that is not negative.
+	[[nodiscard]] bool WriteMeta ( const RtSavedState_t & tState, int iNewChunk, CVexString & sError ) const;
+	CVexString Path ( const char * sExt ) const;
+	/// Under the save lock.
+	[[nodiscard]] bool SaveRam ( bool bPeriodic, CVexString & sError );
+	void Saved ( int64_t iTID, bool bShutdown );
+	static int GetChunkNumber ( const CVexIndex & tChunk );
+
+	// rt_load.cpp
+	[[nodiscard]] bool LoadMeta (
+		CVexReader & tReader, uint32_t & uVersion, bool & bRebuildInfixes, vex::Vector_T<int> & dChunks );
+	[[nodiscard]] bool LoadTextProcessing ( CVexReader & tReader, uint32_t uMetaVersion );
+	[[nodiscard]] bool LoadKillList ();
+	[[nodiscard]] bool LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes );
+	CVexIndex * LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const;
+
+	// save_disk_chunk.cpp
+	/// Under the save lock.
+	[[nodiscard]] bool SaveDiskChunk ( CVexString & sError );
+};
+
+/// The caller owns the index.
+RtIndex_t * vexCreateIndexRT (
+	const CVexSchema & tSchema, const char * sIndexName, int64_t iRamBudget, const char * sPath, bool bKeywords );

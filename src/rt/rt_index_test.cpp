@@ -1,0 +1,220 @@
+#include "rt/live_fixture.h"
+#include "rt/segment_codecs.h"
+
+#include <map>
+#include <random>
+#include <set>
+
+using Ids_t = std::vector<uint64_t>;
+
+static std::string Hex ( VecTraits_T<const uint8_t> dBytes )
+{
+	return BinToHex ( dBytes ).scstr ();
+}
+
+TEST ( RtSegment, HasTheStreamsThatFilesAndLogsStore )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	tLive.AddAnimals ();
+	{
+		const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
+		ASSERT_EQ ( 1, tGuard.m_dRamSegs.GetLength () );
+		const RtSegment_t & tSegment = *tGuard.m_dRamSegs[0].m_pSegment;
+		EXPECT_EQ ( "b0626c7565010100a0646f67010105a0666f78020208a0726564020210", Hex ( tSegment.m_dWordStream ) );
+		EXPECT_EQ ( "03010101000201018280800400010101828080040002010182808004000101010100"
+					"0101010100",
+			Hex ( tSegment.m_dDocStream ) );
+		EXPECT_EQ ( "", Hex ( tSegment.m_dHitStream ) );
+	}
+
+	LiveFixture_c tTwo ( "rt_field = body" );
+	tTwo.Open ();
+	const CVexSchema & tSchema = tTwo.Index ().GetInternalSchema ();
+	std::vector<uint32_t> dRow ( size_t ( tSchema.GetRowSize () ) );
+	CVexMatch tDoc;
+	tDoc.m_uDocID = 7;
+	tDoc.m_pStatic = dRow.data ();
+	const VecTraits_T<const char> dFields[] = { { "aa bb aa", 8 }, { "aa", 2 } };
+	ASSERT_TRUE ( tTwo.Index ().AddDocument ( { dFields, 2 }, tDoc, false, "", {}, tTwo.m_sError, tTwo.m_sWarning ) );
+	ASSERT_EQ ( 0, tTwo.Commit () );
+	const VexChunkGuard_t tGuard = tTwo.Index ().GetReaderChunks ();
+	const RtSegment_t & tSegment = *tGuard.m_dRamSegs[0].m_pSegment;
+	EXPECT_EQ ( "906161010300906262010104", Hex ( tSegment.m_dWordStream ) );
+	EXPECT_EQ ( "070303000701010200", Hex ( tSegment.m_dDocStream ) );
+	EXPECT_EQ ( "0182808004feffff07", Hex ( tSegment.m_dHitStream ) );
+}
+
+TEST ( RtIndex, KeepsTheOrderOfATransaction )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	ASSERT_TRUE ( tLive.Add ( { 1, "old" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	ASSERT_TRUE ( tLive.Add ( { 2, "old" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	EXPECT_EQ ( ( Ids_t{ 1, 2 } ), tLive.Ids () );
+	EXPECT_FALSE ( tLive.Add ( { 2, "again" } ) );
+	EXPECT_STREQ ( "duplicate id '2'", tLive.m_sError.scstr () );
+	EXPECT_EQ ( 2, tLive.Delete ( { 1, 2, 9 } ) );
+	EXPECT_EQ ( 0, tLive.Delete ( { 1, 2, 9 } ) );
+	EXPECT_EQ ( Ids_t (), tLive.Ids () );
+
+	ASSERT_TRUE ( tLive.Add ( { 1, "aa", 1 } ) && tLive.Add ( { 1, "bb", 2 }, true ) && tLive.Add ( { 2, "cc", 3 } ) );
+	ASSERT_TRUE ( tLive.Add ( { 2, "dd", 4 } ) && tLive.Add ( { 3, "ee", 5 } ) );
+	EXPECT_EQ ( 0, tLive.Delete ( { 3 } ) );
+	EXPECT_EQ ( ( Ids_t{ 1, 2 } ), tLive.Ids () );
+	const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
+	EXPECT_EQ ( 2u, tGuard.m_dRamSegs[0].FindAliveRow ( 1 )[2] );
+	EXPECT_EQ ( 3u, tGuard.m_dRamSegs[0].FindAliveRow ( 2 )[2] );
+	RtWordReader_t tWords ( *tGuard.m_dRamSegs[0].m_pSegment, true, RT_CHECKPOINT_STEP );
+	EXPECT_STREQ ( "bb", reinterpret_cast<const char *> ( tWords.UnzipWord ()->m_sWord + 1 ) );
+	EXPECT_STREQ ( "cc", reinterpret_cast<const char *> ( tWords.UnzipWord ()->m_sWord + 1 ) );
+	EXPECT_FALSE ( tWords.UnzipWord () );
+}
+
+TEST ( RtIndex, KeepsItsFilesReadable )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	tLive.AddAnimals ();
+	ASSERT_TRUE ( tLive.Index ().ForceRamFlush ( false, tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	EXPECT_EQ ( "00000000", tLive.m_tFolder.Hex ( "rt.kill" ) );
+	const std::string sRam = tLive.m_tFolder.Hex ( "rt.ram" );
+	ASSERT_EQ ( 482u, sRam.size () );
+	EXPECT_TRUE ( sRam.ends_with (
+		"0000000003000000030000000f00000001000000000000000a0000000100000001000000"
+		"020000000000000014000000000000000000000003000000000000001e0000000700000004000000"
+		"000000000d0000000005616c7068610567616d6d6106000000000000000200000003000000050000000100000009000000"
+		"00000000010000000000000000000000" ) )
+		<< sRam;
+
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	const struct
+	{
+		const char * m_sFile;
+		const char * m_sHex;
+	} dFiles[] = { { "rt.0.vxd", "010301010000020102010001010201020102010001010100010101000"
+								 "0" },
+		{ "rt.0.vxp", "01" }, { "rt.0.vxe", "01" }, { "rt.0.vxk", "" },
+		{ "rt.0.vxi", "01b0626c7565010101a0646f67060101a0666f780b0202a07265641402020000"
+					  "04000000626c75650100000000000000646963742d68656164657201200000" },
+		{ "rt.0.vxa",
+			"01000000000000000a0000000100000003000000020000000000000014000000000000000000000003000000000000001e"
+			"0000000700000008000000"
+			"01000000000000000a000000000000000300000003000000000000001e0000000000000009000000"
+			"01000000000000000a000000000000000300000003000000000000001e0000000000000009000000" },
+		{ "rt.0.vxm", "0000000001000000000000000200000003000000050000000300000000000000"
+					  "0100000009000000" },
+		{ "rt.0.vxs", "0005616c7068610567616d6d61" } };
+	for ( const auto & tFile : dFiles )
+		EXPECT_EQ ( tFile.m_sHex, tLive.m_tFolder.Hex ( tFile.m_sFile ) ) << tFile.m_sFile;
+	EXPECT_FALSE ( std::filesystem::exists ( tLive.m_tFolder.Folder () + "/rt.ram" ) );
+}
+
+TEST ( RtIndex, MergesSmallSegments )
+{
+	LiveFixture_c tLive ( "", 1 << 30 );
+	tLive.Open ();
+	auto fnRows = [&]
+	{
+		std::map<int, int> hRows;
+		const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
+		for ( const RtSegmentView_t & tView : tGuard.m_dRamSegs )
+			hRows[tView.m_pSegment->m_iRowCount]++;
+		return hRows;
+	};
+	for ( uint64_t uID = 1; uID <= 1000; uID++ )
+	{
+		ASSERT_TRUE ( tLive.Add ( { uID, "word" + std::to_string ( uID ) + " common" } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+		if ( uID == 24 )
+			EXPECT_EQ ( ( std::map<int, int>{ { 2, 1 }, { 1, 22 } } ), fnRows () );
+		if ( uID == 100 )
+			EXPECT_EQ ( ( std::map<int, int>{ { 5, 15 }, { 3, 8 }, { 1, 1 } } ), fnRows () );
+	}
+	EXPECT_EQ ( ( std::map<int, int>{ { 55, 10 }, { 34, 13 }, { 8, 1 } } ), fnRows () );
+}
+
+TEST ( RtIndex, EqualsAMapThroughSavesAndRestarts )
+{
+	for ( const char * sDict : { "dict = keywords\nmin_infix_len = 2", "dict = crc" } )
+	{
+		LiveFixture_c tLive ( sDict );
+		tLive.Open ();
+		std::map<uint64_t, uint32_t> hModel;
+		std::mt19937 tRandom ( 19 );
+		for ( uint32_t uStep = 1; uStep <= 400; uStep++ )
+		{
+			Ids_t dDeleted;
+			int iExpected = 0;
+			std::set<uint64_t> dTouched;
+			for ( unsigned i = 0; i <= tRandom () % 4; i++ )
+			{
+				const uint64_t uID = 1 + tRandom () % 200;
+				iExpected += dTouched.insert ( uID ).second && hModel.contains ( uID );
+				ASSERT_TRUE ( tLive.Add ( { uID, "text " + std::to_string ( uID % 17 ), uStep, "t", { 1 } }, true ) );
+			}
+			for ( uint64_t uID : dTouched )
+				hModel[uID] = uStep;
+			ASSERT_EQ ( iExpected, tLive.Commit () );
+			const uint64_t uDeleted = 1 + tRandom () % 200;
+			ASSERT_EQ ( int ( hModel.erase ( uDeleted ) ), tLive.Delete ( { uDeleted } ) );
+			if ( tRandom () % 40 == 0 )
+				ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+			if ( tRandom () % 40 == 0 )
+				tLive.Open ();
+			if ( uStep % 20 )
+				continue;
+			Ids_t dIds;
+			for ( const auto & [uID, uGid] : hModel )
+				dIds.push_back ( uID );
+			ASSERT_EQ ( dIds, tLive.Ids () ) << uStep;
+			ASSERT_EQ ( int64_t ( hModel.size () ), tLive.Index ().GetStats ().m_iTotalDocuments );
+		}
+		const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
+		EXPECT_GT ( tGuard.m_dDiskChunks.GetLength (), 1 );
+	}
+}
+
+TEST ( RtIndex, LeavesTheFilesOfAnotherProcessAlone )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	tLive.AddAnimals ();
+	ASSERT_TRUE ( tLive.Index ().ForceRamFlush ( false, tLive.m_sError ) );
+	const std::string sRam = tLive.m_tFolder.Hex ( "rt.ram" );
+	// locks belong to the process, so another one must try
+	EXPECT_EXIT (
+		{
+			const bool bOpened = tLive.TryOpen () != nullptr;
+			_exit ( bOpened || !strstr ( tLive.m_sError.scstr (), "failed to lock" ) );
+		},
+		testing::ExitedWithCode ( 0 ), "" );
+	EXPECT_EQ ( sRam, tLive.m_tFolder.Hex ( "rt.ram" ) );
+}
+
+TEST ( RtIndex, RefusesDamagedFiles )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	tLive.AddAnimals ();
+	tLive.Close ();
+	for ( const char * sFile : { "rt.ram", "rt.meta" } )
+	{
+		const std::string sWhole = tLive.m_tFolder.ReadText ( sFile );
+		for ( size_t uCut = 0; uCut < sWhole.size (); uCut += 7 )
+		{
+			tLive.m_tFolder.Write ( sFile, sWhole.substr ( 0, uCut ) );
+			EXPECT_FALSE ( tLive.TryOpen () ) << sFile << " of " << uCut;
+			EXPECT_EQ ( uCut, tLive.m_tFolder.ReadText ( sFile ).size () );
+		}
+		tLive.m_tFolder.Write ( sFile, sWhole );
+	}
+	tLive.Open ();
+	EXPECT_EQ ( ( Ids_t{ 1, 2, 3 } ), tLive.Ids () );
+	ASSERT_TRUE ( tLive.Index ().Truncate ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	tLive.Open ();
+	EXPECT_EQ ( Ids_t (), tLive.Ids () );
+}

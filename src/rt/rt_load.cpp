@@ -1,0 +1,388 @@
+// Opens a live index. What the files say holds over the set-up from the configuration.
+
+#include "base/file_switch.h"
+#include "base/log.h"
+#include "base/reader.h"
+#include "base/utf8_text.h"
+#include "plainindex/index_header.h"
+#include "plainindex/plain_index.h"
+#include "plainindex/settings_blocks.h"
+#include "rt/infix_bloom.h"
+#include "rt/rt_index.h"
+#include "rt/saved_state.h"
+#include "text/field_filter.h"
+#include "text/morphology/lemmatize_word.h"
+
+#include <cerrno>
+#include <climits>
+#include <unistd.h>
+
+namespace
+{
+/// A file that can't be looked at must not pass for a missing one: the next save would replace it.
+bool IsMissing ( const CVexString & sPath )
+{
+	return ::access ( sPath.scstr (), F_OK ) && errno == ENOENT;
+}
+
+/// Reads the parts of segments, each behind its length.
+class PartReader_c
+{
+public:
+	PartReader_c ( CVexReader & tReader, CVexString & sError )
+		: m_tReader ( tReader ), m_iSize ( tReader.GetPos () + tReader.GetBytesLeft () ), m_sError ( sError )
+	{
+	}
+	/// False for a length that the file can't hold.
+	[[nodiscard]] bool GetLength ( const char * sPart, int64_t iMax, int64_t iBytesEach, int64_t & iLength )
+	{
+		iLength = int32_t ( m_tReader.GetDword () );
+		iMax = std::min ( iMax, m_iSize );
+		if ( iLength >= 0 && iLength < iMax && iLength * iBytesEach <= m_tReader.GetBytesLeft () )
+			return true;
+		return vexFail (
+			m_sError, "broken index, %s length overflow (len=%d, max=%li)", sPart, int ( iLength ), long ( iMax ) );
+	}
+	template <typename VECTOR> [[nodiscard]] bool GetVector ( const char * sPart, int64_t iMax, VECTOR & dValues )
+	{
+		int64_t iLength;
+		if ( !GetLength ( sPart, iMax, int64_t ( sizeof ( dValues[0] ) ), iLength ) )
+			return false;
+		dValues.Resize ( 0 );
+		uint8_t * pOut = reinterpret_cast<uint8_t *> ( dValues.AddN ( iLength ) );
+		for ( int64_t iLeft = dValues.GetLengthBytes (); iLeft; )
+		{
+			const int iPart = int ( std::min<int64_t> ( iLeft, 1 << 30 ) );
+			m_tReader.GetBytes ( pOut, iPart );
+			pOut += iPart;
+			iLeft -= iPart;
+		}
+		return true;
+	}
+
+private:
+	CVexReader & m_tReader;
+	const int64_t m_iSize;
+	CVexString & m_sError;
+};
+
+class DiskChunk_c : public CVexIndex_VLN
+{
+public:
+	explicit DiskChunk_c ( const CVexString & sPath ) : CVexIndex_VLN ( sPath.cstr (), sPath.cstr () )
+	{
+		m_bBinlog = false; // the live index logs updates for all its parts
+	}
+};
+
+constexpr int64_t MAX_LIST = 0x3FFFFFFF;
+constexpr int64_t MAX_STREAM = 0x6AAAAA80;
+} // namespace
+
+bool RtIndex_t::LoadTextProcessing ( CVexReader & tReader, uint32_t uMetaVersion )
+{
+	const uint32_t uFormat = tReader.GetDword ();
+	if ( uFormat < INDEX_MIN_VERSION || uFormat > INDEX_FORMAT_VERSION )
+		return vexFail ( m_sLastError, "%s is v.%d, binary is v.%d", tReader.GetFilename ().scstr (), int ( uFormat ),
+			int ( INDEX_FORMAT_VERSION ) );
+	const uint32_t uOldMask = m_tSettings.m_uLemmatizeAllMask;
+	CVexEmbeddedFiles tEmbeddedFiles;
+	CVexTokenizerSettings tTokenizerSettings;
+	CVexDictSettings tDictSettings;
+	CVexString sNotice;
+	ReadSchema ( tReader, m_tSchema, uFormat, false );
+	LoadIndexSettings ( m_tSettings, tReader, uFormat );
+	if ( !LoadTokenizerSettings ( tReader, tTokenizerSettings, tEmbeddedFiles, uFormat, sNotice, m_sLastError ) )
+		return false;
+	LoadDictionarySettings ( tReader, tDictSettings, tEmbeddedFiles, uFormat, sNotice );
+	if ( tReader.IsEof () || tReader.IsError () )
+		return vexFail ( m_sLastError, "%s: unexpected end of file", tReader.GetFilename ().scstr () );
+	if ( uMetaVersion >= 5 )
+		m_bKeywords = tDictSettings.m_bKeywordsDict;
+	m_tSettings.m_uLemmatizeAllMask = vexParseMorphAot ( tDictSettings.m_sMorphology.cstr () );
+	if ( m_tSettings.m_uLemmatizeAllMask != uOldMask )
+		vexWarning ( "index '%s': morphology option changed from config has no effect, ignoring", GetName () );
+	if ( m_bStripPath )
+	{
+		StripPath ( tTokenizerSettings.m_sExceptions );
+		for ( CVexString & sFile : tDictSettings.m_dWordforms )
+			StripPath ( sFile );
+	}
+
+	CVexRefcountedPtr<IVexTokenizer> pTokenizer (
+		IVexTokenizer::Create ( tTokenizerSettings, &tEmbeddedFiles, m_sLastError ) );
+	if ( !pTokenizer )
+		return false;
+	CVexString sError;
+	CVexRefcountedPtr<CVexDict> pDict ( vexCreateDictionaryCRC (
+		tDictSettings, &tEmbeddedFiles, pTokenizer.Ptr (), GetName (), m_bStripPath, sError ) );
+	if ( !pDict )
+		return vexFail ( m_sLastError, "index '%s': %s", GetName (), sError.scstr () );
+	for ( const CVexString * pText : { &sNotice, &sError } )
+		if ( !pText->IsEmpty () )
+			m_sLastWarning = *pText;
+	SetDictionary ( pDict.Ptr () );
+	pTokenizer = IVexTokenizer::CreateMultiformFilter ( pTokenizer.Ptr (), pDict->GetMultiWordforms () );
+	SetTokenizer ( pTokenizer.Ptr () );
+	return true;
+}
+
+bool RtIndex_t::LoadMeta (
+	CVexReader & tReader, uint32_t & uVersion, bool & bRebuildInfixes, vex::Vector_T<int> & dChunks )
+{
+	const char * sPath = tReader.GetFilename ().scstr ();
+	if ( tReader.GetDword () != RT_META_MAGIC )
+		return vexFail ( m_sLastError, "invalid meta file %s", sPath );
+	uVersion = tReader.GetDword ();
+	if ( !uVersion || uVersion > RT_META_VERSION )
+		return vexFail ( m_sLastError, "%s is v.%d, binary is v.%d", sPath, int ( uVersion ), int ( RT_META_VERSION ) );
+	const int iChunks = int ( tReader.GetDword () );
+	const int iFirstChunk = uVersion >= 6 ? int ( tReader.GetDword () ) : 0;
+	m_tTotals.m_iTotalDocuments = tReader.GetDword ();
+	m_tTotals.m_iTotalBytes = tReader.GetOffset ();
+	if ( uVersion >= 2 )
+		m_iTID = tReader.GetOffset ();
+	if ( uVersion >= 4 && !LoadTextProcessing ( tReader, uVersion ) )
+		return false;
+	m_iCheckpointStep = uVersion >= 5 ? int ( tReader.GetDword () ) : 1024;
+	if ( m_iCheckpointStep < 2 )
+		return vexFail ( m_sLastError, "invalid meta file %s", sPath );
+	if ( uVersion >= 7 )
+	{
+		m_iMaxCharBytes = int ( tReader.GetDword () );
+		const int iValues = tReader.GetByte ();
+		const int iHashes = tReader.GetByte ();
+		bRebuildInfixes = iValues != BLOOM_PER_ENTRY_VALS_COUNT || iHashes != BLOOM_HASHES_COUNT;
+		if ( bRebuildInfixes )
+			vexWarning ( "infix definition changed (from len=%d, hashes=%d to len=%d, hashes=%d) - rebuilding...",
+				BLOOM_PER_ENTRY_VALS_COUNT, BLOOM_HASHES_COUNT, iValues, iHashes );
+	}
+	if ( uVersion >= 11 )
+	{
+		CVexFieldFilterSettings tSettings;
+		LoadFieldFilterSettings ( tReader, tSettings );
+		CVexRefcountedPtr<IVexFieldFilter> pFilter;
+		if ( !tSettings.m_dRegexps.IsEmpty () )
+			pFilter = vexCreateRegexpFilter ( tSettings, m_sLastWarning );
+		if ( !vexSpawnRLPFilter ( pFilter, m_tSettings, m_pTokenizer->GetSettings (), GetName (), m_sLastError ) )
+			return false;
+		SetFieldFilter ( pFilter.Ptr () );
+	}
+	const int64_t iStored = uVersion >= 12 ? int ( tReader.GetDword () ) : 0;
+	if ( iChunks < 0 || iStored < 0 || iStored * int64_t ( sizeof ( uint32_t ) ) > tReader.GetBytesLeft () )
+		return vexFail ( m_sLastError, "invalid meta file %s", sPath );
+	for ( int64_t i = 0; i < iStored; i++ )
+		dChunks.Add ( int ( tReader.GetDword () ) );
+	if ( uVersion < 13 )
+	{
+		dChunks.Resize ( 0 );
+		for ( int i = 0; i < iChunks && !tReader.IsEof (); i++ )
+			dChunks.Add ( iFirstChunk + i );
+	}
+	return ( !tReader.IsEof () && !tReader.IsError () ) ||
+		   vexFail ( m_sLastError, "%s: unexpected end of file", sPath );
+}
+
+CVexIndex * RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const
+{
+	CVexScopedPtr<CVexIndex> pChunk ( new DiskChunk_c ( sPath ) );
+	pChunk->m_iExpandKeywords = m_iExpandKeywords;
+	pChunk->m_iExpansionLimit = m_iExpansionLimit;
+	pChunk->SetMemorySettings ( m_bLockMemory, m_bAttrsOnDisk, m_bPoolsOnDisk );
+	if ( m_bCheckMode )
+		pChunk->SetDebugCheck ();
+	if ( !pChunk->Prealloc ( m_bStripPath ) )
+	{
+		vexFail ( sError, "disk chunk %s: prealloc failed: %s", sPath.scstr (), pChunk->GetLastError ().scstr () );
+		return nullptr;
+	}
+	if ( !m_bCheckMode )
+		pChunk->Preread ();
+	return pChunk.Leak ();
+}
+
+bool RtIndex_t::Prealloc ( bool bStripPath )
+{
+	const CVexString sLock = Path ( "lock" );
+	m_iLockFile = ::open ( sLock.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
+	if ( m_iLockFile < 0 )
+		return vexFail ( m_sLastError, "failed to open %s: %s", sLock.scstr (), strerrorm ( errno ) );
+	if ( !vexLockEx ( m_iLockFile, false ) )
+	{
+		vexFail ( m_sLastError, "failed to lock %s: %s", sLock.scstr (), strerrorm ( errno ) );
+		SafeClose ( m_iLockFile );
+		return false;
+	}
+	if ( !FileSwitch_c::Finish ( m_sFilename, m_sLastError ) )
+		return false;
+	m_bStripPath = bStripPath;
+	m_tmLastSave = vexMicroTimer ();
+	if ( IsMissing ( Path ( "meta" ) ) )
+		return m_bLoaded = true;
+
+	CVexAutoreader tReader;
+	uint32_t uVersion = 0;
+	bool bRebuildInfixes = false;
+	vex::Vector_T<int> dChunks;
+	if ( !tReader.Open ( Path ( "meta" ), m_sLastError ) || !LoadMeta ( tReader, uVersion, bRebuildInfixes, dChunks ) )
+		return false;
+	for ( int iChunk : dChunks )
+	{
+		const CVexString sPath = vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk );
+		CVexString sError;
+		CVexIndex * pChunk = LoadDiskChunk ( sPath, sError );
+		if ( !pChunk )
+			vexDie ( "%s", sError.scstr () );
+		m_dDiskChunkList.Add ( pChunk );
+		m_bMvaUpdated |= HasMvaUpdated ( sPath );
+		if ( !m_tSchema.CompareTo ( pChunk->GetMatchSchema (), m_sLastError ) )
+			return false;
+		if ( const int64_t * pLens = pChunk->GetFieldLens (); pLens && m_tSchema.GetAttrId_FirstFieldLen () >= 0 )
+			for ( int i = 0; i < m_tSchema.GetFieldsCount (); i++ )
+				m_dFieldLenDisk[i] += pLens[i];
+	}
+	if ( !LoadKillList () || !LoadRamChunk ( uVersion, bRebuildInfixes ) )
+		return false;
+	UpdateFieldLenTotals ();
+	m_iSavedTxn = m_iTID;
+	return m_bLoaded = true;
+}
+
+bool RtIndex_t::LoadKillList ()
+{
+	const CVexString sPath = Path ( "kill" );
+	if ( IsMissing ( sPath ) )
+		return true;
+	CVexAutoreader tReader;
+	if ( !tReader.Open ( sPath, m_sLastError ) )
+		return false;
+	vex::Vector_T<uint64_t> dIds;
+	uint64_t uLast = 0;
+	for ( uint32_t uLeft = tReader.GetDword (); uLeft && !tReader.IsEof () && !tReader.IsError (); uLeft-- )
+		dIds.Add ( uLast += tReader.UnzipOffset () );
+	if ( tReader.IsEof () || tReader.IsError () )
+		return vexFail ( m_sLastError, "%s: unexpected end of file", sPath.scstr () );
+	m_tChunkKills.Reset ( dIds );
+	return true;
+}
+
+/// Old versions put zeros between the ids, in any order.
+static void SetKilled ( RtSegment_t & tSegment, vex::Vector_T<uint64_t> & dIds )
+{
+	dIds.Uniq ();
+	if ( !dIds.IsEmpty () && !dIds[0] )
+		dIds.Remove ( 0 );
+	tSegment.m_pKilledIds = new KlistRefcounted_t ( dIds );
+}
+
+bool RtIndex_t::LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes )
+{
+	const CVexString sPath = Path ( "ram" );
+	if ( IsMissing ( sPath ) )
+		return true;
+	CVexAutoreader tReader;
+	if ( !tReader.Open ( sPath, m_sLastError ) )
+		return false;
+	PartReader_c tParts ( tReader, m_sLastError );
+	if ( !tReader.GetDword () )
+		return vexFail ( m_sLastError, "indexes with 32-bit docids are no longer supported" );
+	const int64_t iSerial = tReader.GetDword ();
+	int64_t iSegments;
+	if ( !tParts.GetLength ( "ram-chunks", MAX_LIST, 1, iSegments ) )
+		return false;
+	const int iStride = m_tSchema.GetRowSize () + 2;
+	const SegmentFormat_t tFormat = GetSegmentFormat ();
+	for ( ; iSegments; iSegments-- )
+	{
+		SegmentPtr_t pSegment ( new RtSegment_t ( int ( tReader.GetDword () ) ) );
+		RtSegment_t & tSegment = *pSegment;
+		RtRows_t & tRows = *tSegment.m_pRows;
+		if ( !tParts.GetVector ( "ram-words", MAX_STREAM, tSegment.m_dWordStream ) )
+			return false;
+		if ( uVersion > 4 && m_bKeywords &&
+			 !tParts.GetVector ( "ram-checkpoints", MAX_LIST, tSegment.m_dCheckpointText ) )
+			return false;
+		int64_t iCheckpoints;
+		if ( !tParts.GetLength ( "ram-checkpoints", MAX_LIST, 16, iCheckpoints ) )
+			return false;
+		bool bBroken = false;
+		for ( ; iCheckpoints; iCheckpoints-- )
+		{
+			RtWordCheckpoint_t & tCheckpoint = tSegment.m_dCheckpointList.Add ();
+			const int64_t iPos = tReader.GetOffset ();
+			tCheckpoint.m_uWordKey = uint64_t ( tReader.GetOffset () );
+			bBroken |= uint64_t ( iPos ) >= uint64_t ( tSegment.m_dWordStream.GetLength () ) ||
+					   ( m_bKeywords && uVersion > 4 &&
+						   tCheckpoint.m_uWordKey >= uint64_t ( tSegment.m_dCheckpointText.GetLength () ) );
+			tCheckpoint.m_iWordPos = int ( iPos );
+		}
+		if ( !tParts.GetVector ( "ram-doclist", MAX_STREAM, tSegment.m_dDocStream ) ||
+			 !tParts.GetVector ( "ram-hitlist", MAX_STREAM, tSegment.m_dHitStream ) )
+			return false;
+		tSegment.m_iRowCount = tRows.m_iRowCount = int ( tReader.GetDword () );
+		tSegment.m_iLiveRowCount = int ( tReader.GetDword () );
+		tRows.m_iStride = iStride;
+		if ( !tParts.GetVector ( "ram-attributes", MAX_STREAM, tRows.m_dRowData ) )
+			return false;
+		bBroken |= tSegment.m_iRowCount <= 0 || tSegment.m_iLiveRowCount < 0 ||
+				   tSegment.m_iLiveRowCount > tSegment.m_iRowCount ||
+				   tRows.m_dRowData.GetLength () != int64_t ( tSegment.m_iRowCount ) * iStride;
+		bBroken |= !tSegment.m_dCheckpointText.IsEmpty () && tSegment.m_dCheckpointText.Last ();
+		if ( bBroken )
+			return vexFail ( m_sLastError, "broken index: %s", sPath.scstr () );
+		if ( uVersion == 8 )
+			tReader.GetDword ();
+		vex::Vector_T<uint64_t> dKilled;
+		if ( !tParts.GetVector ( "ram-killlist", uVersion > 8 ? INT_MAX : MAX_LIST, dKilled ) ||
+			 !tParts.GetVector ( "ram-strings", MAX_STREAM, tRows.m_dStringPool ) ||
+			 ( uVersion > 2 && !tParts.GetVector ( "ram-mva", MAX_STREAM, tRows.m_dMvaPool ) ) ||
+			 ( uVersion > 6 && !tParts.GetVector ( "ram-infixes", MAX_STREAM, tSegment.m_dBloomWords ) ) )
+			return false;
+		SetKilled ( tSegment, dKilled );
+		if ( bRebuildInfixes || ( !tSegment.m_dBloomWords.IsEmpty () &&
+									tSegment.m_dBloomWords.GetLength () !=
+										( tSegment.m_dCheckpointList.GetLength () + 1 ) * BLOOM_BLOCK_WORDS ) )
+			BuildSegmentInfixes ( tSegment, tFormat.m_bMorphology, m_bKeywords, tFormat.m_iMinInfixLen,
+				m_iCheckpointStep, tFormat.m_bUtf8 );
+		m_dSegments.Add ( pSegment );
+	}
+	if ( uVersion > 9 )
+		for ( int64_t i = 0, iFields = tReader.GetDword (); i < iFields && !tReader.IsEof (); i++ )
+		{
+			const int64_t iLength = tReader.GetOffset ();
+			if ( i < m_dFieldLenRam.GetLength () )
+				m_dFieldLenRam[i] = iLength;
+		}
+	if ( tReader.IsEof () || tReader.IsError () )
+		return vexFail ( m_sLastError, "%s: unexpected end of file", sPath.scstr () );
+	// other indexes may have come further
+	int64_t iNow = RtSegment_t::m_iSegments;
+	while ( iNow < iSerial && !RtSegment_t::m_iSegments.compare_exchange_weak ( iNow, iSerial ) )
+		;
+	return true;
+}
+
+void RtIndex_t::PostSetup ()
+{
+	CVexIndex::PostSetup ();
+	m_iMaxCharBytes = m_pTokenizer->GetMaxCodepointLength ();
+	m_tSettings.m_dBigramFreqWords.Reset ();
+	if ( m_tSettings.m_eBigramIndex == VEX_BIGRAM_FIRSTFREQ || m_tSettings.m_eBigramIndex == VEX_BIGRAM_BOTHFREQ )
+	{
+		const CVexString & sWords = m_tSettings.m_sBigramFreqWords;
+		m_pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sWords.scstr () ), sWords.Length () );
+		while ( const uint8_t * sToken = m_pTokenizer->GetToken () )
+			m_tSettings.m_dBigramFreqWords.Add ( reinterpret_cast<const char *> ( sToken ) );
+		m_tSettings.m_dBigramFreqWords.Sort ();
+	}
+	CVexString sError;
+	m_pIndexingTokenizer = m_pTokenizer->Clone ( VEX_CLONE_INDEX );
+	if ( m_tSettings.m_eBigramIndex != VEX_BIGRAM_NONE )
+		if ( IVexTokenizer * pFilter = IVexTokenizer::CreateBigramFilter (
+				 m_pIndexingTokenizer.Ptr (), m_tSettings.m_eBigramIndex, m_tSettings.m_sBigramFreqWords, sError ) )
+			m_pIndexingTokenizer = pFilter;
+	if ( !sError.IsEmpty () )
+		vexWarning ( "index '%s': %s", GetName (), sError.scstr () );
+	SetupQueryTokenizer ();
+	m_iSettingsVersion++;
+}

@@ -1,0 +1,80 @@
+#include "rt/rt_module.h"
+
+#include "base/bitvec.h"
+#include "base/utilities.h"
+#include "index/schema.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+static int64_t g_iFlushPeriod = 36000;
+static bool g_bTestMode = false;
+
+int64_t GetRtFlushPeriod ()
+{
+	return g_iFlushPeriod;
+}
+
+void vexSetRtFlushPeriod ( int64_t iSeconds )
+{
+	g_iFlushPeriod = std::max<int64_t> ( iSeconds, 10 );
+}
+
+void vexRTSetTestMode ()
+{
+	g_bTestMode = true;
+}
+
+/// "name" or, for an integer of fewer bits, "name:bits".
+static CVexColumnInfo ParseAttr ( const char * sValue, EVexAttr eType, CVexString & sError )
+{
+	vex::Vector_T<CVexString> dParts;
+	vexSplit ( dParts, sValue, ":" );
+	CVexString sName = dParts.IsEmpty () ? CVexString ( "" ) : dParts[0];
+	sName.ToLower ();
+	CVexColumnInfo tAttr ( sName.cstr (), eType );
+	if ( dParts.GetLength () < 2 )
+		return tAttr;
+	const int iBits = atoi ( dParts[1].scstr () );
+	if ( eType != VEX_ATTR_INTEGER )
+		vexFail (
+			sError, "attribute '%s': bitcount is only supported for integer types (bitcount ignored)", sName.scstr () );
+	else if ( iBits < 1 || iBits > 32 )
+		vexFail ( sError, "attribute '%s': invalid bitcount=%d (bitcount ignored)", sName.scstr (), iBits );
+	else
+		tAttr.m_tLocator.m_iBitCount = iBits;
+	return tAttr;
+}
+
+bool vexRTSchemaConfigure ( const CVexConfigSection & hIndex, CVexSchema & tSchema, CVexString & sError, bool bLenient )
+{
+	for ( const CVexVariant * pValue = hIndex ( "rt_field" ); pValue; pValue = pValue->m_pNext.get () )
+	{
+		CVexString sName = pValue->m_sValue;
+		sName.ToLower ();
+		tSchema.AddField ( sName.cstr () );
+	}
+	if ( !tSchema.GetFieldsCount () && !bLenient )
+		return vexFail ( sError, "no fields configured (use rt_field directive)" );
+	if ( tSchema.GetFieldsCount () > VEX_MAX_FIELDS )
+		return vexFail ( sError, "too many fields (fields=%d, max=%d)", tSchema.GetFieldsCount (), VEX_MAX_FIELDS );
+
+	static constexpr struct
+	{
+		const char * m_sKey;
+		EVexAttr m_eType;
+	} dKeys[] = { { "rt_attr_uint", VEX_ATTR_INTEGER }, { "rt_attr_bigint", VEX_ATTR_BIGINT },
+		{ "rt_attr_timestamp", VEX_ATTR_TIMESTAMP }, { "rt_attr_bool", VEX_ATTR_BOOL },
+		{ "rt_attr_float", VEX_ATTR_FLOAT }, { "rt_attr_string", VEX_ATTR_STRING }, { "rt_attr_json", VEX_ATTR_JSON },
+		{ "rt_attr_multi", VEX_ATTR_UINT32SET }, { "rt_attr_multi_64", VEX_ATTR_INT64SET } };
+	for ( const auto & tKey : dKeys )
+		for ( const CVexVariant * pValue = hIndex ( tKey.m_sKey ); pValue; pValue = pValue->m_pNext.get () )
+		{
+			const CVexColumnInfo tAttr = ParseAttr ( pValue->m_sValue.scstr (), tKey.m_eType, sError );
+			tSchema.AddAttr ( tAttr, false );
+			if ( tKey.m_eType != VEX_ATTR_STRING && !bLenient && tSchema.GetFieldIndex ( tAttr.m_sName.cstr () ) >= 0 )
+				return vexFail ( sError, "can not add attribute that shadows '%s' field", tAttr.m_sName.cstr () );
+		}
+	return tSchema.GetAttrsCount () || bLenient || g_bTestMode ||
+		   vexFail ( sError, "no attribute configured (use rt_attr directive)" );
+}

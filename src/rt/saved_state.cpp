@@ -1,0 +1,211 @@
+// The files beside the disk chunks. Together they show the index after one transaction, the one that ".meta" names:
+// whatever changes among them is written whole under other names and then put in place as one, ".meta" last.
+
+#include "rt/saved_state.h"
+#include "base/file_switch.h"
+#include "base/log.h"
+#include "base/utf8_text.h"
+#include "base/writer.h"
+#include "index/binlog.h"
+#include "plainindex/index_header.h"
+#include "plainindex/settings_blocks.h"
+#include "rt/infix_bloom.h"
+#include "rt/rt_index.h"
+#include "rt/rt_module.h"
+
+#include <cstdlib>
+#include <unistd.h>
+
+CVexString RtIndex_t::Path ( const char * sExt ) const
+{
+	return vexFormat ( "%s.%s", m_sFilename.scstr (), sExt );
+}
+
+int RtIndex_t::GetChunkNumber ( const CVexIndex & tChunk )
+{
+	const std::string_view sPath = tChunk.GetFilename ();
+	return atoi ( sPath.data () + sPath.find_last_not_of ( "0123456789" ) + 1 );
+}
+
+RtSavedState_t RtIndex_t::TakeState () const
+{
+	RtSavedState_t tState;
+	ReadLock_t tList ( m_tListLock );
+	for ( const SegmentPtr_t & pSegment : m_dSegments )
+		tState.m_dSegments.Add ( RtSegmentView_t ( pSegment ) );
+	tState.m_dChunkKills = m_tChunkKills.GetAll ();
+	tState.m_tTotals = m_tTotals;
+	tState.m_dFieldLens = m_dFieldLenRam;
+	tState.m_iTID = m_iTID;
+	return tState;
+}
+
+template <typename VECTOR> static void PutVector ( CVexWriter & tWriter, const VECTOR & dValues )
+{
+	tWriter.PutDword ( uint32_t ( dValues.GetLength () ) );
+	tWriter.PutBytes ( dValues.Begin (), dValues.GetLengthBytes () );
+}
+
+static bool Close ( CVexWriter & tWriter )
+{
+	tWriter.CloseFile ();
+	if ( !tWriter.IsError () )
+		return true;
+	::unlink ( tWriter.GetFilename () );
+	return false;
+}
+
+/// The 64-bit ids flag, the number of the last segment and their count; for each segment what it consists of, each part
+/// behind its length; then the field lengths.
+bool RtIndex_t::WriteRamChunk ( const RtSavedState_t & tState, CVexString & sError ) const
+{
+	CVexWriter tWriter;
+	if ( !tWriter.OpenFile ( Path ( "ram.new" ), sError ) )
+		return false;
+	tWriter.PutDword ( 1 );
+	tWriter.PutDword ( uint32_t ( RtSegment_t::m_iSegments.load () ) );
+	tWriter.PutDword ( uint32_t ( tState.m_dSegments.GetLength () ) );
+	for ( const RtSegmentView_t & tView : tState.m_dSegments )
+	{
+		const RtSegment_t & tSegment = *tView.m_pSegment;
+		const RtRows_t & tRows = *tView.m_pRows;
+		tWriter.PutDword ( uint32_t ( tSegment.m_iSerial ) );
+		PutVector ( tWriter, tSegment.m_dWordStream );
+		if ( m_bKeywords )
+			PutVector ( tWriter, tSegment.m_dCheckpointText );
+		tWriter.PutDword ( uint32_t ( tSegment.m_dCheckpointList.GetLength () ) );
+		for ( const RtWordCheckpoint_t & tCheckpoint : tSegment.m_dCheckpointList )
+		{
+			tWriter.PutOffset ( tCheckpoint.m_iWordPos );
+			tWriter.PutOffset ( int64_t ( tCheckpoint.m_uWordKey ) );
+		}
+		PutVector ( tWriter, tSegment.m_dDocStream );
+		PutVector ( tWriter, tSegment.m_dHitStream );
+		int iDead = 0;
+		for ( uint64_t uID : tView.m_pKilledIds->m_dIds )
+			iDead += tRows.FindRow ( uID ) != nullptr;
+		tWriter.PutDword ( uint32_t ( tSegment.m_iRowCount ) );
+		tWriter.PutDword ( uint32_t ( tSegment.m_iRowCount - iDead ) );
+		PutVector ( tWriter, tRows.m_dRowData );
+		PutVector ( tWriter, tView.m_pKilledIds->m_dIds );
+		PutVector ( tWriter, tRows.m_dStringPool );
+		PutVector ( tWriter, tRows.m_dMvaPool );
+		PutVector ( tWriter, tSegment.m_dBloomWords );
+	}
+	tWriter.PutDword ( uint32_t ( m_tSchema.GetFieldsCount () ) );
+	tWriter.PutBytes ( tState.m_dFieldLens.Begin (), m_tSchema.GetFieldsCount () * int64_t ( sizeof ( int64_t ) ) );
+	return Close ( tWriter );
+}
+
+bool RtIndex_t::WriteKillList ( const RtSavedState_t & tState, CVexString & sError ) const
+{
+	CVexWriter tWriter;
+	if ( !tWriter.OpenFile ( Path ( "kill.new" ), sError ) )
+		return false;
+	tWriter.PutDword ( uint32_t ( tState.m_dChunkKills.GetLength () ) );
+	uint64_t uLast = 0;
+	for ( uint64_t uID : tState.m_dChunkKills )
+		tWriter.ZipOffset ( uID - std::exchange ( uLast, uID ) );
+	return Close ( tWriter );
+}
+
+bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, int iNewChunk, CVexString & sError ) const
+{
+	CVexWriter tWriter;
+	if ( !tWriter.OpenFile ( Path ( "meta.new" ), sError ) )
+		return false;
+	vex::Vector_T<uint32_t> dChunks;
+	for ( const CVexIndex * pChunk : m_dDiskChunkList )
+		dChunks.Add ( uint32_t ( GetChunkNumber ( *pChunk ) ) );
+	if ( iNewChunk >= 0 )
+		dChunks.Add ( uint32_t ( iNewChunk ) );
+	tWriter.PutDword ( RT_META_MAGIC );
+	tWriter.PutDword ( RT_META_VERSION );
+	tWriter.PutDword ( uint32_t ( dChunks.GetLength () ) );
+	tWriter.PutDword ( 0 ); // the first chunk, in old versions
+	tWriter.PutDword ( uint32_t ( tState.m_tTotals.m_iTotalDocuments ) );
+	tWriter.PutOffset ( tState.m_tTotals.m_iTotalBytes );
+	tWriter.PutOffset ( tState.m_iTID );
+	tWriter.PutDword ( INDEX_FORMAT_VERSION );
+	WriteSchema ( tWriter, m_tSchema );
+	SaveIndexSettings ( tWriter, m_tSettings );
+	SaveTokenizerSettings ( tWriter, *m_pTokenizer, m_tSettings.m_iEmbeddedLimit );
+	SaveDictionarySettings ( tWriter, *m_pDict, m_bKeywords, m_tSettings.m_iEmbeddedLimit );
+	tWriter.PutDword ( uint32_t ( m_iCheckpointStep ) );
+	tWriter.PutDword ( uint32_t ( m_iMaxCharBytes ) );
+	tWriter.PutByte ( BLOOM_PER_ENTRY_VALS_COUNT );
+	tWriter.PutByte ( BLOOM_HASHES_COUNT );
+	SaveFieldFilterSettings ( tWriter, m_pFieldFilter.Ptr () );
+	PutVector ( tWriter, dChunks );
+	return Close ( tWriter );
+}
+
+/// The files hold all changes up to that one.
+void RtIndex_t::Saved ( int64_t iTID, bool bShutdown )
+{
+	m_iSavedTxn = iTID;
+	m_tmLastSave = vexMicroTimer ();
+	if ( g_pBinlog )
+		g_pBinlog->NotifyIndexFlush ( GetName (), iTID, bShutdown );
+}
+
+void RtIndex_t::CheckRamFlush ()
+{
+	if ( ( vexMicroTimer () - m_tmLastSave ) / 1000000 < GetRtFlushPeriod () )
+		return;
+	const bool bLogged = g_pBinlog && g_pBinlog->IsActive ();
+	if ( ( bLogged && m_iSavedTxn >= m_iTID ) || !m_tRamSaveLock.TimedLock ( 0 ) )
+		return;
+	CVexString sError;
+	if ( !SaveRam ( true, sError ) )
+		vexWarning ( "rt: index %s: ramchunk save FAILED! (error=%s)", GetName (), sError.scstr () );
+	m_tRamSaveLock.Unlock ();
+}
+
+bool RtIndex_t::ForceRamFlush ( bool bPeriodic, CVexString & sError )
+{
+	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
+	return SaveRam ( bPeriodic, sError );
+}
+
+bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
+{
+	if ( !m_bLoaded )
+		return vexFail ( sError, "index '%s' is not loaded", GetName () );
+	const int64_t tmStart = vexMicroTimer ();
+	RtSavedState_t tState;
+	{
+		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+		if ( g_pBinlog && g_pBinlog->IsActive () && m_iSavedTxn >= m_iTID )
+			return true;
+		tState = TakeState ();
+	}
+	if ( !WriteRamChunk ( tState, sError ) || !WriteKillList ( tState, sError ) )
+		return false;
+	int64_t iLastTID, iTID;
+	const int64_t tmLast = m_tmLastSave;
+	{
+		// chunks may have been merged meanwhile
+		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+		FileSwitch_c tSwitch ( m_sFilename );
+		tSwitch.Move ( Path ( "ram.new" ), Path ( "ram" ) );
+		tSwitch.Move ( Path ( "kill.new" ), Path ( "kill" ) );
+		tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
+		if ( !WriteMeta ( tState, -1, sError ) || !tSwitch.Commit ( sError ) )
+			return false;
+		iLastTID = m_iSavedTxn;
+		iTID = m_iTID;
+		Saved ( tState.m_iTID, false );
+	}
+	int64_t iRam = 0;
+	for ( const RtSegmentView_t & tView : tState.m_dSegments )
+		iRam += tView.m_pSegment->GetUsedRam ();
+	const int64_t tmNow = vexMicroTimer ();
+	vexInfo ( "rt: index %s: ramchunk saved ok (mode=%s, last TID=%li, current TID=%li, ram=%d.%03d Mb, time delta=%d "
+			  "sec, took=%d.%03d sec)",
+		GetName (), bPeriodic ? "periodic" : "forced", long ( iLastTID ), long ( iTID ), int ( iRam >> 20 ),
+		int ( ( iRam >> 10 ) % 1000 ), int ( ( tmNow - tmLast ) / 1000000 ), int ( ( tmNow - tmStart ) / 1000000 ),
+		int ( ( tmNow - tmStart ) / 1000 % 1000 ) );
+	return true;
+}

@@ -1,0 +1,102 @@
+// A batch of documents in memory: words, documents and hits as compressed streams, attribute rows and their values.
+// Where is what:
+//
+//   segment_codecs.h  readers and writers of the streams
+//   infix_bloom.h     which blocks of words may hold a part of a word
+//   accumulator.h     collects the documents of a transaction and makes a segment of them
+//   merge_segments.h  makes one segment of two
+//   rt_index.h        the live index, which keeps a list of segments
+//   snapshot.h        what a search sees of it: segments with their kill-lists and rows, disk chunks
+//
+// Streams never change once a segment is built. What changes is replaced as a whole, so that a search that began before
+// goes on with the old state: the kill-list, and the block of rows and values when it has no room left.
+
+#pragma once
+
+#include "base/refcount.h"
+#include "base/sort.h"
+#include "base/vector.h"
+
+#include <atomic>
+#include <cstdint>
+#include <span>
+
+/// Document ids, ascending and unique. Never changes once others can see it.
+struct KlistRefcounted_t : public IVexRefcountedMT
+{
+	CVexFixedVector<uint64_t> m_dIds;
+
+	KlistRefcounted_t () = default;
+	explicit KlistRefcounted_t ( VecTraits_T<const uint64_t> dIds ) : m_dIds ( dIds.GetLength () )
+	{
+		std::copy ( dIds.begin (), dIds.end (), m_dIds.begin () );
+	}
+	bool Contains ( uint64_t uID ) const
+	{
+		const uint64_t * pFound = std::lower_bound ( m_dIds.begin (), m_dIds.end (), uID );
+		return pFound != m_dIds.end () && *pFound == uID;
+	}
+};
+using KlistPtr_t = CVexRefcountedPtr<const KlistRefcounted_t>;
+
+/// The rows of a segment in the order of their ids, and the values that don't fit into a row. A row is the id in two
+/// words, the low one first, then the attributes.
+struct RtRows_t : public IVexRefcountedMT
+{
+	int m_iRowCount = 0;
+	int m_iStride = 0; ///< words of a row
+	VexTightVector_T<uint32_t> m_dRowData;
+	/// Texts and JSON values, each behind its length as vexPackStrlen() writes it. Byte 0 stands for empty ones.
+	VexTightVector_T<uint8_t> m_dStringPool;
+	/// Lists, each behind the number of its words. Word 0 stands for empty ones.
+	VexTightVector_T<uint32_t> m_dMvaPool;
+
+	RtRows_t ();
+	const uint32_t * GetRow ( int64_t i ) const { return m_dRowData.Begin () + i * m_iStride; }
+	/// Null when there is none.
+	const uint32_t * FindRow ( uint64_t uID ) const;
+	int64_t GetUsedRam () const;
+};
+
+/// Opens a block of words.
+struct RtWordCheckpoint_t
+{
+	uint64_t m_uWordKey = 0; ///< the id, or where the text begins in the texts of the checkpoints
+	int m_iWordPos = 0;		 ///< in the word stream
+};
+
+/// Words from one checkpoint to the next, and one more: the first checkpoint comes with word number 48, each further
+/// one 47 words later.
+constexpr int RT_CHECKPOINT_STEP = 48;
+
+struct RtSegment_t : public IVexRefcountedMT
+{
+	static std::atomic<int64_t> m_iSegments; ///< numbers them
+
+	int m_iSerial = 0; ///< a newer segment has a greater number
+	VexTightVector_T<uint8_t> m_dWordStream;
+	vex::Vector_T<RtWordCheckpoint_t> m_dCheckpointList;
+	vex::Vector_T<uint8_t> m_dCheckpointText; ///< zero-terminated; dict=keywords
+	VexTightVector_T<uint64_t> m_dBloomWords;
+	VexTightVector_T<uint8_t> m_dDocStream;
+	VexTightVector_T<uint8_t> m_dHitStream;
+	int m_iRowCount = 0;
+
+	// Replaced under the write side of the index's list lock; searches take them from their snapshot.
+	CVexRefcountedPtr<RtRows_t> m_pRows;
+	KlistPtr_t m_pKilledIds;
+	int m_iLiveRowCount = 0;
+
+	RtSegment_t ();
+	/// With a number that was stored.
+	explicit RtSegment_t ( int iSerial );
+
+	const uint32_t * FindRow ( uint64_t uID ) const { return m_pRows->FindRow ( uID ); }
+	const uint32_t * FindAliveRow ( uint64_t uID ) const
+	{
+		return m_pKilledIds->Contains ( uID ) ? nullptr : FindRow ( uID );
+	}
+	int GetMergeFactor () const { return m_iRowCount; }
+	int64_t GetUsedRam () const;
+};
+using SegmentPtr_t = CVexRefcountedPtr<RtSegment_t>;

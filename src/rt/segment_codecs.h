@@ -1,0 +1,288 @@
+// The streams of a segment. All numbers are in groups of 7 bits, the lowest first, bit 7 set on every byte but the
+// last.
+//
+//   words      for dict=crc the distance of the id to the previous one; for dict=keywords what the text adds to the
+//              previous one: a byte 0x80 + (added - 1) * 16 + shared for up to 8 added and 15 shared bytes, else both
+//              numbers as bytes, then the added bytes. Behind it the numbers of documents and hits, and the distance of
+//              the document list. A word at a checkpoint is written as if it were the first.
+//   documents  the distance of the id to the previous one of the word, the field mask, the number of hits; then for a
+//              single hit its lower 24 bits and its field, else where its hits begin
+//   hits       for each document with several hits of a word, each as the distance to the previous one
+//
+// Readers stop at the end of a stream: those that were loaded from a damaged file read as zeros.
+
+#pragma once
+
+#include "rt/segment.h"
+
+#include <algorithm>
+#include <cstring>
+
+/// One word. Its text is the reader's own, or the caller's.
+struct RtWord_t
+{
+	uint64_t m_uWordKey = 0;		   ///< dict=crc
+	const uint8_t * m_sWord = nullptr; ///< dict=keywords: a length byte, the text, and when read a zero byte
+	uint32_t m_uDocCount = 0;
+	uint32_t m_uHitCount = 0;
+	uint32_t m_uDoclistPos = 0;
+};
+
+/// Negative, 0 or positive. Texts compare by their bytes, then by their length.
+inline int vexCompareRtWords ( const RtWord_t & a, const RtWord_t & b, bool bKeywords )
+{
+	if ( !bKeywords )
+		return a.m_uWordKey < b.m_uWordKey ? -1 : a.m_uWordKey > b.m_uWordKey;
+	const int iOrder = memcmp ( a.m_sWord + 1, b.m_sWord + 1, std::min ( *a.m_sWord, *b.m_sWord ) );
+	return iOrder ? iOrder : int ( *a.m_sWord ) - int ( *b.m_sWord );
+}
+
+struct RtDoc_t
+{
+	uint64_t m_uDocumentId = 0;
+	uint32_t m_uFieldMask = 0; ///< fields from 32 on have no bit
+	uint32_t m_uHitCount = 0;
+	uint32_t m_uHitData = 0; ///< the only hit, or where the hits begin
+};
+
+template <typename VECTOR> void vexZipLow ( VECTOR & dOut, uint64_t uValue )
+{
+	uint8_t dBytes[10];
+	int iBytes = 0;
+	for ( ; uValue >= 0x80; uValue >>= 7 )
+		dBytes[iBytes++] = uint8_t ( uValue | 0x80 );
+	dBytes[iBytes++] = uint8_t ( uValue );
+	memcpy ( dOut.AddN ( iBytes ), dBytes, size_t ( iBytes ) );
+}
+
+inline uint64_t vexUnzipLow ( const uint8_t *& pData, const uint8_t * pEnd )
+{
+	uint64_t uValue = 0;
+	for ( int iShift = 0; pData < pEnd; iShift += 7 )
+	{
+		uint8_t uByte = *pData++;
+		if ( iShift < 64 )
+			uValue |= uint64_t ( uByte & 0x7F ) << iShift;
+		if ( uByte < 0x80 )
+			break;
+	}
+	return uValue;
+}
+
+class RtWordWriter_t
+{
+public:
+	RtWordWriter_t ( RtSegment_t & tSegment, bool bKeywords, int iCheckpointStep )
+		: m_tSegment ( tSegment ), m_bKeywords ( bKeywords ), m_iStep ( iCheckpointStep )
+	{
+	}
+	/// Words come in ascending order.
+	void ZipWord ( const RtWord_t & tWord );
+
+private:
+	RtSegment_t & m_tSegment;
+	const bool m_bKeywords;
+	const int m_iStep;
+	int m_iWords = 0;
+	uint64_t m_uLastKey = 0;
+	uint32_t m_uLastDoclist = 0;
+	uint8_t m_sLast[256] = "";
+
+	void ZipText ( const uint8_t * sWord );
+};
+
+class RtWordReader_t
+{
+public:
+	RtWordReader_t ( const RtSegment_t & tSegment, bool bKeywords, int iCheckpointStep )
+		: m_tSegment ( tSegment ), m_bKeywords ( bKeywords ), m_iStep ( iCheckpointStep )
+	{
+		SeekToBlock ( 0 );
+		m_pEnd = tSegment.m_dWordStream.end ();
+	}
+	/// The next word, which stays valid until the next call; null at the end.
+	const RtWord_t * UnzipWord ();
+	/// Reads only the words of one block from now on.
+	void SetBlock ( int iBlock )
+	{
+		SeekToBlock ( iBlock );
+		m_pEnd = iBlock < m_tSegment.m_dCheckpointList.GetLength () ? GetPosition ( iBlock + 1 )
+																	: m_tSegment.m_dWordStream.end ();
+	}
+	/// From the beginning of the block to the end of the stream.
+	void SeekToBlock ( int iBlock )
+	{
+		m_pData = GetPosition ( iBlock );
+		m_iBlock = iBlock;
+		m_iWords = iBlock ? 1 : 0;
+		m_bAtCheckpoint = iBlock > 0;
+		m_tWord = RtWord_t ();
+		m_sWord[0] = m_sWord[1] = 0;
+	}
+	/// Of the word last returned: 0 before the first checkpoint.
+	int GetBlock () const { return m_iBlock; }
+
+private:
+	const RtSegment_t & m_tSegment;
+	const bool m_bKeywords;
+	const int m_iStep;
+	const uint8_t * m_pData = nullptr;
+	const uint8_t * m_pEnd = nullptr;
+	int m_iWords = 0;
+	int m_iBlock = 0;
+	bool m_bAtCheckpoint = false; ///< the next word opens the block that was sought
+	RtWord_t m_tWord;
+	uint8_t m_sWord[258] = "";
+
+	const uint8_t * GetPosition ( int iBlock ) const
+	{
+		int64_t iPos = iBlock ? m_tSegment.m_dCheckpointList[iBlock - 1].m_iWordPos : 0;
+		int64_t iLength = m_tSegment.m_dWordStream.GetLength ();
+		return m_tSegment.m_dWordStream.Begin () + ( iPos < 0 || iPos > iLength ? iLength : iPos );
+	}
+	bool UnzipText ();
+};
+
+class RtDocWriter_t
+{
+public:
+	explicit RtDocWriter_t ( RtSegment_t & tSegment ) : m_dDocs ( tSegment.m_dDocStream ) {}
+	uint32_t BeginWord ()
+	{
+		m_uLastID = 0;
+		return uint32_t ( m_dDocs.GetLength () );
+	}
+	void ZipDoc ( const RtDoc_t & tDoc )
+	{
+		vexZipLow ( m_dDocs, tDoc.m_uDocumentId - m_uLastID );
+		m_uLastID = tDoc.m_uDocumentId;
+		vexZipLow ( m_dDocs, tDoc.m_uFieldMask );
+		vexZipLow ( m_dDocs, tDoc.m_uHitCount );
+		if ( tDoc.m_uHitCount == 1 )
+		{
+			vexZipLow ( m_dDocs, tDoc.m_uHitData & 0xFFFFFF );
+			vexZipLow ( m_dDocs, tDoc.m_uHitData >> 24 );
+		}
+		else
+			vexZipLow ( m_dDocs, tDoc.m_uHitData );
+	}
+
+private:
+	VexTightVector_T<uint8_t> & m_dDocs;
+	uint64_t m_uLastID = 0;
+};
+
+class RtDocReader_t
+{
+public:
+	RtDocReader_t ( const RtSegment_t & tSegment, const RtWord_t & tWord )
+		: m_pData ( tSegment.m_dDocStream.Begin () ), m_pEnd ( tSegment.m_dDocStream.end () ),
+		  m_uLeft ( tWord.m_uDocCount )
+	{
+		m_pData = tWord.m_uDoclistPos < tSegment.m_dDocStream.GetLength () ? m_pData + tWord.m_uDoclistPos : m_pEnd;
+	}
+	/// The next document, which stays valid until the next call; null at the end.
+	const RtDoc_t * UnzipDoc ()
+	{
+		if ( !m_uLeft || m_pData == m_pEnd )
+			return nullptr;
+		m_uLeft--;
+		m_tDoc.m_uDocumentId += vexUnzipLow ( m_pData, m_pEnd );
+		m_tDoc.m_uFieldMask = uint32_t ( vexUnzipLow ( m_pData, m_pEnd ) );
+		m_tDoc.m_uHitCount = uint32_t ( vexUnzipLow ( m_pData, m_pEnd ) );
+		m_tDoc.m_uHitData = uint32_t ( vexUnzipLow ( m_pData, m_pEnd ) );
+		if ( m_tDoc.m_uHitCount == 1 )
+			m_tDoc.m_uHitData |= uint32_t ( vexUnzipLow ( m_pData, m_pEnd ) << 24 );
+		return &m_tDoc;
+	}
+
+private:
+	const uint8_t * m_pData;
+	const uint8_t * m_pEnd;
+	uint32_t m_uLeft;
+	RtDoc_t m_tDoc;
+};
+
+class RtHitWriter_t
+{
+public:
+	explicit RtHitWriter_t ( RtSegment_t & tSegment ) : m_dHits ( tSegment.m_dHitStream ) {}
+	uint32_t BeginDocument ()
+	{
+		m_uLast = 0;
+		return uint32_t ( m_dHits.GetLength () );
+	}
+	void ZipHit ( uint32_t uHit )
+	{
+		vexZipLow ( m_dHits, uint32_t ( uHit - m_uLast ) );
+		m_uLast = uHit;
+	}
+
+private:
+	VexTightVector_T<uint8_t> & m_dHits;
+	uint32_t m_uLast = 0;
+};
+
+/// The hits of a document, a single one included.
+class RtHitReader_t
+{
+public:
+	RtHitReader_t () = default;
+	RtHitReader_t ( const RtSegment_t & tSegment, const RtDoc_t & tDoc ) { Seek ( tSegment, tDoc ); }
+	void Seek ( const RtSegment_t & tSegment, const RtDoc_t & tDoc )
+	{
+		m_uLeft = tDoc.m_uHitCount;
+		m_uLast = 0;
+		m_bSingle = m_uLeft == 1;
+		if ( m_bSingle )
+		{
+			m_uLast = tDoc.m_uHitData;
+			return;
+		}
+		m_pEnd = tSegment.m_dHitStream.end ();
+		m_pData = tDoc.m_uHitData < tSegment.m_dHitStream.GetLength ()
+					  ? tSegment.m_dHitStream.Begin () + tDoc.m_uHitData
+					  : m_pEnd;
+	}
+	/// 0 at the end.
+	uint32_t UnzipHit ()
+	{
+		if ( !m_uLeft )
+			return 0;
+		m_uLeft--;
+		if ( m_bSingle )
+			return m_uLast;
+		if ( m_pData == m_pEnd )
+			return m_uLeft = 0;
+		return m_uLast += uint32_t ( vexUnzipLow ( m_pData, m_pEnd ) );
+	}
+	/// Behind the last hit, where the next document's hits begin.
+	const uint8_t * GetPosition () const { return m_pData; }
+
+private:
+	const uint8_t * m_pData = nullptr;
+	const uint8_t * m_pEnd = nullptr;
+	uint32_t m_uLeft = 0;
+	uint32_t m_uLast = 0;
+	bool m_bSingle = false;
+};
+
+/// The rows of a segment without those that a kill-list names.
+class RtRowIterator_t
+{
+public:
+	RtRowIterator_t ( const RtRows_t & tRows, VecTraits_T<const uint64_t> dKilled )
+		: m_tRows ( tRows ), m_pKilled ( dKilled.begin () ), m_pKilledEnd ( dKilled.end () )
+	{
+	}
+	/// Null at the end.
+	const uint32_t * GetNextAliveRow ();
+	/// The number of the row last returned.
+	int GetIndex () const { return m_iRow - 1; }
+
+private:
+	const RtRows_t & m_tRows;
+	const uint64_t * m_pKilled;
+	const uint64_t * m_pKilledEnd;
+	int m_iRow = 0;
+};

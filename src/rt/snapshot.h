@@ -1,0 +1,90 @@
+// What a search sees of a live index. It stays as it was taken, whatever is changed meanwhile.
+
+#pragma once
+
+#include "base/locks.h"
+#include "rt/segment.h"
+
+class CVexIndex;
+
+struct ReadLock_t
+{
+	CVexRwlock & m_tLock;
+	explicit ReadLock_t ( CVexRwlock & tLock ) : m_tLock ( tLock ) { m_tLock.ReadLock (); }
+	~ReadLock_t () { m_tLock.Unlock (); }
+	ReadLock_t ( const ReadLock_t & ) = delete;
+	ReadLock_t & operator= ( const ReadLock_t & ) = delete;
+};
+struct WriteLock_t
+{
+	CVexRwlock & m_tLock;
+	explicit WriteLock_t ( CVexRwlock & tLock ) : m_tLock ( tLock ) { m_tLock.WriteLock (); }
+	~WriteLock_t () { m_tLock.Unlock (); }
+	WriteLock_t ( const WriteLock_t & ) = delete;
+	WriteLock_t & operator= ( const WriteLock_t & ) = delete;
+};
+
+/// A segment with the kill-list and the rows that belong to the snapshot. Use these, not those of the segment.
+struct RtSegmentView_t
+{
+	SegmentPtr_t m_pSegment;
+	KlistPtr_t m_pKilledIds;
+	CVexRefcountedPtr<const RtRows_t> m_pRows;
+
+	RtSegmentView_t () = default;
+	/// Under the index's list lock.
+	explicit RtSegmentView_t ( const SegmentPtr_t & pSegment )
+		: m_pSegment ( pSegment ), m_pKilledIds ( pSegment->m_pKilledIds ),
+		  m_pRows ( CVexRefcountedPtr<const RtRows_t>::Share ( pSegment->m_pRows.Ptr () ) )
+	{
+	}
+	const uint32_t * FindAliveRow ( uint64_t uID ) const
+	{
+		return m_pKilledIds->Contains ( uID ) ? nullptr : m_pRows->FindRow ( uID );
+	}
+};
+
+/// The ids that are dead in all disk chunks. Few new ones lie apart, so that a commit need not copy a long list.
+class CVexKilllist
+{
+public:
+	CVexKilllist () { Reset ( {} ); }
+
+	bool Contains ( uint64_t uID ) const { return m_pRecent->Contains ( uID ) || m_pSorted->Contains ( uID ); }
+	/// Ascending and unique.
+	vex::Vector_T<uint64_t> GetAll () const;
+	bool IsEmpty () const { return m_pRecent->m_dIds.IsEmpty () && m_pSorted->m_dIds.IsEmpty (); }
+
+	void Add ( VecTraits_T<const uint64_t> dIds );
+	void Reset ( VecTraits_T<const uint64_t> dIds );
+
+private:
+	static constexpr int MAX_RECENT = 511;
+
+	// both are replaced, never changed: copies of this object share them
+	KlistPtr_t m_pSorted;
+	KlistPtr_t m_pRecent;
+};
+
+/// Take one with RtIndex_t::GetReaderChunks(). Until it goes, no disk chunk is replaced or deleted: don't keep it long,
+/// and let it go on the thread that took it.
+struct VexChunkGuard_t
+{
+	vex::Vector_T<RtSegmentView_t> m_dRamSegs;
+	vex::Vector_T<CVexIndex *> m_dDiskChunks; ///< the oldest first
+	CVexKilllist m_tChunkKills;				  ///< applies to all disk chunks, and to no segment
+
+	VexChunkGuard_t ( CVexRwlock & tQueryLock, CVexRwlock & tListLock, const vex::Vector_T<SegmentPtr_t> & dSegments,
+		const vex::Vector_T<CVexIndex *> & dDiskChunks, const CVexKilllist & tChunkKills )
+		: m_tLock ( tQueryLock )
+	{
+		ReadLock_t tList ( tListLock );
+		for ( const SegmentPtr_t & pSegment : dSegments )
+			m_dRamSegs.Add ( RtSegmentView_t ( pSegment ) );
+		m_dDiskChunks = dDiskChunks;
+		m_tChunkKills = tChunkKills;
+	}
+
+private:
+	ReadLock_t m_tLock;
+};

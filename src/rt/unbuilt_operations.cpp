@@ -1,0 +1,46 @@
+// Operations of a live index that this version does not have. Each ends the program: a made-up result would pass for a
+// real one.
+
+#include "base/log.h"
+#include "rt/rt_index.h"
+
+[[noreturn]] static void DieUnbuilt ( const char * sOperation )
+{
+	vexDie ( "RtIndex_t::%s is not available in this version", sOperation );
+}
+
+bool RtIndex_t::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & ) const
+{
+	DieUnbuilt ( "FillKeywords" );
+}
+bool RtIndex_t::EarlyReject ( CVexQueryContext *, CVexMatch & ) const
+{
+	DieUnbuilt ( "EarlyReject" );
+}
+bool RtIndex_t::MultiQuery (
+	const CVexQuery *, CVexQueryResult *, int, IVexMatchSorter **, const CVexMultiQueryArgs & ) const
+{
+	DieUnbuilt ( "MultiQuery" );
+}
+bool RtIndex_t::MultiQueryEx (
+	int, const CVexQuery *, CVexQueryResult **, IVexMatchSorter **, const CVexMultiQueryArgs & ) const
+{
+	DieUnbuilt ( "MultiQueryEx" );
+}
+bool RtIndex_t::GetKeywords (
+	vex::Vector_T<CVexKeywordInfo> &, const char *, const GetKeywordsSettings_t &, CVexString * ) const
+{
+	DieUnbuilt ( "GetKeywords" );
+}
+int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate &, int, CVexString &, CVexString & )
+{
+	DieUnbuilt ( "UpdateAttributes" );
+}
+bool RtIndex_t::AddRemoveAttribute ( bool, const CVexString &, EVexAttr, CVexString & )
+{
+	DieUnbuilt ( "AddRemoveAttribute" );
+}
+int RtIndex_t::DebugCheck ( FILE * )
+{
+	DieUnbuilt ( "DebugCheck" );
+}
