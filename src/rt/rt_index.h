@@ -8,6 +8,9 @@
 //   rt_load.cpp          opens an index
 //   save_disk_chunk.cpp  memory to disk
 //   disk_chunk_writer.h  the files of a chunk
+//   optimize.cpp         merges chunks
+//   attach.cpp           takes over a plain index, truncate.cpp removes everything
+//   update_attributes.cpp, check_rt.h
 //
 // Files, behind the base path: ".meta" (schema, settings, the list of chunks, and the last change that all files
 // together hold), ".ram" (segments), ".kill" (ids that are dead in all chunks), ".lock", and the files of the chunks
@@ -24,8 +27,31 @@
 #include "rt/snapshot.h"
 #include "text/tokenizer.h"
 
+#include <memory>
+
 class CVexReader;
-class FileSwitch_c;
+
+/// Asks a running optimize to stop, and waits for it.
+class OptimizeStops_t
+{
+public:
+	OptimizeStops_t ( volatile bool & bCancel, CVexMutex & tLock ) : m_bCancel ( bCancel ), m_tLock ( tLock )
+	{
+		m_bCancel = true;
+		m_tLock.Lock ();
+	}
+	~OptimizeStops_t ()
+	{
+		m_bCancel = false;
+		m_tLock.Unlock ();
+	}
+	OptimizeStops_t ( const OptimizeStops_t & ) = delete;
+	OptimizeStops_t & operator= ( const OptimizeStops_t & ) = delete;
+
+private:
+	volatile bool & m_bCancel;
+	CVexMutex & m_tLock;
+};
 
 /// What a save writes: the index after one transaction.
 struct RtSavedState_t
@@ -66,6 +92,10 @@ public:
 	[[nodiscard]] bool ForceRamFlush ( bool bPeriodic, CVexString & sError );
 	/// Makes a disk chunk of what is in memory.
 	[[nodiscard]] bool ForceDiskChunk ( CVexString & sError );
+	/// Merges disk chunks until one is left. What was merged before a failure stays.
+	[[nodiscard]] bool Optimize ( CVexString & sError );
+	/// Takes the files of a plain index that the caller has open and locked. On true delete its object.
+	[[nodiscard]] bool AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError );
 	/// Removes all documents.
 	[[nodiscard]] bool Truncate ( CVexString & sError );
 
@@ -159,11 +189,17 @@ private:
 	vex::Vector_T<CVexIndex *> m_dDiskChunkList;	///< owned; the oldest first
 	CVexKilllist m_tChunkKills;
 	int m_iSavingSegments = 0;
-	vex::Vector_T<uint64_t> m_dKilledDuringSave; ///< what the new chunk will lack
-	int64_t m_tmNextSave = 0;					 ///< a save that failed is tried again then
+	vex::Vector_T<uint64_t> m_dKilledDuringSave;						 ///< what the new chunk will lack
+	vex::Vector_T<std::shared_ptr<CVexAttrUpdate>> m_dUpdatesDuringSave; ///< to be repeated on the new chunk
+	int64_t m_iUpdates = 0;												 ///< counts updates of attributes
+	volatile bool m_bOptimizeCancel = false;
+	int64_t m_tmNextSave = 0; ///< a save that failed is tried again then
 
 	int64_t m_iSettingsVersion = 0;
+	// what the files show
 	int64_t m_iSavedTxn = 0;
+	CVexSourceStats m_tSavedTotals;
+	vex::Vector_T<uint64_t> m_dSavedKills;
 	int64_t m_tmLastSave = 0;
 	uint32_t m_uDirtyAttrs = 0;
 	bool m_bMvaUpdated = false;
@@ -204,7 +240,9 @@ private:
 	CVexString Path ( const char * sExt ) const;
 	/// Under the save lock.
 	[[nodiscard]] bool SaveRam ( bool bPeriodic, CVexString & sError );
-	void Saved ( int64_t iTID, bool bShutdown );
+	void Saved ( const RtSavedState_t & tState, bool bShutdown );
+	/// Updated values of disk chunks; before the saved change moves on.
+	[[nodiscard]] bool SaveChunkAttrs ( CVexString & sError );
 	static int GetChunkNumber ( const CVexIndex & tChunk );
 
 	// rt_load.cpp
@@ -217,7 +255,19 @@ private:
 
 	// save_disk_chunk.cpp
 	/// Under the save lock.
-	[[nodiscard]] bool SaveDiskChunk ( CVexString & sError );
+	[[nodiscard]] bool SaveDiskChunk ( CVexString & sError, bool bCommitLocked = false );
+
+	[[nodiscard]] bool RepeatUpdates ( CVexIndex & tChunk, CVexString & sError );
+
+	// optimize.cpp
+	vex::Vector_T<CVexIndex *> GetChunks () const;
+	bool IsOptimizeStopped () const;
+	[[nodiscard]] bool MergeTwoChunks ( CVexString & sError );
+	[[nodiscard]] bool ReplaceTwoChunks ( int iOlder, int iNewer, const CVexString & sNewKills,
+		const CVexString & sTemp, int64_t iUpdates, CVexString & sError );
+
+	// attach.cpp
+	[[nodiscard]] bool CheckAttach ( const CVexIndex & tPlain, bool bEmpty, CVexString & sError ) const;
 };
 
 /// The caller owns the index.

@@ -245,6 +245,7 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 		return false;
 	UpdateFieldLenTotals ();
 	m_iSavedTxn = m_iTID;
+	m_tSavedTotals = m_tTotals;
 	return m_bLoaded = true;
 }
 

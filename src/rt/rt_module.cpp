@@ -8,6 +8,7 @@
 #include <cstdlib>
 
 static int64_t g_iFlushPeriod = 36000;
+static bool g_bProgressiveMerge = true;
 static bool g_bTestMode = false;
 
 int64_t GetRtFlushPeriod ()
@@ -18,6 +19,16 @@ int64_t GetRtFlushPeriod ()
 void vexSetRtFlushPeriod ( int64_t iSeconds )
 {
 	g_iFlushPeriod = std::max<int64_t> ( iSeconds, 10 );
+}
+
+bool vexGetProgressiveMerge ()
+{
+	return g_bProgressiveMerge;
+}
+
+void vexSetProgressiveMerge ( bool bProgressive )
+{
+	g_bProgressiveMerge = bProgressive;
 }
 
 void vexRTSetTestMode ()

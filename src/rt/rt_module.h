@@ -9,6 +9,9 @@ class CVexSchema;
 /// Seconds between two saves of memory.
 int64_t GetRtFlushPeriod ();
 void vexSetRtFlushPeriod ( int64_t iSeconds );
+/// Whether optimizing merges the smallest disk chunks first, and not the oldest.
+bool vexGetProgressiveMerge ();
+void vexSetProgressiveMerge ( bool bProgressive );
 /// Accepts schemas without attributes.
 void vexRTSetTestMode ();
 

@@ -3,10 +3,13 @@
 #include "base/file_switch.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
+#include "index/attr_update.h"
 #include "plainindex/index_files.h"
+#include "plainindex/index_header.h"
 #include "rt/disk_chunk_writer.h"
 #include "rt/rt_index.h"
 
+#include <optional>
 #include <unistd.h>
 
 /// After a save that failed; the disk may have room again then.
@@ -14,7 +17,7 @@ static constexpr int64_t RETRY_MICROSECONDS = 10000000;
 
 static void DeleteChunkFiles ( const CVexString & sBase )
 {
-	for ( const char * const * ppExt = vexGetExts ( VEX_EXT_TYPE_CUR, 43 ); *ppExt; ppExt++ )
+	for ( const char * const * ppExt = vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION ); *ppExt; ppExt++ )
 		::unlink ( vexFormat ( "%s%s", sBase.scstr (), *ppExt ).scstr () );
 }
 
@@ -24,14 +27,30 @@ bool RtIndex_t::ForceDiskChunk ( CVexString & sError )
 	return SaveDiskChunk ( sError );
 }
 
-bool RtIndex_t::SaveDiskChunk ( CVexString & sError )
+/// What was updated while the chunk was being written.
+bool RtIndex_t::RepeatUpdates ( CVexIndex & tChunk, CVexString & sError )
+{
+	CVexString sWarning;
+	for ( const std::shared_ptr<CVexAttrUpdate> & pUpdate : m_dUpdatesDuringSave )
+		if ( tChunk.UpdateAttributes ( *pUpdate, 0, sError, sWarning ) < 0 )
+			return false;
+	return m_dUpdatesDuringSave.IsEmpty () || tChunk.SaveAttributes ( sError );
+}
+
+bool RtIndex_t::SaveDiskChunk ( CVexString & sError, bool bCommitLocked )
 {
 	if ( !m_bLoaded )
 		return vexFail ( sError, "index '%s' is not loaded", GetName () );
 	RtSavedState_t tState;
 	int iChunk = 0;
+	std::optional<CVexScopedLock<CVexMutex>> tCommit;
+	auto fnLockCommits = [&]
 	{
-		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+		if ( !bCommitLocked )
+			tCommit.emplace ( m_tCommitLock );
+	};
+	fnLockCommits ();
+	{
 		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 		if ( m_dSegments.IsEmpty () )
 			return true;
@@ -40,7 +59,9 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError )
 			iChunk = GetChunkNumber ( *m_dDiskChunkList.Last () ) + 1;
 		m_iSavingSegments = int ( m_dSegments.GetLength () );
 		m_dKilledDuringSave.Resize ( 0 );
+		m_dUpdatesDuringSave.Resize ( 0 );
 	}
+	tCommit.reset ();
 
 	const CVexString sChunk = vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk );
 	DeleteChunkFiles ( sChunk );
@@ -55,14 +76,15 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError )
 	if ( vexWriteDiskChunk ( sChunk, tState, tSettings, sError ) )
 		pChunk = LoadDiskChunk ( sChunk, sError );
 
-	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+	fnLockCommits ();
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	bool bSaved = false;
-	if ( pChunk )
+	if ( pChunk && RepeatUpdates ( *pChunk, sError ) && SaveChunkAttrs ( sError ) )
 	{
 		FileSwitch_c tSwitch ( m_sFilename );
-		for ( int i = 0; i < vexGetExtCount ( 43 ); i++ )
-			tSwitch.Sync ( vexFormat ( "%s%s", sChunk.scstr (), vexGetExts ( VEX_EXT_TYPE_CUR, 43 )[i] ) );
+		for ( int i = 0; i < vexGetExtCount ( INDEX_FORMAT_VERSION ); i++ )
+			tSwitch.Sync (
+				vexFormat ( "%s%s", sChunk.scstr (), vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION )[i] ) );
 		tSwitch.Delete ( Path ( "ram" ) );
 		tSwitch.Delete ( Path ( "kill" ) );
 		tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
@@ -97,6 +119,7 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError )
 	tState.m_dSegments.Reset ();
 	dSegments.Reset ();
 	FreeRetired ();
-	Saved ( tState.m_iTID, false );
+	m_dUpdatesDuringSave.Reset ();
+	Saved ( tState, false );
 	return true;
 }

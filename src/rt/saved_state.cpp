@@ -140,13 +140,23 @@ bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, int iNewChunk, CVexSt
 	return Close ( tWriter );
 }
 
-/// The files hold all changes up to that one.
-void RtIndex_t::Saved ( int64_t iTID, bool bShutdown )
+/// The files show that state now.
+void RtIndex_t::Saved ( const RtSavedState_t & tState, bool bShutdown )
 {
-	m_iSavedTxn = iTID;
+	m_iSavedTxn = tState.m_iTID;
+	m_tSavedTotals = tState.m_tTotals;
 	m_tmLastSave = vexMicroTimer ();
 	if ( g_pBinlog )
-		g_pBinlog->NotifyIndexFlush ( GetName (), iTID, bShutdown );
+		g_pBinlog->NotifyIndexFlush ( GetName (), tState.m_iTID, bShutdown );
+}
+
+bool RtIndex_t::SaveChunkAttrs ( CVexString & sError )
+{
+	for ( CVexIndex * pChunk : m_dDiskChunkList )
+		if ( pChunk->GetAttributeStatus () && !pChunk->SaveAttributes ( sError ) )
+			return false;
+	m_uDirtyAttrs = 0;
+	return true;
 }
 
 void RtIndex_t::CheckRamFlush ()
@@ -178,7 +188,10 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 		if ( g_pBinlog && g_pBinlog->IsActive () && m_iSavedTxn >= m_iTID )
+		{
+			m_dSavedKills = m_tChunkKills.GetAll ();
 			return true;
+		}
 		tState = TakeState ();
 	}
 	if ( !WriteRamChunk ( tState, sError ) || !WriteKillList ( tState, sError ) )
@@ -192,11 +205,17 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 		tSwitch.Move ( Path ( "ram.new" ), Path ( "ram" ) );
 		tSwitch.Move ( Path ( "kill.new" ), Path ( "kill" ) );
 		tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
+		{
+			CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+			if ( !SaveChunkAttrs ( sError ) )
+				return false;
+		}
 		if ( !WriteMeta ( tState, -1, sError ) || !tSwitch.Commit ( sError ) )
 			return false;
 		iLastTID = m_iSavedTxn;
 		iTID = m_iTID;
-		Saved ( tState.m_iTID, false );
+		m_dSavedKills = tState.m_dChunkKills;
+		Saved ( tState, false );
 	}
 	int64_t iRam = 0;
 	for ( const RtSegmentView_t & tView : tState.m_dSegments )

@@ -2,13 +2,14 @@
 
 #include "base/file_switch.h"
 #include "plainindex/index_files.h"
+#include "plainindex/index_header.h"
 #include "rt/rt_index.h"
 
 bool RtIndex_t::Truncate ( CVexString & sError )
 {
 	if ( !m_bLoaded )
 		return vexFail ( sError, "index '%s' is not loaded", GetName () );
-	CVexScopedLock<CVexMutex> tMaintenance ( m_tMaintenanceLock );
+	OptimizeStops_t tStop ( m_bOptimizeCancel, m_tMaintenanceLock );
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	WriteLock_t tQuery ( m_tQueryLock );
@@ -23,7 +24,7 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 	tSwitch.Delete ( Path ( "kill" ) );
 	if ( vexGetUnlinkOld () )
 		for ( const CVexIndex * pChunk : dChunks )
-			for ( const char * const * ppExt = vexGetExts ( VEX_EXT_TYPE_CUR, 43 ); *ppExt; ppExt++ )
+			for ( const char * const * ppExt = vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION ); *ppExt; ppExt++ )
 				tSwitch.Delete ( vexFormat ( "%s%s", pChunk->GetFilename (), *ppExt ) );
 	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
 	if ( !WriteMeta ( tEmpty, -1, sError ) || !tSwitch.Commit ( sError ) )
@@ -46,6 +47,6 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 	for ( vex::Vector_T<int64_t> * pLens : { &m_dFieldLenTotal, &m_dFieldLenRam, &m_dFieldLenDisk } )
 		pLens->Fill ( 0 );
 	QcacheDeleteIndex ( m_iIndexId );
-	Saved ( m_iTID, false );
+	Saved ( tEmpty, false );
 	return true;
 }

@@ -32,15 +32,7 @@ bool RtIndex_t::GetKeywords (
 {
 	DieUnbuilt ( "GetKeywords" );
 }
-int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate &, int, CVexString &, CVexString & )
-{
-	DieUnbuilt ( "UpdateAttributes" );
-}
 bool RtIndex_t::AddRemoveAttribute ( bool, const CVexString &, EVexAttr, CVexString & )
 {
 	DieUnbuilt ( "AddRemoveAttribute" );
-}
-int RtIndex_t::DebugCheck ( FILE * )
-{
-	DieUnbuilt ( "DebugCheck" );
 }

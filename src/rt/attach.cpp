@@ -1,0 +1,201 @@
+// Takes over the files of a plain index as the newest disk chunk.
+
+#include "base/file_switch.h"
+#include "base/log.h"
+#include "base/writer.h"
+#include "plainindex/index_files.h"
+#include "plainindex/index_header.h"
+#include "rt/rt_index.h"
+
+#include <optional>
+#include <unistd.h>
+
+static bool SameFiles ( const vex::Vector_T<CVexSavedFile> & dA, const vex::Vector_T<CVexSavedFile> & dB )
+{
+	if ( dA.GetLength () != dB.GetLength () )
+		return false;
+	for ( int64_t i = 0; i < dA.GetLength (); i++ )
+		if ( dA[i].m_iSize != dB[i].m_iSize || dA[i].m_uCRC32 != dB[i].m_uCRC32 )
+			return false;
+	return true;
+}
+
+/// Fingerprints don't tell: the kinds of dictionary name stopwords differently.
+static bool SameWords ( const CVexDict & tA, const CVexDict & tB )
+{
+	const CVexDictSettings & a = tA.GetSettings ();
+	const CVexDictSettings & b = tB.GetSettings ();
+	return a.m_sMorphology == b.m_sMorphology && a.m_sMorphologySkipFields == b.m_sMorphologySkipFields &&
+		   a.m_iMinStemmingLen == b.m_iMinStemmingLen && a.m_bKeywordsDict == b.m_bKeywordsDict &&
+		   a.m_bStopwordsUnstemmed == b.m_bStopwordsUnstemmed &&
+		   SameFiles ( tA.GetStopwordsFileInfos (), tB.GetStopwordsFileInfos () ) &&
+		   SameFiles ( tA.GetWordformsFileInfos (), tB.GetWordformsFileInfos () );
+}
+
+/// The dictionary of a built index is of another kind, so the live index makes its own from the same files.
+static CVexDict * CreateLiveDict ( const CVexDict & tDict, const IVexTokenizer * pTokenizer, const char * sIndex,
+	bool bStripPath, CVexString & sError )
+{
+	for ( const vex::Vector_T<CVexSavedFile> * pFiles :
+		{ &tDict.GetStopwordsFileInfos (), &tDict.GetWordformsFileInfos () } )
+		for ( const CVexSavedFile & tFile : *pFiles )
+			if ( !vexIsReadable ( tFile.m_sFilename, &sError ) )
+				return nullptr;
+	return vexCreateDictionaryCRC ( tDict.GetSettings (), nullptr, pTokenizer, sIndex, bStripPath, sError );
+}
+
+bool RtIndex_t::CheckAttach ( const CVexIndex & tPlain, bool bEmpty, CVexString & sError ) const
+{
+	const CVexIndexSettings & tSettings = tPlain.GetSettings ();
+	if ( tSettings.m_iStopwordStep != 1 )
+		return vexFail ( sError, "ATTACH currently requires stopword_step=1 in disk index (RT-side support not "
+								 "implemented yet)" );
+	if ( tSettings.m_eDocinfo != VEX_DOCINFO_EXTERN )
+		return vexFail ( sError, "ATTACH currently requires docinfo=extern in disk index (RT-side support not "
+								 "implemented yet)" );
+	if ( HasMvaUpdated ( tPlain.GetFilename () ) )
+		return vexFail ( sError, "ATTACH failed, the index has updated multi-value attributes" );
+	if ( bEmpty )
+		return true;
+	if ( m_pTokenizer->GetSettingsFNV () != tPlain.GetTokenizer ()->GetSettingsFNV () )
+		return vexFail ( sError, "ATTACH currently requires same tokenizer settings (RT-side support not implemented "
+								 "yet)" );
+	if ( !SameWords ( *m_pDict, *tPlain.GetDictionary () ) )
+		return vexFail ( sError, "ATTACH currently requires same dictionary settings (RT-side support not implemented "
+								 "yet)" );
+	CVexString sDifference;
+	return m_tSchema.CompareTo ( tPlain.GetMatchSchema (), sDifference ) ||
+		   vexFail ( sError, "ATTACH currently requires same attributes declaration (RT-side support not implemented "
+							 "yet)" );
+}
+
+bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError )
+{
+	if ( !m_bLoaded )
+		return vexFail ( sError, "index '%s' is not loaded", GetName () );
+	OptimizeStops_t tStop ( m_bOptimizeCancel, m_tMaintenanceLock );
+	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
+	// Memory must be empty. Most of it is saved while transactions go on, and what they add after that with them
+	// waiting.
+	if ( !SaveDiskChunk ( sError ) )
+		return false;
+	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+	if ( !SaveDiskChunk ( sError, true ) )
+		return false;
+	WriteLock_t tQuery ( m_tQueryLock );
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	const bool bEmpty = m_dDiskChunkList.IsEmpty ();
+	if ( !CheckAttach ( tPlain, bEmpty, sError ) )
+		return false;
+
+	CVexRefcountedPtr<IVexTokenizer> pTokenizer;
+	CVexRefcountedPtr<CVexDict> pDict;
+	if ( bEmpty )
+	{
+		pTokenizer = tPlain.GetTokenizer ()->Clone ( VEX_CLONE_INDEX );
+		pDict = CreateLiveDict ( *tPlain.GetDictionary (), pTokenizer.Ptr (), GetName (), m_bStripPath, sError );
+		if ( !pDict )
+			return vexFail ( sError, "ATTACH failed, %s", CVexString ( sError ).scstr () );
+	}
+
+	// The chunk kills what it replaces, and what the index had killed in all chunks: its own documents must not be hit.
+	uint64_t * pIds = nullptr;
+	int64_t iIds = 0;
+	CVexString sReason;
+	if ( !tPlain.BuildDocList ( &pIds, &iIds, &sReason ) )
+		return vexFail ( sError, "ATTACH failed, %s", sReason.scstr () );
+	vex::Vector_T<uint64_t> dIds;
+	dIds.Append ( { pIds, iIds } );
+	delete[] pIds;
+	dIds.Append ( { tPlain.GetKillList (), tPlain.GetKillListSize () } );
+	dIds.Uniq ();
+	vex::Vector_T<uint64_t> dKilled = m_tChunkKills.GetAll ();
+	vex::Vector_T<PendingSegment_t> dNone;
+	int64_t iReplaced = 0;
+	for ( uint64_t uID : dIds )
+	{
+		bool bInChunk = false;
+		if ( !ClassifyKill ( uID, dNone, bInChunk ) )
+			continue;
+		iReplaced++;
+		dKilled.Add ( uID );
+	}
+	dKilled.Uniq ();
+
+	const int iChunk = bEmpty ? 0 : GetChunkNumber ( *m_dDiskChunkList.Last () ) + 1;
+	const CVexString sChunk = vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk );
+	const CVexString sKills = Path ( "attach.vxk" );
+	CVexWriter tKills;
+	if ( !tKills.OpenFile ( sKills, sError ) )
+		return false;
+	tKills.PutBytes ( dKilled.Begin (), dKilled.GetLengthBytes () );
+	tKills.CloseFile ();
+	if ( tKills.IsError () )
+		return false;
+
+	FileSwitch_c tSwitch ( m_sFilename );
+	tSwitch.Delete ( Path ( "ram" ) );
+	tSwitch.Delete ( Path ( "kill" ) );
+	tSwitch.Delete ( vexFormat ( "%s.mvp", sChunk.scstr () ) );
+	for ( int i = 0; i < vexGetExtCount ( INDEX_FORMAT_VERSION ); i++ )
+	{
+		const char * sExt = vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION )[i];
+		const CVexString sFile = vexFormat ( "%s%s", tPlain.GetFilename (), sExt );
+		tSwitch.Move ( strcmp ( sExt, ".vxk" ) ? sFile : sKills, vexFormat ( "%s%s", sChunk.scstr (), sExt ) );
+	}
+	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
+
+	// the new ".meta" needs the new state, and a failure the old one
+	struct Taken_t
+	{
+		CVexSchema m_tSchema;
+		CVexIndexSettings m_tSettings;
+		CVexRefcountedPtr<IVexTokenizer> m_pTokenizer;
+		CVexRefcountedPtr<CVexDict> m_pDict;
+		CVexSourceStats m_tTotals;
+		bool m_bKeywords;
+	} const tOld{ m_tSchema, m_tSettings, m_pTokenizer, m_pDict, m_tTotals, m_bKeywords };
+	if ( bEmpty )
+	{
+		m_tSchema = tPlain.GetMatchSchema ();
+		m_tSettings = tPlain.GetSettings ();
+		m_tSettings.m_dBigramFreqWords.Reset ();
+		m_pTokenizer = pTokenizer;
+		m_pDict = pDict;
+		m_bKeywords = pDict->GetSettings ().m_bKeywordsDict;
+	}
+	m_tTotals.m_iTotalDocuments += iIds - iReplaced;
+	m_tTotals.m_iTotalBytes += tPlain.GetStats ().m_iTotalBytes;
+	RtSavedState_t tState;
+	tState.m_tTotals = m_tTotals;
+	tState.m_iTID = m_iTID;
+	if ( !WriteMeta ( tState, iChunk, sError ) || !tSwitch.Commit ( sError ) )
+	{
+		m_tSchema = tOld.m_tSchema;
+		m_tSettings = tOld.m_tSettings;
+		m_pTokenizer = tOld.m_pTokenizer;
+		m_pDict = tOld.m_pDict;
+		m_tTotals = tOld.m_tTotals;
+		m_bKeywords = tOld.m_bKeywords;
+		::unlink ( sKills.scstr () );
+		return false;
+	}
+
+	CVexIndex * pChunk = LoadDiskChunk ( sChunk, sError );
+	if ( !pChunk )
+		vexDie ( "%s", sError.scstr () );
+	{
+		WriteLock_t tList ( m_tListLock );
+		m_dDiskChunkList.Add ( pChunk );
+		m_tChunkKills.Reset ( {} );
+	}
+	if ( const int64_t * pLens = pChunk->GetFieldLens (); pLens && m_tSchema.GetAttrId_FirstFieldLen () >= 0 )
+		for ( int i = 0; i < m_tSchema.GetFieldsCount (); i++ )
+			m_dFieldLenDisk[i] += pLens[i];
+	UpdateFieldLenTotals ();
+	if ( bEmpty )
+		PostSetup ();
+	QcacheDeleteIndex ( m_iIndexId );
+	Saved ( tState, false );
+	return true;
+}

@@ -1,0 +1,252 @@
+// New values for attributes of documents, in memory and in disk chunks.
+
+#include "base/json/bson_reader.h"
+#include "base/log.h"
+#include "index/attr_update.h"
+#include "index/binlog.h"
+#include "index/expression.h"
+#include "index/json_update.h"
+#include "query/expr/build_expr.h"
+#include "rt/rt_index.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace
+{
+struct UpdatedAttr_t
+{
+	CVexAttrLocator m_tLocator;
+	EVexAttr m_eColumn = VEX_ATTR_NONE; ///< none for an attribute that is passed over
+	EVexAttr m_eValue = VEX_ATTR_NONE;
+	CVexRefcountedPtr<IVexExpr> m_pJsonPath;
+};
+
+bool Resolve ( const CVexSchema & tSchema, const CVexString & sName, EVexAttr eValue, bool bIgnoreNonexistent,
+	UpdatedAttr_t & tAttr, CVexString & sError )
+{
+	tAttr.m_eValue = eValue;
+	const CVexColumnInfo * pColumn = tSchema.GetAttr ( sName.scstr () );
+	if ( !pColumn )
+	{
+		CVexString sColumn;
+		if ( vexJsonNameSplit ( sName.scstr (), &sColumn, nullptr ) )
+			pColumn = tSchema.GetAttr ( sColumn.scstr () );
+		if ( !pColumn || pColumn->m_eAttrType != VEX_ATTR_JSON )
+			return bIgnoreNonexistent || vexFail ( sError, "attribute '%s' not found", sName.scstr () );
+		tAttr.m_pJsonPath =
+			vexExprParse ( sName.cstr (), tSchema, nullptr, nullptr, sError, nullptr, VEX_COLLATION_LIBC_CI );
+		if ( !tAttr.m_pJsonPath )
+			return false;
+	}
+	tAttr.m_tLocator = pColumn->m_tLocator;
+	tAttr.m_eColumn = pColumn->m_eAttrType;
+	const bool bMva = vexIsMvaAttr ( tAttr.m_eColumn );
+	switch ( tAttr.m_eColumn )
+	{
+	case VEX_ATTR_INTEGER:
+	case VEX_ATTR_TIMESTAMP:
+	case VEX_ATTR_BOOL:
+	case VEX_ATTR_FLOAT:
+	case VEX_ATTR_BIGINT:
+	case VEX_ATTR_JSON:
+	case VEX_ATTR_UINT32SET:
+	case VEX_ATTR_INT64SET: break;
+	default:
+		return vexFail ( sError,
+			"attribute '%s' can not be updated (must be boolean, integer, bigint, float, timestamp, MVA or JSON)",
+			sName.scstr () );
+	}
+	if ( bMva != vexIsMvaAttr ( eValue ) )
+		return vexFail ( sError, "attribute '%s' MVA flag mismatch", sName.scstr () );
+	return tAttr.m_eColumn != VEX_ATTR_UINT32SET || eValue != VEX_ATTR_INT64SET ||
+		   vexFail ( sError, "attribute '%s' MVA bits (dst=%d, src=%d) mismatch", sName.scstr (),
+			   int ( tAttr.m_eColumn ), int ( eValue ) );
+}
+
+bool UpdateJson (
+	const UpdatedAttr_t & tAttr, const uint32_t * pValue, RtRows_t & tRows, const uint32_t * pRow, bool bDo )
+{
+	EVexJsonType eType = VEX_JSON_INT32;
+	int64_t iValue = int64_t ( *pValue );
+	if ( tAttr.m_eValue == VEX_ATTR_FLOAT )
+	{
+		eType = VEX_JSON_DOUBLE;
+		iValue = std::bit_cast<int64_t> ( double ( std::bit_cast<float> ( *pValue ) ) );
+	}
+	else if ( tAttr.m_eValue == VEX_ATTR_BIGINT )
+	{
+		eType = VEX_JSON_INT64;
+		iValue = vexGetWideValue ( pValue );
+	}
+	return tAttr.m_pJsonPath && vexJsonInplaceUpdate ( eType, iValue, tAttr.m_pJsonPath.Ptr (),
+									tRows.m_dStringPool.Begin (), pRow + 2, bDo );
+}
+
+/// Calls the function with every attribute and its value.
+template <typename FN>
+void ForEachValue ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * pValue, FN fnDo )
+{
+	for ( const UpdatedAttr_t & tAttr : dAttrs )
+	{
+		if ( tAttr.m_eColumn != VEX_ATTR_NONE )
+			fnDo ( tAttr, pValue );
+		pValue += vexGetUpdateWidth ( tAttr.m_eValue, pValue );
+	}
+}
+
+/// Writes what it can; counts what does not fit.
+bool UpdateRow ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * pValues, RtRows_t & tRows, uint64_t uID,
+	int & iRefused )
+{
+	uint32_t * pRow = const_cast<uint32_t *> ( tRows.FindRow ( uID ) );
+	vex::Vector_T<uint32_t> dList;
+	bool bChanged = false;
+	ForEachValue ( dAttrs, pValues,
+		[&] ( const UpdatedAttr_t & tAttr, const uint32_t * pValue )
+		{
+			if ( tAttr.m_eColumn == VEX_ATTR_JSON )
+			{
+				const bool bDone = UpdateJson ( tAttr, pValue, tRows, pRow, true );
+				bChanged |= bDone;
+				iRefused += !bDone;
+				return;
+			}
+			uint64_t uValue = 0;
+			if ( vexIsMvaAttr ( tAttr.m_eColumn ) )
+			{
+				vexGetUpdateList ( tAttr.m_eColumn, pValue, dList );
+				if ( !dList.IsEmpty () )
+				{
+					uValue = uint64_t ( tRows.m_dMvaPool.GetLength () );
+					tRows.m_dMvaPool.Add ( uint32_t ( dList.GetLength () ) );
+					tRows.m_dMvaPool.Append ( dList );
+				}
+			}
+			else
+				uValue = vexGetUpdateBits ( tAttr.m_eColumn, tAttr.m_eValue, pValue );
+			vexSetRowAttr ( pRow + 2, tAttr.m_tLocator, uValue );
+			bChanged = true;
+		} );
+	return bChanged;
+}
+
+/// The log gets what is updated, and no more.
+CVexAttrUpdate OneOf ( const CVexAttrUpdate & tUpd, int iIndex )
+{
+	CVexAttrUpdate tOne = tUpd;
+	tOne.m_dDocids = { tUpd.m_dDocids[iIndex] };
+	tOne.m_dRows = { tUpd.m_dRows[iIndex] };
+	tOne.m_dRowOffset = { tUpd.m_dRowOffset[iIndex] };
+	return tOne;
+}
+} // namespace
+
+int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexString & sError, CVexString & sWarning )
+{
+	if ( tAll.m_dDocids.IsEmpty () )
+		return 0;
+	CVexAttrUpdate tUpd = iIndex < 0 ? tAll : OneOf ( tAll, iIndex );
+	for ( int64_t i = 0; i < tUpd.m_dRows.GetLength (); i++ )
+		if ( const uint32_t * pRow = std::exchange ( tUpd.m_dRows[i], nullptr ) )
+			tUpd.m_dDocids[i] = vexRowDocid ( pRow ); // rows may have moved since the search that found them
+
+	const VexChunkGuard_t tGuard = GetReaderChunks (); // no chunk goes away
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	vex::Vector_T<UpdatedAttr_t> dAttrs ( tUpd.m_dAttributes.GetLength () );
+	bool bLists = false;
+	for ( int i = 0; i < dAttrs.GetLength (); i++ )
+	{
+		if ( !Resolve (
+				 m_tSchema, tUpd.m_dAttributes[i], tUpd.m_dTypes[i], tUpd.m_bIgnoreNonexistent, dAttrs[i], sError ) )
+			return -1;
+		bLists |= vexIsMvaAttr ( dAttrs[i].m_eColumn );
+	}
+
+	// With the update lock the lists of segments can't change: it is held by whoever publishes new ones.
+	auto fnFind = [this] ( uint64_t uID ) -> RtSegment_t *
+	{
+		for ( const SegmentPtr_t & pSegment : m_dSegments )
+			if ( pSegment->FindAliveRow ( uID ) )
+				return pSegment.Ptr ();
+		return nullptr;
+	};
+	if ( tUpd.m_bStrict )
+		for ( int64_t i = 0; i < tUpd.m_dDocids.GetLength (); i++ )
+			if ( const RtSegment_t * pSegment = fnFind ( tUpd.m_dDocids[i] ) )
+			{
+				int iWrong = -1;
+				ForEachValue ( dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[i],
+					[&] ( const UpdatedAttr_t & tAttr, const uint32_t * pValue )
+					{
+						if ( tAttr.m_eColumn == VEX_ATTR_JSON && !UpdateJson ( tAttr, pValue, *pSegment->m_pRows,
+																	 pSegment->FindRow ( tUpd.m_dDocids[i] ), false ) )
+							iWrong = int ( &tAttr - dAttrs.Begin () );
+					} );
+				if ( iWrong >= 0 )
+				{
+					vexFail ( sError, "attribute '%s' can not be updated (not found or incompatible types)",
+						tUpd.m_dAttributes[iWrong].scstr () );
+					return -1;
+				}
+			}
+
+	if ( g_pBinlog && !g_pBinlog->BinlogUpdateAttributes ( &m_iTID, GetName (), tUpd ) )
+	{
+		vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
+		return -1;
+	}
+	m_iUpdates++;
+	m_bMvaUpdated |= bLists;
+
+	int iUpdated = 0;
+	int iRefused = 0;
+	vex::Vector_T<const RtSegment_t *> dCopied;
+	for ( int64_t i = 0; i < tUpd.m_dDocids.GetLength (); i++ )
+	{
+		const uint64_t uID = tUpd.m_dDocids[i];
+		if ( RtSegment_t * pSegment = fnFind ( uID ) )
+		{
+			// searches may read the old lists, so a new block with room for more takes over
+			if ( bLists && !dCopied.Contains ( pSegment ) )
+			{
+				CVexRefcountedPtr<RtRows_t> pRows ( new RtRows_t ( *pSegment->m_pRows ) );
+				WriteLock_t tList ( m_tListLock );
+				pSegment->m_pRows = pRows;
+				dCopied.Add ( pSegment );
+			}
+			iUpdated +=
+				UpdateRow ( dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[i], *pSegment->m_pRows, uID, iRefused );
+			for ( int iSaving = 0; iSaving < m_iSavingSegments; iSaving++ )
+				if ( m_dSegments[iSaving].Ptr () == pSegment )
+					m_dUpdatesDuringSave.Add ( std::make_shared<CVexAttrUpdate> ( OneOf ( tUpd, int ( i ) ) ) );
+			continue;
+		}
+		if ( m_tChunkKills.Contains ( uID ) )
+			continue;
+		for ( int64_t iChunk = m_dDiskChunkList.GetLength (); iChunk--; )
+		{
+			CVexIndex & tChunk = *m_dDiskChunkList[iChunk];
+			CVexString sChunkError;
+			const int iDone = tChunk.UpdateAttributes ( tUpd, int ( i ), sChunkError, sWarning );
+			if ( iDone < 0 )
+				vexWarning ( "INTERNAL ERROR: index %s chunk %d update failure: %s", GetName (), int ( iChunk ),
+					sChunkError.scstr () );
+			m_uDirtyAttrs |= tChunk.GetAttributeStatus ();
+			iUpdated += std::max ( iDone, 0 );
+			if ( iDone > 0 ||
+				 std::binary_search ( tChunk.GetKillList (), tChunk.GetKillList () + tChunk.GetKillListSize (), uID ) )
+				break;
+		}
+	}
+	if ( iRefused )
+	{
+		vexFail ( sWarning, "%d attribute(s) can not be updated (not found or incompatible types)", iRefused );
+		if ( !iUpdated )
+		{
+			sError = sWarning;
+			return -1;
+		}
+	}
+	return iUpdated;
+}
