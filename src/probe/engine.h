@@ -28,6 +28,8 @@ public:
 	ServedIndex_t * Open ( const CVexString & sName, CVexString & sError );
 	/// The same for a request that changes files.
 	ServedIndex_t * OpenToChange ( const CVexString & sName, CVexString & sError );
+	/// For an index whose files are gone; the next request that names it opens it anew.
+	void Close ( const CVexString & sName ) { m_hIndexes.Delete ( sName ); }
 
 private:
 	const CVexConfig & m_hConf;

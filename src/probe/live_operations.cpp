@@ -221,6 +221,27 @@ static bool Truncate ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CV
 	return Maintain ( tEngine, tRequest, sError, [&] ( RtIndex_t & tIndex ) { return tIndex.Truncate ( sError ); } );
 }
 
+static bool Optimize ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
+{
+	return Maintain ( tEngine, tRequest, sError, [&] ( RtIndex_t & tIndex ) { return tIndex.Optimize ( sError ); } );
+}
+
+static bool Attach ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
+{
+	const CVexString sName = tRequest.Text ( "index" );
+	const CVexString sFrom = tRequest.Text ( "from" );
+	RtIndex_t * pIndex = OpenLive ( tEngine, tRequest, sName, sError );
+	ServedIndex_t * pFrom = pIndex ? tEngine.OpenToChange ( sFrom, sError ) : nullptr;
+	if ( !pFrom )
+		return false;
+	if ( pFrom->m_pIndex->IsRT () || pFrom->m_pIndex->IsPQ () )
+		return vexFail ( sError, "index '%s' is no plain index", sFrom.cstr () );
+	if ( !pIndex->AttachDiskIndex ( *pFrom->m_pIndex, sError ) )
+		return false;
+	tEngine.Close ( sFrom );
+	return true;
+}
+
 std::span<const Operation_t> LiveOperations ()
 {
 	static constexpr Operation_t dOperations[] = {
@@ -232,6 +253,8 @@ std::span<const Operation_t> LiveOperations ()
 		{ "flush", Flush },
 		{ "chunk", Chunk },
 		{ "truncate", Truncate },
+		{ "optimize", Optimize },
+		{ "attach", Attach },
 	};
 	return dOperations;
 }

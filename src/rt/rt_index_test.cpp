@@ -218,3 +218,73 @@ TEST ( RtIndex, RefusesDamagedFiles )
 	tLive.Open ();
 	EXPECT_EQ ( Ids_t (), tLive.Ids () );
 }
+
+TEST ( RtIndex, MergesChunksWithoutBringingDocumentsBack )
+{
+	for ( bool bProgressive : { false, true } )
+	{
+		vexSetProgressiveMerge ( bProgressive );
+		LiveFixture_c tLive;
+		tLive.Open ();
+		auto fnChunk = [&] { return tLive.Index ().ForceDiskChunk ( tLive.m_sError ); };
+		ASSERT_TRUE ( tLive.Add ( { 1, "one" } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+		ASSERT_TRUE ( fnChunk () );
+		for ( uint64_t uID = 10; uID <= 200; uID++ )
+			ASSERT_TRUE ( tLive.Add ( { uID, "many words of " + std::to_string ( uID ) } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+		ASSERT_TRUE ( fnChunk () );
+		ASSERT_EQ ( 1, tLive.Delete ( { 10 } ) );
+		ASSERT_TRUE ( tLive.Add ( { 300, "three hundred" } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+		ASSERT_TRUE ( fnChunk () );
+		ASSERT_EQ ( 1, tLive.Delete ( { 11 } ) );
+		const Ids_t dBefore = tLive.Ids ();
+		ASSERT_EQ ( 191u, dBefore.size () );
+		ASSERT_TRUE ( tLive.Index ().Optimize ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+		EXPECT_EQ ( dBefore, tLive.Ids () );
+		tLive.Open ();
+		EXPECT_EQ ( dBefore, tLive.Ids () );
+		EXPECT_EQ ( 191, tLive.Index ().GetStats ().m_iTotalDocuments );
+		EXPECT_EQ ( 1, tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength () );
+	}
+}
+
+TEST ( RtIndex, CheckFindsDamagedBytes )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	tLive.AddAnimals ();
+	for ( uint64_t uID = 10; uID < 200; uID++ )
+		ASSERT_TRUE ( tLive.Add ( { uID, "word" + std::to_string ( uID ) + " common word", 1, "t", { 1, 2 } } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	ASSERT_EQ ( 2, tLive.Delete ( { 1, 10 } ) );
+	auto fnCheck = [&]
+	{
+		char * sText = nullptr;
+		size_t uSize = 0;
+		FILE * fp = open_memstream ( &sText, &uSize );
+		const int iFails = tLive.Index ().DebugCheck ( fp );
+		fclose ( fp );
+		const std::string sReport ( sText, uSize );
+		free ( sText );
+		EXPECT_EQ ( iFails == 0, sReport.find ( "check passed" ) != std::string::npos ) << sReport;
+		return iFails;
+	};
+	EXPECT_EQ ( 0, fnCheck () );
+	const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
+	RtSegment_t & tSegment = *tGuard.m_dRamSegs[1].m_pSegment;
+	auto fnDamage = [&] ( VexTightVector_T<uint8_t> & dStream, int64_t i )
+	{
+		dStream[i] ^= 0x80;
+		EXPECT_GT ( fnCheck (), 0 ) << i;
+		dStream[i] ^= 0x80;
+	};
+	fnDamage ( tSegment.m_dWordStream, 0 );
+	fnDamage ( tSegment.m_dWordStream, tSegment.m_dWordStream.GetLength () - 1 );
+	for ( VexTightVector_T<uint8_t> * pStream : { &tSegment.m_dDocStream, &tSegment.m_dHitStream } )
+		for ( int64_t i = 0; i < pStream->GetLength (); i += pStream->GetLength () / 7 )
+			fnDamage ( *pStream, i );
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
+	EXPECT_EQ ( 0, fnCheck () );
+}
