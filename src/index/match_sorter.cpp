@@ -9,6 +9,20 @@ CVexMatchComparatorState::CVexMatchComparatorState ( const CVexMatchComparatorSt
 CVexMatchComparatorState & CVexMatchComparatorState::operator= ( const CVexMatchComparatorState & rhs ) = default;
 CVexMatchComparatorState::~CVexMatchComparatorState () = default;
 
+void CVexMatchComparatorState::PlaceKeys ()
+{
+	for ( int i = 0; i < MAX_ATTRS; i++ )
+	{
+		const CVexAttrLocator & tLoc = m_tLocator[i];
+		m_dPlaces[i] = KeyPlace_t ();
+		if ( tLoc.m_iBitOffset < 0 || tLoc.m_iBitCount < 32 )
+			continue;
+		const int iWord = tLoc.m_iBitOffset / 32;
+		const bool bWide = tLoc.m_iBitCount == 64;
+		m_dPlaces[i] = { iWord, iWord + bWide, bWide ? UINT32_MAX : 0, tLoc.m_bDynamic };
+	}
+}
+
 int CVexMatchComparatorState::CmpStrings ( const CVexMatch & a, const CVexMatch & b, int iKey ) const
 {
 	const uint8_t * aText = reinterpret_cast<const uint8_t *> ( a.GetAttr ( m_tLocator[iKey] ) );
@@ -28,6 +42,7 @@ void CVexMatchComparatorState::FixupLocators (
 		if ( bRemapKeyparts && m_eKeypart[i] == VEX_KEYPART_STRING )
 			m_eKeypart[i] = VEX_KEYPART_STRINGPTR;
 	}
+	PlaceKeys ();
 }
 
 bool CVexMatchComparatorState::UsesStringKeys () const
@@ -47,6 +62,7 @@ IVexMatchSorter::~IVexMatchSorter ()
 void IVexMatchSorter::SetState ( const CVexMatchComparatorState & tState )
 {
 	m_tState = tState;
+	m_tState.PlaceKeys ();
 	m_tState.m_iNow = uint32_t ( time ( nullptr ) );
 }
 

@@ -47,10 +47,36 @@ struct CVexMatchComparatorState
 	uint32_t m_iNow = 0;	  ///< seconds, for time segments
 	VexStringCmp_fn m_fnStrCmp = nullptr;
 
+	/// The words of a key in its row, worked out once, since every comparison reads them.
+	struct KeyPlace_t
+	{
+		int m_iLow = -1; ///< negative: ask the locator
+		int m_iHigh = 0;
+		uint32_t m_uHighMask = 0;
+		bool m_bDynamic = false;
+	};
+	KeyPlace_t m_dPlaces[MAX_ATTRS];
+
 	CVexMatchComparatorState ();
 	CVexMatchComparatorState ( const CVexMatchComparatorState & rhs );
 	CVexMatchComparatorState & operator= ( const CVexMatchComparatorState & rhs );
 	~CVexMatchComparatorState ();
+
+	/// After the locators are set. Without it keys are read more slowly.
+	void PlaceKeys ();
+	[[gnu::always_inline]] uint64_t GetKey ( const CVexMatch & tMatch, int iKey ) const
+	{
+		const KeyPlace_t & tPlace = m_dPlaces[iKey];
+		if ( tPlace.m_iLow < 0 ) [[unlikely]]
+			return tMatch.GetAttr ( m_tLocator[iKey] );
+		const uint32_t * pRow = tPlace.m_bDynamic ? tMatch.m_pDynamic : tMatch.m_pStatic;
+		return pRow[tPlace.m_iLow] | uint64_t ( pRow[tPlace.m_iHigh] & tPlace.m_uHighMask ) << 32;
+	}
+
+	float GetFloatKey ( const CVexMatch & tMatch, int iKey ) const
+	{
+		return std::bit_cast<float> ( uint32_t ( GetKey ( tMatch, iKey ) ) );
+	}
 
 	/// An empty string comes first.
 	int CmpStrings ( const CVexMatch & a, const CVexMatch & b, int iKey ) const;

@@ -69,6 +69,7 @@ public:
 			m_tGroupState.m_eKeypart[i] = tState.m_eKeypart[i];
 			m_tGroupState.m_tLocator[i] = tState.m_tLocator[i];
 		}
+		m_tGroupState.PlaceKeys ();
 	}
 	void SetStringPool ( const uint8_t * pStrings ) override
 	{

@@ -28,6 +28,14 @@ protected:
 	const CVexAttrLocator m_tLocator;
 };
 
+/// The value itself, without another virtual call.
+class CVexGrouperValue final : public CVexGrouperAttr
+{
+public:
+	using CVexGrouperAttr::CVexGrouperAttr;
+	uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const override { return tMatch.GetAttr ( m_tLocator ); }
+};
+
 bool IsLeapYear ( int iYear )
 {
 	return iYear % 4 == 0 && ( iYear % 100 != 0 || iYear % 400 == 0 );
@@ -267,7 +275,7 @@ template <typename CREATE> CVexGrouper * WithHash ( EVexCollation eCollation, CR
 
 CVexGrouper * CreateGrouperAttr ( const CVexAttrLocator & tLoc )
 {
-	return new CVexGrouperAttr ( tLoc );
+	return new CVexGrouperValue ( tLoc );
 }
 
 CVexGrouper * CreateGrouperDate ( const CVexAttrLocator & tLoc, EVexGroupFunc eFunc )

@@ -29,7 +29,7 @@ public:
 };
 
 /// Negative when a ranks after b, positive when it ranks before, 0 when the key does not tell.
-inline int CompareFloatKeys ( float a, float b, bool bDesc )
+[[gnu::always_inline]] inline int CompareFloatKeys ( float a, float b, bool bDesc )
 {
 	if ( a == b )
 		return 0;
@@ -40,21 +40,22 @@ inline int CompareFloatKeys ( float a, float b, bool bDesc )
 	return ( a > b ) == bDesc ? 1 : -1;
 }
 
-inline int CompareKeys (
+/// Inlined by order: at its size the compiler would call it, which takes longer than the comparison.
+[[gnu::always_inline]] inline int CompareKeys (
 	const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState, int iKey, bool bDesc )
 {
-	const CVexAttrLocator & tLoc = tState.m_tLocator[iKey];
 	switch ( tState.m_eKeypart[iKey] )
 	{
 	case VEX_KEYPART_ID: return a.m_uDocID == b.m_uDocID ? 0 : ( a.m_uDocID > b.m_uDocID ) == bDesc ? 1 : -1;
 	case VEX_KEYPART_WEIGHT: return a.m_iWeight == b.m_iWeight ? 0 : ( a.m_iWeight > b.m_iWeight ) == bDesc ? 1 : -1;
 	case VEX_KEYPART_INT:
 	{
-		const int64_t iA = int64_t ( a.GetAttr ( tLoc ) );
-		const int64_t iB = int64_t ( b.GetAttr ( tLoc ) );
+		const int64_t iA = int64_t ( tState.GetKey ( a, iKey ) );
+		const int64_t iB = int64_t ( tState.GetKey ( b, iKey ) );
 		return iA == iB ? 0 : ( iA > iB ) == bDesc ? 1 : -1;
 	}
-	case VEX_KEYPART_FLOAT: return CompareFloatKeys ( a.GetAttrFloat ( tLoc ), b.GetAttrFloat ( tLoc ), bDesc );
+	case VEX_KEYPART_FLOAT:
+		return CompareFloatKeys ( tState.GetFloatKey ( a, iKey ), tState.GetFloatKey ( b, iKey ), bDesc );
 	case VEX_KEYPART_STRING:
 	case VEX_KEYPART_STRINGPTR:
 	{
@@ -144,8 +145,7 @@ class MatchExpr_fn : public MatchComparator_T<MatchExpr_fn>
 public:
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
 	{
-		const CVexAttrLocator & tLoc = tState.m_tLocator[0];
-		const int iCmp = CompareFloatKeys ( a.GetAttrFloat ( tLoc ), b.GetAttrFloat ( tLoc ), true );
+		const int iCmp = CompareFloatKeys ( tState.GetFloatKey ( a, 0 ), tState.GetFloatKey ( b, 0 ), true );
 		return iCmp ? iCmp < 0 : a.m_uDocID > b.m_uDocID;
 	}
 };
