@@ -2,6 +2,7 @@
 #include "index/filter_settings.h"
 #include "plainindex/build_fixture.h"
 #include "plainindex/update_arena.h"
+#include "sort/sorter_factory.h"
 
 #include <bit>
 #include <map>
@@ -308,4 +309,35 @@ TEST ( ReplaceKillList, SortsTheIds )
 	OpenIndex_t tOpen ( tTest );
 	EXPECT_TRUE ( tOpen.m_tIndex.ReplaceKillList ( nullptr, 0 ) );
 	EXPECT_EQ ( 0, tOpen.m_tIndex.GetKillListSize () );
+}
+
+TEST ( UpdateAttributes, ChangesWhatAQueryFindsInBatches )
+{
+	InitArena ();
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", "1\ta\t10\n2\ta\t20\n3\ta\t30\n4\ta\t40\n" ) );
+	OpenIndex_t tOpen ( tTest );
+	CVexAttrUpdate tUpdate;
+	tUpdate.m_dAttributes.Add ( "gid" );
+	tUpdate.m_dTypes.Add ( VEX_ATTR_INTEGER );
+	tUpdate.m_dPool.Add ( 7 );
+	CVexAttrUpdateEx tFound = { &tUpdate, &tOpen.m_tIndex, &tOpen.m_sError, &tOpen.m_sWarning };
+	CVexQuery tQuery;
+	tQuery.m_iMaxMatches = 2;
+	CVexString sError;
+	VexQueueSettings_t tSettings ( tQuery, tOpen.m_tIndex.GetMatchSchema (), sError );
+	tSettings.m_pUpdate = &tFound;
+	const CVexScopedPtr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+	ASSERT_TRUE ( pSorter ) << sError.scstr ();
+	for ( uint64_t uDocid : { 1, 3, 4 } )
+	{
+		CVexMatch tMatch;
+		tMatch.m_uDocID = uDocid;
+		pSorter->Push ( tMatch );
+	}
+	EXPECT_EQ ( 2, tFound.m_iAffected );
+	CVexQueryResult tResult;
+	EXPECT_EQ ( 0, vexFlattenQueue ( pSorter.Ptr (), &tResult, 0 ) );
+	EXPECT_EQ ( 3, tFound.m_iAffected );
+	EXPECT_EQ ( "1 7\n2 20\n3 7\n4 7\n", tOpen.Table () );
 }

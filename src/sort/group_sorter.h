@@ -164,8 +164,7 @@ protected:
 		if ( !bGrouped || m_iPerGroup == 1 || bNewSet || m_tLastKey != uKey )
 		{
 			CVexMatch & tHead = m_dData[iHead];
-			const uint64_t uCount = bGrouped ? tEntry.GetAttr ( m_tGroup.m_tLocCount ) : 1;
-			tHead.SetAttr ( m_tGroup.m_tLocCount, tHead.GetAttr ( m_tGroup.m_tLocCount ) + uCount );
+			AddToCount ( tHead, bGrouped ? tEntry.GetAttr ( m_tGroup.m_tLocCount ) : 1 );
 			for ( const auto & pAggregate : m_dAggregates )
 				pAggregate->Update ( tHead, tEntry, bGrouped );
 			AddDistinct ( tEntry, uKey, bGrouped );
@@ -230,6 +229,16 @@ private:
 			m_tDistinct.Add ( int64_t ( uKey ),
 				CalcDistinctValue ( tEntry, m_tGroup.m_tDistinctLoc, m_tGroup.m_eDistinctAttr, m_pStrings ),
 				bGrouped ? int ( tEntry.GetAttr ( m_tGroup.m_tLocDistinct ) ) : 1 );
+	}
+
+	/// The hottest store of all: the column has 64 bits, as its type says.
+	void AddToCount ( CVexMatch & tHead, uint64_t uCount ) const
+	{
+		uint32_t * pCount = tHead.m_pDynamic + m_tGroup.m_tLocCount.m_iBitOffset / 32;
+		uint64_t uOld;
+		memcpy ( &uOld, pCount, sizeof ( uOld ) );
+		uOld += uCount;
+		memcpy ( pCount, &uOld, sizeof ( uOld ) );
 	}
 
 	void SetGroupValue ( CVexMatch & tHead, const int64_t * pGroupValue ) const

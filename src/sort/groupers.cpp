@@ -1,5 +1,6 @@
 #include "sort/groupers.h"
 
+#include "index/match_sorter.h"
 #include "index/packed_attrs.h"
 #include "query/collation.h"
 #include "query/local_calendar.h"
@@ -32,8 +33,15 @@ protected:
 class CVexGrouperValue final : public CVexGrouperAttr
 {
 public:
-	using CVexGrouperAttr::CVexGrouperAttr;
-	uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const override { return tMatch.GetAttr ( m_tLocator ); }
+	explicit CVexGrouperValue ( const CVexAttrLocator & tLoc ) : CVexGrouperAttr ( tLoc )
+	{
+		m_tKey.m_tLocator[0] = tLoc;
+		m_tKey.PlaceKeys ();
+	}
+	uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const override { return m_tKey.GetKey ( tMatch, 0 ); }
+
+private:
+	CVexMatchComparatorState m_tKey;
 };
 
 bool IsLeapYear ( int iYear )

@@ -109,6 +109,9 @@ TEST ( SorterFactory, GroupsMatches )
 		{ Grouped ( {}, "cats", "@groupby asc", 2 ), { "@groupby", "@count" }, "1:3:2 4:3:2 1:7:3 2:7:3 5:9:1" },
 		{ Grouped ( {}, "j.tags", "@groupby asc" ), { "@groupby", "@count" },
 			"1:-5808530484874832556:3 1:-5808529385363204345:3 3:0:2" },
+		{ Grouped ( {}, "j.n", "id asc" ), { "@groupby" },
+			"1:-5808614047758576592 2:-6408386754969299296 3:562962081143836971 "
+			"4:-5808611848735320170 5:-5808608550200435537" },
 		{ Grouped ( { Item ( "j.kind", "k" ) }, "k", "@count desc, id asc" ), { "@count" }, "2:2 1:1 3:1 5:1" },
 		{ Grouped ( { Item ( "id", "c", VEX_AGGR_CAT ) }, "gid", "@count desc", 2 ), { "c" },
 			"1:1,3,5 3:1,3,5 2:2,4 4:2,4" },
@@ -167,6 +170,38 @@ TEST ( SorterFactory, ComputesColumnsInPlaceOfStoredOnes )
 	EXPECT_EQ ( "unknown latitude attribute 'nosuch'", tDocuments.Search ( tQuery ) );
 	tQuery.m_iMaxMatches = 0;
 	EXPECT_EQ ( "max_matches must be from 1 to 268435455 (got 0)", tDocuments.Search ( tQuery ) );
+}
+
+TEST ( SorterFactory, ComputesDistances )
+{
+	static constexpr double RADIANS = 3.14159265358979323846 / 180;
+	CVexSchema tSchema;
+	tSchema.AddAttr ( { "lat", VEX_ATTR_FLOAT }, false );
+	tSchema.AddAttr ( { "lon", VEX_ATTR_FLOAT }, false );
+	const struct
+	{
+		float fLat, fLon, fAnchorLat, fAnchorLon, fMetres, fError;
+	} dCases[] = { { 0.0f, 1.5707964f, 0.0f, 0.0f, 10027964.0f, 0.0f },
+		{ float ( 48.8566 * RADIANS ), float ( 2.3522 * RADIANS ), float ( 52.52 * RADIANS ),
+			float ( 13.405 * RADIANS ), 879253.8f, 0.2f } };
+	for ( const auto & tCase : dCases )
+	{
+		CVexQuery tQuery;
+		tQuery.m_bGeoAnchor = true;
+		tQuery.m_sGeoLatAttr = "lat";
+		tQuery.m_sGeoLongAttr = "lon";
+		tQuery.m_fGeoLatitude = tCase.fAnchorLat;
+		tQuery.m_fGeoLongitude = tCase.fAnchorLon;
+		CVexString sError;
+		VexQueueSettings_t tSettings ( tQuery, tSchema, sError );
+		const CVexScopedPtr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+		ASSERT_TRUE ( pSorter ) << sError.scstr ();
+		const uint32_t dRow[] = { std::bit_cast<uint32_t> ( tCase.fLat ), std::bit_cast<uint32_t> ( tCase.fLon ) };
+		CVexMatch tMatch;
+		tMatch.m_pStatic = dRow;
+		EXPECT_NEAR (
+			tCase.fMetres, pSorter->GetSchema ()->GetAttr ( "@geodist" )->m_pExpr->Eval ( tMatch ), tCase.fError );
+	}
 }
 
 TEST ( SorterFactory, ListsDocuments )
