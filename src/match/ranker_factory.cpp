@@ -106,7 +106,8 @@ static float GetIDF ( int64_t iDocs, int64_t iTotalDocs, bool bPlain )
 	return logf ( fRatio ) / ( 2.0f * logf ( fTotal + 1.0f ) );
 }
 
-static void SetIDFs ( ExtQwordsHash_t & hQwords, const CVexQuery & tQuery, const CVexQueryContext & tCtx )
+static void SetIDFs (
+	ExtQwordsHash_t & hQwords, const CVexQuery & tQuery, const CVexQueryContext & tCtx, const CVexIndex & tIndex )
 {
 	for ( auto & tEntry : hQwords )
 	{
@@ -115,7 +116,8 @@ static void SetIDFs ( ExtQwordsHash_t & hQwords, const CVexQuery & tQuery, const
 		if ( tCtx.m_pLocalDocs )
 			if ( const int64_t * pDocs = ( *tCtx.m_pLocalDocs ) ( tEntry.m_tKey ) )
 				iDocs = *pDocs;
-		float fIDF = GetIDF ( iDocs, tCtx.m_iTotalDocs, tQuery.m_bPlainIDF );
+		float fIDF = tQuery.m_bGlobalIDF ? tIndex.GetGlobalIDF ( tEntry.m_tKey, iDocs, tQuery.m_bPlainIDF )
+										 : GetIDF ( iDocs, tCtx.m_iTotalDocs, tQuery.m_bPlainIDF );
 		if ( tQuery.m_bNormalizedTFIDF )
 			fIDF /= float ( hQwords.GetLength () );
 		tQword.m_fIDF = fIDF * tQword.m_fBoost;
@@ -147,7 +149,7 @@ IVexRanker * vexCreateRanker ( const XQQuery_t & tXQ, const CVexQuery * pQuery, 
 	pRanker->m_uPayloadMask = uPayloadMask;
 	ExtQwordsHash_t hQwords;
 	pRanker->m_iMaxQpos = pRanker->GetQwords ( hQwords );
-	SetIDFs ( hQwords, *pQuery, tCtx );
+	SetIDFs ( hQwords, *pQuery, tCtx, tIndex );
 	AddStats ( hQwords, *pResult );
 	pRanker->SetQwordsIDF ( hQwords );
 	if ( tArgs.m_bDupes )

@@ -1,0 +1,225 @@
+#include "match/ranker_factory.h"
+
+#include "base/plugin_host.h"
+#include "base/test_folder.h"
+#include "index/query_result.h"
+#include "match/memory_postings.h"
+#include "match/query_explain.h"
+#include "query/query_context.h"
+
+namespace
+{
+/// Searches documents in memory.
+class Ranker : public ::testing::Test
+{
+protected:
+	std::unique_ptr<CVexIndex> m_pIndex{ vexCreateIndexTemplate () };
+	MemoryPostings_c m_tPostings;
+	CVexQuery m_tQuery;
+	CVexQueryResult m_tResult;
+	CVexQueryStats m_tStats;
+	int64_t m_iNanoBudget = 0;
+	int m_dWeights[2] = { 10, 3 };
+	int64_t m_iDocs = 20;
+
+	void SetUp () override
+	{
+		m_tPostings.m_pIndex = m_pIndex.get ();
+		m_tPostings.m_pWarning = &m_tResult.m_sWarning;
+		m_tQuery.m_bNormalizedTFIDF = false;
+	}
+	void AddPets ()
+	{
+		const char * const dDocs[] = { "cat dog bird|cat cat fish", "dog cat|bird", "fish|ant cat dog bird cat dog",
+			"cat|fish", "cat dog|cat dog", "bird|fish" };
+		for ( int i = 0; i < 20; i++ )
+			m_tPostings.AddDoc ( uint64_t ( i ) + 1, i < 6 ? dDocs[i] : "ant|bee" );
+	}
+	static int CountWords ( const XQNode_t * pNode )
+	{
+		int iWords = int ( pNode->m_dWords.GetLength () );
+		for ( const XQNode_t * pChild : pNode->m_dChildren )
+			iWords += CountWords ( pChild );
+		return iWords;
+	}
+	/// "id:weight" of each match, or the error.
+	std::string Search ( const std::string & sQuery, const vex::Vector_T<CVexString> & dZones = {} )
+	{
+		XQQuery_t tXQ;
+		tXQ.m_pRoot = TreeBuilder_c::Build ( sQuery ).release ();
+		tXQ.m_bSingleWord = CountWords ( tXQ.m_pRoot ) == 1;
+		tXQ.m_dZones = dZones;
+		if ( !dZones.IsEmpty () )
+			tXQ.m_pRoot->m_dSpec.m_dZones.Add ( 0 );
+		CVexQueryContext tCtx ( m_tQuery );
+		tCtx.m_iTotalDocs = m_iDocs;
+		tCtx.m_iWeights = 2;
+		std::copy_n ( m_dWeights, 2, tCtx.m_dWeights );
+		m_tPostings.m_pCtx = &tCtx;
+		m_tPostings.m_bStopped = false;
+		std::unique_ptr<IVexRanker> pRanker (
+			vexCreateRanker ( tXQ, &m_tQuery, &m_tResult, m_tPostings, tCtx, m_pIndex->GetMatchSchema () ) );
+		if ( !pRanker )
+			return m_tResult.m_sError.cstr ();
+		std::string sFound;
+		while ( const int iMatches = pRanker->GetMatches () )
+			for ( int i = 0; i < iMatches; i++ )
+			{
+				const CVexMatch & tMatch = pRanker->GetMatchesBuffer ()[i];
+				sFound += ( sFound.empty () ? "" : " " ) + std::to_string ( tMatch.m_uDocID ) + ":" +
+						  std::to_string ( tMatch.m_iWeight );
+			}
+		return sFound;
+	}
+	static int64_t Count ( const std::string & sFound ) { return std::count ( sFound.begin (), sFound.end (), ':' ); }
+};
+} // namespace
+
+TEST_F ( Ranker, WeighsDocumentsInEachMode )
+{
+	AddPets ();
+	const struct
+	{
+		EVexRankMode m_eMode;
+		const char * m_sFound;
+	} dCases[] = {
+		{ VEX_RANK_PROXIMITY_BM25, "1:23744 2:10694 3:6767 5:26767" },
+		{ VEX_RANK_BM25, "1:13744 2:10694 3:3767 5:13767" },
+		{ VEX_RANK_NONE, "1:1 2:1 3:1 5:1" },
+		{ VEX_RANK_WORDCOUNT, "1:26 2:20 3:12 5:26" },
+		{ VEX_RANK_PROXIMITY, "1:23 2:10 3:6 5:26" },
+		{ VEX_RANK_MATCHANY, "1:283 2:20 3:84 5:364" },
+		{ VEX_RANK_FIELDMASK, "1:3 2:1 3:2 5:3" },
+		{ VEX_RANK_VEX04, "1:118744 2:60694 3:24767 5:143767" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		m_tQuery.m_eRanker = tCase.m_eMode;
+		EXPECT_EQ ( tCase.m_sFound, Search ( "(and cat dog)" ) ) << vexGetRankerName ( tCase.m_eMode );
+	}
+	EXPECT_EQ ( nullptr, m_tResult.m_sWarning.cstr () );
+
+	m_tQuery.m_eRanker = EVexRankMode ( 11 );
+	EXPECT_EQ ( dCases[0].m_sFound, Search ( "(and cat dog)" ) );
+	EXPECT_STREQ ( "unknown ranking mode 11; using default", m_tResult.m_sWarning.cstr () );
+}
+
+TEST_F ( Ranker, WeighsWordsThatTheQueryRepeatsOrExcludes )
+{
+	AddPets ();
+	m_dWeights[0] = m_dWeights[1] = 1;
+	m_tQuery.m_eRanker = VEX_RANK_PROXIMITY_BM25;
+	EXPECT_EQ ( "1:3744 2:2694 3:2767 5:3767", Search ( "(and cat dog cat)" ) );
+}
+
+/// What is not known to lack the excluded word must not be found.
+TEST_F ( Ranker, FindsNothingWrongWhenTheTimeIsUp )
+{
+	for ( uint64_t uDocid = 1; uDocid <= 20000; uDocid++ )
+		m_tPostings.AddDoc ( uDocid, "red blue" );
+	m_tQuery.m_eRanker = VEX_RANK_NONE;
+	m_tPostings.m_pStats = &m_tStats;
+	m_tStats.m_pNanoBudget = &m_iNanoBudget;
+	m_iNanoBudget = 1000000;
+	EXPECT_EQ ( 8176, Count ( Search ( "red" ) ) );
+	EXPECT_STREQ ( "predicted query time exceeded max_predicted_time", m_tResult.m_sWarning.cstr () );
+	for ( const char * sQuery : { "(andnot red blue)", "(notnear/3 red blue)" } )
+	{
+		m_iNanoBudget = 1000000;
+		EXPECT_EQ ( "", Search ( sQuery ) ) << sQuery;
+	}
+}
+
+TEST_F ( Ranker, CountsEveryWordInManyDocuments )
+{
+	m_tQuery.m_eRanker = VEX_RANK_WORDCOUNT;
+	m_dWeights[0] = 1;
+	for ( uint64_t uDocid = 1; uDocid <= 2000; uDocid++ )
+	{
+		m_tPostings.AddDoc ( uDocid, "red fox red fox" );
+		m_tPostings.AddDoc ( uDocid + 5000, "two two" );
+	}
+	std::string sAll;
+	for ( int i = 1; i <= 2000; i++ )
+		sAll += ( i > 1 ? " " : "" ) + std::to_string ( i ) + ":4";
+	EXPECT_EQ ( sAll, Search ( "(before red fox)" ) );
+	EXPECT_EQ ( 2000, Count ( Search ( "(near/2 two two)" ) ) );
+
+	std::string sLong;
+	for ( int i = 0; i < 1100; i++ )
+		sLong += "sun ";
+	m_tPostings.AddDoc ( 9001, sLong + "moon" );
+	for ( uint64_t uDocid = 9002; uDocid < 9011; uDocid++ )
+		m_tPostings.AddDoc ( uDocid, "sun sun moon" );
+	EXPECT_EQ ( 10, Count ( Search ( "(quorum/2 sun sun moon)" ) ) );
+}
+
+TEST_F ( Ranker, KeepsToZones )
+{
+	m_tQuery.m_eRanker = VEX_RANK_WORDCOUNT;
+	m_dWeights[0] = 1;
+	for ( uint64_t uDocid = 1; uDocid <= 100; uDocid++ )
+	{
+		m_tPostings.AddDoc ( uDocid, "red red red red red red red" );
+		// the seventh word stands behind the zone; every third document has none
+		if ( uDocid % 3 )
+		{
+			m_tPostings.m_hWords["\4h1"][uDocid] = { HitPos::Create ( 0, 1 ) };
+			m_tPostings.m_hWords["\4/h1"][uDocid] = { HitPos::Create ( 0, 6 ) };
+		}
+	}
+	vex::Vector_T<CVexString> dZones;
+	dZones.Add ( "h1" );
+	std::string sExpected;
+	for ( int i = 1; i <= 100; i++ )
+		if ( i % 3 )
+			sExpected += ( i > 1 ? " " : "" ) + std::to_string ( i ) + ":6";
+	EXPECT_EQ ( sExpected, Search ( "red", dZones ) );
+}
+
+TEST_F ( Ranker, LetsAPluginWeigh )
+{
+	TestFolder_c tFolder;
+	vexPluginInit ( tFolder.Folder ().c_str () );
+	ASSERT_TRUE ( tFolder.Compile ( "rank.so", R"(
+		#include <stdio.h>
+		#include <stdlib.h>
+		struct Init { int fields; const int * weights; const char * options; unsigned payload; int words, maxpos; };
+		struct Hit { unsigned long long doc; unsigned pos; unsigned short query, node, span, match; unsigned weight; };
+		int rank_ver () { return 9; }
+		int sum_init ( void ** user, struct Init * init, char * error )
+		{
+			if ( !init->options ) { sprintf ( error, "no options for %d words", init->words ); return 1; }
+			*user = calloc ( 1, sizeof ( int ) );
+			*(int *)*user = atoi ( init->options );
+			return 0;
+		}
+		void sum_update ( void * user, struct Hit * hit ) { *(int *)user += hit->query * hit->weight; }
+		unsigned sum_finalize ( void * user, int weight ) { return *(int *)user; }
+		int sum_deinit ( void * user ) { free ( user ); return 0; }
+		)" ) );
+	CVexString sError;
+	ASSERT_TRUE ( vexPluginCreate ( "rank.so", PLUGIN_RANKER, "sum", VEX_ATTR_NONE, sError ) ) << sError.scstr ();
+	m_tPostings.AddDoc ( 1, "a b" );
+	m_tPostings.AddDoc ( 2, "b a b" );
+	m_tQuery.m_eRanker = VEX_RANK_PLUGIN;
+	m_tQuery.m_sUDRanker = "sum";
+	EXPECT_EQ ( "no options for 2 words", Search ( "(and a b)" ) );
+	m_tQuery.m_sUDRankerOpts = "100";
+	EXPECT_EQ ( "1:103 2:108", Search ( "(and a b)" ) );
+	m_tQuery.m_sUDRanker = "none";
+	Search ( "(and a b)" );
+	EXPECT_STREQ ( "unknown ranker plugin 'none'; using default", m_tResult.m_sWarning.cstr () );
+}
+
+TEST ( QueryExplain, PrintsTheTree )
+{
+	CVexSchema tSchema;
+	const auto pTree = TreeBuilder_c::Build ( "(and a b)" );
+	EXPECT_STREQ ( "AND(\n  AND(KEYWORD(a, querypos=1)), \n  AND(KEYWORD(b, querypos=2)))",
+		vexExplainQuery ( pTree.get (), tSchema, {} ).cstr () );
+	EXPECT_STREQ ( "AND( AND(KEYWORD(a, querypos=1)),  AND(KEYWORD(b, querypos=2)))",
+		vexExplainQueryBrief ( pTree.get (), tSchema ).cstr () );
+	EXPECT_STREQ ( "PROXIMITY(distance=3, KEYWORD(a, querypos=1, field_start), KEYWORD(b, querypos=2))",
+		vexExplainQueryBrief ( TreeBuilder_c::Build ( "(proximity/3 ^a b)" ).get (), tSchema ).cstr () );
+}
