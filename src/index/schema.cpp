@@ -156,8 +156,8 @@ void CVexSchema::InsertAttr ( int iPos, const CVexColumnInfo & tCol, bool bDynam
 		RebuildHash ();
 	else if ( GetAttrsCount () > HASH_THRESH )
 	{
-		int16_t & iBucket = GetBucketPos ( m_dAttrs[iPos].m_sName.cstr () );
-		m_dAttrs[iPos].m_iNextHash = std::exchange ( iBucket, int16_t ( iPos ) );
+		int & iBucket = GetBucketPos ( m_dAttrs[iPos].m_sName.cstr () );
+		m_dAttrs[iPos].m_iNextHash = std::exchange ( iBucket, iPos );
 	}
 }
 
@@ -220,7 +220,7 @@ void CVexSchema::AssignTo ( CVexRsetSchema & tTarget ) const
 	tTarget = *this;
 }
 
-int16_t & CVexSchema::GetBucketPos ( const char * sName )
+int & CVexSchema::GetBucketPos ( const char * sName )
 {
 	return m_dBuckets[vexCRC32 ( sName ) & ( HASH_BUCKETS - 1 )];
 }
@@ -231,21 +231,21 @@ void CVexSchema::RebuildHash ()
 		return;
 	memset ( m_dBuckets, -1, sizeof ( m_dBuckets ) );
 	for ( int i = 0; i < GetAttrsCount (); i++ )
-		m_dAttrs[i].m_iNextHash = std::exchange ( GetBucketPos ( m_dAttrs[i].m_sName.cstr () ), int16_t ( i ) );
+		m_dAttrs[i].m_iNextHash = std::exchange ( GetBucketPos ( m_dAttrs[i].m_sName.cstr () ), i );
 }
 
 void CVexSchema::UpdateHash ( int iStartIndex, int iAddVal )
 {
 	if ( GetAttrsCount () < HASH_THRESH )
 		return;
-	auto fnShift = [=] ( int16_t & iIndex )
+	auto fnShift = [=] ( int & iIndex )
 	{
 		if ( iIndex != -1 && iIndex > iStartIndex )
-			iIndex = int16_t ( iIndex + iAddVal );
+			iIndex += iAddVal;
 	};
 	for ( CVexColumnInfo & tCol : m_dAttrs )
 		fnShift ( tCol.m_iNextHash );
-	for ( int16_t & iBucket : m_dBuckets )
+	for ( int & iBucket : m_dBuckets )
 		fnShift ( iBucket );
 }
 

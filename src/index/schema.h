@@ -41,7 +41,7 @@ struct CVexColumnInfo
 	bool m_bPayload = false;
 	bool m_bFilename = false; ///< the value names a file whose contents are indexed
 	bool m_bWeight = false;
-	int16_t m_iNextHash = -1; ///< next attribute in the same bucket of the name hash
+	int m_iNextHash = -1; ///< next attribute in the same bucket of the name hash
 
 	CVexColumnInfo ();
 	/// The name is lower-cased.
@@ -169,7 +169,7 @@ private:
 	/// Shorter lists are scanned.
 	static constexpr int HASH_THRESH = 32;
 
-	int16_t m_dBuckets[HASH_BUCKETS];
+	int m_dBuckets[HASH_BUCKETS];
 	CVexString m_sName;
 	int m_iFirstFieldLenAttr = -1;
 	int m_iLastFieldLenAttr = -1;
@@ -177,7 +177,7 @@ private:
 	vex::Vector_T<CVexColumnInfo> m_dAttrs;
 	vex::Vector_T<int> m_dStaticUsed; ///< used bits of each word of the static row
 
-	int16_t & GetBucketPos ( const char * sName );
+	int & GetBucketPos ( const char * sName );
 	void RebuildHash ();
 	void UpdateHash ( int iStartIndex, int iAddVal );
 };

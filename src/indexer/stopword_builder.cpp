@@ -1,11 +1,15 @@
 #include "indexer/stopword_builder.h"
 
+#include "base/file.h"
+#include "base/leftovers.h"
 #include "base/utf8_text.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <cinttypes>
 #include <cstdio>
+#include <sys/stat.h>
+#include <unistd.h>
 
 uint64_t CVexStopwordBuilderDict::GetWordID ( uint8_t * pWord )
 {
@@ -30,7 +34,13 @@ bool CVexStopwordBuilderDict::Save ( const char * sOutput, int iTop, bool bFreqs
 	m_hWords.ForEach ( [&] ( const char * sWord, int64_t iCount ) { dWords.Add ( { sWord, iCount } ); } );
 	dWords.Sort ();
 
-	FILE * fp = fopen ( sOutput, "w+" );
+	// A list that people use stays until the new one is complete; but a pipe or a terminal can only be written.
+	struct stat tStat;
+	const bool bReplace = stat ( sOutput, &tStat ) || S_ISREG ( tStat.st_mode );
+	const CVexString sWritten = vexFormat ( bReplace ? "%s.tmpnew" : "%s", sOutput );
+	if ( bReplace )
+		vexAddLeftover ( sWritten );
+	FILE * fp = fopen ( sWritten.cstr (), "w+" );
 	bool bWritten = fp != nullptr;
 	for ( int64_t i = 0; bWritten && i < std::min<int64_t> ( dWords.GetLength (), iTop ); i++ )
 		bWritten = ( bFreqs ? fprintf ( fp, "%s %" PRId64 "\n", dWords[i].m_sWord, dWords[i].m_iCount )
@@ -38,7 +48,14 @@ bool CVexStopwordBuilderDict::Save ( const char * sOutput, int iTop, bool bFreqs
 	// what is buffered can still fail
 	if ( fp && fclose ( fp ) )
 		bWritten = false;
+	if ( bWritten && bReplace )
+		bWritten = !vex::rename ( sWritten.cstr (), sOutput );
 	if ( !bWritten )
 		sError = strerrorm ( errno );
+	if ( bReplace )
+	{
+		unlink ( sWritten.cstr () );
+		vexForgetLeftover ( sWritten );
+	}
 	return bWritten;
 }

@@ -237,13 +237,13 @@ Xmlpipe2Parser_c::Element_t & Xmlpipe2Parser_c::LookupElement ( const char * sNa
 {
 	// documents repeat the order of their elements, so the next one is mostly next here too
 	const int iElements = int ( m_dElements.GetLength () );
-	for ( int i = 0; i < iElements; i++ )
-	{
-		m_iLastElement = m_iLastElement + 1 < iElements ? m_iLastElement + 1 : 0;
-		if ( m_dElements[m_iLastElement].m_sName == sName )
-			return m_dElements[m_iLastElement];
-	}
-	m_iLastElement = iElements;
+	m_iLastElement = m_iLastElement + 1 < iElements ? m_iLastElement + 1 : 0;
+	if ( iElements && m_dElements[m_iLastElement].m_sName == sName )
+		return m_dElements[m_iLastElement];
+	m_iLastElement = m_tElementNames.Find ( sName );
+	if ( m_iLastElement >= 0 )
+		return m_dElements[m_iLastElement];
+	m_iLastElement = m_tElementNames.Add ( sName );
 	Element_t & tElement =
 		m_dElements.Add ( { sName, m_tSchema.GetFieldIndex ( sName ), m_tSchema.GetAttrIndex ( sName ), false } );
 	if ( tElement.m_iField < 0 && tElement.m_iAttr < 0 )

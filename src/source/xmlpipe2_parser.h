@@ -10,6 +10,7 @@
 
 #pragma once
 
+#include "base/text_index.h"
 #include "index/schema.h"
 
 #include <functional>
@@ -82,6 +83,7 @@ private:
 	vex::Vector_T<CVexString> m_dDefaultAttrs;
 
 	vex::Vector_T<Element_t> m_dElements; ///< every name met so far
+	CVexTextIndex m_tElementNames;		  ///< in the same order
 	int m_iLastElement = -1;
 	Element_t * m_pElement = nullptr; ///< whose value is read
 	Text_t m_dValue;

@@ -22,7 +22,7 @@ void yyerror ( JsonParser_c * pParser, const char * sMessage )
 {
 	// the scanner keeps a zero byte behind the current token
 	yy2lex_unhold ( pParser->m_pScanner );
-	pParser->m_sError.Appendf ( "%s near '%s'", sMessage, pParser->m_sLastToken );
+	pParser->m_sError.Appendf ( "%s near '%.100s'", sMessage, pParser->m_sLastToken );
 }
 }
 

@@ -3,6 +3,7 @@
 
 #include "base/log.h"
 #include "base/reader.h"
+#include "base/string_builder.h"
 #include "base/utf8_text.h"
 #include "base/utilities.h"
 #include "text/charset_parser.h"
@@ -76,13 +77,14 @@ private:
 		vex::Vector_T<CVexRemapRange> dBlend;
 		if ( tSettings.m_sBlendChars.IsEmpty () || !vexParseCharset ( tSettings.m_sBlendChars.cstr (), dBlend ) )
 			return;
-		CVexString sCharset ( tSettings.m_sCharsetTable.scstr () );
+		StringBuilder_c sCharset;
+		sCharset << tSettings.m_sCharsetTable.scstr ();
 		for ( const CVexRemapRange & tRange : dBlend )
+		{
+			sCharset.Appendf ( ", U+%X..U+%X", unsigned ( tRange.m_iStart ), unsigned ( tRange.m_iEnd ) );
 			for ( int iCode = tRange.m_iStart; iCode <= tRange.m_iEnd; iCode++ )
-			{
 				m_dBlendCodes.Add ( iCode );
-				sCharset = vexFormat ( "%s, U+%X", sCharset.cstr (), (unsigned)iCode );
-			}
+		}
 		m_dBlendCodes.Sort ();
 
 		// the first fails without a charset of the index's own; the second must happen all the same
