@@ -90,17 +90,21 @@ template <bool IS_QUERY>
 bool CVexTokenizer_UTF8<IS_QUERY>::CheckException ( const uint8_t * pStart, const uint8_t * pCur )
 {
 	const ExceptionsTrie_c & tTrie = *m_pExceptions;
-	const uint8_t * pFirst = pStart;
-	while ( IS_QUERY && pFirst < m_pBufferEnd && *pFirst == '\\' )
-		pFirst++;
+	// a backslash goes with the character that it escapes, which may be another one
+	const auto fnSkipEscape = [this] ( const uint8_t * p )
+	{ return IS_QUERY && p < m_pBufferEnd && *p == '\\' ? p + 1 : p; };
+	const uint8_t * pFirst = fnSkipEscape ( pStart );
 	if ( pFirst >= m_pBufferEnd || tTrie.GetFirst ( *pFirst ) < 0 )
 		return false;
 
 	int iNode = 0;
 	const uint8_t * p = pStart;
-	for ( ; p < pCur && iNode >= 0; p++ )
-		if ( !IS_QUERY || *p != '\\' )
-			iNode = tTrie.GetNext ( iNode, *p );
+	while ( p < pCur && iNode >= 0 )
+	{
+		p = fnSkipEscape ( p );
+		if ( p < pCur )
+			iNode = tTrie.GetNext ( iNode, *p++ );
+	}
 	if ( iNode < 0 )
 		return false;
 
@@ -116,10 +120,8 @@ bool CVexTokenizer_UTF8<IS_QUERY>::CheckException ( const uint8_t * pStart, cons
 	};
 	while ( true )
 	{
-		// a backslash goes with the character that it escapes
 		const uint8_t * const pBefore = p;
-		while ( IS_QUERY && p < m_pBufferEnd && *p == '\\' )
-			p++;
+		p = fnSkipEscape ( p );
 		if ( p >= m_pBufferEnd )
 		{
 			fnRemember ( pBefore );
