@@ -2,6 +2,7 @@
 
 #include "base/test_folder.h"
 #include "base/writer.h"
+#include "text/dictionary/wordforms.h"
 #include "text/tokenizer.h"
 
 #include <gtest/gtest.h>
@@ -197,6 +198,21 @@ TEST ( QueryDictionaries, LookWordsUpAsIndexesStoreThem )
 	};
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( GetPlainID ( *pDict, tCase.m_sKey ), GetID ( *tCase.m_pDict, tCase.m_sWord ) ) << tCase.m_sWord;
+}
+
+TEST ( Wordforms, TakesLinesOfAnyLength )
+{
+	DictTest_t tTest;
+	std::string sLine = "aaa >";
+	for ( int i = 100; i < 1000; i++ )
+		sLine += " w" + std::to_string ( i );
+	tTest.m_tFolder.Write ( "forms", sLine );
+	tTest.m_tSettings.m_dWordforms.Add ( tTest.m_tFolder.Path ( "forms" ) );
+	Dict_t pDict = tTest.Create ();
+	const CVexMultiforms * pForms = pDict->GetMultiWordforms ()->Find ( "aaa" );
+	ASSERT_TRUE ( pForms );
+	EXPECT_EQ ( 900, pForms->m_dForms[0].m_dNormalForm.GetLength () );
+	EXPECT_STREQ ( "w999", pForms->m_dForms[0].m_dNormalForm.Last ().m_sForm.cstr () );
 }
 
 TEST ( Wordforms, ReadsEveryRuleAndNamesEveryFault )
