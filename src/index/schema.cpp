@@ -100,6 +100,12 @@ CVexSchema & CVexSchema::operator= ( const IVexSchema & rhs )
 		else
 			m_dAttrs.Add ( tCol );
 	}
+	for ( int i = 0; i < GetAttrsCount (); i++ )
+		if ( m_dAttrs[i].m_eAttrType == VEX_ATTR_TOKENCOUNT )
+		{
+			m_iFirstFieldLenAttr = m_iFirstFieldLenAttr < 0 ? i : m_iFirstFieldLenAttr;
+			m_iLastFieldLenAttr = i;
+		}
 	m_dFields = rhs.GetFields ();
 	RebuildHash ();
 	return *this;
@@ -111,6 +117,7 @@ void CVexSchema::Reset ()
 	m_dStaticUsed.Reset ();
 	m_dFields.Reset ();
 	m_dAttrs.Reset ();
+	m_iFirstFieldLenAttr = m_iLastFieldLenAttr = -1;
 	memset ( m_dBuckets, -1, sizeof ( m_dBuckets ) );
 }
 
