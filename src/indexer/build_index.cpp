@@ -192,7 +192,11 @@ static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexNa
 	if ( bBeside && sError.IsEmpty () )
 		pLock = LockBeside ( sIndexName, sPath, sError );
 	if ( !sError.IsEmpty () )
-		vexDie ( "%s, will not index. Try --rotate option.", sError.cstr () );
+	{
+		// which helps when somebody else holds the lock
+		const bool bHint = !g_tTool.m_bRotate && strstr ( sError.cstr (), "failed to lock" );
+		vexDie ( bHint ? "%s, will not index. Try --rotate option." : "%s, will not index.", sError.cstr () );
+	}
 	const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( sIndexName, sBase.cstr () ) );
 
 	vex::Vector_T<CVexSource *> dPlainSources;
