@@ -99,7 +99,8 @@ CVexSource_BaseSV::Row_e CVexSource_CSV::SplitColumns ( CVexString & sError )
 
 CVexSource_BaseSV::Row_e CVexSource_CSV::FailAtEnd ( CVexString & sError )
 {
-	if ( GetFound () == GetColumns () )
+	// a quote that is never closed takes more than the last column
+	if ( GetFound () + !m_iReadError >= GetColumns () )
 		return CVexSource_BaseSV::FailAtEnd ( sError );
 	vexFail ( sError, "source '%s': not all columns found (found=%d, total=%d, line=%d, docid=%lu, error='%s')",
 		GetName (), GetFound (), GetColumns (), m_iLine, m_tCurrentDoc.m_uDocID, strerrorm ( m_iReadError ) );

@@ -1,6 +1,7 @@
 #include "source/document_source.h"
 
 #include "base/file.h"
+#include "source/number_text.h"
 
 CVexSource_Document::CVexSource_Document ( const char * sName ) : CVexSource ( sName ) {}
 CVexSource_Document::~CVexSource_Document () = default;
@@ -138,18 +139,74 @@ void CVexSource_Document::SetAttrFromText ( int iAttr, const char * sText )
 {
 	const CVexColumnInfo & tAttr = m_tSchema.GetAttr ( iAttr );
 	uint64_t uValue = 0;
+	bool bFits = true;
 	switch ( tAttr.m_eAttrType )
 	{
 	case VEX_ATTR_STRING:
 	case VEX_ATTR_JSON: m_dDocStrings[iAttr] = sText ? sText : ""; break;
 	case VEX_ATTR_TOKENCOUNT: break;
-	case VEX_ATTR_FLOAT: uValue = std::bit_cast<uint32_t> ( sText ? float ( strtod ( sText, nullptr ) ) : 0.0f ); break;
-	case VEX_ATTR_BIGINT: uValue = sText ? uint64_t ( strtoll ( sText, nullptr, 10 ) ) : 0; break;
+	case VEX_ATTR_FLOAT:
+		if ( sText )
+		{
+			char * sEnd;
+			uValue = std::bit_cast<uint32_t> ( float ( strtod ( sText, &sEnd ) ) );
+			bFits = vexEndsNumber ( sEnd );
+		}
+		break;
+	case VEX_ATTR_BIGINT: uValue = sText ? uint64_t ( vexTextToInt ( sText, bFits ) ) : 0; break;
 	case VEX_ATTR_UINT32SET:
 	case VEX_ATTR_INT64SET: uValue = ParseFieldMVA ( m_dDocMva, sText, tAttr.m_eAttrType == VEX_ATTR_INT64SET ); break;
-	default: uValue = sText ? uint32_t ( strtoul ( sText, nullptr, 10 ) ) : 0;
+	case VEX_ATTR_BOOL:
+		if ( sText && ( !strcmp ( sText, "t" ) || !strcasecmp ( sText, "true" ) ) )
+			uValue = 1;
+		else if ( sText && strcmp ( sText, "f" ) != 0 && strcasecmp ( sText, "false" ) != 0 )
+			uValue = uint32_t ( vexTextToUint ( sText, 32, bFits ) );
+		break;
+	default: uValue = sText ? uint32_t ( vexTextToUint ( sText, 32, bFits ) ) : 0;
 	}
 	m_tCurrentDoc.SetAttr ( tAttr.m_tLocator, uValue );
+	if ( bFits ) [[likely]]
+		return;
+
+	if ( m_dBadValues.GetLength () < m_tSchema.GetAttrsCount () )
+		m_dBadValues.Resize ( m_tSchema.GetAttrsCount () );
+	const CVexString sStored = tAttr.m_eAttrType == VEX_ATTR_FLOAT
+								   ? vexFormat ( "%g", double ( m_tCurrentDoc.GetAttrFloat ( tAttr.m_tLocator ) ) )
+								   : vexFormat ( "%ld", int64_t ( m_tCurrentDoc.GetAttr ( tAttr.m_tLocator ) ) );
+	AddBadValue ( m_dBadValues[iAttr], sText, m_tCurrentDoc.m_uDocID, sStored );
+}
+
+uint64_t CVexSource_Document::GetIDFromText ( const char * sText )
+{
+	if ( !sText )
+		return 0;
+	char * sEnd;
+	const uint64_t uDocID = strtoull ( sText, &sEnd, 10 );
+	if ( !vexEndsNumber ( sEnd ) ) [[unlikely]]
+		AddBadValue ( m_tBadIDs, sText, uDocID, vexFormat ( "%lu", uDocID ) );
+	return uDocID;
+}
+
+void CVexSource_Document::AddBadValue (
+	BadValues_t & tValues, const char * sText, uint64_t uDocID, const CVexString & sStored )
+{
+	if ( !tValues.m_iCount++ )
+		tValues.m_sFirst =
+			vexFormat ( "the first is '%.64s' in document %lu, stored as %s", sText, uDocID, sStored.cstr () );
+}
+
+void CVexSource_Document::WarnOfBadValues ( BadValues_t & tValues, const char * sColumn ) const
+{
+	if ( const int64_t iCount = std::exchange ( tValues.m_iCount, 0 ) )
+		vexWarn ( "source '%s': column '%s': %li value(s) are no numbers that fit, %s", GetName (), sColumn, iCount,
+			tValues.m_sFirst.cstr () );
+}
+
+void CVexSource_Document::WarnOfBadValues ()
+{
+	WarnOfBadValues ( m_tBadIDs, "id" );
+	for ( int i = 0; i < std::min<int64_t> ( m_dBadValues.GetLength (), m_tSchema.GetAttrsCount () ); i++ )
+		WarnOfBadValues ( m_dBadValues[i], m_tSchema.GetAttr ( i ).m_sName.cstr () );
 }
 
 uint32_t CVexSource_Document::ParseFieldMVA ( vex::Vector_T<uint32_t> & dMva, const char * sText, bool b64bit )
@@ -200,8 +257,28 @@ VexRange_t CVexSource_Document::IterateFieldMVAStart ( int iAttr )
 	return iOffset ? VexRange_t{ iOffset + 1, int ( m_dDocMva[iOffset] ) } : VexRange_t ();
 }
 
+/// A field may be an attribute, too. Of two fields, or two attributes, a name reaches one.
+void CVexSource_Document::WarnOfTwins ()
+{
+	const auto fnWarn = [this] ( const CVexString & sName )
+	{
+		if ( m_dTwins.Contains ( sName ) )
+			return;
+		m_dTwins.Add ( sName );
+		vexWarn (
+			"source '%s': two columns have the name '%s', which reaches only one of them", GetName (), sName.scstr () );
+	};
+	for ( int i = 0; i < m_tSchema.GetFieldsCount (); i++ )
+		if ( m_tSchema.GetFieldIndex ( m_tSchema.GetField ( i ).m_sName.cstr () ) != i )
+			fnWarn ( m_tSchema.GetField ( i ).m_sName );
+	for ( int i = 0; i < m_tSchema.GetAttrsCount (); i++ )
+		if ( m_tSchema.GetAttrIndex ( m_tSchema.GetAttr ( i ).m_sName.cstr () ) != i )
+			fnWarn ( m_tSchema.GetAttr ( i ).m_sName );
+}
+
 bool CVexSource_Document::PrepareSchema ( CVexString & sError )
 {
+	WarnOfTwins ();
 	const bool bWordDict = m_pDict && m_pDict->GetSettings ().m_bKeywordsDict;
 	for ( int i = 0; i < m_tSchema.GetFieldsCount (); i++ )
 		m_tSchema.SetFieldWordpart ( i, GetWordpart ( m_tSchema.GetField ( i ).m_sName.cstr (), bWordDict ) );

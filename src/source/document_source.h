@@ -69,7 +69,11 @@ protected:
 	[[nodiscard]] bool CheckFieldCount ( CVexString & sError ) const;
 	/// Rows without a usable id are no documents; at the end somebody should hear of them.
 	void WarnOfSkippedIDs ();
+	/// Tells once for each column how many of its values were no numbers that fit.
+	void WarnOfBadValues ();
 
+	/// The id of a document, null for a missing one.
+	uint64_t GetIDFromText ( const char * sText );
 	/// Converts the text of an attribute, null for a missing one, into the current row.
 	void SetAttrFromText ( int iAttr, const char * sText );
 	/// Appends the numbers of a text as a list to the pool and returns its offset, 0 for an empty list.
@@ -87,7 +91,21 @@ private:
 	vex::Vector_T<uint8_t> m_dFileText;
 	vex::Vector_T<uint8_t> m_dFilteredFile;
 
+	/// Texts that are no numbers, or too large ones, are stored as what they begin with.
+	struct BadValues_t
+	{
+		int64_t m_iCount = 0;
+		CVexString m_sFirst;
+	};
+	BadValues_t m_tBadIDs;
+	vex::Vector_T<BadValues_t> m_dBadValues; ///< of each attribute
+	void AddBadValue ( BadValues_t & tValues, const char * sText, uint64_t uDocID, const CVexString & sStored );
+	void WarnOfBadValues ( BadValues_t & tValues, const char * sColumn ) const;
+
+	vex::Vector_T<CVexString> m_dTwins; ///< names of two columns, warned about
+
 	void FilterFields ();
+	void WarnOfTwins ();
 	/// Warns about a file that is missing or too large.
 	bool OpenFieldFile ( CVexAutofile & tFile, const uint8_t * sPath, int64_t & iSize ) const;
 	/// The first file that can't be indexed, or null.

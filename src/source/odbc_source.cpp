@@ -3,8 +3,10 @@
 #include "source/client_library.h"
 #include "source/odbc_text.h"
 
+#include <map>
 #include <sql.h>
 #include <sqlext.h>
+#include <string>
 
 namespace
 {
@@ -83,6 +85,7 @@ private:
 	CVexString m_sError;
 	vex::Vector_T<QueryColumn_t> m_dColumns; ///< kept from query to query: the buffers are large
 	const ColumnBuffers_t m_hColBuffers;
+	std::map<std::string, int> m_hCut; ///< how many values of a column did not fit
 
 	bool SqlConnect () override;
 	void SqlDisconnect () override;
@@ -103,7 +106,8 @@ private:
 	void FreeConnection ();
 	bool Execute ( const char * sQuery );
 	bool BindColumn ( int iColumn );
-	static void TakeValue ( QueryColumn_t & tColumn );
+	void TakeValue ( QueryColumn_t & tColumn );
+	void WarnOfCutValues ();
 	/// Keeps the reason, which is never empty, and returns false.
 	bool Fail ( SQLSMALLINT iType, SQLHANDLE hHandle );
 };
@@ -171,9 +175,17 @@ void CVexSource_ODBC::SqlDisconnect ()
 		return;
 	if ( m_tParams.m_bPrintQueries )
 		printf ( "SQL-DISCONNECT\n" );
+	WarnOfCutValues ();
 	SqlDismissResult ();
 	g_tOdbc.Disconnect ( m_hDBC );
 	FreeConnection ();
+}
+
+void CVexSource_ODBC::WarnOfCutValues ()
+{
+	for ( const auto & [sColumn, iValues] : m_hCut )
+		vexWarn ( "source '%s': %d value(s) of column '%s' were cut", GetName (), iValues, sColumn.c_str () );
+	m_hCut.clear ();
 }
 
 void CVexSource_ODBC::FreeConnection ()
@@ -246,6 +258,7 @@ bool CVexSource_ODBC::BindColumn ( int iColumn )
 		tColumn.m_bTruncated = false;
 	tColumn.m_sName = sLower;
 	const bool bWide = iType == SQL_WLONGVARCHAR || iType == SQL_WVARCHAR || iType == SQL_WCHAR;
+	const bool bLong = iType == SQL_LONGVARCHAR || iType == SQL_WLONGVARCHAR;
 	tColumn.m_bUCS2 = m_bUnicode && bWide;
 
 	if ( const int * pConfigured = m_hColBuffers ( sLower ) )
@@ -257,9 +270,12 @@ bool CVexSource_ODBC::BindColumn ( int iColumn )
 		const int64_t iBytes =
 			int64_t ( std::min ( uColumnSize, SQLULEN ( MAX_BUFFER ) ) + iExtra ) * ( tColumn.m_bUCS2 ? 2 : 1 );
 		tColumn.m_iBufferSize = int ( std::min ( iBytes, MAX_BUFFER ) );
+		// of long texts the driver tells a default, which limits nothing
+		if ( bLong )
+			tColumn.m_iBufferSize = std::max ( tColumn.m_iBufferSize, UNKNOWN_TEXT );
 	}
 	else
-		tColumn.m_iBufferSize = bWide || iType == SQL_VARCHAR ? UNKNOWN_TEXT : UNKNOWN_VALUE;
+		tColumn.m_iBufferSize = bWide || bLong || iType == SQL_VARCHAR ? UNKNOWN_TEXT : UNKNOWN_VALUE;
 
 	// two bytes of a wide character become up to three
 	const int64_t iSize = tColumn.m_iBufferSize + SPARE;
@@ -303,6 +319,8 @@ void CVexSource_ODBC::TakeValue ( QueryColumn_t & tColumn )
 	uint8_t * pText = tColumn.m_dContents.Begin ();
 	const int iSize = tColumn.m_iBufferSize;
 	const bool bTruncated = tColumn.m_iInd >= iSize;
+	if ( bTruncated )
+		m_hCut[tColumn.m_sName.cstr ()]++;
 	if ( bTruncated && !std::exchange ( tColumn.m_bTruncated, true ) )
 		vexWarn ( "'%s' column truncated (buffer=%d, got=%d); consider revising sql_column_buffers",
 			tColumn.m_sName.cstr (), iSize - 1, int ( tColumn.m_iInd ) );

@@ -121,7 +121,8 @@ TEST_F ( OdbcSource, SqliteColumns )
 	testing::internal::CaptureStdout ();
 	EXPECT_EQ ( "1 abcd@0.1$ gid=5\n2 abcd@0.1$ gid=0\n3 gid=7\n",
 		ReadKeys ( sLogin + sQuery + "sql_column_buffers = body=5, gid = 1K\n" ) );
-	EXPECT_EQ ( "WARNING: 'body' column truncated (buffer=4, got=8); consider revising sql_column_buffers\n",
+	EXPECT_EQ ( "WARNING: 'body' column truncated (buffer=4, got=8); consider revising sql_column_buffers\n"
+				"WARNING: source 's': 2 value(s) of column 'body' were cut\n",
 		testing::internal::GetCapturedStdout () );
 
 	const std::string sError = ReadKeys ( sLogin + "sql_query = SELECT * FROM nowhere\n" );

@@ -50,7 +50,9 @@ private:
 	CVexString m_sPgClientEncoding;
 	vex::Vector_T<bool> m_dIsColumnBool; ///< of the main query
 	bool m_bMainQuery = false;
+	bool m_bCheckedEncoding = false;
 
+	void CheckEncoding ();
 	uint8_t ** NextDocument ( CVexString & sError ) override;
 
 	bool SqlConnect () override;
@@ -114,11 +116,31 @@ bool CVexSource_PgSQL::SqlConnect ()
 	if ( m_tParams.m_bPrintQueries )
 		printf ( bOk ? "SQL-CONNECT: ok\n" : "SQL-CONNECT: FAIL\n" );
 	if ( bOk )
+	{
+		if ( m_sPgClientEncoding.IsEmpty () && !std::exchange ( m_bCheckedEncoding, true ) )
+			CheckEncoding ();
 		return true;
+	}
 	// the text goes with the connection
 	m_sError = g_tPostgres.errorMessage ( m_tPgDriver );
 	g_tPostgres.finish ( std::exchange ( m_tPgDriver, nullptr ) );
 	return false;
+}
+
+/// Words are read as UTF-8. Texts are not converted unasked, for some databases hold UTF-8 under a wrong label.
+void CVexSource_PgSQL::CheckEncoding ()
+{
+	PGresult * pResult = g_tPostgres.exec ( m_tPgDriver, "SHOW client_encoding" );
+	if ( g_tPostgres.resultStatus ( pResult ) == PGRES_TUPLES_OK && g_tPostgres.ntuples ( pResult ) == 1 )
+	{
+		const std::string_view sEncoding = g_tPostgres.getvalue ( pResult, 0, 0 );
+		if ( sEncoding != "UTF8" && sEncoding != "SQL_ASCII" )
+			vexWarn (
+				"source '%s': the database sends texts in %s, but they are read as UTF-8; set sql_client_encoding "
+				"to UTF8 to convert them, or to %s to read them as they are",
+				GetName (), sEncoding.data (), sEncoding.data () );
+	}
+	g_tPostgres.clear ( pResult );
 }
 
 void CVexSource_PgSQL::SqlDisconnect ()

@@ -54,6 +54,7 @@ void CVexSource_SQL::Disconnect ()
 {
 	m_tHits.Reset ();
 	WarnOfSkippedIDs ();
+	WarnOfBadValues ();
 	if ( std::exchange ( m_bSqlConnected, false ) )
 		SqlDisconnect ();
 }
@@ -194,7 +195,7 @@ uint8_t ** CVexSource_SQL::NextDocument ( CVexString & sError )
 				RunPostQueries ();
 			return nullptr;
 		}
-		m_tCurrentDoc.m_uDocID = VerifyID ( ToID ( SqlColumn ( 0 ) ) );
+		m_tCurrentDoc.m_uDocID = VerifyID ( GetIDFromText ( SqlColumn ( 0 ) ) );
 		m_uMaxFetchedID = std::max ( m_uMaxFetchedID, m_tCurrentDoc.m_uDocID );
 	} while ( !m_tCurrentDoc.m_uDocID );
 

@@ -96,6 +96,23 @@ TEST_F ( PgsqlSource, MainQueryInSteps )
 		sPrinted );
 }
 
+TEST_F ( PgsqlSource, TellsOfTextsThatAreNoUTF8 )
+{
+	Sql ( "alter database " + m_sDatabase + " set client_encoding = 'LATIN1'" );
+	for ( const bool bConvert : { false, true } )
+	{
+		testing::internal::CaptureStdout ();
+		EXPECT_EQ ( bConvert ? "1 ель@0.1$\n" : "1 m@0.1 ller@0.2$\n",
+			Read ( bConvert ? "sql_client_encoding = UTF8\nsql_query = SELECT 1, 'ель'"
+							: "sql_query = SELECT 1, 'm-ller'" ) );
+		EXPECT_EQ ( bConvert
+						? ""
+						: "WARNING: source 's': the database sends texts in LATIN1, but they are read as UTF-8; "
+						  "set sql_client_encoding to UTF8 to convert them, or to LATIN1 to read them as they are\n",
+			testing::internal::GetCapturedStdout () );
+	}
+}
+
 TEST_F ( PgsqlSource, RangesEnd )
 {
 	// the last step would pass the highest number, and the hook replaces the range

@@ -23,6 +23,7 @@ CVexSource_Stream::~CVexSource_Stream ()
 
 void CVexSource_Stream::Disconnect ()
 {
+	WarnOfBadValues ();
 	if ( m_pPipe )
 		pclose ( std::exchange ( m_pPipe, nullptr ) );
 	m_tHits.Reset ();
@@ -61,8 +62,8 @@ bool CVexSource_Stream::FinishCommand ( CVexString & sError )
 	const int iStatus = m_pPipe ? pclose ( std::exchange ( m_pPipe, nullptr ) ) : 0;
 	if ( !iStatus )
 		return true;
-	// Killed for lack of memory, or a lost connection: what came is a part that looks like the whole. Any script may end
-	// carelessly, though, and a command whose reader has seen enough ends by SIGPIPE.
+	// Killed for lack of memory, or a lost connection: what came is a part that looks like the whole. Any script may
+	// end carelessly, though, and a command whose reader has seen enough ends by SIGPIPE.
 	static constexpr int FIRST_SHELL_STATUS = 126;
 	const int iSignal = WIFSIGNALED ( iStatus ) ? WTERMSIG ( iStatus ) : 0;
 	const int iExit = iSignal ? 0 : WEXITSTATUS ( iStatus );

@@ -67,8 +67,11 @@ bool CVexSource_BaseSV::IterateStart ( CVexString & sError )
 	m_iLine = 0;
 	m_iDataStart = m_iDocStart = m_iBufUsed = 0;
 	if ( !ReadMore () )
-		return ( m_iReadError || FinishCommand ( sError ) ) &&
-			   vexFail ( sError, "source '%s': read error '%s'", GetName (), strerrorm ( m_iReadError ) );
+	{
+		if ( m_iReadError )
+			return vexFail ( sError, "source '%s': read error '%s'", GetName (), strerrorm ( m_iReadError ) );
+		return FinishCommand ( sError ) && vexFail ( sError, "source '%s': no rows", GetName () );
+	}
 	if ( m_iBufUsed > 3 && !memcmp ( m_dBuf.Begin (), BYTE_ORDER_MARK, 3 ) )
 		memset ( m_dBuf.Begin (), ' ', 3 );
 	return true;
@@ -144,8 +147,12 @@ CVexSource_BaseSV::Row_e CVexSource_BaseSV::EndOfData ( CVexString & sError )
 
 CVexSource_BaseSV::Row_e CVexSource_BaseSV::FailAtEnd ( CVexString & sError )
 {
-	vexFail ( sError, "source '%s': read error '%s' (line=%d, docid=%lu)", GetName (), strerrorm ( m_iReadError ),
-		m_iLine, m_tCurrentDoc.m_uDocID );
+	if ( m_iReadError )
+		vexFail ( sError, "source '%s': read error '%s' (line=%d, docid=%lu)", GetName (), strerrorm ( m_iReadError ),
+			m_iLine, m_tCurrentDoc.m_uDocID );
+	else
+		vexFail ( sError, "source '%s': the last row has no line end (line=%d, docid=%lu)", GetName (), m_iLine,
+			m_tCurrentDoc.m_uDocID );
 	return Row_e::FAILED;
 }
 
@@ -162,10 +169,11 @@ uint8_t ** CVexSource_BaseSV::NextDocument ( CVexString & sError )
 		vexFail ( sError, "source '%s': no doc_id found (line=%d)", GetName (), m_iLine );
 		return nullptr;
 	}
-	const uint64_t uDocID = strtoull ( sRow + m_dColumns[0].m_iStart, nullptr, 10 );
+	const uint64_t uDocID = GetIDFromText ( sRow + m_dColumns[0].m_iStart );
 	if ( !uDocID )
 	{
-		vexFail ( sError, "source '%s': invalid doc_id found (line=%d)", GetName (), m_iLine );
+		vexFail ( sError, "source '%s': invalid doc_id found: '%.64s' (line=%d)", GetName (),
+			sRow + m_dColumns[0].m_iStart, m_iLine );
 		return nullptr;
 	}
 	m_tCurrentDoc.m_uDocID = uDocID;

@@ -48,13 +48,13 @@ TEST ( SvpipeSource, BrokenRowsFailTheSource )
 		const char * m_sRows;
 		const char * m_sResult;
 	} dCases[] = {
-		{ "", "error: source 's': read error 'Success'\n" },
+		{ "", "error: source 's': no rows\n" },
 		{ "1\ta\n2\tb\tc\n",
-			"1 a@0.1$\nerror: source 's': too many columns found (found=2, declared=2, line=1, docid=1)\n" },
+			"1 a@0.1$\nerror: source 's': too many columns found (found=3, declared=2, line=1, docid=1)\n" },
 		{ "1\ta\n2\n", "1 a@0.1$\nerror: source 's': not all columns found (found=1, total=2, line=1, docid=1)\n" },
 		{ "1\ta\n\tb\n", "1 a@0.1$\nerror: source 's': no doc_id found (line=1)\n" },
-		{ "0\ta\n", "error: source 's': invalid doc_id found (line=0)\n" },
-		{ "1\ta\n2\tb", "1 a@0.1$\nerror: source 's': read error 'Success' (line=1, docid=1)\n" },
+		{ "0\ta\n", "error: source 's': invalid doc_id found: '0' (line=0)\n" },
+		{ "1\ta\n2\tb", "1 a@0.1$\nerror: source 's': the last row has no line end (line=1, docid=1)\n" },
 		{ "1\ta\n2", "1 a@0.1$\nerror: source 's': not all columns found (found=0, total=2, line=1, docid=1)\n" },
 		{ "1\ta\n \n", "1 a@0.1$\nerror: source 's': not all columns found (found=1, total=2, line=1, docid=1)\n" },
 		{ "1\ta\n  ", "1 a@0.1$\n" },
@@ -114,6 +114,28 @@ TEST ( SvpipeSource, CsvQuotesAndBackslashes )
 		ReadRows ( "csvpipe_attr_string = v\ncsvpipe_field = f\ncsvpipe_delimiter = ;", "1;a,;b\n" ) );
 	EXPECT_EQ ( "error: source 's': not all columns found (found=1, total=3, line=0, docid=0, error='Success')\n",
 		ReadRows ( "csvpipe_attr_string = v\ncsvpipe_field = f", "1,\"a,b\n2,c,d\n" ) );
+}
+
+TEST ( SvpipeSource, NamesTextsThatAreNoNumbers )
+{
+	const std::string sKeys = "tsvpipe_field = t\ntsvpipe_attr_timestamp = added\ntsvpipe_attr_bool = ok\n"
+							  "tsvpipe_attr_uint = user\ntsvpipe_attr_bigint = big\ntsvpipe_attr_float = f";
+	testing::internal::CaptureStdout ();
+	EXPECT_EQ ( "550 one@0.1$ user=705032704 added=2024 ok=1 f=1.500000 big=7\n"
+				"6 x@0.1$ user=4294967295 added=12 ok=1 f=0.000000 big=-3\n"
+				"7 x@0.1$ user=3 added=0 ok=0 f=2.000000 big=9223372036854775807\n",
+		ReadRows ( sKeys, "550e8400-e29b\tone\t2024-05-01\ttrue\t5000000000\t7x\t1.5\n"
+						  "6\tx\t 12.00 \tt\t-1\t-3\t\n"
+						  "7\tx\t\tfalse\t3y\t99999999999999999999\t2,5\n" ) );
+	std::string sWarnings;
+	for ( const char * sWarning : { "'id': 1 # '550e8400-e29b' in document 550, stored as 550",
+			  "'user': 2 # '5000000000' in document 550, stored as 705032704",
+			  "'added': 1 # '2024-05-01' in document 550, stored as 2024", "'f': 1 # '2,5' in document 7, stored as 2",
+			  "'big': 2 # '7x' in document 550, stored as 7" } )
+		sWarnings += std::string ( "WARNING: source 's': column " ) + sWarning + "\n";
+	for ( size_t i; ( i = sWarnings.find ( '#' ) ) != sWarnings.npos; )
+		sWarnings.replace ( i, 1, "value(s) are no numbers that fit, the first is" );
+	EXPECT_EQ ( sWarnings, testing::internal::GetCapturedStdout () );
 }
 
 TEST ( SvpipeSource, QuotedValuesComeBackWhole )

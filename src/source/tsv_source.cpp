@@ -60,7 +60,7 @@ CVexSource_BaseSV::Row_e CVexSource_TSV::SplitColumns ( CVexString & sError )
 		if ( iFound < GetColumns () )
 			continue;
 		vexFail ( sError, "source '%s': too many columns found (found=%d, declared=%d, line=%d, docid=%lu)", GetName (),
-			iFound, GetColumns () + m_iAutoCount, m_iLine, m_tCurrentDoc.m_uDocID );
+			iFound + 1, GetColumns () + m_iAutoCount, m_iLine, m_tCurrentDoc.m_uDocID );
 		return Row_e::FAILED;
 	}
 }

@@ -39,6 +39,7 @@ public:
 	[[nodiscard]] bool Create ( CVexString & sError );
 	[[nodiscard]] bool Parse ( const uint8_t * pText, int iLength, bool bFinal, CVexString & sError );
 	/// What is parsed from here on can't change the schema.
+	bool HadDocset () const { return m_bHadDocset; }
 	bool IsSchemaKnown () const { return m_bHadDocset && !m_bFirstTagAfterDocset && !m_bInSchema; }
 
 	/// The next document, valid until the next call; null when no more is parsed. The first of a chunk is followed by

@@ -18,7 +18,7 @@ public:
 
 	bool Connect ( CVexString & sError ) override;
 	void Disconnect () override;
-	bool HasAttrsConfigured () override { return true; }
+	bool HasAttrsConfigured () override { return m_tSchema.GetAttrsCount () > 0; }
 	bool IterateStart ( CVexString & sError ) override;
 	bool IterateKillListStart ( CVexString & sError ) override;
 	bool IterateKillListNext ( uint64_t & uDocid ) override;
@@ -95,7 +95,12 @@ bool CVexSource_XMLPipe2::ParseNextChunk ( CVexString & sError )
 		return false;
 	m_iKept = iBytes - iComplete;
 	memmove ( m_dBuffer.Begin (), m_dBuffer.Begin () + iComplete, size_t ( m_iKept ) );
-	return !m_bEnded || FinishCommand ( sError );
+	if ( !m_bEnded )
+		return true;
+	// an error page is well-formed, too, and must not pass for an empty set
+	return FinishCommand ( sError ) &&
+		   ( m_tParser.HadDocset () ||
+			   vexFail ( sError, "source '%s': the output has no <vexlor:docset>", GetName () ) );
 }
 
 uint8_t ** CVexSource_XMLPipe2::NextDocument ( CVexString & sError )

@@ -124,6 +124,27 @@ TEST ( Xmlpipe2Source, StreamsCutAtAChunkAreNotComplete )
 		", docid=0)\n" ) );
 }
 
+TEST ( Xmlpipe2Source, CountsWordsBesideTheSchemaOfTheStream )
+{
+	SourceReader_c tReader;
+	tReader.m_tSettings.m_bIndexFieldLengths = true;
+	CVexConfigParser tParser;
+	const CVexConfigSection & hSource =
+		ParseSection ( tParser, "type = xmlpipe2\nxmlpipe_field = title\nxmlpipe_field = text" );
+	CVexString sError;
+	std::unique_ptr<CVexSource> pSource ( vexCreateSourceXmlpipe2 ( hSource,
+		popen ( "echo '<vexlor:docset><vexlor:schema><vexlor:field name=\"title\"/><vexlor:attr name=\"price\"/>"
+				"<vexlor:attr name=\"price\"/></vexlor:schema><vexlor:document id=\"1\"><title>a b c</title>"
+				"<price>777</price></vexlor:document></vexlor:docset>'",
+			"r" ),
+		"s", 0, sError ) );
+	testing::internal::CaptureStdout ();
+	EXPECT_EQ ( "1 a@0.1 b@0.2 c@0.3$ price=777 price=0 title_len=3\n", tReader.Read ( *pSource ) );
+	EXPECT_EQ ( "WARNING: source 's': both embedded and configured schemas found; using embedded (line=1, pos=15, "
+				"docid=0)\nWARNING: source 's': two columns have the name 'price', which reaches only one of them\n",
+		testing::internal::GetCapturedStdout () );
+}
+
 TEST ( Xmlpipe2Source, LongTextsAreCut )
 {
 	// a run of text that does not fit is dropped, what comes behind it is kept
@@ -152,6 +173,8 @@ TEST ( Xmlpipe2Source, CommandsThatFail )
 {
 	EXPECT_EQ ( "error: source 's': command exited with status 3 without output\n", ReadCommand ( "exit 3" ) );
 	EXPECT_EQ ( "", ReadCommand ( "true", "xmlpipe_field = title" ) );
+	EXPECT_EQ ( "error: source 's': the output has no <vexlor:docset>\n",
+		ReadCommand ( "echo '<error code=\"500\"/>'", "xmlpipe_field = title" ) );
 	// a careless status is no failure
 	testing::internal::CaptureStdout ();
 	EXPECT_EQ ( "", ReadCommand ( "echo '<vexlor:docset/>'; exit 1", "xmlpipe_field = title" ) );
