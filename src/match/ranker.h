@@ -34,7 +34,7 @@ public:
 	// Set-up, in this order. The hash has the words of the query and their weights.
 	/// Returns the greatest position of a word in the query, -1 for none.
 	int GetQwords ( ExtQwordsHash_t & hQwords ) { return m_pRoot ? m_pRoot->GetQwords ( hQwords ) : -1; }
-	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords );
+	virtual void SetQwordsIDF ( const ExtQwordsHash_t & hQwords );
 	/// Only for a query that repeats words.
 	virtual void SetTermDupes ( const ExtQwordsHash_t &, int /* iMaxQpos */ ) {}
 	/// False when the query can't be ranked like that.

@@ -255,7 +255,11 @@ ExprPtr_t ExprParser_t::CreateNode ( int iNode )
 	case TOK_HOOK_IDENT: return ExprPtr_t ( m_pHook->CreateNode ( tNode.m_iId, nullptr, nullptr, m_sCreateError ) );
 	case TOK_HOOK_FUNC:
 	{
-		ExprPtr_t pArgs ( new Expr_Arglist_c ( TakeArgs ( GatherArgs ( tNode.m_iLeft ), 0, true ) ) );
+		const std::vector<int> dArgs = GatherArgs ( tNode.m_iLeft );
+		for ( int iArg : dArgs )
+			if ( Node ( iArg ).m_iToken == TOK_MAP_ARG )
+				m_dBuilt[size_t ( iArg )] = ExprPtr_t ( new Expr_MapArg_c ( *Node ( iArg ).m_pMap ) );
+		ExprPtr_t pArgs ( new Expr_Arglist_c ( TakeArgs ( dArgs, 0, true ) ) );
 		if ( !m_sCreateError.IsEmpty () )
 			return {};
 		return ExprPtr_t ( m_pHook->CreateNode ( tNode.m_iId, pArgs.Ptr (), &m_eEvalStage, m_sCreateError ) );

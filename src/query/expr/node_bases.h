@@ -7,6 +7,7 @@
 #include "index/expression.h"
 #include "index/match.h"
 #include "index/schema.h"
+#include "query/expr/const_list.h"
 
 #include <vector>
 
@@ -199,5 +200,16 @@ public:
 		return i >= 0 && i < GetNumArgs () ? m_dArgs[size_t ( i )].Ptr () : nullptr;
 	}
 	int GetNumArgs () const override { return int ( m_dArgs.size () ); }
+	uint64_t GetHash ( const IVexSchema &, uint64_t, bool & ) override { return 0; }
+};
+
+/// Options in braces, as a hook gets them. They have no value of their own.
+class Expr_MapArg_c final : public Expr_NoLocator_c
+{
+public:
+	const MapArg_t m_dValues;
+
+	explicit Expr_MapArg_c ( MapArg_t dValues ) : m_dValues ( std::move ( dValues ) ) {}
+	float Eval ( const CVexMatch & ) const override { return 0; }
 	uint64_t GetHash ( const IVexSchema &, uint64_t, bool & ) override { return 0; }
 };

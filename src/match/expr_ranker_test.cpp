@@ -1,0 +1,175 @@
+#include "index/query_result.h"
+#include "match/memory_postings.h"
+#include "match/ranker_factory.h"
+#include "query/query_context.h"
+
+#include <cmath>
+
+namespace
+{
+/// Searches a few documents of the fields title and body, which weigh 10 and 3.
+class ExprRanker : public ::testing::Test
+{
+protected:
+	MemoryPostings_c m_tPostings;
+	std::unique_ptr<CVexIndex> m_pIndex{ vexCreateIndexTemplate () };
+	CVexQuery m_tQuery;
+	CVexQueryContext m_tCtx{ m_tQuery };
+
+	void SetUp () override
+	{
+		CVexSchema & tSchema = const_cast<CVexSchema &> ( m_pIndex->GetMatchSchema () );
+		tSchema.AddField ( "title" );
+		tSchema.AddField ( "body" );
+		m_tPostings.m_pIndex = m_pIndex.get ();
+		m_tPostings.m_pCtx = &m_tCtx;
+		m_tQuery.m_bNormalizedTFIDF = false;
+		m_tCtx.m_iTotalDocs = 20;
+		SetWeights ( 10, 3 );
+	}
+	void SetWeights ( int iTitle, int iBody )
+	{
+		m_tCtx.m_iWeights = 2;
+		m_tCtx.m_dWeights[0] = iTitle;
+		m_tCtx.m_dWeights[1] = iBody;
+	}
+	void AddAnimals ()
+	{
+		const char * const dDocs[] = { "cat dog bird | cat cat fish", "dog cat | bird",
+			"fish | ant cat dog bird cat dog", "cat | fish", "cat dog | cat dog", "bird | fish" };
+		for ( uint64_t i = 0; i < std::size ( dDocs ); i++ )
+			m_tPostings.AddDoc ( i + 1, dDocs[i] );
+	}
+
+	std::unique_ptr<IVexRanker> Create ( XQQuery_t & tXQ, const char * sQuery, const char * sExpr, CVexString & sError )
+	{
+		tXQ.m_pRoot = TreeBuilder_c::Build ( sQuery ).release ();
+		m_tQuery.m_eRanker = VEX_RANK_EXPR;
+		m_tQuery.m_sRankerExpr = sExpr;
+		CVexQueryResult tResult;
+		std::unique_ptr<IVexRanker> pRanker (
+			vexCreateRanker ( tXQ, &m_tQuery, &tResult, m_tPostings, m_tCtx, m_pIndex->GetMatchSchema () ) );
+		sError = tResult.m_sError;
+		return pRanker;
+	}
+	/// The weights of all matches, or the error.
+	std::string Weigh ( const char * sQuery, const char * sExpr )
+	{
+		XQQuery_t tXQ;
+		CVexString sError;
+		const std::unique_ptr<IVexRanker> pRanker = Create ( tXQ, sQuery, sExpr, sError );
+		if ( !pRanker )
+			return sError.scstr ();
+		std::string sWeights;
+		while ( const int iMatches = pRanker->GetMatches () )
+			for ( int i = 0; i < iMatches; i++ )
+				sWeights +=
+					( sWeights.empty () ? "" : " " ) + std::to_string ( pRanker->GetMatchesBuffer ()[i].m_iWeight );
+		return sWeights;
+	}
+};
+} // namespace
+
+TEST_F ( ExprRanker, KnowsAllFactors )
+{
+	AddAnimals ();
+	const struct
+	{
+		const char * m_sQuery;
+		const char * m_sExpr;
+		const char * m_sWeights; ///< for "cat dog" of the documents 1, 2, 3 and 5
+	} dCases[] = {
+		{ "(and cat dog)", "sum(lcs*user_weight)*1000+bm25", "23744 10694 6767 26767" },
+		{ "(and cat dog)", "SUM(Hit_Count)", "4 2 4 4" },
+		{ "(and cat dog)", "sum(word_count)*10+doc_word_count", "32 22 22 42" },
+		{ "(and cat dog)", "field_mask", "3 1 2 3" },
+		{ "(and cat dog)", "sum(exact_hit)*10+sum(exact_order)", "1 0 1 22" },
+		{ "(and cat dog)", "sum(min_hit_pos)*10+top(min_best_span_pos)", "21 11 22 21" },
+		{ "(and cat dog)", "top(max_window_hits(5))", "2 2 4 2" },
+		{ "(and cat dog)", "top(max_window_hits(3))", "2 2 2 2" },
+		{ "(and cat dog)", "sum(lccs)", "3 1 2 4" },
+		{ "(and cat dog)", "sum(wlccs)*1000", "619 191 428 857" },
+		{ "(and cat dog)", "sum(tf_idf)*1000", "810 428 857 857" },
+		{ "(and cat dog)", "sum(min_idf+max_idf+sum_idf)*1000", "1430 857 857 1714" },
+		{ "(and cat dog)", "sum(atc)*10000", "1049 868 1950 1737" },
+		{ "(and cat dog)", "bm25a(1.2,0.75)*1000", "856 829 872 872" },
+		{ "(and cat dog)", "bm25f(1.2,0.75)*1000", "856 829 872 872" },
+		{ "(and cat dog)", "bm25f(1.2,0.75,{title=2,nothing=5})*1000", "884 872 872 889" },
+		{ "(and cat dog)", "max_lcs*10+query_word_count", "262 262 262 262" },
+		{ "(and cat dog)", "1e30", "-2147483648 -2147483648 -2147483648 -2147483648" },
+		{ "(and cat bird)", "sum(min_gaps)", "1 0 0" },
+		// outside of a sum it is the field behind the last one
+		{ "(and cat dog)", "sum(hit_count)*0+exact_order+min_gaps", "0 0 0 0" },
+		// the documents 1 to 5, where one word has neither gaps nor neighbours
+		{ "cat", "sum(exact_hit)*100+sum(min_gaps)+sum(atc)", "0 0 0 100 0" },
+	};
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( tCase.m_sWeights, Weigh ( tCase.m_sQuery, tCase.m_sExpr ) )
+			<< tCase.m_sQuery << ": " << tCase.m_sExpr;
+}
+
+TEST_F ( ExprRanker, FoldsRepeatedWords )
+{
+	AddAnimals ();
+	SetWeights ( 1, 1 );
+	EXPECT_EQ ( "3744 2694 2767 4767", Weigh ( "(and cat dog cat)", "sum(lcs*user_weight)*1000+bm25" ) );
+	EXPECT_EQ ( "4 2 4 4", Weigh ( "(and cat dog cat)", "sum(hit_count)" ) );
+	EXPECT_EQ ( "3 2 2 4", Weigh ( "(and cat dog cat)", "sum(word_count)" ) );
+}
+
+TEST_F ( ExprRanker, CountsTheWordsOfMatchesThatSpanSeveral )
+{
+	m_tPostings.AddDoc ( 1, "x y a b c" );
+	EXPECT_EQ ( "5", Weigh ( "(and x y (near/3 a b c))", "sum(hit_count)" ) );
+	EXPECT_EQ ( "5", Weigh ( "(and x y (near/3 a b c) x)", "sum(hit_count)" ) );
+}
+
+TEST_F ( ExprRanker, FindsFieldsThatEqualTheQuery )
+{
+	m_tPostings.AddDoc ( 1, "big red fox | x" );
+	m_tPostings.AddDoc ( 2, "the red fox | big" );
+	m_tPostings.AddDoc ( 3, "big x fox | red" );
+	m_tPostings.AddDoc ( 4, "x | big red fox" );
+	EXPECT_EQ ( "1 0 0 1", Weigh ( "(and big red fox)", "sum(exact_hit)" ) );
+	m_tPostings.AddDoc ( 5, "big new" );
+	m_tPostings.AddDoc ( 6, "new new | new new" );
+	EXPECT_EQ ( "0 2", Weigh ( "(and new new)", "sum(exact_hit)" ) );
+}
+
+/// More hits than the ring holds: what each is worth does not depend on where the ring ends.
+TEST_F ( ExprRanker, WeighsTheClosenessOfManyHitsOnce )
+{
+	std::string sText;
+	for ( int i = 0; i < 100; i++ )
+		sText += "a b ";
+	m_tPostings.AddDoc ( 1, sText );
+	m_tPostings.AddDoc ( 2, "a b" );
+	m_tCtx.m_iTotalDocs = 1000;
+	const float fIDF = logf ( 999 / 2.0f ) / ( 2 * logf ( 1001 ) );
+	// a word has the other one on both sides, and itself two places away
+	const float fInner = 2 * ( 1 + 0.25f * powf ( 2, -1.75f ) );
+	const float fSum = fIDF * fIDF * ( 196 * fInner + 2 * fInner / 2 + 2 * ( fInner / 2 + 1 ) );
+	EXPECT_NEAR ( 1000 * logf ( fSum + 1 ), atof ( Weigh ( "(and a b)", "sum(atc)*1000" ).c_str () ), 2 );
+}
+
+TEST_F ( ExprRanker, RefusesFormulasWithoutSense )
+{
+	AddAnimals ();
+	const struct
+	{
+		const char * m_sExpr;
+		const char * m_sError;
+	} dCases[] = {
+		{ "lcs", "field factors must only occur within field aggregation functions in ranking expression" },
+		{ "sum(sum(lcs))", "field aggregates can not be nested in ranking expression" },
+		{ "weight()*1.5", "ranking expression must not refer to WEIGHT()" },
+		{ "to_string(1)", "ranking expression must evaluate to integer or float" },
+		{ "sum(max_window_hits(bm25))", "MAX_WINDOW_HITS() requires constant arguments" },
+		{ "bm25a(1)", "BM25A() requires 2 argument(s), not 1" },
+		{ "bm25a(1,3000000000)", "argument 1 to BM25A() must be scalar (integer or float)" },
+		{ "bm25f(1,2,3)", "argument 2 to BM25F() must be a map of constants" },
+	};
+	for ( const auto & tCase : dCases )
+		EXPECT_NE ( std::string::npos, Weigh ( "cat", tCase.m_sExpr ).find ( tCase.m_sError ) )
+			<< tCase.m_sExpr << ": " << Weigh ( "cat", tCase.m_sExpr );
+}

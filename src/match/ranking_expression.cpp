@@ -1,0 +1,397 @@
+#include "match/ranking_expression.h"
+
+#include "match/ranking_factors.h"
+#include "query/expr/const_list.h"
+#include "query/expr/node_bases.h"
+
+#include <limits>
+#include <strings.h>
+
+namespace
+{
+enum Factor_e : int
+{
+	FACTOR_LCS,
+	FACTOR_USER_WEIGHT,
+	FACTOR_HIT_COUNT,
+	FACTOR_WORD_COUNT,
+	FACTOR_TF_IDF,
+	FACTOR_MIN_IDF,
+	FACTOR_MAX_IDF,
+	FACTOR_SUM_IDF,
+	FACTOR_MIN_HIT_POS,
+	FACTOR_MIN_BEST_SPAN_POS,
+	FACTOR_EXACT_HIT,
+	FACTOR_EXACT_ORDER,
+	FACTOR_MAX_WINDOW_HITS,
+	FACTOR_MIN_GAPS,
+	FACTOR_LCCS,
+	FACTOR_WLCCS,
+	FACTOR_ATC,
+	FACTOR_BM25,
+	FACTOR_MAX_LCS,
+	FACTOR_FIELD_MASK,
+	FACTOR_QUERY_WORD_COUNT,
+	FACTOR_DOC_WORD_COUNT,
+	FACTOR_BM25A,
+	FACTOR_BM25F,
+	FACTOR_SUM,
+	FACTOR_TOP
+};
+
+struct FactorName_t
+{
+	const char * m_sName;
+	const char * m_sFunction; ///< as messages have it; null for a plain name
+	uint32_t m_uNeeds;
+	bool m_bOnlyInAggregate = false;
+};
+using Factors_t = RankingFactors_c;
+
+/// By Factor_e.
+constexpr FactorName_t g_dFactors[] = {
+	{ "lcs", nullptr, Factors_t::NEED_LCS, true },
+	{ "user_weight", nullptr, 0, true },
+	{ "hit_count", nullptr, Factors_t::NEED_COUNTS, true },
+	{ "word_count", nullptr, Factors_t::NEED_COUNTS, true },
+	{ "tf_idf", nullptr, Factors_t::NEED_COUNTS, true },
+	{ "min_idf", nullptr, Factors_t::NEED_COUNTS, true },
+	{ "max_idf", nullptr, Factors_t::NEED_COUNTS, true },
+	{ "sum_idf", nullptr, Factors_t::NEED_COUNTS, true },
+	{ "min_hit_pos", nullptr, 0, true },
+	{ "min_best_span_pos", nullptr, Factors_t::NEED_LCS, true },
+	{ "exact_hit", nullptr, Factors_t::NEED_EXACT_HIT, true },
+	{ "exact_order", nullptr, Factors_t::NEED_EXACT_ORDER },
+	{ "max_window_hits", "MAX_WINDOW_HITS", Factors_t::NEED_WINDOW, true },
+	{ "min_gaps", nullptr, Factors_t::NEED_GAPS },
+	{ "lccs", nullptr, Factors_t::NEED_LCCS, true },
+	{ "wlccs", nullptr, Factors_t::NEED_LCCS, true },
+	{ "atc", nullptr, Factors_t::NEED_ATC },
+	{ "bm25", nullptr, 0 },
+	{ "max_lcs", nullptr, 0 },
+	{ "field_mask", nullptr, 0 },
+	{ "query_word_count", nullptr, 0 },
+	{ "doc_word_count", nullptr, Factors_t::NEED_COUNTS },
+	{ "bm25a", "BM25A", Factors_t::NEED_COUNTS },
+	{ "bm25f", "BM25F", Factors_t::NEED_COUNTS },
+	{ "sum", "SUM", 0 },
+	{ "top", "TOP", 0 },
+};
+static_assert ( std::size ( g_dFactors ) == FACTOR_TOP + 1 );
+
+template <typename BASE> class Expr_Factor_T : public BASE
+{
+public:
+	uint64_t GetHash ( const IVexSchema &, uint64_t, bool & ) override { return 0; }
+};
+
+/// Of the field that the sum around it is at.
+template <typename T> class Expr_FieldFactor_c final : public Expr_Factor_T<Expr_NoLocator_c>
+{
+public:
+	Expr_FieldFactor_c ( const RankingFactors_c & tFactors, T FieldFactors_t::*pValue )
+		: m_tFactors ( tFactors ), m_pValue ( pValue )
+	{
+	}
+	float Eval ( const CVexMatch & ) const override { return float ( Get () ); }
+	int IntEval ( const CVexMatch & ) const override
+	{
+		if constexpr ( std::is_same_v<T, int> )
+			return Get ();
+		else
+			return vexFloatToInt ( Get () );
+	}
+
+private:
+	const RankingFactors_c & m_tFactors;
+	T FieldFactors_t::*const m_pValue;
+
+	T Get () const { return m_tFactors.m_dFields[m_tFactors.m_iCurrentField].*m_pValue; }
+};
+
+class Expr_IntPtr_c final : public Expr_Factor_T<Expr_Int_T<Expr_NoLocator_c>>
+{
+public:
+	explicit Expr_IntPtr_c ( const int * pValue ) : m_pValue ( pValue ) {}
+	float Eval ( const CVexMatch & ) const override { return float ( uint32_t ( *m_pValue ) ); }
+	int IntEval ( const CVexMatch & ) const override { return *m_pValue; }
+
+private:
+	const int * m_pValue;
+};
+
+class Expr_FloatPtr_c final : public Expr_Factor_T<Expr_NoLocator_c>
+{
+public:
+	explicit Expr_FloatPtr_c ( const float * pValue ) : m_pValue ( pValue ) {}
+	float Eval ( const CVexMatch & ) const override { return *m_pValue; }
+
+private:
+	const float * m_pValue;
+};
+
+class Expr_FieldMask_c final : public Expr_Factor_T<Expr_NoLocator_c>
+{
+public:
+	explicit Expr_FieldMask_c ( const FieldMask_t & tMask ) : m_tMask ( tMask ) {}
+	float Eval ( const CVexMatch & ) const override { return float ( m_tMask.m_dMask[0] ); }
+	int IntEval ( const CVexMatch & ) const override { return int ( m_tMask.m_dMask[0] ); }
+
+private:
+	const FieldMask_t & m_tMask;
+};
+
+class Expr_GetIntConst_Rank_c final : public Expr_Factor_T<Expr_Int_T<Expr_NoLocator_c>>
+{
+public:
+	explicit Expr_GetIntConst_Rank_c ( int iValue ) : m_iValue ( iValue ) {}
+	int IntEval ( const CVexMatch & ) const override { return m_iValue; }
+
+private:
+	const int m_iValue;
+};
+
+/// Over the matched fields: their sum, or the greatest one.
+template <bool TOP> class Expr_Aggregate_T final : public Expr_Factor_T<Expr_NoLocator_c>
+{
+public:
+	Expr_Aggregate_T ( RankingFactors_c & tFactors, ExprPtr_t pArg )
+		: m_tFactors ( tFactors ), m_pArg ( std::move ( pArg ) )
+	{
+	}
+	float Eval ( const CVexMatch & tMatch ) const override { return Aggregate<float> ( tMatch ); }
+	int IntEval ( const CVexMatch & tMatch ) const override { return int ( Aggregate<int> ( tMatch ) ); }
+	void Command ( EVexExprCommand eCmd, void * pArg ) override { m_pArg->Command ( eCmd, pArg ); }
+
+private:
+	RankingFactors_c & m_tFactors;
+	ExprPtr_t m_pArg;
+
+	template <typename T> T Aggregate ( const CVexMatch & tMatch ) const
+	{
+		T tResult = TOP ? std::numeric_limits<T>::lowest () : T ();
+		m_tFactors.m_iCurrentField = 0;
+		m_tFactors.ForEachField (
+			[&] ( int iField )
+			{
+				m_tFactors.m_iCurrentField = iField;
+				const T tValue = vexEvalAs<T> ( *m_pArg, tMatch );
+				if constexpr ( TOP )
+					tResult = std::max ( tResult, tValue );
+				else if constexpr ( std::is_same_v<T, int> )
+					tResult = int ( uint32_t ( tResult ) + uint32_t ( tValue ) );
+				else
+					tResult += tValue;
+				m_tFactors.m_iCurrentField = iField + 1;
+			} );
+		return tResult;
+	}
+};
+
+struct BM25Settings_t
+{
+	float m_k1;
+	float m_b;
+
+	explicit BM25Settings_t ( const IVexExpr & tArgs )
+		: m_k1 ( std::max ( tArgs.GetArg ( 0 )->Eval ( CVexMatch () ), 0.001f ) ),
+		  m_b ( std::clamp ( tArgs.GetArg ( 1 )->Eval ( CVexMatch () ), 0.0f, 1.0f ) )
+	{
+	}
+};
+
+/// As if all fields were one, in which each word stands as often as its field weighs.
+class Expr_BM25F_c final : public Expr_Factor_T<Expr_NoLocator_c>
+{
+public:
+	Expr_BM25F_c ( RankingFactors_c & tFactors, const IVexExpr & tArgs, const IVexSchema & tSchema )
+		: m_tFactors ( tFactors ), m_tSettings ( tArgs ), m_dWeights ( tFactors.m_iFields )
+	{
+		m_dWeights.Fill ( 1 );
+		if ( tArgs.GetNumArgs () > 2 )
+			for ( const CVexNamedVariant & tNamed : static_cast<Expr_MapArg_c *> ( tArgs.GetArg ( 2 ) )->m_dValues )
+			{
+				const int iField = tSchema.GetFieldIndex ( tNamed.m_sKey.cstr () );
+				if ( tNamed.m_sValue.IsEmpty () && iField >= 0 && iField < tFactors.m_iFields )
+					m_dWeights[iField] = tNamed.m_iValue;
+			}
+		m_fAverage = tFactors.GetAverageLength ( [this] ( int i ) { return m_dWeights[i]; } );
+	}
+	float Eval ( const CVexMatch & tMatch ) const override
+	{
+		const float fLength = m_tFactors.GetDocLength ( tMatch, [this] ( int i ) { return m_dWeights[i]; } );
+		const float fNorm = m_tSettings.m_k1 * ( 1 - m_tSettings.m_b + m_tSettings.m_b * fLength / m_fAverage );
+		float fScore = 0;
+		for ( int iQpos : m_tFactors.m_dCounted )
+		{
+			float fTf = 0;
+			for ( int i = 0; i < m_tFactors.m_iFields; i++ )
+				fTf += float ( m_tFactors.GetFieldTf ( i, iQpos ) * m_dWeights[i] );
+			if ( fTf != 0 )
+				fScore += fTf / ( fTf + fNorm ) * m_tFactors.m_dIDF[iQpos];
+		}
+		return fScore + 0.5f;
+	}
+
+private:
+	RankingFactors_c & m_tFactors;
+	const BM25Settings_t m_tSettings;
+	vex::Vector_T<int> m_dWeights;
+	float m_fAverage;
+};
+} // namespace
+
+static int FindFactor ( const char * sName, bool bFunction )
+{
+	for ( int i = 0; i <= FACTOR_TOP; i++ )
+		if ( bFunction == ( g_dFactors[i].m_sFunction != nullptr ) && !strcasecmp ( sName, g_dFactors[i].m_sName ) )
+			return i;
+	return -1;
+}
+
+int ExprRankerHook_c::IsKnownIdent ( const char * sIdent )
+{
+	return FindFactor ( sIdent, false );
+}
+
+int ExprRankerHook_c::IsKnownFunc ( const char * sFunc )
+{
+	return FindFactor ( sFunc, true );
+}
+
+EVexAttr ExprRankerHook_c::GetIdentType ( int iId )
+{
+	switch ( iId )
+	{
+	case FACTOR_TF_IDF:
+	case FACTOR_MIN_IDF:
+	case FACTOR_MAX_IDF:
+	case FACTOR_SUM_IDF:
+	case FACTOR_WLCCS:
+	case FACTOR_ATC: return VEX_ATTR_FLOAT;
+	default: return VEX_ATTR_INTEGER;
+	}
+}
+
+/// The signature has a letter for each argument: an integer, a scalar or a hash. Others take anything.
+static bool CheckArgtypes ( const vex::Vector_T<EVexAttr> & dArgs, const char * sFunc, std::string_view sArgs,
+	bool bNeedConst, bool bAllConst, CVexString & sError )
+{
+	const auto fnFail = [&sError] ( CVexString sText )
+	{
+		sError = std::move ( sText );
+		return false;
+	};
+	if ( bNeedConst && !bAllConst )
+		return fnFail ( vexFormat ( "%s() requires constant arguments", sFunc ) );
+	const int iArgs = int ( sArgs.size () );
+	if ( iArgs != dArgs.GetLength () )
+		return fnFail (
+			vexFormat ( "%s() requires %d argument(s), not %d", sFunc, iArgs, int ( dArgs.GetLength () ) ) );
+	for ( int i = 0; i < iArgs; i++ )
+	{
+		const EVexAttr eArg = dArgs[i];
+		switch ( sArgs[size_t ( i )] )
+		{
+		case 'i':
+			if ( eArg != VEX_ATTR_INTEGER )
+				return fnFail ( vexFormat ( "argument %d to %s() must be integer", i, sFunc ) );
+			break;
+		case 's':
+			if ( eArg != VEX_ATTR_INTEGER && eArg != VEX_ATTR_FLOAT )
+				return fnFail ( vexFormat ( "argument %d to %s() must be scalar (integer or float)", i, sFunc ) );
+			break;
+		case 'h':
+			if ( eArg != VEX_ATTR_MAPARG )
+				return fnFail ( vexFormat ( "argument %d to %s() must be a map of constants", i, sFunc ) );
+			break;
+		default: break;
+		}
+	}
+	sError = "";
+	return true;
+}
+
+EVexAttr ExprRankerHook_c::GetReturnType (
+	int iId, const vex::Vector_T<EVexAttr> & dArgs, bool bAllConst, CVexString & sError )
+{
+	const char * sFunc = iId >= 0 && iId <= FACTOR_TOP ? g_dFactors[iId].m_sFunction : nullptr;
+	const auto fnCheck = [&] ( const char * sArgs, bool bNeedConst )
+	{ return CheckArgtypes ( dArgs, sFunc, sArgs, bNeedConst, bAllConst, sError ); };
+	switch ( iId )
+	{
+	case FACTOR_MAX_WINDOW_HITS: return fnCheck ( "i", true ) ? VEX_ATTR_INTEGER : VEX_ATTR_NONE;
+	case FACTOR_BM25A: return fnCheck ( "ss", true ) ? VEX_ATTR_FLOAT : VEX_ATTR_NONE;
+	case FACTOR_BM25F: return fnCheck ( "ss", true ) || fnCheck ( "ssh", true ) ? VEX_ATTR_FLOAT : VEX_ATTR_NONE;
+	case FACTOR_SUM:
+	case FACTOR_TOP: return fnCheck ( "?", false ) ? dArgs[0] : VEX_ATTR_NONE;
+	default: sError = vexFormat ( "internal error: unknown hook function (id=%d)", iId ); return VEX_ATTR_NONE;
+	}
+}
+
+void ExprRankerHook_c::CheckEnter ( int iId )
+{
+	if ( m_sCheckError )
+		return;
+	if ( iId == FACTOR_SUM || iId == FACTOR_TOP )
+	{
+		if ( m_bInAggregate )
+			m_sCheckError = "field aggregates can not be nested in ranking expression";
+		m_bInAggregate = true;
+	}
+	else if ( g_dFactors[iId].m_bOnlyInAggregate && !m_bInAggregate )
+		m_sCheckError = "field factors must only occur within field aggregation functions in ranking expression";
+}
+
+void ExprRankerHook_c::CheckExit ( int iId )
+{
+	if ( !m_sCheckError && ( iId == FACTOR_SUM || iId == FACTOR_TOP ) )
+		m_bInAggregate = false;
+}
+
+IVexExpr * ExprRankerHook_c::CreateNode ( int iId, IVexExpr * pLeft, EVexEvalStage *, CVexString & )
+{
+	if ( iId < 0 || iId > FACTOR_TOP )
+		return nullptr;
+	m_tFactors.m_uNeeds |= g_dFactors[iId].m_uNeeds;
+	const auto fnField = [this]<typename T> ( T FieldFactors_t::*pValue ) -> IVexExpr *
+	{ return new Expr_FieldFactor_c<T> ( m_tFactors, pValue ); };
+	switch ( Factor_e ( iId ) )
+	{
+	case FACTOR_LCS: return fnField ( &FieldFactors_t::m_iLcs );
+	case FACTOR_USER_WEIGHT: return fnField ( &FieldFactors_t::m_iUserWeight );
+	case FACTOR_HIT_COUNT: return fnField ( &FieldFactors_t::m_iHitCount );
+	case FACTOR_WORD_COUNT: return fnField ( &FieldFactors_t::m_iWordCount );
+	case FACTOR_TF_IDF: return fnField ( &FieldFactors_t::m_fTFIDF );
+	case FACTOR_MIN_IDF: return fnField ( &FieldFactors_t::m_fMinIDF );
+	case FACTOR_MAX_IDF: return fnField ( &FieldFactors_t::m_fMaxIDF );
+	case FACTOR_SUM_IDF: return fnField ( &FieldFactors_t::m_fSumIDF );
+	case FACTOR_MIN_HIT_POS: return fnField ( &FieldFactors_t::m_iMinHitPos );
+	case FACTOR_MIN_BEST_SPAN_POS: return fnField ( &FieldFactors_t::m_iMinBestSpanPos );
+	case FACTOR_EXACT_HIT: return fnField ( &FieldFactors_t::m_bExactHit );
+	case FACTOR_EXACT_ORDER: return fnField ( &FieldFactors_t::m_bExactOrder );
+	case FACTOR_MIN_GAPS: return fnField ( &FieldFactors_t::m_iMinGaps );
+	case FACTOR_LCCS: return fnField ( &FieldFactors_t::m_iLccs );
+	case FACTOR_WLCCS: return fnField ( &FieldFactors_t::m_fWlccs );
+	case FACTOR_ATC: return fnField ( &FieldFactors_t::m_fAtc );
+	case FACTOR_MAX_WINDOW_HITS:
+		m_tFactors.m_iWindowSize = pLeft->GetArg ( 0 )->IntEval ( CVexMatch () );
+		return fnField ( &FieldFactors_t::m_iMaxWindowHits );
+	case FACTOR_BM25: return new Expr_IntPtr_c ( &m_tFactors.m_iBM25 );
+	case FACTOR_MAX_LCS: return new Expr_GetIntConst_Rank_c ( m_tFactors.m_iMaxLcs );
+	case FACTOR_FIELD_MASK: return new Expr_FieldMask_c ( m_tFactors.m_tMatched );
+	case FACTOR_QUERY_WORD_COUNT: return new Expr_GetIntConst_Rank_c ( m_tFactors.m_iQueryWordCount );
+	case FACTOR_DOC_WORD_COUNT: return new Expr_IntPtr_c ( &m_tFactors.m_iDocWordCount );
+	case FACTOR_BM25A:
+	{
+		const BM25Settings_t tSettings ( *pLeft );
+		m_tFactors.m_k1 = tSettings.m_k1;
+		m_tFactors.m_b = tSettings.m_b;
+		return new Expr_FloatPtr_c ( &m_tFactors.m_fBM25A );
+	}
+	case FACTOR_BM25F: return new Expr_BM25F_c ( m_tFactors, *pLeft, m_tSchema );
+	case FACTOR_SUM: return new Expr_Aggregate_T<false> ( m_tFactors, ExprPtr_t::Share ( pLeft->GetArg ( 0 ) ) );
+	case FACTOR_TOP: return new Expr_Aggregate_T<true> ( m_tFactors, ExprPtr_t::Share ( pLeft->GetArg ( 0 ) ) );
+	}
+	return nullptr;
+}
