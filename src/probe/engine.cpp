@@ -3,6 +3,7 @@
 #include "base/format.h"
 #include "base/log.h"
 #include "plainindex/update_arena.h"
+#include "rt/binlog_writer.h"
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
 #include "text/common_settings.h"
@@ -10,19 +11,55 @@
 
 static constexpr int DEFAULT_ARENA = 1024 * 1024;
 
-Engine_c::Engine_c ( const CVexConfig & hConf ) : m_hConf ( hConf )
+Engine_c::Engine_c ( const CVexConfig & hConf, const char * sConfigFile )
+	: m_hConf ( hConf ), m_sConfigFile ( sConfigFile )
 {
 	vexConfigureCommon ( hConf );
-	vexRTSetTestMode ();
 	const CVexConfigSection * pServer = vexGetSection ( hConf, "lookupd" );
 	if ( const char * sError =
 			 vexArenaInit ( pServer ? pServer->GetSize ( "mva_updates_pool", DEFAULT_ARENA ) : DEFAULT_ARENA ) )
 		vexWarning ( "%s", sError );
+
+	// the test mode: there is a write-ahead log only with a path
+	const CVexConfigSection hNone;
+	const CVexConfigSection & hServer = pServer ? *pServer : hNone;
+	vexRTInit ( hServer, true, vexGetSection ( hConf, "common" ) );
+	vexRTConfigure ( hServer, true );
+	if ( g_pBinlog->IsActive () )
+		OpenAll ();
+	vexReplayBinlog (
+		[this] ( const CVexString & sName )
+		{
+			const ServedIndex_t * pServed = m_hIndexes ( sName );
+			return pServed ? pServed->m_pIndex.get () : nullptr;
+		} );
+}
+
+void Engine_c::OpenAll ()
+{
+	const CVexConfigType * pIndexes = m_hConf ( "index" );
+	if ( !pIndexes )
+		return;
+	for ( const auto & tIndex : *pIndexes )
+	{
+		CVexString sError;
+		if ( !Open ( tIndex.m_tKey, sError ) )
+			vexWarning ( "%s", sError.scstr () );
+	}
+}
+
+void Engine_c::Tick ()
+{
+	vexFlushBinlog ();
+	for ( auto & tIndex : m_hIndexes )
+		if ( RtIndex_t * pLive = dynamic_cast<RtIndex_t *> ( tIndex.m_tValue.m_pIndex.get () ) )
+			pLive->CheckRamFlush ();
 }
 
 Engine_c::~Engine_c ()
 {
 	m_hIndexes.Reset ();
+	vexRTDone ();
 	vexShutdownWordforms ();
 }
 

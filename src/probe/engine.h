@@ -20,21 +20,27 @@ struct ServedIndex_t
 class Engine_c
 {
 public:
-	/// Borrows the configuration.
-	explicit Engine_c ( const CVexConfig & hConf );
+	/// Borrows the configuration, which came from that file.
+	Engine_c ( const CVexConfig & hConf, const char * sConfigFile );
 	~Engine_c ();
 
 	/// Null with the engine's reason. The index belongs to the engine.
 	ServedIndex_t * Open ( const CVexString & sName, CVexString & sError );
 	/// The same for a request that changes files.
 	ServedIndex_t * OpenToChange ( const CVexString & sName, CVexString & sError );
+	const CVexString & GetConfigFile () const { return m_sConfigFile; }
+	/// What a server does between two requests.
+	void Tick ();
 	/// For an index whose files are gone; the next request that names it opens it anew.
 	void Close ( const CVexString & sName ) { m_hIndexes.Delete ( sName ); }
 
 private:
 	const CVexConfig & m_hConf;
+	const CVexString m_sConfigFile;
 	VexStrHash_T<ServedIndex_t> m_hIndexes;
 
 	bool OpenPlain ( const CVexString & sName, ServedIndex_t & tIndex, CVexString & sError );
+	/// With a write-ahead log all indexes are open before the first request.
+	void OpenAll ();
 	bool OpenLive ( const CVexString & sName, ServedIndex_t & tIndex, CVexString & sError );
 };

@@ -3,6 +3,7 @@
 #include "base/format.h"
 #include "base/json/bson_from_tree.h"
 #include "probe/operations.h"
+#include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 
 #include <algorithm>
@@ -242,6 +243,31 @@ static bool Attach ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVex
 	return true;
 }
 
+/// With what the configuration file says now.
+static bool Reconfigure ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
+{
+	const CVexString sName = tRequest.Text ( "index" );
+	RtIndex_t * pIndex = OpenLive ( tEngine, tRequest, sName, sError );
+	if ( !pIndex )
+		return false;
+	CVexConfigParser tParser;
+	if ( !tParser.Parse ( tEngine.GetConfigFile ().cstr () ) )
+		return vexFail ( sError, "cannot read '%s'", tEngine.GetConfigFile ().cstr () );
+	const CVexConfigType * pIndexes = tParser.m_tConfig ( "index" );
+	const CVexConfigSection * pSection = pIndexes ? ( *pIndexes ) ( sName ) : nullptr;
+	if ( !pSection )
+		return vexFail ( sError, "unknown index '%s'", sName.cstr () );
+	CVexReconfigureSettings tSettings;
+	CVexReconfigureSetup tSetup;
+	vexConfTokenizer ( *pSection, tSettings.m_tTokenizer );
+	vexConfDictionary ( *pSection, tSettings.m_tDict );
+	vexConfFieldFilter ( *pSection, tSettings.m_tFieldFilter, sError );
+	if ( !vexConfIndex ( *pSection, tSettings.m_tIndex, sError ) )
+		return false;
+	return pIndex->IsSameSettings ( tSettings, tSetup, sError ) ? sError.IsEmpty ()
+																: pIndex->Reconfigure ( tSetup, sError );
+}
+
 std::span<const Operation_t> LiveOperations ()
 {
 	static constexpr Operation_t dOperations[] = {
@@ -255,6 +281,7 @@ std::span<const Operation_t> LiveOperations ()
 		{ "truncate", Truncate },
 		{ "optimize", Optimize },
 		{ "attach", Attach },
+		{ "reconfigure", Reconfigure },
 	};
 	return dOperations;
 }

@@ -22,6 +22,7 @@ namespace
 struct Session_t
 {
 	const CVexConfig & m_hConf;
+	const char * m_sConfigFile;
 	FILE * m_fpAnswers;
 };
 } // namespace
@@ -58,13 +59,14 @@ static JsonObj_c Answer ( Engine_c & tEngine, const char * sLine )
 static void Serve ( void * pArg )
 {
 	const Session_t & tSession = *static_cast<const Session_t *> ( pArg );
-	Engine_c tEngine ( tSession.m_hConf );
+	Engine_c tEngine ( tSession.m_hConf, tSession.m_sConfigFile );
 	char * sLine = nullptr;
 	size_t uSize = 0;
 	while ( getline ( &sLine, &uSize, stdin ) >= 0 )
 	{
 		fprintf ( tSession.m_fpAnswers, "%s\n", Answer ( tEngine, sLine ).AsString ().cstr () );
 		fflush ( tSession.m_fpAnswers );
+		tEngine.Tick ();
 	}
 	free ( sLine );
 }
@@ -109,7 +111,7 @@ int main ( int iArgs, char ** ppArgs )
 		fprintf ( stderr, "cannot read '%s' %s\n", ppArgs[1], sError.scstr () );
 		return EXIT_NO_CONFIG;
 	}
-	Session_t tSession{ tParser.m_tConfig, fpAnswers };
+	Session_t tSession{ tParser.m_tConfig, ppArgs[1], fpAnswers };
 	pthread_t tThread;
 	if ( !vexThreadCreate ( &tThread, Serve, &tSession, false, "probe" ) || !vexThreadJoin ( &tThread ) )
 		return EXIT_FAILURE;

@@ -75,12 +75,8 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		return vexFail ( sError, "index '%s' is not loaded", GetName () );
 	OptimizeStops_t tStop ( m_bOptimizeCancel, m_tMaintenanceLock );
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-	// Memory must be empty. Most of it is saved while transactions go on, and what they add after that with them
-	// waiting.
-	if ( !SaveDiskChunk ( sError ) )
-		return false;
-	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
-	if ( !SaveDiskChunk ( sError, true ) )
+	std::optional<CVexScopedLock<CVexMutex>> tCommit;
+	if ( !SaveAllMemory ( tCommit, sError ) )
 		return false;
 	WriteLock_t tQuery ( m_tQueryLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );

@@ -4,6 +4,7 @@
 
 #include "base/config_parser.h"
 #include "base/test_folder.h"
+#include "plainindex/plain_index.h"
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
 

@@ -1,6 +1,6 @@
 // The live index: documents are found as soon as their transaction is committed. New ones lie in memory segments
 // (segment.h). When memory is full they become a disk chunk, which is a plain index. The write-ahead log
-// (index/binlog.h) has what no file of the index has yet.
+// (binlog_writer.h) has what no file of the index has yet.
 //
 //   add_document.cpp     texts to hits, into the accumulator of the transaction
 //   commit.cpp           publishes a transaction, merges small segments
@@ -10,12 +10,12 @@
 //   disk_chunk_writer.h  the files of a chunk
 //   optimize.cpp         merges chunks
 //   attach.cpp           takes over a plain index, truncate.cpp removes everything
+//   schema_change.cpp    attributes come and go, new settings of texts
 //   update_attributes.cpp, check_rt.h
 //
 // Files, behind the base path: ".meta" (schema, settings, the list of chunks, and the last change that all files
 // together hold), ".ram" (segments), ".kill" (ids that are dead in all chunks), ".lock", and the files of the chunks
-// under
-// ".0", ".1" and so on.
+// under ".0", ".1" and so on.
 
 #pragma once
 
@@ -28,8 +28,12 @@
 #include "text/tokenizer.h"
 
 #include <memory>
+#include <optional>
 
 class CVexReader;
+class FileSwitch_c;
+struct CVexReconfigureSettings;
+struct CVexReconfigureSetup;
 
 /// Asks a running optimize to stop, and waits for it.
 class OptimizeStops_t
@@ -106,6 +110,14 @@ public:
 	/// Of one document: cuts it as the index does.
 	IVexTokenizer * CloneIndexingTokenizer () const { return m_pIndexingTokenizer->Clone ( VEX_CLONE_INDEX ); }
 	const CVexSchema & GetInternalSchema () const { return m_tSchema; }
+
+	// Settings of the texts
+	/// True when nothing would change, and also, with the reason, when the new
+	/// ones can't be used.
+	bool IsSameSettings (
+		const CVexReconfigureSettings & tSettings, CVexReconfigureSetup & tSetup, CVexString & sError ) const;
+	/// Documents that are there already keep their words.
+	[[nodiscard]] bool Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & sError );
 
 	// CVexIndex
 	bool IsRT () const override { return true; }
@@ -265,6 +277,11 @@ private:
 	[[nodiscard]] bool MergeTwoChunks ( CVexString & sError );
 	[[nodiscard]] bool ReplaceTwoChunks ( int iOlder, int iNewer, const CVexString & sNewKills,
 		const CVexString & sTemp, int64_t iUpdates, CVexString & sError );
+
+	// schema_change.cpp
+	[[nodiscard]] bool SaveAllMemory ( std::optional<CVexScopedLock<CVexMutex>> & tCommit, CVexString & sError );
+	[[nodiscard]] bool SwitchMeta ( FileSwitch_c & tSwitch, CVexString & sError );
+	void ReloadChunks ();
 
 	// attach.cpp
 	[[nodiscard]] bool CheckAttach ( const CVexIndex & tPlain, bool bEmpty, CVexString & sError ) const;

@@ -32,7 +32,3 @@ bool RtIndex_t::GetKeywords (
 {
 	DieUnbuilt ( "GetKeywords" );
 }
-bool RtIndex_t::AddRemoveAttribute ( bool, const CVexString &, EVexAttr, CVexString & )
-{
-	DieUnbuilt ( "AddRemoveAttribute" );
-}

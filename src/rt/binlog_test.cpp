@@ -1,0 +1,162 @@
+#include "index/attr_update.h"
+#include "index/binlog.h"
+#include "rt/binlog_writer.h"
+#include "rt/live_fixture.h"
+
+#include <map>
+#include <random>
+
+namespace
+{
+/// A live index with a write-ahead log, as a server starts and ends it.
+class LoggedFixture_c
+{
+public:
+	LiveFixture_c m_tLive;
+
+	explicit LoggedFixture_c ( const std::string & sKeys = "" )
+	{
+		const std::string sText = "lookupd\n{\nbinlog_path = " + LogFolder () + "\n" + sKeys + "\n}\n";
+		EXPECT_TRUE ( m_tParser.Parse ( "test.conf", sText.c_str () ) );
+	}
+	~LoggedFixture_c () { Stop (); }
+	std::string LogFolder () const { return m_tLive.m_tFolder.Folder () + "/log"; }
+
+	void Start ()
+	{
+		std::filesystem::create_directories ( LogFolder () );
+		const CVexConfigSection & hServer = *vexGetSection ( m_tParser.m_tConfig, "lookupd" );
+		vexRTInit ( hServer, true, nullptr );
+		vexRTConfigure ( hServer, true );
+		m_tLive.Open ();
+		vexReplayBinlog ( [this] ( const CVexString & sName ) { return sName == "rt" ? &m_tLive.Index () : nullptr; } );
+	}
+	void Stop ()
+	{
+		m_tLive.Close ();
+		vexRTDone ();
+	}
+
+private:
+	CVexConfigParser m_tParser;
+};
+
+using Model_t = std::map<uint64_t, uint32_t>;
+
+/// Ids and the attribute of all documents, from memory and from chunks.
+Model_t Contents ( LiveFixture_c & tLive )
+{
+	Model_t hContents;
+	const std::vector<uint64_t> dIds = tLive.Ids ();
+	const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
+	for ( uint64_t uID : dIds )
+	{
+		const uint32_t * pRow = nullptr;
+		for ( const RtSegmentView_t & tView : tGuard.m_dRamSegs )
+			if ( const uint32_t * pFound = tView.FindAliveRow ( uID ) )
+				pRow = pFound;
+		for ( int64_t i = tGuard.m_dDiskChunks.GetLength (); i-- && !pRow; )
+			pRow = static_cast<const CVexIndex_VLN *> ( tGuard.m_dDiskChunks[i] )->FindDocinfo ( uID );
+		EXPECT_TRUE ( hContents.emplace ( uID, pRow ? pRow[2] : 0 ).second ) << uID << " is there twice";
+	}
+	return hContents;
+}
+} // namespace
+
+TEST ( RtBinlog, BringsBackEveryAnsweredChange )
+{
+	LoggedFixture_c tTest ( "binlog_max_log_size = 2k" );
+	LiveFixture_c & tLive = tTest.m_tLive;
+	const TestFolder_c tCrashes;
+	std::vector<Model_t> dModels;
+	Model_t hModel;
+	std::mt19937 tRandom ( 5 );
+	tTest.Start ();
+	for ( uint32_t uStep = 0; uStep < 60; uStep++ )
+	{
+		const uint64_t uID = 1 + tRandom () % 25;
+		switch ( tRandom () % 10 )
+		{
+		case 0: ASSERT_EQ ( int ( hModel.erase ( uID ) ), tLive.Delete ( { uID } ) ); break;
+		case 1: ASSERT_TRUE ( tLive.Index ().ForceRamFlush ( false, tLive.m_sError ) ); break;
+		case 2: ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ); break;
+		case 3: ASSERT_TRUE ( tLive.Index ().Optimize ( tLive.m_sError ) ) << tLive.m_sError.scstr (); break;
+		case 4:
+		case 5:
+		{
+			CVexAttrUpdate tUpdate;
+			tUpdate.m_dAttributes.Add ( "gid" );
+			tUpdate.m_dTypes.Add ( VEX_ATTR_INTEGER );
+			tUpdate.m_dPool.Add ( 1000 + uStep );
+			tUpdate.m_dDocids.Add ( uID );
+			tUpdate.m_dRows.Add ( nullptr );
+			tUpdate.m_dRowOffset.Add ( 0 );
+			ASSERT_EQ ( int ( hModel.contains ( uID ) ),
+				tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) );
+			if ( hModel.contains ( uID ) )
+				hModel[uID] = 1000 + uStep;
+			break;
+		}
+		default:
+			ASSERT_TRUE ( tLive.Add ( { uID, "some words " + std::to_string ( uStep ), uStep }, true ) );
+			ASSERT_TRUE ( tLive.Add ( { uID + 100, "more", uStep }, true ) );
+			hModel[uID] = hModel[uID + 100] = uStep;
+			ASSERT_GE ( tLive.Commit (), 0 );
+		}
+		ASSERT_EQ ( hModel, Contents ( tLive ) ) << uStep;
+		// what a killed process leaves at this moment
+		std::filesystem::copy ( tLive.m_tFolder.Folder (), tCrashes.Folder () + "/" + std::to_string ( uStep ),
+			std::filesystem::copy_options::recursive );
+		dModels.push_back ( hModel );
+	}
+	tTest.Stop ();
+	for ( size_t uStep = 0; uStep < dModels.size (); uStep++ )
+	{
+		std::filesystem::remove_all ( tLive.m_tFolder.Folder () );
+		std::filesystem::copy ( tCrashes.Folder () + "/" + std::to_string ( uStep ), tLive.m_tFolder.Folder (),
+			std::filesystem::copy_options::recursive );
+		tTest.Start ();
+		ASSERT_EQ ( dModels[uStep], Contents ( tLive ) ) << uStep;
+		ASSERT_EQ ( int64_t ( dModels[uStep].size () ), tLive.Index ().GetStats ().m_iTotalDocuments ) << uStep;
+		tTest.Stop ();
+	}
+}
+
+TEST ( RtBinlog, ReadsALogThatWasCutAnywhere )
+{
+	LoggedFixture_c tTest;
+	LiveFixture_c & tLive = tTest.m_tLive;
+	tTest.Start ();
+	std::vector<size_t> dEnds;
+	const std::string sName = "log/binlog.001";
+	for ( uint64_t uID = 1; uID <= 3; uID++ )
+	{
+		ASSERT_TRUE ( tLive.Add ( { uID, "red fox" } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+		dEnds.push_back ( tLive.m_tFolder.ReadText ( sName ).size () );
+	}
+	const std::string sLog = tLive.m_tFolder.ReadText ( sName );
+	const std::string sMeta = tLive.m_tFolder.ReadText ( "log/binlog.meta" );
+	EXPECT_EQ ( "5658424c0700000054584e21030002000000727401", tLive.m_tFolder.Hex ( sName ).substr ( 0, 42 ) );
+	tTest.Stop ();
+	for ( size_t uCut = 0; uCut <= sLog.size (); uCut += uCut < 40 ? 1 : 7 )
+		for ( const std::string & sRest : { std::string (), std::string ( 9, '\0' ) } )
+		{
+			std::filesystem::remove_all ( tLive.m_tFolder.Folder () );
+			std::filesystem::create_directories ( tTest.LogFolder () );
+			tLive.m_tFolder.Write ( sName, sLog.substr ( 0, uCut ) + sRest );
+			tLive.m_tFolder.Write ( "log/binlog.meta", sMeta );
+			if ( !sRest.empty () && uCut % 8 )
+				continue; // whole records and a few others are enough
+			tTest.Start ();
+			size_t uWhole = 0;
+			while ( uWhole < dEnds.size () && dEnds[uWhole] <= uCut )
+				uWhole++;
+			// zeros may be the end of a record
+			if ( sRest.empty () )
+				ASSERT_EQ ( uWhole, tLive.Ids ().size () ) << uCut;
+			else
+				ASSERT_GE ( tLive.Ids ().size (), uWhole ) << uCut;
+			tTest.Stop ();
+		}
+}

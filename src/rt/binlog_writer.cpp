@@ -1,0 +1,379 @@
+#include "rt/binlog_writer.h"
+
+#include "base/file.h"
+#include "base/file_switch.h"
+#include "base/log.h"
+#include "base/utf8_text.h"
+#include "base/writer.h"
+#include "index/attr_update.h"
+#include "rt/binlog_record.h"
+#include "rt/rt_module.h"
+#include "rt/segment.h"
+
+#include <cerrno>
+#include <unistd.h>
+
+static constexpr int64_t FLUSH_PERIOD = 1000000;
+
+CVexString RtBinlog_c::FileName ( int iNumber ) const
+{
+	return vexFormat ( "%s/binlog.%03d", m_sPath.scstr (), iNumber );
+}
+
+void RtBinlog_c::Configure ( const CVexConfigSection & hServer, bool bTestMode )
+{
+	m_iFlushMode = hServer.GetInt ( "binlog_flush", m_iFlushMode );
+	if ( m_iFlushMode < 0 || m_iFlushMode > 2 )
+		vexDie ( "unknown binlog flush mode %d (must be 0, 1, or 2)\n", m_iFlushMode );
+	m_sPath = hServer.GetStr ( "binlog_path", bTestMode ? "" : "/var/data" );
+	m_bDisabled = m_sPath.IsEmpty ();
+	m_iMaxFileSize = hServer.GetSize64 ( "binlog_max_log_size", m_iMaxFileSize );
+	if ( m_bDisabled )
+		return;
+	const CVexString sLock = vexFormat ( "%s/binlog.lock", m_sPath.scstr () );
+	m_iLockFile = ::open ( sLock.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
+	if ( m_iLockFile < 0 )
+		vexDie ( "failed to open '%s': %u '%s'", sLock.scstr (), unsigned ( errno ), strerrorm ( errno ) );
+	if ( !vexLockEx ( m_iLockFile, false ) )
+		vexDie ( "failed to lock '%s': %u '%s'", sLock.scstr (), unsigned ( errno ), strerrorm ( errno ) );
+	LoadMeta ();
+}
+
+RtBinlog_c::~RtBinlog_c ()
+{
+	if ( m_bDisabled )
+		return;
+	if ( m_iFile >= 0 )
+	{
+		WriteSummary ();
+		::fsync ( m_iFile );
+		SafeClose ( m_iFile );
+	}
+	if ( m_iLockFile >= 0 )
+		::unlink ( vexFormat ( "%s/binlog.lock", m_sPath.scstr () ).scstr () );
+	SafeClose ( m_iLockFile );
+}
+
+bool RtBinlog_c::SaveMeta ( const vex::Vector_T<File_t> & dFiles, CVexString & sError ) const
+{
+	const CVexString sMeta = vexFormat ( "%s/binlog.meta", m_sPath.scstr () );
+	const CVexString sNew = vexFormat ( "%s.new", sMeta.scstr () );
+	CVexWriter tWriter;
+	if ( !tWriter.OpenFile ( sNew, sError ) )
+		return false;
+	tWriter.PutDword ( BINLOG_META_MAGIC );
+	tWriter.PutDword ( BINLOG_VERSION );
+	tWriter.PutByte ( 1 ); // document ids have 64 bits
+	tWriter.ZipInt ( uint32_t ( dFiles.GetLength () ) );
+	for ( const File_t & tFile : dFiles )
+		tWriter.ZipInt ( uint32_t ( tFile.m_iNumber ) );
+	tWriter.CloseFile ();
+	FileSwitch_c tSwitch ( vexFormat ( "%s/binlog", m_sPath.scstr () ) );
+	tSwitch.Move ( sNew, sMeta );
+	return !tWriter.IsError () && tSwitch.Commit ( sError );
+}
+
+bool RtBinlog_c::OpenNewLog ( vex::Vector_T<File_t> dFiles, int iNumber, CVexString & sError )
+{
+	const CVexString sName = FileName ( iNumber );
+	int iFile = ::open ( sName.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
+	if ( iFile < 0 )
+		return vexFail (
+			sError, "failed to create %s: errno=%d, error=%s", sName.scstr (), errno, strerrorm ( errno ) );
+	File_t tFile;
+	tFile.m_iNumber = iNumber;
+	dFiles.Add ( std::move ( tFile ) );
+	const uint32_t dHeader[] = { BINLOG_MAGIC, BINLOG_VERSION };
+	errno = ENOSPC; // a short write sets none
+	bool bDone = vexWrite ( iFile, dHeader, sizeof ( dHeader ) ) && !::fsync ( iFile );
+	if ( !bDone )
+		vexFail ( sError, "failed to create %s: errno=%d, error=%s", sName.scstr (), errno, strerrorm ( errno ) );
+	// its records count only once it is listed
+	bDone = bDone && SaveMeta ( dFiles, sError );
+	if ( !bDone )
+	{
+		SafeClose ( iFile );
+		::unlink ( sName.scstr () );
+		return false;
+	}
+	if ( m_iFile >= 0 && ::fsync ( m_iFile ) ) // later syncs reach only the new one
+		vexWarning ( "binlog: failed to sync: %s", strerrorm ( errno ) );
+	SafeClose ( m_iFile );
+	m_iFile = iFile;
+	m_iFileSize = BINLOG_HEADER;
+	m_dFiles.SwapData ( dFiles );
+	return true;
+}
+
+/// All or nothing.
+bool RtBinlog_c::Append ( const vex::Vector_T<uint8_t> & dBytes )
+{
+	const uint8_t * pData = dBytes.Begin ();
+	int64_t iLeft = dBytes.GetLength ();
+	for ( int64_t iPos = m_iFileSize; iLeft; )
+	{
+		const ssize_t iWritten = ::pwrite ( m_iFile, pData, size_t ( iLeft ), iPos );
+		if ( iWritten < 0 && errno == EINTR )
+			continue;
+		if ( iWritten <= 0 )
+		{
+			vexWarning ( "binlog: write error: %s", strerrorm ( iWritten ? errno : ENOSPC ) );
+			if ( ::ftruncate ( m_iFile, m_iFileSize ) )
+				vexWarning ( "binlog: failed to cut off a record: %s", strerrorm ( errno ) );
+			return false;
+		}
+		pData += iWritten;
+		iPos += iWritten;
+		iLeft -= iWritten;
+	}
+	if ( m_iFlushMode == 1 && ::fsync ( m_iFile ) )
+	{
+		vexWarning ( "binlog: failed to sync: %s", strerrorm ( errno ) );
+		if ( ::ftruncate ( m_iFile, m_iFileSize ) )
+			vexWarning ( "binlog: failed to cut off a record: %s", strerrorm ( errno ) );
+		return false;
+	}
+	m_iFileSize += dBytes.GetLength ();
+	m_iWritten += dBytes.GetLength ();
+	return true;
+}
+
+bool RtBinlog_c::WriteRecord ( int64_t * pTID, const char * sIndexName, Blop_e eKind, const BinlogRecord_c & tPayload )
+{
+	CVexScopedLock<CVexMutex> tLock ( m_tLock );
+	const int64_t iTID = *pTID + 1;
+	// the clock may be set back, but a log that goes back in time is damaged
+	const int64_t iTime = std::max ( vexMicroTimer (), m_iLastTime );
+	vex::Vector_T<IndexInfo_t> & dIndexes = m_dFiles.Last ().m_dIndexes;
+	int64_t iIndex = 0;
+	while ( iIndex < dIndexes.GetLength () && !( dIndexes[iIndex].m_sName == sIndexName ) )
+		iIndex++;
+
+	BinlogRecord_c tRecord;
+	tRecord.m_dBytes.Reserve ( tPayload.m_dBytes.GetLength () + 256 );
+	if ( iIndex == dIndexes.GetLength () )
+	{
+		tRecord.PutDword ( BINLOG_MARKER );
+		tRecord.Zip ( BLOP_ADD_INDEX );
+		tRecord.Zip ( uint64_t ( iIndex ) );
+		tRecord.PutString ( sIndexName );
+		tRecord.Zip ( uint64_t ( iTID ) );
+		tRecord.Zip ( uint64_t ( iTime ) );
+		tRecord.PutCrc ( 0 );
+	}
+	const int64_t iStart = tRecord.m_dBytes.GetLength ();
+	tRecord.PutDword ( BINLOG_MARKER );
+	tRecord.Zip ( eKind );
+	tRecord.Zip ( uint64_t ( iIndex ) );
+	tRecord.Zip ( uint64_t ( iTID ) );
+	tRecord.Zip ( uint64_t ( iTime ) );
+	tRecord.m_dBytes.Append ( tPayload.m_dBytes );
+	tRecord.PutCrc ( iStart );
+	if ( !Append ( tRecord.m_dBytes ) )
+		return false;
+
+	if ( iIndex == dIndexes.GetLength () )
+		dIndexes.Add ().m_sName = sIndexName;
+	IndexInfo_t & tInfo = dIndexes[iIndex];
+	tInfo.m_iMinTID = std::min ( tInfo.m_iMinTID, iTID );
+	tInfo.m_iMaxTID = std::max ( tInfo.m_iMaxTID, iTID );
+	tInfo.m_iMinTime = std::min ( tInfo.m_iMinTime, iTime );
+	tInfo.m_iMaxTime = m_iLastTime = iTime;
+	*pTID = iTID;
+
+	if ( m_iMaxFileSize > 0 && m_iFileSize > m_iMaxFileSize )
+	{
+		CVexString sError;
+		const int64_t iSize = m_iFileSize;
+		WriteSummary ();
+		if ( !OpenNewLog ( m_dFiles, m_dFiles.Last ().m_iNumber + 1, sError ) )
+		{
+			vexWarning ( "binlog: %s", sError.scstr () );
+			m_iFileSize = iSize; // more records follow, and the summary must be the last
+			if ( ::ftruncate ( m_iFile, iSize ) )
+				vexWarning ( "binlog: failed to cut off a record: %s", strerrorm ( errno ) );
+		}
+	}
+	return true;
+}
+
+void RtBinlog_c::WriteSummary ()
+{
+	if ( m_dFiles.IsEmpty () )
+		return;
+	BinlogRecord_c tRecord;
+	tRecord.PutDword ( BINLOG_MARKER );
+	tRecord.Zip ( BLOP_ADD_CACHE );
+	tRecord.Zip ( uint64_t ( m_dFiles.Last ().m_dIndexes.GetLength () ) );
+	for ( const IndexInfo_t & tInfo : m_dFiles.Last ().m_dIndexes )
+	{
+		tRecord.PutString ( tInfo.m_sName.cstr () );
+		for ( int64_t iValue :
+			{ tInfo.m_iMinTID, tInfo.m_iMaxTID, tInfo.m_iFlushedTID, tInfo.m_iMinTime, tInfo.m_iMaxTime } )
+			tRecord.Zip ( uint64_t ( iValue ) );
+	}
+	tRecord.PutCrc ( 0 );
+	(void)Append ( tRecord.m_dBytes ); // nothing depends on it
+}
+
+bool RtBinlog_c::BinlogCommit ( int64_t * pTID, const char * sIndexName, const RtSegment_t * pSegment,
+	const vex::Vector_T<uint64_t> & dKilled, bool )
+{
+	if ( m_bDisabled || m_bReplaying )
+		return true;
+	BinlogRecord_c tRecord;
+	tRecord.Zip ( pSegment ? uint64_t ( pSegment->m_iRowCount ) : 0 );
+	if ( pSegment && pSegment->m_iRowCount )
+	{
+		tRecord.PutVector ( pSegment->m_dWordStream );
+		tRecord.Zip ( uint64_t ( pSegment->m_dCheckpointList.GetLength () ) );
+		for ( const RtWordCheckpoint_t & tCheckpoint : pSegment->m_dCheckpointList )
+		{
+			tRecord.Zip ( uint64_t ( tCheckpoint.m_iWordPos ) );
+			tRecord.Zip ( tCheckpoint.m_uWordKey );
+		}
+		tRecord.PutVector ( pSegment->m_dDocStream );
+		tRecord.PutVector ( pSegment->m_dHitStream );
+		tRecord.PutVector ( pSegment->m_pRows->m_dRowData );
+		tRecord.PutVector ( pSegment->m_pRows->m_dStringPool );
+		tRecord.PutVector ( pSegment->m_pRows->m_dMvaPool );
+		tRecord.PutVector ( pSegment->m_dCheckpointText );
+	}
+	tRecord.PutVector ( dKilled );
+	return WriteRecord ( pTID, sIndexName, BLOP_COMMIT, tRecord );
+}
+
+bool RtBinlog_c::BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexName, const CVexAttrUpdate & tUpd )
+{
+	if ( m_bDisabled || m_bReplaying )
+		return true;
+	BinlogRecord_c tRecord;
+	tRecord.Zip ( uint64_t ( tUpd.m_dAttributes.GetLength () ) );
+	for ( int64_t i = 0; i < tUpd.m_dAttributes.GetLength (); i++ )
+	{
+		tRecord.PutString ( tUpd.m_dAttributes[i].cstr () );
+		tRecord.Zip ( uint32_t ( tUpd.m_dTypes[i] ) );
+	}
+	tRecord.PutVector ( tUpd.m_dPool );
+	vex::Vector_T<uint64_t> dIds = tUpd.m_dDocids;
+	for ( int64_t i = 0; i < dIds.GetLength (); i++ )
+		if ( i < tUpd.m_dRows.GetLength () && tUpd.m_dRows[i] )
+			dIds[i] = vexRowDocid ( tUpd.m_dRows[i] );
+	tRecord.PutVector ( dIds );
+	tRecord.PutVector ( tUpd.m_dRowOffset );
+	return WriteRecord ( pTID, sIndexName, BLOP_UPDATE_ATTRS, tRecord );
+}
+
+// Live indexes save new settings at once and need no record. Stored queries are not available in this version.
+bool RtBinlog_c::BinlogReconfigure ( int64_t *, const char *, const CVexReconfigureSetup & )
+{
+	return m_bDisabled || m_bReplaying;
+}
+bool RtBinlog_c::BinlogPqAdd ( int64_t *, const char *, const StoredQueryDesc_t & )
+{
+	return m_bDisabled || m_bReplaying;
+}
+bool RtBinlog_c::BinlogPqDelete ( int64_t *, const char *, const uint64_t *, int, const char * )
+{
+	return m_bDisabled || m_bReplaying;
+}
+
+void RtBinlog_c::NotifyIndexFlush ( const char * sIndexName, int64_t iTID, bool bShutdown )
+{
+	if ( m_bDisabled || m_bReplaying )
+		return;
+	CVexScopedLock<CVexMutex> tLock ( m_tLock );
+	auto fnNeeded = [] ( const File_t & tFile )
+	{
+		return std::any_of ( tFile.m_dIndexes.begin (), tFile.m_dIndexes.end (),
+			[] ( const IndexInfo_t & tInfo ) { return tInfo.m_iFlushedTID < tInfo.m_iMaxTID; } );
+	};
+	for ( File_t & tFile : m_dFiles )
+		for ( IndexInfo_t & tInfo : tFile.m_dIndexes )
+			if ( tInfo.m_sName == sIndexName )
+				tInfo.m_iFlushedTID = std::max ( tInfo.m_iFlushedTID, iTID );
+	// From the oldest on: while one is kept, all later ones are. Otherwise old values would come back over newer ones.
+	int64_t iDone = 0;
+	while ( iDone < m_dFiles.GetLength () && !fnNeeded ( m_dFiles[iDone] ) )
+		iDone++;
+	const bool bCurrent = iDone == m_dFiles.GetLength ();
+	if ( bCurrent && ( bShutdown || m_dFiles.Last ().m_dIndexes.IsEmpty () ) )
+		iDone--;
+	if ( iDone <= 0 )
+		return;
+	vex::Vector_T<File_t> dKept;
+	vex::Vector_T<int> dGone;
+	for ( int64_t i = 0; i < m_dFiles.GetLength (); i++ )
+		if ( i < iDone )
+			dGone.Add ( m_dFiles[i].m_iNumber );
+		else
+			dKept.Add ( m_dFiles[i] );
+	CVexString sError;
+	const bool bListed =
+		dKept.IsEmpty () ? OpenNewLog ( dKept, m_dFiles.Last ().m_iNumber + 1, sError ) : SaveMeta ( dKept, sError );
+	if ( !bListed )
+	{
+		vexWarning ( "binlog: %s", sError.scstr () );
+		return;
+	}
+	if ( !dKept.IsEmpty () )
+		m_dFiles.SwapData ( dKept );
+	for ( int iNumber : dGone )
+		if ( ::unlink ( FileName ( iNumber ).scstr () ) )
+			vexWarning ( "binlog: failed to unlink %s: %s (remove it manually)", FileName ( iNumber ).scstr (),
+				strerrorm ( errno ) );
+}
+
+void RtBinlog_c::DoAutoFlush ()
+{
+	if ( m_bDisabled || m_bReplaying || m_iFlushMode == 1 || vexMicroTimer () < m_tmNextFlush )
+		return;
+	m_tmNextFlush = vexMicroTimer () + FLUSH_PERIOD;
+	// what comes while the disk works is for the next time; a duplicate keeps the file open when it is replaced
+	const int64_t iWritten = m_iWritten;
+	if ( iWritten == m_iSynced )
+		return;
+	int iFile;
+	{
+		CVexScopedLock<CVexMutex> tLock ( m_tLock );
+		iFile = ::fcntl ( m_iFile, F_DUPFD_CLOEXEC, 0 );
+	}
+	if ( iFile < 0 || ::fsync ( iFile ) )
+		vexWarning ( "binlog: failed to sync: %s", strerrorm ( errno ) );
+	else
+		m_iSynced = iWritten;
+	SafeClose ( iFile );
+}
+
+void vexRTInit ( const CVexConfigSection &, bool bTestMode, const CVexConfigSection * pCommon )
+{
+	RTChangesAllowed () = false;
+	if ( bTestMode )
+		vexRTSetTestMode ();
+	g_pBinlog = new RtBinlog_c;
+	if ( pCommon )
+		vexSetProgressiveMerge ( pCommon->GetInt ( "progressive_merge", 1 ) != 0 );
+}
+
+void vexRTConfigure ( const CVexConfigSection & hServer, bool bTestMode )
+{
+	static_cast<RtBinlog_c *> ( g_pBinlog )->Configure ( hServer, bTestMode );
+	vexSetRtFlushPeriod ( hServer.GetInt ( "rt_flush_period", int ( GetRtFlushPeriod () ) ) );
+}
+
+void vexReplayBinlog ( const std::function<CVexIndex *( const CVexString & )> & fnFindIndex )
+{
+	static_cast<RtBinlog_c *> ( g_pBinlog )->Replay ( fnFindIndex );
+	RTChangesAllowed () = true;
+}
+
+void vexFlushBinlog ()
+{
+	if ( g_pBinlog )
+		static_cast<RtBinlog_c *> ( g_pBinlog )->DoAutoFlush ();
+}
+
+void vexRTDone ()
+{
+	delete std::exchange ( g_pBinlog, nullptr );
+}

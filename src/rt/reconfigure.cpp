@@ -1,0 +1,111 @@
+#include "rt/reconfigure.h"
+
+#include "base/checksum.h"
+#include "text/morphology/lemmatize_word.h"
+
+uint64_t vexGetSettingsFNV ( const CVexIndexSettings & tSettings )
+{
+	const uint32_t uFlags = ( tSettings.m_bHtmlStrip ? 2 : 0 ) | ( tSettings.m_bIndexExactWords ? 4 : 0 ) |
+							( tSettings.m_bIndexFieldLengths ? 8 : 0 ) | ( tSettings.m_bIndexSp ? 16 : 0 );
+	uint64_t uHash = 0; // peers compare hashes that begin so
+	auto fnNumber = [&] ( uint32_t uValue ) { uHash = vexFNV64 ( &uValue, sizeof ( uValue ), uHash ); };
+	auto fnText = [&] ( const CVexString & sText ) { uHash = vexFNV64cont ( sText.cstr (), uHash ); };
+	fnNumber ( uFlags );
+	fnNumber ( tSettings.m_eHitFormat );
+	fnText ( tSettings.m_sHtmlIndexAttrs );
+	fnText ( tSettings.m_sHtmlRemoveElements );
+	fnText ( tSettings.m_sIndexZones );
+	fnNumber ( tSettings.m_eHitless );
+	fnText ( tSettings.m_sHitlessFiles );
+	fnNumber ( tSettings.m_eBigramIndex );
+	fnText ( tSettings.m_sBigramFreqWords );
+	fnNumber ( tSettings.m_uLemmatizeAllMask );
+	fnNumber ( tSettings.m_eRlpMode );
+	fnText ( tSettings.m_sRlpContext );
+	fnText ( tSettings.m_sIndexTokenFilter );
+	fnNumber ( uint32_t ( tSettings.m_iMinPrefixLen ) );
+	fnNumber ( uint32_t ( tSettings.m_iMinInfixLen ) );
+	fnNumber ( uint32_t ( tSettings.m_iMaxSubstringLen ) );
+	fnNumber ( uint32_t ( tSettings.m_iPhraseBoundaryStep ) );
+	fnNumber ( uint32_t ( tSettings.m_iOvershortStep ) );
+	fnNumber ( uint32_t ( tSettings.m_iStopwordStep ) );
+	return uHash;
+}
+
+/// What opening an index makes of its settings: compared without this, the same ones would differ.
+static void SettleSettings ( const CVexDict & tDict, CVexIndexSettings & tSettings )
+{
+	const CVexDictSettings & tDictSettings = tDict.GetSettings ();
+	const bool bMorphology = tDict.HasMorphology ();
+	if ( tSettings.m_bIndexExactWords && !bMorphology && tDict.GetWordformsFileInfos ().IsEmpty () )
+		tSettings.m_bIndexExactWords = false;
+	if ( tDictSettings.m_bKeywordsDict && bMorphology &&
+		 ( tSettings.m_iMinPrefixLen || tSettings.m_iMinInfixLen ||
+			 !tDictSettings.m_sMorphologySkipFields.IsEmpty () ) )
+		tSettings.m_bIndexExactWords = true;
+	if ( tDictSettings.m_bKeywordsDict && !tSettings.m_iMinPrefixLen && tSettings.m_iMinInfixLen > 0 )
+		tSettings.m_iMinPrefixLen = 1;
+	tSettings.m_uLemmatizeAllMask = vexParseMorphAot ( tDictSettings.m_sMorphology.cstr () );
+}
+
+static bool SameRegexps ( const IVexFieldFilter * pFilter, const CVexFieldFilterSettings & tNew )
+{
+	CVexFieldFilterSettings tOld;
+	if ( pFilter )
+		pFilter->GetSettings ( tOld );
+	if ( tOld.m_dRegexps.GetLength () != tNew.m_dRegexps.GetLength () )
+		return false;
+	for ( int64_t i = 0; i < tNew.m_dRegexps.GetLength (); i++ )
+		if ( !( tOld.m_dRegexps[i] == tNew.m_dRegexps[i] ) )
+			return false;
+	return true;
+}
+
+bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings & tSettings,
+	CVexReconfigureSetup & tSetup, CVexString & sError )
+{
+	auto fnFail = [&] ( const char * sPart )
+	{
+		const CVexString sReason = sError;
+		vexFail ( sError, "'%s' failed to create %s, error '%s'", tIndex.GetName (), sPart, sReason.scstr () );
+		return true;
+	};
+	CVexRefcountedPtr<IVexTokenizer> pTokenizer ( IVexTokenizer::Create ( tSettings.m_tTokenizer, nullptr, sError ) );
+	if ( !pTokenizer )
+		return fnFail ( "tokenizer" );
+	CVexRefcountedPtr<CVexDict> pDict (
+		vexCreateDictionaryCRC ( tSettings.m_tDict, nullptr, pTokenizer.Ptr (), tIndex.GetName (), false, sError ) );
+	if ( !pDict )
+		return fnFail ( "dictionary" );
+	pTokenizer = IVexTokenizer::CreateMultiformFilter ( pTokenizer.Ptr (), pDict->GetMultiWordforms () );
+	CVexIndexSettings tNew = tSettings.m_tIndex;
+	SettleSettings ( *pDict, tNew );
+
+	const bool bSameFilter = SameRegexps ( tIndex.GetFieldFilter (), tSettings.m_tFieldFilter );
+	CVexRefcountedPtr<IVexFieldFilter> pFilter = CVexRefcountedPtr<IVexFieldFilter>::Share ( tIndex.GetFieldFilter () );
+	if ( !bSameFilter )
+	{
+		pFilter = nullptr;
+		if ( !tSettings.m_tFieldFilter.m_dRegexps.IsEmpty () )
+		{
+			CVexString sFilterError;
+			pFilter = vexCreateRegexpFilter ( tSettings.m_tFieldFilter, sFilterError );
+			if ( !sFilterError.IsEmpty () )
+			{
+				sError = sFilterError;
+				return fnFail ( "field filter" );
+			}
+		}
+	}
+	sError = nullptr; // what is left is a notice
+	if ( bSameFilter && pTokenizer->GetSettingsFNV () == tIndex.GetTokenizer ()->GetSettingsFNV () &&
+		 pDict->GetSettingsFNV () == tIndex.GetDictionary ()->GetSettingsFNV () &&
+		 pTokenizer->GetMaxCodepointLength () == tIndex.GetTokenizer ()->GetMaxCodepointLength () &&
+		 vexGetSettingsFNV ( tNew ) == vexGetSettingsFNV ( tIndex.GetSettings () ) )
+		return true;
+	tSetup.m_tSettings = tNew;
+	tSetup.m_pTokenizer = pTokenizer;
+	tSetup.m_pDict = pDict;
+	tSetup.m_pFieldFilter = pFilter;
+	return false;
+}

@@ -1,0 +1,32 @@
+// New settings for the texts of an index that goes on living.
+
+#pragma once
+
+#include "index/index.h"
+#include "text/dictionary/dictionary.h"
+#include "text/field_filter.h"
+#include "text/tokenizer.h"
+
+struct CVexReconfigureSettings
+{
+	CVexTokenizerSettings m_tTokenizer;
+	CVexDictSettings m_tDict;
+	CVexIndexSettings m_tIndex;
+	CVexFieldFilterSettings m_tFieldFilter;
+};
+
+/// What they become.
+struct CVexReconfigureSetup
+{
+	CVexIndexSettings m_tSettings;
+	CVexRefcountedPtr<IVexTokenizer> m_pTokenizer;
+	CVexRefcountedPtr<CVexDict> m_pDict;
+	CVexRefcountedPtr<IVexFieldFilter> m_pFieldFilter;
+};
+
+/// True when the index has these settings already, and also, with the reason, when they can't be used. Otherwise the
+/// set-up is filled.
+bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings & tSettings,
+	CVexReconfigureSetup & tSetup, CVexString & sError );
+/// Equal settings give equal hashes.
+uint64_t vexGetSettingsFNV ( const CVexIndexSettings & tSettings );

@@ -1,0 +1,207 @@
+// Changes what all parts of a live index have in common: its attributes, and the settings of its texts. Memory is saved
+// as a disk chunk first, so that only files are left to change, and they change as one.
+
+#include "base/file_switch.h"
+#include "base/log.h"
+#include "base/utf8_text.h"
+#include "plainindex/index_files.h"
+#include "plainindex/index_header.h"
+#include "rt/reconfigure.h"
+#include "rt/rt_index.h"
+
+#include <cerrno>
+#include <unistd.h>
+
+namespace
+{
+const char * const * GetExts ()
+{
+	return vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION );
+}
+
+/// A second set of the files of a chunk, which an operation may replace. It goes with this object.
+class LinkedSet_c
+{
+public:
+	explicit LinkedSet_c ( const CVexString & sFrom )
+		: m_sFrom ( sFrom ), m_sBase ( vexFormat ( "%s.alter", sFrom.scstr () ) )
+	{
+		Delete ();
+	}
+	~LinkedSet_c () { Delete (); }
+	LinkedSet_c ( const LinkedSet_c & ) = delete;
+	LinkedSet_c & operator= ( const LinkedSet_c & ) = delete;
+
+	[[nodiscard]] bool Link ( CVexString & sError ) const
+	{
+		for ( const char * const * ppExt = GetExts (); *ppExt; ppExt++ )
+			if ( ::link ( File ( m_sFrom, *ppExt ).scstr (), File ( m_sBase, *ppExt ).scstr () ) &&
+				 ( errno != ENOENT || strcmp ( *ppExt, ".mvp" ) ) )
+				return vexFail (
+					sError, "link to %s failed: %s", File ( m_sFrom, *ppExt ).scstr (), strerrorm ( errno ) );
+		return true;
+	}
+	void MoveBack ( FileSwitch_c & tSwitch ) const
+	{
+		for ( const char * const * ppExt = GetExts (); *ppExt; ppExt++ )
+			if ( !::access ( File ( m_sBase, *ppExt ).scstr (), F_OK ) )
+				tSwitch.Move ( File ( m_sBase, *ppExt ), File ( m_sFrom, *ppExt ) );
+			else
+				tSwitch.Delete ( File ( m_sFrom, *ppExt ) );
+	}
+	const CVexString & GetBase () const { return m_sBase; }
+
+private:
+	const CVexString m_sFrom;
+	const CVexString m_sBase;
+
+	static CVexString File ( const CVexString & sBase, const char * sExt )
+	{
+		return vexFormat ( "%s%s", sBase.scstr (), sExt );
+	}
+	void Delete () const
+	{
+		for ( const char * const * ppExt = GetExts (); *ppExt; ppExt++ )
+			::unlink ( File ( m_sBase, *ppExt ).scstr () );
+	}
+};
+} // namespace
+
+/// Under the save lock; returns with the commit lock held by the caller's object, and nothing in memory.
+bool RtIndex_t::SaveAllMemory ( std::optional<CVexScopedLock<CVexMutex>> & tCommit, CVexString & sError )
+{
+	// most of it while transactions go on, and what they add after that with them waiting
+	if ( !SaveDiskChunk ( sError ) )
+		return false;
+	tCommit.emplace ( m_tCommitLock );
+	return SaveDiskChunk ( sError, true );
+}
+
+/// Opens the chunks anew. Their files were proved sound before they were put in place.
+void RtIndex_t::ReloadChunks ()
+{
+	for ( CVexIndex *& pChunk : m_dDiskChunkList )
+	{
+		const CVexString sPath = pChunk->GetFilename ();
+		CVexString sError;
+		delete pChunk;
+		pChunk = LoadDiskChunk ( sPath, sError );
+		if ( !pChunk )
+			vexDie ( "%s", sError.scstr () );
+	}
+}
+
+bool RtIndex_t::AddRemoveAttribute (
+	bool bAddAttr, const CVexString & sAttrName, EVexAttr eAttrType, CVexString & sError )
+{
+	if ( !m_bLoaded )
+		return vexFail ( sError, "index '%s' is not loaded", GetName () );
+	OptimizeStops_t tStop ( m_bOptimizeCancel, m_tMaintenanceLock );
+	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
+	std::optional<CVexScopedLock<CVexMutex>> tCommit;
+	if ( !SaveAllMemory ( tCommit, sError ) )
+		return false;
+	const CVexColumnInfo * pColumn = m_tSchema.GetAttr ( sAttrName.scstr () );
+	if ( !m_dDiskChunkList.IsEmpty () && !m_tSchema.GetAttrsCount () )
+		return vexFail ( sError, "index must already have attributes" );
+	if ( bAddAttr && pColumn )
+		return vexFail ( sError, "duplicate attribute name: %s", sAttrName.scstr () );
+	if ( !bAddAttr && !pColumn )
+		return vexFail ( sError, "attribute '%s' not found", sAttrName.scstr () );
+	if ( !bAddAttr && pColumn->m_eAttrType == VEX_ATTR_TOKENCOUNT )
+		return vexFail (
+			sError, "attribute '%s' holds the length of a field and can not be removed", sAttrName.scstr () );
+
+	int64_t iUpdates;
+	{
+		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+		iUpdates = m_iUpdates;
+		if ( !SaveChunkAttrs ( sError ) )
+			return false;
+	}
+	vex::Vector_T<std::shared_ptr<LinkedSet_c>> dSets;
+	for ( const CVexIndex * pChunk : m_dDiskChunkList )
+	{
+		dSets.Add ( std::make_shared<LinkedSet_c> ( pChunk->GetFilename () ) );
+		if ( !dSets.Last ()->Link ( sError ) )
+			return false;
+		CVexScopedPtr<CVexIndex> pCopy ( LoadDiskChunk ( dSets.Last ()->GetBase (), sError ) );
+		if ( !pCopy || !pCopy->AddRemoveAttribute ( bAddAttr, sAttrName, eAttrType, sError ) )
+			return false;
+	}
+
+	WriteLock_t tQuery ( m_tQueryLock );
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	if ( iUpdates != m_iUpdates )
+		return vexFail ( sError, "attributes were updated meanwhile, try again" );
+	const CVexSchema tOld = m_tSchema;
+	if ( bAddAttr )
+		m_tSchema.AddAttr ( CVexColumnInfo ( sAttrName.scstr (), eAttrType ), false );
+	else
+		m_tSchema.RemoveAttr ( sAttrName.scstr (), false );
+	FileSwitch_c tSwitch ( m_sFilename );
+	for ( const std::shared_ptr<LinkedSet_c> & pSet : dSets )
+		pSet->MoveBack ( tSwitch );
+	if ( !SwitchMeta ( tSwitch, sError ) )
+	{
+		m_tSchema = tOld;
+		return false;
+	}
+	ReloadChunks ();
+	m_iSettingsVersion++;
+	QcacheDeleteIndex ( m_iIndexId );
+	return true;
+}
+
+/// The state with nothing in memory, under the commit lock.
+bool RtIndex_t::SwitchMeta ( FileSwitch_c & tSwitch, CVexString & sError )
+{
+	const RtSavedState_t tState = TakeState ();
+	tSwitch.Move ( Path ( "kill.new" ), Path ( "kill" ) );
+	tSwitch.Delete ( Path ( "ram" ) );
+	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
+	if ( !WriteKillList ( tState, sError ) || !WriteMeta ( tState, -1, sError ) || !tSwitch.Commit ( sError ) )
+		return false;
+	m_dSavedKills = tState.m_dChunkKills;
+	Saved ( tState, false );
+	return true;
+}
+
+bool RtIndex_t::IsSameSettings (
+	const CVexReconfigureSettings & tSettings, CVexReconfigureSetup & tSetup, CVexString & sError ) const
+{
+	return CreateReconfigure ( *this, tSettings, tSetup, sError );
+}
+
+bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & sError )
+{
+	if ( !m_bLoaded )
+		return vexFail ( sError, "index '%s' is not loaded", GetName () );
+	OptimizeStops_t tStop ( m_bOptimizeCancel, m_tMaintenanceLock );
+	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
+	std::optional<CVexScopedLock<CVexMutex>> tCommit;
+	if ( !SaveAllMemory ( tCommit, sError ) )
+		return false;
+	WriteLock_t tQuery ( m_tQueryLock );
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	CVexReconfigureSetup tOld;
+	tOld.m_tSettings = m_tSettings;
+	tOld.m_pTokenizer = m_pTokenizer;
+	tOld.m_pDict = m_pDict;
+	tOld.m_pFieldFilter = m_pFieldFilter;
+	auto fnApply = [this] ( const CVexReconfigureSetup & tNew )
+	{
+		Setup ( tNew.m_tSettings );
+		m_pTokenizer = tNew.m_pTokenizer;
+		m_pDict = tNew.m_pDict;
+		m_pFieldFilter = tNew.m_pFieldFilter;
+		PostSetup ();
+	};
+	// The new settings are in ".meta" as soon as they hold, so a crash can't undo them.
+	fnApply ( tSetup );
+	FileSwitch_c tSwitch ( m_sFilename );
+	if ( SwitchMeta ( tSwitch, sError ) )
+		return true;
+	fnApply ( tOld );
+	return false;
+}
