@@ -29,7 +29,8 @@ struct Session_t
 
 static const Operation_t * FindOperation ( const CVexString & sName )
 {
-	for ( std::span<const Operation_t> dFamily : { WordOperations (), ChangeOperations (), LiveOperations () } )
+	for ( std::span<const Operation_t> dFamily :
+		{ SearchOperations (), WordOperations (), ChangeOperations (), LiveOperations () } )
 		for ( const Operation_t & tOperation : dFamily )
 			if ( sName == tOperation.m_sName )
 				return &tOperation;

@@ -18,6 +18,7 @@ struct Operation_t
 	Operation_fn m_fnRun;
 };
 
+std::span<const Operation_t> SearchOperations (); ///< searches, alone and as a batch
 std::span<const Operation_t> WordOperations ();	  ///< keywords, suggestions
 std::span<const Operation_t> ChangeOperations (); ///< of built indexes, and what tells their state
 std::span<const Operation_t> LiveOperations ();	  ///< of live indexes
