@@ -14,6 +14,7 @@
 
 class CVexReader;
 class FileSwitch_c;
+class IVexFilter;
 struct CVexEmbeddedFiles;
 
 enum AttrsStatus_e : uint32_t
@@ -106,6 +107,12 @@ public:
 	[[nodiscard]] bool JuggleFile ( const char * sExt, CVexString & sError, bool bNeedSwap ) const;
 	/// The attribute row of a document, its id first; null when there is none.
 	const uint32_t * FindDocinfo ( uint64_t uDocid ) const { return m_tRows.Find ( uDocid ); }
+	/// The same for a place in the file.
+	const uint32_t * GetRow ( int64_t iRow ) const { return m_tRows.GetRow ( iRow ); }
+	/// Of zeros, for documents without attributes.
+	const uint32_t * GetEmptyRow () const { return m_dMinRow.Begin (); }
+	/// Gives a match its row, null for none, and the values that the query has instead of the stored ones.
+	void CopyDocinfo ( const CVexQueryContext & tCtx, CVexMatch & tMatch, const uint32_t * pRow ) const;
 	/// The ids of the words that the hitless_words files list, ascending.
 	[[nodiscard]] bool LoadHitlessWords ( vex::Vector_T<uint64_t> & dHitlessWords );
 	/// Wrap the dictionary of one query, where the settings ask for it.
@@ -164,6 +171,16 @@ protected:
 
 private:
 	static int m_iIndexTagSeq;
+
+	/// A search without words. No sorter is null.
+	bool MultiScan ( const CVexQuery & tQuery, CVexQueryResult & tResult, int iSorters, IVexMatchSorter ** ppSorters,
+		const CVexMultiQueryArgs & tArgs ) const;
+	/// False when no row of a block can pass; the number of blocks asks for all of them.
+	bool CanMatchBlock ( const IVexFilter & tFilter, int64_t iBlock ) const;
+	[[nodiscard]] bool CreateFilters ( const CVexQuery & tQuery, const CVexMultiQueryArgs & tArgs,
+		const IVexSchema & tSchema, bool bScan, CVexQueryContext & tCtx, CVexQueryResult & tResult ) const;
+	/// What the matches of a result still refer to.
+	void KeepPools ( CVexQueryResult & tResult ) const;
 
 	int m_iLockFD = -1;
 

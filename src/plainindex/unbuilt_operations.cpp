@@ -12,20 +12,6 @@ bool CVexIndex_VLN::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & ) const
 {
 	DieUnbuilt ( "FillKeywords" );
 }
-bool CVexIndex_VLN::EarlyReject ( CVexQueryContext *, CVexMatch & ) const
-{
-	DieUnbuilt ( "EarlyReject" );
-}
-bool CVexIndex_VLN::MultiQuery (
-	const CVexQuery *, CVexQueryResult *, int, IVexMatchSorter **, const CVexMultiQueryArgs & ) const
-{
-	DieUnbuilt ( "MultiQuery" );
-}
-bool CVexIndex_VLN::MultiQueryEx (
-	int, const CVexQuery *, CVexQueryResult **, IVexMatchSorter **, const CVexMultiQueryArgs & ) const
-{
-	DieUnbuilt ( "MultiQueryEx" );
-}
 bool CVexIndex_VLN::GetKeywords (
 	vex::Vector_T<CVexKeywordInfo> &, const char *, const GetKeywordsSettings_t &, CVexString * ) const
 {

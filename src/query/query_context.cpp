@@ -1,8 +1,10 @@
 #include "query/query_context.h"
 
 #include "base/string_builder.h"
+#include "index/match_sorter.h"
 #include "index/packed_attrs.h"
 #include "index/schema.h"
+#include "query/filter_factory.h"
 
 void CVexQueryContext::BindWeights ( const CVexQuery * pQuery, const CVexSchema & tSchema, CVexString & sWarning )
 {
@@ -61,4 +63,136 @@ void CVexQueryContext::FreeData ( CVexMatch & tMatch, const vex::Vector_T<CalcIt
 		vexDeallocatePacked ( reinterpret_cast<const uint8_t *> ( tMatch.GetAttr ( tItem.m_tLoc ) ) );
 		tMatch.SetAttr ( tItem.m_tLoc, 0 );
 	}
+}
+
+bool CVexQueryContext::SetupCalc ( CVexQueryResult * pResult, const IVexSchema & tInSchema, const CVexSchema & tSchema,
+	const uint32_t * pMvaPool, bool bArenaProhibit, const vex::Vector_T<const IVexSchema *> & dInSchemas )
+{
+	m_dCalcFilter.Resize ( 0 );
+	m_dCalcSort.Resize ( 0 );
+	m_dCalcFinal.Resize ( 0 );
+	if ( tInSchema.GetAttrsCount () < tSchema.GetAttrsCount () )
+		return vexFail ( pResult->m_sError, "INTERNAL ERROR: incoming-schema mismatch (incount=%d, mycount=%d)",
+			tInSchema.GetAttrsCount (), tSchema.GetAttrsCount () );
+
+	ExprMvaPool_t tPool = { pMvaPool, 0, bArenaProhibit };
+	for ( int i = 0; i < tInSchema.GetAttrsCount (); i++ )
+	{
+		const CVexColumnInfo & tCol = tInSchema.GetAttr ( i );
+		int eStage = tCol.m_eStage;
+		for ( const IVexSchema * pOther : dInSchemas )
+			if ( const CVexColumnInfo * pSame = pOther->GetAttr ( tCol.m_sName.scstr () ) )
+				eStage = std::min ( eStage, int ( pSame->m_eStage ) );
+		vex::Vector_T<CalcItem_t> * pItems = nullptr;
+		switch ( eStage )
+		{
+		case VEX_EVAL_STATIC:
+		case VEX_EVAL_OVERRIDE:
+		case VEX_EVAL_SORTER:
+		case VEX_EVAL_POSTLIMIT: continue;
+		case VEX_EVAL_PREFILTER: pItems = &m_dCalcFilter; break;
+		case VEX_EVAL_PRESORT: pItems = &m_dCalcSort; break;
+		case VEX_EVAL_FINAL: pItems = &m_dCalcFinal; break;
+		default: return vexFail ( pResult->m_sError, "INTERNAL ERROR: unhandled eval stage=%d", eStage );
+		}
+		if ( !tCol.m_pExpr )
+			return vexFail ( pResult->m_sError,
+				"INTERNAL ERROR: incoming-schema expression missing evaluator (stage=%d, in=%s)", eStage,
+				tCol.m_sName.scstr () );
+		tCol.m_pExpr->Command ( VEX_EXPR_SET_MVA_POOL, &tPool );
+		pItems->Add ( { tCol.m_tLocator, tCol.m_eAttrType, tCol.m_pExpr } );
+	}
+	return true;
+}
+
+bool CVexQueryContext::CreateFilters ( CreateFilterContext_t & tCtx, CVexString & sError, CVexString & )
+{
+	const bool bFilters = tCtx.m_pFilters && !tCtx.m_pFilters->IsEmpty ();
+	const bool bKillLists = tCtx.m_pKillList && !tCtx.m_pKillList->IsEmpty ();
+	if ( !bFilters && !bKillLists )
+		return true;
+	if ( !vexCreateFilters ( tCtx, sError ) )
+		return false;
+	m_pFilter = std::move ( tCtx.m_pFilter );
+	m_pWeightFilter = std::move ( tCtx.m_pWeightFilter );
+	return true;
+}
+
+bool CVexQueryContext::SetupOverrides ( const CVexQuery * pQuery, CVexQueryResult * pResult,
+	const CVexSchema & tIndexSchema, const IVexSchema & tOutgoingSchema )
+{
+	m_pOverrides = nullptr;
+	m_dOverrideIn.Resize ( 0 );
+	m_dOverrideOut.Resize ( 0 );
+	for ( const CVexAttrOverride & tOverride : pQuery->m_dOverrides )
+	{
+		const char * sName = tOverride.m_sAttr.scstr ();
+		const CVexColumnInfo * pIn = tIndexSchema.GetAttr ( sName );
+		if ( !pIn )
+			return vexFail ( pResult->m_sError, "attribute override: unknown attribute name '%s'", sName );
+		if ( pIn->m_eAttrType != tOverride.m_eAttrType )
+			return vexFail ( pResult->m_sError, "attribute override: attribute '%s' type mismatch (index=%d, query=%d)",
+				sName, int ( pIn->m_eAttrType ), int ( tOverride.m_eAttrType ) );
+		const CVexColumnInfo * pOut = tOutgoingSchema.GetAttr ( sName );
+		if ( !pOut )
+			return vexFail (
+				pResult->m_sError, "attribute override: unknown attribute name '%s' in outgoing schema", sName );
+		m_dOverrideIn.Add ( pIn->m_tLocator );
+		m_dOverrideOut.Add ( pOut->m_tLocator );
+	}
+	if ( !pQuery->m_dOverrides.IsEmpty () )
+		m_pOverrides = &pQuery->m_dOverrides;
+	return true;
+}
+
+void CVexQueryContext::ExprCommand ( EVexExprCommand eCmd, void * pArg )
+{
+	for ( const auto * pItems : { &m_dCalcFilter, &m_dCalcSort, &m_dCalcFinal } )
+		for ( const CalcItem_t & tItem : *pItems )
+			tItem.m_pExpr->Command ( eCmd, pArg );
+}
+
+void CVexQueryContext::SetStringPool ( const uint8_t * pStrings )
+{
+	ExprCommand ( VEX_EXPR_SET_STRING_POOL, const_cast<uint8_t *> ( pStrings ) );
+	for ( IVexFilter * pFilter : { m_pFilter.get (), m_pWeightFilter.get () } )
+		if ( pFilter )
+			pFilter->SetStringStorage ( pStrings );
+}
+
+void CVexQueryContext::SetMVAPool ( const uint32_t * pMva, bool bArenaProhibit )
+{
+	ExprMvaPool_t tPool = { pMva, 0, bArenaProhibit };
+	ExprCommand ( VEX_EXPR_SET_MVA_POOL, &tPool );
+	for ( IVexFilter * pFilter : { m_pFilter.get (), m_pWeightFilter.get () } )
+		if ( pFilter )
+			pFilter->SetMVAStorage ( pMva, bArenaProhibit );
+}
+
+void CVexQueryContext::SetupExtraData ( IVexRanker * pRanker, IVexMatchSorter * pSorter )
+{
+	ContextExtra tExtra ( pRanker, pSorter );
+	ExprCommand ( VEX_EXPR_SET_EXTRA_DATA, static_cast<IVexExtra *> ( &tExtra ) );
+}
+
+bool ContextExtra::ExtraDataImpl ( ExtraData_e eType, void ** ppResult )
+{
+	if ( eType != EXTRA_GET_QUEUE_WORST && eType != EXTRA_GET_QUEUE_SORTVAL )
+		return m_pRanker && m_pRanker->ExtraData ( eType, ppResult );
+	const CVexMatch * pWorst = m_pSorter ? m_pSorter->GetWorst () : nullptr;
+	if ( !pWorst )
+		return false;
+	if ( eType == EXTRA_GET_QUEUE_WORST )
+	{
+		*ppResult = const_cast<CVexMatch *> ( pWorst );
+		return true;
+	}
+	// only the order by one computed float has a value that a row word tells
+	const CVexMatchComparatorState & tState = m_pSorter->GetState ();
+	const CVexAttrLocator & tLocator = tState.m_tLocator[0];
+	if ( tState.m_eKeypart[0] != VEX_KEYPART_FLOAT || !tLocator.m_bDynamic || tLocator.m_iBitCount != 32 ||
+		 tLocator.m_iBitOffset % 32 || tState.m_eKeypart[1] != VEX_KEYPART_ID || tState.m_dAttrs[1] != -1 )
+		return false;
+	*reinterpret_cast<int *> ( ppResult ) = tLocator.m_iBitOffset / 32;
+	return true;
 }

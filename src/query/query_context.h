@@ -1,5 +1,10 @@
-// What the search of one index knows of its query while it walks the matches: the weights of fields, and the columns
-// that are computed on the way.
+// What the search of one index knows of its query while it walks the matches: the weights of fields, the filters, and
+// the columns that are computed on the way.
+//
+//   SetupCalc (), SetStringPool (), BindWeights ()           before the ranker is made
+//   SetupExtraData (), CreateFilters (), SetupOverrides ()   before the first match
+//   CalcFilter (), m_pFilter, CalcSort (), m_pWeightFilter   for each match; what they made is freed again
+//   CalcFinal ()                                             for those that are left
 
 #pragma once
 
@@ -8,8 +13,14 @@
 #include "base/refcount.h"
 #include "index/expression.h"
 #include "index/query.h"
+#include "index/query_result.h"
+#include "index/ranker.h"
+#include "query/filter.h"
 
-class CVexSchema;
+#include <memory>
+
+class IVexMatchSorter;
+struct CreateFilterContext_t;
 
 class CVexQueryContext
 {
@@ -28,12 +39,19 @@ public:
 	bool m_bLookupSort = false;			 ///< rows are needed before sorting
 	uint32_t m_uPackedFactorFlags = 0;
 	bool m_bSkipQCache = false;
-	vex::Vector_T<CalcItem_t> m_dCalcFilter; ///< before filtering
-	vex::Vector_T<CalcItem_t> m_dCalcSort;	 ///< before sorting
-	vex::Vector_T<CalcItem_t> m_dCalcFinal;	 ///< for the matches that are left
+	std::unique_ptr<IVexFilter> m_pFilter;		 ///< for matches that have no weight yet
+	std::unique_ptr<IVexFilter> m_pWeightFilter; ///< for weighted ones
+	vex::Vector_T<CalcItem_t> m_dCalcFilter;	 ///< before filtering
+	vex::Vector_T<CalcItem_t> m_dCalcSort;		 ///< before sorting
+	vex::Vector_T<CalcItem_t> m_dCalcFinal;		 ///< for the matches that are left
+	const vex::Vector_T<CVexAttrOverride> * m_pOverrides = nullptr;
+	vex::Vector_T<CVexAttrLocator> m_dOverrideIn;  ///< for each override, in the rows of the index
+	vex::Vector_T<CVexAttrLocator> m_dOverrideOut; ///< and in those of the result
+	const void * m_pIndexData = nullptr;		   ///< the segment that is searched at the moment
 	CVexQueryProfile * m_pProfile = nullptr;
 	const VexStrHash_T<int64_t> * m_pLocalDocs = nullptr; ///< documents of each word, in place of the index's own
 	int64_t m_iTotalDocs = 0;							  ///< for the rarity of words
+	int64_t m_iBadRows = 0;								  ///< documents without attributes
 
 	explicit CVexQueryContext ( const CVexQuery & tQuery ) : m_tQuery ( tQuery ) {}
 	CVexQueryContext ( const CVexQueryContext & ) = delete;
@@ -41,6 +59,21 @@ public:
 
 	/// Before the ranker is made. Fields that the index lacks give a warning.
 	void BindWeights ( const CVexQuery * pQuery, const CVexSchema & tSchema, CVexString & sWarning );
+
+	/// Sorts the computed columns of the result by when they are needed; a column that any sorter needs earlier is
+	/// computed earlier.
+	[[nodiscard]] bool SetupCalc ( CVexQueryResult * pResult, const IVexSchema & tInSchema, const CVexSchema & tSchema,
+		const uint32_t * pMvaPool, bool bArenaProhibit, const vex::Vector_T<const IVexSchema *> & dInSchemas );
+	[[nodiscard]] bool CreateFilters ( CreateFilterContext_t & tCtx, CVexString & sError, CVexString & sWarning );
+	[[nodiscard]] bool SetupOverrides ( const CVexQuery * pQuery, CVexQueryResult * pResult,
+		const CVexSchema & tIndexSchema, const IVexSchema & tOutgoingSchema );
+
+	// For all expressions and filters. Searches of several segments set the pools again for each.
+	void SetStringPool ( const uint8_t * pStrings );
+	void SetMVAPool ( const uint32_t * pMva, bool bArenaProhibit );
+	/// Lets expressions ask the ranker and, when the search has only one, the sorter.
+	void SetupExtraData ( IVexRanker * pRanker, IVexMatchSorter * pSorter );
+	void ExprCommand ( EVexExprCommand eCmd, void * pArg );
 
 	void CalcFilter ( CVexMatch & tMatch ) const { Calc ( tMatch, m_dCalcFilter ); }
 	void CalcSort ( CVexMatch & tMatch ) const { Calc ( tMatch, m_dCalcSort ); }
@@ -52,4 +85,18 @@ public:
 private:
 	static void Calc ( CVexMatch & tMatch, const vex::Vector_T<CalcItem_t> & dItems );
 	static void FreeData ( CVexMatch & tMatch, const vex::Vector_T<CalcItem_t> & dItems );
+};
+
+/// What expressions ask a search for.
+class ContextExtra : public IVexExtra
+{
+public:
+	/// Both may be null.
+	ContextExtra ( IVexRanker * pRanker, IVexMatchSorter * pSorter ) : m_pRanker ( pRanker ), m_pSorter ( pSorter ) {}
+
+private:
+	IVexRanker * m_pRanker;
+	IVexMatchSorter * m_pSorter;
+
+	bool ExtraDataImpl ( ExtraData_e eType, void ** ppResult ) override;
 };

@@ -1,0 +1,94 @@
+#include "index/query.h"
+#include "index/query_result.h"
+#include "plainindex/build_fixture.h"
+#include "sort/sorter_factory.h"
+
+namespace
+{
+/// The ids found, in the order of the result, then the total and the documents read.
+std::string Search ( const CVexIndex_VLN & tIndex, const CVexQuery & tQuery )
+{
+	CVexString sError;
+	VexQueueSettings_t tSettings ( tQuery, tIndex.GetMatchSchema (), sError );
+	CVexScopedPtr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+	if ( !pSorter )
+		return sError.scstr ();
+	IVexMatchSorter * pOne = pSorter.Ptr ();
+	CVexQueryResult tResult;
+	if ( !tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( KillListVector (), 1 ) ) )
+		return tResult.m_sError.scstr ();
+	const int64_t iTotal = pOne->GetTotalCount ();
+	vexFlattenQueue ( pOne, &tResult, 0 );
+	std::string sFound;
+	for ( int i = 0; i < std::min<int64_t> ( tResult.m_dMatches.GetLength (), 5 ); i++ )
+		sFound += std::to_string ( tResult.m_dMatches[i].m_uDocID ) + " ";
+	for ( CVexMatch & tMatch : tResult.m_dMatches )
+		pOne->GetSchema ()->FreeDataPtrs ( tMatch );
+	return sFound + "total " + std::to_string ( iTotal ) + ", read " +
+		   std::to_string ( tResult.m_tStats.m_iFetchedDocs );
+}
+
+CVexFilterSettings Range ( const char * sAttr, int64_t iMin, int64_t iMax )
+{
+	CVexFilterSettings tFilter;
+	tFilter.m_sAttrName = sAttr;
+	tFilter.m_eType = FILTER_INTRANGE;
+	tFilter.m_iMinValue = iMin;
+	tFilter.m_iMaxValue = iMax;
+	return tFilter;
+}
+} // namespace
+
+TEST ( SearchRows, PassesOverBlocksThatCannotMatch )
+{
+	BuildTest_t tTest;
+	std::string sLines;
+	for ( int i = 1; i <= 300; i++ )
+		sLines += std::to_string ( i ) + "\tx\t" + std::to_string ( i ) + "\ttext" + std::to_string ( i ) + "\n";
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint tag:string", sLines ) );
+	CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
+	{
+		CVexQuery tQuery;
+		EXPECT_EQ ( "index not preread", Search ( tIndex, tQuery ) );
+	}
+	ASSERT_TRUE ( tIndex.Prealloc ( false ) );
+
+	const struct
+	{
+		void ( *fnSet ) ( CVexQuery & );
+		const char * sFound;
+	} dCases[] = {
+		{ [] ( CVexQuery & ) {}, "1 2 3 4 5 total 300, read 300" },
+		{ [] ( CVexQuery & t ) { t.m_dFilters.Add ( Range ( "gid", 200, 210 ) ); },
+			"200 201 202 203 204 total 11, read 128" },
+		{ [] ( CVexQuery & t ) { t.m_dFilters.Add ( Range ( "gid", 400, 500 ) ); }, "total 0, read 0" },
+		{ [] ( CVexQuery & t )
+			{
+				CVexFilterSettings tIds;
+				tIds.m_sAttrName = "@id";
+				tIds.m_dValues = { 5, 7, 999 };
+				t.m_dFilters.Add ( tIds );
+			},
+			"5 7 total 2, read 3" },
+		{ [] ( CVexQuery & t )
+			{
+				t.m_bReverseScan = true;
+				t.m_iCutoff = 2;
+			},
+			"299 300 total 2, read 2" },
+		{ [] ( CVexQuery & t )
+			{
+				t.m_dFilters.Add ( Range ( "gid", 1, 200 ) );
+				t.m_uMaxQueryMsec = 100000;
+				t.m_eSort = VEX_SORT_EXTENDED;
+				t.m_sSortBy = "gid desc";
+			},
+			"200 199 198 197 196 total 200, read 256" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		CVexQuery tQuery;
+		tCase.fnSet ( tQuery );
+		EXPECT_EQ ( tCase.sFound, Search ( tIndex, tQuery ) );
+	}
+}
