@@ -1,6 +1,7 @@
 #include "index/filter_settings.h"
 
 #include "base/checksum.h"
+#include "base/threads.h"
 
 template <typename T> static uint64_t HashOf ( const T & tValue, uint64_t uPrev )
 {
@@ -55,4 +56,36 @@ uint64_t CVexFilterSettings::GetHash () const
 uint64_t FilterTreeItem_t::GetHash () const
 {
 	return HashOf ( m_bOr, HashOf ( m_iFilterItem, HashOf ( m_iRight, HashOf ( m_iLeft, VEX_FNV64_SEED ) ) ) );
+}
+
+bool vexIsFilterTreeSound ( const vex::Vector_T<FilterTreeItem_t> & dTree, int64_t iFilters )
+{
+	static constexpr int64_t STACK_PER_LEVEL = 512;
+	const int64_t iMaxDepth = ( g_iThreadStackSize - vexGetStackUsed () ) / STACK_PER_LEVEL;
+	struct Step_t
+	{
+		int m_iNode;
+		int m_iDepth;
+	};
+	vex::Vector_T<Step_t> dWay;
+	vex::Vector_T<bool> dReached;
+	dReached.Resize ( dTree.GetLength () );
+	dReached.Fill ( false );
+	dWay.Add ( { int ( dTree.GetLength () ) - 1, 1 } );
+	while ( !dWay.IsEmpty () )
+	{
+		const Step_t tStep = dWay.Pop ();
+		if ( tStep.m_iNode < 0 || tStep.m_iNode >= dTree.GetLength () || tStep.m_iDepth > iMaxDepth )
+			return false;
+		if ( std::exchange ( dReached[tStep.m_iNode], true ) )
+			return false;
+		const FilterTreeItem_t & tNode = dTree[tStep.m_iNode];
+		if ( tNode.m_iFilterItem >= iFilters )
+			return false;
+		if ( tNode.m_iFilterItem >= 0 )
+			continue;
+		dWay.Add ( { tNode.m_iLeft, tStep.m_iDepth + 1 } );
+		dWay.Add ( { tNode.m_iRight, tStep.m_iDepth + 1 } );
+	}
+	return true;
 }

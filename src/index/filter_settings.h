@@ -83,3 +83,7 @@ struct FilterTreeItem_t
 	bool operator== ( const FilterTreeItem_t & rhs ) const = default;
 	uint64_t GetHash () const;
 };
+
+/// Trees come from stored queries and from the log too, so this is to be asked before one is followed: every index is
+/// in range, no item is reached twice, and the thread's stack is enough for the longest way down.
+[[nodiscard]] bool vexIsFilterTreeSound ( const vex::Vector_T<FilterTreeItem_t> & dTree, int64_t iFilters );

@@ -28,6 +28,9 @@ bool CVexIndex_VLN::Merge (
 	MergeOptions_t tOptions;
 	CreateFilterContext_t tFilterCtx;
 	tFilterCtx.m_pSchema = &m_tSchema;
+	tFilterCtx.m_pMvaPool = m_tMva.Begin ();
+	tFilterCtx.m_pStrings = m_tString.Begin ();
+	tFilterCtx.m_bArenaProhibit = m_bArenaProhibit;
 	std::unique_ptr<IVexFilter> pFilter;
 	for ( const CVexFilterSettings & tSettings : dFilters )
 	{

@@ -68,6 +68,7 @@ private:
 	// merge_rows.cpp
 	bool MergeRows ();
 	bool IsRejected ( const uint32_t * pRow ) const;
+	bool CheckOffsets ( const uint32_t * pRow );
 	bool TakeRow ( const CVexIndex_VLN & tIndex, const uint32_t * pRow, AttrIndexBuilder_t & tMinMax );
 	bool CopyValues ( const CVexIndex_VLN & tIndex, uint32_t * pRow );
 	bool CheckSizes ();

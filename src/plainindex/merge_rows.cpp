@@ -43,7 +43,14 @@ bool IndexMerge_c::MergeRows ()
 			while ( pKilled < m_tOptions.m_dKilled.end () && *pKilled < uDst )
 				pKilled++;
 			bool bKilled = pKilled < m_tOptions.m_dKilled.end () && *pKilled == uDst;
-			if ( bKilled || uDst == uSrc || IsRejected ( tDst.GetRow () ) )
+			bool bDropped = bKilled || uDst == uSrc;
+			if ( !bDropped && m_tOptions.m_pDstFilter )
+			{
+				if ( !CheckOffsets ( tDst.GetRow () ) )
+					return false;
+				bDropped = IsRejected ( tDst.GetRow () );
+			}
+			if ( bDropped )
 			{
 				if ( !bKilled )
 					m_dDropped.Add ( uDst );
@@ -70,12 +77,34 @@ bool IndexMerge_c::MergeRows ()
 
 bool IndexMerge_c::IsRejected ( const uint32_t * pRow ) const
 {
-	if ( !m_tOptions.m_pDstFilter )
-		return false;
 	CVexMatch tMatch;
 	tMatch.m_uDocID = vexRowDocid ( pRow );
 	tMatch.m_pStatic = pRow + 2;
 	return !m_tOptions.m_pDstFilter->Eval ( tMatch );
+}
+
+/// The filter follows them, before TakeRow() proves the same of the rows that stay.
+bool IndexMerge_c::CheckOffsets ( const uint32_t * pRow )
+{
+	const auto fnFail = [&] ( const char * sProblem )
+	{ return vexFail ( m_sError, "broken index: %s, id=%lu", sProblem, (unsigned long)vexRowDocid ( pRow ) ); };
+	const VecTraits_T<const uint32_t> dMva = m_tDst.GetMvaPool ();
+	for ( int iAttr : m_tMvaAttrs.m_dAttrs )
+	{
+		const uint64_t uOffset = GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator );
+		if ( uOffset >= uint64_t ( dMva.GetLength () ) && uOffset )
+			return fnFail ( "mva offset out of bounds" );
+		if ( uOffset && uOffset + dMva[int64_t ( uOffset )] >= uint64_t ( dMva.GetLength () ) )
+			return fnFail ( "mva list out of bounds" );
+	}
+	for ( int iAttr : m_dStringAttrs )
+	{
+		const uint64_t uOffset = GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator );
+		VecTraits_T<const uint8_t> dValue;
+		if ( uOffset && !vexGetPoolValue ( m_tDst.GetStringPool (), uOffset, dValue ) )
+			return fnFail ( "string offset out of bounds" );
+	}
+	return true;
 }
 
 bool IndexMerge_c::TakeRow ( const CVexIndex_VLN & tIndex, const uint32_t * pRow, AttrIndexBuilder_t & tMinMax )

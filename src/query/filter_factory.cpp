@@ -1,6 +1,11 @@
 #include "query/filter_factory.h"
 
 #include "base/format.h"
+#include "index/expression.h"
+#include "query/expr/build_expr.h"
+#include "query/expression_filters.h"
+#include "query/multi_value_filters.h"
+#include "query/string_filters.h"
 #include "query/value_filters.h"
 
 #include <cstring>
@@ -14,101 +19,306 @@ static IVexFilter * ReportUnsupportedFilterType ( CVexString & sError, const cha
 	return nullptr;
 }
 
-/// The weight, or a column computed from it.
-static bool IsWeightFilterColumn ( const char * sName, const IVexSchema & tSchema )
+/// Null when the name is none of a column. Names come as people write them, columns have lower-case ones.
+static const CVexColumnInfo * FindColumn ( const IVexSchema & tSchema, const CVexString & sName )
 {
-	if ( !strcmp ( sName, "@weight" ) )
+	CVexString sColumn = sName.scstr ();
+	vexColumnToLowercase ( const_cast<char *> ( sColumn.cstr () ) );
+	const int iAttr = tSchema.GetAttrIndex ( sColumn.cstr () );
+	return iAttr < 0 ? nullptr : &tSchema.GetAttr ( iAttr );
+}
+
+/// The weight, or a column computed from it.
+static bool IsWeightFilterColumn ( const CVexString & sName, const IVexSchema & tSchema )
+{
+	if ( sName == "@weight" )
 		return true;
-	const CVexColumnInfo * pAttr = tSchema.GetAttr ( sName );
+	const CVexColumnInfo * pAttr = FindColumn ( tSchema, sName );
 	return pAttr && pAttr->m_bWeight;
 }
 
-/// Chooses the class; the caller sets it up.
-static IVexFilter * CreateAttrFilter (
-	const CVexFilterSettings & tSettings, const CVexColumnInfo & tAttr, CVexString & sError )
+namespace
 {
-	const bool bSingle = tSettings.GetValues ().GetLength () == 1;
-	IVexFilter * pFilter = nullptr;
-	switch ( tAttr.m_eAttrType )
-	{
-	case VEX_ATTR_INTEGER:
-	case VEX_ATTR_BIGINT:
-	case VEX_ATTR_TOKENCOUNT: pFilter = vexCreateIntFilter ( tSettings, tAttr.m_tLocator, bSingle ); break;
-	case VEX_ATTR_TIMESTAMP:
-	case VEX_ATTR_BOOL: pFilter = vexCreateIntFilter ( tSettings, tAttr.m_tLocator, false ); break;
-	case VEX_ATTR_FLOAT:
-		if ( tSettings.m_eType == FILTER_INTRANGE || tSettings.m_eType == FILTER_FLOATRANGE ||
-			 ( tSettings.m_eType == FILTER_INTVALUES && bSingle ) )
-			pFilter = vexCreateFloatFilter ( tSettings );
-		else
-			return ReportUnsupportedFilterType ( sError, "float column", tSettings.m_eType );
-		break;
-	case VEX_ATTR_UINT32SET:
-	case VEX_ATTR_INT64SET: return ReportUnsupportedFilterType ( sError, "MVA column", tSettings.m_eType );
-	default: vexFail ( sError, "no such filter attribute '%s'", tAttr.m_sName.scstr () ); return nullptr;
-	}
-	if ( !pFilter )
-		return ReportUnsupportedFilterType ( sError, "int column", tSettings.m_eType );
-	pFilter->SetLocator ( tAttr.m_tLocator );
-	return pFilter;
-}
+/// Makes one filter.
+class FilterBuilder_c
+{
+public:
+	bool m_bUsesWeight = false; ///< of the expression
 
-static IVexFilter * CreateColumnFilter ( const CVexFilterSettings & tSettings, const char * sName,
-	const IVexSchema & tSchema, bool bHaving, CVexString & sError )
-{
-	for ( const char * sGroup : { "@groupby", "@count", "@distinct" } )
-		if ( !bHaving && !strcmp ( sName, sGroup ) )
+	FilterBuilder_c ( const CVexFilterSettings & tSettings, const CVexString & sName,
+		const CreateFilterContext_t & tCtx, CVexString & sError, CVexString & sWarning )
+		: m_tSettings ( tSettings ), m_sName ( sName ), m_tCtx ( tCtx ), m_sError ( sError ), m_sWarning ( sWarning )
+	{
+	}
+
+	IVexFilter * Create ( bool bHaving )
+	{
+		std::unique_ptr<IVexFilter> pFilter ( CreateFilter ( bHaving ) );
+		if ( !pFilter )
+			return nullptr;
+		SetUp ( *pFilter );
+		if ( m_tSettings.m_bExclude )
+			pFilter.reset ( vexCreateFilterNot ( pFilter.release () ) );
+		if ( !m_pJson.Ptr () || m_tSettings.m_eType == FILTER_NULL )
+			return pFilter.release ();
+		// a document without the key passes no condition on it, not even an excluded one
+		std::unique_ptr<IVexFilter> pKey ( vexCreateKeyFilter ( m_pJson.Ptr () ) );
+		SetUp ( *pKey );
+		return vexCreateFilterAnd ( pKey.release (), pFilter.release () );
+	}
+
+private:
+	const CVexFilterSettings & m_tSettings;
+	const CVexString & m_sName;
+	const CreateFilterContext_t & m_tCtx;
+	CVexString & m_sError;
+	CVexString & m_sWarning;
+	CVexRefcountedPtr<IVexExpr> m_pJson; ///< the value within a JSON attribute that is tested
+
+	IVexFilter * Unsupported ( const char * sColumn )
+	{
+		return ReportUnsupportedFilterType ( m_sError, sColumn, m_tSettings.m_eType );
+	}
+
+	/// Gives the filter all that any may want; each takes what it needs.
+	void SetUp ( IVexFilter & tFilter ) const
+	{
+		const VecTraits_T<const int64_t> dValues = m_tSettings.GetValues ();
+		tFilter.SetMVAStorage ( m_tCtx.m_pMvaPool, m_tCtx.m_bArenaProhibit );
+		tFilter.SetStringStorage ( m_tCtx.m_pStrings );
+		tFilter.SetRange ( m_tSettings.m_iMinValue, m_tSettings.m_iMaxValue );
+		if ( m_tSettings.m_eType == FILTER_FLOATRANGE )
+			tFilter.SetRangeFloat ( m_tSettings.m_fMinValue, m_tSettings.m_fMaxValue );
+		else if ( m_tSettings.m_eType == FILTER_INTVALUES && dValues.GetLength () == 1 )
+			tFilter.SetRangeFloat ( float ( dValues[0] ), float ( dValues[0] ) );
+		else
+			tFilter.SetRangeFloat ( float ( m_tSettings.m_iMinValue ), float ( m_tSettings.m_iMaxValue ) );
+		tFilter.SetRefString ( m_tSettings.m_dStrings.IsEmpty () ? nullptr : m_tSettings.m_dStrings.Begin (),
+			int ( m_tSettings.m_dStrings.GetLength () ) );
+		if ( !dValues.IsEmpty () )
+			tFilter.SetValues ( dValues.Begin (), int ( dValues.GetLength () ) );
+	}
+
+	IVexFilter * CreateFilter ( bool bHaving )
+	{
+		if ( !bHaving && ( m_sName == "@groupby" || m_sName == "@count" || m_sName == "@distinct" ) )
 		{
-			vexFail ( sError, "unsupported filter column '%s'", sName );
+			vexFail ( m_sError, "unsupported filter column '%s'", m_sName.scstr () );
 			return nullptr;
 		}
-	if ( !strcmp ( sName, "@id" ) || !strcmp ( sName, "@weight" ) )
-	{
-		IVexFilter * pFilter = sName[1] == 'i' ? vexCreateIdFilter ( tSettings ) : vexCreateWeightFilter ( tSettings );
-		return pFilter ? pFilter : ReportUnsupportedFilterType ( sError, sName, tSettings.m_eType );
+		if ( m_sName == "@id" || m_sName == "@weight" )
+		{
+			IVexFilter * pFilter =
+				m_sName == "@id" ? vexCreateIdFilter ( m_tSettings ) : vexCreateWeightFilter ( m_tSettings );
+			return pFilter ? pFilter : Unsupported ( m_sName.cstr () );
+		}
+		const CVexColumnInfo * pAttr =
+			m_tSettings.m_eType == FILTER_EXPRESSION ? nullptr : FindColumn ( *m_tCtx.m_pSchema, m_sName );
+		if ( !pAttr )
+			return CreateExpressionFilter ();
+		if ( !bHaving && pAttr->m_eAggrFunc )
+		{
+			vexFail ( m_sError, "unsupported filter '%s' on aggregate column", m_sName.scstr () );
+			return nullptr;
+		}
+		IVexFilter * pFilter = CreateAttrFilter ( *pAttr );
+		if ( pFilter )
+			pFilter->SetLocator ( pAttr->m_tLocator );
+		return pFilter;
 	}
-	const CVexColumnInfo * pAttr = tSettings.m_eType == FILTER_EXPRESSION ? nullptr : tSchema.GetAttr ( sName );
-	if ( !pAttr )
-	{
-		vexFail ( sError, "no such filter attribute '%s'", sName );
-		return nullptr;
-	}
-	if ( !bHaving && pAttr->m_eAggrFunc )
-	{
-		vexFail ( sError, "unsupported filter '%s' on aggregate column", sName );
-		return nullptr;
-	}
-	return CreateAttrFilter ( tSettings, *pAttr, sError );
-}
 
-static IVexFilter * CreateSingleFilter ( const CVexFilterSettings & tSettings, const char * sName,
-	const CreateFilterContext_t & tCtx, bool bHaving, CVexString & sError )
+	IVexFilter * CreateExpressionFilter ()
+	{
+		EVexAttr eType = VEX_ATTR_NONE;
+		CVexString sParseError;
+		const CVexRefcountedPtr<IVexExpr> pExpr ( vexExprParse (
+			m_sName.scstr (), *m_tCtx.m_pSchema, &eType, &m_bUsesWeight, sParseError, nullptr, m_tCtx.m_eCollation ) );
+		if ( !pExpr.Ptr () )
+		{
+			vexFail ( m_sError, "no such filter attribute '%s'", m_sName.scstr () );
+			return nullptr;
+		}
+		if ( eType == VEX_ATTR_JSON || eType == VEX_ATTR_JSON_FIELD )
+			m_pJson = pExpr;
+		return CreateExprFilter ( pExpr.Ptr (), m_tSettings, m_sError, m_tCtx.m_eCollation, eType );
+	}
+
+	IVexFilter * CreateAttrFilter ( const CVexColumnInfo & tAttr )
+	{
+		const FilterType_e eType = m_tSettings.m_eType;
+		const bool bSingle = m_tSettings.GetValues ().GetLength () == 1;
+		IVexFilter * pFilter = nullptr;
+		const char * sColumn = "int column";
+		switch ( tAttr.m_eAttrType )
+		{
+		case VEX_ATTR_INTEGER:
+		case VEX_ATTR_BIGINT:
+		case VEX_ATTR_TOKENCOUNT: pFilter = vexCreateIntFilter ( m_tSettings, tAttr.m_tLocator, bSingle ); break;
+		case VEX_ATTR_TIMESTAMP:
+		case VEX_ATTR_BOOL: pFilter = vexCreateIntFilter ( m_tSettings, tAttr.m_tLocator, false ); break;
+		case VEX_ATTR_FLOAT:
+			sColumn = "float column";
+			if ( eType == FILTER_INTRANGE || eType == FILTER_FLOATRANGE || ( eType == FILTER_INTVALUES && bSingle ) )
+				pFilter = vexCreateFloatFilter ( m_tSettings );
+			break;
+		case VEX_ATTR_UINT32SET:
+		case VEX_ATTR_INT64SET:
+			sColumn = "MVA column";
+			pFilter = vexCreateMvaFilter ( m_tSettings, tAttr.m_eAttrType );
+			if ( pFilter && m_tSettings.m_eMvaFunc == MVA_FUNC_NONE )
+				m_sWarning = "suggest an explicit ANY()/ALL() around a filter on MVA column";
+			break;
+		case VEX_ATTR_STRING:
+		case VEX_ATTR_STRINGPTR:
+			if ( eType != FILTER_STRINGLIST )
+				sColumn = "string column";
+			pFilter = vexCreateStringFilter ( m_tSettings, tAttr.m_eAttrType, m_tCtx.m_eCollation );
+			break;
+		case VEX_ATTR_JSON_FIELD:
+			if ( tAttr.m_pExpr.Ptr () )
+			{
+				m_pJson = tAttr.m_pExpr;
+				return CreateExprFilter (
+					tAttr.m_pExpr.Ptr (), m_tSettings, m_sError, m_tCtx.m_eCollation, tAttr.m_eAttrType );
+			}
+			[[fallthrough]];
+		case VEX_ATTR_JSON:
+		case VEX_ATTR_JSON_PTR:
+		case VEX_ATTR_JSON_FIELD_PTR:
+			sColumn = "JSON column";
+			if ( eType == FILTER_NULL )
+				pFilter = vexCreateJsonNullFilter ( m_tSettings.m_bIsNull );
+			break;
+		case VEX_ATTR_UINT32SET_PTR:
+		case VEX_ATTR_INT64SET_PTR: sColumn = "MVA column"; break;
+		default: sColumn = "column without a number"; break;
+		}
+		return pFilter ? pFilter : Unsupported ( sColumn );
+	}
+};
+
+/// Makes the filters of a query, of which some need the weight.
+class FilterSet_c
 {
-	IVexFilter * pFilter = CreateColumnFilter ( tSettings, sName, *tCtx.m_pSchema, bHaving, sError );
-	if ( !pFilter )
-		return nullptr;
-	pFilter->SetMVAStorage ( tCtx.m_pMvaPool, tCtx.m_bArenaProhibit );
-	pFilter->SetStringStorage ( tCtx.m_pStrings );
+public:
+	FilterSet_c ( CreateFilterContext_t & tCtx, CVexString & sError ) : m_tCtx ( tCtx ), m_sError ( sError ) {}
 
-	const VecTraits_T<const int64_t> dValues = tSettings.GetValues ();
-	pFilter->SetRange ( tSettings.m_iMinValue, tSettings.m_iMaxValue );
-	if ( tSettings.m_eType == FILTER_FLOATRANGE )
-		pFilter->SetRangeFloat ( tSettings.m_fMinValue, tSettings.m_fMaxValue );
-	else if ( tSettings.m_eType == FILTER_INTVALUES && dValues.GetLength () == 1 )
-		pFilter->SetRangeFloat ( float ( dValues[0] ), float ( dValues[0] ) );
-	else
-		pFilter->SetRangeFloat ( float ( tSettings.m_iMinValue ), float ( tSettings.m_iMaxValue ) );
-	pFilter->SetRefString ( tSettings.m_dStrings.IsEmpty () ? nullptr : tSettings.m_dStrings.Begin (),
-		int ( tSettings.m_dStrings.GetLength () ) );
-	if ( !dValues.IsEmpty () )
-		pFilter->SetValues ( dValues.Begin (), int ( dValues.GetLength () ) );
-	return tSettings.m_bExclude ? vexCreateFilterNot ( pFilter ) : pFilter;
-}
+	bool Create ()
+	{
+		if ( m_tCtx.m_pFilters && !m_tCtx.m_pFilters->IsEmpty () )
+		{
+			const bool bTree = m_tCtx.m_pFilterTree && !m_tCtx.m_pFilterTree->IsEmpty ();
+			if ( !( bTree ? AddTree () : AddAll () ) )
+				return false;
+		}
+		if ( m_tCtx.m_pKillList && !m_tCtx.m_pKillList->IsEmpty () )
+			Join ( vexCreateFilter ( *m_tCtx.m_pKillList ), false );
+		for ( std::unique_ptr<IVexFilter> * pFilter : { &m_tCtx.m_pFilter, &m_tCtx.m_pWeightFilter } )
+			if ( *pFilter )
+				pFilter->reset ( pFilter->release ()->Optimize () );
+		return true;
+	}
+
+private:
+	CreateFilterContext_t & m_tCtx;
+	CVexString & m_sError;
+
+	/// In a search without words there are no weights to wait for.
+	void Join ( IVexFilter * pFilter, bool bWeight )
+	{
+		std::unique_ptr<IVexFilter> & pTarget = bWeight && !m_tCtx.m_bScan ? m_tCtx.m_pWeightFilter : m_tCtx.m_pFilter;
+		pTarget.reset ( vexJoinFilters ( pTarget.release (), pFilter ) );
+	}
+
+	bool AddAll ()
+	{
+		for ( const CVexFilterSettings & tSettings : *m_tCtx.m_pFilters )
+		{
+			bool bWeight = IsWeightFilterColumn ( tSettings.m_sAttrName, *m_tCtx.m_pSchema );
+			if ( tSettings.m_sAttrName.IsEmpty () || ( bWeight && m_tCtx.m_bScan ) )
+				continue;
+			IVexFilter * pFilter = CreateOne ( tSettings, bWeight );
+			if ( !pFilter )
+				return false;
+			Join ( pFilter, bWeight );
+		}
+		return true;
+	}
+
+	bool AddTree ()
+	{
+		const vex::Vector_T<FilterTreeItem_t> & dTree = *m_tCtx.m_pFilterTree;
+		if ( !vexIsFilterTreeSound ( dTree, m_tCtx.m_pFilters->GetLength () ) )
+			return vexFail ( m_sError, "malformed filter tree" );
+		bool bWeight = false;
+		IVexFilter * pRoot = CreateFilterTreeNode ( int ( dTree.GetLength () ) - 1, bWeight );
+		if ( pRoot )
+			Join ( pRoot, bWeight );
+		return pRoot;
+	}
+
+	/// bWeight gets true when the node needs weights.
+	IVexFilter * CreateFilterTreeNode ( int iNode, bool & bWeight )
+	{
+		const FilterTreeItem_t & tNode = ( *m_tCtx.m_pFilterTree )[iNode];
+		if ( tNode.m_iFilterItem >= 0 )
+		{
+			const CVexFilterSettings & tSettings = ( *m_tCtx.m_pFilters )[tNode.m_iFilterItem];
+			if ( tSettings.m_sAttrName.IsEmpty () )
+			{
+				m_sError = "filter with empty name";
+				return nullptr;
+			}
+			bWeight |= IsWeightFilterColumn ( tSettings.m_sAttrName, *m_tCtx.m_pSchema );
+			return CreateOne ( tSettings, bWeight );
+		}
+		std::unique_ptr<IVexFilter> pLeft ( CreateFilterTreeNode ( tNode.m_iLeft, bWeight ) );
+		std::unique_ptr<IVexFilter> pRight ( CreateFilterTreeNode ( tNode.m_iRight, bWeight ) );
+		if ( !pLeft || !pRight )
+			return nullptr;
+		return ( tNode.m_bOr ? vexCreateFilterOr : vexCreateFilterAnd ) ( pLeft.release (), pRight.release () );
+	}
+
+	IVexFilter * CreateOne ( const CVexFilterSettings & tSettings, bool & bWeight )
+	{
+		if ( tSettings.m_eType != FILTER_USERVAR )
+			return CreateBySettings ( tSettings, bWeight );
+
+		const CVexString sVariable = tSettings.m_dStrings.GetLength () == 1 ? tSettings.m_dStrings[0] : CVexString ();
+		if ( sVariable.IsEmpty () || !g_pUservarsHook )
+		{
+			m_sError = "no global variables found";
+			return nullptr;
+		}
+		const CVexRefcountedPtr<UservarIntSet_c> pValues ( g_pUservarsHook ( sVariable ) );
+		if ( !pValues.Ptr () )
+		{
+			vexFail ( m_sError, "undefined global variable '%s'", sVariable.cstr () );
+			return nullptr;
+		}
+		m_tCtx.m_dUserVals.Add ( pValues );
+		CVexFilterSettings tValues = tSettings;
+		tValues.m_eType = FILTER_INTVALUES;
+		tValues.m_dValues.Reset ();
+		tValues.SetExternalValues ( pValues->Begin (), int ( pValues->GetLength () ) );
+		return CreateBySettings ( tValues, bWeight );
+	}
+
+	IVexFilter * CreateBySettings ( const CVexFilterSettings & tSettings, bool & bWeight )
+	{
+		FilterBuilder_c tBuilder ( tSettings, tSettings.m_sAttrName, m_tCtx, m_sError, m_tCtx.m_sWarning );
+		IVexFilter * pFilter = tBuilder.Create ( false );
+		bWeight |= tBuilder.m_bUsesWeight;
+		return pFilter;
+	}
+};
+} // namespace
 
 IVexFilter * vexCreateFilter (
 	const CVexFilterSettings & tSettings, const CreateFilterContext_t & tCtx, CVexString & sError )
 {
-	return CreateSingleFilter ( tSettings, tSettings.m_sAttrName.scstr (), tCtx, false, sError );
+	CVexString sWarning;
+	return FilterBuilder_c ( tSettings, tSettings.m_sAttrName, tCtx, sError, sWarning ).Create ( false );
 }
 
 IVexFilter * vexCreateAggrFilter ( const CVexFilterSettings & tSettings, const CVexString & sAttrName,
@@ -116,61 +326,10 @@ IVexFilter * vexCreateAggrFilter ( const CVexFilterSettings & tSettings, const C
 {
 	CreateFilterContext_t tCtx;
 	tCtx.m_pSchema = &tSchema;
-	return CreateSingleFilter ( tSettings, sAttrName.scstr (), tCtx, true, sError );
-}
-
-/// bWeight gets true when the node needs weights.
-static IVexFilter * CreateFilterTreeNode (
-	const CreateFilterContext_t & tCtx, int iNode, CVexString & sError, bool & bWeight )
-{
-	const FilterTreeItem_t & tNode = ( *tCtx.m_pFilterTree )[iNode];
-	if ( tNode.m_iFilterItem >= 0 )
-	{
-		const CVexFilterSettings & tSettings = ( *tCtx.m_pFilters )[tNode.m_iFilterItem];
-		if ( tSettings.m_sAttrName.IsEmpty () )
-		{
-			sError = "filter with empty name";
-			return nullptr;
-		}
-		bWeight |= IsWeightFilterColumn ( tSettings.m_sAttrName.cstr (), *tCtx.m_pSchema );
-		return vexCreateFilter ( tSettings, tCtx, sError );
-	}
-	std::unique_ptr<IVexFilter> pLeft ( CreateFilterTreeNode ( tCtx, tNode.m_iLeft, sError, bWeight ) );
-	std::unique_ptr<IVexFilter> pRight ( CreateFilterTreeNode ( tCtx, tNode.m_iRight, sError, bWeight ) );
-	if ( !pLeft || !pRight )
-		return nullptr;
-	return ( tNode.m_bOr ? vexCreateFilterOr : vexCreateFilterAnd ) ( pLeft.release (), pRight.release () );
+	return FilterBuilder_c ( tSettings, sAttrName, tCtx, sError, tCtx.m_sWarning ).Create ( true );
 }
 
 bool vexCreateFilters ( CreateFilterContext_t & tCtx, CVexString & sError )
 {
-	const auto fnJoin = [&] ( IVexFilter * pFilter, bool bWeight )
-	{
-		std::unique_ptr<IVexFilter> & pTarget = bWeight ? tCtx.m_pWeightFilter : tCtx.m_pFilter;
-		pTarget.reset ( vexJoinFilters ( pTarget.release (), pFilter ) );
-	};
-	const bool bFilters = tCtx.m_pFilters && !tCtx.m_pFilters->IsEmpty ();
-	if ( bFilters && tCtx.m_pFilterTree && !tCtx.m_pFilterTree->IsEmpty () )
-	{
-		bool bWeight = false;
-		IVexFilter * pRoot =
-			CreateFilterTreeNode ( tCtx, int ( tCtx.m_pFilterTree->GetLength () ) - 1, sError, bWeight );
-		if ( !pRoot )
-			return false;
-		fnJoin ( pRoot, bWeight && !tCtx.m_bScan );
-	}
-	else if ( bFilters )
-		for ( const CVexFilterSettings & tSettings : *tCtx.m_pFilters )
-		{
-			const bool bWeight = IsWeightFilterColumn ( tSettings.m_sAttrName.scstr (), *tCtx.m_pSchema );
-			if ( tSettings.m_sAttrName.IsEmpty () || ( bWeight && tCtx.m_bScan ) )
-				continue;
-			IVexFilter * pFilter = vexCreateFilter ( tSettings, tCtx, sError );
-			if ( !pFilter )
-				return false;
-			fnJoin ( pFilter, bWeight );
-		}
-	if ( tCtx.m_pKillList && !tCtx.m_pKillList->IsEmpty () )
-		fnJoin ( vexCreateFilter ( *tCtx.m_pKillList ), false );
-	return true;
+	return FilterSet_c ( tCtx, sError ).Create ();
 }

@@ -1,11 +1,12 @@
-// From the conditions of a query to filters over the columns of a schema. Columns that hold a number, the document id
-// and the weight can be tested; for any other the error text says so.
+// From the conditions of a query to filters over the columns of a schema. A name that is no column is an expression.
+// For what a column cannot be tested for, the error text says so: no condition is dropped silently.
 
 #pragma once
 
 #include "index/filter_settings.h"
 #include "index/schema.h"
 #include "query/filter.h"
+#include "query/user_variables.h"
 
 #include <memory>
 
@@ -17,12 +18,15 @@ struct CreateFilterContext_t
 	const IVexSchema * m_pSchema = nullptr;
 	const uint32_t * m_pMvaPool = nullptr;
 	const uint8_t * m_pStrings = nullptr;
+	EVexCollation m_eCollation = VEX_COLLATION_LIBC_CI;
 	bool m_bScan = false; ///< the query has no words, so there are no weights
 	bool m_bArenaProhibit = false;
 
 	// What comes out
-	std::unique_ptr<IVexFilter> m_pFilter;		 ///< for matches that have no weight yet
-	std::unique_ptr<IVexFilter> m_pWeightFilter; ///< for weighted ones
+	std::unique_ptr<IVexFilter> m_pFilter;						   ///< for matches that have no weight yet
+	std::unique_ptr<IVexFilter> m_pWeightFilter;				   ///< for weighted ones
+	vex::Vector_T<CVexRefcountedPtr<UservarIntSet_c>> m_dUserVals; ///< they must outlive the filters
+	CVexString m_sWarning;
 };
 
 /// One filter. The caller owns it; null with an error.

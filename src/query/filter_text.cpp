@@ -136,7 +136,10 @@ void FormatFiltersQL ( const vex::Vector_T<CVexFilterSettings> & dFilters,
 {
 	if ( pTree && !pTree->IsEmpty () )
 	{
-		tBuf << FormatFilterTreeQL ( int ( pTree->GetLength () ) - 1, *pTree, dFilters, iCompactLimit );
+		if ( vexIsFilterTreeSound ( *pTree, dFilters.GetLength () ) )
+			tBuf << FormatFilterTreeQL ( int ( pTree->GetLength () ) - 1, *pTree, dFilters, iCompactLimit );
+		else
+			tBuf << "1 /* oops, malformed filter tree */";
 		return;
 	}
 	ScopedComma_c tAnd ( tBuf, " AND " );

@@ -10,9 +10,9 @@ class PercolateFilterValues_c final : public PercolateFilter_i
 public:
 	explicit PercolateFilterValues_c ( VecTraits_T<const int64_t> dValues )
 	{
-		m_tValues.Set ( dValues.IsEmpty () ? nullptr : dValues.Begin (), int ( dValues.GetLength () ) );
+		m_tValues.Set ( dValues.Begin (), int ( dValues.GetLength () ) );
 	}
-	bool Eval ( int64_t iValue ) const override { return m_tValues.Has ( iValue ); }
+	bool Eval ( int64_t iValue ) const override { return m_tValues.IsEmpty () || m_tValues.Has ( iValue ); }
 
 private:
 	ValueList_c m_tValues;

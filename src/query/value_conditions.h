@@ -6,8 +6,9 @@
 #include "index/filter_settings.h"
 
 #include <algorithm>
+#include <type_traits>
 
-/// Without a list every value passes.
+/// Without values nothing passes.
 class ValueList_c
 {
 public:
@@ -16,15 +17,21 @@ public:
 		m_pValues = pValues;
 		m_iValues = iValues;
 	}
-	bool Has ( int64_t iValue ) const
-	{
-		return !m_pValues || std::binary_search ( m_pValues, m_pValues + m_iValues, iValue );
-	}
+	bool IsEmpty () const { return !m_iValues; }
+	const int64_t * begin () const { return m_pValues; }
+	const int64_t * end () const { return m_pValues + m_iValues; }
+	bool Has ( int64_t iValue ) const { return std::binary_search ( m_pValues, m_pValues + m_iValues, iValue ); }
 	/// Some value lies between the two; of the type that orders them.
 	template <typename T> bool HasBetween ( T tMin, T tMax ) const
 	{
-		return !m_pValues || std::any_of ( m_pValues, m_pValues + m_iValues,
-								 [=] ( int64_t iValue ) { return T ( iValue ) >= tMin && T ( iValue ) <= tMax; } );
+		const int64_t * pEnd = m_pValues + m_iValues;
+		// as unsigned numbers the values ascend only when none is negative
+		if ( std::is_unsigned_v<T> && m_iValues && *m_pValues < 0 )
+			return std::any_of (
+				m_pValues, pEnd, [=] ( int64_t iValue ) { return T ( iValue ) >= tMin && T ( iValue ) <= tMax; } );
+		const int64_t * pFirst = std::lower_bound (
+			m_pValues, pEnd, tMin, [] ( int64_t iValue, T tBound ) { return T ( iValue ) < tBound; } );
+		return pFirst != pEnd && T ( *pFirst ) <= tMax;
 	}
 
 private:

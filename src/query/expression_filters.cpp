@@ -1,0 +1,249 @@
+#include "query/expression_filters.h"
+
+#include "base/json/bson_format.h"
+#include "query/collation.h"
+#include "query/expr/build_expr.h"
+#include "query/expr/node_bases.h"
+#include "query/filter_parts.h"
+
+namespace
+{
+template <typename BASE = IVexFilter> class ExprFilter_T : public BASE
+{
+public:
+	explicit ExprFilter_T ( IVexExpr * pExpr ) : m_pExpr ( CVexRefcountedPtr<IVexExpr>::Share ( pExpr ) ) {}
+	void SetMVAStorage ( const uint32_t * pMva, bool bArenaProhibit ) override
+	{
+		ExprMvaPool_t tPool{ pMva, 0, bArenaProhibit };
+		m_pExpr->Command ( VEX_EXPR_SET_MVA_POOL, &tPool );
+	}
+	void SetStringStorage ( const uint8_t * pStrings ) override
+	{
+		m_bStrings = pStrings;
+		m_pExpr->Command ( VEX_EXPR_SET_STRING_POOL, const_cast<uint8_t *> ( pStrings ) );
+	}
+
+protected:
+	const CVexRefcountedPtr<IVexExpr> m_pExpr;
+	bool m_bStrings = false; ///< the pool is known
+};
+
+class ExprFilterValues_c final : public ExprFilter_T<IFilter_Values<>>
+{
+public:
+	ExprFilterValues_c ( IVexExpr * pExpr, bool bFloat ) : ExprFilter_T ( pExpr ), m_bFloat ( bFloat ) {}
+	bool Eval ( const CVexMatch & tMatch ) const override
+	{
+		return m_tValues.Has (
+			m_bFloat ? vexFloatToInt64 ( m_pExpr->Eval ( tMatch ) ) : m_pExpr->Int64Eval ( tMatch ) );
+	}
+
+private:
+	const bool m_bFloat;
+};
+
+template <typename TEST> class ExprFilterRange_c final : public ExprFilter_T<IFilter_Range<>>
+{
+public:
+	using ExprFilter_T::ExprFilter_T;
+	bool Eval ( const CVexMatch & tMatch ) const override
+	{
+		return TEST::Has ( m_pExpr->Int64Eval ( tMatch ), m_iMinValue, m_iMaxValue );
+	}
+};
+
+template <typename TEST> class ExprFilterFloatRange_c final : public ExprFilter_T<>
+{
+public:
+	using ExprFilter_T::ExprFilter_T;
+	void SetRangeFloat ( float fMin, float fMax ) override
+	{
+		m_fMinValue = fMin;
+		m_fMaxValue = fMax;
+	}
+	bool Eval ( const CVexMatch & tMatch ) const override
+	{
+		return TEST::Has ( m_pExpr->Eval ( tMatch ), m_fMinValue, m_fMaxValue );
+	}
+
+private:
+	float m_fMinValue = 0.0f;
+	float m_fMaxValue = 0.0f;
+};
+
+class ExprFilterString_c final : public ExprFilter_T<>
+{
+public:
+	ExprFilterString_c ( IVexExpr * pExpr, EVexCollation eCollation, bool bEqual )
+		: ExprFilter_T ( pExpr ), m_fnStrCmp ( CmpFn ( eCollation ) ), m_bEqual ( bEqual )
+	{
+	}
+	void SetRefString ( const CVexString * pStrings, int ) override
+	{
+		if ( pStrings )
+			m_sRef = *pStrings;
+	}
+	bool Eval ( const CVexMatch & tMatch ) const override
+	{
+		const ExprText_c tText ( *m_pExpr, tMatch );
+		const int iRes = m_fnStrCmp ( tText.Begin (), reinterpret_cast<const uint8_t *> ( m_sRef.scstr () ),
+			StringSource_e::PLAIN, tText.GetLength (), int ( m_sRef.Length () ) );
+		return ( iRes == 0 ) == m_bEqual;
+	}
+
+private:
+	const VexStringCmp_fn m_fnStrCmp;
+	const bool m_bEqual;
+	CVexString m_sRef;
+};
+
+/// Null is a key that is missing or has the value null.
+class ExprFilterNull_c final : public ExprFilter_T<>
+{
+public:
+	ExprFilterNull_c ( IVexExpr * pExpr, bool bIsNull, bool bCheckKey )
+		: ExprFilter_T ( pExpr ), m_bIsNull ( bIsNull ), m_bCheckKey ( bCheckKey )
+	{
+	}
+	bool Eval ( const CVexMatch & tMatch ) const override
+	{
+		const uint64_t uValue = m_bStrings ? uint64_t ( m_pExpr->Int64Eval ( tMatch ) ) : 0;
+		const int iType = int ( uValue >> 32 & 0xFF );
+		if ( m_bCheckKey )
+			return iType != 0;
+		return ( iType == 0 || iType == VEX_JSON_NULL ) == m_bIsNull;
+	}
+
+private:
+	const bool m_bIsNull;
+	const bool m_bCheckKey;
+};
+
+/// Numbers are never null.
+class Filter_Const_c final : public IVexFilter
+{
+public:
+	explicit Filter_Const_c ( bool bPass ) : m_bPass ( bPass ) { m_bUsesAttrs = false; }
+	bool Eval ( const CVexMatch & ) const override { return m_bPass; }
+
+private:
+	const bool m_bPass;
+};
+
+class Filter_JsonNull_c final : public IFilter_Attr<>
+{
+public:
+	explicit Filter_JsonNull_c ( bool bIsNull ) : m_bIsNull ( bIsNull ) {}
+	bool Eval ( const CVexMatch & tMatch ) const override { return !tMatch.GetAttr ( m_tLocator ) == m_bIsNull; }
+
+private:
+	const bool m_bIsNull;
+};
+
+/// A condition by itself: the value is above 0.
+class ExprFilterProxy_c final : public ExprFilter_T<>
+{
+public:
+	ExprFilterProxy_c ( IVexExpr * pExpr, EVexAttr eType ) : ExprFilter_T ( pExpr ), m_eType ( eType ) {}
+	bool Eval ( const CVexMatch & tMatch ) const override
+	{
+		switch ( m_eType )
+		{
+		case VEX_ATTR_INTEGER:
+		case VEX_ATTR_UINT32SET:
+		case VEX_ATTR_INT64SET: return m_pExpr->IntEval ( tMatch ) > 0;
+		case VEX_ATTR_BIGINT:
+		case VEX_ATTR_JSON_FIELD: return m_pExpr->Int64Eval ( tMatch ) > 0;
+		default: return m_pExpr->Eval ( tMatch ) > 0.0f;
+		}
+	}
+
+private:
+	const EVexAttr m_eType;
+};
+
+/// Lists, texts and ranking factors have no number to compare.
+bool IsNumber ( EVexAttr eType )
+{
+	switch ( eType )
+	{
+	case VEX_ATTR_INTEGER:
+	case VEX_ATTR_TIMESTAMP:
+	case VEX_ATTR_BOOL:
+	case VEX_ATTR_FLOAT:
+	case VEX_ATTR_BIGINT:
+	case VEX_ATTR_TOKENCOUNT:
+	case VEX_ATTR_JSON_FIELD: return true;
+	default: return false;
+	}
+}
+
+IVexFilter * CreateNullFilter ( IVexExpr * pExpr, bool bIsNull, EVexAttr eType )
+{
+	bool bConverted = false;
+	if ( pExpr->IsJson ( bConverted ) && !bConverted )
+		return new ExprFilterNull_c ( pExpr, bIsNull, false );
+	if ( eType == VEX_ATTR_STRING || eType == VEX_ATTR_STRINGPTR )
+		return new ExprFilterString_c ( pExpr, VEX_COLLATION_BINARY, bIsNull );
+	return new Filter_Const_c ( !bIsNull );
+}
+} // namespace
+
+IVexFilter * CreateExprFilter ( IVexExpr * pExpr, const CVexFilterSettings & tSettings, CVexString & sError,
+	EVexCollation eCollation, EVexAttr eType )
+{
+	if ( tSettings.m_eType == FILTER_NULL )
+		return CreateNullFilter ( pExpr, tSettings.m_bIsNull, eType );
+
+	CVexRefcountedPtr<IVexExpr> pValue = CVexRefcountedPtr<IVexExpr>::Share ( pExpr );
+	bool bConverted = false;
+	if ( pExpr->IsJson ( bConverted ) && !bConverted )
+		pValue = vexJsonFieldConv ( pExpr );
+	IVexExpr * pArg = pValue.Ptr ();
+
+	const bool bFloat = eType == VEX_ATTR_FLOAT;
+	const bool bSingle = tSettings.GetValues ().GetLength () == 1;
+	const auto fnFloatRange = [=] ( auto tTest ) -> IVexFilter *
+	{ return new ExprFilterFloatRange_c<decltype ( tTest )> ( pArg ); };
+	switch ( tSettings.m_eType )
+	{
+	case FILTER_INTVALUES:
+		if ( !IsNumber ( eType ) )
+			break;
+		if ( bFloat && bSingle )
+			return vexWithBounds ( tSettings, fnFloatRange );
+		return new ExprFilterValues_c ( pArg, bFloat );
+	case FILTER_INTRANGE:
+		if ( !IsNumber ( eType ) )
+			break;
+		if ( bFloat )
+			return vexWithBounds ( tSettings, fnFloatRange );
+		return vexWithBounds ( tSettings,
+			[=] ( auto tTest ) -> IVexFilter * { return new ExprFilterRange_c<decltype ( tTest )> ( pArg ); } );
+	case FILTER_FLOATRANGE:
+		if ( !IsNumber ( eType ) )
+			break;
+		return vexWithBounds ( tSettings, fnFloatRange );
+	case FILTER_STRING:
+		return new ExprFilterString_c ( pArg, eCollation, tSettings.m_bHasEqualMin || tSettings.m_bHasEqualMax );
+	case FILTER_EXPRESSION:
+		if ( eType == VEX_ATTR_INTEGER || eType == VEX_ATTR_FLOAT || eType == VEX_ATTR_BIGINT ||
+			 eType == VEX_ATTR_JSON_FIELD || vexIsMvaAttr ( eType ) )
+			return new ExprFilterProxy_c ( pArg, eType );
+		sError = "filter expression must evaluate to integer or float";
+		return nullptr;
+	default: break;
+	}
+	sError = "this filter type on expressions is not implemented yet";
+	return nullptr;
+}
+
+IVexFilter * vexCreateKeyFilter ( IVexExpr * pExpr )
+{
+	return new ExprFilterNull_c ( pExpr, false, true );
+}
+
+IVexFilter * vexCreateJsonNullFilter ( bool bIsNull )
+{
+	return new Filter_JsonNull_c ( bIsNull );
+}

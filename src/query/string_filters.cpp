@@ -1,0 +1,123 @@
+#include "query/string_filters.h"
+
+#include "base/checksum.h"
+#include "base/utilities.h"
+#include "query/collation.h"
+#include "query/filter_parts.h"
+
+#include <string_view>
+
+namespace
+{
+class IFilter_Str : public IFilter_Attr<>
+{
+public:
+	explicit IFilter_Str ( EVexAttr eType )
+		: m_eSource ( eType == VEX_ATTR_STRING ? StringSource_e::STATIC : StringSource_e::PACKED )
+	{
+	}
+	void SetStringStorage ( const uint8_t * pStrings ) override { m_pStrings = pStrings; }
+
+protected:
+	/// A text in the pool of an index is out of reach as long as there is none.
+	bool HasStorage () const { return m_pStrings || m_eSource != StringSource_e::STATIC; }
+	std::string_view GetStr ( const CVexMatch & tMatch ) const
+	{
+		const uint64_t uValue = tMatch.GetAttr ( m_tLocator );
+		const uint8_t * pStr = nullptr;
+		if ( uValue )
+			pStr = m_eSource == StringSource_e::STATIC ? m_pStrings + uValue : reinterpret_cast<uint8_t *> ( uValue );
+		int iLength = 0;
+		UnpackString ( pStr, iLength, m_eSource );
+		return { reinterpret_cast<const char *> ( pStr ), size_t ( iLength ) };
+	}
+
+private:
+	const StringSource_e m_eSource;
+	const uint8_t * m_pStrings = nullptr;
+};
+
+/// The text is one of the strings, or with bEqual unset none of them.
+class Filter_StringValues_c final : public IFilter_Str
+{
+public:
+	Filter_StringValues_c (
+		EVexAttr eType, EVexCollation eCollation, const vex::Vector_T<CVexString> & dStrings, bool bEqual )
+		: IFilter_Str ( eType ), m_fnStrCmp ( CmpFn ( eCollation ) ), m_dStrings ( dStrings ), m_bEqual ( bEqual )
+	{
+	}
+	bool Eval ( const CVexMatch & tMatch ) const override
+	{
+		if ( !HasStorage () )
+			return !m_bEqual;
+		const std::string_view sText = GetStr ( tMatch );
+		const auto fnSame = [&] ( const CVexString & sString )
+		{
+			return !m_fnStrCmp ( reinterpret_cast<const uint8_t *> ( sText.data () ),
+				reinterpret_cast<const uint8_t *> ( sString.scstr () ), StringSource_e::PLAIN, int ( sText.size () ),
+				int ( sString.Length () ) );
+		};
+		return std::any_of ( m_dStrings.begin (), m_dStrings.end (), fnSame ) == m_bEqual;
+	}
+
+private:
+	const VexStringCmp_fn m_fnStrCmp;
+	const vex::Vector_T<CVexString> m_dStrings;
+	const bool m_bEqual;
+};
+
+/// Tags are compared by their hashes.
+class Filter_StringTags_c final : public IFilter_Str
+{
+public:
+	Filter_StringTags_c ( EVexAttr eType, const vex::Vector_T<CVexString> & dTags, bool bAll )
+		: IFilter_Str ( eType ), m_bAll ( bAll )
+	{
+		for ( const CVexString & sTag : dTags )
+			m_dTags.Add ( vexFNV64 ( sTag.scstr () ) );
+		m_dTags.Uniq ();
+	}
+	bool Eval ( const CVexMatch & tMatch ) const override
+	{
+		m_dMatchTags.Resize ( 0 );
+		if ( HasStorage () )
+		{
+			const std::string_view sText = GetStr ( tMatch );
+			vexSplitApply ( sText.data (), int ( sText.size () ),
+				[this] ( const char * sWord, int iLength )
+				{ m_dMatchTags.Add ( vexFNV64 ( sWord, iLength, VEX_FNV64_SEED ) ); } );
+			m_dMatchTags.Uniq ();
+		}
+		if ( m_bAll )
+			return std::includes ( m_dMatchTags.begin (), m_dMatchTags.end (), m_dTags.begin (), m_dTags.end () );
+		return std::any_of ( m_dTags.begin (), m_dTags.end (),
+			[this] ( uint64_t uTag )
+			{ return std::binary_search ( m_dMatchTags.begin (), m_dMatchTags.end (), uTag ); } );
+	}
+
+private:
+	const bool m_bAll;
+	vex::Vector_T<uint64_t> m_dTags;
+	mutable vex::Vector_T<uint64_t> m_dMatchTags; ///< keeps its room from match to match
+};
+} // namespace
+
+IVexFilter * vexCreateStringFilter ( const CVexFilterSettings & tSettings, EVexAttr eType, EVexCollation eCollation )
+{
+	const vex::Vector_T<CVexString> & dStrings = tSettings.m_dStrings;
+	vex::Vector_T<CVexString> dOne = { dStrings.IsEmpty () || tSettings.m_eType == FILTER_NULL ? "" : dStrings[0] };
+	switch ( tSettings.m_eType )
+	{
+	case FILTER_NULL: return new Filter_StringValues_c ( eType, eCollation, dOne, tSettings.m_bIsNull );
+	case FILTER_STRING:
+		return new Filter_StringValues_c (
+			eType, eCollation, dOne, tSettings.m_bHasEqualMin || tSettings.m_bHasEqualMax );
+	case FILTER_STRINGLIST:
+		if ( tSettings.m_eMvaFunc == MVA_FUNC_NONE )
+			return new Filter_StringValues_c ( eType, eCollation, dStrings, true );
+		if ( tSettings.m_eMvaFunc == MVA_FUNC_ANY || tSettings.m_eMvaFunc == MVA_FUNC_ALL )
+			return new Filter_StringTags_c ( eType, dStrings, tSettings.m_eMvaFunc == MVA_FUNC_ALL );
+		return nullptr;
+	default: return nullptr;
+	}
+}
