@@ -13,6 +13,7 @@
 #include "index/match.h"
 #include "index/ranker.h"
 
+#include <array>
 #include <memory>
 
 class IVexQword;
@@ -187,8 +188,20 @@ inline int vexJoinAtomPos ( const ExtNode_i & tLeft, const ExtNode_i & tRight )
 	return tLeft.m_iAtomPos && tRight.m_iAtomPos ? std::min ( tLeft.m_iAtomPos, tRight.m_iAtomPos ) : tLeft.m_iAtomPos;
 }
 
+/// Most documents have a word a few times, and a division takes longer than all else that is done for one.
+constexpr int VEX_KNOWN_WEIGHTS = 64;
+constexpr auto g_dTermWeights = []
+{
+	std::array<float, VEX_KNOWN_WEIGHTS> dWeights{};
+	for ( int i = 0; i < VEX_KNOWN_WEIGHTS; i++ )
+		dWeights[size_t ( i )] = float ( i ) / ( float ( i ) + 1.2f );
+	return dWeights;
+}();
+
 inline float vexTermWeight ( int64_t iHits, float fIDF )
 {
+	if ( uint64_t ( iHits ) < VEX_KNOWN_WEIGHTS )
+		return g_dTermWeights[size_t ( iHits )] * fIDF;
 	const float fHits = float ( iHits );
 	return fHits / ( fHits + 1.2f ) * fIDF;
 }

@@ -1,4 +1,6 @@
 #include "match/memory_postings.h"
+#include "match/subtree_cache.h"
+#include "query/query_context.h"
 
 #include <algorithm>
 #include <random>
@@ -173,5 +175,42 @@ TEST_F ( EvalTree, FindsTheSameInChunksOfAnySize )
 					<< sQuery << " filtered, in chunks of " << iChunk;
 			}
 		}
+	}
+}
+
+/// A part that is kept for other queries gives what it gives alone, be it kept whole or too large for that.
+TEST_F ( EvalTree, FindsTheSameInKeptParts )
+{
+	std::mt19937 tRandom ( 71 );
+	RandomQuery_c tMaker ( tRandom );
+	MemoryPostings_c tPostings;
+	for ( uint64_t uDocid = 1; uDocid <= 60; uDocid++ )
+		tPostings.AddDoc ( uDocid, tMaker.Document () );
+	CVexQuery tQuery;
+	CVexQueryContext tCtx ( tQuery );
+	tPostings.m_pCtx = &tCtx;
+	const auto fnAll = [] ( uint64_t ) { return true; };
+	for ( int i = 0; i < 1500; i++ )
+	{
+		const std::string sQuery =
+			"(" + std::string ( i % 2 ? "and " : "or " ) + tMaker.Make ( 2 ) + " " + tMaker.Make ( 2 ) + ")";
+		ExtNode_i::m_iMaxChunk = 3 + i % 5;
+		const auto pTree = TreeBuilder_c::Build ( sQuery );
+		const Found_t hExpected = Search ( ExtNode_i::Create ( pTree.get (), tPostings ), fnAll );
+		for ( XQNode_t * pChild : pTree->m_dChildren )
+			pChild->m_iCounter = 2;
+		pTree->m_dChildren[1]->m_iOrder = 1;
+
+		CVexQueryNodeCache tCache ( 2, i % 3 ? 1 << 20 : 1000, 1 << 20 );
+		tPostings.m_pNodeCache = &tCache;
+		for ( int iRun = 0; iRun < 2; iRun++ )
+		{
+			ExtNode_i * pRoot = ExtNode_i::Create ( pTree.get (), tPostings );
+			ExtQwordsHash_t hQwords;
+			pRoot->GetQwords ( hQwords );
+			pRoot->SetQwordsIDF ( hQwords );
+			ASSERT_EQ ( hExpected, Search ( pRoot, fnAll ) ) << sQuery;
+		}
+		tPostings.m_pNodeCache = nullptr;
 	}
 }

@@ -12,6 +12,12 @@ void IVexQword::CollectHitMask ()
 	m_bAllFieldsKnown = true;
 }
 
+int IVexQword::ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF )
+{
+	return vexReadDocs (
+		*this, pDocs, iWanted, uFields, fIDF, [this] () -> const CVexMatch & { return GetNextDoc ( nullptr ); } );
+}
+
 void IVexQword::Reset ()
 {
 	m_iDocs = 0;

@@ -7,6 +7,7 @@
 #include "base/refcount.h"
 #include "base/vector.h"
 #include "index/match.h"
+#include "match/eval_node.h"
 #include "match/skiplist.h"
 #include "query/query_keyword.h"
 #include "text/dictionary/dictionary.h"
@@ -58,6 +59,9 @@ public:
 	virtual void HintDocid ( uint64_t ) {}
 	/// The document's id is 0 at the end. The row gets attributes that lie in the doclist.
 	virtual const CVexMatch & GetNextDoc ( uint32_t * pInlineDocinfo ) = 0;
+	/// The next documents that have the word in one of these fields, as many as wanted unless the list ends; the fields
+	/// are the first 32. Only for readers whose doclists hold no attributes.
+	virtual int ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF );
 	virtual void SeekHitlist ( int64_t iPos ) = 0;
 	/// 0 at the end.
 	virtual uint32_t GetNextHit () = 0;
@@ -91,3 +95,20 @@ public:
 	/// False when the word is not in the index.
 	virtual bool QwordSetup ( IVexQword * pQword ) const = 0;
 };
+
+/// One loop for all readers. fnNext is the reader's own way to the next document, which it need not look up each time.
+template <typename NEXT>
+int vexReadDocs ( IVexQword & tQword, ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF, const NEXT & fnNext )
+{
+	int iDocs = 0;
+	while ( iDocs < iWanted )
+	{
+		const uint64_t uDocid = fnNext ().m_uDocID;
+		if ( !uDocid )
+			break;
+		if ( const uint32_t uFound = tQword.m_dQwordFields.m_dMask[0] & uFields )
+			pDocs[iDocs++] = { uDocid, nullptr, uint64_t ( tQword.m_iHitlistPos ), uFound,
+				vexTermWeight ( tQword.m_uMatchHits, fIDF ) };
+	}
+	return iDocs;
+}

@@ -131,7 +131,13 @@ const ExtDoc_t * ExtTerm_c::GetDocsChunk ()
 		return nullptr;
 
 	int iDocs = 0;
-	while ( iDocs < m_iMaxChunk )
+	if ( !m_bWideFields && !m_iStride )
+	{
+		iDocs = m_pQword->ReadDocs ( m_dDocs, m_iMaxChunk, m_dQueriedFields.m_dMask[0], m_fIDF );
+		if ( iDocs < m_iMaxChunk )
+			m_pQword->m_iDocs = 0;
+	}
+	while ( iDocs < m_iMaxChunk && m_pQword->m_iDocs )
 	{
 		uint32_t * pRow = GetRow ( iDocs );
 		const uint64_t uDocid = m_pQword->GetNextDoc ( pRow ).m_uDocID;

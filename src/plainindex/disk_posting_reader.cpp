@@ -121,6 +121,14 @@ const CVexMatch & DiskIndexQword_c<INLINE_HITS, INLINE_DOCINFO, SEQUENTIAL_HITLI
 	return m_tDoc;
 }
 
+template <bool INLINE_HITS, bool INLINE_DOCINFO, bool SEQUENTIAL_HITLIST>
+int DiskIndexQword_c<INLINE_HITS, INLINE_DOCINFO, SEQUENTIAL_HITLIST>::ReadDocs (
+	ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF )
+{
+	return vexReadDocs ( *this, pDocs, iWanted, uFields, fIDF,
+		[this] () -> const CVexMatch & { return DiskIndexQword_c::GetNextDoc ( nullptr ); } );
+}
+
 template <bool INLINE_HITS, bool INLINE_DOCINFO>
 static DiskIndexQwordTraits_c * Create ( bool bSequentialHitlist, bool bUseMiniBuffer, bool bExcluded )
 {
@@ -160,6 +168,10 @@ public:
 		this->ResetDecoderState ();
 		OpenNext ();
 		return Base_t::GetNextDoc ( pInlineDocinfo );
+	}
+	int ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF ) override
+	{
+		return IVexQword::ReadDocs ( pDocs, iWanted, uFields, fIDF );
 	}
 
 private:

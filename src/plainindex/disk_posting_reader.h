@@ -59,6 +59,7 @@ public:
 	using DiskIndexQwordTraits_c::DiskIndexQwordTraits_c;
 
 	const CVexMatch & GetNextDoc ( uint32_t * pInlineDocinfo ) override;
+	int ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF ) override;
 	void SeekHitlist ( int64_t iPos ) override { DiskIndexQwordTraits_c::SeekHitlist ( iPos, !SEQUENTIAL_HITLIST ); }
 };
 

@@ -1,5 +1,6 @@
 #include "plainindex/disk_posting_reader.h"
 
+#include "match/memory_postings.h"
 #include "plainindex/build_fixture.h"
 #include "text/word_hit.h"
 
@@ -226,4 +227,49 @@ TEST ( DiskPostingReader, TakesNoSkiplistFromOutsideItsFile )
 	EXPECT_TRUE ( pQword->m_dSkiplist.IsEmpty () );
 	EXPECT_EQ ( 1u, pQword->GetNextDoc ( nullptr ).m_uDocID );
 	vexSetLogger ( vexLogToStdout );
+}
+
+static std::string PrintFound ( const std::string & sQuery, const IVexQwordSetup & tSetup )
+{
+	std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( TreeBuilder_c::Build ( sQuery ).get (), tSetup ) );
+	ExtQwordsHash_t hQwords;
+	pRoot->GetQwords ( hQwords );
+	for ( auto & tEntry : hQwords )
+		tEntry.m_tValue.m_fIDF = 0.25f;
+	pRoot->SetQwordsIDF ( hQwords );
+	// chunks may end elsewhere
+	std::string sFound;
+	std::string sHits;
+	while ( const ExtDoc_t * pDocs = pRoot->GetDocsChunk () )
+	{
+		for ( const ExtDoc_t * pDoc = pDocs; pDoc->m_uDocid != DOCID_MAX; pDoc++ )
+			sFound += std::to_string ( pDoc->m_uDocid ) + ":" + std::to_string ( pDoc->m_uDocFields ) + ":" +
+					  std::to_string ( pDoc->m_fTFIDF ) + " ";
+		while ( const ExtHit_t * pHit = pRoot->GetHitsChunk ( pDocs ) )
+			for ( ; pHit->m_uDocid != DOCID_MAX; pHit++ )
+				sHits += std::to_string ( pHit->m_uDocid ) + "." + std::to_string ( pHit->m_uHitpos ) + " ";
+	}
+	return sFound + sHits;
+}
+
+/// Operators send readers ahead, and read hits of some documents only.
+TEST ( DiskPostingReader, AnswersQueriesLikeListsInMemory )
+{
+	const Corpus_c tCorpus;
+	MemoryPostings_c tMemory;
+	for ( const auto & [sWord, dPostings] : tCorpus.m_hWords )
+		for ( const Posting_t & tPosting : dPostings )
+			tMemory.m_hWords[sWord][tPosting.m_uDocID] = tPosting.m_dHits;
+	for ( int iCase = 0; iCase < 4; iCase++ )
+	{
+		BuildTest_t tTest;
+		tTest.m_tSettings.m_eHitFormat = iCase & 1 ? VEX_HIT_FORMAT_INLINE : VEX_HIT_FORMAT_PLAIN;
+		tTest.m_tSettings.m_eDocinfo = iCase & 2 ? VEX_DOCINFO_INLINE : VEX_DOCINFO_EXTERN;
+		ASSERT_TRUE ( tTest.Build ( "title:field body:field gid:uint", tCorpus.m_sLines ) ) << tTest.m_sError;
+		const LoadedIndex_c tIndex ( tTest );
+		for ( const char * sQuery : { "all", "(and few all)", "(and all most some)", "(or few (phrase most some))",
+				  "(andnot all most)", "(near/2 some few)", "(maybe few (before all some))", "(quorum/2 few some most)",
+				  "(and few (notnear/3 all most))", "(phrase some most)", "^most", "nothing" } )
+			EXPECT_EQ ( PrintFound ( sQuery, tMemory ), PrintFound ( sQuery, tIndex.GetSetup () ) ) << sQuery << iCase;
+	}
 }
