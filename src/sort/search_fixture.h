@@ -7,13 +7,11 @@
 #include "index/expression.h"
 #include "index/packed_attrs.h"
 #include "sort/match_conversion.h"
-#include "sort/sorter_factory.h"
+#include "sort/search_cases.h"
 
 #include <limits>
-#include <string>
-#include <vector>
 
-class SortedDocuments_c
+class SortedDocuments_c : public SearchedDocuments_i
 {
 public:
 	static constexpr int COUNT = 5;
@@ -37,9 +35,8 @@ public:
 		Set ( 4, 1, -7, { 7, 9 }, "apple-green", "{\"n\":0}" );
 	}
 
-	/// The ids in the order of the result, each with the columns named; or the error.
 	std::string Search ( const CVexQuery & tQuery, const std::vector<const char *> & dColumns = {},
-		const CVexFilterSettings * pHaving = nullptr )
+		const CVexFilterSettings * pHaving = nullptr ) override
 	{
 		CVexString sError;
 		VexQueueSettings_t tSettings ( tQuery, m_tSchema, sError );
@@ -49,18 +46,7 @@ public:
 			return sError.scstr ();
 		Scan ( *pSorter );
 		MakeStandalone ( *pSorter );
-
-		CVexQueryResult tResult;
-		tResult.m_tSchema = *static_cast<const CVexSchema *> ( pSorter->GetSchema () );
-		vexFlattenQueue ( pSorter.Ptr (), &tResult, 0 );
-		std::string sResult;
-		for ( const CVexMatch & tMatch : tResult.m_dMatches )
-		{
-			sResult += ( sResult.empty () ? "" : " " ) + std::to_string ( tMatch.m_uDocID );
-			for ( const char * sColumn : dColumns )
-				sResult += ':' + Print ( tMatch, *tResult.m_tSchema.GetAttr ( sColumn ) );
-		}
-		return sResult;
+		return Print ( *pSorter, dColumns );
 	}
 
 	void Scan ( IVexMatchSorter & tSorter )
@@ -148,18 +134,6 @@ private:
 				else
 					tMatch.SetAttr ( tCol.m_tLocator, uint32_t ( tCol.m_pExpr->IntEval ( tMatch ) ) );
 			}
-	}
-
-	static std::string Print ( const CVexMatch & tMatch, const CVexColumnInfo & tCol )
-	{
-		if ( tCol.m_eAttrType == VEX_ATTR_FLOAT )
-			return vexFormat ( "%g", double ( tMatch.GetAttrFloat ( tCol.m_tLocator ) ) ).cstr ();
-		const uint64_t uValue = tMatch.GetAttr ( tCol.m_tLocator );
-		if ( !tCol.IsDataPtr () )
-			return std::to_string ( int64_t ( uValue ) );
-		const uint8_t * pText;
-		const int iLength = vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> ( uValue ), &pText );
-		return std::string ( reinterpret_cast<const char *> ( pText ), size_t ( iLength ) );
 	}
 
 	uint32_t AddBytes ( const void * pData, int iLength )
