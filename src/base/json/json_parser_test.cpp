@@ -79,7 +79,7 @@ TEST ( JsonParser, NamesTheFault )
 		{ "{true:1}", "syntax error, unexpected TOK_TRUE, expecting '}' or ',' near 'true:1}'" },
 		{ "{} \xC3", "syntax error, unexpected $undefined, expecting $end near '\xC3'" },
 		{ "['a", "syntax error, unexpected $undefined, expecting ']' or ',' near ''a'" },
-		{ sArrays + sArraysEnd, "memory exhausted near '" + sArraysEnd + "'" },
+		{ sArrays + sArraysEnd, "memory exhausted near '" + sArraysEnd.substr ( 0, 100 ) + "'" },
 		{ sObjects + "1" + std::string ( 66, '}' ), "memory exhausted near '1" + std::string ( 66, '}' ) + "'" },
 		{ "['" + std::string ( 0x3FFFF1, 'x' ) + "']", "data exceeds 0x400000 bytes" } };
 	for ( const auto & tCase : dCases )
