@@ -41,7 +41,7 @@ void CVexLowercaser::ShareRemap ( const CVexLowercaser & tOther )
 	m_pData = nullptr;
 	m_iChunks = 0;
 	memcpy ( m_pChunk, tOther.m_pChunk, sizeof ( m_pChunk ) );
-	FindPlainAscii ();
+	m_tPlainAscii = tOther.m_tPlainAscii;
 }
 
 /// Owns all present chunks and the needed ones from now on. They lie in their order, so that equal tables hash alike.

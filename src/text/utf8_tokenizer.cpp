@@ -12,12 +12,6 @@ static const char * const DEFAULT_CHARSET =
 /// A character is appended while so many bytes are used at most: the longest one still fits.
 static constexpr int MAX_USED_BYTES = VEX_MAX_TOKEN_BYTES - 4;
 
-template <bool IS_QUERY> CVexTokenizer_UTF8<IS_QUERY>::CVexTokenizer_UTF8 ( bool bNgram ) : m_bNgram ( bNgram )
-{
-	CVexString sError;
-	CVexTokenizer_UTF8::SetCaseFolding ( DEFAULT_CHARSET, sError );
-}
-
 template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::SetCaseFolding ( const char * sConfig, CVexString & sError )
 {
 	if ( m_pExceptions )
@@ -117,8 +111,7 @@ template <bool IS_QUERY> IVexTokenizer * CVexTokenizer_UTF8<IS_QUERY>::Clone ( E
 {
 	const auto fnCopy = [&] ( auto * pClone )
 	{
-		if ( m_pExceptions )
-			pClone->m_pExceptions = std::make_unique<ExceptionsTrie_c> ( *m_pExceptions );
+		pClone->m_pExceptions = m_pExceptions;
 		pClone->m_tSettings = m_tSettings;
 		pClone->m_bHasBlend = m_bHasBlend;
 		pClone->m_uBlendVariants = m_uBlendVariants;
@@ -419,12 +412,20 @@ template class CVexTokenizer_UTF8<true>;
 template uint8_t * CVexTokenizer_UTF8<false>::DoGetToken<true> ();
 template uint8_t * CVexTokenizer_UTF8<true>::DoGetToken<true> ();
 
+static IVexTokenizer * CreateTokenizer ( bool bNgram )
+{
+	auto * pTokenizer = new CVexTokenizer_UTF8<false> ( bNgram );
+	CVexString sError;
+	pTokenizer->SetCaseFolding ( DEFAULT_CHARSET, sError );
+	return pTokenizer;
+}
+
 IVexTokenizer * vexCreateUTF8Tokenizer ()
 {
-	return new CVexTokenizer_UTF8<false>;
+	return CreateTokenizer ( false );
 }
 
 IVexTokenizer * vexCreateUTF8NgramTokenizer ()
 {
-	return new CVexTokenizer_UTF8<false> ( true );
+	return CreateTokenizer ( true );
 }

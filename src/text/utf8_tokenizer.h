@@ -12,8 +12,8 @@
 template <bool IS_QUERY> class CVexTokenizer_UTF8 final : public IVexTokenizer
 {
 public:
-	/// Only an n-gram tokenizer heeds SetNgramChars().
-	explicit CVexTokenizer_UTF8 ( bool bNgram = false );
+	/// The character table is empty: SetCaseFolding() fills it. Only an n-gram tokenizer heeds SetNgramChars().
+	explicit CVexTokenizer_UTF8 ( bool bNgram = false ) : m_bNgram ( bNgram ) {}
 
 	bool SetCaseFolding ( const char * sConfig, CVexString & sError ) override;
 	bool SetBlendChars ( const char * sConfig, CVexString & sError ) override;
@@ -105,7 +105,7 @@ private:
 	const uint8_t * m_pBlendEnd = nullptr;	 ///< the end of the one whose parts are coming
 	bool m_bBeforeParts = false;			 ///< a blended token was returned, but none of its parts
 
-	std::unique_ptr<ExceptionsTrie_c> m_pExceptions;
+	std::shared_ptr<const ExceptionsTrie_c> m_pExceptions; ///< clones have the same
 	bool m_bNgram;
 	bool m_bPhrase = false;
 

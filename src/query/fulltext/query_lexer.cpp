@@ -231,6 +231,9 @@ bool XQParser_t::ReadNumber ( const char * pText, XQToken_t & tToken, int & iTok
 /// Operators that look like words. iToken is -1 after an error.
 bool XQParser_t::ReadOperator ( const char * pText, const uint8_t * sToken, XQToken_t & tToken, int & iToken )
 {
+	// few words begin like an operator
+	if ( !*pText || !strchr ( "MNPSZ", *pText ) )
+		return false;
 	bool bHead = false;
 	int iForms = 0;
 	if ( m_pTokenizer->WasTokenMultiformDestination ( bHead, iForms ) )
