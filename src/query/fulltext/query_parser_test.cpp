@@ -15,22 +15,6 @@
 
 namespace
 {
-/// Every word with its place and marks.
-std::string Words ( const XQNode_t * pNode )
-{
-	std::string sWords;
-	for ( const XQKeyword_t & tWord : pNode->m_dWords )
-	{
-		sWords += std::string ( sWords.empty () ? "" : " " ) + ( tWord.m_bFieldStart ? "^" : "" ) +
-				  tWord.m_sWord.scstr () + ( tWord.m_bFieldEnd ? "$" : "" ) + ":" + std::to_string ( tWord.m_iAtomPos );
-		if ( tWord.m_fBoost != 1.0f )
-			sWords += "^" + std::to_string ( int ( tWord.m_fBoost ) );
-	}
-	for ( const XQNode_t * pChild : pNode->m_dChildren )
-		sWords += ( sWords.empty () ? "" : " " ) + Words ( pChild );
-	return sWords;
-}
-
 struct Case_t
 {
 	const char * m_sQuery;

@@ -13,6 +13,22 @@
 #include <memory>
 #include <string>
 
+/// Every word with its place and marks.
+inline std::string Words ( const XQNode_t * pNode )
+{
+	std::string sWords;
+	for ( const XQKeyword_t & tWord : pNode->m_dWords )
+	{
+		sWords += std::string ( sWords.empty () ? "" : " " ) + ( tWord.m_bFieldStart ? "^" : "" ) +
+				  tWord.m_sWord.scstr () + ( tWord.m_bFieldEnd ? "$" : "" ) + ":" + std::to_string ( tWord.m_iAtomPos );
+		if ( tWord.m_fBoost != 1.0f )
+			sWords += "^" + std::to_string ( int ( tWord.m_fBoost ) );
+	}
+	for ( const XQNode_t * pChild : pNode->m_dChildren )
+		sWords += ( sWords.empty () ? "" : " " ) + Words ( pChild );
+	return sWords;
+}
+
 /// An index with the fields title, body and tags, and the stopword "the".
 class Language_c
 {
@@ -50,14 +66,14 @@ public:
 		m_pQuery = IVexTokenizer::CreateMultiformFilter ( m_pQuery.Ptr (), pRules.Ptr () );
 	}
 
-	std::unique_ptr<XQQuery_t> Parse ( const char * sQuery ) const
+	std::unique_ptr<XQQuery_t> Parse ( const char * sQuery, const CVexQuery * pQuery = nullptr ) const
 	{
-		auto pQuery = std::make_unique<XQQuery_t> ();
+		auto pParsed = std::make_unique<XQQuery_t> ();
 		const bool bOk = vexParseExtendedQuery (
-			*pQuery, sQuery, nullptr, m_pQuery.Ptr (), &m_tSchema, m_pDict.Ptr (), m_tSettings );
-		if ( bOk != ( pQuery->m_pRoot != nullptr ) || bOk != pQuery->m_sParseError.IsEmpty () )
+			*pParsed, sQuery, pQuery, m_pQuery.Ptr (), &m_tSchema, m_pDict.Ptr (), m_tSettings );
+		if ( bOk != ( pParsed->m_pRoot != nullptr ) || bOk != pParsed->m_sParseError.IsEmpty () )
 			vexDie ( "a query has neither a tree nor an error, or both: %s", sQuery );
-		return pQuery;
+		return pParsed;
 	}
 	std::string Print ( const XQNode_t * pNode ) const { return vexReconstructNode ( pNode, &m_tSchema ).scstr (); }
 	/// The tree, or the error.
