@@ -1,10 +1,13 @@
 #include "base/format.h"
+#include "base/query_profile.h"
 #include "base/utf8_text.h"
+#include "match/query_explain.h"
 #include "probe/operations.h"
 #include "probe/result_json.h"
 #include "probe/search_query.h"
 #include "query/fulltext/query_parser.h"
 #include "query/select_list.h"
+#include "query/user_variables.h"
 #include "sort/sorter_factory.h"
 
 #include <algorithm>
@@ -12,6 +15,17 @@
 
 namespace
 {
+/// Keeps the tree of the query as it is evaluated.
+class PlanProfile_c : public CVexQueryProfile
+{
+public:
+	CVexString m_sPlan;
+	void BuildResult ( XQNode_t * pRoot, const IVexSchema & tSchema, const vex::Vector_T<CVexString> & dZones ) override
+	{
+		m_sPlan = vexExplainQuery ( pRoot, static_cast<const CVexSchema &> ( tSchema ), dZones );
+	}
+};
+
 /// One search on its way through the engine, in the order in which a server takes the steps.
 class Search_c
 {
@@ -19,6 +33,8 @@ public:
 	explicit Search_c ( SearchQuery_t & tSearch ) : m_tSearch ( tSearch ), m_pParser ( vexCreatePlainQueryParser () )
 	{
 		m_tSearch.m_tQuery.m_pQueryParser = m_pParser.get ();
+		if ( m_tSearch.m_bExplain )
+			m_tResult.m_pProfile = &m_tProfile;
 	}
 
 	[[nodiscard]] bool CreateSorter ( const CVexIndex & tIndex, CVexString & sError )
@@ -49,6 +65,8 @@ public:
 		AddWords ( tAnswer );
 		if ( !m_tResult.m_sWarning.IsEmpty () )
 			tAnswer.AddStr ( "warning", m_tResult.m_sWarning );
+		if ( m_tSearch.m_bExplain )
+			tAnswer.AddStr ( "plan", m_tProfile.m_sPlan );
 		return tAnswer;
 	}
 	void AddStats ( JsonObj_c & tAnswer, int64_t iMicroseconds ) const
@@ -65,6 +83,7 @@ private:
 	SearchQuery_t & m_tSearch;
 	std::unique_ptr<QueryParser_i> m_pParser;
 	std::unique_ptr<IVexMatchSorter> m_pSorter;
+	PlanProfile_c m_tProfile;
 	CVexQueryResult m_tResult;
 	uint32_t m_uPackedFactorFlags = 0;
 
@@ -207,12 +226,40 @@ static bool Batch ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnswe
 	return true;
 }
 
+/// The lists of numbers that conditions find by a name. They live as long as the program, like those of a server.
+static VexStrHash_T<CVexRefcountedPtr<UservarIntSet_c>> & Variables ()
+{
+	static VexStrHash_T<CVexRefcountedPtr<UservarIntSet_c>> hVariables;
+	return hVariables;
+}
+
+static UservarIntSet_c * FindVariable ( const CVexString & sName )
+{
+	CVexRefcountedPtr<UservarIntSet_c> * pFound = Variables () ( sName );
+	return pFound ? CVexRefcountedPtr<UservarIntSet_c>::Share ( pFound->Ptr () ).Leak () : nullptr;
+}
+
+static bool Variable ( Engine_c &, Request_c & tRequest, JsonObj_c &, CVexString & sError )
+{
+	CVexString sName = tRequest.Text ( "name" );
+	sName.ToLower ();
+	CVexRefcountedPtr<UservarIntSet_c> pSet ( new UservarIntSet_c );
+	tRequest.Integers ( "values", *pSet );
+	pSet->Uniq ();
+	if ( !tRequest.Finish ( sError ) )
+		return false;
+	g_pUservarsHook = FindVariable;
+	Variables ().AddUnique ( sName ) = pSet;
+	return true;
+}
+
 std::span<const Operation_t> SearchOperations ()
 {
 	static constexpr Operation_t dOperations[] = {
 		{ "search", Search },
 		{ "batch", Batch },
 		{ "repeat", Repeat },
+		{ "variable", Variable },
 	};
 	return dOperations;
 }

@@ -1,5 +1,6 @@
 #include "index/keywords.h"
 #include "probe/operations.h"
+#include "query/suggest.h"
 
 static bool Keywords ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnswer, CVexString & sError )
 {
@@ -30,10 +31,42 @@ static bool Keywords ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAn
 	return true;
 }
 
+static bool Suggest ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnswer, CVexString & sError )
+{
+	const CVexString sName = tRequest.Text ( "index" );
+	const CVexString sWord = tRequest.Text ( "word" );
+	SuggestArgs_t tArgs;
+	tArgs.m_iLimit = tRequest.Int ( "limit", tArgs.m_iLimit );
+	tArgs.m_iMaxEdits = tRequest.Int ( "max_edits", tArgs.m_iMaxEdits );
+	tArgs.m_iDeltaLen = tRequest.Int ( "delta_len", tArgs.m_iDeltaLen );
+	tArgs.m_iQueueLen = tRequest.Int ( "queue", tArgs.m_iQueueLen );
+	tArgs.m_iRejectThr = tRequest.Int ( "reject", tArgs.m_iRejectThr );
+	tArgs.m_bNonCharAllowed = tRequest.Flag ( "non_char" );
+	ServedIndex_t * pServed = tRequest.Finish ( sError ) ? tEngine.Open ( sName, sError ) : nullptr;
+	if ( !pServed )
+		return false;
+
+	SuggestResult_t tResult;
+	if ( tResult.SetWord ( sWord.scstr (), *pServed->m_pIndex->GetQueryTokenizer (), false ) )
+		pServed->m_pIndex->GetSuggest ( tArgs, tResult );
+	JsonObj_c tRows ( true );
+	for ( const SuggestWord_t & tWord : tResult.m_dMatched )
+	{
+		JsonObj_c tRow ( true );
+		tRow.AddStr ( nullptr, tResult.GetText ( tWord ) );
+		tRow.AddNum ( nullptr, tWord.m_iDistance );
+		tRow.AddNum ( nullptr, tWord.m_iDocs );
+		tRows.AddItem ( tRow );
+	}
+	tAnswer.AddItem ( "suggestions", tRows );
+	return true;
+}
+
 std::span<const Operation_t> WordOperations ()
 {
 	static constexpr Operation_t dOperations[] = {
 		{ "keywords", Keywords },
+		{ "suggest", Suggest },
 	};
 	return dOperations;
 }
