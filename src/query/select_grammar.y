@@ -10,6 +10,8 @@
 /* deeper nesting is refused */
 #define YYINITDEPTH 200
 #define YYMAXDEPTH 200
+/* the parser frees its stack only when it has grown, which this one's never does */
+#pragma GCC diagnostic ignored "-Wfree-nonheap-object"
 
 #define YYLLOC_DEFAULT( CURRENT, RHS, N )                                                                              \
 	( ( CURRENT ).m_iStart = ( N ) ? YYRHSLOC ( RHS, 1 ).m_iStart : YYRHSLOC ( RHS, 0 ).m_iEnd,                       \
