@@ -14,7 +14,14 @@
 
 class CVexReader;
 class FileSwitch_c;
+class CVexQueryNodeCache;
+class CVexQueryResultMeta;
 class IVexFilter;
+class IVexRanker;
+struct ExpansionContext_t;
+class VexWordStatChecker_t;
+struct XQNode_t;
+struct XQQuery_t;
 struct CVexEmbeddedFiles;
 
 enum AttrsStatus_e : uint32_t
@@ -179,6 +186,25 @@ private:
 	bool CanMatchBlock ( const IVexFilter & tFilter, int64_t iBlock ) const;
 	[[nodiscard]] bool CreateFilters ( const CVexQuery & tQuery, const CVexMultiQueryArgs & tArgs,
 		const IVexSchema & tSchema, bool bScan, CVexQueryContext & tCtx, CVexQueryResult & tResult ) const;
+	/// The dictionary for the words of one request.
+	CVexRefcountedPtr<CVexDict> GetQueryDict () const;
+	/// The text as documents are indexed; the buffer holds it when that changes it.
+	const char * FilterQueryText ( const char * sQuery, vex::Vector_T<uint8_t> & dBuffer ) const;
+	ExpansionContext_t MakeExpansionContext () const;
+	/// Puts the words that match wildcards into the tree; returns its new root.
+	XQNode_t * ExpandPrefix (
+		XQNode_t * pNode, CVexQueryResultMeta & tResult, CVexScopedPayload & dPayloads, uint32_t uDebugFlags ) const;
+	[[nodiscard]] bool ParseAndExpand ( const CVexQuery & tQuery, const char * sQuery, CVexDict & tDict,
+		CVexQueryResult & tResult, CVexScopedPayload & dPayloads, XQQuery_t & tParsed, VexWordStatChecker_t & tChecker,
+		bool & bFullscan ) const;
+	[[nodiscard]] bool ParsedMultiQuery ( const CVexQuery & tQuery, CVexQueryResult & tResult,
+		VecTraits_T<IVexMatchSorter *> dSorters, const XQQuery_t & tParsed, const CVexRefcountedPtr<CVexDict> & pDict,
+		const CVexMultiQueryArgs & tArgs, CVexQueryNodeCache & tNodeCache,
+		const VexWordStatChecker_t & tChecker ) const;
+	[[nodiscard]] bool SetupRanker ( IVexRanker & tRanker, CVexQueryContext & tCtx,
+		VecTraits_T<IVexMatchSorter *> dSorters, CVexQueryResult & tResult ) const;
+	void MatchExtended ( CVexQueryContext & tCtx, const CVexQuery & tQuery, VecTraits_T<IVexMatchSorter *> dSorters,
+		IVexRanker & tRanker, int iTag, int iIndexWeight ) const;
 	/// What the matches of a result still refer to.
 	void KeepPools ( CVexQueryResult & tResult ) const;
 

@@ -11,6 +11,7 @@
 #include "plainindex/plain_index.h"
 #include "plainindex/pool_attrs.h"
 #include "plainindex/update_arena.h"
+#include "query/expr/build_expr.h"
 
 #include <bit>
 
@@ -65,10 +66,10 @@ private:
 	const int64_t m_iMvaWords;
 	CVexString & m_sError;
 
-	bool ParsePath ( const CVexString & sName, UpdatedAttr_t & )
+	bool ParsePath ( const CVexString & sName, UpdatedAttr_t & tAttr )
 	{
-		return vexFail (
-			m_sError, "%s: updates of values in JSON attributes are not available in this version", sName.scstr () );
+		tAttr.m_pJsonPath = vexExprParse ( sName.scstr (), m_tSchema, nullptr, nullptr, m_sError, nullptr );
+		return bool ( tAttr.m_pJsonPath );
 	}
 
 	bool CheckTypes ( const CVexColumnInfo & tColumn, EVexAttr eValue )
@@ -288,8 +289,8 @@ int CVexIndex_VLN::UpdateAttributes (
 	}
 	if ( !bAnyChange )
 		return 0;
-	if ( m_bBinlog && g_pBinlog )
-		g_pBinlog->BinlogUpdateAttributes ( &m_iTID, m_sIndexName.cstr (), tUpd );
+	if ( m_bBinlog && g_pBinlog && !g_pBinlog->BinlogUpdateAttributes ( &m_iTID, m_sIndexName.cstr (), tUpd ) )
+		return fnFail ( "the update can not be written to the log" );
 
 	int iUpdated = 0;
 	for ( const UpdatedRow_t & tRow : dRows )

@@ -1,5 +1,9 @@
-#include "base/log.h"
 #include "index/index.h"
+#include "query/keyword_list.h"
+#include "text/dictionary/dictionary.h"
+#include "text/dictionary/query_dictionaries.h"
+#include "text/field_filter.h"
+#include "text/tokenizer.h"
 
 /// Carries a tokenizer, a dictionary and settings, but no documents.
 class CVexTokenizerIndex : public CVexIndex
@@ -46,11 +50,43 @@ public:
 		if ( pRes )
 			pRes->m_iRamUse = pRes->m_iDiskUse = 0;
 	}
-	/// Comes with the search side, which alone lists keywords.
-	bool GetKeywords (
-		vex::Vector_T<CVexKeywordInfo> &, const char *, const GetKeywordsSettings_t &, CVexString * ) const override
+	bool GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
+		const GetKeywordsSettings_t & tSettings, CVexString * ) const override
 	{
-		vexDie ( "CVexTokenizerIndex::GetKeywords is not available in this version" );
+		if ( !sQuery || !*sQuery )
+			return true;
+		dKeywords.Resize ( 0 );
+		vex::Vector_T<uint8_t> dFiltered;
+		if ( m_pFieldFilter )
+		{
+			CVexRefcountedPtr<IVexFieldFilter> pFilter ( m_pFieldFilter->Clone () );
+			if ( pFilter->Apply (
+					 reinterpret_cast<const uint8_t *> ( sQuery ), int ( strlen ( sQuery ) ), dFiltered, true ) )
+				sQuery = dFiltered.IsEmpty () ? "" : reinterpret_cast<const char *> ( dFiltered.Begin () );
+		}
+
+		CVexTemplateQueryFilter tFilter;
+		tFilter.m_pTokenizer = m_pTokenizer->Clone ( VEX_CLONE_INDEX );
+		tFilter.m_pTokenizer->EnableTokenizedMultiformTracking ();
+		CVexRefcountedPtr<CVexDict> pDict ( GetStatelessDict ( m_pDict.Ptr () ) );
+		if ( IsStarDict () )
+		{
+			tFilter.m_pTokenizer->AddPlainChar ( '*' );
+			pDict = new CVexDictStar ( pDict.Ptr () );
+		}
+		if ( m_tSettings.m_bIndexExactWords )
+		{
+			tFilter.m_pTokenizer->AddPlainChar ( '=' );
+			pDict = new CVexDictExact ( pDict.Ptr () );
+		}
+		tFilter.m_pDict = pDict.Ptr ();
+		tFilter.m_pSettings = &m_tSettings;
+		tFilter.m_tFoldSettings = tSettings;
+		tFilter.m_tFoldSettings.m_bStats = false;
+		tFilter.m_tFoldSettings.m_bFoldWildcards = true;
+		tFilter.m_pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sQuery ), int ( strlen ( sQuery ) ) );
+		tFilter.GetKeywords ( dKeywords, {} );
+		return true;
 	}
 
 	void SetProgressCallback ( CVexIndexProgress::Callback_fn ) override {}

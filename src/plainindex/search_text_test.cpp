@@ -1,0 +1,132 @@
+#include "index/keywords.h"
+#include "index/query.h"
+#include "index/query_result.h"
+#include "plainindex/build_fixture.h"
+#include "sort/sorter_factory.h"
+
+namespace
+{
+class SearchTest_c
+{
+public:
+	explicit SearchTest_c ( const BuildTest_t & tTest ) : m_tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () )
+	{
+		EXPECT_TRUE ( m_tIndex.Prealloc ( false ) ) << m_tIndex.GetLastError ().scstr ();
+		m_tIndex.Preread ();
+	}
+	/// Ids with weights, or the error.
+	std::string Find ( const CVexQuery & tQuery, bool bWeights = true )
+	{
+		CVexString sError;
+		VexQueueSettings_t tSettings ( tQuery, m_tIndex.GetMatchSchema (), sError );
+		CVexScopedPtr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+		if ( !pSorter )
+			return sError.scstr ();
+		IVexMatchSorter * pOne = pSorter.Ptr ();
+		CVexQueryResult tResult;
+		if ( !m_tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( KillListVector (), 1 ) ) )
+			return tResult.m_sError.scstr ();
+		vexFlattenQueue ( pOne, &tResult, 0 );
+		std::string sFound;
+		for ( CVexMatch & tMatch : tResult.m_dMatches )
+		{
+			sFound += std::to_string ( tMatch.m_uDocID ) +
+					  ( bWeights ? "=" + std::to_string ( tMatch.m_iWeight ) : "" ) + " ";
+			pOne->GetSchema ()->FreeDataPtrs ( tMatch );
+		}
+		if ( !tResult.m_sWarning.IsEmpty () )
+			sFound += tResult.m_sWarning.scstr ();
+		return sFound + ( tResult.m_iBadRows ? "bad rows " + std::to_string ( tResult.m_iBadRows ) : "" );
+	}
+	std::string Ids ( const char * sQuery )
+	{
+		CVexQuery tQuery;
+		tQuery.m_sQuery = sQuery;
+		tQuery.m_eSort = VEX_SORT_EXTENDED;
+		tQuery.m_sSortBy = "@id asc";
+		return Find ( tQuery, false );
+	}
+	std::string Keywords ( const char * sText, int iLimit = 0 )
+	{
+		GetKeywordsSettings_t tSettings;
+		tSettings.m_iExpansionLimit = iLimit;
+		vex::Vector_T<CVexKeywordInfo> dKeywords;
+		CVexString sError;
+		if ( !m_tIndex.GetKeywords ( dKeywords, sText, tSettings, &sError ) )
+			return sError.scstr ();
+		std::string sFound;
+		for ( const CVexKeywordInfo & tRow : dKeywords )
+			sFound += vexFormat ( "%s %s %d %d %d, ", tRow.m_sTokenized.scstr (), tRow.m_sNormalized.scstr (),
+				tRow.m_iDocs, tRow.m_iHits, tRow.m_iQpos )
+						  .scstr ();
+		return sFound;
+	}
+
+private:
+	CVexIndex_VLN m_tIndex;
+};
+} // namespace
+
+TEST ( SearchText, FindsAndWeighsDocuments )
+{
+	BuildTest_t tTest;
+	tTest.m_tDictSettings.m_bKeywordsDict = true;
+	std::string sLines = "1\tcat dog bird\tcat cat fish\t1\n2\tdog cat\tbird\t2\n3\tfish\tant cat dog bird cat dog\t1\n"
+						 "4\tcat\tfish\t2\n5\tcat dog\tcat dog\t1\n6\tbird\tfish\t2\n";
+	for ( int i = 7; i <= 20; i++ )
+		sLines += std::to_string ( i ) + "\tant\tbee\t" + std::to_string ( 2 - i % 2 ) + "\n";
+	ASSERT_TRUE ( tTest.Build ( "title:field body:field gid:uint", sLines ) );
+	SearchTest_c tSearch ( tTest );
+	const struct
+	{
+		const char * sQuery;
+		const char * sFound;
+	} dCases[] = { { "\"cat dog\"", "1 3 5 " }, { "cat -dog", "4 " }, { "cat MAYBE dog", "1 2 3 4 5 " },
+		{ "cat << dog", "1 3 5 " }, { "^cat", "1 4 5 " }, { "cat$", "2 4 " }, { "@title[1] dog", "2 " },
+		{ "cat NEAR/2 bird", "1 3 " }, { "\"cat fish bird\"/2", "1 2 3 4 6 " }, { "nothing", "" } };
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( tCase.sFound, tSearch.Ids ( tCase.sQuery ) ) << tCase.sQuery;
+
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "cat dog";
+	tQuery.m_bNormalizedTFIDF = false;
+	tQuery.m_dFieldWeights.Add ( { "title", 10 } );
+	tQuery.m_dFieldWeights.Add ( { "body", 3 } );
+	EXPECT_EQ ( "5=26767 1=23744 2=10694 3=6767 ", tSearch.Find ( tQuery ) );
+	CVexFilterSettings tFilter;
+	tFilter.m_sAttrName = "gid";
+	tFilter.m_dValues = { 1 };
+	tQuery.m_dFilters.Add ( tFilter );
+	EXPECT_EQ ( "5=26767 1=23744 3=6767 ", tSearch.Find ( tQuery ) );
+	tQuery.m_iCutoff = 1;
+	EXPECT_EQ ( "1=23744 ", tSearch.Find ( tQuery ) );
+}
+
+TEST ( SearchText, GivesZerosToDocumentsWithoutAttributes )
+{
+	BuildTest_t tTest;
+	tTest.m_tDictSettings.m_bKeywordsDict = true;
+	tTest.m_bSound = false;
+	TestSource_c tSource ( "title:field gid:uint", "1\tred\t5\n2\tdog\t6\n" );
+	tSource.m_dJoined = { { 2, "blue" }, { 7, "blue" } };
+	ASSERT_TRUE ( tTest.Build ( tSource ) );
+	SearchTest_c tSearch ( tTest );
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "blue";
+	EXPECT_EQ ( "2 7 bad rows 1", tSearch.Find ( tQuery, false ) );
+}
+
+TEST ( SearchText, ListsKeywords )
+{
+	BuildTest_t tTest;
+	tTest.m_tDictSettings.m_bKeywordsDict = true;
+	tTest.m_tSettings.m_iMinInfixLen = 2;
+	ASSERT_TRUE ( tTest.Build (
+		"title:field gid:uint", "1\tapple\t1\n2\tapple maple\t1\n3\tapple maple ample apples apply\t1\n" ) );
+	SearchTest_c tSearch ( tTest );
+	EXPECT_EQ ( "app* apple 3 3 1, app* apples 1 1 1, app* apply 1 1 1, zzz zzz 0 0 2, maple maple 2 2 3, ",
+		tSearch.Keywords ( "app* zzz maple" ) );
+	EXPECT_EQ ( "1 2 3 ", tSearch.Ids ( "app*" ) );
+	EXPECT_EQ ( "2 3 ", tSearch.Ids ( "*apl*" ) );
+	EXPECT_EQ ( "3 ", tSearch.Ids ( "*mple | apply" ) );
+}

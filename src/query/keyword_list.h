@@ -1,0 +1,46 @@
+// Lists the keywords of a text: as they stand there, as a dictionary has them, and how often documents have them. Each
+// kind of index fills in what its dictionary tells of a word.
+
+#pragma once
+
+#include "base/refcount.h"
+#include "index/keywords.h"
+#include "query/fulltext/keyword_expansion.h"
+
+class CVexDict;
+class IVexTokenizer;
+
+class IVexQueryFilter
+{
+public:
+	CVexRefcountedPtr<IVexTokenizer> m_pTokenizer; ///< has the text already
+	CVexDict * m_pDict = nullptr;
+	const CVexIndexSettings * m_pSettings = nullptr;
+	GetKeywordsSettings_t m_tFoldSettings;
+
+	IVexQueryFilter ();
+	virtual ~IVexQueryFilter ();
+	void GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const ExpansionContext_t & tCtx );
+
+protected:
+	/// Adds the row of a word, unless the dictionary drops it. The word becomes the dictionary's in place; its buffer
+	/// has VEX_WORD_BUFFER bytes.
+	virtual void AddKeywordStats (
+		uint8_t * sWord, const uint8_t * sTokenized, int iQpos, vex::Vector_T<CVexKeywordInfo> & dKeywords ) = 0;
+
+private:
+	void AddExpanded ( const char * sToken, int iQpos, const ExpansionContext_t & tCtx,
+		vex::Vector_T<CVexKeywordInfo> & dKeywords ) const;
+	void ExpandLemmas ( const vex::Vector_T<int> & dWildcards, vex::Vector_T<CVexKeywordInfo> & dKeywords );
+};
+
+/// For indexes without documents.
+class CVexTemplateQueryFilter : public IVexQueryFilter
+{
+protected:
+	void AddKeywordStats (
+		uint8_t * sWord, const uint8_t * sTokenized, int iQpos, vex::Vector_T<CVexKeywordInfo> & dKeywords ) override;
+};
+
+/// Marks of the dictionary become what people can read; one of them is replaced.
+void RemoveDictSpecials ( CVexString & sWord );
