@@ -3,6 +3,7 @@
 #include "base/json/bson_to_text.h"
 #include "index/packed_attrs.h"
 #include "probe/request.h"
+#include "sort/sort_key_columns.h"
 
 #include <cmath>
 #include <cstdio>
@@ -86,8 +87,10 @@ JsonObj_c MatchToJson ( const CVexMatch & tMatch, const IVexSchema & tSchema )
 	tJson.AddNum ( "weight", tMatch.m_iWeight );
 	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
 	{
+		// columns that only serve the order hold addresses
 		const CVexColumnInfo & tColumn = tSchema.GetAttr ( i );
-		cJSON_AddItemToObject ( tJson.GetRoot (), tColumn.m_sName.cstr (), ValueNode ( tMatch, tColumn ) );
+		if ( !vexIsSortStringInternal ( tColumn.m_sName.scstr () ) )
+			cJSON_AddItemToObject ( tJson.GetRoot (), tColumn.m_sName.cstr (), ValueNode ( tMatch, tColumn ) );
 	}
 	return tJson;
 }
