@@ -1,5 +1,6 @@
 #include "match/expr_ranker.h"
 
+#include "match/factor_pool.h"
 #include "match/ranker_match_loop.h"
 #include "match/ranking_expression.h"
 #include "match/ranking_factors.h"
@@ -15,6 +16,9 @@ template <bool DUPES> struct RankerState_Expr_fn : IVexExtra
 	CVexString m_sExpr;
 	const CVexQueryContext * m_pCtx = nullptr;
 	const CVexIndex * m_pIndex = nullptr;
+	FactorPool_c m_tPool;
+	int m_iPoolCapacity = IVexRanker::MAX_MATCHES;
+	bool m_bPack = false; ///< somebody wants to see the factors
 
 	bool Init ( int, const int *, ExtRanker_c & tRanker, CVexString & sError )
 	{
@@ -36,6 +40,11 @@ template <bool DUPES> struct RankerState_Expr_fn : IVexExtra
 			sError = sFault;
 			return false;
 		}
+		m_bPack = ( m_pCtx->m_uPackedFactorFlags & VEX_FACTOR_ENABLE ) != 0;
+		if ( m_bPack )
+			m_tFactors.m_uNeeds |= RankingFactors_c::NEED_ALL_BUT_ATC;
+		if ( m_pCtx->m_uPackedFactorFlags & VEX_FACTOR_CALC_ATC )
+			m_tFactors.m_uNeeds |= RankingFactors_c::NEED_ATC;
 		m_tFactors.StartDocs ();
 		return true;
 	}
@@ -43,6 +52,8 @@ template <bool DUPES> struct RankerState_Expr_fn : IVexExtra
 	int Finalize ( const CVexMatch & tMatch )
 	{
 		m_tFactors.FinishDoc ( tMatch );
+		if ( m_bPack )
+			m_tPool.Add ( m_tFactors, tMatch.m_uDocID, m_iPoolCapacity );
 		const int iWeight =
 			m_eExprType == VEX_ATTR_INTEGER ? m_pExpr->IntEval ( tMatch ) : vexWeightToInt ( m_pExpr->Eval ( tMatch ) );
 		m_tFactors.ForgetDoc ();
@@ -56,6 +67,30 @@ private:
 		{
 		case EXTRA_SET_MVAPOOL: m_pExpr->Command ( VEX_EXPR_SET_MVA_POOL, ppResult ); return true;
 		case EXTRA_SET_STRINGPOOL: m_pExpr->Command ( VEX_EXPR_SET_STRING_POOL, ppResult ); return true;
+		default: return m_bPack && PoolData ( eType, ppResult );
+		}
+	}
+	bool PoolData ( ExtraData_e eType, void ** ppResult )
+	{
+		switch ( eType )
+		{
+		case EXTRA_GET_DATA_PACKEDFACTORS: *ppResult = &m_tPool.m_dBuckets; return true;
+		case EXTRA_GET_DATA_RANKER_STATE:
+			*static_cast<ExtraRankerState_t *> ( *ppResult ) = { &m_pIndex->GetMatchSchema (), m_tFactors.m_pFieldLens,
+				m_tFactors.m_tFieldLensLoc, m_tFactors.m_iTotalDocs, m_tFactors.m_iFields, m_tFactors.m_iMaxQpos };
+			return true;
+		case EXTRA_SET_MAXMATCHES:
+			m_iPoolCapacity = *reinterpret_cast<const int *> ( ppResult ) + IVexRanker::MAX_MATCHES;
+			return true;
+		case EXTRA_SET_MATCHPUSHED: m_tPool.AddRef ( *reinterpret_cast<const uint64_t *> ( ppResult ) ); return true;
+		case EXTRA_SET_MATCHPOPPED:
+			for ( uint64_t uDocid : *reinterpret_cast<const vex::Vector_T<uint64_t> *> ( ppResult ) )
+				m_tPool.Release ( uDocid );
+			return true;
+		case EXTRA_GET_POOL_SIZE:
+			*reinterpret_cast<int64_t *> ( ppResult ) =
+				FactorPool_c::GetMaxPackedLength ( m_tFactors ) * m_iPoolCapacity;
+			return true;
 		default: return false;
 		}
 	}
@@ -83,6 +118,13 @@ public:
 		vex::Vector_T<TermPos_t> dTerms;
 		this->m_pRoot->GetTerms ( hQwords, dTerms );
 		this->m_tState.m_tFactors.SetTermDupes ( dTerms );
+	}
+
+private:
+	int RankDocs () override
+	{
+		this->m_tState.m_tPool.Flush ();
+		return ExtRanker_T<STATE>::RankDocs ();
 	}
 };
 } // namespace

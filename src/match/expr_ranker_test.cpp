@@ -1,6 +1,8 @@
 #include "index/query_result.h"
+#include "index/ranking_data.h"
 #include "match/memory_postings.h"
 #include "match/ranker_factory.h"
+#include "query/expr/build_expr.h"
 #include "query/query_context.h"
 
 #include <cmath>
@@ -172,4 +174,47 @@ TEST_F ( ExprRanker, RefusesFormulasWithoutSense )
 	for ( const auto & tCase : dCases )
 		EXPECT_NE ( std::string::npos, Weigh ( "cat", tCase.m_sExpr ).find ( tCase.m_sError ) )
 			<< tCase.m_sExpr << ": " << Weigh ( "cat", tCase.m_sExpr );
+}
+
+/// The factors of documents that somebody refers to stay, however many there are; the others make room.
+TEST_F ( ExprRanker, PacksTheFactorsOfDocumentsInUse )
+{
+	AddAnimals ();
+	for ( uint64_t uDocid = 7; uDocid < 3000; uDocid++ )
+		m_tPostings.AddDoc ( uDocid, uDocid % 2 ? "x cat | dog" : "cat | x dog" );
+	m_tCtx.m_uPackedFactorFlags = VEX_FACTOR_ENABLE | VEX_FACTOR_CALC_ATC;
+	XQQuery_t tXQ;
+	CVexString sError;
+	const std::unique_ptr<IVexRanker> pRanker = Create ( tXQ, "(and cat dog)", "1", sError );
+	ASSERT_TRUE ( pRanker ) << sError.scstr ();
+	int iMaxMatches = 20;
+	ASSERT_TRUE ( pRanker->ExtraData ( EXTRA_SET_MAXMATCHES, reinterpret_cast<void **> ( &iMaxMatches ) ) );
+	void * pHash = nullptr;
+	ASSERT_TRUE ( pRanker->ExtraData ( EXTRA_GET_DATA_PACKEDFACTORS, &pHash ) );
+	const auto fnFind = [pHash] ( uint64_t uDocid ) -> const uint32_t *
+	{
+		const auto & dBuckets = *static_cast<const VexFactorHash_t *> ( pHash );
+		const VexFactorHashEntry_t * pEntry = dBuckets[int64_t ( uDocid % uint64_t ( dBuckets.GetLength () ) )];
+		while ( pEntry && pEntry->m_uDocID != uDocid )
+			pEntry = pEntry->m_pNext;
+		return pEntry ? reinterpret_cast<const uint32_t *> ( pEntry->m_pPackedFactors ) : nullptr;
+	};
+	while ( const int iMatches = pRanker->GetMatches () )
+		for ( int i = 0; i < iMatches; i++ )
+		{
+			uint64_t uDocid = pRanker->GetMatchesBuffer ()[i].m_uDocID;
+			ASSERT_TRUE ( fnFind ( uDocid ) );
+			if ( uDocid % 3 )
+				pRanker->ExtraData ( EXTRA_SET_MATCHPUSHED, reinterpret_cast<void **> ( &uDocid ) );
+		}
+	vex::Vector_T<uint64_t> dDropped = { 7, 8 };
+	pRanker->ExtraData ( EXTRA_SET_MATCHPOPPED, reinterpret_cast<void **> ( &dDropped ) );
+	pRanker->GetMatches ();
+	for ( uint64_t uDocid = 7; uDocid < 3000; uDocid++ )
+	{
+		const uint32_t * pFactors = fnFind ( uDocid );
+		ASSERT_EQ ( uDocid % 3 && uDocid > 8, pFactors != nullptr ) << uDocid;
+		if ( pFactors )
+			ASSERT_EQ ( uDocid % 2 ? 2u : 1u, pFactors[8 + 8] ) << uDocid;
+	}
 }

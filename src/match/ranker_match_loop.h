@@ -27,6 +27,8 @@ public:
 protected:
 	STATE m_tState;
 
+	int RankDocs () override { return m_bKeepZoneSpans ? RankDocsT<true> () : RankDocsT<false> (); }
+
 private:
 	const ExtDoc_t * m_pDocs = nullptr; ///< the chunk whose hits are read
 	const ExtHit_t * m_pHits = nullptr; ///< the first hit of the next document
@@ -71,8 +73,6 @@ private:
 			m_dLastSpans[iZone] = iSpan;
 		}
 	}
-
-	int RankDocs () override { return m_bKeepZoneSpans ? RankDocsT<true> () : RankDocsT<false> (); }
 
 	template <bool ZONESPANS> int RankDocsT ()
 	{
