@@ -6,10 +6,14 @@
 #include "match/ranking_factors.h"
 #include "query/expr/build_expr.h"
 
+#include <string>
+
 namespace
 {
 template <bool DUPES> struct RankerState_Expr_fn : IVexExtra
 {
+	static constexpr bool FOLDS = DUPES;
+
 	RankingFactors_c m_tFactors;
 	CVexRefcountedPtr<IVexExpr> m_pExpr;
 	EVexAttr m_eExprType = VEX_ATTR_NONE;
@@ -54,13 +58,19 @@ template <bool DUPES> struct RankerState_Expr_fn : IVexExtra
 		m_tFactors.FinishDoc ( tMatch );
 		if ( m_bPack )
 			m_tPool.Add ( m_tFactors, tMatch.m_uDocID, m_iPoolCapacity );
+		return Weigh ( tMatch );
+	}
+
+protected:
+	/// Ends the document.
+	int Weigh ( const CVexMatch & tMatch )
+	{
 		const int iWeight =
 			m_eExprType == VEX_ATTR_INTEGER ? m_pExpr->IntEval ( tMatch ) : vexWeightToInt ( m_pExpr->Eval ( tMatch ) );
 		m_tFactors.ForgetDoc ();
 		return iWeight;
 	}
 
-private:
 	bool ExtraDataImpl ( ExtraData_e eType, void ** ppResult ) override
 	{
 		switch ( eType )
@@ -70,6 +80,8 @@ private:
 		default: return m_bPack && PoolData ( eType, ppResult );
 		}
 	}
+
+private:
 	bool PoolData ( ExtraData_e eType, void ** ppResult )
 	{
 		switch ( eType )
@@ -96,6 +108,57 @@ private:
 	}
 };
 
+/// Also writes the factors down, for people.
+struct RankerState_Export_fn : RankerState_Expr_fn<false>
+{
+	bool Init ( int iFields, const int * pWeights, ExtRanker_c & tRanker, CVexString & sError )
+	{
+		m_tFactors.m_uNeeds = RankingFactors_c::NEED_ALL_BUT_ATC;
+		const bool bOk = RankerState_Expr_fn::Init ( iFields, pWeights, tRanker, sError );
+		m_bPack = false;
+		return bOk;
+	}
+	int Finalize ( const CVexMatch & tMatch )
+	{
+		m_tFactors.FinishDoc ( tMatch );
+		m_hTexts.Add ( Print ().c_str (), tMatch.m_uDocID );
+		return Weigh ( tMatch );
+	}
+
+private:
+	VexRankFactorsHash_t m_hTexts;
+
+	bool ExtraDataImpl ( ExtraData_e eType, void ** ppResult ) override
+	{
+		if ( eType != EXTRA_GET_DATA_RANKFACTORS )
+			return RankerState_Expr_fn::ExtraDataImpl ( eType, ppResult );
+		*ppResult = &m_hTexts;
+		return true;
+	}
+	std::string Print () const
+	{
+		std::string sText = vexFormat ( "bm25=%d, bm25a=%f, field_mask=%d, doc_word_count=%d", m_tFactors.m_iBM25,
+			m_tFactors.m_fBM25A, int ( m_tFactors.m_tMatched.m_dMask[0] ), m_tFactors.m_iDocWordCount )
+								.scstr ();
+		for ( int i = 0; i < m_tFactors.m_iFields; i++ )
+		{
+			const FieldFactors_t & tField = m_tFactors.m_dFields[i];
+			if ( tField.m_iHitCount )
+				sText += vexFormat ( ", field%d=(lcs=%d, hit_count=%d, word_count=%d, tf_idf=%f, min_idf=%f, "
+									 "max_idf=%f, sum_idf=%f, min_hit_pos=%d, min_best_span_pos=%d, exact_hit=%d, "
+									 "max_window_hits=%d)",
+					i, tField.m_iLcs, tField.m_iHitCount, tField.m_iWordCount, tField.m_fTFIDF, tField.m_fMinIDF,
+					tField.m_fMaxIDF, tField.m_fSumIDF, tField.m_iMinHitPos, tField.m_iMinBestSpanPos,
+					tField.m_bExactHit, tField.m_iMaxWindowHits )
+							 .scstr ();
+		}
+		for ( int iQpos : m_tFactors.m_dCounted )
+			sText += vexFormat ( ", word%d=(tf=%d, idf=%f)", iQpos, m_tFactors.m_dTf[iQpos], m_tFactors.m_dIDF[iQpos] )
+						 .scstr ();
+		return sText;
+	}
+};
+
 template <typename STATE> class ExtRanker_Expr_T final : public ExtRanker_T<STATE>
 {
 public:
@@ -113,7 +176,7 @@ public:
 	}
 	void SetTermDupes ( const ExtQwordsHash_t & hQwords, int ) override
 	{
-		if ( !this->m_pRoot )
+		if ( !STATE::FOLDS || !this->m_pRoot )
 			return;
 		vex::Vector_T<TermPos_t> dTerms;
 		this->m_pRoot->GetTerms ( hQwords, dTerms );
@@ -133,6 +196,8 @@ ExtRanker_c * vexCreateExprRanker (
 	const XQQuery_t & tXQ, const CVexQuery & tQuery, const IVexQwordSetup & tSetup, bool bDupes )
 {
 	tSetup.m_bSetQposMask = true;
+	if ( tQuery.m_eRanker == VEX_RANK_EXPORT )
+		return new ExtRanker_Expr_T<RankerState_Export_fn> ( tXQ, tQuery, tSetup );
 	if ( bDupes )
 		return new ExtRanker_Expr_T<RankerState_Expr_fn<true>> ( tXQ, tQuery, tSetup );
 	return new ExtRanker_Expr_T<RankerState_Expr_fn<false>> ( tXQ, tQuery, tSetup );

@@ -25,6 +25,7 @@ protected:
 		tSchema.AddField ( "body" );
 		m_tPostings.m_pIndex = m_pIndex.get ();
 		m_tPostings.m_pCtx = &m_tCtx;
+		m_tQuery.m_eRanker = VEX_RANK_EXPR;
 		m_tQuery.m_bNormalizedTFIDF = false;
 		m_tCtx.m_iTotalDocs = 20;
 		SetWeights ( 10, 3 );
@@ -46,7 +47,6 @@ protected:
 	std::unique_ptr<IVexRanker> Create ( XQQuery_t & tXQ, const char * sQuery, const char * sExpr, CVexString & sError )
 	{
 		tXQ.m_pRoot = TreeBuilder_c::Build ( sQuery ).release ();
-		m_tQuery.m_eRanker = VEX_RANK_EXPR;
 		m_tQuery.m_sRankerExpr = sExpr;
 		CVexQueryResult tResult;
 		std::unique_ptr<IVexRanker> pRanker (
@@ -217,4 +217,53 @@ TEST_F ( ExprRanker, PacksTheFactorsOfDocumentsInUse )
 		if ( pFactors )
 			ASSERT_EQ ( uDocid % 2 ? 2u : 1u, pFactors[8 + 8] ) << uDocid;
 	}
+}
+
+TEST_F ( ExprRanker, PacksAllFactors )
+{
+	m_tPostings.AddDoc ( 2, "dog cat | bird" );
+	for ( uint64_t uDocid = 3; uDocid < 7; uDocid++ )
+		m_tPostings.AddDoc ( uDocid, uDocid < 6 ? "dog" : "x" );
+	for ( uint64_t uDocid = 7; uDocid < 11; uDocid++ )
+		m_tPostings.AddDoc ( uDocid, "cat" );
+	m_tCtx.m_uPackedFactorFlags = VEX_FACTOR_ENABLE | VEX_FACTOR_CALC_ATC;
+	XQQuery_t tXQ;
+	CVexString sError;
+	const std::unique_ptr<IVexRanker> pRanker = Create ( tXQ, "(and cat dog)", "bm25", sError );
+	ASSERT_TRUE ( pRanker ) << sError.scstr ();
+	void * pHash = nullptr;
+	ASSERT_TRUE ( pRanker->ExtraData ( EXTRA_GET_DATA_PACKEDFACTORS, &pHash ) );
+	ASSERT_EQ ( 1, pRanker->GetMatches () );
+	const VexFactorHashEntry_t * pEntry = ( *static_cast<const VexFactorHash_t *> ( pHash ) )[2];
+	ASSERT_TRUE ( pEntry );
+	const double dExpected[] = { 160, 694, 0.829731, 1, 2, 2, 0, 0, 2, 0, 1, 2, 0.428650, 0.191024, 0.237627, 0.428650,
+		1, 1, 1, 0, 0.086897, 1, 0.191024, 0, 2, 1, 1, 1, 0.191024, 1, 2, 1, 0.237627, 6, 0, 1, 1, 0, 0, 0 };
+	const auto * pWords = reinterpret_cast<const uint32_t *> ( pEntry->m_pPackedFactors );
+	for ( size_t i = 0; i < std::size ( dExpected ); i++ )
+	{
+		const bool bFloat = dExpected[i] != int ( dExpected[i] );
+		EXPECT_NEAR ( dExpected[i], bFloat ? double ( std::bit_cast<float> ( pWords[i] ) ) : pWords[i], 2e-6 ) << i;
+	}
+}
+
+TEST_F ( ExprRanker, ExportsFactorsAsText )
+{
+	AddAnimals ();
+	m_tQuery.m_eRanker = VEX_RANK_EXPORT;
+	XQQuery_t tXQ;
+	CVexString sError;
+	const std::unique_ptr<IVexRanker> pRanker = Create ( tXQ, "(and cat dog)", "sum(lcs)", sError );
+	ASSERT_TRUE ( pRanker ) << sError.scstr ();
+	ASSERT_EQ ( 4, pRanker->GetMatches () );
+	EXPECT_EQ ( 3, pRanker->GetMatchesBuffer ()[0].m_iWeight );
+	void * pTexts = nullptr;
+	EXPECT_FALSE ( pRanker->ExtraData ( EXTRA_GET_DATA_RANKER_STATE, &pTexts ) );
+	ASSERT_TRUE ( pRanker->ExtraData ( EXTRA_GET_DATA_RANKFACTORS, &pTexts ) );
+	const CVexString * pText = ( *static_cast<VexRankFactorsHash_t *> ( pTexts ) ) ( 2 );
+	ASSERT_TRUE ( pText );
+	EXPECT_STREQ ( "bm25=694, bm25a=0.829731, field_mask=1, doc_word_count=2, field0=(lcs=1, hit_count=2, "
+				   "word_count=2, tf_idf=0.428650, min_idf=0.191024, max_idf=0.237627, sum_idf=0.428650, "
+				   "min_hit_pos=1, min_best_span_pos=1, exact_hit=0, max_window_hits=1), word1=(tf=1, idf=0.191024), "
+				   "word2=(tf=1, idf=0.237627)",
+		pText->scstr () );
 }

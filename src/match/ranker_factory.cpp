@@ -88,7 +88,8 @@ static ExtRanker_c * MakeRanker ( const RankerArgs_t & tArgs, uint32_t uPayloadM
 	case VEX_RANK_MATCHANY: return tArgs.Make<ExtRanker_T<RankerState_MatchAny_fn>> ();
 	case VEX_RANK_FIELDMASK: return tArgs.Make<ExtRanker_T<RankerState_Fieldmask_fn>> ();
 	case VEX_RANK_VEX04: return tArgs.Make<ExtRanker_T<RankerState_ProximityBM25Exact_fn>> ();
-	case VEX_RANK_EXPR: return vexCreateExprRanker ( tArgs.m_tXQ, tArgs.m_tQuery, tArgs.m_tSetup, tArgs.m_bDupes );
+	case VEX_RANK_EXPR:
+	case VEX_RANK_EXPORT: return vexCreateExprRanker ( tArgs.m_tXQ, tArgs.m_tQuery, tArgs.m_tSetup, tArgs.m_bDupes );
 	case VEX_RANK_PLUGIN: return tArgs.MakePlugin ();
 	default:
 		tArgs.m_tResult.m_sWarning =
