@@ -10,6 +10,7 @@
 //   disk_chunk_writer.h  the files of a chunk
 //   optimize.cpp         merges chunks
 //   attach.cpp           takes over a plain index, truncate.cpp removes everything
+//   rt_query.cpp         searches, over rt_posting_readers.h
 //   schema_change.cpp    attributes come and go, new settings of texts
 //   update_attributes.cpp, check_rt.h
 //

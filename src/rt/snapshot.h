@@ -5,6 +5,8 @@
 #include "base/locks.h"
 #include "rt/segment.h"
 
+#include <array>
+
 class CVexIndex;
 
 struct ReadLock_t
@@ -53,6 +55,8 @@ public:
 	bool Contains ( uint64_t uID ) const { return m_pRecent->Contains ( uID ) || m_pSorted->Contains ( uID ); }
 	/// Ascending and unique.
 	vex::Vector_T<uint64_t> GetAll () const;
+	/// The same in two parts, without copies.
+	std::array<const KlistRefcounted_t *, 2> GetLists () const { return { m_pSorted.Ptr (), m_pRecent.Ptr () }; }
 	bool IsEmpty () const { return m_pRecent->m_dIds.IsEmpty () && m_pSorted->m_dIds.IsEmpty (); }
 
 	void Add ( VecTraits_T<const uint64_t> dIds );

@@ -13,20 +13,6 @@ bool RtIndex_t::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & ) const
 {
 	DieUnbuilt ( "FillKeywords" );
 }
-bool RtIndex_t::EarlyReject ( CVexQueryContext *, CVexMatch & ) const
-{
-	DieUnbuilt ( "EarlyReject" );
-}
-bool RtIndex_t::MultiQuery (
-	const CVexQuery *, CVexQueryResult *, int, IVexMatchSorter **, const CVexMultiQueryArgs & ) const
-{
-	DieUnbuilt ( "MultiQuery" );
-}
-bool RtIndex_t::MultiQueryEx (
-	int, const CVexQuery *, CVexQueryResult **, IVexMatchSorter **, const CVexMultiQueryArgs & ) const
-{
-	DieUnbuilt ( "MultiQueryEx" );
-}
 bool RtIndex_t::GetKeywords (
 	vex::Vector_T<CVexKeywordInfo> &, const char *, const GetKeywordsSettings_t &, CVexString * ) const
 {
