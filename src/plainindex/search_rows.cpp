@@ -155,6 +155,7 @@ bool CVexIndex_VLN::CreateFilters ( const CVexQuery & tQuery, const CVexMultiQue
 	tFilters.m_pSchema = &tSchema;
 	tFilters.m_pMvaPool = m_tMva.Begin ();
 	tFilters.m_pStrings = m_tString.Begin ();
+	tFilters.m_eCollation = tQuery.m_eCollation;
 	tFilters.m_bScan = bScan;
 	tFilters.m_bArenaProhibit = m_bArenaProhibit;
 	return tCtx.CreateFilters ( tFilters, tResult.m_sError, tResult.m_sWarning );

@@ -1,5 +1,6 @@
 #include "query/expr/expr_fixture.h"
 #include "query/filter_factory.h"
+#include "query/query_context.h"
 
 #include <gtest/gtest.h>
 
@@ -192,5 +193,21 @@ TEST_F ( FilterKinds, TakesValuesFromUserVariables )
 	};
 	EXPECT_EQ ( "1 3", Pass ( { tFilter } ) );
 	EXPECT_EQ ( "undefined global variable '@none'", Pass ( { String ( "gid", "@none", FILTER_USERVAR ) } ) );
+
+	// the context of a search keeps the values as long as the filters
+	const vex::Vector_T<CVexFilterSettings> dFilters = { tFilter, Range ( "cats", 0, 9 ) };
+	const CVexQuery tQuery;
+	CVexQueryContext tSearch ( tQuery );
+	CVexString sError, sWarning;
+	{
+		CreateFilterContext_t tCtx;
+		tCtx.m_pFilters = &dFilters;
+		tCtx.m_pSchema = &m_tDocs.m_tSchema;
+		ASSERT_TRUE ( tSearch.CreateFilters ( tCtx, sError, sWarning ) );
+	}
 	g_pUservarsHook = nullptr;
+	tSearch.SetMVAPool ( m_tDocs.m_dMva.Begin (), false );
+	EXPECT_TRUE ( tSearch.m_pFilter->Eval ( m_tDocs.m_dMatches[2] ) );
+	EXPECT_EQ ( 1, tSearch.m_dUserVals[0]->GetRefcount () );
+	EXPECT_STREQ ( "suggest an explicit ANY()/ALL() around a filter on MVA column", sWarning.cstr () );
 }

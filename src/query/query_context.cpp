@@ -105,7 +105,7 @@ bool CVexQueryContext::SetupCalc ( CVexQueryResult * pResult, const IVexSchema &
 	return true;
 }
 
-bool CVexQueryContext::CreateFilters ( CreateFilterContext_t & tCtx, CVexString & sError, CVexString & )
+bool CVexQueryContext::CreateFilters ( CreateFilterContext_t & tCtx, CVexString & sError, CVexString & sWarning )
 {
 	const bool bFilters = tCtx.m_pFilters && !tCtx.m_pFilters->IsEmpty ();
 	const bool bKillLists = tCtx.m_pKillList && !tCtx.m_pKillList->IsEmpty ();
@@ -113,8 +113,11 @@ bool CVexQueryContext::CreateFilters ( CreateFilterContext_t & tCtx, CVexString 
 		return true;
 	if ( !vexCreateFilters ( tCtx, sError ) )
 		return false;
+	if ( !tCtx.m_sWarning.IsEmpty () )
+		sWarning = tCtx.m_sWarning;
 	m_pFilter = std::move ( tCtx.m_pFilter );
 	m_pWeightFilter = std::move ( tCtx.m_pWeightFilter );
+	m_dUserVals = std::move ( tCtx.m_dUserVals );
 	return true;
 }
 

@@ -16,6 +16,7 @@
 #include "index/query_result.h"
 #include "index/ranker.h"
 #include "query/filter.h"
+#include "query/user_variables.h"
 
 #include <memory>
 
@@ -39,11 +40,12 @@ public:
 	bool m_bLookupSort = false;			 ///< rows are needed before sorting
 	uint32_t m_uPackedFactorFlags = 0;
 	bool m_bSkipQCache = false;
-	std::unique_ptr<IVexFilter> m_pFilter;		 ///< for matches that have no weight yet
-	std::unique_ptr<IVexFilter> m_pWeightFilter; ///< for weighted ones
-	vex::Vector_T<CalcItem_t> m_dCalcFilter;	 ///< before filtering
-	vex::Vector_T<CalcItem_t> m_dCalcSort;		 ///< before sorting
-	vex::Vector_T<CalcItem_t> m_dCalcFinal;		 ///< for the matches that are left
+	vex::Vector_T<CVexRefcountedPtr<UservarIntSet_c>> m_dUserVals; ///< the filters read them
+	std::unique_ptr<IVexFilter> m_pFilter;						   ///< for matches that have no weight yet
+	std::unique_ptr<IVexFilter> m_pWeightFilter;				   ///< for weighted ones
+	vex::Vector_T<CalcItem_t> m_dCalcFilter;					   ///< before filtering
+	vex::Vector_T<CalcItem_t> m_dCalcSort;						   ///< before sorting
+	vex::Vector_T<CalcItem_t> m_dCalcFinal;						   ///< for the matches that are left
 	const vex::Vector_T<CVexAttrOverride> * m_pOverrides = nullptr;
 	vex::Vector_T<CVexAttrLocator> m_dOverrideIn;  ///< for each override, in the rows of the index
 	vex::Vector_T<CVexAttrLocator> m_dOverrideOut; ///< and in those of the result
