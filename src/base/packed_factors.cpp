@@ -132,3 +132,91 @@ int vexlor_factors_unpack ( const unsigned int * pPacked, vexlor_factors_t * pFa
 		pFactors->per_field_tf[i] = tReader.GetInt ();
 	return tReader.IsAtEnd () ? 0 : 1;
 }
+
+constexpr int FIELD_WORDS = 15;
+constexpr int TERM_WORDS = 4;
+
+static const unsigned int * GetExactHits ( const unsigned int * pPacked )
+{
+	return pPacked + 6;
+}
+
+static const unsigned int * GetExactOrders ( const unsigned int * pPacked )
+{
+	return GetExactHits ( pPacked ) + ( pPacked[5] + 31 ) / 32;
+}
+
+/// The record of a field; behind the last one stands the number of words.
+static const unsigned int * SkipFields ( const unsigned int * pPacked, int iFields )
+{
+	const unsigned int * pField = GetExactOrders ( pPacked ) + ( pPacked[5] + 31 ) / 32;
+	for ( int i = 0; i < iFields; i++ )
+		pField += *pField ? FIELD_WORDS : 1;
+	return pField;
+}
+
+const unsigned int * vexlor_get_field_factors ( const unsigned int * pPacked, int iField )
+{
+	if ( !pPacked || iField < 0 || iField >= int ( pPacked[5] ) )
+		return nullptr;
+	const unsigned int * pField = SkipFields ( pPacked, iField );
+	return pField[0] && int ( pField[1] ) == iField ? pField : nullptr;
+}
+
+const unsigned int * vexlor_get_term_factors ( const unsigned int * pPacked, int iPosition )
+{
+	if ( !pPacked || iPosition < 1 )
+		return nullptr;
+	const unsigned int * pTerm = SkipFields ( pPacked, int ( pPacked[5] ) );
+	if ( iPosition > int ( *pTerm++ ) )
+		return nullptr;
+	for ( int i = 1; i < iPosition; i++ )
+		pTerm += *pTerm ? TERM_WORDS : 1;
+	return pTerm[0] && int ( pTerm[1] ) == iPosition ? pTerm : nullptr;
+}
+
+int vexlor_get_doc_factor_int ( const unsigned int * pPacked, int iFactor )
+{
+	if ( !pPacked || iFactor < 1 || iFactor > 8 )
+		return 0;
+	if ( iFactor <= 5 )
+		return int ( pPacked[iFactor] );
+	return int (
+		iFactor == 6 ? *SkipFields ( pPacked, int ( pPacked[5] ) ) : *vexlor_get_doc_factor_ptr ( pPacked, iFactor ) );
+}
+
+float vexlor_get_doc_factor_float ( const unsigned int * pPacked, int iFactor )
+{
+	return pPacked && iFactor == 2 ? std::bit_cast<float> ( pPacked[2] ) : 0.0f;
+}
+
+const unsigned int * vexlor_get_doc_factor_ptr ( const unsigned int * pPacked, int iFactor )
+{
+	if ( !pPacked || ( iFactor != 7 && iFactor != 8 ) )
+		return nullptr;
+	return iFactor == 7 ? GetExactHits ( pPacked ) : GetExactOrders ( pPacked );
+}
+
+int vexlor_get_field_factor_int ( const unsigned int * pField, int iFactor )
+{
+	if ( !pField || iFactor < 1 || iFactor >= FIELD_WORDS )
+		return 0;
+	return int ( pField[iFactor == 1 ? 0 : iFactor] );
+}
+
+float vexlor_get_field_factor_float ( const unsigned int * pField, int iFactor )
+{
+	return std::bit_cast<float> ( vexlor_get_field_factor_int ( pField, iFactor ) );
+}
+
+int vexlor_get_term_factor_int ( const unsigned int * pTerm, int iFactor )
+{
+	if ( !pTerm || iFactor < 1 || iFactor >= TERM_WORDS )
+		return 0;
+	return int ( pTerm[iFactor == 1 ? 0 : iFactor] );
+}
+
+float vexlor_get_term_factor_float ( const unsigned int * pTerm, int iFactor )
+{
+	return std::bit_cast<float> ( vexlor_get_term_factor_int ( pTerm, iFactor ) );
+}

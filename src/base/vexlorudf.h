@@ -93,6 +93,24 @@ int vexlor_factors_init ( vexlor_factors_t * factors );
 int vexlor_factors_unpack ( const unsigned int * packed, vexlor_factors_t * factors );
 int vexlor_factors_deinit ( vexlor_factors_t * factors );
 
+/* For a few factors, read them where they are. A field without hits and a word that is not counted give null, and all
+ * factors of null are 0. The float functions are for factors that are floats. */
+const unsigned int * vexlor_get_field_factors ( const unsigned int * packed, int field );
+const unsigned int * vexlor_get_term_factors ( const unsigned int * packed, int position ); /* from 1 */
+
+/* 1 bm25, 2 bm25a (float), 3 field_mask, 4 doc_word_count, 5 field_count, 6 max_query_pos, 7 exact_hit and 8 exact_order:
+ * a bit for each field; the pointer leads to those of all fields */
+int vexlor_get_doc_factor_int ( const unsigned int * packed, int factor );
+float vexlor_get_doc_factor_float ( const unsigned int * packed, int factor );
+const unsigned int * vexlor_get_doc_factor_ptr ( const unsigned int * packed, int factor );
+/* 1 hit_count, 2 lcs, 3 word_count, 4 tf_idf, 5 min_idf, 6 max_idf, 7 sum_idf (floats), 8 min_hit_pos,
+ * 9 min_best_span_pos, 10 max_window_hits, 11 min_gaps, 12 atc (float), 13 lccs, 14 wlccs (float) */
+int vexlor_get_field_factor_int ( const unsigned int * field, int factor );
+float vexlor_get_field_factor_float ( const unsigned int * field, int factor );
+/* 1 counted, 2 tf, 3 idf (float) */
+int vexlor_get_term_factor_int ( const unsigned int * term, int factor );
+float vexlor_get_term_factor_float ( const unsigned int * term, int factor );
+
 #ifdef __cplusplus
 }
 #endif

@@ -1,3 +1,4 @@
+#include "base/vexlorudf.h"
 #include "index/query_result.h"
 #include "index/ranking_data.h"
 #include "match/memory_postings.h"
@@ -244,6 +245,21 @@ TEST_F ( ExprRanker, PacksAllFactors )
 		const bool bFloat = dExpected[i] != int ( dExpected[i] );
 		EXPECT_NEAR ( dExpected[i], bFloat ? double ( std::bit_cast<float> ( pWords[i] ) ) : pWords[i], 2e-6 ) << i;
 	}
+
+	const unsigned int * pTitle = vexlor_get_field_factors ( pWords, 0 );
+	const unsigned int * pDog = vexlor_get_term_factors ( pWords, 2 );
+	ASSERT_TRUE ( pTitle && pDog );
+	EXPECT_EQ ( 2, vexlor_get_field_factor_int ( pTitle, 1 ) );
+	EXPECT_NEAR ( 0.191024, vexlor_get_field_factor_float ( pTitle, 14 ), 1e-6 );
+	EXPECT_EQ ( 0, vexlor_get_field_factor_int ( pTitle, 15 ) );
+	EXPECT_EQ ( 1, vexlor_get_term_factor_int ( pDog, 2 ) );
+	EXPECT_NEAR ( 0.237627, vexlor_get_term_factor_float ( pDog, 3 ), 1e-6 );
+	EXPECT_EQ ( 694, vexlor_get_doc_factor_int ( pWords, 1 ) );
+	EXPECT_EQ ( 2, vexlor_get_doc_factor_int ( pWords, 6 ) );
+	EXPECT_EQ ( pWords + 7, vexlor_get_doc_factor_ptr ( pWords, 8 ) );
+	for ( const unsigned int * pNone : { vexlor_get_field_factors ( pWords, 1 ), vexlor_get_field_factors ( pWords, 2 ),
+			  vexlor_get_term_factors ( pWords, 0 ), vexlor_get_term_factors ( pWords, 3 ) } )
+		EXPECT_FALSE ( pNone );
 }
 
 TEST_F ( ExprRanker, ExportsFactorsAsText )
