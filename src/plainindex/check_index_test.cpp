@@ -106,6 +106,16 @@ TEST ( PlainIndexCheck, NamesWhatIsDamaged )
 	}
 }
 
+TEST ( PlainIndexCheck, EndsWhereAListLeadsBack )
+{
+	using namespace std::string_literals;
+	CheckTest_t tTest ( true );
+	ASSERT_TRUE (
+		tTest.Build ( "title:field mv:mva mw:mva64", "10\tx\t\t10\n12\tx\t\t12\n14\tx\t\t14\n16\tx\t\t16\n" ) );
+	tTest.Poke ( "t.vxa", 40, "\0\0\0\0\3\0\0\0"s );
+	EXPECT_NE ( std::string::npos, tTest.Check ().find ( "missed or damaged MVA (row=2, docid expected=14)" ) );
+}
+
 TEST ( PlainIndexCheck, NamesTextFilesThatAreGone )
 {
 	BuildTest_t tTest;

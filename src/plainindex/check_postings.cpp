@@ -13,8 +13,8 @@ struct IndexCheck_c::Postings_t
 	bool m_bInlineHits;
 
 	int m_iDocs = 0;
-	int m_iDocHits = 0;							  ///< as the doclist counts them
-	int m_iHits = 0;							  ///< as the hitlists hold them
+	int64_t m_iDocHits = 0;						  ///< as the doclist counts them
+	int64_t m_iHits = 0;						  ///< as the hitlists hold them
 	vex::Vector_T<SkiplistEntry_t> m_dSkiplist{}; ///< what it should be
 
 	/// The hitlist that the next document's distance counts from.
@@ -115,7 +115,7 @@ void IndexCheck_c::CheckDoclist ( Postings_t & tPostings )
 			m_tReport.Fail ( "docid decreased (wordid=%lu(%s), docid=%lu, lastid=%lu)", uWordID, sWord, uDocid, uLast );
 		uLast = uDocid;
 		tPostings.m_iDocs++;
-		tPostings.m_iDocHits += int ( tQword.m_uMatchHits );
+		tPostings.m_iDocHits += tQword.m_uMatchHits;
 
 		const int64_t iExpected = tQword.m_rdHitlist.GetPos ();
 		if ( !m_tIndex.m_tWordlist.IsWordDict () && !tPostings.m_bHitless && tQword.m_iHitlistPos >= 0 &&
@@ -212,9 +212,12 @@ void IndexCheck_c::CheckPostings ()
 		if ( tPostings.m_iDocs != tWord.m_iDocs )
 			m_tReport.Fail ( "doc count mismatch (wordid=%lu(%s), dict=%d, doclist=%d, hitless=%s)", tWord.m_uWordID,
 				tWord.m_sWord, tWord.m_iDocs, tPostings.m_iDocs, bHitless ? "true" : "false" );
-		if ( !bHitless && ( tWord.m_iHits != tPostings.m_iDocHits || tWord.m_iHits != tPostings.m_iHits ) )
+		// the dictionary counts no further than that
+		const int iDocHits = int ( std::min<int64_t> ( tPostings.m_iDocHits, INT_MAX ) );
+		const int iHits = int ( std::min<int64_t> ( tPostings.m_iHits, INT_MAX ) );
+		if ( !bHitless && ( tWord.m_iHits != iDocHits || tWord.m_iHits != iHits ) )
 			m_tReport.Fail ( "hit count mismatch (wordid=%lu(%s), dict=%d, doclist=%d, hitlist=%d)", tWord.m_uWordID,
-				tWord.m_sWord, tWord.m_iHits, tPostings.m_iDocHits, tPostings.m_iHits );
+				tWord.m_sWord, tWord.m_iHits, iDocHits, iHits );
 		if ( m_tIndex.m_bHaveSkips && tPostings.m_iDocs > VEX_SKIPLIST_BLOCK && !bHitless )
 			CheckSkiplist ( tPostings );
 

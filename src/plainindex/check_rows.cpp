@@ -199,6 +199,7 @@ void MvaCheck_c::CheckRow ( Row_t tRow )
 
 	bool bMatched = false;
 	uint64_t uLastBlock = 0;
+	int64_t iReached = -1;
 	while ( m_tMva.GetPos () < m_iSize )
 	{
 		const int64_t iBlockPos = m_tMva.GetPos ();
@@ -220,6 +221,13 @@ void MvaCheck_c::CheckRow ( Row_t tRow )
 		}
 		if ( !CheckBlock ( tRow, uBlockID, bMatched ) )
 			break;
+		// the offsets of a damaged row can lead back to the same block for ever
+		if ( m_tMva.GetPos () <= iReached )
+		{
+			bMatched = bHasArena = false;
+			break;
+		}
+		iReached = m_tMva.GetPos ();
 		m_iOrphans += uBlockID != tRow.m_uDocid || bMatched;
 		bMatched |= uBlockID == tRow.m_uDocid;
 		uLastBlock = uBlockID;

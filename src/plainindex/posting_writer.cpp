@@ -79,7 +79,7 @@ void CVexHitBuilder::SetWord ( const CVexAggregateHit & tHit )
 	}
 }
 
-[[gnu::flatten]] int CVexHitBuilder::AddWord (
+[[gnu::flatten]] int64_t CVexHitBuilder::AddWord (
 	const CVexAggregateHit & tWord, VecTraits_T<const uint8_t> dDocuments, uint64_t uMinDocid )
 {
 	SetWord ( tWord );
@@ -110,7 +110,7 @@ void CVexHitBuilder::SetWord ( const CVexAggregateHit & tHit )
 			m_uDocHits++;
 		}
 	}
-	int iHits = m_tWord.m_iHits + int ( m_uDocHits );
+	const int64_t iHits = int64_t ( m_tWord.m_iHits ) + m_uDocHits;
 	EndWord ();
 	return iHits;
 }
@@ -198,7 +198,8 @@ void CVexHitBuilder::AddAggregate ( const CVexAggregateHit & tHit, uint64_t uDoc
 
 void CVexHitBuilder::EndDocument ()
 {
-	m_tWord.m_iHits += int ( m_uDocHits );
+	// ranking goes by frequency: a count that wrapped would make the commonest words the rarest
+	m_tWord.m_iHits = int ( std::min<int64_t> ( int64_t ( m_tWord.m_iHits ) + m_uDocHits, INT_MAX ) );
 	m_tWord.m_iDocs++;
 	bool bInline = m_eHitFormat == VEX_HIT_FORMAT_INLINE;
 	if ( bInline && m_uDocHits == 1 && !m_bAggregate )

@@ -52,7 +52,7 @@ public:
 	void SetWord ( const CVexAggregateHit & tHit );
 	/// A whole word with its documents as runs of hits have them, and a 0 behind; their ids count from uMinDocid.
 	/// Returns the number of hits.
-	int AddWord ( const CVexAggregateHit & tWord, VecTraits_T<const uint8_t> dDocuments, uint64_t uMinDocid );
+	int64_t AddWord ( const CVexAggregateHit & tWord, VecTraits_T<const uint8_t> dDocuments, uint64_t uMinDocid );
 	void AddHit ( uint64_t uDocID, uint32_t uWordPos, const uint32_t * pRow )
 	{
 		if ( uDocID != m_uDocID )
