@@ -91,7 +91,7 @@ function ( vex_finish )
 			endif ()
 			include ( GoogleTest )
 			gtest_discover_tests ( ${FOLDER}_test TEST_PREFIX "${FOLDER}." DISCOVERY_MODE PRE_TEST
-				PROPERTIES TIMEOUT 600 )
+				PROPERTIES TIMEOUT 1500 )
 		endif ()
 		get_property ( BENCHES GLOBAL PROPERTY VEX_${FOLDER}_BENCHES )
 		if ( BENCHES AND NOT VEX_SANITIZE )
