@@ -87,7 +87,7 @@ function ( vex_finish )
 			target_compile_options ( ${FOLDER}_test PRIVATE -Wno-dangling-else )
 			# The tests start the real programs.
 			if ( TARGET indexer )
-				add_dependencies ( ${FOLDER}_test indexer make_pak )
+				add_dependencies ( ${FOLDER}_test indexer make_pak probe )
 			endif ()
 			include ( GoogleTest )
 			gtest_discover_tests ( ${FOLDER}_test TEST_PREFIX "${FOLDER}." DISCOVERY_MODE PRE_TEST

@@ -2,6 +2,7 @@
 
 #include "base/format.h"
 #include "base/log.h"
+#include "index/global_idf.h"
 #include "plainindex/update_arena.h"
 #include "rt/binlog_writer.h"
 #include "rt/rt_index.h"
@@ -19,6 +20,13 @@ Engine_c::Engine_c ( const CVexConfig & hConf, const char * sConfigFile )
 	if ( const char * sError =
 			 vexArenaInit ( pServer ? pServer->GetSize ( "mva_updates_pool", DEFAULT_ARENA ) : DEFAULT_ARENA ) )
 		vexWarning ( "%s", sError );
+
+	vex::Vector_T<CVexString> dGlobalIDFs;
+	if ( const CVexConfigType * pIndexes = hConf ( "index" ) )
+		for ( const auto & tIndex : *pIndexes )
+			if ( tIndex.m_tValue.Exists ( "global_idf" ) )
+				dGlobalIDFs.Add ( tIndex.m_tValue.GetStr ( "global_idf" ) );
+	vexUpdateGlobalIDFs ( dGlobalIDFs );
 
 	// the test mode: there is a write-ahead log only with a path
 	const CVexConfigSection hNone;
@@ -60,7 +68,16 @@ Engine_c::~Engine_c ()
 {
 	m_hIndexes.Reset ();
 	vexRTDone ();
+	vexShutdownGlobalIDFs ();
 	vexShutdownWordforms ();
+}
+
+void Engine_c::SetServerSettings ( CVexIndex & tIndex, const CVexConfigSection & hSection ) const
+{
+	tIndex.m_iExpandKeywords = hSection.GetInt ( "expand_keywords" );
+	tIndex.SetGlobalIDFPath ( hSection.GetStr ( "global_idf" ) );
+	if ( const CVexConfigSection * pServer = vexGetSection ( m_hConf, "lookupd" ) )
+		tIndex.m_iExpansionLimit = pServer->GetInt ( "expansion_limit" );
 }
 
 bool Engine_c::OpenPlain ( const CVexString & sName, ServedIndex_t & tIndex, CVexString & sError )
@@ -70,9 +87,7 @@ bool Engine_c::OpenPlain ( const CVexString & sName, ServedIndex_t & tIndex, CVe
 		return vexFail ( sError, "key 'path' not found" );
 	tIndex.m_pIndex.reset ( vexCreateIndexPhrase ( sName.cstr (), hSection.GetStr ( "path" ) ) );
 	CVexIndex & tPlain = *tIndex.m_pIndex;
-	tPlain.m_iExpandKeywords = hSection.GetInt ( "expand_keywords" );
-	if ( const CVexConfigSection * pServer = vexGetSection ( m_hConf, "lookupd" ) )
-		tPlain.m_iExpansionLimit = pServer->GetInt ( "expansion_limit" );
+	SetServerSettings ( tPlain, hSection );
 	tPlain.SetPreopen ( hSection.GetInt ( "preopen" ) != 0 );
 	tIndex.m_bLocked = tPlain.Lock ();
 	if ( !tPlain.Prealloc ( false ) )
@@ -100,9 +115,7 @@ bool Engine_c::OpenLive ( const CVexString & sName, ServedIndex_t & tIndex, CVex
 	tIndex.m_pIndex.reset ( vexCreateIndexRT ( tSchema, sName.cstr (), hSection.GetSize64 ( "rt_mem_limit", RAM_LIMIT ),
 		hSection.GetStr ( "path" ), tDictSettings.m_bKeywordsDict ) );
 	CVexIndex & tLive = *tIndex.m_pIndex;
-	tLive.m_iExpandKeywords = hSection.GetInt ( "expand_keywords" );
-	if ( const CVexConfigSection * pServer = vexGetSection ( m_hConf, "lookupd" ) )
-		tLive.m_iExpansionLimit = pServer->GetInt ( "expansion_limit" );
+	SetServerSettings ( tLive, hSection );
 	tLive.Setup ( tSettings );
 	if ( !tLive.Prealloc ( false ) )
 		return vexFail ( sError, "%s", tLive.GetLastError ().scstr () );

@@ -39,6 +39,8 @@ private:
 	const CVexString m_sConfigFile;
 	VexStrHash_T<ServedIndex_t> m_hIndexes;
 
+	/// Those that stand in the configuration and not in the files of the index.
+	void SetServerSettings ( CVexIndex & tIndex, const CVexConfigSection & hSection ) const;
 	bool OpenPlain ( const CVexString & sName, ServedIndex_t & tIndex, CVexString & sError );
 	/// With a write-ahead log all indexes are open before the first request.
 	void OpenAll ();

@@ -1,0 +1,64 @@
+#include "probe/test_probe.h"
+
+#include <gtest/gtest.h>
+
+class Probe : public testing::Test
+{
+protected:
+	TestProbe_c m_tProbe;
+
+	void SetUp () override
+	{
+		// "dog" is in 3 of 1000 documents, "=dog" in 10
+		const unsigned char dWords[] = { 0xe8, 3, 0, 0, 0, 0, 0, 0, 0x89, 0x1d, 0xc9, 0x9a, 0x8f, 0x77, 0xaa, 0x56, 3,
+			0, 0, 0, 0xe9, 0x78, 0x74, 0xf4, 0x18, 0x3b, 0xaf, 0xca, 10, 0, 0, 0 };
+		m_tProbe.Write ( "words.idf", { reinterpret_cast<const char *> ( dWords ), sizeof ( dWords ) } );
+		m_tProbe.Write ( "s.tsv", "1\tdog cat\t5\n2\tdog\t7\n3\tcat\t5\n4\tbird\t6\n5\tbird\t6\n6\tbird\t6\n" );
+		m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", "global_idf = words.idf" );
+		ASSERT_EQ ( "[0] ", m_tProbe.Index () );
+	}
+};
+
+TEST_F ( Probe, AnswersEachLine )
+{
+	const struct
+	{
+		const char * sRequest;
+		const char * sAnswer;
+	} dCases[] = {
+		{ R"({"do":"search","index":"i","query":"dog","ranker":"none"})",
+			R"({"total":2,"matches":[{"id":1,"weight":1,"gid":5},{"id":2,"weight":1,"gid":7}],"words":[["dog",2,2]]})" },
+		{ R"({"do":"batch","index":"i","searches":[{"query":"cat","limit":0},{"query":"cat","filters":[{"attr":"gid","values":[6]}]}]})",
+			R"({"results":[{"total":2,"matches":[],"words":[["cat",2,2]]},{"total":0,"matches":[],"words":[["cat",2,2]]}]})" },
+		{ "dog", R"({"error":"the line is no JSON"})" },
+		{ R"({"do":"serve"})", R"({"error":"unknown request 'serve'"})" },
+		{ R"({"do":"search","index":"k"})", R"({"error":"unknown index 'k'"})" },
+		{ R"({"do":"search","index":"i","colour":1})", R"({"error":"unknown field 'colour'"})" },
+		{ R"({"do":"search","index":"i","query":"dog | ("})", R"({"error":"syntax error, unexpected $end near ''"})" },
+	};
+	std::string sRequests, sAnswers;
+	for ( const auto & tCase : dCases )
+	{
+		sRequests += std::string ( tCase.sRequest ) + "\n";
+		sAnswers += std::string ( tCase.sAnswer ) + "\n";
+	}
+	EXPECT_EQ ( sAnswers, m_tProbe.Ask ( sRequests ) );
+}
+
+TEST_F ( Probe, WeighsWordsByTheirCountsInAllIndexes )
+{
+	const struct
+	{
+		const char * sWord;
+		const char * sGlobal;
+		const char * sWeight;
+	} dCases[] = { { "dog", "false", "1607" }, { "dog", "true", "1651" }, { "cat", "true", "1704" } };
+	for ( const auto & tCase : dCases )
+	{
+		const std::string sAnswer =
+			m_tProbe.Ask ( std::string ( R"({"do":"search","index":"i","ranker":"bm25","query":")" ) + tCase.sWord +
+						   R"(","global_idf":)" + tCase.sGlobal + "}\n" );
+		EXPECT_NE ( std::string::npos, sAnswer.find ( std::string ( R"("id":1,"weight":)" ) + tCase.sWeight ) )
+			<< sAnswer;
+	}
+}
