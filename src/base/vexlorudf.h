@@ -6,13 +6,14 @@
  *   int  NAME_init ( vexlor_udf_init * init, vexlor_udf_args * args, char * message );		0 for success
  *   void NAME_deinit ( vexlor_udf_init * init );
  *
- * and int LIBRARY_ver () that returns VEXLOR_UDF_VERSION. Setting *error to 1 makes the function answer 0 for the rest of
- * the query. */
+ * and int LIBRARY_ver () that returns VEXLOR_UDF_VERSION. Setting *error to 1 makes the function answer 0 for the rest
+ * of the query. */
 
 #pragma once
 
 #ifdef __cplusplus
-extern "C" {
+extern "C"
+{
 #endif
 
 #define VEXLOR_UDF_VERSION 9
@@ -23,93 +24,93 @@ extern "C" {
 #define VEXLOR_UDF_TYPE_UINT32SET 2 /* the number of words, then the values */
 #define VEXLOR_UDF_TYPE_INT64 3
 #define VEXLOR_UDF_TYPE_FLOAT 4
-#define VEXLOR_UDF_TYPE_STRING 5	/* with its length in str_lengths; no zero byte behind it */
+#define VEXLOR_UDF_TYPE_STRING 5   /* with its length in str_lengths; no zero byte behind it */
 #define VEXLOR_UDF_TYPE_INT64SET 6 /* the number of words, then the values of two words each, the lower one first */
-#define VEXLOR_UDF_TYPE_FACTORS 7	/* for the functions that read ranking factors */
-#define VEXLOR_UDF_TYPE_JSON 8		/* as JSON text, like a string; null when there is none */
+#define VEXLOR_UDF_TYPE_FACTORS 7  /* for the functions that read ranking factors */
+#define VEXLOR_UDF_TYPE_JSON 8	   /* as JSON text, like a string; null when there is none */
 
-typedef struct
-{
-	void * func_data; /* the function's own */
-	char is_const;
-} vexlor_udf_init;
+	typedef struct
+	{
+		void * func_data; /* the function's own */
+		char is_const;
+	} vexlor_udf_init;
 
-typedef struct
-{
-	int arg_count;
-	int * arg_types;
-	char ** arg_values; /* numbers: the address of the value */
-	char ** arg_names;	/* can be null */
-	int * str_lengths;
-	void * ( *fn_malloc ) ( int size );
-} vexlor_udf_args;
+	typedef struct
+	{
+		int arg_count;
+		int * arg_types;
+		char ** arg_values; /* numbers: the address of the value */
+		char ** arg_names;	/* can be null */
+		int * str_lengths;
+		void * ( *fn_malloc ) ( int size );
+	} vexlor_udf_args;
 
-/* Ranking factors of one document. */
+	/* Ranking factors of one document. */
 
-typedef struct
-{
-	int hit_count;
-	int id;
-	int lcs;
-	int word_count;
-	float tf_idf;
-	float min_idf;
-	float max_idf;
-	float sum_idf;
-	int min_hit_pos;
-	int min_best_span_pos;
-	char exact_hit;
-	int max_window_hits;
-	int min_gaps;
-	char exact_order;
-	float atc;
-	int lccs;
-	float wlccs;
-} vexlor_field_factors_t;
+	typedef struct
+	{
+		int hit_count;
+		int id;
+		int lcs;
+		int word_count;
+		float tf_idf;
+		float min_idf;
+		float max_idf;
+		float sum_idf;
+		int min_hit_pos;
+		int min_best_span_pos;
+		char exact_hit;
+		int max_window_hits;
+		int min_gaps;
+		char exact_order;
+		float atc;
+		int lccs;
+		float wlccs;
+	} vexlor_field_factors_t;
 
-typedef struct
-{
-	int counted; /* 0: the word is missing, or another one stands for it */
-	int id;		 /* its position in the query, from 1 */
-	int tf;
-	float idf;
-} vexlor_term_factors_t;
+	typedef struct
+	{
+		int counted; /* 0: the word is missing, or another one stands for it */
+		int id;		 /* its position in the query, from 1 */
+		int tf;
+		float idf;
+	} vexlor_term_factors_t;
 
-typedef struct
-{
-	int bm25;
-	float bm25a;
-	unsigned int field_mask;
-	int doc_word_count;
-	int field_count;
-	int max_query_pos;
-	vexlor_field_factors_t * fields; /* field_count */
-	vexlor_term_factors_t * terms;	 /* max_query_pos */
-	int * per_field_tf;				 /* of each field: max_query_pos + 1, by the position in the query */
-} vexlor_factors_t;
+	typedef struct
+	{
+		int bm25;
+		float bm25a;
+		unsigned int field_mask;
+		int doc_word_count;
+		int field_count;
+		int max_query_pos;
+		vexlor_field_factors_t * fields; /* field_count */
+		vexlor_term_factors_t * terms;	 /* max_query_pos */
+		int * per_field_tf;				 /* of each field: max_query_pos + 1, by the position in the query */
+	} vexlor_factors_t;
 
-/* Each returns 0 for success. Always init, then unpack, and deinit whether that worked or not. */
-int vexlor_factors_init ( vexlor_factors_t * factors );
-int vexlor_factors_unpack ( const unsigned int * packed, vexlor_factors_t * factors );
-int vexlor_factors_deinit ( vexlor_factors_t * factors );
+	/* Each returns 0 for success. Always init, then unpack, and deinit whether that worked or not. */
+	int vexlor_factors_init ( vexlor_factors_t * factors );
+	int vexlor_factors_unpack ( const unsigned int * packed, vexlor_factors_t * factors );
+	int vexlor_factors_deinit ( vexlor_factors_t * factors );
 
-/* For a few factors, read them where they are. A field without hits and a word that is not counted give null, and all
- * factors of null are 0. The float functions are for factors that are floats. */
-const unsigned int * vexlor_get_field_factors ( const unsigned int * packed, int field );
-const unsigned int * vexlor_get_term_factors ( const unsigned int * packed, int position ); /* from 1 */
+	/* For a few factors, read them where they are. A field without hits and a word that is not counted give null, and
+	 * all factors of null are 0. The float functions are for factors that are floats. */
+	const unsigned int * vexlor_get_field_factors ( const unsigned int * packed, int field );
+	const unsigned int * vexlor_get_term_factors ( const unsigned int * packed, int position ); /* from 1 */
 
-/* 1 bm25, 2 bm25a (float), 3 field_mask, 4 doc_word_count, 5 field_count, 6 max_query_pos, 7 exact_hit and 8 exact_order:
- * a bit for each field; the pointer leads to those of all fields */
-int vexlor_get_doc_factor_int ( const unsigned int * packed, int factor );
-float vexlor_get_doc_factor_float ( const unsigned int * packed, int factor );
-const unsigned int * vexlor_get_doc_factor_ptr ( const unsigned int * packed, int factor );
-/* 1 hit_count, 2 lcs, 3 word_count, 4 tf_idf, 5 min_idf, 6 max_idf, 7 sum_idf (floats), 8 min_hit_pos,
- * 9 min_best_span_pos, 10 max_window_hits, 11 min_gaps, 12 atc (float), 13 lccs, 14 wlccs (float) */
-int vexlor_get_field_factor_int ( const unsigned int * field, int factor );
-float vexlor_get_field_factor_float ( const unsigned int * field, int factor );
-/* 1 counted, 2 tf, 3 idf (float) */
-int vexlor_get_term_factor_int ( const unsigned int * term, int factor );
-float vexlor_get_term_factor_float ( const unsigned int * term, int factor );
+	/* 1 bm25, 2 bm25a (float), 3 field_mask, 4 doc_word_count, 5 field_count, 6 max_query_pos, 7 exact_hit and 8
+	 * exact_order: a bit for each field; the pointer leads to those of all fields */
+	int vexlor_get_doc_factor_int ( const unsigned int * packed, int factor );
+	float vexlor_get_doc_factor_float ( const unsigned int * packed, int factor );
+	const unsigned int * vexlor_get_doc_factor_ptr ( const unsigned int * packed, int factor );
+	/* 1 hit_count, 2 lcs, 3 word_count, 4 tf_idf, 5 min_idf, 6 max_idf, 7 sum_idf (floats), 8 min_hit_pos,
+	 * 9 min_best_span_pos, 10 max_window_hits, 11 min_gaps, 12 atc (float), 13 lccs, 14 wlccs (float) */
+	int vexlor_get_field_factor_int ( const unsigned int * field, int factor );
+	float vexlor_get_field_factor_float ( const unsigned int * field, int factor );
+	/* 1 counted, 2 tf, 3 idf (float) */
+	int vexlor_get_term_factor_int ( const unsigned int * term, int factor );
+	float vexlor_get_term_factor_float ( const unsigned int * term, int factor );
 
 #ifdef __cplusplus
 }

@@ -116,3 +116,18 @@ bool vexWildcardMatch ( const char * sString, const char * sPattern, const int *
 	vexUTF8ToWideChar ( sString, dCodes, MAX_CODES );
 	return pPattern ? Match ( dCodes, pPattern ) : Match ( dCodes, p );
 }
+
+std::string_view vexLongestPlainPart ( std::string_view sPattern )
+{
+	std::string_view sLongest;
+	for ( size_t uStart = 0; uStart < sPattern.size (); uStart++ )
+	{
+		size_t uEnd = uStart;
+		while ( uEnd < sPattern.size () && !vexIsWild ( sPattern[uEnd] ) )
+			uEnd++;
+		if ( uEnd - uStart > sLongest.size () )
+			sLongest = sPattern.substr ( uStart, uEnd - uStart );
+		uStart = uEnd;
+	}
+	return sLongest;
+}

@@ -35,6 +35,18 @@ TEST ( Wildcard, MatchesWholeTexts )
 	EXPECT_FALSE ( vexWildcardMatch ( "plain", "\u0436*", dCodes ) );
 }
 
+TEST ( Wildcard, FindsTheLongestPlainPart )
+{
+	const struct
+	{
+		const char * sPattern;
+		const char * sPart;
+	} dCases[] = {
+		{ "ab*cd", "ab" }, { "*a?bcd%", "bcd" }, { "*", "" }, { "", "" }, { "word", "word" }, { "a**bc", "bc" } };
+	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( tCase.sPart, vexLongestPlainPart ( tCase.sPattern ) ) << tCase.sPattern;
+}
+
 namespace
 {
 bool MatchPlainly ( const char * s, const char * p )

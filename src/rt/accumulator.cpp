@@ -23,6 +23,12 @@ RtAccum_t::~RtAccum_t ()
 	g_dAccums.RemoveValue ( this );
 }
 
+RtAccum_t & RtAccum_t::OfThread ()
+{
+	thread_local RtAccum_t tAccum;
+	return tAccum;
+}
+
 void RtAccum_t::ReleaseIndex ( const CVexIndex * pIndex )
 {
 	CVexScopedLock<CVexMutex> tLock ( g_tAccumLock );

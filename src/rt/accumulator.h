@@ -32,6 +32,8 @@ public:
 	~RtAccum_t ();
 	RtAccum_t ( const RtAccum_t & ) = delete;
 	RtAccum_t & operator= ( const RtAccum_t & ) = delete;
+	/// The calling thread's own.
+	static RtAccum_t & OfThread ();
 
 	/// Binds it to an index; false with the reason while it has changes of another one. The version counts the changes
 	/// of the index's schema and settings.

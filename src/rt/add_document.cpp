@@ -2,19 +2,11 @@
 
 #include "rt/rt_index.h"
 #include "rt/string_vector_source.h"
-#include "text/lemmatizer_filter.h"
-
-#include <memory>
 
 RtAccum_t * RtIndex_t::AcquireAccum ( RtAccum_t * pAccum, CVexString & sError )
 {
-	thread_local std::unique_ptr<RtAccum_t> pOfThread;
 	if ( !pAccum )
-	{
-		if ( !pOfThread )
-			pOfThread = std::make_unique<RtAccum_t> ();
-		pAccum = pOfThread.get ();
-	}
+		pAccum = &RtAccum_t::OfThread ();
 	return pAccum->Bind ( this, m_iSettingsVersion, m_bKeywords, sError ) ? pAccum : nullptr;
 }
 
@@ -22,41 +14,9 @@ bool RtIndex_t::CreateSource ( const CVexString & sTokenFilterOptions, RtAccum_t
 {
 	if ( !m_pIndexingTokenizer )
 		return vexFail ( sError, "internal error: no indexing tokenizer available" );
-	CVexRefcountedPtr<IVexTokenizer> pTokenizer ( CloneIndexingTokenizer () );
-	if ( !m_tSettings.m_sIndexTokenFilter.IsEmpty () )
-	{
-		pTokenizer = IVexTokenizer::CreatePluginFilter ( pTokenizer.Ptr (), m_tSettings.m_sIndexTokenFilter, sError );
-		if ( !pTokenizer || !pTokenizer->SetFilterSchema ( m_tSchema.GetFieldNames (), sError ) )
-			return false;
-		if ( !sTokenFilterOptions.IsEmpty () && !pTokenizer->SetFilterOptions ( sTokenFilterOptions.cstr (), sError ) )
-			return false;
-	}
-	if ( m_tSettings.m_uLemmatizeAllMask )
-		pTokenizer = vexAotCreateFilter (
-			pTokenizer.Ptr (), tAccum.GetDict (), m_tSettings.m_bIndexExactWords, m_tSettings.m_uLemmatizeAllMask );
-	if ( m_tSettings.m_bIndexSp && !pTokenizer->EnableSentenceIndexing ( sError ) )
-		return false;
-	if ( !m_tSettings.m_sIndexZones.IsEmpty () && !pTokenizer->EnableZoneIndexing ( sError ) )
-		return false;
-
-	auto pSource = std::make_unique<CVexSource_StringVector> ( m_tSchema );
-	if ( m_tSettings.m_bHtmlStrip &&
-		 !pSource->SetStripHTML ( m_tSettings.m_sHtmlIndexAttrs.cstr (), m_tSettings.m_sHtmlRemoveElements.cstr (),
-			 m_tSettings.m_bIndexSp, m_tSettings.m_sIndexZones.cstr (), sError ) )
-		return false;
-	pSource->Setup ( m_tSettings );
-	pSource->SetTokenizer ( pTokenizer.Ptr () );
-	pSource->SetDict ( tAccum.GetDict () );
-	if ( m_pFieldFilter )
-	{
-		CVexRefcountedPtr<IVexFieldFilter> pFilter ( m_pFieldFilter->Clone () );
-		pSource->SetFieldFilter ( pFilter.Ptr () );
-	}
-	pSource->SetupFields ();
-	if ( !pSource->SetupMorphFields ( sError ) )
-		return false;
-	tAccum.m_pSource = std::move ( pSource );
-	return true;
+	tAccum.m_pSource =
+		vexCreateTextSource ( *this, m_tSchema, *m_pIndexingTokenizer, sTokenFilterOptions, tAccum.GetDict (), sError );
+	return tAccum.m_pSource != nullptr;
 }
 
 bool RtIndex_t::AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields, const CVexMatch & tDoc, bool bReplace,

@@ -3,6 +3,7 @@
 //
 //   segment_codecs.h  readers and writers of the streams
 //   infix_bloom.h     which blocks of words may hold a part of a word
+//   segment_wildcards.h  the words that a wildcard stands for
 //   accumulator.h     collects the documents of a transaction and makes a segment of them
 //   merge_segments.h  makes one segment of two
 //   rt_index.h        the live index, which keeps a list of segments

@@ -57,6 +57,39 @@ void RtWordWriter_t::ZipText ( const uint8_t * sWord )
 	memcpy ( m_sLast, sWord, size_t ( iLength ) + 1 );
 }
 
+int RtWordReader_t::FindBlock ( std::string_view sWord, uint64_t uWordID ) const
+{
+	const vex::Vector_T<RtWordCheckpoint_t> & dBlocks = m_tSegment.m_dCheckpointList;
+	auto fnBehind = [&] ( uint64_t uID, const RtWordCheckpoint_t & tBlock )
+	{
+		if ( !m_bKeywords )
+			return uID < tBlock.m_uWordKey;
+		const uint8_t * sFirst = m_tSegment.m_dCheckpointText.Begin () + tBlock.m_uWordKey;
+		return sWord < std::string_view ( reinterpret_cast<const char *> ( sFirst ) );
+	};
+	return int ( std::upper_bound ( dBlocks.begin (), dBlocks.end (), uWordID, fnBehind ) - dBlocks.begin () );
+}
+
+const RtWord_t * RtWordReader_t::FindWord ( std::string_view sWord, uint64_t uWordID )
+{
+	if ( m_bKeywords ? sWord.empty () || sWord.size () > 255 : !uWordID )
+		return nullptr;
+	uint8_t sSought[256];
+	RtWord_t tSought;
+	tSought.m_uWordKey = uWordID;
+	if ( m_bKeywords )
+	{
+		sSought[0] = uint8_t ( sWord.size () );
+		memcpy ( sSought + 1, sWord.data (), sWord.size () );
+		tSought.m_sWord = sSought;
+	}
+	SetBlock ( FindBlock ( sWord, uWordID ) );
+	while ( const RtWord_t * pWord = UnzipWord () )
+		if ( const int iOrder = vexCompareRtWords ( *pWord, tSought, m_bKeywords ); iOrder >= 0 )
+			return iOrder ? nullptr : pWord;
+	return nullptr;
+}
+
 const RtWord_t * RtWordReader_t::UnzipWord ()
 {
 	if ( m_pData >= m_pEnd )

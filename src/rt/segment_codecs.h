@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 /// One word. Its text is the reader's own, or the caller's.
 struct RtWord_t
@@ -102,6 +103,10 @@ public:
 	}
 	/// The next word, which stays valid until the next call; null at the end.
 	const RtWord_t * UnzipWord ();
+	/// A word by its text, or with dict=crc by its id. Null when the segment lacks it.
+	const RtWord_t * FindWord ( std::string_view sWord, uint64_t uWordID );
+	/// The only block that can hold the first of the words from this one on.
+	int FindBlock ( std::string_view sWord, uint64_t uWordID ) const;
 	/// Reads only the words of one block from now on.
 	void SetBlock ( int iBlock )
 	{

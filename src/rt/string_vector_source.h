@@ -4,6 +4,10 @@
 
 #include "source/document_source.h"
 
+#include <memory>
+
+class CVexIndex;
+
 class CVexSource_StringVector : public CVexSource_Document
 {
 public:
@@ -36,3 +40,8 @@ private:
 	vex::Vector_T<uint8_t *> m_dFields;
 	vex::Vector_T<int> m_dLengths;
 };
+
+/// For the documents of an index in memory; null with the reason. The tokenizer is the index's own for documents and is
+/// copied, the options are for its plugin.
+std::unique_ptr<CVexSource_StringVector> vexCreateTextSource ( const CVexIndex & tIndex, const CVexSchema & tSchema,
+	const IVexTokenizer & tTokenizer, const CVexString & sTokenFilterOptions, CVexDict * pDict, CVexString & sError );

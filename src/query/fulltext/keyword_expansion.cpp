@@ -88,24 +88,11 @@ bool vexExpandGetWords ( const char * sWord, const ExpansionContext_t & tContext
 {
 	if ( vexIsWild ( *sWord ) && tContext.m_iMinInfixLen > 0 )
 	{
-		const char * sInfix = sWord;
-		int iInfix = 0;
-		for ( const char * p = sWord; *p; )
-		{
-			const char * sRun = p;
-			while ( *p && !vexIsWild ( *p ) )
-				p++;
-			if ( p - sRun > iInfix )
-			{
-				sInfix = sRun;
-				iInfix = int ( p - sRun );
-			}
-			while ( vexIsWild ( *p ) )
-				p++;
-		}
-		if ( CountCharacters ( sInfix, iInfix ) < tContext.m_iMinInfixLen )
+		const std::string_view sInfix = vexLongestPlainPart ( sWord );
+		const int iInfix = int ( sInfix.size () );
+		if ( CountCharacters ( sInfix.data (), iInfix ) < tContext.m_iMinInfixLen )
 			return false;
-		tContext.m_pWordlist->GetInfixedWords ( sInfix, iInfix, sWord, tArgs );
+		tContext.m_pWordlist->GetInfixedWords ( sInfix.data (), iInfix, sWord, tArgs );
 		return true;
 	}
 
