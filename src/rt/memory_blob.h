@@ -10,26 +10,18 @@ class MemoryWriter_c
 public:
 	explicit MemoryWriter_c ( vex::Vector_T<uint8_t> & dOut ) : m_dOut ( dOut ) {}
 
-	void ZipInt ( uint32_t uValue ) { vexZipLow ( m_dOut, uValue ); }
 	void ZipOffset ( uint64_t uValue ) { vexZipLow ( m_dOut, uValue ); }
 	void PutBytes ( const void * pData, int64_t iLength )
 	{
 		if ( iLength )
 			memcpy ( m_dOut.AddN ( iLength ), pData, size_t ( iLength ) );
 	}
-	/// The length in 4 bytes, then the text.
-	void PutString ( const CVexString & sText )
-	{
-		const uint32_t uLength = uint32_t ( sText.Length () );
-		PutBytes ( &uLength, sizeof ( uLength ) );
-		PutBytes ( sText.cstr (), uLength );
-	}
 
 private:
 	vex::Vector_T<uint8_t> & m_dOut;
 };
 
-/// What is missing reads as zeros.
+/// What is missing reads as zeros and is noted.
 class MemoryReader_c
 {
 public:
@@ -37,28 +29,42 @@ public:
 	{
 	}
 
-	uint32_t UnzipInt () { return uint32_t ( vexUnzipLow ( m_pData, m_pEnd ) ); }
-	uint64_t UnzipOffset () { return vexUnzipLow ( m_pData, m_pEnd ); }
+	bool IsPastEnd () const { return m_bPastEnd; }
+	int64_t GetBytesLeft () const { return m_pEnd - m_pData; }
+	uint64_t UnzipOffset ()
+	{
+		const uint8_t * pStart = m_pData;
+		const uint64_t uValue = vexUnzipLow ( m_pData, m_pEnd );
+		m_bPastEnd |= m_pData == pStart || m_pData[-1] >= 0x80;
+		return uValue;
+	}
 	/// Null for length 0.
 	CVexString GetString ()
 	{
 		uint32_t uLength = 0;
-		if ( m_pEnd - m_pData < int64_t ( sizeof ( uLength ) ) )
-			m_pData = m_pEnd;
-		else
-		{
-			memcpy ( &uLength, m_pData, sizeof ( uLength ) );
-			m_pData += sizeof ( uLength );
-		}
+		if ( !HasRoom ( sizeof ( uLength ) ) )
+			return {};
+		memcpy ( &uLength, m_pData, sizeof ( uLength ) );
+		m_pData += sizeof ( uLength );
 		CVexString sText;
-		if ( uLength && int64_t ( uLength ) <= m_pEnd - m_pData )
-			sText.SetBinary ( reinterpret_cast<const char *> ( m_pData ), int ( uLength ) );
-		m_pData += std::min<int64_t> ( uLength, m_pEnd - m_pData );
+		if ( !uLength || !HasRoom ( uLength ) )
+			return sText;
+		sText.SetBinary ( reinterpret_cast<const char *> ( m_pData ), int ( uLength ) );
+		m_pData += uLength;
 		return sText;
 	}
-	int64_t GetBytesLeft () const { return m_pEnd - m_pData; }
 
 private:
 	const uint8_t * m_pData;
 	const uint8_t * m_pEnd;
+	bool m_bPastEnd = false;
+
+	bool HasRoom ( int64_t iBytes )
+	{
+		if ( iBytes <= GetBytesLeft () )
+			return true;
+		m_pData = m_pEnd;
+		m_bPastEnd = true;
+		return false;
+	}
 };

@@ -1,0 +1,44 @@
+#include "percolate/parsed_query.h"
+
+#include "base/checksum.h"
+#include "text/dictionary/dictionary.h"
+
+void DictMap_t::Add ( const char * sKeyword, uint64_t uWordID, const char * sTerm )
+{
+	const uint64_t uKeyword = vexFNV64 ( sKeyword );
+	int64_t iPlace = 0;
+	while ( iPlace < m_dTerms.GetLength () && m_dTerms[iPlace].m_uKeyword < uKeyword )
+		iPlace++;
+	const int iLength = std::min ( int ( strlen ( sTerm ) ), VEX_WORD_BUFFER - 1 );
+	m_dTerms.Insert ( iPlace, { uKeyword, uWordID, int ( m_dTexts.GetLength () ), iLength } );
+	m_dTexts.Append ( { sTerm, iLength } );
+}
+
+const DictMap_t::DictTerm_t * DictMap_t::Find ( const char * sKeyword ) const
+{
+	const uint64_t uKeyword = vexFNV64 ( sKeyword );
+	for ( const DictTerm_t & tTerm : m_dTerms )
+		if ( tTerm.m_uKeyword >= uKeyword )
+			return tTerm.m_uKeyword == uKeyword ? &tTerm : nullptr;
+	return nullptr;
+}
+
+uint64_t DictMap_t::GetTerm ( uint8_t * pWord ) const
+{
+	const DictTerm_t * pTerm = Find ( reinterpret_cast<const char *> ( pWord ) );
+	if ( !pTerm )
+		return 0;
+	if ( pTerm->m_iLength )
+		memcpy ( pWord, m_dTexts.Begin () + pTerm->m_iOffset, size_t ( pTerm->m_iLength ) );
+	pWord[pTerm->m_iLength] = 0;
+	return pTerm->m_uWordID;
+}
+
+StoredQueryKey_t::StoredQueryKey_t ( StoredQuery_t * pQuery )
+	: m_uQueryID ( pQuery->m_tDesc.m_uQueryID ), m_pQuery ( pQuery )
+{
+	if ( !pQuery->m_bTermsOnly || pQuery->m_dRejectTerms.IsEmpty () || !pQuery->m_dFragments.IsEmpty () )
+		return;
+	m_uFirstTerm = TermKey ( pQuery->m_dRejectTerms[0] );
+	m_uLastTerm = TermKey ( pQuery->m_dRejectTerms.Last () );
+}

@@ -1,0 +1,149 @@
+// A percolate index turns search around: it keeps queries, and tells for new documents which of them match.
+//
+//   CreateIndexPercolate (), Setup (), Prealloc (), vexFixupIndexSettings ()   opens it
+//   Query (), CommitPercolate ()                                              store a query
+//   AddDocument () for each document, then MatchDocuments ()                  match them
+//   MultiQuery ()                                                             lists the stored queries
+//
+// Where is what:
+//
+//   add_query.h          makes of a text what can be matched (parsed_query.h)
+//   percolate_index.cpp  the list of queries
+//   percolate_meta.cpp   the file of the index
+//   match_documents.h    documents against all queries
+//   list_queries.cpp     the queries as rows of a search
+//   merge_answers.h      the answers of several indexes as one
+//
+// Files, behind the base path: ".meta" with schema, settings and all queries, and ".lock". What came after the last
+// save is in the write-ahead log.
+
+#pragma once
+
+#include "base/locks.h"
+#include "percolate/parsed_query.h"
+#include "rt/accumulator.h"
+#include "text/tokenizer.h"
+
+class CVexReader;
+class CVexWriter;
+struct CVexReconfigureSettings;
+struct CVexReconfigureSetup;
+struct PercolateMatchResult_t;
+
+/// A schema needs a field and an attribute.
+void FixPercolateSchema ( CVexSchema & tSchema );
+/// Threads that match the documents of one call.
+void SetPercolateThreads ( int iThreads );
+int GetPercolateThreads ();
+
+class PercolateIndex_c : public PercolateIndex_i
+{
+public:
+	/// The schema is that of the documents. It holds until Prealloc() finds an index under the path.
+	PercolateIndex_c ( const CVexSchema & tSchema, const char * sIndexName, const char * sPath );
+	/// Saves.
+	~PercolateIndex_c () override;
+
+	// Stored queries; from any thread
+	StoredQuery_i * Query ( const PercolateQueryArgs_t & tArgs, CVexString & sError ) override;
+	[[nodiscard]] bool CommitPercolate (
+		StoredQuery_i * pQuery, CVexString & sError, uint64_t * pID = nullptr ) override;
+	int DeleteQueries ( VecTraits_T<const uint64_t> dIds, CVexString & sError ) override;
+	int DeleteQueries ( const CVexString & sTags, CVexString & sError ) override;
+	/// Deletes all. On false nothing has changed.
+	[[nodiscard]] bool Truncate ( CVexString & sError );
+
+	// Documents to be matched, with ids of their own. Without an accumulator each thread has one.
+	/// One text a field, and the row of the attributes in m_pStatic of the document.
+	[[nodiscard]] bool AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields, const CVexMatch & tDoc,
+		const RtValues_t & tValues, CVexString & sError, CVexString & sWarning, RtAccum_t * pAccum = nullptr );
+	/// Forgets the documents.
+	void RollBack ( RtAccum_t * pAccum = nullptr );
+	/// Forgets them too, once they are matched.
+	[[nodiscard]] bool MatchDocuments (
+		PercolateMatchResult_t & tResult, CVexString & sError, RtAccum_t * pAccum = nullptr );
+
+	// Saves. On false the old file and the log hold all there was.
+	/// Saves when the last save is long ago; call it from time to time.
+	void CheckRamFlush ();
+	/// Only when something has changed.
+	[[nodiscard]] bool ForceRamFlush ( bool bPeriodic, CVexString & sError );
+	/// For an index whose files now belong to somebody else.
+	void ProhibitSave ();
+
+	/// True when nothing would change, and also, with the reason, when the new settings can't be used.
+	bool IsSameSettings (
+		const CVexReconfigureSettings & tSettings, CVexReconfigureSetup & tSetup, CVexString & sError ) const;
+	/// Parses all queries anew. On false nothing has changed.
+	[[nodiscard]] bool Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & sError );
+
+	/// Of the documents; GetMatchSchema() is that of the listing.
+	const CVexSchema & GetInternalSchema () const { return m_tSchema; }
+
+	// CVexIndex
+	const CVexSchema & GetMatchSchema () const override { return m_tMatchSchema; }
+	bool IsStarDict () const override { return m_tSettings.m_iMinPrefixLen > 0 || m_tSettings.m_iMinInfixLen > 0; }
+	bool Prealloc ( bool bStripPath ) override;
+	void PostSetup () override;
+	void GetStatus ( CVexIndexStatus * pRes ) const override { *pRes = CVexIndexStatus (); }
+	const CVexSourceStats & GetStats () const override { return m_tStats; }
+	/// For matching too: the context names the segment with the documents in m_pIndexData.
+	bool EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const override;
+	bool MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters, IVexMatchSorter ** ppSorters,
+		const CVexMultiQueryArgs & tArgs ) const override;
+	bool MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVexQueryResult ** ppResults,
+		IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const override;
+
+	// What has no meaning without documents
+	void SetProgressCallback ( CVexIndexProgress::Callback_fn ) override {}
+	void SetMemorySettings ( bool, bool, bool ) override {}
+	int Build ( const vex::Vector_T<CVexSource *> &, int, int ) override { return 0; }
+	bool Merge ( CVexIndex *, const vex::Vector_T<CVexFilterSettings> &, bool ) override { return false; }
+	void Dealloc () override {}
+	void Preread () override {}
+	void SetBase ( const char * ) override {}
+	bool Rename ( const char * ) override { return false; }
+	bool Lock () override { return true; }
+	void Unlock () override {}
+	const uint64_t * GetKillList () const override { return nullptr; }
+	int GetKillListSize () const override { return 0; }
+	bool HasDocid ( uint64_t ) const override { return false; }
+	bool FillKeywords ( vex::Vector_T<CVexKeywordInfo> & ) const override { return false; }
+	bool GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
+		const GetKeywordsSettings_t & tSettings, CVexString * pError ) const override;
+	int UpdateAttributes (
+		const CVexAttrUpdate & tUpd, int iIndex, CVexString & sError, CVexString & sWarning ) override;
+	bool SaveAttributes ( CVexString & ) const override { return true; }
+	uint32_t GetAttributeStatus () const override { return 0; }
+	bool AddRemoveAttribute (
+		bool bAddAttr, const CVexString & sAttrName, EVexAttr eAttrType, CVexString & sError ) override;
+	void DebugDumpHeader ( FILE *, const char *, bool ) override {}
+	void DebugDumpDocids ( FILE * ) override {}
+	void DebugDumpHitlist ( FILE *, const char *, bool ) override {}
+	void DebugDumpDict ( FILE * ) override {}
+	int DebugCheck ( FILE * ) override { return 0; }
+
+private:
+	// Locks, in the order in which they are taken. Whoever writes the file holds the save lock to the end. The list
+	// lock guards the queries and the settings that they were parsed with; matching holds it for reading.
+	CVexMutex m_tSaveLock;
+	mutable CVexRwlock m_tListLock;
+
+	vex::Vector_T<StoredQueryKey_t> m_dQueries; ///< ascending ids; owns the queries
+	int m_iSettingsVersion = 0;					///< counts the changes of the settings
+	int m_iMaxCharBytes = 1;
+	CVexRefcountedPtr<IVexTokenizer> m_pIndexingTokenizer;
+
+	CVexSchema m_tMatchSchema;
+	CVexSourceStats m_tStats;					///< all zeros
+	vex::Vector_T<StoredQueryDesc_t> m_dLoaded; ///< between Prealloc() and PostSetup()
+	int m_iLockFile = -1;
+	bool m_bReady = false; ///< nothing is saved before all queries are there
+	bool m_bSaveProhibited = false;
+	bool m_bMetaExisted = false;
+	int64_t m_iSavedTID = 0;
+	int64_t m_tmSaved = 0;
+};
+
+/// The caller owns the index.
+PercolateIndex_c * CreateIndexPercolate ( const CVexSchema & tSchema, const char * sIndexName, const char * sPath );

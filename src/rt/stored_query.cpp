@@ -1,0 +1,242 @@
+#include "rt/stored_query.h"
+
+#include "base/reader.h"
+#include "base/writer.h"
+#include "rt/binlog_record.h"
+#include "rt/memory_blob.h"
+
+namespace
+{
+// The three ways to write and to read, under common names.
+
+void Zip ( CVexWriter & tWriter, uint64_t uValue )
+{
+	tWriter.ZipOffset ( uValue );
+}
+void Zip ( BinlogRecord_c & tWriter, uint64_t uValue )
+{
+	tWriter.Zip ( uValue );
+}
+void Zip ( MemoryWriter_c & tWriter, uint64_t uValue )
+{
+	tWriter.ZipOffset ( uValue );
+}
+
+uint64_t Unzip ( CVexReader & tReader )
+{
+	return tReader.UnzipOffset ();
+}
+uint64_t Unzip ( BinlogReader_c & tReader )
+{
+	return tReader.Unzip ();
+}
+uint64_t Unzip ( MemoryReader_c & tReader )
+{
+	return tReader.UnzipOffset ();
+}
+
+bool IsCut ( const CVexReader & tReader )
+{
+	return tReader.IsEof () || tReader.IsError ();
+}
+bool IsCut ( const BinlogReader_c & tReader )
+{
+	return tReader.IsPastEnd ();
+}
+bool IsCut ( const MemoryReader_c & tReader )
+{
+	return tReader.IsPastEnd ();
+}
+
+template <typename WRITER> void PutText ( WRITER & tWriter, const CVexString & sText )
+{
+	const uint32_t uLength = uint32_t ( sText.Length () );
+	tWriter.PutBytes ( &uLength, sizeof ( uLength ) );
+	tWriter.PutBytes ( sText.cstr (), uLength );
+}
+
+template <typename WRITER> void SaveQuery ( const StoredQueryDesc_t & tDesc, WRITER & tWriter )
+{
+	Zip ( tWriter, tDesc.m_uQueryID );
+	Zip ( tWriter, tDesc.m_bQL );
+	PutText ( tWriter, tDesc.m_sQuery );
+	PutText ( tWriter, tDesc.m_sTags );
+	Zip ( tWriter, uint64_t ( tDesc.m_dFilters.GetLength () ) );
+	Zip ( tWriter, uint64_t ( tDesc.m_dFilterTree.GetLength () ) );
+	for ( const CVexFilterSettings & tFilter : tDesc.m_dFilters )
+	{
+		PutText ( tWriter, tFilter.m_sAttrName );
+		for ( bool bFlag : { tFilter.m_bExclude, tFilter.m_bHasEqualMin, tFilter.m_bHasEqualMax, tFilter.m_bOpenLeft,
+				  tFilter.m_bOpenRight, tFilter.m_bIsNull } )
+			Zip ( tWriter, bFlag );
+		Zip ( tWriter, tFilter.m_eType );
+		Zip ( tWriter, tFilter.m_eMvaFunc );
+		Zip ( tWriter, uint64_t ( tFilter.m_iMinValue ) ); // bounds of floats lie in the same bytes
+		Zip ( tWriter, uint64_t ( tFilter.m_iMaxValue ) );
+		Zip ( tWriter, uint64_t ( tFilter.GetValues ().GetLength () ) );
+		Zip ( tWriter, uint64_t ( tFilter.m_dStrings.GetLength () ) );
+		for ( int64_t iValue : tFilter.GetValues () )
+			Zip ( tWriter, uint64_t ( iValue ) );
+		for ( const CVexString & sText : tFilter.m_dStrings )
+			PutText ( tWriter, sText );
+	}
+	for ( const FilterTreeItem_t & tItem : tDesc.m_dFilterTree )
+	{
+		for ( int iIndex : { tItem.m_iLeft, tItem.m_iRight, tItem.m_iFilterItem } )
+			Zip ( tWriter, uint32_t ( iIndex ) );
+		Zip ( tWriter, tItem.m_bOr );
+	}
+}
+
+/// Makes room for a stored count, unless the rest of the data can't hold so many.
+template <typename VECTOR>
+[[nodiscard]] bool Resize ( VECTOR & dValues, uint64_t uCount, int64_t iBytesLeft, int iLeastBytes )
+{
+	if ( uCount > uint64_t ( iBytesLeft / iLeastBytes ) )
+		return false;
+	dValues.Reset ();
+	dValues.Resize ( int64_t ( uCount ) );
+	return true;
+}
+
+template <typename READER> bool LoadQuery ( READER & tReader, StoredQueryDesc_t & tDesc )
+{
+	static constexpr int LEAST_FILTER = 16;
+	static constexpr int LEAST_TREE_ITEM = 4;
+	static constexpr int LEAST_TEXT = 4;
+	tDesc.m_uQueryID = Unzip ( tReader );
+	tDesc.m_bQL = Unzip ( tReader ) != 0;
+	tDesc.m_sQuery = tReader.GetString ();
+	tDesc.m_sTags = tReader.GetString ();
+	const uint64_t uFilters = Unzip ( tReader );
+	const uint64_t uTree = Unzip ( tReader );
+	if ( !Resize ( tDesc.m_dFilters, uFilters, tReader.GetBytesLeft (), LEAST_FILTER ) ||
+		 !Resize ( tDesc.m_dFilterTree, uTree, tReader.GetBytesLeft (), LEAST_TREE_ITEM ) )
+		return false;
+	for ( CVexFilterSettings & tFilter : tDesc.m_dFilters )
+	{
+		tFilter.m_sAttrName = tReader.GetString ();
+		for ( bool * pFlag : { &tFilter.m_bExclude, &tFilter.m_bHasEqualMin, &tFilter.m_bHasEqualMax,
+				  &tFilter.m_bOpenLeft, &tFilter.m_bOpenRight, &tFilter.m_bIsNull } )
+			*pFlag = Unzip ( tReader ) != 0;
+		tFilter.m_eType = FilterType_e ( Unzip ( tReader ) );
+		tFilter.m_eMvaFunc = MvaFunc_e ( Unzip ( tReader ) );
+		tFilter.m_iMinValue = int64_t ( Unzip ( tReader ) );
+		tFilter.m_iMaxValue = int64_t ( Unzip ( tReader ) );
+		const uint64_t uValues = Unzip ( tReader );
+		const uint64_t uStrings = Unzip ( tReader );
+		if ( !Resize ( tFilter.m_dValues, uValues, tReader.GetBytesLeft (), 1 ) ||
+			 !Resize ( tFilter.m_dStrings, uStrings, tReader.GetBytesLeft (), LEAST_TEXT ) )
+			return false;
+		for ( int64_t & iValue : tFilter.m_dValues )
+			iValue = int64_t ( Unzip ( tReader ) );
+		for ( CVexString & sText : tFilter.m_dStrings )
+			sText = tReader.GetString ();
+	}
+	for ( FilterTreeItem_t & tItem : tDesc.m_dFilterTree )
+	{
+		for ( int * pIndex : { &tItem.m_iLeft, &tItem.m_iRight, &tItem.m_iFilterItem } )
+			*pIndex = int ( uint32_t ( Unzip ( tReader ) ) );
+		tItem.m_bOr = Unzip ( tReader ) != 0;
+	}
+	return !IsCut ( tReader );
+}
+} // namespace
+
+void SaveStoredQuery ( const StoredQueryDesc_t & tDesc, CVexWriter & tWriter )
+{
+	SaveQuery ( tDesc, tWriter );
+}
+
+void SaveStoredQuery ( const StoredQueryDesc_t & tDesc, BinlogRecord_c & tWriter )
+{
+	SaveQuery ( tDesc, tWriter );
+}
+
+void SaveStoredQuery ( const StoredQueryDesc_t & tDesc, vex::Vector_T<uint8_t> & dOut )
+{
+	MemoryWriter_c tWriter ( dOut );
+	SaveQuery ( tDesc, tWriter );
+}
+
+bool LoadStoredQuery ( CVexReader & tReader, StoredQueryDesc_t & tDesc )
+{
+	return LoadQuery ( tReader, tDesc );
+}
+
+bool LoadStoredQuery ( BinlogReader_c & tReader, StoredQueryDesc_t & tDesc )
+{
+	return LoadQuery ( tReader, tDesc );
+}
+
+bool LoadStoredQuery ( VecTraits_T<const uint8_t> dBlob, StoredQueryDesc_t & tDesc )
+{
+	MemoryReader_c tReader ( dBlob );
+	return LoadQuery ( tReader, tDesc );
+}
+
+bool LoadStoredQueryV6 ( uint32_t uVersion, CVexReader & tReader, StoredQueryDesc_t & tDesc )
+{
+	static constexpr int LEAST_FILTER = 52;
+	static constexpr int LEAST_TREE_ITEM = 16;
+	if ( uVersion >= 3 )
+		tDesc.m_uQueryID = uint64_t ( tReader.GetOffset () );
+	if ( uVersion >= 4 )
+		tDesc.m_bQL = tReader.GetDword () != 0;
+	tDesc.m_sQuery = tReader.GetString ();
+	if ( uVersion == 1 )
+		return !IsCut ( tReader );
+	tDesc.m_sTags = tReader.GetString ();
+	const uint32_t uFilters = tReader.GetDword ();
+	const uint32_t uTree = tReader.GetDword ();
+	if ( !Resize ( tDesc.m_dFilters, uFilters, tReader.GetBytesLeft (), LEAST_FILTER ) ||
+		 !Resize ( tDesc.m_dFilterTree, uTree, tReader.GetBytesLeft (), LEAST_TREE_ITEM ) )
+		return false;
+	for ( CVexFilterSettings & tFilter : tDesc.m_dFilters )
+	{
+		tFilter.m_sAttrName = tReader.GetString ();
+		for ( bool * pFlag : { &tFilter.m_bExclude, &tFilter.m_bHasEqualMin, &tFilter.m_bHasEqualMax } )
+			*pFlag = tReader.GetDword () != 0;
+		tFilter.m_eType = FilterType_e ( tReader.GetDword () );
+		tFilter.m_eMvaFunc = MvaFunc_e ( tReader.GetDword () );
+		tFilter.m_iMinValue = tReader.GetOffset ();
+		tFilter.m_iMaxValue = tReader.GetOffset ();
+		const uint32_t uValues = tReader.GetDword ();
+		const uint32_t uStrings = tReader.GetDword ();
+		if ( !Resize ( tFilter.m_dValues, uValues, tReader.GetBytesLeft (), sizeof ( int64_t ) ) ||
+			 !Resize ( tFilter.m_dStrings, uStrings, tReader.GetBytesLeft (), sizeof ( uint32_t ) ) )
+			return false;
+		for ( int64_t & iValue : tFilter.m_dValues )
+			iValue = tReader.GetOffset ();
+		for ( CVexString & sText : tFilter.m_dStrings )
+			sText = tReader.GetString ();
+	}
+	for ( FilterTreeItem_t & tItem : tDesc.m_dFilterTree )
+	{
+		for ( int * pIndex : { &tItem.m_iLeft, &tItem.m_iRight, &tItem.m_iFilterItem } )
+			*pIndex = int ( tReader.GetDword () );
+		tItem.m_bOr = tReader.GetDword () != 0;
+	}
+	return !IsCut ( tReader );
+}
+
+void SaveDeleteQuery ( VecTraits_T<const uint64_t> dIds, const CVexString & sTags, vex::Vector_T<uint8_t> & dOut )
+{
+	MemoryWriter_c tWriter ( dOut );
+	tWriter.ZipOffset ( uint64_t ( dIds.GetLength () ) );
+	for ( uint64_t uID : dIds )
+		tWriter.ZipOffset ( uID );
+	PutText ( tWriter, sTags );
+}
+
+bool LoadDeleteQuery ( VecTraits_T<const uint8_t> dBlob, vex::Vector_T<uint64_t> & dIds, CVexString & sTags )
+{
+	MemoryReader_c tReader ( dBlob );
+	const uint64_t uIds = tReader.UnzipOffset ();
+	if ( !Resize ( dIds, uIds, tReader.GetBytesLeft (), 1 ) )
+		return false;
+	for ( uint64_t & uID : dIds )
+		uID = tReader.UnzipOffset ();
+	sTags = tReader.GetString ();
+	return !tReader.IsPastEnd ();
+}
