@@ -222,12 +222,16 @@ TEST ( CVexConfigSection, ReadsNumbersAndSizes )
 	EXPECT_EQ ( 65536, hIndexer.GetSize ( "lemmatizer_cache", 7 ) );
 	EXPECT_EQ ( 7, hIndexer.GetSize ( "max_xmlpipe2_field", 7 ) );
 	EXPECT_EQ ( 7, hIndexer.GetSize ( "missing", 7 ) );
-	EXPECT_EQ ( 12, hIndexer.GetInt ( "max_iops", 7 ) );
+	for ( int i = 0; i < 2; i++ )
+		EXPECT_EQ ( 12, hIndexer.GetInt ( "max_iops", 7 ) );
 	EXPECT_EQ ( 0, hIndexer.GetInt ( "max_xmlpipe2_field", 7 ) );
 	EXPECT_EQ ( 0.25f, hIndexer.GetFloat ( "on_json_attr_error", 7 ) );
 	EXPECT_STREQ ( "", hIndexer.GetStr ( "max_file_field_buffer", "7" ) );
 	EXPECT_EQ ( "WARNING: 'mem_limit = 3221225472' clamped to 2147483647(INT_MAX)\n"
 				"WARNING: 'write_buffer = 1 M' parse error ' M'\n"
-				"WARNING: 'max_xmlpipe2_field = T' parse error 'T'\n",
+				"WARNING: 'max_xmlpipe2_field = T' parse error 'T'\n"
+				"WARNING: 'max_iops = 12ops' is no number, taken as 12\n"
+				"WARNING: 'max_xmlpipe2_field = T' is no number, taken as 0\n"
+				"WARNING: 'on_json_attr_error = 0.25x' is no number, taken as 0.25\n",
 		testing::internal::GetCapturedStdout () );
 }

@@ -1,6 +1,10 @@
 #include "base/config_value.h"
 
+#include "base/format.h"
+#include "base/locks.h"
 #include "base/log.h"
+#include "base/number_text.h"
+#include "base/vector.h"
 
 #include <climits>
 #include <cstdlib>
@@ -33,16 +37,42 @@ CVexVariant::~CVexVariant ()
 		m_pNext = std::move ( m_pNext->m_pNext );
 }
 
+/// A value that is no number counts as what it begins with, so "yes" is 0. Sections inherit values and are read more
+/// than once; a user needs to hear of each only once.
+static void WarnOnce ( const char * sKey, const char * sValue, const CVexString & sTaken )
+{
+	static CVexMutex tLock;
+	static vex::Vector_T<CVexString> dTold;
+	const CVexString sText = vexFormat ( "'%s = %s' is no number, taken as %s", sKey, sValue, sTaken.cstr () );
+	CVexScopedLock<CVexMutex> tHold ( tLock );
+	if ( dTold.Contains ( sText ) )
+		return;
+	dTold.Add ( sText );
+	vexWarning ( "%s", sText.cstr () );
+}
+
 int CVexConfigSection::GetInt ( const char * sKey, int iDefault ) const
 {
 	const CVexVariant * pValue = ( *this ) ( sKey );
-	return pValue ? pValue->m_iValue : iDefault;
+	if ( !pValue )
+		return iDefault;
+	char * sEnd;
+	strtoll ( pValue->m_sValue.scstr (), &sEnd, 10 );
+	if ( !vexEndsNumber ( sEnd ) )
+		WarnOnce ( sKey, pValue->m_sValue.scstr (), vexFormat ( "%d", pValue->m_iValue ) );
+	return pValue->m_iValue;
 }
 
 float CVexConfigSection::GetFloat ( const char * sKey, float fDefault ) const
 {
 	const CVexVariant * pValue = ( *this ) ( sKey );
-	return pValue ? pValue->m_fValue : fDefault;
+	if ( !pValue )
+		return fDefault;
+	char * sEnd;
+	strtod ( pValue->m_sValue.scstr (), &sEnd );
+	if ( !vexEndsNumber ( sEnd ) )
+		WarnOnce ( sKey, pValue->m_sValue.scstr (), vexFormat ( "%g", double ( pValue->m_fValue ) ) );
+	return pValue->m_fValue;
 }
 
 const char * CVexConfigSection::GetStr ( const char * sKey, const char * sDefault ) const

@@ -248,4 +248,7 @@ SearchQuery_t::SearchQuery_t ( Request_c & tRequest )
 	m_iIndexWeight = tRequest.Int ( "index_weight", 1 );
 	m_bExplain = tRequest.Flag ( "explain" );
 	m_bStats = tRequest.Flag ( "stats" );
+	// the engine counts what it reads only for a query whose predicted time has a limit
+	if ( m_bStats )
+		m_tQuery.m_iMaxPredictedMsec = INT_MAX;
 }

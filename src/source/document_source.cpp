@@ -1,7 +1,7 @@
 #include "source/document_source.h"
 
 #include "base/file.h"
-#include "source/number_text.h"
+#include "base/number_text.h"
 
 CVexSource_Document::CVexSource_Document ( const char * sName ) : CVexSource ( sName ) {}
 CVexSource_Document::~CVexSource_Document () = default;
@@ -155,7 +155,9 @@ void CVexSource_Document::SetAttrFromText ( int iAttr, const char * sText )
 		break;
 	case VEX_ATTR_BIGINT: uValue = sText ? uint64_t ( vexTextToInt ( sText, bFits ) ) : 0; break;
 	case VEX_ATTR_UINT32SET:
-	case VEX_ATTR_INT64SET: uValue = ParseFieldMVA ( m_dDocMva, sText, tAttr.m_eAttrType == VEX_ATTR_INT64SET ); break;
+	case VEX_ATTR_INT64SET:
+		uValue = ParseFieldMVA ( m_dDocMva, sText, tAttr.m_eAttrType == VEX_ATTR_INT64SET, bFits );
+		break;
 	case VEX_ATTR_BOOL:
 		if ( sText && ( !strcmp ( sText, "t" ) || !strcasecmp ( sText, "true" ) ) )
 			uValue = 1;
@@ -168,54 +170,63 @@ void CVexSource_Document::SetAttrFromText ( int iAttr, const char * sText )
 	if ( bFits ) [[likely]]
 		return;
 
+	AddBadValue ( iAttr, sText, StoredText ( tAttr ) );
+}
+
+void CVexSource_Document::AddBadValue ( int iAttr, const char * sText, const CVexString & sStored )
+{
 	if ( m_dBadValues.GetLength () < m_tSchema.GetAttrsCount () )
 		m_dBadValues.Resize ( m_tSchema.GetAttrsCount () );
-	const CVexString sStored = tAttr.m_eAttrType == VEX_ATTR_FLOAT
-								   ? vexFormat ( "%g", double ( m_tCurrentDoc.GetAttrFloat ( tAttr.m_tLocator ) ) )
-								   : vexFormat ( "%ld", int64_t ( m_tCurrentDoc.GetAttr ( tAttr.m_tLocator ) ) );
-	AddBadValue ( m_dBadValues[iAttr], sText, m_tCurrentDoc.m_uDocID, sStored );
+	m_dBadValues[iAttr].Add ( sText, m_tCurrentDoc.m_uDocID, sStored );
 }
 
-uint64_t CVexSource_Document::GetIDFromText ( const char * sText )
+CVexString CVexSource_Document::StoredText ( const CVexColumnInfo & tAttr ) const
 {
-	if ( !sText )
-		return 0;
-	char * sEnd;
-	const uint64_t uDocID = strtoull ( sText, &sEnd, 10 );
-	if ( !vexEndsNumber ( sEnd ) ) [[unlikely]]
-		AddBadValue ( m_tBadIDs, sText, uDocID, vexFormat ( "%lu", uDocID ) );
-	return uDocID;
-}
-
-void CVexSource_Document::AddBadValue (
-	BadValues_t & tValues, const char * sText, uint64_t uDocID, const CVexString & sStored )
-{
-	if ( !tValues.m_iCount++ )
-		tValues.m_sFirst =
-			vexFormat ( "the first is '%.64s' in document %lu, stored as %s", sText, uDocID, sStored.cstr () );
-}
-
-void CVexSource_Document::WarnOfBadValues ( BadValues_t & tValues, const char * sColumn ) const
-{
-	if ( const int64_t iCount = std::exchange ( tValues.m_iCount, 0 ) )
-		vexWarn ( "source '%s': column '%s': %li value(s) are no numbers that fit, %s", GetName (), sColumn, iCount,
-			tValues.m_sFirst.cstr () );
+	const uint64_t uValue = m_tCurrentDoc.GetAttr ( tAttr.m_tLocator );
+	switch ( tAttr.m_eAttrType )
+	{
+	case VEX_ATTR_FLOAT: return vexFormat ( "%g", double ( m_tCurrentDoc.GetAttrFloat ( tAttr.m_tLocator ) ) );
+	case VEX_ATTR_UINT32SET:
+	case VEX_ATTR_INT64SET:
+	{
+		const int iWords = tAttr.m_eAttrType == VEX_ATTR_INT64SET ? 2 : 1;
+		return vexFormat ( "a list of %d", uValue ? int ( m_dDocMva[int64_t ( uValue )] ) / iWords : 0 );
+	}
+	default: return vexFormat ( "%ld", int64_t ( uValue ) );
+	}
 }
 
 void CVexSource_Document::WarnOfBadValues ()
 {
-	WarnOfBadValues ( m_tBadIDs, "id" );
+	m_tBadIDs.Warn ( GetName (), "column 'id'" );
 	for ( int i = 0; i < std::min<int64_t> ( m_dBadValues.GetLength (), m_tSchema.GetAttrsCount () ); i++ )
-		WarnOfBadValues ( m_dBadValues[i], m_tSchema.GetAttr ( i ).m_sName.cstr () );
+		m_dBadValues[i].Warn ( GetName (), vexFormat ( "column '%s'", m_tSchema.GetAttr ( i ).m_sName.scstr () ) );
+	m_tBadKills.Warn ( GetName (), "kill-list" );
 }
 
-uint32_t CVexSource_Document::ParseFieldMVA ( vex::Vector_T<uint32_t> & dMva, const char * sText, bool b64bit )
+/// Whether a byte between the numbers of a list belongs to one that can't be stored: a letter, a sign or a decimal
+/// point.
+static bool SpoilsNumber ( const char * sText, const char * sList )
+{
+	const auto fnIsDigit = [] ( char c ) { return c >= '0' && c <= '9'; };
+	const bool bBehindDigit = sText > sList && fnIsDigit ( sText[-1] );
+	switch ( *sText )
+	{
+	case '-': return !bBehindDigit && fnIsDigit ( sText[1] );
+	case '.': return bBehindDigit && fnIsDigit ( sText[1] );
+	default: return isalpha ( uint8_t ( *sText ) ) || uint8_t ( *sText ) >= 0x80;
+	}
+}
+
+uint32_t CVexSource_Document::ParseFieldMVA (
+	vex::Vector_T<uint32_t> & dMva, const char * sText, bool b64bit, bool & bFits )
 {
 	/// A longer run of digits is no number, unless it ends the text.
 	static constexpr int MAX_DIGITS = 64;
 
 	if ( !sText )
 		return 0;
+	const char * sList = sText;
 	const uint32_t uOffset = uint32_t ( dMva.GetLength () );
 	dMva.Add ( 0 );
 	while ( *sText )
@@ -225,19 +236,29 @@ uint32_t CVexSource_Document::ParseFieldMVA ( vex::Vector_T<uint32_t> & dMva, co
 			sText++;
 		if ( sText == sStart )
 		{
+			bFits &= !SpoilsNumber ( sText, sList );
 			sText++;
 			continue;
 		}
 		if ( *sText && sText - sStart >= MAX_DIGITS )
+		{
+			bFits = false;
 			continue;
+		}
 		if ( b64bit )
 		{
-			int64_t iValue = strtoll ( sStart, nullptr, 10 );
+			char * sEnd;
+			const int64_t iValue = strtoll ( sStart, &sEnd, 10 );
+			bFits &= sEnd == sText && iValue != INT64_MAX && iValue != INT64_MIN;
 			dMva.Add ( uint32_t ( iValue ) );
 			dMva.Add ( uint32_t ( uint64_t ( iValue ) >> 32 ) );
 		}
 		else
-			dMva.Add ( uint32_t ( strtoul ( sStart, nullptr, 10 ) ) );
+		{
+			const uint64_t uValue = strtoull ( sStart, nullptr, 10 );
+			bFits &= uValue <= UINT32_MAX;
+			dMva.Add ( uint32_t ( uValue ) );
+		}
 	}
 	const uint32_t uWords = uint32_t ( dMva.GetLength () ) - uOffset - 1;
 	if ( !uWords )

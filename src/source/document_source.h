@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "source/bad_values.h"
 #include "source/source.h"
 #include "text/word_positions.h"
 
@@ -72,12 +73,16 @@ protected:
 	/// Tells once for each column how many of its values were no numbers that fit.
 	void WarnOfBadValues ();
 
-	/// The id of a document, null for a missing one.
-	uint64_t GetIDFromText ( const char * sText );
+	BadValues_c m_tBadIDs;	 ///< reads the ids of documents
+	BadValues_c m_tBadKills; ///< reads those of a kill-list
+
 	/// Converts the text of an attribute, null for a missing one, into the current row.
 	void SetAttrFromText ( int iAttr, const char * sText );
-	/// Appends the numbers of a text as a list to the pool and returns its offset, 0 for an empty list.
-	static uint32_t ParseFieldMVA ( vex::Vector_T<uint32_t> & dMva, const char * sText, bool b64bit );
+	/// Appends the numbers of a text as a list to the pool and returns its offset, 0 for an empty list. Clears
+	/// bFits when the text has more than whole numbers that fit.
+	static uint32_t ParseFieldMVA ( vex::Vector_T<uint32_t> & dMva, const char * sText, bool b64bit, bool & bFits );
+	/// Notes a text of an attribute that was stored as something else.
+	void AddBadValue ( int iAttr, const char * sText, const CVexString & sStored );
 
 	/// Fills the batch from the state's fields. Joined texts continue, so their last words get no end flag.
 	void BuildHits ( bool bSkipEndMarker );
@@ -91,16 +96,9 @@ private:
 	vex::Vector_T<uint8_t> m_dFileText;
 	vex::Vector_T<uint8_t> m_dFilteredFile;
 
-	/// Texts that are no numbers, or too large ones, are stored as what they begin with.
-	struct BadValues_t
-	{
-		int64_t m_iCount = 0;
-		CVexString m_sFirst;
-	};
-	BadValues_t m_tBadIDs;
-	vex::Vector_T<BadValues_t> m_dBadValues; ///< of each attribute
-	void AddBadValue ( BadValues_t & tValues, const char * sText, uint64_t uDocID, const CVexString & sStored );
-	void WarnOfBadValues ( BadValues_t & tValues, const char * sColumn ) const;
+	vex::Vector_T<BadValues_c> m_dBadValues; ///< of each attribute
+	/// What the current row has.
+	CVexString StoredText ( const CVexColumnInfo & tAttr ) const;
 
 	vex::Vector_T<CVexString> m_dTwins; ///< names of two columns, warned about
 

@@ -111,8 +111,7 @@ bool CVexSource_SQL::FindJoinedDocument ( uint64_t uDocID )
 
 bool CVexSource_SQL::StartJoinedRow ( CVexString & sError )
 {
-	const char * sDocID = SqlColumn ( 0 );
-	const uint64_t uDocID = sDocID ? strtoull ( sDocID, nullptr, 10 ) : 0;
+	const uint64_t uDocID = m_tBadIDs.ReadID ( SqlColumn ( 0 ) );
 	if ( !FindJoinedDocument ( uDocID ) )
 		return false;
 	const CVexColumnInfo & tField = m_tSchema.GetField ( m_iJoinedHitField );

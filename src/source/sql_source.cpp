@@ -1,13 +1,8 @@
 #include "source/sql_source.h"
 
-#include "base/utf8_text.h"
+#include "base/number_text.h"
 
 #include <cerrno>
-
-static uint64_t ToID ( const char * sText )
-{
-	return sText ? strtoull ( sText, nullptr, 10 ) : 0;
-}
 
 static void RemoveEmpty ( vex::Vector_T<CVexString> & dTexts )
 {
@@ -195,7 +190,7 @@ uint8_t ** CVexSource_SQL::NextDocument ( CVexString & sError )
 				RunPostQueries ();
 			return nullptr;
 		}
-		m_tCurrentDoc.m_uDocID = VerifyID ( GetIDFromText ( SqlColumn ( 0 ) ) );
+		m_tCurrentDoc.m_uDocID = VerifyID ( m_tBadIDs.ReadID ( SqlColumn ( 0 ) ) );
 		m_uMaxFetchedID = std::max ( m_uMaxFetchedID, m_tCurrentDoc.m_uDocID );
 	} while ( !m_tCurrentDoc.m_uDocID );
 
@@ -315,17 +310,20 @@ bool CVexSource_SQL::IterateMultivaluedNext ()
 		SqlDismissResult ();
 		return false;
 	}
-	m_tCurrentDoc.m_uDocID = ToID ( SqlColumn ( 0 ) );
+	m_tCurrentDoc.m_uDocID = m_tBadIDs.ReadID ( SqlColumn ( 0 ) );
 	const char * sValue = SqlColumn ( 1 );
 	m_dDocMva.Resize ( 0 );
-	if ( tAttr.m_eAttrType == VEX_ATTR_UINT32SET )
-		m_dDocMva.Add ( sValue ? uint32_t ( strtoul ( sValue, nullptr, 10 ) ) : 0 );
-	else
-	{
-		const uint64_t uValue = sValue ? uint64_t ( strtoll ( sValue, nullptr, 10 ) ) : 0;
-		m_dDocMva.Add ( uint32_t ( uValue ) );
+	const bool b64bit = tAttr.m_eAttrType == VEX_ATTR_INT64SET;
+	bool bFits = true;
+	uint64_t uValue = 0;
+	if ( sValue )
+		uValue =
+			b64bit ? uint64_t ( vexTextToInt ( sValue, bFits ) ) : uint32_t ( vexTextToUint ( sValue, 32, bFits ) );
+	m_dDocMva.Add ( uint32_t ( uValue ) );
+	if ( b64bit )
 		m_dDocMva.Add ( uint32_t ( uValue >> 32 ) );
-	}
+	if ( !bFits ) [[unlikely]]
+		AddBadValue ( m_iMultiAttr, sValue, vexFormat ( "%ld", int64_t ( uValue ) ) );
 	return true;
 }
 
@@ -342,7 +340,7 @@ bool CVexSource_SQL::IterateKillListNext ( uint64_t & uDocid )
 {
 	if ( SqlFetchRow () )
 	{
-		uDocid = ToID ( SqlColumn ( 0 ) );
+		uDocid = m_tBadKills.ReadID ( SqlColumn ( 0 ) );
 		return true;
 	}
 	if ( SqlIsError () )

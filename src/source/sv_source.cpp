@@ -169,7 +169,7 @@ uint8_t ** CVexSource_BaseSV::NextDocument ( CVexString & sError )
 		vexFail ( sError, "source '%s': no doc_id found (line=%d)", GetName (), m_iLine );
 		return nullptr;
 	}
-	const uint64_t uDocID = GetIDFromText ( sRow + m_dColumns[0].m_iStart );
+	const uint64_t uDocID = m_tBadIDs.ReadID ( sRow + m_dColumns[0].m_iStart );
 	if ( !uDocID )
 	{
 		vexFail ( sError, "source '%s': invalid doc_id found: '%.64s' (line=%d)", GetName (),

@@ -128,14 +128,36 @@ TEST ( SvpipeSource, NamesTextsThatAreNoNumbers )
 						  "6\tx\t 12.00 \tt\t-1\t-3\t\n"
 						  "7\tx\t\tfalse\t3y\t99999999999999999999\t2,5\n" ) );
 	std::string sWarnings;
-	for ( const char * sWarning : { "'id': 1 # '550e8400-e29b' in document 550, stored as 550",
-			  "'user': 2 # '5000000000' in document 550, stored as 705032704",
-			  "'added': 1 # '2024-05-01' in document 550, stored as 2024", "'f': 1 # '2,5' in document 7, stored as 2",
-			  "'big': 2 # '7x' in document 550, stored as 7" } )
+	for ( const char * sWarning :
+		{ "'id': 1 # '550e8400-e29b', stored as 550", "'user': 2 # '5000000000' in document 550, stored as 705032704",
+			"'added': 1 # '2024-05-01' in document 550, stored as 2024", "'f': 1 # '2,5' in document 7, stored as 2",
+			"'big': 2 # '7x' in document 550, stored as 7" } )
 		sWarnings += std::string ( "WARNING: source 's': column " ) + sWarning + "\n";
 	for ( size_t i; ( i = sWarnings.find ( '#' ) ) != sWarnings.npos; )
 		sWarnings.replace ( i, 1, "value(s) are no numbers that fit, the first is" );
 	EXPECT_EQ ( sWarnings, testing::internal::GetCapturedStdout () );
+}
+
+TEST ( SvpipeSource, NamesListsWithMoreThanNumbers )
+{
+	const struct
+	{
+		const char * sText;
+		const char * sStored; ///< null when the text holds only numbers that fit
+	} dCases[] = { { "", nullptr }, { "3,7", nullptr }, { "{3, 7}", nullptr }, { "3-7;8", nullptr },
+		{ "4294967295", nullptr }, { "4294967296", "a list of 1" }, { "-3", "a list of 1" }, { "1.5", "a list of 2" },
+		{ "none", "a list of 0" }, { "3,x7", "a list of 2" } };
+	for ( const auto & tCase : dCases )
+	{
+		testing::internal::CaptureStdout ();
+		ReadRows ( "tsvpipe_field = t\ntsvpipe_attr_multi = m", std::string ( "1\tx\t" ) + tCase.sText + "\n" );
+		EXPECT_EQ ( tCase.sStored
+						? std::string ( "WARNING: source 's': column 'm': 1 value(s) are no numbers that fit, "
+										"the first is '" ) +
+							  tCase.sText + "' in document 1, stored as " + tCase.sStored + "\n"
+						: "",
+			testing::internal::GetCapturedStdout () );
+	}
 }
 
 TEST ( SvpipeSource, QuotedValuesComeBackWhole )

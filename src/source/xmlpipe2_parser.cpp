@@ -71,9 +71,10 @@ enum class Xmlpipe2Parser_c::Tag_e
 	NONE
 };
 
-Xmlpipe2Parser_c::Xmlpipe2Parser_c (
-	CVexSchema & tSchema, int iMaxValue, std::function<bool ( CVexString & sError )> fnSchemaChanged )
-	: m_tSchema ( tSchema ), m_iMaxValue ( iMaxValue ), m_fnSchemaChanged ( std::move ( fnSchemaChanged ) )
+Xmlpipe2Parser_c::Xmlpipe2Parser_c ( CVexSchema & tSchema, int iMaxValue, BadValues_c & tBadIDs,
+	BadValues_c & tBadKills, std::function<bool ( CVexString & sError )> fnSchemaChanged )
+	: m_tSchema ( tSchema ), m_iMaxValue ( iMaxValue ), m_tBadIDs ( tBadIDs ), m_tBadKills ( tBadKills ),
+	  m_fnSchemaChanged ( std::move ( fnSchemaChanged ) )
 {
 }
 
@@ -213,7 +214,7 @@ void Xmlpipe2Parser_c::StartDocument ( const char ** dAttrs )
 	for ( Text_t & dText : m_pCurDocument->m_dAttrs )
 		dText.Resize ( 0 );
 
-	m_pCurDocument->m_uDocID = dAttrs[0] && !strcmp ( dAttrs[0], "id" ) ? strtoull ( dAttrs[1], nullptr, 10 ) : 0;
+	m_pCurDocument->m_uDocID = dAttrs[0] && !strcmp ( dAttrs[0], "id" ) ? m_tBadIDs.ReadID ( dAttrs[1] ) : 0;
 	if ( !m_pCurDocument->m_uDocID )
 		Error ( "attribute 'id' required in <vexlor:document>" );
 }
@@ -279,7 +280,7 @@ void Xmlpipe2Parser_c::EndElement ( const char * sName )
 	else if ( m_bInId )
 	{
 		m_dValue.Add ( '\0' );
-		m_dKillList.Add ( strtoull ( reinterpret_cast<char *> ( m_dValue.Begin () ), nullptr, 10 ) );
+		m_dKillList.Add ( m_tBadKills.ReadID ( reinterpret_cast<char *> ( m_dValue.Begin () ) ) );
 		m_dValue.Resize ( 0 );
 		m_bInId = false;
 	}

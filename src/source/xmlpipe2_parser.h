@@ -12,6 +12,7 @@
 
 #include "base/text_index.h"
 #include "index/schema.h"
+#include "source/bad_values.h"
 
 #include <functional>
 #include <memory>
@@ -31,9 +32,10 @@ public:
 		vex::Vector_T<Text_t> m_dAttrs;
 	};
 
-	/// An embedded schema replaces what the given one holds; then fnSchemaChanged completes it.
-	Xmlpipe2Parser_c (
-		CVexSchema & tSchema, int iMaxValue, std::function<bool ( CVexString & sError )> fnSchemaChanged );
+	/// An embedded schema replaces what the given one holds; then fnSchemaChanged completes it. Ids that are no numbers
+	/// are noted.
+	Xmlpipe2Parser_c ( CVexSchema & tSchema, int iMaxValue, BadValues_c & tBadIDs, BadValues_c & tBadKills,
+		std::function<bool ( CVexString & sError )> fnSchemaChanged );
 	~Xmlpipe2Parser_c ();
 
 	[[nodiscard]] bool Create ( CVexString & sError );
@@ -62,6 +64,8 @@ private:
 
 	CVexSchema & m_tSchema;
 	const int m_iMaxValue;
+	BadValues_c & m_tBadIDs;
+	BadValues_c & m_tBadKills;
 	std::function<bool ( CVexString & sError )> m_fnSchemaChanged;
 	XML_ParserStruct * m_pParser = nullptr;
 	CVexString m_sError; ///< the first one

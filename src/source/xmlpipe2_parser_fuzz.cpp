@@ -15,7 +15,9 @@ extern "C" int LLVMFuzzerTestOneInput ( const uint8_t * pData, size_t uSize )
 	const int64_t iLength = int64_t ( uSize ) - 1;
 
 	CVexSchema tSchema ( "s" );
-	Xmlpipe2Parser_c tParser ( tSchema, 100, [] ( CVexString & ) { return true; } );
+	BadValues_c tBadIDs;
+	BadValues_c tBadKills;
+	Xmlpipe2Parser_c tParser ( tSchema, 100, tBadIDs, tBadKills, [] ( CVexString & ) { return true; } );
 	CVexString sError;
 	if ( !tParser.Create ( sError ) )
 		abort ();

@@ -43,8 +43,9 @@ private:
 };
 
 CVexSource_XMLPipe2::CVexSource_XMLPipe2 ( const char * sName, FILE * pPipe, int iMaxFieldLen )
-	: CVexSource_Stream ( sName, pPipe ), m_tParser ( m_tSchema, std::max ( iMaxFieldLen, MIN_FIELD_LEN ),
-											  [this] ( CVexString & sError ) { return PrepareSchema ( sError ); } )
+	: CVexSource_Stream ( sName, pPipe ),
+	  m_tParser ( m_tSchema, std::max ( iMaxFieldLen, MIN_FIELD_LEN ), m_tBadIDs, m_tBadKills,
+		  [this] ( CVexString & sError ) { return PrepareSchema ( sError ); } )
 {
 }
 
