@@ -65,17 +65,25 @@ template <typename T> bool CVexMappedBuffer<T>::Setup ( const CVexString & sFile
 	Reset ();
 	// the mapping is private, so it may be written although the file may belong to another user
 	m_iFD = vexOpenFile ( sFile.scstr (), sError, false );
-	if ( m_iFD < 0 )
-		return false;
-	int64_t iSize = vexGetFileSize ( m_iFD, &sError );
+	return m_iFD >= 0 && Map ( m_iFD, sFile.scstr (), sError, bWrite ? PROT_READ | PROT_WRITE : PROT_READ );
+}
+
+template <typename T> bool CVexMappedBuffer<T>::Setup ( const CVexAutofile & tFile, CVexString & sError )
+{
+	Reset ();
+	return Map ( tFile.GetFD (), tFile.GetFilename (), sError, PROT_READ );
+}
+
+template <typename T>
+bool CVexMappedBuffer<T>::Map ( int iFD, const char * sFile, CVexString & sError, int iProtection )
+{
+	int64_t iSize = vexGetFileSize ( iFD, &sError );
 	if ( iSize <= 0 )
 		return !iSize;
-	void * pData =
-		mmap ( nullptr, size_t ( iSize ), bWrite ? PROT_READ | PROT_WRITE : PROT_READ, MAP_PRIVATE, m_iFD, 0 );
+	void * pData = mmap ( nullptr, size_t ( iSize ), iProtection, MAP_PRIVATE, iFD, 0 );
 	if ( pData == MAP_FAILED )
 	{
-		vexFail (
-			sError, "failed to mmap file '%s': %s (length=%li)", sFile.scstr (), strerrorm ( errno ), (long)iSize );
+		vexFail ( sError, "failed to mmap file '%s': %s (length=%li)", sFile, strerrorm ( errno ), (long)iSize );
 		Reset ();
 		return false;
 	}

@@ -6,6 +6,8 @@
 #include "base/owned_string.h"
 #include "base/vector.h"
 
+class CVexAutofile;
+
 /// For memory not used yet that will be read here and there: with small pages, the way to each place costs a wait of
 /// its own.
 void vexAdviseHugePages ( void * pMemory, int64_t iBytes );
@@ -46,11 +48,15 @@ public:
 	~CVexMappedBuffer () override { CVexMappedBuffer::Reset (); }
 	/// An empty file gives an empty array.
 	bool Setup ( const CVexString & sFile, CVexString & sError, bool bWrite = false );
+	/// The file that was opened, whatever its name leads to by now. It may be closed afterwards.
+	bool Setup ( const CVexAutofile & tFile, CVexString & sError );
 	void Reset () override;
 
 private:
 	int m_iFD = -1;
 	int64_t m_iMapped = 0; ///< bytes; the last element may be cut short
+
+	bool Map ( int iFD, const char * sFile, CVexString & sError, int iProtection );
 };
 
 /// Touches every page once so that later reads find it in memory, and locks the pages when asked to. Nothing for data

@@ -75,6 +75,14 @@ void IndexCheck_c::Open ( CVexAutoreader & tReader, const char * sExt, const cha
 		m_tReport.FailAlways ( "unable to open %s: %s", sWhat, sError.cstr () );
 }
 
+void IndexCheck_c::Open ( CVexMappedBuffer<uint8_t> & tFile, const char * sExt, const char * sWhat )
+{
+	CVexString sError;
+	CVexAutofile tOpened;
+	if ( tOpened.Open ( m_tIndex.GetIndexFileName ( sExt ), O_RDONLY, sError ) < 0 || !tFile.Setup ( tOpened, sError ) )
+		m_tReport.FailAlways ( "unable to open %s: %s", sWhat, sError.cstr () );
+}
+
 void IndexCheck_c::OpenFiles ()
 {
 	Open ( m_tDict, "vxi", "dictionary" );

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "base/mapped_memory.h"
 #include "base/reader.h"
 #include "plainindex/dict_scanner.h"
 #include "plainindex/docid_set.h"
@@ -44,8 +45,8 @@ private:
 	CVexIndex_VLN & m_tIndex;
 	CheckReport_c m_tReport;
 	CVexAutoreader m_tDict;
-	CVexAutoreader m_tDoclists;
-	CVexAutoreader m_tHitlists;
+	CVexMappedBuffer<uint8_t> m_tDoclists;
+	CVexMappedBuffer<uint8_t> m_tHitlists;
 	CVexAutoreader m_tSkiplists;
 	CVexAutoreader m_tRows;
 	CVexAutoreader m_tStrings;
@@ -54,6 +55,7 @@ private:
 
 	bool HasRows () const;
 	void Open ( CVexAutoreader & tReader, const char * sExt, const char * sWhat );
+	void Open ( CVexMappedBuffer<uint8_t> & tFile, const char * sExt, const char * sWhat );
 	void OpenFiles ();
 	void CheckTextFiles ();
 	void CheckTextFile ( const char * sWhat, const CVexString & sFile, bool bAlways );
@@ -71,7 +73,7 @@ private:
 	// check_postings.cpp
 	struct Postings_t;
 	void CheckPostings ();
-	bool FindDoclist ( const ScannedWord_t & tWord, int iWord );
+	bool FindDoclist ( const ScannedWord_t & tWord, int iWord, CVexReader & tDoclists );
 	void CheckDoclist ( Postings_t & tPostings );
 	void CheckHits ( Postings_t & tPostings );
 	void CheckSkiplist ( Postings_t & tPostings );

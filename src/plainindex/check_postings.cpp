@@ -21,19 +21,19 @@ struct IndexCheck_c::Postings_t
 	int64_t GetHitlistBase () const { return m_bInlineHits ? m_tQword.m_iHitPos : m_tQword.m_iHitlistPos; }
 };
 
-bool IndexCheck_c::FindDoclist ( const ScannedWord_t & tWord, int iWord )
+bool IndexCheck_c::FindDoclist ( const ScannedWord_t & tWord, int iWord, CVexReader & tDoclists )
 {
-	const int64_t iPos = m_tDoclists.GetPos ();
+	const int64_t iPos = tDoclists.GetPos ();
 	if ( iPos == tWord.m_iDoclistOffset )
 		return true;
 	// keywords come in another order than their doclists
 	if ( !m_tIndex.m_tWordlist.IsWordDict () )
 		m_tReport.Fail ( "unexpected doclist offset (wordid=%lu(%s)(%d), dictpos=%li, doclistpos=%li)", tWord.m_uWordID,
 			tWord.m_sWord, iWord, tWord.m_iDoclistOffset, iPos );
-	const int64_t iSize = m_tDoclists.GetFilesize ();
+	const int64_t iSize = m_tDoclists.GetLength ();
 	if ( tWord.m_iDoclistOffset >= 0 && tWord.m_iDoclistOffset < iSize )
 	{
-		m_tDoclists.SeekTo ( tWord.m_iDoclistOffset, 0 );
+		tDoclists.SeekTo ( tWord.m_iDoclistOffset, 0 );
 		return true;
 	}
 	m_tReport.Fail ( "unexpected doclist offset, off the file (wordid=%lu(%s)(%d), dictpos=%li, doclistsize=%li)",
@@ -177,10 +177,20 @@ void IndexCheck_c::CheckPostings ()
 		 !tDocids.Init ( m_tIndex.m_tSchema.GetRowSize (), m_tIndex.m_tRows.GetRows (), m_tRows, sError ) )
 		m_tReport.Fail ( "%s", sError.cstr () );
 
-	m_tDoclists.SeekTo ( 1, 0 );
-	m_tHitlists.SeekTo ( 1, 0 );
 	const bool bInlineHits = tSettings.m_eHitFormat == VEX_HIT_FORMAT_INLINE;
 	const bool bInlineDocinfo = tSettings.m_eDocinfo == VEX_DOCINFO_INLINE;
+	// Most words are rare, so a reader and buffers for each of them would take most of the time.
+	const std::unique_ptr<DiskIndexQwordTraits_c> pQword (
+		vexCreateDiskQword ( bInlineHits, bInlineDocinfo, false, false, false ) );
+	pQword->m_rdDoclist.SetMapping ( m_tDoclists, m_tIndex.GetIndexFileName ( "vxd" ).cstr () );
+	pQword->m_rdHitlist.SetMapping ( m_tHitlists, m_tIndex.GetIndexFileName ( "vxp" ).cstr () );
+	pQword->m_rdDoclist.SeekTo ( 1, 0 );
+	pQword->m_rdHitlist.SeekTo ( 1, 0 );
+	pQword->m_tDoc.Reset ( m_tIndex.m_tSchema.GetDynamicSize () );
+	pQword->m_uMinDocid = m_tIndex.m_uMinDocid;
+	pQword->m_iInlineAttrs = bInlineDocinfo ? m_tIndex.m_tSchema.GetDynamicSize () : 0;
+	pQword->m_pInlineFixup = bInlineDocinfo ? m_tIndex.m_dMinRow.Begin () : nullptr;
+
 	DictScanner_c tScanner ( m_tDict, m_tIndex.m_tWordlist, tSettings.m_eHitless );
 	for ( int iWord = 1;; )
 	{
@@ -190,20 +200,13 @@ void IndexCheck_c::CheckPostings ()
 		if ( eResult != DictScanner_c::WORD )
 			return;
 		const ScannedWord_t & tWord = tScanner.m_tWord;
-		if ( !FindDoclist ( tWord, iWord ) )
+		if ( !FindDoclist ( tWord, iWord, pQword->m_rdDoclist ) )
 		{
 			iWord++;
 			continue;
 		}
 
-		std::unique_ptr<DiskIndexQwordTraits_c> pQword (
-			vexCreateDiskQword ( bInlineHits, bInlineDocinfo, false, false, false ) );
-		pQword->m_tDoc.Reset ( m_tIndex.m_tSchema.GetDynamicSize () );
-		pQword->m_uMinDocid = pQword->m_tDoc.m_uDocID = m_tIndex.m_uMinDocid;
-		pQword->m_iInlineAttrs = bInlineDocinfo ? m_tIndex.m_tSchema.GetDynamicSize () : 0;
-		pQword->m_pInlineFixup = bInlineDocinfo ? m_tIndex.m_dMinRow.Begin () : nullptr;
-		pQword->m_rdDoclist = m_tDoclists;
-		pQword->m_rdHitlist = m_tHitlists;
+		pQword->ResetDecoderState ();
 		const bool bHitless = tSettings.m_eHitless == VEX_HITLESS_ALL || tWord.m_bHitless;
 		pQword->m_bHasHitlist = !bHitless;
 
@@ -221,8 +224,6 @@ void IndexCheck_c::CheckPostings ()
 		if ( m_tIndex.m_bHaveSkips && tPostings.m_iDocs > VEX_SKIPLIST_BLOCK && !bHitless )
 			CheckSkiplist ( tPostings );
 
-		m_tDoclists.SeekTo ( pQword->m_rdDoclist.GetPos (), 0 );
-		m_tHitlists.SeekTo ( pQword->m_rdHitlist.GetPos (), 0 );
 		m_tReport.Progress ( iWord++, m_iWords );
 	}
 }
