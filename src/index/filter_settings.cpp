@@ -32,8 +32,8 @@ uint64_t CVexFilterSettings::GetHash () const
 	switch ( m_eType )
 	{
 	case FILTER_INTVALUES:
-		uHash = HashOf ( int ( m_dValues.GetLength () ), uHash );
-		uHash = vexFNV64 ( m_dValues.Begin (), m_dValues.GetLengthBytes (), uHash );
+		uHash = HashOf ( int ( GetValues ().GetLength () ), uHash );
+		uHash = vexFNV64 ( GetValues ().Begin (), GetValues ().GetLengthBytes (), uHash );
 		break;
 	case FILTER_INTRANGE: uHash = HashOf ( m_iMaxValue, HashOf ( m_iMinValue, uHash ) ); break;
 	case FILTER_FLOATRANGE: uHash = HashOf ( m_fMaxValue, HashOf ( m_fMinValue, uHash ) ); break;
@@ -41,7 +41,12 @@ uint64_t CVexFilterSettings::GetHash () const
 	case FILTER_USERVAR:
 	case FILTER_STRINGLIST:
 		for ( const CVexString & sString : m_dStrings )
+		{
 			uHash = vexFNV64cont ( sString.cstr (), uHash );
+			// "ab", "c" is not "a", "bc"
+			if ( m_dStrings.GetLength () > 1 )
+				uHash = HashOf ( sString.Length (), uHash );
+		}
 		if ( m_eMvaFunc != MVA_FUNC_NONE )
 			uHash = HashOf ( m_eMvaFunc, uHash );
 		break;

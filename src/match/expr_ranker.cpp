@@ -162,8 +162,9 @@ private:
 template <typename STATE> class ExtRanker_Expr_T final : public ExtRanker_T<STATE>
 {
 public:
-	ExtRanker_Expr_T ( const XQQuery_t & tXQ, const CVexQuery & tQuery, const IVexQwordSetup & tSetup )
-		: ExtRanker_T<STATE> ( tXQ, tSetup )
+	ExtRanker_Expr_T (
+		const XQQuery_t & tXQ, const CVexQuery & tQuery, const IVexQwordSetup & tSetup, bool bSkipQCache )
+		: ExtRanker_T<STATE> ( tXQ, tSetup, bSkipQCache )
 	{
 		this->m_tState.m_sExpr = tQuery.m_sRankerExpr;
 		this->m_tState.m_pCtx = tSetup.m_pCtx;
@@ -193,12 +194,12 @@ private:
 } // namespace
 
 ExtRanker_c * vexCreateExprRanker (
-	const XQQuery_t & tXQ, const CVexQuery & tQuery, const IVexQwordSetup & tSetup, bool bDupes )
+	const XQQuery_t & tXQ, const CVexQuery & tQuery, const IVexQwordSetup & tSetup, bool bSkipQCache, bool bDupes )
 {
 	tSetup.m_bSetQposMask = true;
 	if ( tQuery.m_eRanker == VEX_RANK_EXPORT )
-		return new ExtRanker_Expr_T<RankerState_Export_fn> ( tXQ, tQuery, tSetup );
+		return new ExtRanker_Expr_T<RankerState_Export_fn> ( tXQ, tQuery, tSetup, bSkipQCache );
 	if ( bDupes )
-		return new ExtRanker_Expr_T<RankerState_Expr_fn<true>> ( tXQ, tQuery, tSetup );
-	return new ExtRanker_Expr_T<RankerState_Expr_fn<false>> ( tXQ, tQuery, tSetup );
+		return new ExtRanker_Expr_T<RankerState_Expr_fn<true>> ( tXQ, tQuery, tSetup, bSkipQCache );
+	return new ExtRanker_Expr_T<RankerState_Expr_fn<false>> ( tXQ, tQuery, tSetup, bSkipQCache );
 }

@@ -1,17 +1,21 @@
 #include "match/ranker.h"
 
 #include "index/query_result.h"
+#include "match/query_cache.h"
+#include "match/query_cache_entry.h"
 #include "query/fulltext/query_tree.h"
 
 #include <bit>
 
-ExtRanker_c::ExtRanker_c ( const XQQuery_t & tQuery, const IVexQwordSetup & tSetup )
+ExtRanker_c::ExtRanker_c ( const XQQuery_t & tQuery, const IVexQwordSetup & tSetup, bool bSkipQCache )
 	: m_pCtx ( tSetup.m_pCtx ), m_iZones ( int ( tQuery.m_dZones.GetLength () ) ),
 	  m_bKeepZoneSpans ( tQuery.m_bKeepZoneSpans ), m_pIndex ( tSetup.m_pIndex ),
 	  m_pNanoBudget ( tSetup.m_pStats ? tSetup.m_pStats->m_pNanoBudget : nullptr ),
 	  m_iInlineRowitems ( std::min ( tSetup.m_iInlineRowitems, tSetup.m_iDynamicRowitems ) ),
-	  m_iDynamicRowitems ( tSetup.m_iDynamicRowitems )
+	  m_iDynamicRowitems ( tSetup.m_iDynamicRowitems ), m_pStopped ( &tSetup.m_bStopped )
 {
+	if ( !bSkipQCache && QcacheGetStatus ().m_iMaxBytes > 0 )
+		m_pCacheEntry = new QcacheEntry_c ( m_pIndex->GetIndexId () );
 	tSetup.m_pZoneChecker = this;
 	if ( tQuery.m_pRoot )
 		m_pRoot.reset ( ExtNode_i::Create ( tQuery.m_pRoot, tSetup ) );
@@ -42,6 +46,31 @@ void ExtRanker_c::Reset ( const IVexQwordSetup & tSetup )
 		m_pRoot->Reset ( tSetup );
 	m_tZones.Reset ( tSetup );
 	m_uLastDocid = 0;
+	m_pStopped = &tSetup.m_bStopped;
+	m_bComplete = false;
+	if ( m_pCacheEntry )
+		m_pCacheEntry->RankerReset ();
+}
+
+void ExtRanker_c::UpdateQcache ( int iMatches )
+{
+	CVexScopedProfile tProfile ( m_pCtx->m_pProfile, VEX_QSTATE_QCACHE_UP );
+	m_bComplete = !iMatches;
+	for ( int i = 0; i < iMatches; i++ )
+		m_pCacheEntry->Append ( m_dMatches[i].m_uDocID, uint32_t ( m_dMatches[i].m_iWeight ) );
+	if ( m_pCacheEntry->GetPackedBytes () > QcacheGetStatus ().m_iMaxBytes )
+		m_pCacheEntry = nullptr;
+}
+
+void ExtRanker_c::FinalizeCache ( const IVexSchema & tSorterSchema )
+{
+	if ( !m_pCacheEntry )
+		return;
+	CVexScopedProfile tProfile ( m_pCtx->m_pProfile, VEX_QSTATE_QCACHE_FINAL );
+	// a part of the answer is none
+	if ( m_bComplete && !*m_pStopped )
+		QcacheAdd ( *m_pCtx, m_pCacheEntry.Ptr (), tSorterSchema );
+	m_pCacheEntry = nullptr;
 }
 
 void ExtRanker_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
@@ -57,7 +86,10 @@ int ExtRanker_c::GetMatches ()
 		return 0;
 	if ( m_pCtx->m_pProfile )
 		m_pCtx->m_pProfile->Switch ( VEX_QSTATE_RANK );
-	return RankDocs ();
+	const int iMatches = RankDocs ();
+	if ( m_pCacheEntry )
+		UpdateQcache ( iMatches );
+	return iMatches;
 }
 
 const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()

@@ -8,6 +8,7 @@
 #include "match/zone_spans.h"
 #include "query/query_context.h"
 
+class QcacheEntry_c;
 struct XQQuery_t;
 
 /// Truncates; what no int holds, NaN too, becomes the least one.
@@ -24,12 +25,13 @@ public:
 	int m_iQwords = 0;			 ///< distinct words
 	int m_iMaxQpos = 0;			 ///< the greatest position of a word in the query
 
-	ExtRanker_c ( const XQQuery_t & tQuery, const IVexQwordSetup & tSetup );
+	ExtRanker_c ( const XQQuery_t & tQuery, const IVexQwordSetup & tSetup, bool bSkipQCache );
 	~ExtRanker_c () override;
 
 	CVexMatch * GetMatchesBuffer () final { return m_dMatches; }
 	int GetMatches () final;
 	void Reset ( const IVexQwordSetup & tSetup ) override;
+	void FinalizeCache ( const IVexSchema & tSorterSchema ) final;
 
 	// Set-up, in this order. The hash has the words of the query and their weights.
 	/// Returns the greatest position of a word in the query, -1 for none.
@@ -81,8 +83,12 @@ private:
 	CVexMatch m_tTest;
 	CVexMatch m_dMatches[MAX_MATCHES];
 	CVexMatch m_dFilteredMatches[MAX_MATCHES];
+	CVexRefcountedPtr<QcacheEntry_c> m_pCacheEntry; ///< null when the answer is not to be kept
+	const bool * m_pStopped;
+	bool m_bComplete = false; ///< all matches were handed out
 
 	void FreeLeftMatches ();
+	void UpdateQcache ( int iMatches );
 };
 
 /// Every match weighs 1.

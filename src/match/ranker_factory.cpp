@@ -3,6 +3,8 @@
 #include "index/query_result.h"
 #include "match/expr_ranker.h"
 #include "match/plugin_ranking.h"
+#include "match/query_cache.h"
+#include "match/query_cache_key.h"
 #include "match/ranker_match_loop.h"
 #include "match/ranking_states.h"
 #include "query/fulltext/query_tree.h"
@@ -39,9 +41,10 @@ struct RankerArgs_t
 	const CVexQuery & m_tQuery;
 	CVexQueryResult & m_tResult;
 	const IVexQwordSetup & m_tSetup;
+	bool m_bSkipQCache;
 	bool m_bDupes;
 
-	template <typename RANKER> ExtRanker_c * Make () const { return new RANKER ( m_tXQ, m_tSetup ); }
+	template <typename RANKER> ExtRanker_c * Make () const { return new RANKER ( m_tXQ, m_tSetup, m_bSkipQCache ); }
 	template <bool USE_BM25> ExtRanker_c * MakeProximity () const
 	{
 		if ( m_bDupes )
@@ -89,7 +92,8 @@ static ExtRanker_c * MakeRanker ( const RankerArgs_t & tArgs, uint32_t uPayloadM
 	case VEX_RANK_FIELDMASK: return tArgs.Make<ExtRanker_T<RankerState_Fieldmask_fn>> ();
 	case VEX_RANK_VEX04: return tArgs.Make<ExtRanker_T<RankerState_ProximityBM25Exact_fn>> ();
 	case VEX_RANK_EXPR:
-	case VEX_RANK_EXPORT: return vexCreateExprRanker ( tArgs.m_tXQ, tArgs.m_tQuery, tArgs.m_tSetup, tArgs.m_bDupes );
+	case VEX_RANK_EXPORT:
+		return vexCreateExprRanker ( tArgs.m_tXQ, tArgs.m_tQuery, tArgs.m_tSetup, tArgs.m_bSkipQCache, tArgs.m_bDupes );
 	case VEX_RANK_PLUGIN: return tArgs.MakePlugin ();
 	default:
 		tArgs.m_tResult.m_sWarning =
@@ -141,11 +145,17 @@ static void AddStats ( const ExtQwordsHash_t & hQwords, CVexQueryResult & tResul
 }
 
 IVexRanker * vexCreateRanker ( const XQQuery_t & tXQ, const CVexQuery * pQuery, CVexQueryResult * pResult,
-	const IVexQwordSetup & tTermSetup, const CVexQueryContext & tCtx, const IVexSchema & )
+	const IVexQwordSetup & tTermSetup, const CVexQueryContext & tCtx, const IVexSchema & tSorterSchema )
 {
 	const CVexIndex & tIndex = *tTermSetup.m_pIndex;
+	// attributes that lie in the posting lists would be missed in a cached answer
+	const bool bSkipQCache = tTermSetup.m_iInlineRowitems || !CanCacheQuery ( tCtx );
+	if ( !bSkipQCache )
+		if ( QcacheEntry_c * pEntry = QcacheFind ( tIndex.GetIndexId (), tCtx, tSorterSchema ) )
+			return QcacheRanker ( pEntry, tTermSetup );
+
 	std::unordered_set<std::string_view> hWords;
-	const RankerArgs_t tArgs = { tXQ, *pQuery, *pResult, tTermSetup, HasDupes ( tXQ.m_pRoot, hWords ) };
+	const RankerArgs_t tArgs = { tXQ, *pQuery, *pResult, tTermSetup, bSkipQCache, HasDupes ( tXQ.m_pRoot, hWords ) };
 	const uint32_t uPayloadMask = GetPayloadMask ( tIndex.GetMatchSchema () );
 
 	std::unique_ptr<ExtRanker_c> pRanker ( MakeRanker ( tArgs, uPayloadMask ) );

@@ -286,6 +286,7 @@ bool CVexIndex_VLN::ParsedMultiQuery ( const CVexQuery & tQuery, CVexQueryResult
 	CVexQueryContext tCtx ( tQuery );
 	tCtx.m_pProfile = tResult.m_pProfile;
 	tCtx.m_pLocalDocs = tArgs.m_pLocalDocs;
+	tCtx.m_pKillList = &tArgs.m_dKillList;
 	tCtx.m_iTotalDocs = tArgs.m_iTotalDocs ? tArgs.m_iTotalDocs : m_tStats.m_iTotalDocuments;
 	if ( !tCtx.SetupCalc ( &tResult, tSchema, m_tSchema, m_tMva.Begin (), m_bArenaProhibit, dOtherSchemas ) )
 		return false;

@@ -1,6 +1,7 @@
 #include "index/keywords.h"
 #include "index/query.h"
 #include "index/query_result.h"
+#include "match/query_cache.h"
 #include "plainindex/build_fixture.h"
 #include "sort/sorter_factory.h"
 
@@ -129,4 +130,77 @@ TEST ( SearchText, ListsKeywords )
 	EXPECT_EQ ( "1 2 3 ", tSearch.Ids ( "app*" ) );
 	EXPECT_EQ ( "2 3 ", tSearch.Ids ( "*apl*" ) );
 	EXPECT_EQ ( "3 ", tSearch.Ids ( "*mple | apply" ) );
+}
+
+/// What the cache remembers must never be another search's answer, or a part of one.
+TEST ( SearchText, FindsTheSameWithCachedAnswers )
+{
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field body:field gid:uint",
+		"1\tcat dog bird\tcat cat fish\t1\n2\tdog cat\tbird\t2\n3\tfish\tant cat dog bird cat dog\t1\n"
+		"4\tcat\tfish\t2\n5\tcat dog\tcat dog\t1\n6\tbird\tfish\t2\n" ) );
+	SearchTest_c tSearch ( tTest );
+	const QcacheStatus_t tUsual = QcacheGetStatus ();
+	QcacheSetup ( 16 << 20, 0, 60 );
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "cat";
+	tQuery.m_eSort = VEX_SORT_EXTENDED;
+	tQuery.m_sSortBy = "@id asc";
+	for ( int64_t iGid : { 1, 2 } )
+	{
+		CVexFilterSettings & tFilter = tQuery.m_dFilters.Add ();
+		tFilter = {};
+		tFilter.m_sAttrName = "gid";
+		tFilter.m_dValues = { iGid };
+		if ( iGid == 1 )
+			for ( int i = 0; i < 2; i++ )
+				EXPECT_EQ ( "1 3 5 ", tSearch.Find ( tQuery, false ) );
+	}
+	const uint64_t uHits = QcacheGetStatus ().m_uHits;
+	EXPECT_LT ( tUsual.m_uHits, uHits );
+	EXPECT_EQ ( "", tSearch.Find ( tQuery, false ) );
+	EXPECT_EQ ( uHits + 1, QcacheGetStatus ().m_uHits );
+	tQuery.m_dFilterTree = { { -1, -1, 0, false }, { -1, -1, 1, false }, { 0, 1, -1, true } };
+	EXPECT_EQ ( "1 2 3 4 5 ", tSearch.Find ( tQuery, false ) );
+	EXPECT_EQ ( uHits + 1, QcacheGetStatus ().m_uHits );
+
+	CVexQuery tWeighted;
+	tWeighted.m_sQuery = "cat dog";
+	const std::string sPlain = tSearch.Find ( tWeighted );
+	tWeighted.m_dFieldWeights = { { "title", 10 }, { "body", 3 } };
+	const std::string sWeighted = tSearch.Find ( tWeighted );
+	EXPECT_NE ( sPlain, sWeighted );
+	EXPECT_EQ ( sWeighted, tSearch.Find ( tWeighted ) );
+	QcacheSetup ( tUsual.m_iMaxBytes, tUsual.m_iThreshMsec, tUsual.m_iTtlSec );
+}
+
+TEST ( SearchText, CachesOnlyWholeAnswers )
+{
+	BuildTest_t tTest;
+	std::string sLines;
+	for ( int i = 1; i <= 20000; i++ )
+		sLines += std::to_string ( i ) + "\tred blue\t1\n";
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", sLines ) );
+	SearchTest_c tSearch ( tTest );
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "red";
+	tQuery.m_eRanker = VEX_RANK_NONE;
+	tQuery.m_iMaxMatches = 30000;
+	const QcacheStatus_t tUsual = QcacheGetStatus ();
+	QcacheSetup ( 16 << 20, 0, 60 );
+	const auto fnCount = [&]
+	{
+		const std::string sFound = tSearch.Find ( tQuery );
+		return std::count ( sFound.begin (), sFound.end (), '=' );
+	};
+	tQuery.m_iMaxPredictedMsec = 1;
+	EXPECT_EQ ( 8176, fnCount () );
+	tQuery.m_iMaxPredictedMsec = 0;
+	tQuery.m_iCutoff = 1;
+	EXPECT_EQ ( 1, fnCount () );
+	tQuery.m_iCutoff = 0;
+	for ( int i = 0; i < 2; i++ )
+		EXPECT_EQ ( 20000, fnCount () );
+	EXPECT_EQ ( tUsual.m_uHits + 1, QcacheGetStatus ().m_uHits );
+	QcacheSetup ( tUsual.m_iMaxBytes, tUsual.m_iThreshMsec, tUsual.m_iTtlSec );
 }

@@ -1,6 +1,7 @@
 #include "base/format.h"
 #include "base/query_profile.h"
 #include "base/utf8_text.h"
+#include "match/query_cache.h"
 #include "match/query_explain.h"
 #include "probe/operations.h"
 #include "probe/result_json.h"
@@ -151,9 +152,26 @@ static bool Search ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnsw
 	return pServed && RunSearch ( *pServed->m_pIndex, tSearch, tAnswer, iTime, sError );
 }
 
-/// One search many times over. What is remembered of earlier ones would not be a measurement.
+namespace
+{
+/// What is remembered of earlier searches would not be a measurement.
+class QueryCacheOff_c
+{
+public:
+	QueryCacheOff_c () { QcacheSetup ( 0, m_tUsual.m_iThreshMsec, m_tUsual.m_iTtlSec ); }
+	~QueryCacheOff_c () { QcacheSetup ( m_tUsual.m_iMaxBytes, m_tUsual.m_iThreshMsec, m_tUsual.m_iTtlSec ); }
+	QueryCacheOff_c ( const QueryCacheOff_c & ) = delete;
+	QueryCacheOff_c & operator= ( const QueryCacheOff_c & ) = delete;
+
+private:
+	const QcacheStatus_t m_tUsual = QcacheGetStatus ();
+};
+} // namespace
+
+/// One search many times over.
 static bool Repeat ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnswer, CVexString & sError )
 {
+	const QueryCacheOff_c tCacheOff;
 	const int iTimes = std::max ( tRequest.Int ( "times", 1 ), 1 );
 	Request_c tInner ( tRequest.Object ( "search" ) );
 	SearchQuery_t tSearch ( tInner );

@@ -19,8 +19,7 @@ static IVexFilter * ReportUnsupportedFilterType ( CVexString & sError, const cha
 	return nullptr;
 }
 
-/// Null when the name is none of a column. Names come as people write them, columns have lower-case ones.
-static const CVexColumnInfo * FindColumn ( const IVexSchema & tSchema, const CVexString & sName )
+const CVexColumnInfo * vexFindFilterColumn ( const IVexSchema & tSchema, const CVexString & sName )
 {
 	CVexString sColumn = sName.scstr ();
 	vexColumnToLowercase ( const_cast<char *> ( sColumn.cstr () ) );
@@ -33,7 +32,7 @@ static bool IsWeightFilterColumn ( const CVexString & sName, const IVexSchema & 
 {
 	if ( sName == "@weight" )
 		return true;
-	const CVexColumnInfo * pAttr = FindColumn ( tSchema, sName );
+	const CVexColumnInfo * pAttr = vexFindFilterColumn ( tSchema, sName );
 	return pAttr && pAttr->m_bWeight;
 }
 
@@ -113,7 +112,7 @@ private:
 			return pFilter ? pFilter : Unsupported ( m_sName.cstr () );
 		}
 		const CVexColumnInfo * pAttr =
-			m_tSettings.m_eType == FILTER_EXPRESSION ? nullptr : FindColumn ( *m_tCtx.m_pSchema, m_sName );
+			m_tSettings.m_eType == FILTER_EXPRESSION ? nullptr : vexFindFilterColumn ( *m_tCtx.m_pSchema, m_sName );
 		if ( !pAttr )
 			return CreateExpressionFilter ();
 		if ( !bHaving && pAttr->m_eAggrFunc )

@@ -29,6 +29,8 @@ struct CreateFilterContext_t
 	CVexString m_sWarning;
 };
 
+/// Null when the name is none of a column. Names come as people write them, columns have lower-case ones.
+const CVexColumnInfo * vexFindFilterColumn ( const IVexSchema & tSchema, const CVexString & sName );
 /// One filter. The caller owns it; null with an error.
 IVexFilter * vexCreateFilter (
 	const CVexFilterSettings & tSettings, const CreateFilterContext_t & tCtx, CVexString & sError );

@@ -40,6 +40,7 @@ public:
 	bool m_bLookupSort = false;			 ///< rows are needed before sorting
 	uint32_t m_uPackedFactorFlags = 0;
 	bool m_bSkipQCache = false;
+	const KillListVector * m_pKillList = nullptr;				   ///< documents that other indexes hide; null for none
 	vex::Vector_T<CVexRefcountedPtr<UservarIntSet_c>> m_dUserVals; ///< the filters read them
 	std::unique_ptr<IVexFilter> m_pFilter;						   ///< for matches that have no weight yet
 	std::unique_ptr<IVexFilter> m_pWeightFilter;				   ///< for weighted ones

@@ -1,0 +1,69 @@
+// The matches of one search for words, packed: document ids and weights, nothing else. One ranker fills an entry; after
+// Finish() it never changes again and any number of searches replay it.
+
+#pragma once
+
+#include "base/open_hash.h"
+#include "base/refcount.h"
+#include "base/vector.h"
+
+#include <memory>
+
+struct QcacheMatch_t
+{
+	uint64_t m_uDocid;
+	uint32_t m_uWeight;
+};
+
+class QcacheEntry_c : public IVexRefcountedMT
+{
+public:
+	static constexpr int FRAME_MATCHES = 32;
+
+	// Bytes of the stream. RESET alone stands for a ranker that started anew: ids count from 0 again. All others are
+	// the header of a frame. The first three bits have the width of an id, the next two that of a weight, both less 1.
+	static constexpr uint8_t RESET = 0x40;
+	static constexpr uint8_t PARTIAL = 0x80;	  ///< fewer matches than FRAME_MATCHES; the next byte has their number
+	static constexpr uint8_t WEIGHT_INDEX = 0x20; ///< weights are places in the table of weights
+
+	const int64_t m_iIndexId; ///< the loaded state of the index that was searched
+	const int64_t m_iStartTime;
+	int m_iQueryMsec = 0;
+	// what the cache finds it by
+	uint64_t m_uKey = 0;
+	vex::Vector_T<uint64_t> m_dFilters; ///< ascending
+
+	explicit QcacheEntry_c ( int64_t iIndexId );
+	~QcacheEntry_c () override;
+
+	void Append ( uint64_t uDocid, uint32_t uWeight )
+	{
+		m_dPending[m_iPending++] = { uDocid, uWeight };
+		if ( m_iPending == FRAME_MATCHES )
+			FlushFrame ();
+	}
+	void RankerReset ();
+	int64_t GetPackedBytes () const { return m_dWork.GetLength (); }
+	/// How long the search has taken so far.
+	int GetMsec () const;
+	void Finish ();
+
+	// of a finished entry
+	/// In bytes, with room that is not used.
+	int64_t GetSize () const;
+	const VexTightVector_T<uint8_t> & GetFrames () const { return m_dFrames; }
+	const vex::Vector_T<uint32_t> & GetWeights () const { return m_dWeights; }
+
+private:
+	vex::Vector_T<uint8_t> m_dWork; ///< the frames, until the entry is finished
+	VexTightVector_T<uint8_t> m_dFrames;
+	vex::Vector_T<uint32_t> m_dWeights;		  ///< by their place
+	std::unique_ptr<CVexHash<int>> m_hPlaces; ///< of each weight; only while the entry is filled
+	QcacheMatch_t m_dPending[FRAME_MATCHES];
+	int m_iPending = 0;
+	uint64_t m_uLastDocid = 0; ///< of the last whole frame
+
+	void FlushFrame ();
+	void FreeWork ();
+	uint32_t GetPlace ( uint32_t uWeight );
+};
