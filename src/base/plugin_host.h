@@ -65,8 +65,8 @@ private:
 	EVexAttr m_eRetType;
 };
 
-struct VEXLOR_RANKER_INIT;
-struct VEXLOR_RANKER_HIT;
+struct vexlor_ranker_init;
+struct vexlor_ranker_hit;
 
 class PluginRanker_c : public PluginDesc_c
 {
@@ -74,8 +74,8 @@ public:
 	/// The buffer for the text of an error; init returns 0 for success.
 	static constexpr int ERROR_LEN = 256;
 
-	int ( *m_fnInit ) ( void ** ppUser, VEXLOR_RANKER_INIT * pInit, char * sError ) = nullptr;
-	void ( *m_fnUpdate ) ( void * pUser, VEXLOR_RANKER_HIT * pHit ) = nullptr;
+	int ( *m_fnInit ) ( void ** ppUser, vexlor_ranker_init * pInit, char * sError ) = nullptr;
+	void ( *m_fnUpdate ) ( void * pUser, vexlor_ranker_hit * pHit ) = nullptr;
 	unsigned int ( *m_fnFinalize ) ( void * pUser, int iMatchWeight ) = nullptr;
 	int ( *m_fnDeinit ) ( void * pUser ) = nullptr;
 

@@ -1,4 +1,5 @@
-/* For writers of plugins that add functions to expressions. A function NAME comes in a shared library as
+/* For writers of plugins that add functions to expressions, or weigh documents in a way of their own. A function NAME
+ * comes in a shared library as
  *
  *   long long NAME ( vexlor_udf_init * init, vexlor_udf_args * args, char * error );
  *   double    NAME ( ... );		for functions that return a float
@@ -6,8 +7,14 @@
  *   int  NAME_init ( vexlor_udf_init * init, vexlor_udf_args * args, char * message );		0 for success
  *   void NAME_deinit ( vexlor_udf_init * init );
  *
- * and int LIBRARY_ver () that returns VEXLOR_UDF_VERSION. Setting *error to 1 makes the function answer 0 for the rest
- * of the query. */
+ * Setting *error to 1 makes the function answer 0 for the rest of the query. A ranker NAME comes as
+ *
+ *   int  NAME_init ( void ** data, vexlor_ranker_init * init, char * message );		0 for success
+ *   void NAME_update ( void * data, vexlor_ranker_hit * hit );		for each hit of a document
+ *   unsigned int NAME_finalize ( void * data, int weight );		the document's weight; gets that of its words
+ *   int  NAME_deinit ( void * data );
+ *
+ * Only finalize is a must. Each library has int LIBRARY_ver () that returns VEXLOR_UDF_VERSION. */
 
 #pragma once
 
@@ -44,6 +51,30 @@ extern "C"
 		int * str_lengths;
 		void * ( *fn_malloc ) ( int size );
 	} vexlor_udf_args;
+
+	/* For rankers. */
+
+	typedef struct vexlor_ranker_init
+	{
+		int num_field_weights;
+		const int * field_weights;
+		const char * options;	   /* of the query; null for none */
+		unsigned int payload_mask; /* a bit for each field that holds numbers in place of positions */
+		int num_query_words;	   /* distinct ones */
+		int max_qpos;
+	} vexlor_ranker_init;
+
+	typedef struct vexlor_ranker_hit
+	{
+		unsigned long long doc_id;
+		unsigned int hit_pos; /* the field in the upper 8 bits; the next one marks the field's last word; from 1 */
+		unsigned short query_pos;
+		unsigned short node_pos;
+		unsigned short span_length;	 /* words of the query that it covers */
+		unsigned short match_length; /* words of the document */
+		unsigned int weight;
+		unsigned int query_pos_mask;
+	} vexlor_ranker_hit;
 
 	/* Ranking factors of one document. */
 

@@ -22,7 +22,7 @@ bool RankerState_Plugin_fn::Init ( int iFields, const int * pWeights, ExtRanker_
 	m_bInited = true;
 	if ( !m_pPlugin->m_fnInit )
 		return true;
-	VEXLOR_RANKER_INIT tInit = {
+	vexlor_ranker_init tInit = {
 		iFields, pWeights, m_sOptions.cstr (), tRanker.m_uPayloadMask, tRanker.m_iQwords, tRanker.m_iMaxQpos };
 	char sBuffer[PluginRanker_c::ERROR_LEN] = {};
 	if ( !m_pPlugin->m_fnInit ( &m_pUser, &tInit, sBuffer ) )

@@ -3,32 +3,10 @@
 #pragma once
 
 #include "base/plugin_host.h"
+#include "base/vexlorudf.h"
 #include "match/ranker.h"
 
-// What a plugin gets. Libraries are compiled against these: the layout is fixed.
-struct VEXLOR_RANKER_INIT
-{
-	int num_field_weights;
-	const int * field_weights;
-	const char * options; ///< null for none
-	unsigned int payload_mask;
-	int num_query_words;
-	int max_qpos;
-};
-static_assert ( sizeof ( VEXLOR_RANKER_INIT ) == 40 );
-
-struct VEXLOR_RANKER_HIT
-{
-	unsigned long long doc_id;
-	unsigned int hit_pos; ///< field, end flag and position, see HitPos
-	unsigned short query_pos;
-	unsigned short node_pos;
-	unsigned short span_length;
-	unsigned short match_length;
-	unsigned int weight;
-	unsigned int query_pos_mask;
-};
-static_assert ( sizeof ( VEXLOR_RANKER_HIT ) == sizeof ( ExtHit_t ) );
+static_assert ( sizeof ( vexlor_ranker_hit ) == sizeof ( ExtHit_t ) );
 
 class RankerState_Plugin_fn : public IVexExtra
 {
@@ -44,7 +22,7 @@ public:
 	{
 		if ( !m_pPlugin->m_fnUpdate )
 			return;
-		VEXLOR_RANKER_HIT tCopy;
+		vexlor_ranker_hit tCopy;
 		memcpy ( &tCopy, &tHit, sizeof ( tCopy ) );
 		m_pPlugin->m_fnUpdate ( m_pUser, &tCopy );
 	}

@@ -181,20 +181,19 @@ TEST_F ( Ranker, LetsAPluginWeigh )
 {
 	TestFolder_c tFolder;
 	vexPluginInit ( tFolder.Folder ().c_str () );
-	ASSERT_TRUE ( tFolder.Compile ( "rank.so", R"(
+	ASSERT_TRUE ( tFolder.Compile ( "rank.so", "#include \"" VEX_SOURCE_DIR "/src/base/vexlorudf.h\""
+											   R"(
 		#include <stdio.h>
 		#include <stdlib.h>
-		struct Init { int fields; const int * weights; const char * options; unsigned payload; int words, maxpos; };
-		struct Hit { unsigned long long doc; unsigned pos; unsigned short query, node, span, match; unsigned weight; };
-		int rank_ver () { return 9; }
-		int sum_init ( void ** user, struct Init * init, char * error )
+		int rank_ver () { return VEXLOR_UDF_VERSION; }
+		int sum_init ( void ** user, vexlor_ranker_init * init, char * error )
 		{
-			if ( !init->options ) { sprintf ( error, "no options for %d words", init->words ); return 1; }
+			if ( !init->options ) { sprintf ( error, "no options for %d words", init->num_query_words ); return 1; }
 			*user = calloc ( 1, sizeof ( int ) );
 			*(int *)*user = atoi ( init->options );
 			return 0;
 		}
-		void sum_update ( void * user, struct Hit * hit ) { *(int *)user += hit->query * hit->weight; }
+		void sum_update ( void * user, vexlor_ranker_hit * hit ) { *(int *)user += hit->query_pos * hit->weight; }
 		unsigned sum_finalize ( void * user, int weight ) { return *(int *)user; }
 		int sum_deinit ( void * user ) { free ( user ); return 0; }
 		)" ) );

@@ -1,3 +1,4 @@
+#include "base/plugin_host.h"
 #include "plainindex/build_fixture.h"
 #include "sort/search_cases.h"
 
@@ -30,7 +31,10 @@ public:
 			return sError.scstr ();
 		IVexMatchSorter * pOne = pSorter.Ptr ();
 		CVexQueryResult tResult;
-		if ( !m_pIndex->MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( KillListVector (), 1 ) ) )
+		const KillListVector dNoKillList;
+		CVexMultiQueryArgs tArgs ( dNoKillList, 1 );
+		tArgs.m_uPackedFactorFlags = tSettings.m_uPackedFactorFlags;
+		if ( !m_pIndex->MultiQuery ( &tQuery, &tResult, 1, &pOne, tArgs ) )
 			return tResult.m_sError.scstr ();
 		return Print ( *pSorter, dColumns );
 	}
@@ -48,4 +52,42 @@ TEST ( SearchRows, SortsAndGroupsMatches )
 	CheckGroups ( tDocuments );
 	CheckHaving ( tDocuments );
 	CheckReplacedColumns ( tDocuments );
+}
+
+TEST ( SearchText, HandsRankingFactorsToPlugins )
+{
+	TestFolder_c tFolder;
+	vexPluginInit ( tFolder.Folder ().c_str () );
+	ASSERT_TRUE ( tFolder.Compile ( "own.so", "#include \"" VEX_SOURCE_DIR "/src/base/vexlorudf.h\""
+											  R"(
+		#include <stdio.h>
+		int own_ver () { return VEXLOR_UDF_VERSION; }
+		char * own ( vexlor_udf_init * init, vexlor_udf_args * args, char * error )
+		{
+			const unsigned * packed = (const unsigned *)args->arg_values[0];
+			const unsigned * field = vexlor_get_field_factors ( packed, 0 );
+			char * text = (char *)args->fn_malloc ( 100 );
+			vexlor_factors_t factors;
+			vexlor_factors_init ( &factors );
+			if ( vexlor_factors_unpack ( packed, &factors ) )
+				sprintf ( text, "unreadable" );
+			else
+				sprintf ( text, "%d/%d,%d/%d,%d", factors.bm25, vexlor_get_doc_factor_int ( packed, 1 ),
+					factors.fields[0].hit_count, vexlor_get_field_factor_int ( field, 1 ), factors.terms[0].tf );
+			vexlor_factors_deinit ( &factors );
+			return text;
+		}
+		)" ) );
+	CVexString sError;
+	ASSERT_TRUE ( vexPluginCreate ( "own.so", PLUGIN_FUNCTION, "own", VEX_ATTR_STRINGPTR, sError ) ) << sError.scstr ();
+	IndexedDocuments_c tDocuments;
+	CVexQuery tQuery = Sorted ( VEX_SORT_EXTENDED, "id asc" );
+	tQuery.m_sQuery = "a";
+	tQuery.m_eRanker = VEX_RANK_EXPR;
+	tQuery.m_sRankerExpr = "bm25";
+	tQuery.m_iMaxMatches = 2;
+	CVexQueryItem & tItem = tQuery.m_dItems.Add ();
+	tItem.m_sExpr = "own(packedfactors())";
+	tItem.m_sAlias = "f";
+	EXPECT_EQ ( "1:295/295,1/1,1 2:295/295,1/1,1", tDocuments.Search ( tQuery, { "f" } ) );
 }
