@@ -1,3 +1,4 @@
+#include "match/hit_marker.h"
 #include "match/memory_postings.h"
 #include "match/subtree_cache.h"
 #include "query/query_context.h"
@@ -85,15 +86,21 @@ TEST_F ( EvalTree, FindsThePlacesOfEachOperator )
 	};
 	for ( const auto & tCase : dCases )
 	{
+		const std::unique_ptr<CVexHitMarker> pMarker (
+			CVexHitMarker::Create ( TreeBuilder_c::Build ( tCase.m_sQuery ).get (), tPostings ) );
+		ASSERT_TRUE ( pMarker ) << tCase.m_sQuery;
+		vex::Vector_T<VexHitMark_t> dMarks;
+		pMarker->Mark ( dMarks );
 		std::string sPlaces;
-		for ( const auto & [uDocid, sHits] : Search ( tPostings, tCase.m_sQuery ) )
-		{
-			std::istringstream tHits ( sHits );
-			for ( std::string sHit; tHits >> sHit; )
-				sPlaces += ( sPlaces.empty () ? "" : " " ) + sHit.substr ( 2, sHit.find ( 'q' ) - 2 );
-		}
+		for ( const VexHitMark_t & tMark : dMarks )
+			sPlaces += ( sPlaces.empty () ? "" : " " ) + std::to_string ( tMark.m_uPosition ) + ":" +
+					   std::to_string ( tMark.m_uSpan );
 		EXPECT_EQ ( tCase.m_sPlaces, sPlaces ) << tCase.m_sQuery;
 	}
+	vex::Vector_T<VexHitMark_t> dMarks;
+	std::unique_ptr<CVexHitMarker> ( CVexHitMarker::Create ( nullptr, tPostings ) )->Mark ( dMarks );
+	EXPECT_TRUE ( dMarks.IsEmpty () );
+	EXPECT_EQ ( nullptr, CVexHitMarker::Create ( TreeBuilder_c::Build ( "(before a)" ).get (), tPostings ) );
 }
 
 namespace
