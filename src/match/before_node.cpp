@@ -44,6 +44,13 @@ bool ExtOrder_c::FindMatches ()
 		const ExtHit_t tHit = *m_dOperands[iOperand].GetHit ();
 		m_dOperands[iOperand].NextHit ();
 		const uint32_t uPos = HitPos::GetPos ( tHit.m_uHitpos );
+		// not before: a hit that a repeated word has in the same place may fit only the other chain
+		if ( !m_tLater.m_dHits.IsEmpty () && m_tLater.m_dHits.GetLength () == m_tChain.m_dHits.GetLength () &&
+			 uPos >= m_tLater.m_uEnd )
+		{
+			std::swap ( m_tChain, m_tLater );
+			m_tLater.m_dHits.Resize ( 0 );
+		}
 
 		if ( HitPos::GetField ( tHit.m_uHitpos ) != iField )
 		{
@@ -71,14 +78,7 @@ bool ExtOrder_c::FindMatches ()
 				m_tChain.Add ( tHit );
 		}
 		else if ( iOperand == m_tLater.m_dHits.GetLength () && uPos >= m_tLater.m_uEnd )
-		{
 			m_tLater.Add ( tHit );
-			if ( m_tLater.m_dHits.GetLength () == m_tChain.m_dHits.GetLength () )
-			{
-				std::swap ( m_tChain, m_tLater );
-				m_tLater.m_dHits.Resize ( 0 );
-			}
-		}
 	}
 	return m_dFound.GetLength () > iBefore;
 }

@@ -1,5 +1,6 @@
 #include "match/hit_marker.h"
 #include "match/memory_postings.h"
+#include "match/plain_reader.h"
 #include "match/subtree_cache.h"
 #include "query/query_context.h"
 
@@ -183,6 +184,49 @@ TEST_F ( EvalTree, FindsTheSameInChunksOfAnySize )
 			}
 		}
 	}
+}
+
+TEST_F ( EvalTree, FindsWhatAPlainReadingFinds )
+{
+	std::mt19937 tRandom ( 5 );
+	RandomQuery_c tMaker ( tRandom );
+	int iJudged = 0, iPlaces = 0, iFound = 0;
+	for ( int i = 0; i < 60000; i++ )
+	{
+		MemoryPostings_c tDocument;
+		const std::string sText = tMaker.Document ();
+		tDocument.AddDoc ( 1, sText );
+		const std::string sQuery = tMaker.Make ( 1 + i % 3 );
+		const auto pTree = TreeBuilder_c::Build ( sQuery );
+		PlainReader_c::Reading_t tExpected;
+		try
+		{
+			tExpected = PlainReader_c ( tDocument ).Read ( *pTree );
+		}
+		catch ( const std::domain_error & )
+		{
+			continue;
+		}
+		std::vector<PlainReader_c::Place_t> dFound;
+		const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( pTree.get (), tDocument ) );
+		const ExtDoc_t * pDocs = pRoot->GetDocsChunk ();
+		ASSERT_EQ ( tExpected.m_bFound, pDocs != nullptr ) << sQuery << " in " << sText;
+		iJudged++;
+		iFound += tExpected.m_bFound;
+		if ( !pDocs || !tExpected.m_bPlaces )
+			continue;
+		while ( const ExtHit_t * pHit = pRoot->GetHitsChunk ( pDocs ) )
+			for ( ; pHit->m_uDocid != DOCID_MAX; pHit++ )
+				dFound.push_back ( { pHit->m_uHitpos & ~HitPos::END_FLAG, pHit->m_uMatchlen, pHit->m_uQuerypos } );
+		std::sort ( dFound.begin (), dFound.end () );
+		std::sort ( tExpected.m_dPlaces.begin (), tExpected.m_dPlaces.end () );
+		ASSERT_TRUE ( tExpected.m_dPlaces == dFound ) << sQuery << " in " << sText;
+		iPlaces++;
+	}
+	// most queries can be judged, and enough of them find something
+	EXPECT_LT ( 30000, iJudged );
+	EXPECT_LT ( 10000, iFound );
+	EXPECT_LT ( 8000, iPlaces );
 }
 
 /// A part that is kept for other queries gives what it gives alone, be it kept whole or too large for that.

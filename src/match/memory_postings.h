@@ -28,7 +28,7 @@ public:
 		EXPECT_TRUE ( m_pDict ) << sError.scstr ();
 	}
 
-	/// Fields are separated by '|'. A '.' ends a sentence, and takes no place.
+	/// Fields are separated by '|'. A '.' ends a sentence, and takes a place like a word.
 	void AddDoc ( uint64_t uDocid, const std::string & sText )
 	{
 		std::istringstream tFields ( sText );
