@@ -78,14 +78,15 @@ static ExtRanker_c * MakeRanker ( const RankerArgs_t & tArgs, uint32_t uPayloadM
 	case VEX_RANK_PROXIMITY_BM25:
 		if ( uPayloadMask )
 			return tArgs.Make<ExtRanker_T<RankerState_ProximityPayload_fn>> ();
-		if ( tArgs.m_tXQ.m_bSingleWord )
+		// the same weights without a look at the hits, which zone spans need
+		if ( tArgs.m_tXQ.m_bSingleWord && !tArgs.m_tXQ.m_bKeepZoneSpans )
 			return tArgs.Make<ExtRanker_WeightSum_c<true>> ();
 		return tArgs.MakeProximity<true> ();
 	case VEX_RANK_BM25: return tArgs.Make<ExtRanker_WeightSum_c<true>> ();
 	case VEX_RANK_NONE: return tArgs.Make<ExtRanker_None_c> ();
 	case VEX_RANK_WORDCOUNT: return tArgs.Make<ExtRanker_T<RankerState_Wordcount_fn>> ();
 	case VEX_RANK_PROXIMITY:
-		if ( tArgs.m_tXQ.m_bSingleWord )
+		if ( tArgs.m_tXQ.m_bSingleWord && !tArgs.m_tXQ.m_bKeepZoneSpans )
 			return tArgs.Make<ExtRanker_WeightSum_c<false>> ();
 		return tArgs.MakeProximity<false> ();
 	case VEX_RANK_MATCHANY: return tArgs.Make<ExtRanker_T<RankerState_MatchAny_fn>> ();

@@ -8,6 +8,8 @@
 
 #include <bit>
 #include <cstdio>
+#include <functional>
+#include <numeric>
 
 void SearchLimits_c::Set ( const IVexQwordSetup & tSetup )
 {
@@ -112,9 +114,10 @@ bool ExtTerm_c::IsInFields () const
 		return true;
 	if ( !m_bWideFields )
 		return false;
-	// without hits nobody knows in which of the fields above 31 the word stands
+	// lists without hits count fields modulo 32, so a document too many is better than one too few
 	if ( !m_pQword->m_bHasHitlist )
-		return !uFirst;
+		return !uFirst || ( uFirst & std::accumulate ( std::begin ( m_dQueriedFields.m_dMask ),
+										 std::end ( m_dQueriedFields.m_dMask ), 0u, std::bit_or () ) );
 	m_pQword->CollectHitMask ();
 	for ( int i = 0; i < VEX_MAX_FIELDS / 32; i++ )
 		if ( m_pQword->m_dQwordFields.m_dMask[i] & m_dQueriedFields.m_dMask[i] )
@@ -205,9 +208,19 @@ const ExtHit_t * ExtTerm_c::GetHitsChunk ( const ExtDoc_t * pDocs )
 const ExtHit_t * ExtTermHitless_c::GetHitsChunk ( const ExtDoc_t * pDocs )
 {
 	return CollectHits (
-		pDocs, [this] ( const ExtDoc_t & tDoc ) { m_uFieldsLeft = tDoc.m_uDocFields; },
+		pDocs,
+		[this] ( const ExtDoc_t & tDoc )
+		{
+			m_uFieldsLeft = tDoc.m_uDocFields;
+			m_bHighField = !m_uFieldsLeft;
+		},
 		[this] () -> uint32_t
 		{
+			// which one is not known, but a document without hits would be passed over
+			if ( std::exchange ( m_bHighField, false ) )
+				for ( int i = 32; i < VEX_MAX_FIELDS; i++ )
+					if ( m_dQueriedFields.Test ( i ) )
+						return HitPos::Create ( i, HitPos::MAX_POS );
 			if ( !m_uFieldsLeft )
 				return 0;
 			const int iField = std::countr_zero ( m_uFieldsLeft );

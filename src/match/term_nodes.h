@@ -76,5 +76,7 @@ public:
 	bool GotHitless () override { return true; }
 
 private:
-	uint32_t m_uFieldsLeft = 0; ///< of the current document
+	// of the current document
+	uint32_t m_uFieldsLeft = 0;
+	bool m_bHighField = false; ///< its fields are above 31
 };

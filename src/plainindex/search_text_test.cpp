@@ -204,3 +204,26 @@ TEST ( SearchText, CachesOnlyWholeAnswers )
 	EXPECT_EQ ( tUsual.m_uHits + 1, QcacheGetStatus ().m_uHits );
 	QcacheSetup ( tUsual.m_iMaxBytes, tUsual.m_iThreshMsec, tUsual.m_iTtlSec );
 }
+
+TEST ( SearchText, WeighsByTheValuesOfPayloadFields )
+{
+	struct PayloadSource_t : TestSource_c
+	{
+		PayloadSource_t () : TestSource_c ( "title:field gid:uint", "1\tred fox\t1\n2\tred dog\t1\n3\tblue\t1\n" )
+		{
+			CVexColumnInfo tTags ( "tags" );
+			tTags.m_bPayload = true;
+			m_tSchema.AddField ( tTags );
+			m_dJoined = { { 1, "red" }, { 3, "red" } };
+			m_uJoinedPos = 5;
+		}
+	} tSource;
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( tSource ) );
+	SearchTest_c tSearch ( tTest );
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "red";
+	tQuery.m_dFieldWeights.Add ( { "tags", 2 } );
+	// thousands: 1 for the title, twice the value for the tags
+	EXPECT_EQ ( "1=11252 3=10319 2=1319 ", tSearch.Find ( tQuery ) );
+}

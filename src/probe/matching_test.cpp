@@ -1,0 +1,153 @@
+// Which documents whole searches find, where that hangs on how the index was built.
+
+#include "base/json/json_object.h"
+#include "probe/test_probe.h"
+
+#include <gtest/gtest.h>
+#include <sstream>
+
+namespace
+{
+struct SearchCase_t
+{
+	const char * m_sQuery;
+	std::string m_sFound; ///< ids, and the column "z" where the search has one
+	const char * m_sWarning = "";
+};
+
+/// Builds the index of the rows and lets the probe answer all queries.
+template <size_t CASES>
+void CheckSearches ( const std::string & sRows, const std::string & sFields, const std::string & sIndexKeys,
+	const SearchCase_t ( &dCases )[CASES], const std::string & sOptions = "" )
+{
+	TestProbe_c tProbe;
+	tProbe.Write ( "s.tsv", sRows );
+	tProbe.Write ( "fox.txt", "fox\n" );
+	tProbe.Configure ( sFields + "tsvpipe_attr_uint = gid", sIndexKeys );
+	ASSERT_EQ ( "[0] ", tProbe.Index () );
+	std::string sRequests;
+	for ( const SearchCase_t & tCase : dCases )
+	{
+		JsonObj_c tRequest;
+		tRequest.AddStr ( "do", "search" );
+		tRequest.AddStr ( "index", "i" );
+		tRequest.AddStr ( "query", tCase.m_sQuery );
+		tRequest.AddStr ( "sort", "@id asc" );
+		const CVexString sRequest = tRequest.AsString ();
+		sRequests += std::string ( sRequest.cstr (), size_t ( sRequest.Length () - 1 ) ) + sOptions + "}\n";
+	}
+	std::istringstream tAnswers ( tProbe.Ask ( sRequests ) );
+	for ( const SearchCase_t & tCase : dCases )
+	{
+		std::string sAnswer;
+		std::getline ( tAnswers, sAnswer );
+		const JsonObj_c tAnswer ( sAnswer.c_str () );
+		const JsonObj_c tMatches = tAnswer.GetItem ( "matches" );
+		std::string sFound;
+		for ( int i = 0; i < tMatches.Size (); i++ )
+		{
+			sFound += ( i ? " " : "" ) + std::to_string ( tMatches[i].GetItem ( "id" ).IntVal () );
+			if ( tMatches[i].HasItem ( "z" ) )
+				sFound += std::string ( "(" ) + tMatches[i].GetItem ( "z" ).SzVal () + ")";
+		}
+		EXPECT_EQ ( tCase.m_sFound, sFound ) << tCase.m_sQuery << ": " << sAnswer;
+		EXPECT_STREQ ( tCase.m_sWarning, tAnswer.HasItem ( "warning" ) ? tAnswer.GetItem ( "warning" ).SzVal () : "" )
+			<< tCase.m_sQuery;
+	}
+}
+} // namespace
+
+TEST ( Matching, KeepsToPartsOfMarkup )
+{
+	const std::string sRows = "1\t<h1>red</h1> <h1>fox</h1> <h2>red fox</h2>\t1\n2\t<h1>red fox</h1>\t1\n"
+							  "3\t<h1>red <h2>fox</h2></h1>\t1\n4\t<p>red fox. Big dog.</p><p>old cat</p>\t1\n";
+	const std::string sKeys = "html_strip = 1\nindex_sp = 1\nindex_zones = h1, h2";
+	const SearchCase_t dCases[] = {
+		{ "ZONE:h1 red fox", "1 2 3" },
+		{ "ZONESPAN:h1 red fox", "2 3" },
+		{ "ZONESPAN:h2 red fox", "1" },
+		{ "red PARAGRAPH dog", "4" },
+		{ "red PARAGRAPH cat", "" },
+		{ "\"red fox\" PARAGRAPH dog", "4" },
+		{ "red SENTENCE fox", "1 2 4" },
+		{ "red SENTENCE dog", "" },
+	};
+	CheckSearches ( sRows, "tsvpipe_field = title\n", sKeys, dCases );
+	const SearchCase_t dSpans[] = {
+		{ "ZONE:h1 red fox", "1( 1:1 1:2) 2( 1:1) 3( 1:1)" },
+		{ "ZONE:(h1,h2) fox", "1( 1:2 2:1) 2( 1:1) 3( 1:1 2:1)" },
+	};
+	CheckSearches ( sRows, "tsvpipe_field = title\n", sKeys, dSpans, R"(,"select":"zonespanlist() as z")" );
+}
+
+TEST ( Matching, DoesWithoutPlacesWhereTheIndexHasNone )
+{
+	const SearchCase_t dCases[] = {
+		{ "fox", "1 2" },
+		{ "\"red fox\"", "", "can't create phrase node, hitlists unavailable (hitlists=1, nodes=2)" },
+		{ "\"red fox dog\"", "1" },
+		{ "^fox", "1 2", "hitlist unavailable, position limit ignored" },
+		{ "red << fox", "", "failed to create order node, hitlist unavailable" },
+		{ "\"red fox\" -dog", "", "can't create phrase node, hitlists unavailable (hitlists=1, nodes=2)" },
+		{ "cat | fox", "1 2 3" },
+		{ "red -fox", "3 4" },
+	};
+	CheckSearches ( "1\tred fox dog\t1\n2\tfox red dog\t1\n3\tcat red\t1\n4\tred dog\t1\n", "tsvpipe_field = title\n",
+		"hitless_words = fox.txt", dCases );
+}
+
+/// A document's short list of fields has only the first 32.
+TEST ( Matching, TellsManyFieldsApart )
+{
+	std::string sFields, sRows;
+	for ( int i = 0; i < 40; i++ )
+		sFields += "tsvpipe_field = f" + std::to_string ( i ) + "\n";
+	for ( int iDoc = 1; iDoc <= 3; iDoc++ )
+	{
+		sRows += std::to_string ( iDoc );
+		for ( int i = 0; i < 40; i++ )
+			sRows += i == ( iDoc == 1 ? 35 : 3 ) || ( iDoc == 3 && i == 39 ) ? "\tred fox" : "\tblue";
+		sRows += "\t1\n";
+	}
+	const SearchCase_t dCases[] = {
+		{ "red", "1 2 3" },
+		{ "@f35 red", "1" },
+		{ "@f3 red", "2 3" },
+		{ "@f39 \"red fox\"", "3" },
+		{ "@(f3,f35) red", "1 2 3" },
+		{ "@!f35 red", "2 3" },
+		{ "@f34 red", "" },
+		{ "@f39 ^red << fox$", "3" },
+	};
+	// without places, f35 can't be told from f3: nothing is lost at least
+	const SearchCase_t dHitless[] = {
+		{ "red", "1 2 3" }, { "@f35 red", "1 2 3" }, { "@f39 red", "3" }, { "@f34 red", "" } };
+	for ( const char * sRanker : { R"(,"ranker":"proximity_bm25")", R"(,"ranker":"wordcount")" } )
+	{
+		CheckSearches ( sRows, sFields, "", dCases, sRanker );
+		CheckSearches ( sRows, sFields, "hitless_words = all", dHitless, sRanker );
+	}
+}
+
+/// Rare words of a wildcard share one list.
+TEST ( Matching, FindsMergedWordsOfWildcards )
+{
+	std::string sRows, sAll, sFirst, sSecond;
+	for ( int i = 10; i < 24; i++ )
+	{
+		const std::string sWord = "word" + std::to_string ( i );
+		sRows += std::to_string ( i ) + "\t" + ( i % 2 ? sWord + " blue" : "blue " + sWord ) + "\t1\n";
+		sAll += ( sAll.empty () ? "" : " " ) + std::to_string ( i );
+		( i % 2 ? sFirst : sSecond ) += ( ( i % 2 ? sFirst : sSecond ).empty () ? "" : " " ) + std::to_string ( i );
+	}
+	const SearchCase_t dCases[] = {
+		{ "word*", sAll },
+		{ "^word*", sFirst },
+		{ "\"blue word*\"", sSecond },
+		{ "@title[1] word*", sFirst },
+		{ "word* << blue", sFirst },
+		{ "blue -word*", "" },
+		{ "word1* -word11 -word12 -word13 -word14 -word15 -word16 -word17 -word18", "10 19" },
+	};
+	CheckSearches ( sRows, "tsvpipe_field = title\n", "min_prefix_len = 2", dCases );
+}
