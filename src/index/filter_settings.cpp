@@ -10,7 +10,8 @@ template <typename T> static uint64_t HashOf ( const T & tValue, uint64_t uPrev 
 
 bool CVexFilterSettings::operator== ( const CVexFilterSettings & rhs ) const
 {
-	if ( m_sAttrName != rhs.m_sAttrName || m_bExclude != rhs.m_bExclude || m_eType != rhs.m_eType )
+	if ( m_sAttrName != rhs.m_sAttrName || m_bExclude != rhs.m_bExclude || m_eType != rhs.m_eType ||
+		 GetBounds () != rhs.GetBounds () )
 		return false;
 	const auto fnSameList = [] ( const auto & dA, const auto & dB )
 	{ return dA.GetLength () == dB.GetLength () && std::equal ( dA.begin (), dA.end (), dB.begin () ); };
@@ -53,9 +54,7 @@ uint64_t CVexFilterSettings::GetHash () const
 	default: break;
 	}
 	// these select other documents, so a cached answer must not serve for them
-	const bool dFlags[] = { m_bHasEqualMin, m_bHasEqualMax, m_bOpenLeft, m_bOpenRight, m_bIsNull };
-	const bool bUsual = m_bHasEqualMin && m_bHasEqualMax && !m_bOpenLeft && !m_bOpenRight && !m_bIsNull;
-	return bUsual ? uHash : HashOf ( dFlags, uHash );
+	return GetBounds () == CVexFilterSettings ().GetBounds () ? uHash : HashOf ( GetBounds (), uHash );
 }
 
 uint64_t FilterTreeItem_t::GetHash () const

@@ -5,6 +5,7 @@
 #include "base/owned_string.h"
 #include "base/vector.h"
 
+#include <array>
 #include <cstdint>
 
 enum FilterType_e : uint32_t
@@ -70,6 +71,11 @@ struct CVexFilterSettings
 private:
 	const int64_t * m_pValues = nullptr;
 	int m_iValues = 0;
+
+	std::array<bool, 5> GetBounds () const
+	{
+		return { m_bHasEqualMin, m_bHasEqualMax, m_bOpenLeft, m_bOpenRight, m_bIsNull };
+	}
 };
 
 /// A leaf names a condition. An inner node combines two earlier items of its tree; the last item is the root.

@@ -1,6 +1,7 @@
 #include "plainindex/merge_index.h"
 
 #include "base/bitvec.h"
+#include "base/open_hash.h"
 #include "base/utilities.h"
 #include "plainindex/index_files.h"
 #include "plainindex/index_header.h"
@@ -11,6 +12,28 @@
 
 #include <memory>
 #include <unistd.h>
+
+namespace
+{
+/// Keeps the first answer for each document. Without rows each posting is judged by itself, and a condition that
+/// changes its mind would tear documents apart.
+class FirstAnswerFilter_c final : public IVexFilter
+{
+public:
+	explicit FirstAnswerFilter_c ( IVexFilter * pFilter ) : m_pFilter ( pFilter ) {}
+	bool Eval ( const CVexMatch & tMatch ) const override
+	{
+		const int64_t iDocid = int64_t ( tMatch.m_uDocID );
+		if ( const bool * pAnswer = m_hAnswers.Find ( iDocid ) )
+			return *pAnswer;
+		return m_hAnswers.Acquire ( iDocid ) = m_pFilter->Eval ( tMatch );
+	}
+
+private:
+	const std::unique_ptr<IVexFilter> m_pFilter;
+	mutable CVexHash<bool> m_hAnswers;
+};
+} // namespace
 
 bool CVexIndex_VLN::Merge (
 	CVexIndex * pSource, const vex::Vector_T<CVexFilterSettings> & dFilters, bool bMergeKillLists )
@@ -37,10 +60,14 @@ bool CVexIndex_VLN::Merge (
 		// a filter that cannot be made filters nothing, and the warning says so
 		CVexString sWarning;
 		IVexFilter * pNext = vexCreateFilter ( tSettings, tFilterCtx, sWarning );
-		if ( pNext )
-			pFilter.reset ( vexJoinFilters ( pFilter.release (), pNext ) );
-		else
+		if ( !pNext )
+		{
 			m_sLastWarning = sWarning;
+			continue;
+		}
+		if ( m_tSettings.m_eDocinfo != VEX_DOCINFO_EXTERN && !vexIsFilterRepeatable ( tSettings, m_tSchema ) )
+			pNext = new FirstAnswerFilter_c ( pNext );
+		pFilter.reset ( vexJoinFilters ( pFilter.release (), pNext ) );
 	}
 	tOptions.m_pDstFilter = pFilter.get ();
 	tOptions.m_bMergeKillLists = bMergeKillLists;

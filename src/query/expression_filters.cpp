@@ -6,6 +6,8 @@
 #include "query/expr/node_bases.h"
 #include "query/filter_parts.h"
 
+#include <memory>
+
 namespace
 {
 template <typename BASE = IVexFilter> class ExprFilter_T : public BASE
@@ -101,22 +103,66 @@ private:
 class ExprFilterNull_c final : public ExprFilter_T<>
 {
 public:
-	ExprFilterNull_c ( IVexExpr * pExpr, bool bIsNull, bool bCheckKey )
-		: ExprFilter_T ( pExpr ), m_bIsNull ( bIsNull ), m_bCheckKey ( bCheckKey )
-	{
-	}
+	ExprFilterNull_c ( IVexExpr * pExpr, bool bIsNull ) : ExprFilter_T ( pExpr ), m_bIsNull ( bIsNull ) {}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		const uint64_t uValue = m_bStrings ? uint64_t ( m_pExpr->Int64Eval ( tMatch ) ) : 0;
 		const int iType = int ( uValue >> 32 & 0xFF );
-		if ( m_bCheckKey )
-			return iType != 0;
-		return ( iType == 0 || iType == VEX_JSON_NULL ) == m_bIsNull;
+		return ( iType == VEX_JSON_END || iType == VEX_JSON_NULL ) == m_bIsNull;
 	}
 
 private:
 	const bool m_bIsNull;
-	const bool m_bCheckKey;
+};
+
+/// Stands for a value that has been looked up already.
+class FoundValue_c final : public Expr_NoLocator_c
+{
+public:
+	int64_t m_iValue = 0;
+
+	float Eval ( const CVexMatch & ) const override { return 0; }
+	int64_t Int64Eval ( const CVexMatch & ) const override { return m_iValue; }
+	bool IsJson ( bool & bConverted ) const override
+	{
+		bConverted = false;
+		return true;
+	}
+	uint64_t GetHash ( const IVexSchema &, uint64_t, bool & ) override { return 0; }
+};
+
+/// Walks to the value once, to see whether it is there and to test it.
+class ExprFilterJson_c final : public ExprFilter_T<>
+{
+public:
+	ExprFilterJson_c (
+		IVexExpr * pExpr, CVexRefcountedPtr<FoundValue_c> pFound, IVexFilter * pCondition, bool bExclude )
+		: ExprFilter_T ( pExpr ), m_pFound ( std::move ( pFound ) ), m_pCondition ( pCondition ),
+		  m_bExclude ( bExclude )
+	{
+	}
+	void SetRange ( int64_t iMin, int64_t iMax ) override { m_pCondition->SetRange ( iMin, iMax ); }
+	void SetRangeFloat ( float fMin, float fMax ) override { m_pCondition->SetRangeFloat ( fMin, fMax ); }
+	void SetValues ( const int64_t * pValues, int iValues ) override { m_pCondition->SetValues ( pValues, iValues ); }
+	void SetRefString ( const CVexString * pStrings, int iStrings ) override
+	{
+		m_pCondition->SetRefString ( pStrings, iStrings );
+	}
+	void SetStringStorage ( const uint8_t * pStrings ) override
+	{
+		ExprFilter_T::SetStringStorage ( pStrings );
+		m_pCondition->SetStringStorage ( pStrings );
+	}
+	bool Eval ( const CVexMatch & tMatch ) const override
+	{
+		m_pFound->m_iValue = m_bStrings ? m_pExpr->Int64Eval ( tMatch ) : 0;
+		return m_pFound->m_iValue && m_pCondition->Eval ( tMatch ) != m_bExclude;
+	}
+
+private:
+	const CVexRefcountedPtr<FoundValue_c> m_pFound;
+	const std::unique_ptr<IVexFilter> m_pCondition;
+	const bool m_bExclude;
 };
 
 /// Numbers are never null.
@@ -182,7 +228,7 @@ IVexFilter * CreateNullFilter ( IVexExpr * pExpr, bool bIsNull, EVexAttr eType )
 {
 	bool bConverted = false;
 	if ( pExpr->IsJson ( bConverted ) && !bConverted )
-		return new ExprFilterNull_c ( pExpr, bIsNull, false );
+		return new ExprFilterNull_c ( pExpr, bIsNull );
 	if ( eType == VEX_ATTR_STRING || eType == VEX_ATTR_STRINGPTR )
 		return new ExprFilterString_c ( pExpr, VEX_COLLATION_BINARY, bIsNull );
 	return new Filter_Const_c ( !bIsNull );
@@ -238,9 +284,14 @@ IVexFilter * CreateExprFilter ( IVexExpr * pExpr, const CVexFilterSettings & tSe
 	return nullptr;
 }
 
-IVexFilter * vexCreateKeyFilter ( IVexExpr * pExpr )
+IVexFilter * CreateJsonFilter ( IVexExpr * pExpr, const CVexFilterSettings & tSettings, CVexString & sError,
+	EVexCollation eCollation, EVexAttr eType )
 {
-	return new ExprFilterNull_c ( pExpr, false, true );
+	if ( tSettings.m_eType == FILTER_NULL )
+		return CreateExprFilter ( pExpr, tSettings, sError, eCollation, eType );
+	const CVexRefcountedPtr<FoundValue_c> pFound ( new FoundValue_c );
+	IVexFilter * pCondition = CreateExprFilter ( pFound.Ptr (), tSettings, sError, eCollation, eType );
+	return pCondition ? new ExprFilterJson_c ( pExpr, pFound, pCondition, tSettings.m_bExclude ) : nullptr;
 }
 
 IVexFilter * vexCreateJsonNullFilter ( bool bIsNull )

@@ -11,7 +11,9 @@ class IVexExpr;
 /// Holds references of its own to the expression, whose result has the given type. Null sets the error.
 IVexFilter * CreateExprFilter ( IVexExpr * pExpr, const CVexFilterSettings & tSettings, CVexString & sError,
 	EVexCollation eCollation, EVexAttr eType );
-/// Passes documents that have the JSON key, whatever its value.
-IVexFilter * vexCreateKeyFilter ( IVexExpr * pExpr );
+/// Like that for a value within a JSON attribute. Documents without the key pass no condition on it, not even an
+/// excluded one.
+IVexFilter * CreateJsonFilter ( IVexExpr * pExpr, const CVexFilterSettings & tSettings, CVexString & sError,
+	EVexCollation eCollation, EVexAttr eType );
 /// For a whole JSON attribute, of which nothing else can be tested.
 IVexFilter * vexCreateJsonNullFilter ( bool bIsNull );

@@ -1,5 +1,6 @@
 #include "query/filter_factory.h"
 
+#include "base/checksum.h"
 #include "base/format.h"
 #include "index/expression.h"
 #include "query/expr/build_expr.h"
@@ -56,14 +57,8 @@ public:
 		if ( !pFilter )
 			return nullptr;
 		SetUp ( *pFilter );
-		if ( m_tSettings.m_bExclude )
-			pFilter.reset ( vexCreateFilterNot ( pFilter.release () ) );
-		if ( !m_pJson.Ptr () || m_tSettings.m_eType == FILTER_NULL )
-			return pFilter.release ();
-		// a document without the key passes no condition on it, not even an excluded one
-		std::unique_ptr<IVexFilter> pKey ( vexCreateKeyFilter ( m_pJson.Ptr () ) );
-		SetUp ( *pKey );
-		return vexCreateFilterAnd ( pKey.release (), pFilter.release () );
+		const bool bExclude = m_tSettings.m_bExclude && !m_bExcludes;
+		return bExclude ? vexCreateFilterNot ( pFilter.release () ) : pFilter.release ();
 	}
 
 private:
@@ -72,7 +67,7 @@ private:
 	const CreateFilterContext_t & m_tCtx;
 	CVexString & m_sError;
 	CVexString & m_sWarning;
-	CVexRefcountedPtr<IVexExpr> m_pJson; ///< the value within a JSON attribute that is tested
+	bool m_bExcludes = false; ///< the filter turns its answer round itself
 
 	IVexFilter * Unsupported ( const char * sColumn )
 	{
@@ -138,8 +133,14 @@ private:
 			return nullptr;
 		}
 		if ( eType == VEX_ATTR_JSON || eType == VEX_ATTR_JSON_FIELD )
-			m_pJson = pExpr;
+			return CreateForJson ( *pExpr, eType );
 		return CreateExprFilter ( pExpr.Ptr (), m_tSettings, m_sError, m_tCtx.m_eCollation, eType );
+	}
+
+	IVexFilter * CreateForJson ( IVexExpr & tExpr, EVexAttr eType )
+	{
+		m_bExcludes = m_tSettings.m_eType != FILTER_NULL;
+		return CreateJsonFilter ( &tExpr, m_tSettings, m_sError, m_tCtx.m_eCollation, eType );
 	}
 
 	IVexFilter * CreateAttrFilter ( const CVexColumnInfo & tAttr )
@@ -175,11 +176,7 @@ private:
 			break;
 		case VEX_ATTR_JSON_FIELD:
 			if ( tAttr.m_pExpr.Ptr () )
-			{
-				m_pJson = tAttr.m_pExpr;
-				return CreateExprFilter (
-					tAttr.m_pExpr.Ptr (), m_tSettings, m_sError, m_tCtx.m_eCollation, tAttr.m_eAttrType );
-			}
+				return CreateForJson ( *tAttr.m_pExpr.Ptr (), tAttr.m_eAttrType );
 			[[fallthrough]];
 		case VEX_ATTR_JSON:
 		case VEX_ATTR_JSON_PTR:
@@ -331,4 +328,32 @@ IVexFilter * vexCreateAggrFilter ( const CVexFilterSettings & tSettings, const C
 bool vexCreateFilters ( CreateFilterContext_t & tCtx, CVexString & sError )
 {
 	return FilterSet_c ( tCtx, sError ).Create ();
+}
+
+/// Null for a condition on a column, too.
+static CVexRefcountedPtr<IVexExpr> ParseCondition ( const CVexFilterSettings & tSettings, const IVexSchema & tSchema )
+{
+	if ( tSettings.m_eType != FILTER_EXPRESSION && vexFindFilterColumn ( tSchema, tSettings.m_sAttrName ) )
+		return {};
+	CVexString sError;
+	return CVexRefcountedPtr<IVexExpr> (
+		vexExprParse ( tSettings.m_sAttrName.scstr (), tSchema, nullptr, nullptr, sError, nullptr ) );
+}
+
+vex::Vector_T<int> vexGetFilterColumns ( const CVexFilterSettings & tSettings, const IVexSchema & tSchema )
+{
+	vex::Vector_T<int> dColumns;
+	if ( const auto pExpr = ParseCondition ( tSettings, tSchema ) )
+		pExpr->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
+	else if ( const CVexColumnInfo * pColumn = vexFindFilterColumn ( tSchema, tSettings.m_sAttrName ) )
+		dColumns.Add ( tSchema.GetAttrIndex ( pColumn->m_sName.cstr () ) );
+	return dColumns;
+}
+
+bool vexIsFilterRepeatable ( const CVexFilterSettings & tSettings, const IVexSchema & tSchema )
+{
+	bool bChanges = false;
+	if ( const auto pExpr = ParseCondition ( tSettings, tSchema ) )
+		pExpr->GetHash ( tSchema, VEX_FNV64_SEED, bChanges );
+	return !bChanges;
 }

@@ -39,3 +39,8 @@ IVexFilter * vexCreateAggrFilter ( const CVexFilterSettings & tSettings, const C
 	const IVexSchema & tSchema, CVexString & sError );
 /// All filters of a query.
 [[nodiscard]] bool vexCreateFilters ( CreateFilterContext_t & tCtx, CVexString & sError );
+
+/// The columns that a condition reads, by its name or within its expression.
+vex::Vector_T<int> vexGetFilterColumns ( const CVexFilterSettings & tSettings, const IVexSchema & tSchema );
+/// False for a condition that can answer differently when it is asked again, as one with rand() does.
+bool vexIsFilterRepeatable ( const CVexFilterSettings & tSettings, const IVexSchema & tSchema );

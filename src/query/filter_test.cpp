@@ -220,7 +220,37 @@ TEST ( Filter, ReadsLikeAQuery )
 		{ With ( Range ( "price", 5, 10 ), fnHalf ), "5<=price<10" },
 		{ With ( Range ( "a", 3, 9 ), [] ( CVexFilterSettings & t ) { t.m_bHasEqualMin = t.m_bHasEqualMax = false; } ),
 			"a BETWEEN 4 AND 8" },
+		{ With ( Range ( "gid", 5, 10 ),
+			  [] ( CVexFilterSettings & t )
+			  {
+				  t.m_bHasEqualMax = false;
+				  t.m_bExclude = true;
+			  } ),
+			"NOT 5<=gid<10" },
+		{ With ( Range ( "@id", 0, 9 ), fnHalf ), "@id<9" },
+		{ With ( Range ( "price", 0, 0 ),
+			  [] ( CVexFilterSettings & t )
+			  {
+				  t.m_eType = FILTER_FLOATRANGE;
+				  t.m_fMinValue = 0.1f;
+				  t.m_fMaxValue = 2.5f;
+			  } ),
+			"price BETWEEN 0.100000 AND 2.500000" },
 		{ With ( Values ( "tags", {} ), fnTags ), "tags ANY ('red', 'green')" },
+		{ With ( Values ( "tags", {} ),
+			  [] ( CVexFilterSettings & t )
+			  {
+				  t.m_eType = FILTER_STRINGLIST;
+				  t.m_dStrings = { "", "a','b", "\\" };
+			  } ),
+			"tags IN ('', 'a\\',\\'b', '\\\\')" },
+		{ With ( Values ( "title", {} ),
+			  [] ( CVexFilterSettings & t )
+			  {
+				  t.m_eType = FILTER_STRING;
+				  t.m_dStrings = { "it's" };
+			  } ),
+			"title='it\\'s'" },
 		{ With ( Values ( "a", {} ), [] ( CVexFilterSettings & t ) { t.m_eType = FILTER_NULL; } ), "a IS NOT NULL" },
 	};
 	for ( const auto & tCase : dCases )
@@ -247,6 +277,13 @@ TEST ( Filter, ComparesAndHashesConditions )
 	EXPECT_TRUE ( Range ( "a", 1, 2 ) == Range ( "a", 1, 2 ) );
 	EXPECT_EQ ( Range ( "a", 1, 2 ).GetHash (), Range ( "b", 1, 2 ).GetHash () );
 	EXPECT_NE ( Range ( "a", 1, 2 ).GetHash (), Range ( "a", 1, 3 ).GetHash () );
+	CVexFilterSettings tOpen = Range ( "a", 1, 2 );
+	tOpen.m_bHasEqualMax = false;
+	EXPECT_FALSE ( tOpen == Range ( "a", 1, 2 ) );
+	EXPECT_NE ( Range ( "a", 1, 2 ).GetHash (), tOpen.GetHash () );
+	EXPECT_EQ ( 0x756e7bbd3d79f197u, ( FilterTreeItem_t{ -1, -1, 0, false }.GetHash () ) );
+	EXPECT_EQ ( 0x816544ea6df3ee23u, ( FilterTreeItem_t{ 0, 1, -1, true }.GetHash () ) );
+
 	CVexFilterSettings tNull = Range ( "a", 1, 2 );
 	tNull.m_eType = FILTER_NULL;
 	EXPECT_FALSE ( tNull == tNull );

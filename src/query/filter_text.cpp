@@ -76,17 +76,31 @@ static void FormatFloatRange ( const CVexFilterSettings & tFilter, StringBuilder
 		tFilter, tBuf, tFilter.m_fMinValue == -FLT_MAX, tFilter.m_fMaxValue == FLT_MAX, sMin, sMax, sMin, sMax );
 }
 
+/// In quotes, as the query language reads it back.
+static CVexString Quote ( const CVexString & sText )
+{
+	StringBuilder_c tQuoted;
+	tQuoted.AppendRawChars ( "'" );
+	for ( const char * p = sText.scstr (); *p; p++ )
+	{
+		const char dEscaped[] = { '\\', *p, '\0' };
+		tQuoted.AppendRawChars ( dEscaped + ( *p != '\'' && *p != '\\' ) );
+	}
+	tQuoted.AppendRawChars ( "'" );
+	return tQuoted.cstr ();
+}
+
 static void FormatStrings ( const CVexFilterSettings & tFilter, StringBuilder_c & tBuf )
 {
-	const char * sPrefix = tFilter.m_eMvaFunc == MVA_FUNC_ANY	? " ANY ('"
-						   : tFilter.m_eMvaFunc == MVA_FUNC_ALL ? " ALL ('"
-																: " IN ('";
+	const char * sPrefix = tFilter.m_eMvaFunc == MVA_FUNC_ANY	? " ANY ("
+						   : tFilter.m_eMvaFunc == MVA_FUNC_ALL ? " ALL ("
+																: " IN (";
 	tBuf << tFilter.m_sAttrName;
 	if ( tFilter.m_bExclude )
 		tBuf += " NOT";
-	ScopedComma_c tList ( tBuf, "', '", sPrefix, "')" );
+	ScopedComma_c tList ( tBuf, ", ", sPrefix, ")" );
 	for ( const CVexString & sString : tFilter.m_dStrings )
-		tBuf << sString;
+		tBuf << Quote ( sString );
 }
 
 void FormatFilterQL ( const CVexFilterSettings & tFilter, StringBuilder_c & tBuf, int iCompactLimit )
@@ -100,8 +114,8 @@ void FormatFilterQL ( const CVexFilterSettings & tFilter, StringBuilder_c & tBuf
 	case FILTER_FLOATRANGE: FormatFloatRange ( tFilter, tBuf ); break;
 	case FILTER_STRING:
 	case FILTER_USERVAR:
-		tBuf.Appendf ( "%s%s'%s'", sName, tFilter.m_bExclude ? "!=" : "=",
-			tFilter.m_dStrings.GetLength () == 1 ? tFilter.m_dStrings[0].scstr () : "" );
+		tBuf.Appendf ( "%s%s%s", sName, tFilter.m_bExclude ? "!=" : "=",
+			Quote ( tFilter.m_dStrings.GetLength () == 1 ? tFilter.m_dStrings[0] : CVexString () ).cstr () );
 		break;
 	case FILTER_NULL: tBuf.Appendf ( "%s%s", sName, tFilter.m_bIsNull ? " IS NULL" : " IS NOT NULL" ); break;
 	case FILTER_STRINGLIST: FormatStrings ( tFilter, tBuf ); break;

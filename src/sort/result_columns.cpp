@@ -1,6 +1,7 @@
 #include "sort/result_columns.h"
 
 #include "query/expr/build_expr.h"
+#include "query/filter_factory.h"
 #include "sort/geodist_key.h"
 #include "sort/group_sorter_base.h"
 
@@ -236,23 +237,11 @@ private:
 	{
 		if ( tCol.m_eAttrType == VEX_ATTR_JSON_FIELD )
 			return false;
+		CVexRsetSchema tWithColumn = m_tCtx.m_tSchema;
+		tWithColumn.AddAttr ( tCol, true );
 		for ( const CVexFilterSettings & tFilter : m_tCtx.m_tQuery.m_dFilters )
-		{
-			if ( tFilter.m_sAttrName == tCol.m_sName )
+			if ( vexGetFilterColumns ( tFilter, tWithColumn ).Contains ( tWithColumn.GetAttrsCount () - 1 ) )
 				return true;
-			if ( m_tCtx.m_tSchema.GetAttrIndex ( tFilter.m_sAttrName.cstr () ) >= 0 )
-				continue;
-			CVexRsetSchema tWithColumn = m_tCtx.m_tSchema;
-			tWithColumn.AddAttr ( tCol, true );
-			CVexString sError;
-			const CVexRefcountedPtr<IVexExpr> pExpr (
-				vexExprParse ( tFilter.m_sAttrName.scstr (), tWithColumn, nullptr, nullptr, sError, nullptr ) );
-			vex::Vector_T<int> dColumns;
-			if ( pExpr )
-				pExpr->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
-			if ( dColumns.Contains ( tWithColumn.GetAttrsCount () - 1 ) )
-				return true;
-		}
 		return false;
 	}
 };
