@@ -460,7 +460,12 @@ void CVexIndex_VLN::MatchExtended ( CVexQueryContext & tCtx, const CVexQuery & t
 			tCtx.FreeDataFilter ( tMatch );
 			tCtx.FreeDataSort ( tMatch );
 			if ( bNew && iCutoff > 0 && !--iCutoff )
+			{
+				// the rest of the batch has what its filters needed
+				for ( CVexMatch * pRest = &tMatch + 1; pRest < pMatches + iMatches; pRest++ )
+					tCtx.FreeDataFilter ( *pRest );
 				return;
+			}
 		}
 	}
 }

@@ -10,6 +10,8 @@ namespace
 class SearchTest_c
 {
 public:
+	CVexIndex_VLN m_tIndex;
+
 	explicit SearchTest_c ( const BuildTest_t & tTest ) : m_tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () )
 	{
 		EXPECT_TRUE ( m_tIndex.Prealloc ( false ) ) << m_tIndex.GetLastError ().scstr ();
@@ -62,9 +64,6 @@ public:
 						  .scstr ();
 		return sFound;
 	}
-
-private:
-	CVexIndex_VLN m_tIndex;
 };
 } // namespace
 
@@ -101,6 +100,29 @@ TEST ( SearchText, FindsAndWeighsDocuments )
 	EXPECT_EQ ( "5=26767 1=23744 3=6767 ", tSearch.Find ( tQuery ) );
 	tQuery.m_iCutoff = 1;
 	EXPECT_EQ ( "1=23744 ", tSearch.Find ( tQuery ) );
+	// the texts that the filter needs belong to the search
+	CVexQueryItem & tText = tQuery.m_dItems.Add ();
+	tText.m_sExpr = "to_string(gid)";
+	tText.m_sAlias = "g";
+	tQuery.m_dFilters[0].m_sAttrName = "g";
+	tQuery.m_dFilters[0].m_eType = FILTER_STRING;
+	tQuery.m_dFilters[0].m_dStrings.Add ( "1" );
+	EXPECT_EQ ( "1=23744 ", tSearch.Find ( tQuery ) );
+}
+
+TEST ( SearchText, SharesCommonPartsOfAQuery )
+{
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field body:field gid:uint",
+		"1\tcat dog bird\tcat cat fish\t1\n2\tdog cat\tbird\t2\n3\tfish\tant cat dog bird cat dog\t1\n"
+		"4\tcat\tfish\t2\n5\tcat dog\tcat dog\t1\n" ) );
+	SearchTest_c tSearch ( tTest );
+	for ( int iCache : { 0, 1 << 20 } )
+	{
+		tSearch.m_tIndex.SetCacheSize ( iCache, iCache );
+		EXPECT_EQ ( "1 2 3 5 ", tSearch.Ids ( "(@title cat dog) | (@body cat dog)" ) ) << iCache;
+		EXPECT_EQ ( "1 3 5 ", tSearch.Ids ( "(\"cat dog\" bird) | (\"cat dog\" -bird)" ) ) << iCache;
+	}
 }
 
 TEST ( SearchText, GivesZerosToDocumentsWithoutAttributes )

@@ -386,7 +386,11 @@ void LiveSearch_c::SearchSegments ( IVexRanker & tRanker, RtQwordSetup_t & tSetu
 				m_tCtx.FreeDataFilter ( *pMatch );
 				m_tCtx.FreeDataSort ( *pMatch );
 				if ( !bMore )
+				{
+					while ( ++pMatch < pMatches + iMatches )
+						m_tCtx.FreeDataFilter ( *pMatch );
 					return;
+				}
 			}
 	}
 }
