@@ -51,6 +51,8 @@ public:
 	/// Starts anew over another segment of the index.
 	virtual void Reset ( const IVexQwordSetup & tSetup ) = 0;
 	virtual bool IsCache () const { return false; }
+	/// Documents are weighed by their attributes too, so the early filter must look these up.
+	virtual bool ReadsAttributes () const { return false; }
 	/// Offers what was found to the query cache.
 	virtual void FinalizeCache ( const IVexSchema & ) {}
 };

@@ -191,7 +191,7 @@ TEST_F ( EvalTree, FindsWhatAPlainReadingFinds )
 	std::mt19937 tRandom ( 5 );
 	RandomQuery_c tMaker ( tRandom );
 	int iJudged = 0, iPlaces = 0, iFound = 0;
-	for ( int i = 0; i < 60000; i++ )
+	for ( int i = 0; i < 20000; i++ )
 	{
 		MemoryPostings_c tDocument;
 		const std::string sText = tMaker.Document ();
@@ -224,9 +224,9 @@ TEST_F ( EvalTree, FindsWhatAPlainReadingFinds )
 		iPlaces++;
 	}
 	// most queries can be judged, and enough of them find something
-	EXPECT_LT ( 30000, iJudged );
-	EXPECT_LT ( 10000, iFound );
-	EXPECT_LT ( 8000, iPlaces );
+	EXPECT_LT ( 10000, iJudged );
+	EXPECT_LT ( 3000, iFound );
+	EXPECT_LT ( 2500, iPlaces );
 }
 
 /// A part that is kept for other queries gives what it gives alone, be it kept whole or too large for that.

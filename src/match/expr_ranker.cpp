@@ -23,6 +23,7 @@ template <bool DUPES> struct RankerState_Expr_fn : IVexExtra
 	FactorPool_c m_tPool;
 	int m_iPoolCapacity = IVexRanker::MAX_MATCHES;
 	bool m_bPack = false; ///< somebody wants to see the factors
+	bool m_bReadsAttributes = false;
 
 	bool Init ( int, const int *, ExtRanker_c & tRanker, CVexString & sError )
 	{
@@ -50,6 +51,9 @@ template <bool DUPES> struct RankerState_Expr_fn : IVexExtra
 		if ( m_pCtx->m_uPackedFactorFlags & VEX_FACTOR_CALC_ATC )
 			m_tFactors.m_uNeeds |= RankingFactors_c::NEED_ATC;
 		m_tFactors.StartDocs ();
+		vex::Vector_T<int> dColumns;
+		m_pExpr->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
+		m_bReadsAttributes = !dColumns.IsEmpty () || m_tFactors.ReadsFieldLengths ();
 		return true;
 	}
 	void Update ( const ExtHit_t & tHit ) { m_tFactors.Update<DUPES> ( tHit ); }
@@ -170,6 +174,7 @@ public:
 		this->m_tState.m_pCtx = tSetup.m_pCtx;
 		this->m_tState.m_pIndex = tSetup.m_pIndex;
 	}
+	bool ReadsAttributes () const override { return this->m_tState.m_bReadsAttributes; }
 	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override
 	{
 		ExtRanker_c::SetQwordsIDF ( hQwords );

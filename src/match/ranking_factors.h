@@ -95,6 +95,9 @@ public:
 	/// When the needs are known.
 	void StartDocs ();
 
+	/// They stand among the attributes.
+	bool ReadsFieldLengths () const { return Needs ( NEED_COUNTS ) && m_tFieldLensLoc.m_iBitOffset >= 0; }
+
 	template <bool DUPES> void Update ( const ExtHit_t & tHit );
 	void FinishDoc ( const CVexMatch & tMatch );
 	void ForgetDoc ();

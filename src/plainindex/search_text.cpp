@@ -347,8 +347,8 @@ bool CVexIndex_VLN::ParsedMultiQuery ( const CVexQuery & tQuery, CVexQueryResult
 
 	// rows are attached as late as possible: most candidates never need theirs
 	const bool bExtern = m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN;
-	tCtx.m_bLookupFilter = ( bExtern && !tQuery.m_dFilters.IsEmpty () ) || !tCtx.m_dCalcFilter.IsEmpty () ||
-						   tQuery.m_eRanker == VEX_RANK_EXPR || tQuery.m_eRanker == VEX_RANK_EXPORT;
+	tCtx.m_bLookupFilter =
+		( bExtern && !tQuery.m_dFilters.IsEmpty () ) || !tCtx.m_dCalcFilter.IsEmpty () || pRanker->ReadsAttributes ();
 	tCtx.m_bLookupSort = !tCtx.m_dCalcSort.IsEmpty ();
 	if ( bExtern && !tCtx.m_bLookupFilter )
 		for ( const IVexMatchSorter * pSorter : dSorters )

@@ -137,6 +137,12 @@ TEST ( SearchText, GivesZerosToDocumentsWithoutAttributes )
 	CVexQuery tQuery;
 	tQuery.m_sQuery = "blue";
 	EXPECT_EQ ( "2 7 bad rows 1", tSearch.Find ( tQuery, false ) );
+	// a formula without attributes weighs them all the same
+	tQuery.m_eRanker = VEX_RANK_EXPR;
+	tQuery.m_sRankerExpr = "sum(lcs)";
+	EXPECT_EQ ( "2=1 7=1 bad rows 1", tSearch.Find ( tQuery ) );
+	tQuery.m_sRankerExpr = "sum(lcs)*gid";
+	EXPECT_EQ ( "2=6 bad rows 1", tSearch.Find ( tQuery ) );
 }
 
 TEST ( SearchText, ListsKeywords )
