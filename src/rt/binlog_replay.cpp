@@ -8,6 +8,7 @@
 #include "rt/binlog_record.h"
 #include "rt/binlog_writer.h"
 #include "rt/rt_index.h"
+#include "rt/stored_query.h"
 
 #include <cerrno>
 #include <unistd.h>
@@ -158,38 +159,47 @@ bool RtBinlog_c::ReplayRecord ( File_t & tFile, int iKind, BinlogReader_c & tRea
 	const int64_t iTime = int64_t ( tReader.Unzip () );
 	if ( tReader.IsPastEnd () )
 		return false;
-	if ( iKind > BLOP_UPDATE_ATTRS )
+	struct Change_t
+	{
+		int m_iKind;
+		const char * m_sName;
+		bool ( RtBinlog_c::*m_fnReplay ) ( IndexInfo_t &, int64_t, BinlogReader_c & );
+	};
+	static constexpr Change_t dChanges[] = {
+		{ BLOP_COMMIT, "commit", &RtBinlog_c::ReplayCommit },
+		{ BLOP_UPDATE_ATTRS, "update", &RtBinlog_c::ReplayUpdate },
+		{ BLOP_PQ_ADD, "pq-add", &RtBinlog_c::ReplayPqAdd },
+		{ BLOP_PQ_DELETE, "pq-delete", &RtBinlog_c::ReplayPqDelete },
+	};
+	const Change_t * pChange = std::find_if ( std::begin ( dChanges ), std::end ( dChanges ),
+		[iKind] ( const Change_t & tChange ) { return tChange.m_iKind == iKind; } );
+	if ( pChange == std::end ( dChanges ) )
 		vexDie (
 			"binlog: records of this kind are not available in this version (blop=%d, pos=%li)", iKind, long ( iPos ) );
 	if ( uIndex >= uint64_t ( tFile.m_dIndexes.GetLength () ) )
-		vexDie ( "binlog: %s: unexpected index id (id=%d, max=%d, pos=%li)", iKind == BLOP_COMMIT ? "commit" : "update",
-			int ( uIndex ), int ( tFile.m_dIndexes.GetLength () ), long ( iPos ) );
+		vexDie ( "binlog: %s: unexpected index id (id=%d, max=%d, pos=%li)", pChange->m_sName, int ( uIndex ),
+			int ( tFile.m_dIndexes.GetLength () ), long ( iPos ) );
 	IndexInfo_t & tInfo = tFile.m_dIndexes[int64_t ( uIndex )];
 
 	// the whole record is proved before anything is done with it
 	BinlogReader_c tProof = tReader;
 	IndexInfo_t tNobody;
-	const bool bCommit = iKind == BLOP_COMMIT;
-	if ( !( bCommit ? ReplayCommit ( tNobody, iTID, tProof ) : ReplayUpdate ( tNobody, iTID, tProof ) ) ||
-		 !tProof.CheckCrc ( iStart ) )
+	if ( !( this->*pChange->m_fnReplay ) ( tNobody, iTID, tProof ) || !tProof.CheckCrc ( iStart ) )
 		return false;
 	if ( iTID < tInfo.m_iMaxTID )
-		vexDie ( "binlog: %s: descending tid (index=%s, lasttid=%li, logtid=%li, pos=%li)",
-			bCommit ? "commit" : "update", tInfo.m_sName.scstr (), long ( tInfo.m_iMaxTID ), long ( iTID ),
-			long ( iPos ) );
+		vexDie ( "binlog: %s: descending tid (index=%s, lasttid=%li, logtid=%li, pos=%li)", pChange->m_sName,
+			tInfo.m_sName.scstr (), long ( tInfo.m_iMaxTID ), long ( iTID ), long ( iPos ) );
 	if ( iTime < tInfo.m_iMaxTime )
-		vexDie ( "binlog: %s: descending time (index=%s, lasttime=%li, logtime=%li, pos=%li)",
-			bCommit ? "commit" : "update", tInfo.m_sName.scstr (), long ( tInfo.m_iMaxTime ), long ( iTime ),
-			long ( iPos ) );
+		vexDie ( "binlog: %s: descending time (index=%s, lasttime=%li, logtime=%li, pos=%li)", pChange->m_sName,
+			tInfo.m_sName.scstr (), long ( tInfo.m_iMaxTime ), long ( iTime ), long ( iPos ) );
 	if ( tInfo.m_pIndex && tInfo.m_pIndex->m_iTID < iTID )
 	{
 		if ( iTID != tInfo.m_pIndex->m_iTID + 1 )
-			vexWarning ( "binlog: %s: unexpected tid (index=%s, indextid=%li, logtid=%li, pos=%li)",
-				bCommit ? "commit" : "update", tInfo.m_sName.scstr (), long ( tInfo.m_pIndex->m_iTID ), long ( iTID ),
-				long ( iPos ) );
+			vexWarning ( "binlog: %s: unexpected tid (index=%s, indextid=%li, logtid=%li, pos=%li)", pChange->m_sName,
+				tInfo.m_sName.scstr (), long ( tInfo.m_pIndex->m_iTID ), long ( iTID ), long ( iPos ) );
 		// a save on the way must know that it has this change
 		tInfo.m_pIndex->m_iTID = iTID;
-		(void)( bCommit ? ReplayCommit ( tInfo, iTID, tReader ) : ReplayUpdate ( tInfo, iTID, tReader ) );
+		(void)( this->*pChange->m_fnReplay ) ( tInfo, iTID, tReader );
 	}
 	tReader = tProof;
 	tInfo.m_iMinTID = std::min ( tInfo.m_iMinTID, iTID );
@@ -265,5 +275,43 @@ bool RtBinlog_c::ReplayUpdate ( IndexInfo_t & tInfo, int64_t, BinlogReader_c & t
 	tUpd.m_dRows.Fill ( nullptr );
 	CVexString sError, sWarning;
 	tInfo.m_pIndex->UpdateAttributes ( tUpd, -1, sError, sWarning );
+	return true;
+}
+
+/// Without an index it only reads.
+bool RtBinlog_c::ReplayPqAdd ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader )
+{
+	PercolateQueryArgs_t tArgs;
+	tArgs.m_bReplace = true;
+	if ( !LoadStoredQuery ( tReader, tArgs ) )
+		return false;
+	PercolateIndex_i * pIndex = dynamic_cast<PercolateIndex_i *> ( tInfo.m_pIndex );
+	if ( !pIndex )
+		return true;
+	CVexString sError;
+	StoredQuery_i * pQuery = pIndex->Query ( tArgs, sError );
+	if ( !pQuery || !pIndex->CommitPercolate ( pQuery, sError ) )
+		vexDie ( "binlog: pq-add: apply error (index=%s, logtid=%li, '%s')", tInfo.m_sName.scstr (), long ( iTID ),
+			sError.scstr () );
+	return true;
+}
+
+/// Without an index it only reads.
+bool RtBinlog_c::ReplayPqDelete ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader )
+{
+	vex::Vector_T<uint64_t> dIds;
+	uint64_t uIds = tReader.Unzip ();
+	for ( ; tReader.HasRoom ( uIds, 1 ) && uIds; uIds-- )
+		dIds.Add ( tReader.Unzip () );
+	const CVexString sTags = tReader.GetString ();
+	if ( tReader.IsPastEnd () )
+		return false;
+	PercolateIndex_i * pIndex = dynamic_cast<PercolateIndex_i *> ( tInfo.m_pIndex );
+	if ( !pIndex )
+		return true;
+	CVexString sError;
+	if ( ( dIds.IsEmpty () ? pIndex->DeleteQueries ( sTags, sError ) : pIndex->DeleteQueries ( dIds, sError ) ) < 0 )
+		vexDie ( "binlog: pq-delete: apply error (index=%s, logtid=%li, '%s')", tInfo.m_sName.scstr (), long ( iTID ),
+			sError.scstr () );
 	return true;
 }

@@ -9,6 +9,7 @@
 #include "rt/binlog_record.h"
 #include "rt/rt_module.h"
 #include "rt/segment.h"
+#include "rt/stored_query.h"
 
 #include <cerrno>
 #include <unistd.h>
@@ -264,18 +265,38 @@ bool RtBinlog_c::BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexNam
 	return WriteRecord ( pTID, sIndexName, BLOP_UPDATE_ATTRS, tRecord );
 }
 
-// Live indexes save new settings at once and need no record. Stored queries are not available in this version.
+// Indexes save new settings at once and need no record.
 bool RtBinlog_c::BinlogReconfigure ( int64_t *, const char *, const CVexReconfigureSetup & )
 {
 	return m_bDisabled || m_bReplaying;
 }
-bool RtBinlog_c::BinlogPqAdd ( int64_t *, const char *, const StoredQueryDesc_t & )
+
+/// Percolate indexes tell by their last change whether there is something to save.
+bool RtBinlog_c::WritePercolate (
+	int64_t * pTID, const char * sIndexName, Blop_e eKind, const BinlogRecord_c & tPayload )
 {
-	return m_bDisabled || m_bReplaying;
+	if ( !m_bDisabled )
+		return m_bReplaying || WriteRecord ( pTID, sIndexName, eKind, tPayload );
+	++*pTID;
+	return true;
 }
-bool RtBinlog_c::BinlogPqDelete ( int64_t *, const char *, const uint64_t *, int, const char * )
+
+bool RtBinlog_c::BinlogPqAdd ( int64_t * pTID, const char * sIndexName, const StoredQueryDesc_t & tStored )
 {
-	return m_bDisabled || m_bReplaying;
+	BinlogRecord_c tRecord;
+	SaveStoredQuery ( tStored, tRecord );
+	return WritePercolate ( pTID, sIndexName, BLOP_PQ_ADD, tRecord );
+}
+
+bool RtBinlog_c::BinlogPqDelete (
+	int64_t * pTID, const char * sIndexName, const uint64_t * pQueries, int iCount, const char * sTags )
+{
+	BinlogRecord_c tRecord;
+	tRecord.Zip ( uint64_t ( iCount ) );
+	for ( const uint64_t * pQuery = pQueries; pQuery < pQueries + iCount; pQuery++ )
+		tRecord.Zip ( *pQuery );
+	tRecord.PutString ( sTags );
+	return WritePercolate ( pTID, sIndexName, BLOP_PQ_DELETE, tRecord );
 }
 
 void RtBinlog_c::NotifyIndexFlush ( const char * sIndexName, int64_t iTID, bool bShutdown )

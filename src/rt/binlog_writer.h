@@ -102,6 +102,9 @@ private:
 	[[nodiscard]] bool Append ( const vex::Vector_T<uint8_t> & dBytes );
 	[[nodiscard]] bool WriteRecord (
 		int64_t * pTID, const char * sIndexName, Blop_e eKind, const BinlogRecord_c & tPayload );
+	/// For changes that are counted even without a log.
+	[[nodiscard]] bool WritePercolate (
+		int64_t * pTID, const char * sIndexName, Blop_e eKind, const BinlogRecord_c & tPayload );
 	void WriteSummary ();
 
 	// binlog_replay.cpp
@@ -111,6 +114,8 @@ private:
 		const std::function<CVexIndex *( const CVexString & )> & fnFindIndex );
 	bool ReplayCommit ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader );
 	bool ReplayUpdate ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader );
+	bool ReplayPqAdd ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader );
+	bool ReplayPqDelete ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader );
 };
 
 /// Makes the log of the process. In test mode live indexes need no attributes, and there is a log only with

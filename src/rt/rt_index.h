@@ -261,7 +261,6 @@ private:
 	// rt_load.cpp
 	[[nodiscard]] bool LoadMeta (
 		CVexReader & tReader, uint32_t & uVersion, bool & bRebuildInfixes, vex::Vector_T<int> & dChunks );
-	[[nodiscard]] bool LoadTextProcessing ( CVexReader & tReader, uint32_t uMetaVersion );
 	[[nodiscard]] bool LoadKillList ();
 	[[nodiscard]] bool LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes );
 	CVexIndex * LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const;

@@ -4,14 +4,11 @@
 #include "base/log.h"
 #include "base/reader.h"
 #include "base/utf8_text.h"
-#include "plainindex/index_header.h"
 #include "plainindex/plain_index.h"
-#include "plainindex/settings_blocks.h"
 #include "rt/infix_bloom.h"
+#include "rt/live_texts.h"
 #include "rt/rt_index.h"
 #include "rt/saved_state.h"
-#include "text/field_filter.h"
-#include "text/morphology/lemmatize_word.h"
 
 #include <cerrno>
 #include <climits>
@@ -79,54 +76,6 @@ constexpr int64_t MAX_LIST = 0x3FFFFFFF;
 constexpr int64_t MAX_STREAM = 0x6AAAAA80;
 } // namespace
 
-bool RtIndex_t::LoadTextProcessing ( CVexReader & tReader, uint32_t uMetaVersion )
-{
-	const uint32_t uFormat = tReader.GetDword ();
-	if ( uFormat < INDEX_MIN_VERSION || uFormat > INDEX_FORMAT_VERSION )
-		return vexFail ( m_sLastError, "%s is v.%d, binary is v.%d", tReader.GetFilename ().scstr (), int ( uFormat ),
-			int ( INDEX_FORMAT_VERSION ) );
-	const uint32_t uOldMask = m_tSettings.m_uLemmatizeAllMask;
-	CVexEmbeddedFiles tEmbeddedFiles;
-	CVexTokenizerSettings tTokenizerSettings;
-	CVexDictSettings tDictSettings;
-	CVexString sNotice;
-	ReadSchema ( tReader, m_tSchema, uFormat, false );
-	LoadIndexSettings ( m_tSettings, tReader, uFormat );
-	if ( !LoadTokenizerSettings ( tReader, tTokenizerSettings, tEmbeddedFiles, uFormat, sNotice, m_sLastError ) )
-		return false;
-	LoadDictionarySettings ( tReader, tDictSettings, tEmbeddedFiles, uFormat, sNotice );
-	if ( tReader.IsEof () || tReader.IsError () )
-		return vexFail ( m_sLastError, "%s: unexpected end of file", tReader.GetFilename ().scstr () );
-	if ( uMetaVersion >= 5 )
-		m_bKeywords = tDictSettings.m_bKeywordsDict;
-	m_tSettings.m_uLemmatizeAllMask = vexParseMorphAot ( tDictSettings.m_sMorphology.cstr () );
-	if ( m_tSettings.m_uLemmatizeAllMask != uOldMask )
-		vexWarning ( "index '%s': morphology option changed from config has no effect, ignoring", GetName () );
-	if ( m_bStripPath )
-	{
-		StripPath ( tTokenizerSettings.m_sExceptions );
-		for ( CVexString & sFile : tDictSettings.m_dWordforms )
-			StripPath ( sFile );
-	}
-
-	CVexRefcountedPtr<IVexTokenizer> pTokenizer (
-		IVexTokenizer::Create ( tTokenizerSettings, &tEmbeddedFiles, m_sLastError ) );
-	if ( !pTokenizer )
-		return false;
-	CVexString sError;
-	CVexRefcountedPtr<CVexDict> pDict ( vexCreateDictionaryCRC (
-		tDictSettings, &tEmbeddedFiles, pTokenizer.Ptr (), GetName (), m_bStripPath, sError ) );
-	if ( !pDict )
-		return vexFail ( m_sLastError, "index '%s': %s", GetName (), sError.scstr () );
-	for ( const CVexString * pText : { &sNotice, &sError } )
-		if ( !pText->IsEmpty () )
-			m_sLastWarning = *pText;
-	SetDictionary ( pDict.Ptr () );
-	pTokenizer = IVexTokenizer::CreateMultiformFilter ( pTokenizer.Ptr (), pDict->GetMultiWordforms () );
-	SetTokenizer ( pTokenizer.Ptr () );
-	return true;
-}
-
 bool RtIndex_t::LoadMeta (
 	CVexReader & tReader, uint32_t & uVersion, bool & bRebuildInfixes, vex::Vector_T<int> & dChunks )
 {
@@ -142,8 +91,11 @@ bool RtIndex_t::LoadMeta (
 	m_tTotals.m_iTotalBytes = tReader.GetOffset ();
 	if ( uVersion >= 2 )
 		m_iTID = tReader.GetOffset ();
-	if ( uVersion >= 4 && !LoadTextProcessing ( tReader, uVersion ) )
+	if ( uVersion >= 4 &&
+		 !LoadTextProcessing ( tReader, *this, m_tSchema, m_bStripPath, m_sLastWarning, m_sLastError ) )
 		return false;
+	if ( uVersion >= 5 )
+		m_bKeywords = m_pDict->GetSettings ().m_bKeywordsDict;
 	m_iCheckpointStep = uVersion >= 5 ? int ( tReader.GetDword () ) : 1024;
 	if ( m_iCheckpointStep < 2 )
 		return vexFail ( m_sLastError, "invalid meta file %s", sPath );
@@ -157,17 +109,8 @@ bool RtIndex_t::LoadMeta (
 			vexWarning ( "infix definition changed (from len=%d, hashes=%d to len=%d, hashes=%d) - rebuilding...",
 				BLOOM_PER_ENTRY_VALS_COUNT, BLOOM_HASHES_COUNT, iValues, iHashes );
 	}
-	if ( uVersion >= 11 )
-	{
-		CVexFieldFilterSettings tSettings;
-		LoadFieldFilterSettings ( tReader, tSettings );
-		CVexRefcountedPtr<IVexFieldFilter> pFilter;
-		if ( !tSettings.m_dRegexps.IsEmpty () )
-			pFilter = vexCreateRegexpFilter ( tSettings, m_sLastWarning );
-		if ( !vexSpawnRLPFilter ( pFilter, m_tSettings, m_pTokenizer->GetSettings (), GetName (), m_sLastError ) )
-			return false;
-		SetFieldFilter ( pFilter.Ptr () );
-	}
+	if ( uVersion >= 11 && !LoadFieldFilter ( tReader, *this, m_sLastWarning, m_sLastError ) )
+		return false;
 	const int64_t iStored = uVersion >= 12 ? int ( tReader.GetDword () ) : 0;
 	if ( iChunks < 0 || iStored < 0 || iStored * int64_t ( sizeof ( uint32_t ) ) > tReader.GetBytesLeft () )
 		return vexFail ( m_sLastError, "invalid meta file %s", sPath );
@@ -367,23 +310,8 @@ void RtIndex_t::PostSetup ()
 {
 	CVexIndex::PostSetup ();
 	m_iMaxCharBytes = m_pTokenizer->GetMaxCodepointLength ();
-	m_tSettings.m_dBigramFreqWords.Reset ();
-	if ( m_tSettings.m_eBigramIndex == VEX_BIGRAM_FIRSTFREQ || m_tSettings.m_eBigramIndex == VEX_BIGRAM_BOTHFREQ )
-	{
-		const CVexString & sWords = m_tSettings.m_sBigramFreqWords;
-		m_pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sWords.scstr () ), sWords.Length () );
-		while ( const uint8_t * sToken = m_pTokenizer->GetToken () )
-			m_tSettings.m_dBigramFreqWords.Add ( reinterpret_cast<const char *> ( sToken ) );
-		m_tSettings.m_dBigramFreqWords.Sort ();
-	}
-	CVexString sError;
-	m_pIndexingTokenizer = m_pTokenizer->Clone ( VEX_CLONE_INDEX );
-	if ( m_tSettings.m_eBigramIndex != VEX_BIGRAM_NONE )
-		if ( IVexTokenizer * pFilter = IVexTokenizer::CreateBigramFilter (
-				 m_pIndexingTokenizer.Ptr (), m_tSettings.m_eBigramIndex, m_tSettings.m_sBigramFreqWords, sError ) )
-			m_pIndexingTokenizer = pFilter;
-	if ( !sError.IsEmpty () )
-		vexWarning ( "index '%s': %s", GetName (), sError.scstr () );
+	SetupBigramWords ( m_tSettings, *m_pTokenizer );
+	m_pIndexingTokenizer = CreateIndexingTokenizer ( *this );
 	SetupQueryTokenizer ();
 	m_iSettingsVersion++;
 }
