@@ -43,6 +43,9 @@ public:
 		CVexQuery & tQuery = m_tSearch.m_tQuery;
 		if ( !ParseSelectList ( sError, tQuery ) )
 			return false;
+		for ( CVexAttrOverride & tOverride : tQuery.m_dOverrides )
+			if ( const CVexColumnInfo * pColumn = tIndex.GetMatchSchema ().GetAttr ( tOverride.m_sAttr.scstr () ) )
+				tOverride.m_eAttrType = pColumn->m_eAttrType;
 		VexQueueSettings_t tSettings ( tQuery, tIndex.GetMatchSchema (), sError );
 		tSettings.m_pAggrFilter = m_tSearch.m_pHaving.get ();
 		m_pSorter.reset ( vexCreateQueue ( tSettings ) );

@@ -5,6 +5,8 @@
 #include "sort/geodist_key.h"
 #include "sort/group_sorter_base.h"
 
+#include <algorithm>
+
 namespace
 {
 /// Columns that were added to a schema are its own, though it hands out constant ones only.
@@ -235,14 +237,16 @@ private:
 	/// Conditions read a column by its name or within an expression.
 	bool IsFiltered ( const CVexColumnInfo & tCol ) const
 	{
-		if ( tCol.m_eAttrType == VEX_ATTR_JSON_FIELD )
-			return false;
 		CVexRsetSchema tWithColumn = m_tCtx.m_tSchema;
 		tWithColumn.AddAttr ( tCol, true );
-		for ( const CVexFilterSettings & tFilter : m_tCtx.m_tQuery.m_dFilters )
-			if ( vexGetFilterColumns ( tFilter, tWithColumn ).Contains ( tWithColumn.GetAttrsCount () - 1 ) )
-				return true;
-		return false;
+		const auto fnReads = [&] ( const CVexFilterSettings & tFilter )
+		{
+			// a condition on a value within JSON walks to it by itself
+			if ( tCol.m_eAttrType == VEX_ATTR_JSON_FIELD && tFilter.m_sAttrName == tCol.m_sName )
+				return false;
+			return vexGetFilterColumns ( tFilter, tWithColumn ).Contains ( tWithColumn.GetAttrsCount () - 1 );
+		};
+		return std::ranges::any_of ( m_tCtx.m_tQuery.m_dFilters, fnReads );
 	}
 };
 } // namespace

@@ -24,8 +24,8 @@ public:
 	/// An id, or -1.
 	virtual int IsKnownIdent ( const char * sIdent ) = 0;
 	virtual int IsKnownFunc ( const char * sFunc ) = 0;
-	/// The caller gets a new node; null sets the error. The hook holds references of its own to what it keeps of pLeft,
-	/// the arguments.
+	/// pLeft and pEvalStage are null for a name without arguments. The caller gets a new node; null sets the error. The
+	/// hook holds references of its own to what it keeps of pLeft, the arguments.
 	virtual IVexExpr * CreateNode ( int iId, IVexExpr * pLeft, EVexEvalStage * pEvalStage, CVexString & sError ) = 0;
 	virtual EVexAttr GetIdentType ( int iId ) = 0;
 	/// None refuses the arguments.

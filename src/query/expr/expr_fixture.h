@@ -20,10 +20,10 @@ public:
 
 	ExprDocuments_c ()
 	{
-		for ( const auto & [sName, eType] :
-			std::initializer_list<std::pair<const char *, EVexAttr>>{ { "gid", VEX_ATTR_INTEGER },
-				{ "ts", VEX_ATTR_TIMESTAMP }, { "price", VEX_ATTR_FLOAT }, { "big", VEX_ATTR_BIGINT },
-				{ "cats", VEX_ATTR_UINT32SET }, { "tag", VEX_ATTR_STRING }, { "j", VEX_ATTR_JSON } } )
+		for ( const auto & [sName, eType] : std::initializer_list<std::pair<const char *, EVexAttr>>{
+				  { "gid", VEX_ATTR_INTEGER }, { "ts", VEX_ATTR_TIMESTAMP }, { "price", VEX_ATTR_FLOAT },
+				  { "big", VEX_ATTR_BIGINT }, { "cats", VEX_ATTR_UINT32SET }, { "tag", VEX_ATTR_STRING },
+				  { "j", VEX_ATTR_JSON }, { "wide", VEX_ATTR_INT64SET } } )
 			m_tSchema.AddAttr ( { sName, eType }, false );
 		m_tSchema.AddField ( "title" );
 		m_dStrings.Add ( 0 );
@@ -83,20 +83,29 @@ private:
 		return uOffset;
 	}
 
+	uint32_t AddList ( const std::vector<uint32_t> & dWords )
+	{
+		if ( dWords.empty () )
+			return 0;
+		const uint32_t uOffset = uint32_t ( m_dMva.GetLength () );
+		m_dMva.Add ( uint32_t ( dWords.size () ) );
+		for ( uint32_t uWord : dWords )
+			m_dMva.Add ( uWord );
+		return uOffset;
+	}
+
 	void Set ( int i, uint32_t uGid, uint32_t uTime, float fPrice, int64_t iBig, std::vector<uint32_t> dCats,
 		const char * sTag, const char * sJson )
 	{
-		uint32_t uCats = 0;
-		if ( !dCats.empty () )
-		{
-			uCats = uint32_t ( m_dMva.GetLength () );
-			m_dMva.Add ( uint32_t ( dCats.size () ) );
-			for ( uint32_t uCat : dCats )
-				m_dMva.Add ( uCat );
-		}
+		// the wide list has the same values with bit 32 set
+		const uint32_t uCats = AddList ( dCats );
+		std::vector<uint32_t> dWide;
+		for ( uint32_t uCat : dCats )
+			dWide.insert ( dWide.end (), { uCat, 1 } );
 		const auto dBlob = ParseJson ( sJson );
 		const uint64_t dValues[] = { uGid, uTime, std::bit_cast<uint32_t> ( fPrice ), uint64_t ( iBig ), uCats,
-			AddBytes ( sTag, int ( strlen ( sTag ) ) ), AddBytes ( dBlob.Begin (), int ( dBlob.GetLength () ) ) };
+			AddBytes ( sTag, int ( strlen ( sTag ) ) ), AddBytes ( dBlob.Begin (), int ( dBlob.GetLength () ) ),
+			AddList ( dWide ) };
 		m_dRows[i].resize ( size_t ( m_tSchema.GetStaticSize () ) );
 		for ( int iAttr = 0; iAttr < m_tSchema.GetAttrsCount (); iAttr++ )
 			vexSetRowAttr ( m_dRows[i].data (), m_tSchema.GetAttr ( iAttr ).m_tLocator, dValues[iAttr] );

@@ -53,6 +53,11 @@ TEST ( Expression, ComputesValuesOfDocuments )
 		{ "greatest(cats)", "5 0 9 10" },
 		{ "least(cats)", "3 0 9 1" },
 		{ "to_string(cats)", "'3,5' '' '9' '1,10'" },
+		{ "length(wide)", "2 0 1 2" },
+		{ "greatest(wide)", "4294967301 0 4294967305 4294967306" },
+		{ "least(wide)", "4294967299 0 4294967305 4294967297" },
+		{ "in(wide,3,4294967306)", "0 0 0 1" },
+		{ "to_string(wide)", "'4294967299,4294967301' '' '4294967305' '4294967297,4294967306'" },
 		{ "to_string(gid)", "'10' '20' '30' '4294967295'" },
 		{ "to_string(price)", "'1.500000' '2.500000' '9.500000' '9.000000'" },
 		{ "to_string(j.a)", "'[1,5,3]' '[]' '' ''" },
@@ -61,6 +66,9 @@ TEST ( Expression, ComputesValuesOfDocuments )
 		{ "regex(tag,'^A')", "1 0 1 0" },
 		{ "length(substring_index(tag,'.',-2))", "5 0 3 4" },
 		{ "length(substring_index(tag,'.',1))", "5 0 1 4" },
+		{ "integer(substring_index(tag,' ',1))", "0 0 0 7" },
+		{ "double(substring_index('-2.5 9000000000 x',' ',1))", "-2.5 -2.5 -2.5 -2.5" },
+		{ "bigint(substring_index('-2.5 9000000000 x',' ',2))", "-2 -2 -2 -2" },
 		{ "j.p*1.0", "12 20.9 0 0" },
 		{ "double(j.p)*2", "24 41.8 0 0" },
 		{ "1 + -j.p", "-11 -19 1 1" },
@@ -84,6 +92,10 @@ TEST ( Expression, ComputesValuesOfDocuments )
 		{ "timediff(0, 90061)", "'-25:01:01' '-25:01:01' '-25:01:01' '-25:01:01'" },
 		{ "contains(poly2d(0,0,4,0,0,4),price,price)", "1 0 0 0" },
 		{ "contains(poly2d(0,0,price*4,0,0,9),price,price)", "1 1 0 0" },
+		{ "contains(poly2d('0 0 4 0 0 4'),price,price)", "1 0 0 0" },
+		{ "contains(poly2d(tag),price,price)", "0 0 0 0" },
+		{ "contains(geopoly2d('0 0 4 0 0 4'),price,price)", "1 0 0 0" },
+		{ "contains(geopoly2d(0,0,4,0,0,4),price,price)", "1 0 0 0" },
 		{ "integer(gid/4)", "2 5 7 1073741824" },
 		{ "integer(gid*1.5)", "15 30 45 6442450944" },
 		{ "floor((bigint(gid)+31)/41)", "1 1 1 104755296" },
@@ -102,6 +114,103 @@ TEST ( Expression, ComputesValuesOfDocuments )
 	};
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.sValues, tDocs.Compute ( tCase.sExpr ) ) << tCase.sExpr;
+}
+
+TEST ( Expression, TellsTheTime )
+{
+	ExprDocuments_c tDocs;
+	const auto fnNow = [] ( const char * sFormat, tm * ( *fnBreak ) (const time_t *))
+	{
+		const time_t iNow = time ( nullptr );
+		char sText[32];
+		strftime ( sText, sizeof ( sText ), sFormat, fnBreak ( &iNow ) );
+		return std::string ( sText );
+	};
+	const struct
+	{
+		const char * sExpr;
+		const char * sFormat;
+		tm * ( *fnBreak ) ( const time_t * );
+	} dCases[] = { { "to_string(now())", "'%s'", localtime }, { "curtime()", "'%H:%M:%S'", localtime },
+		{ "utc_time()", "'%H:%M:%S'", gmtime }, { "utc_timestamp()", "'%Y-%m-%d %H:%M:%S'", gmtime } };
+	setenv ( "TZ", "XYZ5", 1 );
+	tzset ();
+	for ( const auto & tCase : dCases )
+	{
+		std::string sBefore, sValues;
+		do // until the second does not change meanwhile
+		{
+			sBefore = fnNow ( tCase.sFormat, tCase.fnBreak );
+			sValues = tDocs.Compute ( tCase.sExpr );
+		} while ( sBefore != fnNow ( tCase.sFormat, tCase.fnBreak ) );
+		EXPECT_EQ ( sBefore, sValues.substr ( 0, sBefore.size () ) ) << tCase.sExpr;
+	}
+	setenv ( "TZ", "UTC", 1 );
+	tzset ();
+}
+
+namespace
+{
+/// Knows "answer" and "twice ( x )".
+class TwoNames_c final : public IVexExprHook
+{
+public:
+	std::string m_sEntered;
+
+	int IsKnownIdent ( const char * sIdent ) override { return strcmp ( sIdent, "answer" ) ? -1 : 1; }
+	int IsKnownFunc ( const char * sFunc ) override { return strcmp ( sFunc, "twice" ) ? -1 : 2; }
+	IVexExpr * CreateNode ( int iId, IVexExpr * pLeft, EVexEvalStage * pEvalStage, CVexString & ) override
+	{
+		if ( pEvalStage )
+			*pEvalStage = VEX_EVAL_PRESORT;
+		return new Node_c ( iId == 1 ? nullptr : pLeft );
+	}
+	EVexAttr GetIdentType ( int ) override { return VEX_ATTR_INTEGER; }
+	EVexAttr GetReturnType ( int, const vex::Vector_T<EVexAttr> & dArgs, bool bAllConst, CVexString & sError ) override
+	{
+		if ( dArgs.GetLength () == 1 && !bAllConst )
+			return dArgs[0];
+		sError = "twice() needs one thing that varies";
+		return VEX_ATTR_NONE;
+	}
+	void CheckEnter ( int iId ) override { m_sEntered += "<" + std::to_string ( iId ); }
+	void CheckExit ( int iId ) override { m_sEntered += std::to_string ( iId ) + ">"; }
+
+private:
+	class Node_c final : public Expr_Unary_c
+	{
+	public:
+		explicit Node_c ( IVexExpr * pArg ) : Expr_Unary_c ( "Node_c", ExprPtr_t::Share ( pArg ) ) {}
+		float Eval ( const CVexMatch & tMatch ) const override
+		{
+			if ( !m_pFirst )
+				return 42;
+			return 2 * ( m_pFirst->IsArglist () ? m_pFirst->GetArg ( 0 ) : m_pFirst.Ptr () )->Eval ( tMatch );
+		}
+	};
+};
+} // namespace
+
+TEST ( Expression, LetsItsCallerAddNames )
+{
+	ExprDocuments_c tDocs;
+	TwoNames_c tNames;
+	CVexString sError;
+	EVexAttr eType = VEX_ATTR_NONE;
+	EVexEvalStage eStage = VEX_EVAL_FINAL;
+	const auto fnParse = [&] ( const char * sExpr )
+	{
+		return ExprPtr_t ( vexExprParse ( sExpr, tDocs.m_tSchema, &eType, nullptr, sError, nullptr,
+			VEX_COLLATION_LIBC_CI, &tNames, nullptr, nullptr, &eStage ) );
+	};
+	const ExprPtr_t pExpr = fnParse ( "twice(price+answer)+1" );
+	ASSERT_TRUE ( pExpr ) << sError.scstr ();
+	EXPECT_EQ ( "88", ExprDocuments_c::Print ( *pExpr, eType, tDocs.m_dMatches[0] ) );
+	EXPECT_EQ ( VEX_EVAL_PRESORT, eStage );
+	EXPECT_EQ ( "<2<11>2>", tNames.m_sEntered );
+	EXPECT_FALSE ( fnParse ( "twice(5)" ) );
+	EXPECT_STREQ ( "twice() needs one thing that varies", sError.cstr () );
+	EXPECT_FALSE ( fnParse ( "thrice(price)" ) );
 }
 
 TEST ( Expression, ComparesTextsByTheCollation )

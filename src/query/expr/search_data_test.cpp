@@ -88,6 +88,8 @@ public:
 	SearchData_c ()
 	{
 		m_tWorst.m_iWeight = 77;
+		m_tWorst.Reset ( 2 );
+		m_tWorst.m_pDynamic[1] = std::bit_cast<uint32_t> ( 2.5f );
 		m_tTexts.Add ( "bm25=5", 1 );
 		m_tSchema.AddField ( "title" );
 		const uint32_t uHalf = std::bit_cast<uint32_t> ( 0.5f );
@@ -111,6 +113,7 @@ private:
 		case EXTRA_GET_DATA_RANKFACTORS: *ppResult = &m_tTexts; return true;
 		case EXTRA_GET_DATA_PACKEDFACTORS: *ppResult = &m_dBuckets; return true;
 		case EXTRA_GET_QUEUE_WORST: *ppResult = &m_tWorst; return true;
+		case EXTRA_GET_QUEUE_SORTVAL: *ppResult = reinterpret_cast<void *> ( 1 ); return true;
 		case EXTRA_GET_DATA_RANKER_STATE:
 		{
 			ExtraRankerState_t & tState = *static_cast<ExtraRankerState_t *> ( *ppResult );
@@ -145,6 +148,7 @@ TEST ( RankingData, ComesFromTheSearch )
 		const char * sSecond; ///< the same document again
 	} dCases[] = {
 		{ "min_top_weight()+1", "78", "78" },
+		{ "min_top_sortval()+1", "3.5", "3.5" },
 		{ "zonespanlist()", "' 1:3 2:1'", "' 1:3 2:1'" },
 		{ "rankfactors()", "'bm25=5'", "''" },
 		// 3/(1.2*0.25+3)*0.5 + 1/(1.2*0.25+1)*0.5 + 0.5

@@ -1,0 +1,92 @@
+// Whole searches by attributes: conditions of every kind, and columns that are computed for conditions, order and
+// result.
+
+#include "base/json/json_object.h"
+#include "probe/test_probe.h"
+
+#include <gtest/gtest.h>
+#include <sstream>
+
+namespace
+{
+struct AttributeSearch_t
+{
+	const char * m_sRequest; ///< more fields of the search
+	const char * m_sFound;	 ///< ids, each with the columns "a" and "b" where the search has them; or the error
+};
+
+std::string Found ( const JsonObj_c & tAnswer )
+{
+	if ( tAnswer.HasItem ( "error" ) )
+		return tAnswer.GetItem ( "error" ).SzVal ();
+	const JsonObj_c tMatches = tAnswer.GetItem ( "matches" );
+	std::string sFound;
+	for ( int i = 0; i < tMatches.Size (); i++ )
+	{
+		sFound += ( i ? " " : "" ) + std::to_string ( tMatches[i].GetItem ( "id" ).IntVal () );
+		for ( const char * sColumn : { "a", "b" } )
+			if ( tMatches[i].HasItem ( sColumn ) )
+				sFound += std::string ( ":" ) + tMatches[i].GetItem ( sColumn ).AsString ().scstr ();
+	}
+	return sFound;
+}
+} // namespace
+
+TEST ( AttributeSearch, FiltersAndComputes )
+{
+	const AttributeSearch_t dCases[] = {
+		// texts
+		{ R"("filters":[{"attr":"tag","string":"ALPHA"}])", "1" },
+		{ R"("filters":[{"attr":"tag","string":"ALPHA","exclude":true}])", "2 3 4" },
+		{ R"("filters":[{"attr":"tag","string":"ALPHA"}],"collation":"binary")", "" },
+		{ R"("filters":[{"attr":"tag","strings":["alpha","A.B.C"]}])", "1 3" },
+		{ R"("filters":[{"attr":"tag","strings":["b","up"],"mva":"any"}])", "3 4" },
+		{ R"("filters":[{"attr":"tag","strings":["b","a"],"mva":"all"}])", "3" },
+		{ R"("filters":[{"attr":"tag","null":true}])", "2" },
+		{ R"("filters":[{"attr":"tag","null":false}])", "1 3 4" },
+		// values within JSON, and lists
+		{ R"("filters":[{"attr":"j.p","null":true}])", "3 4" },
+		{ R"("filters":[{"attr":"j.p","null":false}])", "1 2" },
+		{ R"("filters":[{"attr":"j.p","range":[0,15],"exclude":true}])", "2" },
+		{ R"("filters":[{"attr":"cats","values":[3,5,9],"mva":"all"}])", "1 3" },
+		{ R"("filters":[{"attr":"cats","range":[0,9],"mva":"all"}])", "1 3" },
+		// numbers
+		{ R"("filters":[{"attr":"price","values":[9]}])", "4" },
+		{ R"("filters":[{"attr":"price","values":[1,9]}])", "unsupported filter type 'intvalues' on float column" },
+		{ R"("filters":[{"attr":"gid","values":[]}])", "" },
+		{ R"("overrides":[{"attr":"gid","values":{"1":100}}],"filters":[{"attr":"gid","range":[100,100]}])", "1" },
+		// trees
+		{ R"("filters":[{"attr":"gid","values":[10]},{"attr":"price","range":[9,10]},{"attr":"@id","range":[0,3]}],)"
+		  R"("tree":[{"filter":0},{"filter":1},{"filter":2},{"left":0,"right":1,"or":true},{"left":3,"right":2}])",
+			"1 3" },
+		{ R"("filters":[{"attr":"gid","values":[10]}],"tree":[{"left":0,"right":0}])", "malformed filter tree" },
+		// what is computed in time for a condition
+		{ R"("query":"red","ranker":"none","filters":[{"attr":"weight()*2","range":[2,2]}])", "1 2" },
+		{ R"("select":"id, price*2 AS x","filters":[{"attr":"x+1","range":[4,6]}])", "1 2" },
+		{ R"("select":"id, j.p AS x","filters":[{"attr":"x+1","range":[10,14]}])", "1" },
+		// columns
+		{ R"("select":"to_string(gid) AS a, crc32(a) AS b","limit":1)", R"(1:"10":2707236321)" },
+		{ R"("select":"interval(price,2,9) AS a, greatest(cats) AS b")", "1:0:5 2:1:0 3:2:9 4:2:10" },
+		{ R"("select":"double(j.p)*2 AS a, substring_index(tag,'.',-2) AS b")",
+			R"(1:24:"alpha" 2:41.8:"" 3:0:"b.c" 4:0:"7 up")" },
+		{ R"("select":"price*2 AS a, a+1 AS b, 5 AS gid","sort":"b desc")", "3:19:20 4:18:19 2:5:6 1:3:4" },
+	};
+	TestProbe_c tProbe;
+	tProbe.Write ( "s.tsv",
+		"1\tred fox\t10\t1.5\t3,5\talpha\t{\"p\":12,\"a\":[1,5,3],\"s\":\"Red\"}\n"
+		"2\tred dog\t20\t2.5\t\t\t{\"p\":20.9,\"a\":[]}\n3\tblue fox\t30\t9.5\t9\ta.b.c\t{\"q\":1}\n"
+		"4\told dog\t4294967295\t9\t1,10\t7 up\t[1,2]\n" );
+	tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid\ntsvpipe_attr_float = price\n"
+					   "tsvpipe_attr_multi = cats\ntsvpipe_attr_string = tag\ntsvpipe_attr_json = j" );
+	ASSERT_EQ ( "[0] ", tProbe.Index () );
+	std::string sRequests;
+	for ( const AttributeSearch_t & tCase : dCases )
+		sRequests += R"({"do":"search","index":"i",)" + std::string ( tCase.m_sRequest ) + "}\n";
+	std::istringstream tAnswers ( tProbe.Ask ( sRequests ) );
+	for ( const AttributeSearch_t & tCase : dCases )
+	{
+		std::string sAnswer;
+		std::getline ( tAnswers, sAnswer );
+		EXPECT_EQ ( tCase.m_sFound, Found ( JsonObj_c ( sAnswer.c_str () ) ) ) << tCase.m_sRequest;
+	}
+}
