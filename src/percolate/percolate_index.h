@@ -143,6 +143,9 @@ private:
 	bool m_bMetaExisted = false;
 	int64_t m_iSavedTID = 0;
 	int64_t m_tmSaved = 0;
+
+	/// Under the list lock. Null with the reason.
+	RtAccum_t * AcquireAccum ( RtAccum_t * pAccum, CVexString & sError );
 };
 
 /// The caller owns the index.

@@ -10,22 +10,25 @@ RtRows_t::RtRows_t ()
 	m_dMvaPool.Add ( 0 );
 }
 
-const uint32_t * RtRows_t::FindRow ( uint64_t uID ) const
+int RtRows_t::FindRowNumber ( uint64_t uID ) const
 {
-	int64_t iLow = 0;
-	int64_t iHigh = m_iRowCount;
+	// often the ids are 1, 2, 3 and so on
+	if ( uID - 1 < uint64_t ( m_iRowCount ) && vexRowDocid ( GetRow ( int64_t ( uID ) - 1 ) ) == uID )
+		return int ( uID ) - 1;
+	int iLow = 0;
+	int iHigh = m_iRowCount;
 	while ( iLow < iHigh )
 	{
-		int64_t iMiddle = iLow + ( iHigh - iLow ) / 2;
-		uint64_t uMiddle = vexRowDocid ( GetRow ( iMiddle ) );
+		const int iMiddle = iLow + ( iHigh - iLow ) / 2;
+		const uint64_t uMiddle = vexRowDocid ( GetRow ( iMiddle ) );
 		if ( uMiddle == uID )
-			return GetRow ( iMiddle );
+			return iMiddle;
 		if ( uMiddle < uID )
 			iLow = iMiddle + 1;
 		else
 			iHigh = iMiddle;
 	}
-	return nullptr;
+	return -1;
 }
 
 int64_t RtRows_t::GetUsedRam () const

@@ -55,7 +55,12 @@ struct RtRows_t : public IVexRefcountedMT
 	RtRows_t ();
 	const uint32_t * GetRow ( int64_t i ) const { return m_dRowData.Begin () + i * m_iStride; }
 	/// Null when there is none.
-	const uint32_t * FindRow ( uint64_t uID ) const;
+	const uint32_t * FindRow ( uint64_t uID ) const
+	{
+		const int iRow = FindRowNumber ( uID );
+		return iRow < 0 ? nullptr : GetRow ( iRow );
+	}
+	int FindRowNumber ( uint64_t uID ) const;
 	int64_t GetUsedRam () const;
 };
 

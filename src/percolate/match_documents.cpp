@@ -1,0 +1,310 @@
+#include "percolate/match_documents.h"
+
+#include "base/crash_query.h"
+#include "base/thread_pool.h"
+#include "base/utf8_text.h"
+#include "index/query_result.h"
+#include "match/ranker_factory.h"
+#include "percolate/early_reject.h"
+#include "percolate/percolate_readers.h"
+#include "query/filter_factory.h"
+#include "query/filter_text.h"
+#include "query/query_context.h"
+#include "rt/infix_bloom.h"
+
+#include <algorithm>
+#include <atomic>
+#include <memory>
+#include <vector>
+
+static SegmentFormat_t GetFormat ( const MatchedIndex_t & tIndex )
+{
+	const CVexIndexSettings & tSettings = tIndex.m_tIndex.GetSettings ();
+	return { true, PERCOLATE_CHECKPOINT_STEP, tSettings.m_iMinInfixLen, tSettings.m_bIndexExactWords,
+		tIndex.m_iMaxCharBytes > 1 };
+}
+
+namespace
+{
+/// What one thread needs and finds.
+class PercolateMatchContext_t
+{
+public:
+	int m_iEvaluated = 0;
+	int m_iOnlyTerms = 0;
+	int m_iFailed = 0;
+	int64_t m_iDocsMatched = 0;
+
+	/// Without a summary every query goes through its tree.
+	PercolateMatchContext_t ( const MatchedIndex_t & tIndex, const RtSegment_t & tSegment,
+		const SegmentReject_t * pReject, const PercolateMatchResult_t & tRequest );
+
+	void Match ( const StoredQueryKey_t & tKey )
+	{
+		if ( !m_pReject || m_pReject->MayMatch ( tKey ) )
+			MatchQuery ( *tKey.m_pQuery );
+		else
+			m_iOnlyTerms++;
+	}
+	MatchedQueries_t GetMatched () const { return { m_dQueryDesc, m_dDocs, m_dQueryDT }; }
+
+private:
+	const CVexSchema & m_tSchema;
+	const RtRows_t & m_tRows;
+	const SegmentReject_t * const m_pReject;
+	const PercolateMatchResult_t & m_tRequest;
+	vex::Vector_T<PercolateQueryDesc> m_dQueryDesc;
+	vex::Vector_T<uint32_t> m_dDocs;
+	vex::Vector_T<int> m_dQueryDT;
+
+	CVexQuery m_tWeighed;
+	CVexQuery m_tUnweighed;
+	CVexQueryContext m_tCtx{ m_tWeighed };
+	PercolateQwordSetup_c m_tSetup;
+	CVexRefcountedPtr<PercolateDictProxy_c> m_pDict;
+	SegmentReject_t::Common_t m_tCommon;
+	CVexMatch m_tMatch;
+
+	void MatchQuery ( const StoredQuery_t & tQuery );
+	bool CreateFilters ( const StoredQuery_t & tQuery );
+	void TestRow ( int iRow );
+	void RunTree ( const StoredQuery_t & tQuery );
+	void AddQuery ( const StoredQueryDesc_t & tDesc );
+};
+} // namespace
+
+PercolateMatchContext_t::PercolateMatchContext_t ( const MatchedIndex_t & tIndex, const RtSegment_t & tSegment,
+	const SegmentReject_t * pReject, const PercolateMatchResult_t & tRequest )
+	: m_tSchema ( tIndex.m_tSchema ), m_tRows ( *tSegment.m_pRows ), m_pReject ( pReject ), m_tRequest ( tRequest ),
+	  m_tSetup ( tSegment, GetFormat ( tIndex ) ),
+	  m_pDict ( new PercolateDictProxy_c ( tIndex.m_tIndex.GetDictionary () ) )
+{
+	m_tUnweighed.m_eRanker = VEX_RANK_NONE;
+	m_tMatch.m_iWeight = 1;
+	CVexString sWarning;
+	m_tCtx.BindWeights ( &m_tWeighed, m_tSchema, sWarning );
+	m_tCtx.m_pIndexData = &tSegment;
+	m_tCtx.m_iTotalDocs = tSegment.m_iRowCount;
+	m_tCtx.m_bSkipQCache = true;
+	m_tSetup.m_pDict = CVexRefcountedPtr<CVexDict>::Share ( m_pDict.Ptr () );
+	m_tSetup.m_pIndex = &tIndex.m_tIndex;
+	m_tSetup.m_eDocinfo = VEX_DOCINFO_EXTERN;
+	m_tSetup.m_pCtx = &m_tCtx;
+}
+
+void PercolateMatchContext_t::MatchQuery ( const StoredQuery_t & tQuery )
+{
+	const int64_t tmStart = m_tRequest.m_bVerbose ? vexMicroTimer () : 0;
+	const bool bText = !tQuery.m_tParsed.m_bEmpty;
+	m_iOnlyTerms += tQuery.m_bTermsOnly;
+	if ( bText && m_pReject && m_pReject->Filter ( tQuery, m_tCommon ) )
+		return;
+	m_iEvaluated++;
+	if ( !CreateFilters ( tQuery ) )
+	{
+		m_iFailed++;
+		return;
+	}
+
+	const int64_t iBlock = m_dDocs.GetLength ();
+	m_dDocs.Add ( 0 );
+	if ( !bText )
+		for ( int iRow = 0; iRow < m_tRows.m_iRowCount; iRow++ )
+			TestRow ( iRow );
+	else if ( m_pReject && tQuery.m_bPlainAnd && !m_tCtx.m_pWeightFilter )
+		for ( int iRow : m_tCommon.m_dRows )
+			TestRow ( iRow );
+	else
+		RunTree ( tQuery );
+
+	const int64_t iDocs = m_dDocs.GetLength () - iBlock - 1;
+	m_dDocs[iBlock] = uint32_t ( iDocs );
+	if ( !iDocs || !m_tRequest.m_bGetDocs )
+		m_dDocs.Resize ( iBlock );
+	if ( !iDocs )
+		return;
+	m_iDocsMatched += iDocs;
+	AddQuery ( tQuery.m_tDesc );
+	if ( m_tRequest.m_bVerbose )
+		m_dQueryDT.Add ( int ( vexMicroTimer () - tmStart ) );
+}
+
+bool PercolateMatchContext_t::CreateFilters ( const StoredQuery_t & tQuery )
+{
+	m_tCtx.m_pFilter.reset ();
+	m_tCtx.m_pWeightFilter.reset ();
+	CreateFilterContext_t tFilters;
+	tFilters.m_pFilters = &tQuery.m_tDesc.m_dFilters;
+	tFilters.m_pFilterTree = &tQuery.m_tDesc.m_dFilterTree;
+	tFilters.m_pSchema = &m_tSchema;
+	tFilters.m_pMvaPool = m_tRows.m_dMvaPool.Begin ();
+	tFilters.m_pStrings = m_tRows.m_dStringPool.Begin ();
+	tFilters.m_bScan = tQuery.m_tParsed.m_bEmpty;
+	CVexString sError;
+	CVexString sWarning;
+	return m_tCtx.CreateFilters ( tFilters, sError, sWarning );
+}
+
+void PercolateMatchContext_t::TestRow ( int iRow )
+{
+	const uint32_t * pRow = m_tRows.GetRow ( iRow );
+	m_tMatch.m_uDocID = vexRowDocid ( pRow );
+	m_tMatch.m_pStatic = pRow + 2;
+	if ( !m_tCtx.m_pFilter || m_tCtx.m_pFilter->Eval ( m_tMatch ) )
+		m_dDocs.Add ( uint32_t ( m_tMatch.m_uDocID ) );
+}
+
+void PercolateMatchContext_t::RunTree ( const StoredQuery_t & tQuery )
+{
+	m_pDict->SetTerms ( tQuery.m_tTerms );
+	const IVexFilter * pWeightFilter = m_tCtx.m_pWeightFilter.get ();
+	CVexQueryResult tIgnored;
+	const std::unique_ptr<IVexRanker> pRanker ( vexCreateRanker (
+		tQuery.m_tParsed, pWeightFilter ? &m_tWeighed : &m_tUnweighed, &tIgnored, m_tSetup, m_tCtx, m_tSchema ) );
+	if ( !pRanker )
+		return;
+	CVexMatch * pMatches = pRanker->GetMatchesBuffer ();
+	while ( const int iMatches = pRanker->GetMatches () )
+		for ( CVexMatch * pMatch = pMatches; pMatch < pMatches + iMatches; pMatch++ )
+		{
+			if ( pWeightFilter )
+			{
+				// nobody has needed the row so far
+				pMatch->m_pStatic = m_tRows.FindRow ( pMatch->m_uDocID ) + 2;
+				if ( !pWeightFilter->Eval ( *pMatch ) )
+					continue;
+			}
+			m_dDocs.Add ( uint32_t ( pMatch->m_uDocID ) );
+		}
+}
+
+void PercolateMatchContext_t::AddQuery ( const StoredQueryDesc_t & tDesc )
+{
+	constexpr int MAX_VALUES = 5; ///< of a list
+	PercolateQueryDesc & tMatched = m_dQueryDesc.Add ();
+	tMatched.m_uQueryID = tDesc.m_uQueryID;
+	if ( !m_tRequest.m_bGetQuery )
+		return;
+	tMatched.m_sQuery = tDesc.m_sQuery;
+	tMatched.m_sTags = tDesc.m_sTags;
+	tMatched.m_bQL = tDesc.m_bQL;
+	if ( !m_tRequest.m_bGetFilters || tDesc.m_dFilters.IsEmpty () )
+		return;
+	StringBuilder_c sFilters;
+	FormatFiltersQL ( tDesc.m_dFilters, &tDesc.m_dFilterTree, sFilters, MAX_VALUES );
+	tMatched.m_sFilters = sFilters.cstr ();
+}
+
+namespace
+{
+/// Hands the queries out to the threads, in blocks: a step for each one would cost more than the look at it.
+class QueryBlocks_c
+{
+public:
+	QueryBlocks_c ( VecTraits_T<const StoredQueryKey_t> dQueries, int iThreads )
+		: m_dQueries ( dQueries ),
+		  m_iBlock ( std::clamp<int64_t> ( dQueries.GetLength () / ( int64_t ( iThreads ) * 8 ), 1, 1024 ) )
+	{
+	}
+	void Match ( PercolateMatchContext_t & tContext )
+	{
+		while ( true )
+		{
+			const int64_t iFirst = m_iNext.fetch_add ( m_iBlock, std::memory_order_relaxed );
+			const int64_t iEnd = std::min ( iFirst + m_iBlock, m_dQueries.GetLength () );
+			if ( iFirst >= iEnd )
+				return;
+			for ( int64_t i = iFirst; i < iEnd; i++ )
+				tContext.Match ( m_dQueries[i] );
+		}
+	}
+
+private:
+	const VecTraits_T<const StoredQueryKey_t> m_dQueries;
+	const int64_t m_iBlock;
+	std::atomic<int64_t> m_iNext{ 0 };
+};
+
+class PercolateMatchJob_t : public IVexJob
+{
+public:
+	PercolateMatchJob_t ( QueryBlocks_c & tQueries, PercolateMatchContext_t & tContext )
+		: m_tQueries ( tQueries ), m_tContext ( tContext ), m_tRequest ( CrashQueryGet () )
+	{
+	}
+	void Call () override
+	{
+		// a crash report names the request; the record ends with this job
+		CrashQuery_t tRecord;
+		CrashQuerySetTop ( &tRecord );
+		CrashQuerySet ( m_tRequest );
+		m_tQueries.Match ( m_tContext );
+		CrashQuerySetTop ( nullptr );
+	}
+
+private:
+	QueryBlocks_c & m_tQueries;
+	PercolateMatchContext_t & m_tContext;
+	const CrashQuery_t m_tRequest; ///< of the thread that adds the job
+};
+} // namespace
+
+static void PercolateMergeResults (
+	const std::vector<std::unique_ptr<PercolateMatchContext_t>> & dContexts, PercolateMatchResult_t & tResult )
+{
+	tResult.m_iEarlyOutQueries = tResult.m_iTotalQueries;
+	vex::Vector_T<MatchedQueries_t> dLists;
+	for ( const auto & pContext : dContexts )
+	{
+		tResult.m_iEarlyOutQueries -= pContext->m_iEvaluated;
+		tResult.m_iOnlyTerms += pContext->m_iOnlyTerms;
+		tResult.m_iQueriesFailed += pContext->m_iFailed;
+		tResult.m_iDocsMatched += pContext->m_iDocsMatched;
+		dLists.Add ( pContext->GetMatched () );
+	}
+	vexMergeMatched (
+		dLists, [] ( int, uint32_t uDoc ) { return uDoc; }, tResult );
+	tResult.m_iQueriesMatched = int ( tResult.m_dQueryDesc.GetLength () );
+	if ( tResult.m_iQueriesFailed )
+		tResult.m_sMessages.Warn ( "%d queries failed", tResult.m_iQueriesFailed );
+}
+
+void vexMatchDocuments ( const MatchedIndex_t & tIndex, RtSegment_t & tSegment, int iThreads,
+	PercolateMatchResult_t & tResult, bool bShortWays )
+{
+	constexpr int MIN_QUERIES = 5; ///< fewer are not worth a thread
+	const int64_t tmStart = vexMicroTimer ();
+	const SegmentFormat_t tFormat = GetFormat ( tIndex );
+	BuildSegmentInfixes ( tSegment, tFormat.m_bMorphology, tFormat.m_bKeywords, tFormat.m_iMinInfixLen,
+		tFormat.m_iCheckpointStep, tFormat.m_bUtf8 );
+	std::unique_ptr<SegmentReject_t> pReject;
+	if ( bShortWays )
+		pReject = std::make_unique<SegmentReject_t> (
+			tSegment, tFormat.m_iCheckpointStep, tIndex.m_tIndex.IsStarDict (), tFormat.m_bUtf8 );
+
+	const int64_t iQueries = tIndex.m_dQueries.GetLength ();
+	tResult.m_iTotalQueries = int ( iQueries );
+	std::unique_ptr<CVexThdPool> pPool;
+	if ( iThreads > 1 && iQueries >= MIN_QUERIES )
+	{
+		CVexString sError;
+		iThreads = int ( std::min<int64_t> ( iThreads, iQueries ) );
+		pPool.reset ( vexThreadPoolCreate ( iThreads - 1, "percolate", sError ) );
+		if ( !pPool )
+			vexWarning ( "failed to create thread_pool, single thread matching used: %s", sError.scstr () );
+	}
+	if ( !pPool )
+		iThreads = 1;
+	std::vector<std::unique_ptr<PercolateMatchContext_t>> dContexts;
+	for ( int i = 0; i < iThreads; i++ )
+		dContexts.push_back ( std::make_unique<PercolateMatchContext_t> ( tIndex, tSegment, pReject.get (), tResult ) );
+	if ( tResult.m_bVerbose )
+		tResult.m_tmSetup = vexMicroTimer () - tmStart;
+
+	QueryBlocks_c tQueries ( tIndex.m_dQueries, iThreads );
+	for ( int i = 1; i < iThreads; i++ )
+		pPool->AddJob ( new PercolateMatchJob_t ( tQueries, *dContexts[size_t ( i )] ) );
+	tQueries.Match ( *dContexts[0] );
+	pPool.reset (); // waits for the jobs that run; the others have nothing left to do
+	PercolateMergeResults ( dContexts, tResult );
+}
