@@ -32,7 +32,9 @@ void QcacheEntry_c::FreeWork ()
 
 uint32_t QcacheEntry_c::GetPlace ( uint32_t uWeight )
 {
-	if ( const int * pPlace = m_hPlaces->Find ( uWeight ) ) [[likely]]
+	if ( !m_hPlaces )
+		m_hPlaces = std::make_unique<CVexHash<int>> ();
+	if ( const int * pPlace = m_hPlaces->Find ( uWeight ) )
 		return uint32_t ( *pPlace );
 	const int iPlace = int ( m_dWeights.GetLength () );
 	m_hPlaces->Add ( uWeight, iPlace );
@@ -51,28 +53,31 @@ void QcacheEntry_c::FlushFrame ()
 		return;
 	const bool bWhole = m_iPending == FRAME_MATCHES;
 	const bool bPlaces = bWhole && m_dWeights.GetLength () <= MAX_PLACES;
-	if ( bPlaces && !m_hPlaces )
-		m_hPlaces = std::make_unique<CVexHash<int>> ();
 
 	uint64_t uLast = m_uLastDocid;
 	uint64_t uIds = 0;
-	uint32_t uWeights = 0;
 	for ( int i = 0; i < m_iPending; i++ )
 	{
-		QcacheMatch_t & tMatch = m_dPending[i];
-		const uint64_t uDocid = tMatch.m_uDocid;
-		tMatch.m_uDocid = uDocid - uLast - 1;
+		const uint64_t uDocid = std::exchange ( m_dIds[i], m_dIds[i] - uLast - 1 );
 		uLast = uDocid;
-		uIds |= tMatch.m_uDocid;
-		if ( bPlaces )
-			tMatch.m_uWeight = GetPlace ( tMatch.m_uWeight );
-		uWeights |= tMatch.m_uWeight;
+		uIds |= m_dIds[i];
 	}
+	if ( bPlaces )
+		for ( uint32_t & uWeight : m_dPendingWeights )
+		{
+			uint16_t & uGuess = m_dGuesses[uWeight * 0x9E3779B1u >> 24];
+			if ( m_dWeights.IsEmpty () || m_dWeights[uGuess] != uWeight ) [[unlikely]]
+				uGuess = uint16_t ( GetPlace ( uWeight ) );
+			uWeight = uGuess;
+		}
+	uint32_t uWeights = 0;
+	for ( int i = 0; i < m_iPending; i++ )
+		uWeights |= m_dPendingWeights[i];
 	const int iIdWidth = GetWidth ( uIds );
 	const int iWeightWidth = GetWidth ( uWeights );
 
 	// Each value is written whole, and the next one over its unused bytes. Little-endian, as the machine has them.
-	uint8_t dFrame[2 + FRAME_MATCHES * sizeof ( QcacheMatch_t )];
+	uint8_t dFrame[2 + ( FRAME_MATCHES + 1 ) * ( sizeof ( uint64_t ) + sizeof ( uint32_t ) )];
 	uint8_t * p = dFrame;
 	*p++ = uint8_t (
 		( iIdWidth - 1 ) | ( iWeightWidth - 1 ) << 3 | ( bPlaces ? WEIGHT_INDEX : 0 ) | ( bWhole ? 0 : PARTIAL ) );
@@ -80,9 +85,9 @@ void QcacheEntry_c::FlushFrame ()
 		*p++ = uint8_t ( m_iPending );
 	for ( int i = 0; i < m_iPending; i++ )
 	{
-		memcpy ( p, &m_dPending[i].m_uDocid, sizeof ( uint64_t ) );
+		memcpy ( p, &m_dIds[i], sizeof ( uint64_t ) );
 		p += iIdWidth;
-		memcpy ( p, &m_dPending[i].m_uWeight, sizeof ( uint32_t ) );
+		memcpy ( p, &m_dPendingWeights[i], sizeof ( uint32_t ) );
 		p += iWeightWidth;
 	}
 	m_dWork.Append ( { dFrame, p - dFrame } );

@@ -9,12 +9,6 @@
 
 #include <memory>
 
-struct QcacheMatch_t
-{
-	uint64_t m_uDocid;
-	uint32_t m_uWeight;
-};
-
 class QcacheEntry_c : public IVexRefcountedMT
 {
 public:
@@ -38,7 +32,8 @@ public:
 
 	void Append ( uint64_t uDocid, uint32_t uWeight )
 	{
-		m_dPending[m_iPending++] = { uDocid, uWeight };
+		m_dIds[m_iPending] = uDocid;
+		m_dPendingWeights[m_iPending++] = uWeight;
 		if ( m_iPending == FRAME_MATCHES )
 			FlushFrame ();
 	}
@@ -59,7 +54,9 @@ private:
 	VexTightVector_T<uint8_t> m_dFrames;
 	vex::Vector_T<uint32_t> m_dWeights;		  ///< by their place
 	std::unique_ptr<CVexHash<int>> m_hPlaces; ///< of each weight; only while the entry is filled
-	QcacheMatch_t m_dPending[FRAME_MATCHES];
+	uint16_t m_dGuesses[256] = {};			  ///< the place that each of a group of weights had last
+	uint64_t m_dIds[FRAME_MATCHES];
+	uint32_t m_dPendingWeights[FRAME_MATCHES];
 	int m_iPending = 0;
 	uint64_t m_uLastDocid = 0; ///< of the last whole frame
 
