@@ -52,6 +52,11 @@ public:
 	vex::Vector_T<uint64_t> m_dRejectBloom;
 
 	vex::Vector_T<uint64_t> m_dTagHashes; ///< ascending and unique
+
+	// Until it is in the list
+	bool m_bReplace = false;	 ///< an older query may lose its id to this one
+	bool m_bChooseID = false;	 ///< the id is only a guess
+	int m_iSettingsVersion = -1; ///< of the index, when the text was parsed
 };
 
 /// One entry of the list of an index.

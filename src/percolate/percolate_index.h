@@ -25,7 +25,6 @@
 #include "text/tokenizer.h"
 
 class CVexReader;
-class CVexWriter;
 struct CVexReconfigureSettings;
 struct CVexReconfigureSetup;
 struct PercolateMatchResult_t;
@@ -68,8 +67,6 @@ public:
 	void CheckRamFlush ();
 	/// Only when something has changed.
 	[[nodiscard]] bool ForceRamFlush ( bool bPeriodic, CVexString & sError );
-	/// For an index whose files now belong to somebody else.
-	void ProhibitSave ();
 
 	/// True when nothing would change, and also, with the reason, when the new settings can't be used.
 	bool IsSameSettings (
@@ -139,13 +136,31 @@ private:
 	vex::Vector_T<StoredQueryDesc_t> m_dLoaded; ///< between Prealloc() and PostSetup()
 	int m_iLockFile = -1;
 	bool m_bReady = false; ///< nothing is saved before all queries are there
-	bool m_bSaveProhibited = false;
-	bool m_bMetaExisted = false;
+	bool m_bMetaExists = false;
 	int64_t m_iSavedTID = 0;
-	int64_t m_tmSaved = 0;
+	int64_t m_tmSaved = 0; ///< or tried to
 
-	/// Under the list lock. Null with the reason.
+	// add_documents.cpp; under the list lock. Null with the reason.
 	RtAccum_t * AcquireAccum ( RtAccum_t * pAccum, CVexString & sError );
+
+	void SettleTexts ();
+	/// The place of the first query whose id is not below this one.
+	int64_t FindPlace ( uint64_t uID ) const;
+	uint64_t GetNextID () const { return m_dQueries.IsEmpty () ? 1 : m_dQueries.Last ().m_uQueryID + 1; }
+	/// Queries that can't be used any more are left out, with a warning.
+	vex::Vector_T<StoredQueryKey_t> ParseAll ( VecTraits_T<const StoredQueryDesc_t> dDescs ) const;
+	/// At ascending places. The rest goes to the log.
+	int DeleteAt ( const vex::Vector_T<int64_t> & dPlaces, VecTraits_T<const uint64_t> dIds, const char * sTags,
+		CVexString & sError );
+
+	// percolate_meta.cpp
+	CVexString Path ( const char * sExt ) const;
+	[[nodiscard]] bool LoadMeta ( CVexReader & tReader, bool bStripPath );
+	// Under the save lock, and the first one under the list lock too.
+	[[nodiscard]] bool WriteMeta ( VecTraits_T<const StoredQueryKey_t> dQueries, CVexString & sError ) const;
+	/// Puts the new file in place.
+	[[nodiscard]] bool SwitchMeta ( int64_t iTID, bool bShutdown, CVexString & sError );
+	[[nodiscard]] bool SaveMeta ( bool bShutdown, CVexString & sError );
 };
 
 /// The caller owns the index.

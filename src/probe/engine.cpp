@@ -3,6 +3,7 @@
 #include "base/format.h"
 #include "base/log.h"
 #include "index/global_idf.h"
+#include "percolate/percolate_index.h"
 #include "plainindex/update_arena.h"
 #include "rt/binlog_writer.h"
 #include "rt/rt_index.h"
@@ -60,8 +61,13 @@ void Engine_c::Tick ()
 {
 	vexFlushBinlog ();
 	for ( auto & tIndex : m_hIndexes )
-		if ( RtIndex_t * pLive = dynamic_cast<RtIndex_t *> ( tIndex.m_tValue.m_pIndex.get () ) )
+	{
+		CVexIndex * pIndex = tIndex.m_tValue.m_pIndex.get ();
+		if ( RtIndex_t * pLive = dynamic_cast<RtIndex_t *> ( pIndex ) )
 			pLive->CheckRamFlush ();
+		else if ( PercolateIndex_c * pStored = dynamic_cast<PercolateIndex_c *> ( pIndex ) )
+			pStored->CheckRamFlush ();
+	}
 }
 
 Engine_c::~Engine_c ()
@@ -123,6 +129,26 @@ bool Engine_c::OpenLive ( const CVexString & sName, ServedIndex_t & tIndex, CVex
 	return vexFixupIndexSettings ( &tLive, hSection, sError );
 }
 
+bool Engine_c::OpenPercolate ( const CVexString & sName, ServedIndex_t & tIndex, CVexString & sError )
+{
+	const CVexConfigSection & hSection = *tIndex.m_pSection;
+	if ( !hSection.Exists ( "path" ) )
+		return vexFail ( sError, "key 'path' not found" );
+	CVexSchema tSchema ( sName.cstr () );
+	CVexIndexSettings tSettings;
+	if ( !vexRTSchemaConfigure ( hSection, tSchema, sError, true ) || !vexConfIndex ( hSection, tSettings, sError ) )
+		return false;
+	FixPercolateSchema ( tSchema );
+	tIndex.m_pIndex.reset ( CreateIndexPercolate ( tSchema, sName.cstr (), hSection.GetStr ( "path" ) ) );
+	CVexIndex & tStored = *tIndex.m_pIndex;
+	tStored.m_iExpandKeywords = hSection.GetInt ( "expand_keywords" );
+	tStored.Setup ( tSettings );
+	if ( !tStored.Prealloc ( false ) )
+		return vexFail ( sError, "%s", tStored.GetLastError ().scstr () );
+	tIndex.m_bLocked = true;
+	return vexFixupIndexSettings ( &tStored, hSection, sError );
+}
+
 ServedIndex_t * Engine_c::Open ( const CVexString & sName, CVexString & sError )
 {
 	if ( ServedIndex_t * pOpen = m_hIndexes ( sName ) )
@@ -137,9 +163,12 @@ ServedIndex_t * Engine_c::Open ( const CVexString & sName, CVexString & sError )
 	}
 	const CVexString sType = tIndex.m_pSection->GetStr ( "type", "plain" );
 	CVexString sReason;
-	if ( sType != "plain" && sType != "rt" )
-		sReason = vexFormat ( "indexes of type '%s' are not available in this version", sType.cstr () );
-	else if ( sType == "rt" ? OpenLive ( sName, tIndex, sReason ) : OpenPlain ( sName, tIndex, sReason ) )
+	const bool bOpen = sType == "rt"		  ? OpenLive ( sName, tIndex, sReason )
+					   : sType == "percolate" ? OpenPercolate ( sName, tIndex, sReason )
+					   : sType == "plain"
+						   ? OpenPlain ( sName, tIndex, sReason )
+						   : vexFail ( sReason, "indexes of type '%s' can't be searched", sType.cstr () );
+	if ( bOpen )
 	{
 		m_hIndexes.Add ( std::move ( tIndex ), sName );
 		return m_hIndexes ( sName );

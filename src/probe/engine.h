@@ -45,4 +45,5 @@ private:
 	/// With a write-ahead log all indexes are open before the first request.
 	void OpenAll ();
 	bool OpenLive ( const CVexString & sName, ServedIndex_t & tIndex, CVexString & sError );
+	bool OpenPercolate ( const CVexString & sName, ServedIndex_t & tIndex, CVexString & sError );
 };

@@ -1,130 +1,12 @@
 // Live indexes: their transactions, and what saves and rebuilds them.
 
 #include "base/format.h"
-#include "base/json/bson_from_tree.h"
+#include "percolate/percolate_index.h"
+#include "probe/document.h"
 #include "probe/operations.h"
 #include "rt/reconfigure.h"
 #include "rt/rt_index.h"
-
-#include <algorithm>
-#include <bit>
-#include <memory>
-
-namespace
-{
-/// A document of a request as an index takes it.
-class Document_c
-{
-public:
-	CVexMatch m_tMatch;
-	RtValues_t m_tValues;
-	vex::Vector_T<VecTraits_T<const char>> m_dFields;
-
-	/// Borrows the texts of the object.
-	[[nodiscard]] bool Fill ( const cJSON * pDoc, const CVexSchema & tSchema, CVexString & sError );
-
-private:
-	vex::Vector_T<uint32_t> m_dRow;
-	vex::Vector_T<std::unique_ptr<vex::Vector_T<uint8_t>>> m_dBlobs;
-
-	bool SetValue ( const CVexColumnInfo & tAttr, const cJSON * pValue );
-	bool AddList ( const CVexColumnInfo & tAttr, const cJSON * pValue );
-};
-} // namespace
-
-/// Ascending and unique, as the engine stores lists.
-bool Document_c::AddList ( const CVexColumnInfo & tAttr, const cJSON * pValue )
-{
-	vex::Vector_T<int64_t> dNumbers;
-	if ( pValue && !cJSON_IsArray ( pValue ) )
-		return false;
-	for ( const cJSON * pItem = pValue ? pValue->m_pChild : nullptr; pItem; pItem = pItem->m_pNext )
-		if ( !IntegerOf ( pItem, dNumbers.Add () ) )
-			return false;
-	dNumbers.Uniq ();
-	const bool bWide = tAttr.m_eAttrType == VEX_ATTR_INT64SET;
-	m_tValues.m_dMvas.Add ( uint32_t ( dNumbers.GetLength () << bWide ) );
-	for ( int64_t iNumber : dNumbers )
-	{
-		m_tValues.m_dMvas.Add ( uint32_t ( iNumber ) );
-		if ( bWide )
-			m_tValues.m_dMvas.Add ( uint32_t ( uint64_t ( iNumber ) >> 32 ) );
-	}
-	return true;
-}
-
-bool Document_c::SetValue ( const CVexColumnInfo & tAttr, const cJSON * pValue )
-{
-	int64_t iValue = 0;
-	switch ( tAttr.m_eAttrType )
-	{
-	case VEX_ATTR_STRING:
-		if ( pValue && !cJSON_IsString ( pValue ) )
-			return false;
-		m_tValues.m_dStrings.Add ();
-		if ( pValue )
-			m_tValues.m_dStrings.Last () = {
-				reinterpret_cast<const uint8_t *> ( pValue->m_sValue ), int64_t ( strlen ( pValue->m_sValue ) ) };
-		return true;
-	case VEX_ATTR_JSON:
-		m_dBlobs.Add ( std::make_unique<vex::Vector_T<uint8_t>> () );
-		if ( pValue && !bson::cJsonToBson ( const_cast<cJSON *> ( pValue ), *m_dBlobs.Last () ) )
-			return false;
-		m_tValues.m_dStrings.Add ( { m_dBlobs.Last ()->Begin (), m_dBlobs.Last ()->GetLength () } );
-		return true;
-	case VEX_ATTR_UINT32SET:
-	case VEX_ATTR_INT64SET: return AddList ( tAttr, pValue );
-	case VEX_ATTR_TOKENCOUNT: return !pValue;
-	case VEX_ATTR_FLOAT:
-		if ( pValue && !cJSON_IsNumeric ( pValue ) )
-			return false;
-		if ( pValue )
-			iValue = std::bit_cast<uint32_t> (
-				float ( cJSON_IsInteger ( pValue ) ? double ( pValue->m_iValue ) : pValue->m_fValue ) );
-		break;
-	default:
-		if ( pValue && !IntegerOf ( pValue, iValue ) )
-			return false;
-	}
-	vexSetRowAttr ( m_dRow.Begin (), tAttr.m_tLocator, uint64_t ( iValue ) );
-	return true;
-}
-
-bool Document_c::Fill ( const cJSON * pDoc, const CVexSchema & tSchema, CVexString & sError )
-{
-	auto fnFind = [pDoc] ( const CVexString & sName ) { return cJSON_GetObjectItem ( pDoc, sName.cstr () ); };
-	for ( const cJSON * pItem = pDoc->m_pChild; pItem; pItem = pItem->m_pNext )
-	{
-		CVexString sName = pItem->m_sKey;
-		sName.ToLower ();
-		if ( sName != "id" && tSchema.GetFieldIndex ( sName.cstr () ) < 0 && !tSchema.GetAttr ( sName.cstr () ) )
-			return vexFail ( sError, "unknown column '%s'", pItem->m_sKey );
-	}
-	int64_t iID = 0;
-	const cJSON * pID = fnFind ( "id" );
-	if ( !pID || !IntegerOf ( pID, iID ) )
-		return vexFail ( sError, "a document needs an id" );
-	m_tMatch.m_uDocID = uint64_t ( iID );
-	for ( const CVexColumnInfo & tField : tSchema.GetFields () )
-	{
-		const cJSON * pText = fnFind ( tField.m_sName );
-		if ( pText && !cJSON_IsString ( pText ) )
-			return vexFail ( sError, "'%s' must be a text", tField.m_sName.cstr () );
-		m_dFields.Add ();
-		if ( pText )
-			m_dFields.Last () = { pText->m_sValue, int64_t ( strlen ( pText->m_sValue ) ) };
-	}
-	m_dRow.Resize ( tSchema.GetRowSize () );
-	m_dRow.Fill ( 0 );
-	m_tMatch.m_pStatic = m_dRow.Begin ();
-	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
-	{
-		const CVexColumnInfo & tAttr = tSchema.GetAttr ( i );
-		if ( !SetValue ( tAttr, fnFind ( tAttr.m_sName ) ) )
-			return vexFail ( sError, "wrong value of '%s'", tAttr.m_sName.cstr () );
-	}
-	return true;
-}
+#include "rt/rt_module.h"
 
 static RtIndex_t * OpenLive ( Engine_c & tEngine, Request_c & tRequest, const CVexString & sName, CVexString & sError )
 {
@@ -135,6 +17,14 @@ static RtIndex_t * OpenLive ( Engine_c & tEngine, Request_c & tRequest, const CV
 	if ( !pIndex )
 		vexFail ( sError, "index '%s' is no live index", sName.cstr () );
 	return pIndex;
+}
+
+/// Null for another kind of index, and when the request is wrong: the next step tells.
+static PercolateIndex_c * FindPercolate (
+	Engine_c & tEngine, Request_c & tRequest, const CVexString & sName, CVexString & sError )
+{
+	ServedIndex_t * pServed = tRequest.Finish ( sError ) ? tEngine.OpenToChange ( sName, sError ) : nullptr;
+	return pServed ? dynamic_cast<PercolateIndex_c *> ( pServed->m_pIndex.get () ) : nullptr;
 }
 
 static bool AddDocument (
@@ -170,9 +60,16 @@ static bool Delete ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVex
 	const CVexString sName = tRequest.Text ( "index" );
 	vex::Vector_T<int64_t> dIds;
 	tRequest.Integers ( "ids", dIds );
+	const VecTraits_T<const uint64_t> dUnsigned (
+		reinterpret_cast<const uint64_t *> ( dIds.Begin () ), dIds.GetLength () );
+	const bool bTags = tRequest.Has ( "tags" );
+	const CVexString sTags = tRequest.Text ( "tags" );
+	if ( PercolateIndex_c * pStored = FindPercolate ( tEngine, tRequest, sName, sError ) )
+		return ( bTags ? pStored->DeleteQueries ( sTags, sError ) : pStored->DeleteQueries ( dUnsigned, sError ) ) >= 0;
+	if ( bTags )
+		tRequest.Fail ( "only stored queries have tags" );
 	RtIndex_t * pIndex = OpenLive ( tEngine, tRequest, sName, sError );
-	return pIndex && pIndex->DeleteDocument (
-						 { reinterpret_cast<const uint64_t *> ( dIds.Begin () ), dIds.GetLength () }, sError );
+	return pIndex && pIndex->DeleteDocument ( dUnsigned, sError );
 }
 
 static bool Commit ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnswer, CVexString & sError )
@@ -191,6 +88,9 @@ template <typename FN>
 static bool Maintain ( Engine_c & tEngine, Request_c & tRequest, CVexString & sError, FN fnMaintain )
 {
 	const CVexString sName = tRequest.Text ( "index" );
+	if constexpr ( std::is_invocable_v<FN, PercolateIndex_c &> )
+		if ( PercolateIndex_c * pStored = FindPercolate ( tEngine, tRequest, sName, sError ) )
+			return fnMaintain ( *pStored );
 	RtIndex_t * pIndex = OpenLive ( tEngine, tRequest, sName, sError );
 	return pIndex && fnMaintain ( *pIndex );
 }
@@ -208,7 +108,7 @@ static bool Rollback ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CV
 static bool Flush ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
 {
 	return Maintain (
-		tEngine, tRequest, sError, [&] ( RtIndex_t & tIndex ) { return tIndex.ForceRamFlush ( false, sError ); } );
+		tEngine, tRequest, sError, [&] ( auto & tIndex ) { return tIndex.ForceRamFlush ( false, sError ); } );
 }
 
 static bool Chunk ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
@@ -219,7 +119,7 @@ static bool Chunk ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexS
 
 static bool Truncate ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
 {
-	return Maintain ( tEngine, tRequest, sError, [&] ( RtIndex_t & tIndex ) { return tIndex.Truncate ( sError ); } );
+	return Maintain ( tEngine, tRequest, sError, [&] ( auto & tIndex ) { return tIndex.Truncate ( sError ); } );
 }
 
 static bool Optimize ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
@@ -243,13 +143,10 @@ static bool Attach ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVex
 	return true;
 }
 
-/// With what the configuration file says now.
-static bool Reconfigure ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
+/// What the configuration file says now.
+static bool ReadSettings (
+	const Engine_c & tEngine, const CVexString & sName, CVexReconfigureSettings & tSettings, CVexString & sError )
 {
-	const CVexString sName = tRequest.Text ( "index" );
-	RtIndex_t * pIndex = OpenLive ( tEngine, tRequest, sName, sError );
-	if ( !pIndex )
-		return false;
 	CVexConfigParser tParser;
 	if ( !tParser.Parse ( tEngine.GetConfigFile ().cstr () ) )
 		return vexFail ( sError, "cannot read '%s'", tEngine.GetConfigFile ().cstr () );
@@ -257,15 +154,27 @@ static bool Reconfigure ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &,
 	const CVexConfigSection * pSection = pIndexes ? ( *pIndexes ) ( sName ) : nullptr;
 	if ( !pSection )
 		return vexFail ( sError, "unknown index '%s'", sName.cstr () );
-	CVexReconfigureSettings tSettings;
-	CVexReconfigureSetup tSetup;
 	vexConfTokenizer ( *pSection, tSettings.m_tTokenizer );
 	vexConfDictionary ( *pSection, tSettings.m_tDict );
 	vexConfFieldFilter ( *pSection, tSettings.m_tFieldFilter, sError );
-	if ( !vexConfIndex ( *pSection, tSettings.m_tIndex, sError ) )
-		return false;
-	return pIndex->IsSameSettings ( tSettings, tSetup, sError ) ? sError.IsEmpty ()
-																: pIndex->Reconfigure ( tSetup, sError );
+	return vexRTSchemaConfigure ( *pSection, tSettings.m_tSchema, sError, true ) &&
+		   vexConfIndex ( *pSection, tSettings.m_tIndex, sError );
+}
+
+static bool Reconfigure ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
+{
+	const CVexString sName = tRequest.Text ( "index" );
+	const auto fnApply = [&] ( auto & tIndex )
+	{
+		CVexReconfigureSettings tSettings;
+		CVexReconfigureSetup tSetup;
+		if ( !ReadSettings ( tEngine, sName, tSettings, sError ) )
+			return false;
+		sError = nullptr;
+		return tIndex.IsSameSettings ( tSettings, tSetup, sError ) ? sError.IsEmpty ()
+																   : tIndex.Reconfigure ( tSetup, sError );
+	};
+	return Maintain ( tEngine, tRequest, sError, fnApply );
 }
 
 std::span<const Operation_t> LiveOperations ()

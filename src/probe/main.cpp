@@ -30,7 +30,7 @@ struct Session_t
 static const Operation_t * FindOperation ( const CVexString & sName )
 {
 	for ( std::span<const Operation_t> dFamily :
-		{ SearchOperations (), WordOperations (), ChangeOperations (), LiveOperations () } )
+		{ SearchOperations (), WordOperations (), ChangeOperations (), LiveOperations (), StoredOperations () } )
 		for ( const Operation_t & tOperation : dFamily )
 			if ( sName == tOperation.m_sName )
 				return &tOperation;

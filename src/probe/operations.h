@@ -21,4 +21,5 @@ struct Operation_t
 std::span<const Operation_t> SearchOperations (); ///< searches, alone and as a batch
 std::span<const Operation_t> WordOperations ();	  ///< keywords, suggestions
 std::span<const Operation_t> ChangeOperations (); ///< of built indexes, and what tells their state
-std::span<const Operation_t> LiveOperations ();	  ///< of live indexes
+std::span<const Operation_t> LiveOperations ();	  ///< of live indexes, and what these share with stored queries
+std::span<const Operation_t> StoredOperations (); ///< of stored queries

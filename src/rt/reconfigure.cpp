@@ -32,8 +32,7 @@ uint64_t vexGetSettingsFNV ( const CVexIndexSettings & tSettings )
 	return uHash;
 }
 
-/// What opening an index makes of its settings: compared without this, the same ones would differ.
-static void SettleSettings ( const CVexDict & tDict, CVexIndexSettings & tSettings )
+void SettleSettings ( const CVexDict & tDict, CVexIndexSettings & tSettings )
 {
 	const CVexDictSettings & tDictSettings = tDict.GetSettings ();
 	const bool bMorphology = tDict.HasMorphology ();
@@ -62,7 +61,7 @@ static bool SameRegexps ( const IVexFieldFilter * pFilter, const CVexFieldFilter
 }
 
 bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings & tSettings,
-	CVexReconfigureSetup & tSetup, CVexString & sError )
+	CVexReconfigureSetup & tSetup, CVexString & sError, bool bSameSchema )
 {
 	auto fnFail = [&] ( const char * sPart )
 	{
@@ -79,7 +78,7 @@ bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings
 		return fnFail ( "dictionary" );
 	pTokenizer = IVexTokenizer::CreateMultiformFilter ( pTokenizer.Ptr (), pDict->GetMultiWordforms () );
 	CVexIndexSettings tNew = tSettings.m_tIndex;
-	SettleSettings ( *pDict, tNew );
+	SettleSettings ( *pDict, tNew ); // otherwise the same ones would differ
 
 	const bool bSameFilter = SameRegexps ( tIndex.GetFieldFilter (), tSettings.m_tFieldFilter );
 	CVexRefcountedPtr<IVexFieldFilter> pFilter = CVexRefcountedPtr<IVexFieldFilter>::Share ( tIndex.GetFieldFilter () );
@@ -98,7 +97,7 @@ bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings
 		}
 	}
 	sError = nullptr; // what is left is a notice
-	if ( bSameFilter && pTokenizer->GetSettingsFNV () == tIndex.GetTokenizer ()->GetSettingsFNV () &&
+	if ( bSameSchema && bSameFilter && pTokenizer->GetSettingsFNV () == tIndex.GetTokenizer ()->GetSettingsFNV () &&
 		 pDict->GetSettingsFNV () == tIndex.GetDictionary ()->GetSettingsFNV () &&
 		 pTokenizer->GetMaxCodepointLength () == tIndex.GetTokenizer ()->GetMaxCodepointLength () &&
 		 vexGetSettingsFNV ( tNew ) == vexGetSettingsFNV ( tIndex.GetSettings () ) )

@@ -9,6 +9,7 @@
 
 struct CVexReconfigureSettings
 {
+	CVexSchema m_tSchema; ///< percolate indexes only: rows of documents can't change
 	CVexTokenizerSettings m_tTokenizer;
 	CVexDictSettings m_tDict;
 	CVexIndexSettings m_tIndex;
@@ -18,6 +19,7 @@ struct CVexReconfigureSettings
 /// What they become.
 struct CVexReconfigureSetup
 {
+	CVexSchema m_tSchema;
 	CVexIndexSettings m_tSettings;
 	CVexRefcountedPtr<IVexTokenizer> m_pTokenizer;
 	CVexRefcountedPtr<CVexDict> m_pDict;
@@ -25,8 +27,10 @@ struct CVexReconfigureSetup
 };
 
 /// True when the index has these settings already, and also, with the reason, when they can't be used. Otherwise the
-/// set-up is filled.
+/// set-up is filled. A new schema makes it a change in any case.
 bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings & tSettings,
-	CVexReconfigureSetup & tSetup, CVexString & sError );
+	CVexReconfigureSetup & tSetup, CVexString & sError, bool bSameSchema = true );
+/// What opening an index makes of its settings.
+void SettleSettings ( const CVexDict & tDict, CVexIndexSettings & tSettings );
 /// Equal settings give equal hashes.
 uint64_t vexGetSettingsFNV ( const CVexIndexSettings & tSettings );

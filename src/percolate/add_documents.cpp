@@ -1,0 +1,85 @@
+// Documents on their way through a percolate index.
+
+#include "base/utf8_text.h"
+#include "percolate/match_documents.h"
+#include "percolate/percolate_index.h"
+#include "query/query_context.h"
+#include "rt/snapshot.h"
+#include "rt/string_vector_source.h"
+
+RtAccum_t * PercolateIndex_c::AcquireAccum ( RtAccum_t * pAccum, CVexString & sError )
+{
+	if ( !pAccum )
+		pAccum = &RtAccum_t::OfThread ();
+	if ( !pAccum->Bind ( this, m_iSettingsVersion, true, sError ) )
+		return nullptr;
+	if ( pAccum->GetSettingsVersion () == m_iSettingsVersion )
+		return pAccum;
+	pAccum->Cleanup ();
+	vexFail ( sError, "index '%s' was changed since the first document was added", GetName () );
+	return nullptr;
+}
+
+bool PercolateIndex_c::AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields, const CVexMatch & tDoc,
+	const RtValues_t & tValues, CVexString & sError, CVexString & sWarning, RtAccum_t * pAccum )
+{
+	// results name documents by 32 bits
+	if ( !tDoc.m_uDocID || tDoc.m_uDocID > UINT32_MAX )
+		return vexFail ( sError, "document id %lu is out of range", (unsigned long)tDoc.m_uDocID );
+	const ReadLock_t tLock ( m_tListLock );
+	pAccum = AcquireAccum ( pAccum, sError );
+	if ( !pAccum )
+		return false;
+	if ( !m_pIndexingTokenizer )
+		return vexFail ( sError, "internal error: no indexing tokenizer available" );
+	if ( !pAccum->m_pSource )
+		pAccum->m_pSource =
+			vexCreateTextSource ( *this, m_tSchema, *m_pIndexingTokenizer, "", pAccum->GetDict (), sError );
+	const IVexHits * pHits =
+		pAccum->m_pSource ? pAccum->m_pSource->GetHits ( tDoc.m_uDocID, dFields, sError ) : nullptr;
+	if ( !pHits )
+		return false;
+	pAccum->GrabLastWarning ( sWarning );
+	return pAccum->AddDocument ( *pHits, tDoc, true, m_tSchema, tValues, sError, sWarning );
+}
+
+void PercolateIndex_c::RollBack ( RtAccum_t * pAccum )
+{
+	const ReadLock_t tLock ( m_tListLock );
+	CVexString sError;
+	if ( RtAccum_t * pOwn = AcquireAccum ( pAccum, sError ) )
+		pOwn->Cleanup ();
+}
+
+bool PercolateIndex_c::MatchDocuments ( PercolateMatchResult_t & tResult, CVexString & sError, RtAccum_t * pAccum )
+{
+	const int64_t tmStart = vexMicroTimer ();
+	// held to the end: neither queries nor settings change meanwhile
+	const ReadLock_t tLock ( m_tListLock );
+	pAccum = AcquireAccum ( pAccum, sError );
+	if ( !pAccum )
+		return false;
+	SegmentPtr_t pSegment;
+	if ( !m_dQueries.IsEmpty () )
+		pSegment = pAccum->CreateSegment ( PERCOLATE_CHECKPOINT_STEP );
+	pAccum->Cleanup ();
+	if ( !pSegment )
+		return true;
+	const int64_t tmSegment = vexMicroTimer () - tmStart;
+	vexMatchDocuments ( { *this, m_tSchema, m_dQueries, m_iMaxCharBytes }, *pSegment, GetPercolateThreads (), tResult );
+	if ( tResult.m_bVerbose )
+		tResult.m_tmSetup += tmSegment;
+	tResult.m_tmTotal = vexMicroTimer () - tmStart;
+	return true;
+}
+
+bool PercolateIndex_c::EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const
+{
+	if ( !pCtx->m_pFilter )
+		return false;
+	const uint32_t * pRow = static_cast<const RtSegment_t *> ( pCtx->m_pIndexData )->FindRow ( tMatch.m_uDocID );
+	if ( !pRow )
+		return true;
+	tMatch.m_pStatic = pRow + 2;
+	return !pCtx->m_pFilter->Eval ( tMatch );
+}

@@ -1,0 +1,211 @@
+#include "percolate/add_query.h"
+
+#include "base/checksum.h"
+#include "base/utilities.h"
+#include "base/wildcard.h"
+#include "index/index.h"
+#include "query/fulltext/keyword_expansion.h"
+#include "query/fulltext/query_height.h"
+#include "query/fulltext/query_parser.h"
+#include "query/fulltext/query_rewrites.h"
+#include "rt/infix_bloom.h"
+#include "text/dictionary/query_dictionaries.h"
+
+static PercolateQueryParserFactory_fn g_fnParserFactory = [] ( bool ) { return vexCreatePlainQueryParser (); };
+
+void SetPercolateQueryParserFactory ( PercolateQueryParserFactory_fn fnFactory )
+{
+	g_fnParserFactory = fnFactory;
+}
+
+QueryChain_t::QueryChain_t ( const CVexIndex & tIndex, const CVexSchema & tSchema )
+	: m_tIndex ( tIndex ), m_tSchema ( tSchema ), m_pTokenizer ( tIndex.GetTokenizer ()->Clone ( VEX_CLONE_QUERY ) ),
+	  m_pJsonTokenizer ( tIndex.GetTokenizer ()->Clone ( VEX_CLONE_QUERY ) ),
+	  m_pDict ( GetStatelessDict ( tIndex.GetDictionary () ) )
+{
+	const CVexIndexSettings & tSettings = tIndex.GetSettings ();
+	const bool bParts = tIndex.IsStarDict ();
+	vexSetupQueryTokenizer ( m_pTokenizer.Ptr (), bParts, tSettings.m_bIndexExactWords, false );
+	vexSetupQueryTokenizer ( m_pJsonTokenizer.Ptr (), bParts, tSettings.m_bIndexExactWords, true );
+	if ( bParts )
+		m_pDict = new CVexDictStarV8 ( m_pDict.Ptr (), tSettings.m_iMinInfixLen > 0 );
+	if ( tSettings.m_bIndexExactWords )
+		m_pDict = new CVexDictExact ( m_pDict.Ptr () );
+	if ( tIndex.GetFieldFilter () )
+		m_pFieldFilter = tIndex.GetFieldFilter ()->Clone ();
+}
+
+namespace
+{
+/// Reads the finished tree once for all documents to come.
+class TermCollector_c
+{
+public:
+	TermCollector_c ( StoredQuery_t & tQuery, QueryChain_t & tChain )
+		: m_tQuery ( tQuery ), m_tDict ( *tChain.m_pDict ), m_bParts ( tChain.m_tIndex.IsStarDict () ),
+		  m_bUtf8 ( tChain.m_tIndex.GetTokenizer ()->GetMaxCodepointLength () > 1 )
+	{
+	}
+	void Run ()
+	{
+		XQNode_t * pRoot = m_tQuery.m_tParsed.m_pRoot;
+		if ( m_tQuery.m_tParsed.m_bEmpty || !pRoot )
+			return;
+		m_tQuery.m_bPlainAnd = true;
+		AddTerms ( *pRoot );
+		AddRejects ( *pRoot );
+		m_tQuery.m_dRejectTerms.Uniq ();
+		m_tQuery.m_bPlainAnd &= m_tQuery.m_bTermsOnly && !m_tQuery.m_dRejectTerms.IsEmpty ();
+	}
+
+private:
+	StoredQuery_t & m_tQuery;
+	CVexDict & m_tDict;
+	const bool m_bParts;
+	const bool m_bUtf8;
+
+	bool IsWild ( const XQKeyword_t & tWord ) const
+	{
+		return m_bParts && vexHasExpandableWildcards ( tWord.m_sWord.cstr () );
+	}
+
+	/// Words with wildcards are compared as they were typed, so no stemmer may touch them.
+	void AddTerms ( XQNode_t & tNode )
+	{
+		const XQLimitSpec_t & tSpec = tNode.m_dSpec;
+		m_tQuery.m_bPlainAnd &= tNode.GetOp () == VEX_QUERY_AND && tSpec.HasAllFields () && !tSpec.m_iFieldMaxPos &&
+								tSpec.m_dZones.IsEmpty () && !tSpec.m_bZoneSpan;
+		for ( XQKeyword_t & tWord : tNode.m_dWords )
+		{
+			const bool bWild = IsWild ( tWord );
+			if ( bWild && tWord.m_sWord.Begins ( "=" ) )
+				tWord.m_sWord = CVexString ( tWord.m_sWord.cstr () + 1 );
+			m_tQuery.m_bPlainAnd &= !bWild && !tWord.m_bFieldStart && !tWord.m_bFieldEnd;
+			if ( tWord.m_sWord.IsEmpty () || m_tQuery.m_tTerms.Contains ( tWord.m_sWord.cstr () ) )
+				continue;
+			uint8_t sTerm[VEX_WORD_BUFFER];
+			if ( const uint64_t uWordID = GetTerm ( tWord, sTerm ) )
+				m_tQuery.m_tTerms.Add ( tWord.m_sWord.cstr (), uWordID, reinterpret_cast<const char *> ( sTerm ) );
+			else
+				m_tQuery.m_bPlainAnd = false;
+		}
+		for ( XQNode_t * pChild : tNode.m_dChildren )
+			AddTerms ( *pChild );
+	}
+
+	uint64_t GetTerm ( const XQKeyword_t & tWord, uint8_t * sTerm ) const
+	{
+		const int iLength = std::min ( tWord.m_sWord.Length (), VEX_WORD_BUFFER - 1 );
+		memset ( sTerm, 0, VEX_WORD_BUFFER );
+		memcpy ( sTerm, tWord.m_sWord.cstr (), size_t ( iLength ) );
+		if ( IsWild ( tWord ) )
+			return vexFNV64 ( sTerm, iLength, VEX_FNV64_SEED );
+		return tWord.m_bMorphed ? m_tDict.GetWordIDNonStemmed ( sTerm ) : m_tDict.GetWordID ( sTerm );
+	}
+
+	void AddRejects ( const XQNode_t & tNode )
+	{
+		if ( tNode.GetOp () != VEX_QUERY_AND && tNode.GetOp () != VEX_QUERY_ANDNOT )
+			m_tQuery.m_bTermsOnly = false;
+		if ( tNode.GetOp () == VEX_QUERY_NOT )
+			return;
+		for ( const XQKeyword_t & tWord : tNode.m_dWords )
+		{
+			uint8_t sTerm[VEX_WORD_BUFFER];
+			if ( tWord.m_sWord.IsEmpty () )
+				continue;
+			if ( IsWild ( tWord ) )
+				AddFragment ( vexLongestPlainPart ( tWord.m_sWord.cstr () ) );
+			else if ( GetTerm ( tWord, sTerm ) )
+				m_tQuery.m_dRejectTerms.Add ( vexFNV64 ( reinterpret_cast<const char *> ( sTerm ) ) );
+		}
+		const int64_t iChildren = tNode.GetOp () == VEX_QUERY_ANDNOT ? 1 : tNode.m_dChildren.GetLength ();
+		for ( int64_t i = 0; i < std::min ( iChildren, tNode.m_dChildren.GetLength () ); i++ )
+			AddRejects ( *tNode.m_dChildren[i] );
+	}
+
+	void AddFragment ( std::string_view sFragment )
+	{
+		vex::Vector_T<uint64_t> & dBloom = m_tQuery.m_dRejectBloom;
+		if ( dBloom.IsEmpty () )
+		{
+			dBloom.Resize ( 2 * REJECT_FILTER_WORDS );
+			dBloom.Fill ( 0 );
+		}
+		const uint8_t * pText = reinterpret_cast<const uint8_t *> ( sFragment.data () );
+		for ( int i : { 0, 1 } )
+			BuildBloom ( pText, int ( sFragment.size () ), i ? 4 : 2, m_bUtf8, REJECT_FILTER_WORDS,
+				BloomGenTraits_t{ dBloom.Begin () + i * REJECT_FILTER_WORDS } );
+		m_tQuery.m_dFragments.Add ( CVexString ( sFragment ) );
+	}
+};
+
+bool Parse ( StoredQuery_t & tQuery, QueryChain_t & tChain, CVexString & sError )
+{
+	const StoredQueryDesc_t & tDesc = tQuery.m_tDesc;
+	const CVexIndexSettings & tSettings = tChain.m_tIndex.GetSettings ();
+	// what is stored stays as it was given: filtered again at each start it would go on changing
+	const char * sText = tDesc.m_sQuery.scstr ();
+	vex::Vector_T<uint8_t> dFiltered;
+	if ( tChain.m_pFieldFilter )
+		tChain.m_pFieldFilter->Apply (
+			reinterpret_cast<const uint8_t *> ( sText ), tDesc.m_sQuery.Length (), dFiltered, true );
+	if ( !dFiltered.IsEmpty () )
+		sText = reinterpret_cast<const char *> ( dFiltered.Begin () );
+
+	XQQuery_t & tParsed = tQuery.m_tParsed;
+	const IVexTokenizer * pTokenizer = ( tDesc.m_bQL ? tChain.m_pTokenizer : tChain.m_pJsonTokenizer ).Ptr ();
+	const std::unique_ptr<QueryParser_i> pParser ( g_fnParserFactory ( !tDesc.m_bQL ) );
+	if ( !pParser->ParseQuery (
+			 tParsed, sText, nullptr, pTokenizer, pTokenizer, &tChain.m_tSchema, tChain.m_pDict.Ptr (), tSettings ) )
+		return vexFail ( sError, "%s", tParsed.m_sParseError.scstr () );
+	if ( tParsed.m_bEmpty )
+		return true;
+	// too high a tree would end the process at each match, and after each restart
+	if ( !vexCheckQueryHeight ( tParsed.m_pRoot, sError ) )
+		return false;
+	vexTransformExtendedQuery ( &tParsed.m_pRoot, tSettings, false, nullptr );
+	if ( const int iFlags = ExpandKeywords ( tChain.m_tIndex.m_iExpandKeywords, QUERY_OPT_DEFAULT, tSettings ) )
+		tParsed.m_pRoot = vexQueryExpandKeywords ( tParsed.m_pRoot, tSettings, iFlags );
+	if ( tSettings.m_uLemmatizeAllMask )
+		TransformAotFilter ( tParsed.m_pRoot, *tChain.m_pDict, tSettings );
+	return vexCheckQueryHeight ( tParsed.m_pRoot, sError );
+}
+} // namespace
+
+vex::Vector_T<uint64_t> HashTags ( const CVexString & sTags )
+{
+	vex::Vector_T<uint64_t> dHashes;
+	vexSplitApply ( sTags.scstr (), sTags.Length (),
+		[&] ( const char * sTag, int iLength ) { dHashes.Add ( vexFNV64 ( sTag, iLength, VEX_FNV64_SEED ) ); } );
+	dHashes.Uniq ();
+	return dHashes;
+}
+
+StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tChain, CVexString & sError )
+{
+	if ( !tArgs.m_dFilterTree.IsEmpty () &&
+		 !vexIsFilterTreeSound ( tArgs.m_dFilterTree, tArgs.m_dFilters.GetLength () ) )
+	{
+		sError = "the conditions of the query form no tree";
+		return nullptr;
+	}
+	auto pQuery = std::make_unique<StoredQuery_t> ();
+	pQuery->m_tDesc = tArgs;
+	pQuery->m_bReplace = tArgs.m_bReplace;
+	for ( CVexFilterSettings & tFilter : pQuery->m_tDesc.m_dFilters )
+	{
+		// the query outlives the request, whose values these may be
+		const VecTraits_T<const int64_t> dValues = tFilter.GetValues ();
+		if ( dValues.Begin () == tFilter.m_dValues.Begin () )
+			continue;
+		tFilter.m_dValues = vex::Vector_T<int64_t> ();
+		tFilter.m_dValues.Append ( dValues );
+		tFilter.SetExternalValues ( nullptr, 0 );
+	}
+	if ( !Parse ( *pQuery, tChain, sError ) )
+		return nullptr;
+	TermCollector_c ( *pQuery, tChain ).Run ();
+	pQuery->m_dTagHashes = HashTags ( tArgs.m_sTags );
+	return pQuery.release ();
+}

@@ -1,0 +1,34 @@
+// From the text of a query to what can be matched.
+
+#pragma once
+
+#include "percolate/parsed_query.h"
+#include "text/dictionary/dictionary.h"
+#include "text/field_filter.h"
+#include "text/tokenizer.h"
+
+class CVexIndex;
+class QueryParser_i;
+
+/// Makes the parser of queries, for their JSON form when asked; the caller owns it. Without a factory all queries are
+/// in the plain language. Set before indexes are used.
+using PercolateQueryParserFactory_fn = QueryParser_i * (*)( bool bJson );
+void SetPercolateQueryParserFactory ( PercolateQueryParserFactory_fn fnFactory );
+
+/// What queries of an index go through; for one thread, and as long as the settings of the index stay.
+struct QueryChain_t
+{
+	const CVexIndex & m_tIndex;
+	const CVexSchema & m_tSchema; ///< of the documents
+	CVexRefcountedPtr<IVexTokenizer> m_pTokenizer;
+	CVexRefcountedPtr<IVexTokenizer> m_pJsonTokenizer;
+	CVexRefcountedPtr<CVexDict> m_pDict;
+	CVexRefcountedPtr<IVexFieldFilter> m_pFieldFilter;
+
+	QueryChain_t ( const CVexIndex & tIndex, const CVexSchema & tSchema );
+};
+
+/// Null with the reason. The caller owns the query.
+StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tChain, CVexString & sError );
+/// Hashes of the tags in a text, ascending and unique.
+vex::Vector_T<uint64_t> HashTags ( const CVexString & sTags );

@@ -1,0 +1,321 @@
+#include "percolate/percolate_index.h"
+
+#include "base/file.h"
+#include "base/log.h"
+#include "index/binlog.h"
+#include "percolate/add_query.h"
+#include "rt/live_texts.h"
+#include "rt/reconfigure.h"
+#include "rt/snapshot.h"
+
+#include <algorithm>
+
+static int g_iPercolateThreads = 1;
+
+void SetPercolateThreads ( int iThreads )
+{
+	g_iPercolateThreads = std::max ( iThreads, 1 );
+}
+
+int GetPercolateThreads ()
+{
+	return g_iPercolateThreads;
+}
+
+void FixPercolateSchema ( CVexSchema & tSchema )
+{
+	if ( !tSchema.GetFieldsCount () )
+		tSchema.AddField ( "text" );
+	if ( !tSchema.GetAttrsCount () )
+		tSchema.AddAttr ( CVexColumnInfo ( "gid", VEX_ATTR_INTEGER ), false );
+}
+
+static void DeleteAll ( vex::Vector_T<StoredQueryKey_t> & dQueries )
+{
+	for ( const StoredQueryKey_t & tKey : dQueries )
+		delete tKey.m_pQuery;
+	dQueries.Reset ();
+}
+
+PercolateIndex_c::PercolateIndex_c ( const CVexSchema & tSchema, const char * sIndexName, const char * sPath )
+	: PercolateIndex_i ( sIndexName, sPath )
+{
+	m_tSchema = tSchema;
+	if ( !m_tListLock.Init () )
+		vexDie ( "index '%s': no more locks", sIndexName );
+}
+
+PercolateIndex_c::~PercolateIndex_c ()
+{
+	RtAccum_t::ReleaseIndex ( this );
+	CVexString sError;
+	if ( m_bReady && !SaveMeta ( true, sError ) )
+		vexWarning ( "percolate: index %s: %s", GetName (), sError.scstr () );
+	DeleteAll ( m_dQueries );
+	SafeClose ( m_iLockFile );
+}
+
+/// For a new tokenizer, dictionary, schema or new settings.
+void PercolateIndex_c::SettleTexts ()
+{
+	// segments keep whole words with their texts, whatever the dictionary of other indexes would do
+	CVexDictSettings tDictSettings = m_pDict->GetSettings ();
+	tDictSettings.m_bKeywordsDict = true;
+	m_pDict->Setup ( tDictSettings );
+	SettleSettings ( *m_pDict, m_tSettings );
+	SetupBigramWords ( m_tSettings, *m_pTokenizer );
+	m_pIndexingTokenizer = CreateIndexingTokenizer ( *this );
+	m_iMaxCharBytes = m_pTokenizer->GetMaxCodepointLength ();
+	SetupQueryTokenizer ();
+	m_iSettingsVersion++;
+
+	// searches in texts ask for the fields of documents, the listing for the rest
+	CVexSchema tMatchSchema;
+	for ( const CVexColumnInfo & tField : m_tSchema.GetFields () )
+		tMatchSchema.AddField ( tField );
+	for ( const char * sName : { "query", "tags", "filters" } )
+		tMatchSchema.AddAttr ( CVexColumnInfo ( sName, VEX_ATTR_STRINGPTR ), true );
+	m_tMatchSchema = std::move ( tMatchSchema );
+}
+
+vex::Vector_T<StoredQueryKey_t> PercolateIndex_c::ParseAll ( VecTraits_T<const StoredQueryDesc_t> dDescs ) const
+{
+	vex::Vector_T<StoredQueryKey_t> dQueries;
+	dQueries.Reserve ( dDescs.GetLength () );
+	QueryChain_t tChain ( *this, m_tSchema );
+	for ( int64_t i = 0; i < dDescs.GetLength (); i++ )
+	{
+		CVexString sError;
+		StoredQuery_t * pQuery = AddQuery ( PercolateQueryArgs_t ( dDescs[i] ), tChain, sError );
+		const uint64_t uLast = dQueries.IsEmpty () ? 0 : dQueries.Last ().m_uQueryID;
+		// the oldest files have no ids
+		if ( pQuery && !pQuery->m_tDesc.m_uQueryID )
+			pQuery->m_tDesc.m_uQueryID = uLast + 1;
+		if ( pQuery && pQuery->m_tDesc.m_uQueryID > uLast )
+		{
+			dQueries.Add ( StoredQueryKey_t ( pQuery ) );
+			continue;
+		}
+		delete pQuery;
+		vexWarning ( "index '%s': %d (id=%lu) query failed to load, ignoring", GetName (), int ( i ),
+			(unsigned long)dDescs[i].m_uQueryID );
+	}
+	return dQueries;
+}
+
+void PercolateIndex_c::PostSetup ()
+{
+	CVexIndex::PostSetup ();
+	{
+		WriteLock_t tLock ( m_tListLock );
+		SettleTexts ();
+		m_dQueries = ParseAll ( m_dLoaded );
+		m_dLoaded.Reset ();
+		m_bReady = true;
+	}
+	CVexScopedLock<CVexMutex> tSave ( m_tSaveLock );
+	CVexString sError;
+	if ( !m_bMetaExists && !SaveMeta ( false, sError ) )
+		vexWarning ( "percolate: index %s: %s", GetName (), sError.scstr () );
+}
+
+int64_t PercolateIndex_c::FindPlace ( uint64_t uID ) const
+{
+	return std::lower_bound ( m_dQueries.begin (), m_dQueries.end (), uID,
+			   [] ( const StoredQueryKey_t & tKey, uint64_t uSought ) { return tKey.m_uQueryID < uSought; } ) -
+		   m_dQueries.begin ();
+}
+
+StoredQuery_i * PercolateIndex_c::Query ( const PercolateQueryArgs_t & tArgs, CVexString & sError )
+{
+	ReadLock_t tLock ( m_tListLock );
+	QueryChain_t tChain ( *this, m_tSchema );
+	std::unique_ptr<StoredQuery_t> pQuery ( AddQuery ( tArgs, tChain, sError ) );
+	if ( !pQuery )
+		return nullptr;
+	pQuery->m_iSettingsVersion = m_iSettingsVersion;
+	uint64_t & uID = pQuery->m_tDesc.m_uQueryID;
+	pQuery->m_bChooseID = !uID;
+	const int64_t iPlace = FindPlace ( uID );
+	if ( !uID )
+		uID = GetNextID ();
+	else if ( !tArgs.m_bReplace && iPlace < m_dQueries.GetLength () && m_dQueries[iPlace].m_uQueryID == uID )
+	{
+		vexFail ( sError, "duplicate id '%lu'", (unsigned long)uID );
+		return nullptr;
+	}
+	return pQuery.release ();
+}
+
+/// Everything happens under one hold of the lock, so that two adds never take the same id, and the log has the order of
+/// the changes.
+bool PercolateIndex_c::CommitPercolate ( StoredQuery_i * pQuery, CVexString & sError, uint64_t * pID )
+{
+	std::unique_ptr<StoredQuery_t> pNew ( static_cast<StoredQuery_t *> ( pQuery ) );
+	WriteLock_t tLock ( m_tListLock );
+	if ( pNew->m_iSettingsVersion != m_iSettingsVersion )
+	{
+		PercolateQueryArgs_t tArgs ( pNew->m_tDesc );
+		tArgs.m_bReplace = pNew->m_bReplace;
+		const bool bChooseID = pNew->m_bChooseID;
+		QueryChain_t tChain ( *this, m_tSchema );
+		pNew.reset ( AddQuery ( tArgs, tChain, sError ) );
+		if ( !pNew )
+			return false;
+		pNew->m_bChooseID = bChooseID;
+	}
+	uint64_t & uID = pNew->m_tDesc.m_uQueryID;
+	if ( pNew->m_bChooseID )
+		uID = GetNextID ();
+	if ( !uID )
+		return vexFail ( sError, "index '%s': no query id is left", GetName () );
+	const int64_t iPlace = FindPlace ( uID );
+	const bool bTaken = iPlace < m_dQueries.GetLength () && m_dQueries[iPlace].m_uQueryID == uID;
+	if ( bTaken && !pNew->m_bReplace )
+		return vexFail ( sError, "duplicate id '%lu'", (unsigned long)uID );
+	if ( !g_pBinlog )
+		m_iTID++;
+	else if ( !g_pBinlog->BinlogPqAdd ( &m_iTID, GetName (), pNew->m_tDesc ) )
+		return vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
+	if ( pID )
+		*pID = uID;
+	const StoredQueryKey_t tKey ( pNew.release () );
+	if ( bTaken )
+		delete std::exchange ( m_dQueries[iPlace], tKey ).m_pQuery;
+	else
+		m_dQueries.Insert ( iPlace, tKey );
+	return true;
+}
+
+int PercolateIndex_c::DeleteAt (
+	const vex::Vector_T<int64_t> & dPlaces, VecTraits_T<const uint64_t> dIds, const char * sTags, CVexString & sError )
+{
+	if ( dPlaces.IsEmpty () )
+		return 0;
+	if ( !g_pBinlog )
+		m_iTID++;
+	else if ( !g_pBinlog->BinlogPqDelete ( &m_iTID, GetName (), dIds.Begin (), int ( dIds.GetLength () ), sTags ) )
+	{
+		vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
+		return -1;
+	}
+	int64_t iLeft = dPlaces[0];
+	int64_t iNext = 0;
+	for ( int64_t i = iLeft; i < m_dQueries.GetLength (); i++ )
+		if ( iNext < dPlaces.GetLength () && dPlaces[iNext] == i )
+		{
+			delete m_dQueries[i].m_pQuery;
+			iNext++;
+		}
+		else
+			m_dQueries[iLeft++] = m_dQueries[i];
+	m_dQueries.Resize ( iLeft );
+	return int ( dPlaces.GetLength () );
+}
+
+int PercolateIndex_c::DeleteQueries ( VecTraits_T<const uint64_t> dIds, CVexString & sError )
+{
+	WriteLock_t tLock ( m_tListLock );
+	vex::Vector_T<int64_t> dPlaces;
+	for ( uint64_t uID : dIds )
+		if ( const int64_t iPlace = FindPlace ( uID );
+			 iPlace < m_dQueries.GetLength () && m_dQueries[iPlace].m_uQueryID == uID )
+			dPlaces.Add ( iPlace );
+	dPlaces.Uniq ();
+	return DeleteAt ( dPlaces, dIds, nullptr, sError );
+}
+
+int PercolateIndex_c::DeleteQueries ( const CVexString & sTags, CVexString & sError )
+{
+	const vex::Vector_T<uint64_t> dTags = HashTags ( sTags );
+	WriteLock_t tLock ( m_tListLock );
+	vex::Vector_T<int64_t> dPlaces;
+	for ( int64_t i = 0; i < m_dQueries.GetLength (); i++ )
+		for ( uint64_t uTag : m_dQueries[i].m_pQuery->m_dTagHashes )
+			if ( dTags.BinarySearch ( uTag ) )
+			{
+				dPlaces.Add ( i );
+				break;
+			}
+	return DeleteAt ( dPlaces, {}, sTags.cstr (), sError );
+}
+
+bool PercolateIndex_c::Truncate ( CVexString & sError )
+{
+	CVexScopedLock<CVexMutex> tSave ( m_tSaveLock );
+	WriteLock_t tLock ( m_tListLock );
+	if ( !m_bReady )
+		return vexFail ( sError, "index '%s' is not loaded", GetName () );
+	if ( !WriteMeta ( {}, sError ) || !SwitchMeta ( m_iTID, false, sError ) )
+		return false;
+	DeleteAll ( m_dQueries );
+	return true;
+}
+
+bool PercolateIndex_c::IsSameSettings (
+	const CVexReconfigureSettings & tSettings, CVexReconfigureSetup & tSetup, CVexString & sError ) const
+{
+	ReadLock_t tLock ( m_tListLock );
+	tSetup.m_tSchema = tSettings.m_tSchema;
+	FixPercolateSchema ( tSetup.m_tSchema );
+	CVexString sDifference;
+	const bool bSameSchema = m_tSchema.CompareTo ( tSettings.m_tSchema, sDifference );
+	CVexReconfigureSettings tNew = tSettings;
+	tNew.m_tDict.m_bKeywordsDict = true;
+	return CreateReconfigure ( *this, tNew, tSetup, sError, bSameSchema );
+}
+
+bool PercolateIndex_c::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & sError )
+{
+	CVexScopedLock<CVexMutex> tSave ( m_tSaveLock );
+	WriteLock_t tLock ( m_tListLock );
+	if ( !m_bReady )
+		return vexFail ( sError, "index '%s' is not loaded", GetName () );
+	auto fnApply = [this] ( const CVexReconfigureSetup & tNew )
+	{
+		m_tSchema = tNew.m_tSchema;
+		Setup ( tNew.m_tSettings );
+		m_pTokenizer = tNew.m_pTokenizer;
+		m_pDict = tNew.m_pDict;
+		m_pFieldFilter = tNew.m_pFieldFilter;
+		SettleTexts ();
+	};
+	const CVexReconfigureSetup tOld{ m_tSchema, m_tSettings, m_pTokenizer, m_pDict, m_pFieldFilter };
+	fnApply ( tSetup );
+	vex::Vector_T<StoredQueryDesc_t> dDescs;
+	dDescs.Reserve ( m_dQueries.GetLength () );
+	for ( const StoredQueryKey_t & tKey : m_dQueries )
+		dDescs.Add ( tKey.m_pQuery->m_tDesc );
+	vex::Vector_T<StoredQueryKey_t> dQueries = ParseAll ( dDescs );
+	const bool bSaved = WriteMeta ( dQueries, sError ) && SwitchMeta ( m_iTID, false, sError );
+	if ( bSaved )
+		m_dQueries.SwapData ( dQueries );
+	else
+		fnApply ( tOld );
+	DeleteAll ( dQueries );
+	return bSaved;
+}
+
+bool PercolateIndex_c::GetKeywords (
+	vex::Vector_T<CVexKeywordInfo> &, const char *, const GetKeywordsSettings_t &, CVexString * pError ) const
+{
+	if ( pError )
+		*pError = "not implemented";
+	return false;
+}
+
+int PercolateIndex_c::UpdateAttributes ( const CVexAttrUpdate &, int, CVexString & sError, CVexString & )
+{
+	sError = "not implemented";
+	return -1;
+}
+
+bool PercolateIndex_c::AddRemoveAttribute ( bool, const CVexString &, EVexAttr, CVexString & sError )
+{
+	return vexFail ( sError, "not implemented" );
+}
+
+PercolateIndex_c * CreateIndexPercolate ( const CVexSchema & tSchema, const char * sIndexName, const char * sPath )
+{
+	return new PercolateIndex_c ( tSchema, sIndexName, sPath );
+}
