@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 #include <map>
+#include <regex>
+#include <set>
 
 namespace
 {
@@ -126,6 +128,23 @@ TEST ( CVexConfigParser, ShowsFiveWarningsAndCountsTheRest )
 	// the first value of a child only replaces the parent's
 	EXPECT_EQ ( "WARNING: key 'path' is not multi-value; value in x.conf line 4 will be ignored.\n",
 		ParseText ( "index a { path = /a\n}\nindex b : a { path = /b\npath = /c\n}" ) );
+}
+
+/// Names of keys are what stands between single backquotes, and nothing else does.
+TEST ( CVexConfigParser, HasEveryKeyInItsManual )
+{
+	std::ifstream tFile ( VEX_SOURCE_DIR "/CONFIGURATION.md" );
+	const std::string sManual{ std::istreambuf_iterator<char> ( tFile ), {} };
+	std::multiset<std::string> dNamed;
+	const std::regex tName ( "`([a-z_0-9]+)`" );
+	for ( std::sregex_iterator i ( sManual.begin (), sManual.end (), tName ), iEnd; i != iEnd; ++i )
+		dNamed.insert ( ( *i )[1] );
+	std::set<std::string> dKeys;
+	for ( const KeySection_t & tSection : vexGetKeySections () )
+		for ( const KeyDesc_t & tKey : tSection.m_dKeys )
+			if ( !( tKey.m_iFlags & ( KEY_REMOVED | KEY_HIDDEN ) ) )
+				dKeys.insert ( tKey.m_sKey );
+	EXPECT_EQ ( std::multiset<std::string> ( dKeys.begin (), dKeys.end () ), dNamed );
 }
 
 TEST ( CVexConfigParser, KnowsEveryKeyOnce )

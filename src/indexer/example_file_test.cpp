@@ -1,0 +1,50 @@
+#include "indexer/test_program.h"
+
+#include <gtest/gtest.h>
+
+#include <regex>
+
+/// Every kind of source that the example file shows delivers the same birds.
+TEST ( ExampleFile, GivesTheSameWordsFromEverySource )
+{
+	if ( !getenv ( "PGHOST" ) )
+		GTEST_SKIP () << "run through ./check, which starts a PostgreSQL server";
+	const TestProgram_c tProgram;
+	const std::string sDatabase = "birds" + std::to_string ( getpid () );
+	ASSERT_EQ ( 0, tProgram.Shell ( "cp -r " VEX_SOURCE_DIR "/examples . && mkdir -p build/demo && createdb " +
+									sDatabase + " && psql -q " + sDatabase + " -f examples/birds.sql" ) );
+	const std::string sHost = getenv ( "PGHOST" ), sPort = getenv ( "PGPORT" ), sUser = getenv ( "PGUSER" ),
+					  sPassword = getenv ( "PGPASSWORD" );
+	std::string sConfig = tProgram.ReadText ( "examples/indexer.conf" );
+	const struct
+	{
+		const char * sPattern;
+		std::string sAddress;
+	} dAddresses[] = {
+		{ "sql_host +=.*", "sql_host = " + sHost + "\nsql_port = " + sPort },
+		{ "sql_user +=.*", "sql_user = " + sUser },
+		{ "sql_pass +=.*", "sql_pass = " + sPassword },
+		{ "sql_db +=.*", "sql_db = " + sDatabase },
+		{ "Server=.*",
+			"Server=" + sHost + ";Port=" + sPort + ";Database=" + sDatabase + ";Uid=" + sUser + ";Pwd=" + sPassword },
+	};
+	for ( const auto & tAddress : dAddresses )
+		sConfig = std::regex_replace ( sConfig, std::regex ( tAddress.sPattern ), tAddress.sAddress );
+	tProgram.Write ( "x.conf", sConfig );
+
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "--all" ) );
+	std::string sWords;
+	for ( const char * sIndex : { "birds", "birds_pgsql", "birds_odbc", "birds_csv", "birds_xml", "birds_changed" } )
+	{
+		EXPECT_TRUE (
+			std::filesystem::exists ( tProgram.Path ( std::string ( "build/demo/" ) + sIndex + ".vex" ).cstr () ) );
+		EXPECT_EQ ( "[0] ", tProgram.Index ( std::string ( "--buildstops words 1000 --buildfreqs " ) + sIndex ) );
+		if ( sWords.empty () )
+			sWords = tProgram.ReadText ( "words" );
+		EXPECT_EQ ( sWords, tProgram.ReadText ( "words" ) ) << sIndex;
+	}
+	EXPECT_NE ( std::string::npos, sWords.find ( "swallow" ) );
+	// the way of a night
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "--merge birds_pgsql birds_changed" ) );
+	tProgram.Shell ( "dropdb " + sDatabase );
+}
