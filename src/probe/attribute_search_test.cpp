@@ -9,10 +9,11 @@
 
 namespace
 {
+/// Over the index "i".
 struct AttributeSearch_t
 {
 	const char * m_sRequest; ///< more fields of the search
-	const char * m_sFound;	 ///< ids, each with the columns "a" and "b" where the search has them; or the error
+	const char * m_sFound;	 ///< ids; each with the columns "a", "b" and "@groupby" where there are such; or the error
 };
 
 std::string Found ( const JsonObj_c & tAnswer )
@@ -24,11 +25,25 @@ std::string Found ( const JsonObj_c & tAnswer )
 	for ( int i = 0; i < tMatches.Size (); i++ )
 	{
 		sFound += ( i ? " " : "" ) + std::to_string ( tMatches[i].GetItem ( "id" ).IntVal () );
-		for ( const char * sColumn : { "a", "b" } )
+		for ( const char * sColumn : { "a", "b", "@groupby" } )
 			if ( tMatches[i].HasItem ( sColumn ) )
 				sFound += std::string ( ":" ) + tMatches[i].GetItem ( sColumn ).AsString ().scstr ();
 	}
 	return sFound;
+}
+
+template <size_t CASES> void CheckSearches ( const TestProbe_c & tProbe, const AttributeSearch_t ( &dCases )[CASES] )
+{
+	std::string sRequests;
+	for ( const AttributeSearch_t & tCase : dCases )
+		sRequests += R"({"do":"search","index":"i",)" + std::string ( tCase.m_sRequest ) + "}\n";
+	std::istringstream tAnswers ( tProbe.Ask ( sRequests ) );
+	for ( const AttributeSearch_t & tCase : dCases )
+	{
+		std::string sAnswer;
+		std::getline ( tAnswers, sAnswer );
+		EXPECT_EQ ( tCase.m_sFound, Found ( JsonObj_c ( sAnswer.c_str () ) ) ) << tCase.m_sRequest;
+	}
 }
 } // namespace
 
@@ -79,14 +94,17 @@ TEST ( AttributeSearch, FiltersAndComputes )
 	tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid\ntsvpipe_attr_float = price\n"
 					   "tsvpipe_attr_multi = cats\ntsvpipe_attr_string = tag\ntsvpipe_attr_json = j" );
 	ASSERT_EQ ( "[0] ", tProbe.Index () );
-	std::string sRequests;
-	for ( const AttributeSearch_t & tCase : dCases )
-		sRequests += R"({"do":"search","index":"i",)" + std::string ( tCase.m_sRequest ) + "}\n";
-	std::istringstream tAnswers ( tProbe.Ask ( sRequests ) );
-	for ( const AttributeSearch_t & tCase : dCases )
-	{
-		std::string sAnswer;
-		std::getline ( tAnswers, sAnswer );
-		EXPECT_EQ ( tCase.m_sFound, Found ( JsonObj_c ( sAnswer.c_str () ) ) ) << tCase.m_sRequest;
-	}
+	CheckSearches ( tProbe, dCases );
+}
+
+/// Results of several servers are merged by these keys.
+TEST ( AttributeSearch, GroupsByValuesWithinJson )
+{
+	const AttributeSearch_t dCases[] = { { R"("group":"j.v","group_sort":"id asc","select":"id")",
+		"1:-5808614047758576592 2:5 4:-3767978131740507390" } };
+	TestProbe_c tProbe;
+	tProbe.Write ( "s.tsv", "1\tx\t{\"v\":5}\n2\tx\t{\"v\":[5]}\n3\tx\t{\"v\":[5,5]}\n4\tx\t{\"v\":0.1}\n" );
+	tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_json = j" );
+	ASSERT_EQ ( "[0] ", tProbe.Index () );
+	CheckSearches ( tProbe, dCases );
 }

@@ -132,7 +132,7 @@ void BaseGroupSorter_c::SetupBaseGrouper ( const IVexSchema * pOldSchema, const 
 	{
 		CVexString sError;
 		m_pHaving.reset ( vexCreateAggrFilter ( *m_tGroup.m_tHaving, m_tGroup.m_sHavingAttr, tSchema, sError ) );
-		// the same condition was made before, over the schema that this one comes from
+		// whoever made the settings has tried the condition over this schema
 		if ( !m_pHaving )
 			vexDie ( "can't filter groups any more: %s", sError.scstr () );
 	}

@@ -66,9 +66,36 @@ public:
 	return 0;
 }
 
+/// What the first key of a match says alone: a match with a lower rank than another ranks after it, and equal ranks say
+/// nothing. Texts have no rank. Queues keep that of their worst match, so that refusing one reads no other.
+[[gnu::always_inline]] inline int64_t RankOfKey (
+	const CVexMatch & tMatch, const CVexMatchComparatorState & tState, bool bDesc )
+{
+	int64_t iRank = 0;
+	switch ( tState.m_eKeypart[0] )
+	{
+	case VEX_KEYPART_ID: iRank = int64_t ( tMatch.m_uDocID ^ 1ull << 63 ); break;
+	case VEX_KEYPART_WEIGHT: iRank = tMatch.m_iWeight; break;
+	case VEX_KEYPART_INT: iRank = int64_t ( tState.GetKey ( tMatch, 0 ) ); break;
+	case VEX_KEYPART_FLOAT:
+	{
+		// both zeros are one number
+		const float fKey = tState.GetFloatKey ( tMatch, 0 ) + 0.0f;
+		if ( fKey != fKey )
+			return INT64_MIN;
+		const int32_t iBits = std::bit_cast<int32_t> ( fKey );
+		iRank = iBits < 0 ? iBits ^ INT32_MAX : iBits;
+		break;
+	}
+	default: return 0;
+	}
+	return bDesc ? iRank : ~iRank;
+}
+
 class MatchRelevanceLt_fn : public MatchComparator_T<MatchRelevanceLt_fn>
 {
 public:
+	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & ) { return tMatch.m_iWeight; }
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & )
 	{
 		return a.m_iWeight != b.m_iWeight ? a.m_iWeight < b.m_iWeight : a.m_uDocID > b.m_uDocID;
@@ -78,6 +105,10 @@ public:
 class MatchAttrLt_fn : public MatchComparator_T<MatchAttrLt_fn>
 {
 public:
+	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
+	{
+		return RankOfKey ( tMatch, tState, true );
+	}
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
 	{
 		const int iCmp = CompareKeys ( a, b, tState, 0, true );
@@ -88,6 +119,10 @@ public:
 class MatchAttrGt_fn : public MatchComparator_T<MatchAttrGt_fn>
 {
 public:
+	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
+	{
+		return RankOfKey ( tMatch, tState, false );
+	}
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
 	{
 		const int iCmp = CompareKeys ( a, b, tState, 0, false );
@@ -99,6 +134,7 @@ public:
 class MatchTimeSegments_fn : public MatchComparator_T<MatchTimeSegments_fn>
 {
 public:
+	static int64_t Rank ( const CVexMatch &, const CVexMatchComparatorState & ) { return 0; }
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
 	{
 		const int64_t iA = int64_t ( a.GetAttr ( tState.m_tLocator[0] ) );
@@ -127,6 +163,10 @@ private:
 template <int KEYS> class MatchGeneric_T : public MatchComparator_T<MatchGeneric_T<KEYS>>
 {
 public:
+	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
+	{
+		return RankOfKey ( tMatch, tState, tState.m_uAttrDesc & 1 );
+	}
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
 	{
 		for ( int i = 0; i < KEYS; i++ )
@@ -143,6 +183,7 @@ using MatchGeneric5_fn = MatchGeneric_T<5>;
 class MatchExpr_fn : public MatchComparator_T<MatchExpr_fn>
 {
 public:
+	static int64_t Rank ( const CVexMatch &, const CVexMatchComparatorState & ) { return 0; }
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
 	{
 		const int iCmp = CompareFloatKeys ( tState.GetFloatKey ( a, 0 ), tState.GetFloatKey ( b, 0 ), true );

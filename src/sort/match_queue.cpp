@@ -29,8 +29,15 @@ void CVexMatchQueueTraits::FreeUnkeptRows ()
 		FreeRow ( m_dData[i] );
 }
 
+void CVexMatchQueueTraits::SetState ( const CVexMatchComparatorState & tState )
+{
+	m_iWorstRank = NO_RANK;
+	IVexMatchSorter::SetState ( tState );
+}
+
 void CVexMatchQueueTraits::SetSchema ( IVexSchema * pSchema, bool bRemapCmp )
 {
+	m_iWorstRank = NO_RANK;
 	if ( m_pSchema )
 		FreeUnkeptRows ();
 	IVexMatchSorter::SetSchema ( pSchema, bRemapCmp );

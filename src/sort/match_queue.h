@@ -18,12 +18,16 @@ public:
 	bool CanMulti () const override { return !m_tState.UsesStringKeys (); }
 	int GetLength () const override { return m_iUsed; }
 	int GetDataLength () const override { return int ( m_dData.GetLength () ); }
+	void SetState ( const CVexMatchComparatorState & tState ) override;
 	void SetSchema ( IVexSchema * pSchema, bool bRemapCmp ) override;
 
 protected:
+	static constexpr int64_t NO_RANK = INT64_MIN;
+
 	CVexFixedVector<CVexMatch> m_dData;
 	int m_iUsed = 0;
-	int m_iSize; ///< matches to keep
+	int m_iSize;					///< matches to keep
+	int64_t m_iWorstRank = NO_RANK; ///< matches with a lower rank are refused
 
 	/// Only kept matches follow a change of schema; the rows of other slots are of the old layout and go.
 	virtual void FreeUnkeptRows ();
@@ -57,29 +61,13 @@ public:
 			m_dJustPopped.Resize ( 0 );
 		}
 
-		if ( m_iUsed == m_iSize )
-		{
-			CVexMatch & tRoot = m_dData[0];
-			if ( COMP::IsLess ( tEntry, tRoot, m_tState ) )
-				return true;
-			if constexpr ( NOTIFY )
-				m_dJustPopped.Add ( tRoot.m_uDocID );
-			m_pSchema->CloneMatch ( tRoot, tEntry );
-			SiftDown ();
-		}
-		else
-		{
-			m_pSchema->CloneMatch ( m_dData[m_iUsed], tEntry );
-			SiftUp ( m_iUsed++ );
-		}
-		if constexpr ( NOTIFY )
-			m_iJustPushed = tEntry.m_uDocID;
-		return true;
+		return COMP::Rank ( tEntry, m_tState ) < m_iWorstRank || Insert ( tEntry );
 	}
 
 	/// Removes the worst match.
 	void Pop ()
 	{
+		m_iWorstRank = NO_RANK;
 		m_iUsed--;
 		if ( m_iUsed )
 		{
@@ -127,6 +115,31 @@ public:
 	}
 
 private:
+	/// Apart from Push(), which refuses most matches and stays short.
+	[[gnu::noinline]] bool Insert ( const CVexMatch & tEntry )
+	{
+		if ( m_iUsed == m_iSize )
+		{
+			CVexMatch & tRoot = m_dData[0];
+			if ( COMP::IsLess ( tEntry, tRoot, m_tState ) )
+				return true;
+			if constexpr ( NOTIFY )
+				m_dJustPopped.Add ( tRoot.m_uDocID );
+			m_pSchema->CloneMatch ( tRoot, tEntry );
+			SiftDown ();
+		}
+		else
+		{
+			m_pSchema->CloneMatch ( m_dData[m_iUsed], tEntry );
+			SiftUp ( m_iUsed++ );
+		}
+		if constexpr ( NOTIFY )
+			m_iJustPushed = tEntry.m_uDocID;
+		if ( m_iUsed == m_iSize )
+			m_iWorstRank = COMP::Rank ( m_dData[0], m_tState );
+		return true;
+	}
+
 	/// Puts the best match first.
 	struct CompareIndex_fn
 	{

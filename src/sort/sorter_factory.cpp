@@ -307,11 +307,16 @@ private:
 			sColumn = "@groupby";
 		else if ( sColumn == "count(*)" )
 			sColumn = "@count";
-		const std::unique_ptr<IVexFilter> pFilter (
-			vexCreateAggrFilter ( *pHaving, sColumn, *m_pSchema, m_tSettings.m_sError ) );
 		m_tGroup.m_tHaving = *pHaving;
 		m_tGroup.m_sHavingAttr = sColumn;
-		return pFilter != nullptr;
+		// the sorter makes the filter, once over this schema and once over that of the finished result
+		const std::unique_ptr<IVexSchema> pFinished ( vexCreateStandaloneSchema ( *m_pSchema ) );
+		const auto fnCanFilter = [&] ( const IVexSchema & tSchema )
+		{
+			return std::unique_ptr<IVexFilter> (
+					   vexCreateAggrFilter ( *pHaving, sColumn, tSchema, m_tSettings.m_sError ) ) != nullptr;
+		};
+		return fnCanFilter ( *m_pSchema ) && fnCanFilter ( *pFinished );
 	}
 
 	IVexMatchSorter * CreateQueue ()
