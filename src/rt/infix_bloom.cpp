@@ -4,6 +4,8 @@
 #include "rt/segment_codecs.h"
 #include "text/dictionary/dictionary.h"
 
+#include <algorithm>
+
 /// Exceptions give words of more characters than the tokenizer's other words have.
 static constexpr int MAX_CHARS = 130;
 
@@ -73,4 +75,26 @@ void BuildSegmentInfixes (
 		BuildBloom ( sWord, iLength, 4, bUtf8, BLOOM_PER_ENTRY_VALS_COUNT,
 			BloomGenTraits_t{ pBits + BLOOM_PER_ENTRY_VALS_COUNT } );
 	}
+}
+
+bool ExtractInfixCheckpoints ( const char * sInfix, int iLength, int iMaxCharBytes, int64_t iCheckpoints,
+	VecTraits_T<const uint64_t> dBlooms, vex::Vector_T<uint32_t> & dBlocks )
+{
+	if ( dBlooms.IsEmpty () )
+		return false;
+	uint64_t dWanted[BLOOM_BLOCK_WORDS] = {};
+	const uint8_t * sText = reinterpret_cast<const uint8_t *> ( sInfix );
+	const bool bUtf8 = iMaxCharBytes > 1;
+	if ( !BuildBloom ( sText, iLength, 2, bUtf8, BLOOM_PER_ENTRY_VALS_COUNT, BloomGenTraits_t{ dWanted } ) )
+		return false;
+	BuildBloom ( sText, iLength, 4, bUtf8, BLOOM_PER_ENTRY_VALS_COUNT,
+		BloomGenTraits_t{ dWanted + BLOOM_PER_ENTRY_VALS_COUNT } );
+
+	const int64_t iBefore = dBlocks.GetLength ();
+	const uint64_t * pBits = dBlooms.Begin ();
+	for ( int64_t iBlock = 0; iBlock <= iCheckpoints; iBlock++, pBits += BLOOM_BLOCK_WORDS )
+		if ( std::equal ( dWanted, dWanted + BLOOM_BLOCK_WORDS, pBits,
+				 [] ( uint64_t uWanted, uint64_t uHas ) { return ( uWanted & ~uHas ) == 0; } ) )
+			dBlocks.Add ( uint32_t ( iBlock ) );
+	return dBlocks.GetLength () > iBefore;
 }

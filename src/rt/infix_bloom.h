@@ -35,3 +35,8 @@ bool BuildBloom (
 
 void BuildSegmentInfixes (
 	RtSegment_t & tSegment, bool bHasMorphology, bool bKeywords, int iMinInfixLen, int iCheckpointStep, bool bUtf8 );
+
+/// Adds the numbers of the blocks that may have a word with this part. Block 0 lies before the first checkpoint, the
+/// others begin at theirs. False when there are none, which holds for every part of a single character.
+bool ExtractInfixCheckpoints ( const char * sInfix, int iLength, int iMaxCharBytes, int64_t iCheckpoints,
+	VecTraits_T<const uint64_t> dBlooms, vex::Vector_T<uint32_t> & dBlocks );

@@ -1,5 +1,7 @@
 #include "text/dictionary/query_dictionaries.h"
 
+#include "text/tokenizer.h"
+
 #include <cstring>
 
 /// The longest word that these look at.
@@ -76,4 +78,18 @@ uint64_t CVexDictExact::GetWordID ( uint8_t * pWord )
 	if ( *pWord == '=' )
 		*pWord = MAGIC_WORD_HEAD_NONSTEMMED;
 	return *pWord < 0x20 ? m_pDict->GetWordIDNonStemmed ( pWord ) : m_pDict->GetWordID ( pWord );
+}
+
+void SetupStarDict ( CVexRefcountedPtr<CVexDict> & pDict, IVexTokenizer * pTokenizer )
+{
+	pTokenizer->AddPlainChar ( '*' );
+	pDict = new CVexDictStarV8 ( pDict.Ptr (), true );
+}
+
+void SetupExactDict ( CVexRefcountedPtr<CVexDict> & pDict, IVexTokenizer * pTokenizer, bool bAddSpecial )
+{
+	pTokenizer->AddPlainChar ( '=' );
+	if ( bAddSpecial )
+		pTokenizer->AddSpecials ( "=" );
+	pDict = new CVexDictExact ( pDict.Ptr () );
 }

@@ -85,3 +85,8 @@ public:
 	using CVexDictTraits::GetWordID;
 	uint64_t GetWordID ( uint8_t * pWord ) override;
 };
+
+// Live indexes put these around the dictionary of a search, whose tokenizer then keeps the marks in words.
+void SetupStarDict ( CVexRefcountedPtr<CVexDict> & pDict, IVexTokenizer * pTokenizer );
+/// With bAddSpecial the mark is an operator of the query language too.
+void SetupExactDict ( CVexRefcountedPtr<CVexDict> & pDict, IVexTokenizer * pTokenizer, bool bAddSpecial );
