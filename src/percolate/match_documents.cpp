@@ -269,8 +269,8 @@ static void PercolateMergeResults (
 		tResult.m_sMessages.Warn ( "%d queries failed", tResult.m_iQueriesFailed );
 }
 
-void vexMatchDocuments ( const MatchedIndex_t & tIndex, RtSegment_t & tSegment, int iThreads,
-	PercolateMatchResult_t & tResult, bool bShortWays )
+void vexMatchDocuments (
+	const MatchedIndex_t & tIndex, RtSegment_t & tSegment, int iThreads, PercolateMatchResult_t & tResult )
 {
 	constexpr int MIN_QUERIES = 5; ///< fewer are not worth a thread
 	const int64_t tmStart = vexMicroTimer ();
@@ -278,7 +278,7 @@ void vexMatchDocuments ( const MatchedIndex_t & tIndex, RtSegment_t & tSegment, 
 	BuildSegmentInfixes ( tSegment, tFormat.m_bMorphology, tFormat.m_bKeywords, tFormat.m_iMinInfixLen,
 		tFormat.m_iCheckpointStep, tFormat.m_bUtf8 );
 	std::unique_ptr<SegmentReject_t> pReject;
-	if ( bShortWays )
+	if ( g_bPercolateShortWays )
 		pReject = std::make_unique<SegmentReject_t> (
 			tSegment, tFormat.m_iCheckpointStep, tIndex.m_tIndex.IsStarDict (), tFormat.m_bUtf8 );
 

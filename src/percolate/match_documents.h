@@ -12,7 +12,9 @@ struct RtSegment_t;
 /// Of the segments that are matched; other segments have more checkpoints.
 constexpr int PERCOLATE_CHECKPOINT_STEP = 128;
 
-/// Adds to a fresh result what the request in it asks for. Without short ways every query goes through its tree: slow,
-/// and the judge of the rest.
-void vexMatchDocuments ( const MatchedIndex_t & tIndex, RtSegment_t & tSegment, int iThreads,
-	PercolateMatchResult_t & tResult, bool bShortWays = true );
+/// Tests turn it off: every query then goes through its tree, which is slow and the judge of all else.
+inline bool g_bPercolateShortWays = true;
+
+/// Adds to a fresh result what the request in it asks for.
+void vexMatchDocuments (
+	const MatchedIndex_t & tIndex, RtSegment_t & tSegment, int iThreads, PercolateMatchResult_t & tResult );

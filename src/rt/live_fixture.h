@@ -4,9 +4,12 @@
 
 #include "base/config_parser.h"
 #include "base/test_folder.h"
+#include "index/query.h"
+#include "index/query_result.h"
 #include "plainindex/plain_index.h"
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
+#include "sort/sorter_factory.h"
 
 #include <gtest/gtest.h>
 #include <memory>
@@ -107,6 +110,8 @@ public:
 	}
 	/// The ids that a search for everything finds, each as often as it is there.
 	std::vector<uint64_t> Ids ();
+	/// The ids in the order of the result, or the error.
+	std::string Search ( const CVexQuery & tQuery );
 
 private:
 	CVexConfigParser m_tParser;
@@ -144,4 +149,24 @@ inline std::vector<uint64_t> LiveFixture_c::Ids ()
 	}
 	std::sort ( dIds.begin (), dIds.end () );
 	return dIds;
+}
+
+inline std::string LiveFixture_c::Search ( const CVexQuery & tQuery )
+{
+	VexQueueSettings_t tSettings ( tQuery, m_pIndex->GetInternalSchema (), m_sError );
+	const CVexScopedPtr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+	if ( !pSorter )
+		return m_sError.scstr ();
+	IVexMatchSorter * pOne = pSorter.Ptr ();
+	CVexQueryResult tResult;
+	const KillListVector dNone;
+	const CVexMultiQueryArgs tArgs ( dNone, 1 );
+	if ( !m_pIndex->MultiQuery ( &tQuery, &tResult, 1, &pOne, tArgs ) )
+		return tResult.m_sError.scstr ();
+	tResult.m_tSchema = *static_cast<const CVexSchema *> ( pOne->GetSchema () );
+	vexFlattenQueue ( pOne, &tResult, 0 );
+	std::string sFound;
+	for ( const CVexMatch & tMatch : tResult.m_dMatches )
+		sFound += ( sFound.empty () ? "" : " " ) + std::to_string ( tMatch.m_uDocID );
+	return sFound;
 }

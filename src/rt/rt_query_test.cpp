@@ -1,29 +1,5 @@
 #include "index/query.h"
-#include "index/query_result.h"
 #include "rt/live_fixture.h"
-#include "sort/sorter_factory.h"
-
-/// The ids in the order of the result, or the error.
-static std::string Search ( LiveFixture_c & tLive, const CVexQuery & tQuery )
-{
-	CVexString sError;
-	VexQueueSettings_t tSettings ( tQuery, tLive.Index ().GetInternalSchema (), sError );
-	const CVexScopedPtr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
-	if ( !pSorter )
-		return sError.scstr ();
-	IVexMatchSorter * pOne = pSorter.Ptr ();
-	CVexQueryResult tResult;
-	const KillListVector dNone;
-	const CVexMultiQueryArgs tArgs ( dNone, 1 );
-	if ( !tLive.Index ().MultiQuery ( &tQuery, &tResult, 1, &pOne, tArgs ) )
-		return tResult.m_sError.scstr ();
-	tResult.m_tSchema = *static_cast<const CVexSchema *> ( pOne->GetSchema () );
-	vexFlattenQueue ( pOne, &tResult, 0 );
-	std::string sFound;
-	for ( const CVexMatch & tMatch : tResult.m_dMatches )
-		sFound += ( sFound.empty () ? "" : " " ) + std::to_string ( tMatch.m_uDocID );
-	return sFound;
-}
 
 TEST ( RtQuery, FindsWordsInMemory )
 {
@@ -45,7 +21,7 @@ TEST ( RtQuery, FindsWordsInMemory )
 		tQuery.m_sQuery = tCase.m_sQuery;
 		tQuery.m_eSort = VEX_SORT_EXTENDED;
 		tQuery.m_sSortBy = "@id asc";
-		EXPECT_EQ ( tCase.m_sFound, Search ( tLive, tQuery ) ) << tCase.m_sQuery;
+		EXPECT_EQ ( tCase.m_sFound, tLive.Search ( tQuery ) ) << tCase.m_sQuery;
 	}
 }
 
@@ -61,11 +37,11 @@ TEST ( RtQuery, ScansMemoryAndChunks )
 	CVexQuery tQuery;
 	tQuery.m_eSort = VEX_SORT_EXTENDED;
 	tQuery.m_sSortBy = "gid desc";
-	EXPECT_EQ ( "4 1 2", Search ( tLive, tQuery ) );
+	EXPECT_EQ ( "4 1 2", tLive.Search ( tQuery ) );
 	CVexFilterSettings & tFilter = tQuery.m_dFilters.Add ();
 	tFilter.m_sAttrName = "gid";
 	tFilter.m_eType = FILTER_INTRANGE;
 	tFilter.m_iMinValue = 15;
 	tFilter.m_iMaxValue = 45;
-	EXPECT_EQ ( "1 2", Search ( tLive, tQuery ) );
+	EXPECT_EQ ( "1 2", tLive.Search ( tQuery ) );
 }
