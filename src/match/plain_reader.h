@@ -126,35 +126,37 @@ private:
 	}
 	Reading_t ReadOrder ( const XQNode_t & tNode ) const
 	{
-		// the first place behind the one before, field by field
 		std::vector<Reading_t> dOperands;
-		bool bWords = true;
+		bool bAll = true;
 		for ( const XQNode_t * pChild : tNode.m_dChildren )
 		{
 			dOperands.push_back ( Read ( *pChild ) );
-			bWords = bWords && pChild->m_dWords.GetLength () == 1;
+			bAll = bAll && dOperands.back ().m_bFound;
 		}
 		Reading_t tReading = { false, false, {} };
-		if ( !bWords )
-			throw std::domain_error ( "the engine chooses among long matches" );
-		for ( uint32_t uField = 0; uField < 8; uField++ )
-		{
-			uint32_t uFrom = HitPos::Create ( int ( uField ), 0 );
-			bool bAll = true;
-			for ( const Reading_t & tOperand : dOperands )
-			{
-				uint32_t uBest = UINT32_MAX;
-				for ( const Place_t & tPlace : tOperand.m_dPlaces )
-					if ( tPlace.m_uPos >= uFrom && tPlace.m_uPos >> 24 == uField )
-						uBest = std::min ( uBest, tPlace.m_uPos );
-				bAll = bAll && uBest != UINT32_MAX;
-				uFrom = uBest + 1;
-				if ( !bAll )
-					break;
-			}
-			tReading.m_bFound = tReading.m_bFound || bAll;
-		}
+		if ( !bAll )
+			return tReading;
+		for ( const Reading_t & tOperand : dOperands )
+			NeedPlaces ( tOperand );
+		for ( int iField = 0; iField < 8; iField++ )
+			tReading.m_bFound = tReading.m_bFound || StandsInOrder ( dOperands, iField );
 		return tReading;
+	}
+	/// Takes of each operand the place that ends first behind the one before.
+	static bool StandsInOrder ( const std::vector<Reading_t> & dOperands, int iField )
+	{
+		uint32_t uFrom = HitPos::Create ( iField, 0 );
+		for ( const Reading_t & tOperand : dOperands )
+		{
+			uint32_t uEnd = UINT32_MAX;
+			for ( const Place_t & tPlace : tOperand.m_dPlaces )
+				if ( tPlace.m_uPos >= uFrom && HitPos::GetField ( tPlace.m_uPos ) == iField )
+					uEnd = std::min ( uEnd, tPlace.m_uPos + uint32_t ( tPlace.m_iLength ) );
+			if ( uEnd == UINT32_MAX )
+				return false;
+			uFrom = uEnd;
+		}
+		return true;
 	}
 
 	static void Append ( std::vector<Place_t> & dPlaces, const std::vector<Place_t> & dMore )
