@@ -151,3 +151,41 @@ TEST ( Matching, FindsMergedWordsOfWildcards )
 	};
 	CheckSearches ( sRows, "tsvpipe_field = title\n", "min_prefix_len = 2", dCases );
 }
+
+/// The way to read each query, over two fields.
+TEST ( Matching, ReadsTheQueryLanguage )
+{
+	const std::string sRows = "1\tred fox\tquick dog\t1\n2\tfox red\tthe red big fox\t1\n3\tred blue fox\tcat\t1\n"
+							  "4\tblue\tred dog fox\t1\n5\tdog cat\tcat dog cat\t1\n6\tred\tfox\t1\n";
+	const SearchCase_t dCases[] = {
+		{ "red fox", "1 2 3 4 6" },
+		{ "\"red fox\"", "1" },
+		{ "\"red * fox\"", "2 3 4" },
+		{ "\"the * * fox\"", "2" },
+		{ "\"red fox\"~2", "1 2 3 4" },
+		{ "\"red blue dog\"/2", "1 3 4" },
+		{ "@title red @body fox", "2 6" },
+		{ "(fox -red) | (dog -red)", "5" },
+		{ "red -blue", "1 2 6" },
+		{ "(red | blue) dog", "1 4" },
+		{ "^red", "1 3 4 6" },
+		{ "@title[1] red", "1 3 6" },
+		{ "red << fox", "1 2 3 4" },
+		{ "red NEAR/2 fox", "1 2 3 4" },
+	};
+	// where stars belong to words, one that stands alone is a word itself, or too short for one
+	for ( const char * sKeys :
+		{ "", "min_infix_len = 2", "min_infix_len = 2\nmin_word_len = 2", "min_prefix_len = 2\nstopword_step = 0" } )
+		CheckSearches ( sRows, "tsvpipe_field = title\ntsvpipe_field = body\n", sKeys, dCases,
+			*sKeys ? R"(,"simplify":true)" : "" );
+	const SearchCase_t dWide[] = { { "re*", "1 2 3 4 6" }, { "re", "1 2 3 4 6" } };
+	CheckSearches (
+		sRows, "tsvpipe_field = title\ntsvpipe_field = body\n", "min_infix_len = 2", dWide, R"(,"expand_keywords":2)" );
+}
+
+TEST ( Matching, FindsNoMarksAndPairs )
+{
+	const SearchCase_t dCases[] = { { "*h1*", "2" }, { "red*fox", "" }, { "*red*", "1 3" } };
+	CheckSearches ( "1\t<h1>red</h1> fox\t1\n2\tthe h1x tag\t1\n3\tred fox\t1\n", "tsvpipe_field = title\n",
+		"html_strip = 1\nindex_zones = h1\nbigram_index = all\nmin_infix_len = 2", dCases );
+}

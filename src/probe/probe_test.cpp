@@ -62,3 +62,23 @@ TEST_F ( Probe, WeighsWordsByTheirCountsInAllIndexes )
 			<< sAnswer;
 	}
 }
+
+TEST_F ( Probe, LeavesAnIndexWholeWhenASaveFindsNoRoom )
+{
+	std::string sRows;
+	for ( int i = 1; i <= 100; i++ )
+		sRows += std::to_string ( i ) + "\tx\t7\t{\"a\":1,\"t\":\"" + std::string ( 1000, 'x' ) + "\"}\n";
+	m_tProbe.Write ( "s.tsv", sRows );
+	m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid\ntsvpipe_attr_json = j" );
+	ASSERT_EQ ( "[0] ", m_tProbe.Index () );
+	m_tProbe.Write ( "requests", R"({"do":"update","index":"i","values":{"gid":{"1":5}}}
+{"do":"update","index":"i","values":{"j.a":{"1":5}}}
+{"do":"save","index":"i"}
+)" );
+	// the rows would fit, the texts do not
+	EXPECT_EQ ( 0, m_tProbe.Shell ( "mkdir built && cp i.* built && trap '' XFSZ && ulimit -f 64 && " VEX_BINARY_DIR
+									"/probe x.conf <requests >answers 2>log" ) );
+	const std::string sAnswers = m_tProbe.ReadText ( "answers" );
+	EXPECT_EQ ( 0u, sAnswers.find ( "{\"updated\":1}\n{\"updated\":1}\n{\"error\":\"" ) ) << sAnswers;
+	EXPECT_EQ ( 0, m_tProbe.Shell ( "rm -f i.vxl built/i.vxl; for f in i.*; do cmp $f built/$f || exit 1; done" ) );
+}

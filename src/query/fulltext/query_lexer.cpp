@@ -36,6 +36,11 @@ const char * GetChars ( const uint8_t * sToken )
 	return reinterpret_cast<const char *> ( sToken );
 }
 
+bool IsLoneStar ( const uint8_t * sToken )
+{
+	return sToken[0] == '*' && !sToken[1];
+}
+
 /// The word operators that take no number.
 constexpr struct
 {
@@ -274,18 +279,15 @@ bool XQParser_t::ReadOperator ( const char * pText, const uint8_t * sToken, XQTo
 	return false;
 }
 
-/// A star that stands alone in a phrase takes the place of one word.
+/// A star that stands alone in a phrase takes the place of one word. Where stars belong to words, it is one itself.
 void XQParser_t::NoteStar ( const char * pPrevEnd, const uint8_t * sToken )
 {
+	if ( IsLoneStar ( sToken ) )
+		return;
 	WordPositions_c tNext = m_tPositions;
 	Place_t tPlace{ m_iShortWords };
 	tNext.Take ( tPlace );
 	const int iPlace = int ( tNext.GetPos () );
-	if ( !strcmp ( GetChars ( sToken ), "*" ) )
-	{
-		m_dStars.Add ( iPlace );
-		return;
-	}
 	for ( const char * p = pPrevEnd; p + 2 < m_pTokenizer->GetTokenStart (); p++ )
 		if ( vexIsSpace ( p[0] ) && p[1] == '*' && vexIsSpace ( p[2] ) )
 			m_dStars.Add ( iPlace );
@@ -372,8 +374,9 @@ XQNode_t * XQParser_t::ReadWord ( const uint8_t * sToken )
 	if ( !m_pTokenizer->WasTokenMultiformDestination ( bHead, iForms ) || !bHead )
 		iForms = 0;
 
-	const bool bStopword = IsStopword ( sWord );
-	if ( !bStopword )
+	const bool bStar = IsLoneStar ( sWord );
+	const bool bStopword = bStar || IsStopword ( sWord );
+	if ( bStar || !bStopword )
 		m_tPositions.SetStored ();
 	XQNode_t * pNode = AddKeyword ( bStopword ? nullptr : GetChars ( sWord ), std::exchange ( m_iSkippedBefore, 0 ) );
 

@@ -196,26 +196,13 @@ XQNode_t * XQParser_t::SetPhrase ( XQNode_t * pNode, bool bExact )
 		return nullptr;
 	pNode->SetOp ( VEX_QUERY_PHRASE );
 
-	int64_t iLeft = 0;
 	int64_t iStar = 0;
-	int iShift = 0;
-	for ( int64_t i = 0; i < pNode->m_dWords.GetLength (); i++ )
+	for ( XQKeyword_t & tWord : pNode->m_dWords )
 	{
-		XQKeyword_t & tWord = pNode->m_dWords[i];
-		for ( ; iStar < m_dPhraseStars.GetLength () && m_dPhraseStars[iStar] <= tWord.m_iAtomPos; iStar++ )
-			iShift++;
-		if ( tWord.m_sWord == "*" )
-		{
-			// it has a place of its own already
-			iShift = std::max ( iShift - 1, 0 );
-			continue;
-		}
-		tWord.m_iAtomPos += iShift;
-		if ( i != iLeft )
-			pNode->m_dWords[iLeft] = std::move ( tWord );
-		iLeft++;
+		while ( iStar < m_dPhraseStars.GetLength () && m_dPhraseStars[iStar] <= tWord.m_iAtomPos )
+			iStar++;
+		tWord.m_iAtomPos += int ( iStar );
 	}
-	pNode->m_dWords.Resize ( iLeft );
 	return bExact ? SetExact ( pNode ) : pNode;
 }
 
