@@ -41,7 +41,8 @@ PercolateIndex_c::PercolateIndex_c ( const CVexSchema & tSchema, const char * sI
 	: PercolateIndex_i ( sIndexName, sPath )
 {
 	m_tSchema = tSchema;
-	if ( !m_tListLock.Init () )
+	// changes must not wait until no documents are matched any more
+	if ( !m_tListLock.Init ( true ) )
 		vexDie ( "index '%s': no more locks", sIndexName );
 }
 
@@ -75,7 +76,10 @@ void PercolateIndex_c::SettleTexts ()
 		tMatchSchema.AddField ( tField );
 	for ( const char * sName : { "query", "tags", "filters" } )
 		tMatchSchema.AddAttr ( CVexColumnInfo ( sName, VEX_ATTR_STRINGPTR ), true );
-	m_tMatchSchema = std::move ( tMatchSchema );
+	// sorters of running listings look into it
+	CVexString sDifference;
+	if ( !m_tMatchSchema.CompareTo ( tMatchSchema, sDifference ) )
+		m_tMatchSchema = std::move ( tMatchSchema );
 }
 
 vex::Vector_T<StoredQueryKey_t> PercolateIndex_c::ParseAll ( VecTraits_T<const StoredQueryDesc_t> dDescs ) const

@@ -177,7 +177,7 @@ bool LoadStoredQuery ( VecTraits_T<const uint8_t> dBlob, StoredQueryDesc_t & tDe
 
 bool LoadStoredQueryV6 ( uint32_t uVersion, CVexReader & tReader, StoredQueryDesc_t & tDesc )
 {
-	static constexpr int LEAST_FILTER = 52;
+	static constexpr int LEAST_FILTER = 48;
 	static constexpr int LEAST_TREE_ITEM = 16;
 	if ( uVersion >= 3 )
 		tDesc.m_uQueryID = uint64_t ( tReader.GetOffset () );

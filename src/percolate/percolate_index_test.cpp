@@ -1,0 +1,415 @@
+#include "base/utf8_text.h"
+#include "index/binlog.h"
+#include "percolate/percolate_fixture.h"
+#include "rt/binlog_writer.h"
+#include "rt/reconfigure.h"
+
+#include <atomic>
+#include <csignal>
+#include <random>
+#include <set>
+#include <sys/resource.h>
+#include <thread>
+
+namespace
+{
+std::set<uint64_t> Ids ( const StoredTexts_t & hTexts )
+{
+	std::set<uint64_t> dIds;
+	for ( const auto & tText : hTexts )
+		dIds.insert ( tText.first );
+	return dIds;
+}
+
+PercolateQueryArgs_t RedFox ()
+{
+	PercolateQueryArgs_t tArgs = StoreArgs ( "red fox", 1, "a b" );
+	tArgs.m_dFilters.Add ( RangeFilter ( "gid", 10, 20 ) );
+	return tArgs;
+}
+} // namespace
+
+TEST ( PercolateIndex, KeepsItsQueriesInOneFile )
+{
+	PercolateFixture_c tTest;
+	tTest.Open ();
+	EXPECT_EQ ( 0u, tTest.List ().size () );
+	ASSERT_EQ ( 1u, tTest.Store ( RedFox () ) ) << tTest.m_sError.scstr ();
+	const StoredTexts_t hTexts{ { 1, { "red fox", "a b", "gid BETWEEN 10 AND 20" } } };
+	EXPECT_EQ ( hTexts, tTest.List () );
+	ASSERT_TRUE ( tTest.Index ().ForceRamFlush ( false, tTest.m_sError ) );
+
+	const std::string sMeta = tTest.m_tFolder.Hex ( "stored.meta" );
+	EXPECT_EQ ( 303u, sMeta.size () / 2 );
+	EXPECT_EQ ( "51545658070000002b000000", sMeta.substr ( 0, 24 ) );
+	EXPECT_EQ ( "01000000"
+				"01010700000072656420666f78030000006120620100030000006769640001010000000100"
+				"0a1400000100000000000000",
+		sMeta.substr ( sMeta.size () - 2 * 53 ) );
+	tTest.Open ();
+	EXPECT_EQ ( hTexts, tTest.List () );
+	EXPECT_EQ ( 1, tTest.Index ().m_iTID ) << "loading is no change";
+	EXPECT_EQ ( sMeta, tTest.m_tFolder.Hex ( "stored.meta" ) );
+}
+
+TEST ( PercolateIndex, ChoosesIdsAndFindsTags )
+{
+	PercolateFixture_c tTest;
+	tTest.Open ();
+	const struct
+	{
+		PercolateQueryArgs_t m_tArgs;
+		uint64_t m_uID;
+	} dSteps[] = {
+		{ StoreArgs ( "fox", 0, "x1,y-2 z_3" ), 1 },
+		{ StoreArgs ( "dog", 9, "b" ), 9 },
+		{ StoreArgs ( "cat", 0, "a b" ), 10 },
+		{ StoreArgs ( "emu", 5 ), 5 },
+		{ StoreArgs ( "owl", 0, "y" ), 11 },
+		{ StoreArgs ( "bat", 5 ), 0 },
+		{ StoreArgs ( "(((" ), 0 },
+	};
+	for ( const auto & tStep : dSteps )
+		EXPECT_EQ ( tStep.m_uID, tTest.Store ( tStep.m_tArgs ) ) << tStep.m_tArgs.m_sQuery.scstr ();
+	EXPECT_EQ ( 0u, tTest.Store ( StoreArgs ( "bat", 5 ) ) );
+	EXPECT_STREQ ( "duplicate id '5'", tTest.m_sError.scstr () );
+	PercolateQueryArgs_t tReplace = StoreArgs ( "bat", 5 );
+	tReplace.m_bReplace = true;
+	EXPECT_EQ ( 5u, tTest.Store ( tReplace ) );
+	EXPECT_EQ ( "bat", tTest.List ()[5].m_sQuery );
+
+	PercolateIndex_c & tIndex = tTest.Index ();
+	EXPECT_EQ ( 0, tIndex.DeleteQueries ( "", tTest.m_sError ) );
+	EXPECT_EQ ( 1, tIndex.DeleteQueries ( "y, c", tTest.m_sError ) );
+	EXPECT_EQ ( 3, tIndex.DeleteQueries ( "b z_3", tTest.m_sError ) );
+	EXPECT_EQ ( std::set<uint64_t> ( { 5 } ), Ids ( tTest.List () ) );
+	const uint64_t dIds[] = { 7, 5, 5 };
+	EXPECT_EQ ( 1, tIndex.DeleteQueries ( { dIds, 3 }, tTest.m_sError ) );
+	EXPECT_TRUE ( tTest.List ().empty () );
+
+	// no tree: a node that leads to itself
+	PercolateQueryArgs_t tLoop = RedFox ();
+	tLoop.m_dFilterTree.Add ( { 0, 0, -1, false } );
+	EXPECT_EQ ( 0u, tTest.Store ( tLoop ) );
+}
+
+TEST ( PercolateIndex, CollectsWhatDocumentsNeed )
+{
+	PercolateFixture_c tTest ( "min_infix_len = 2" );
+	tTest.Open ();
+	const auto fnQuery = [&] ( const char * sText )
+	{
+		return std::unique_ptr<StoredQuery_t> (
+			static_cast<StoredQuery_t *> ( tTest.Index ().Query ( StoreArgs ( sText ), tTest.m_sError ) ) );
+	};
+	const auto pQuery = fnQuery ( "fox blue*" );
+	ASSERT_TRUE ( pQuery ) << tTest.m_sError.scstr ();
+	ASSERT_EQ ( 1, pQuery->m_dRejectTerms.GetLength () );
+	EXPECT_EQ ( 0xdcb28218fed9eb8e, pQuery->m_dRejectTerms[0] );
+	ASSERT_EQ ( 1, pQuery->m_dFragments.GetLength () );
+	EXPECT_EQ ( "blue", pQuery->m_dFragments[0] );
+	std::map<int64_t, uint64_t> hBloom;
+	for ( int64_t i = 0; i < pQuery->m_dRejectBloom.GetLength (); i++ )
+		if ( pQuery->m_dRejectBloom[i] )
+			hBloom[i] = pQuery->m_dRejectBloom[i];
+	EXPECT_EQ (
+		( std::map<int64_t, uint64_t>{ { 2, 0x1000 }, { 8, 0x10000000000 }, { 24, 0x20000000 }, { 51, 0x400000 } } ),
+		hBloom );
+
+	const struct
+	{
+		const char * m_sQuery;
+		bool m_bTermsOnly;
+		bool m_bPlainAnd;
+		int m_iTerms;
+	} dCases[] = {
+		{ "fox dog fox", true, true, 2 },
+		{ "fox -dog", true, false, 1 },
+		{ "fox | dog", false, false, 2 },
+		{ "\"fox dog\"", false, false, 2 },
+		{ "^fox", true, false, 1 },
+		{ "fox bl*", true, false, 1 },
+		{ "", true, false, 0 },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		const auto pParsed = fnQuery ( tCase.m_sQuery );
+		ASSERT_TRUE ( pParsed ) << tCase.m_sQuery;
+		EXPECT_EQ ( tCase.m_bTermsOnly, pParsed->m_bTermsOnly ) << tCase.m_sQuery;
+		EXPECT_EQ ( tCase.m_bPlainAnd, pParsed->m_bPlainAnd ) << tCase.m_sQuery;
+		EXPECT_EQ ( tCase.m_iTerms, pParsed->m_dRejectTerms.GetLength () ) << tCase.m_sQuery;
+	}
+}
+
+TEST ( PercolateIndex, NeverLosesItsFileToAFailedOpen )
+{
+	PercolateFixture_c tTest;
+	tTest.Open ();
+	ASSERT_TRUE ( tTest.Store ( RedFox () ) );
+	ASSERT_TRUE ( tTest.Index ().ForceRamFlush ( false, tTest.m_sError ) );
+	const std::string sMeta = tTest.m_tFolder.ReadText ( "stored.meta" );
+	// locks belong to the process, so another one must try
+	EXPECT_EXIT (
+		{
+			const bool bOpened = tTest.TryOpen () != nullptr;
+			_exit ( bOpened || !strstr ( tTest.m_sError.scstr (), "failed to lock" ) );
+		},
+		testing::ExitedWithCode ( 0 ), "" );
+	EXPECT_EQ ( sMeta, tTest.m_tFolder.ReadText ( "stored.meta" ) );
+	tTest.Close ();
+
+	{
+		const std::unique_ptr<PercolateIndex_c> pIndex = tTest.Create ();
+		ASSERT_TRUE ( pIndex->Prealloc ( false ) );
+	}
+	EXPECT_EQ ( sMeta, tTest.m_tFolder.ReadText ( "stored.meta" ) ) << "after a start that stopped halfway";
+
+	for ( size_t uCut = 0; uCut < sMeta.size (); uCut++ )
+	{
+		tTest.m_tFolder.Write ( "stored.meta", sMeta.substr ( 0, uCut ) );
+		ASSERT_FALSE ( tTest.TryOpen () ) << uCut;
+		ASSERT_EQ ( uCut, tTest.m_tFolder.ReadText ( "stored.meta" ).size () );
+	}
+	tTest.m_tFolder.Write ( "stored.meta", sMeta );
+
+	// enough descriptors for the lock alone
+	rlimit tOld;
+	getrlimit ( RLIMIT_NOFILE, &tOld );
+	std::unique_ptr<PercolateIndex_c> pIndex = tTest.Create ();
+	const int iNext = ::dup ( 0 );
+	::close ( iNext );
+	const rlimit tFew{ rlim_t ( iNext ) + 1, tOld.rlim_max };
+	setrlimit ( RLIMIT_NOFILE, &tFew );
+	EXPECT_FALSE ( pIndex->Prealloc ( false ) );
+	pIndex.reset ();
+	setrlimit ( RLIMIT_NOFILE, &tOld );
+	EXPECT_EQ ( sMeta, tTest.m_tFolder.ReadText ( "stored.meta" ) );
+	tTest.Open ();
+	EXPECT_EQ ( 1u, tTest.List ().size () );
+}
+
+TEST ( PercolateIndex, KeepsEverythingWhenTheDiskIsFull )
+{
+	PercolateFixture_c tTest;
+	tTest.Open ();
+	const auto fnStore = [&] ( int iQueries )
+	{
+		for ( int i = 0; i < iQueries; i++ )
+			ASSERT_TRUE ( tTest.Store ( StoreArgs ( "some words of a query" ) ) );
+	};
+	const auto fnWithLimit = [] ( rlim_t uBytes, const std::function<bool ()> & fnSave )
+	{
+		rlimit tOld;
+		getrlimit ( RLIMIT_FSIZE, &tOld );
+		const rlimit tSmall{ uBytes, tOld.rlim_max };
+		setrlimit ( RLIMIT_FSIZE, &tSmall );
+		const bool bSaved = fnSave ();
+		setrlimit ( RLIMIT_FSIZE, &tOld );
+		return bSaved;
+	};
+	signal ( SIGXFSZ, SIG_IGN );
+	fnStore ( 100 );
+	ASSERT_TRUE ( tTest.Index ().ForceRamFlush ( false, tTest.m_sError ) );
+	const std::string sMeta = tTest.m_tFolder.ReadText ( "stored.meta" );
+	fnStore ( 5000 );
+	EXPECT_FALSE ( fnWithLimit ( 65536, [&] { return tTest.Index ().ForceRamFlush ( false, tTest.m_sError ); } ) );
+	EXPECT_EQ ( sMeta, tTest.m_tFolder.ReadText ( "stored.meta" ) );
+	EXPECT_FALSE ( fnWithLimit ( 100, [&] { return tTest.Index ().Truncate ( tTest.m_sError ); } ) );
+	EXPECT_EQ ( 5100u, tTest.List ().size () );
+
+	CVexReconfigureSettings tSettings;
+	CVexReconfigureSetup tSetup;
+	tSettings.m_tSchema = tTest.Index ().GetInternalSchema ();
+	tSettings.m_tIndex.m_iMinInfixLen = 2;
+	ASSERT_FALSE ( tTest.Index ().IsSameSettings ( tSettings, tSetup, tTest.m_sError ) );
+	EXPECT_FALSE ( fnWithLimit ( 100, [&] { return tTest.Index ().Reconfigure ( tSetup, tTest.m_sError ); } ) );
+	EXPECT_EQ ( 5100u, tTest.List ().size () );
+	EXPECT_FALSE ( tTest.Index ().IsStarDict () );
+
+	ASSERT_TRUE ( tTest.Index ().ForceRamFlush ( false, tTest.m_sError ) );
+	tTest.Open ();
+	EXPECT_EQ ( 5100u, tTest.List ().size () );
+	ASSERT_TRUE ( tTest.Index ().Truncate ( tTest.m_sError ) );
+	tTest.Open ();
+	EXPECT_EQ ( 0u, tTest.List ().size () );
+	signal ( SIGXFSZ, SIG_DFL );
+}
+
+TEST ( PercolateIndex, ParsesItsQueriesAnewForNewSettings )
+{
+	PercolateFixture_c tTest ( "regexp_filter = c\\+\\+ => c++ cpp" );
+	tTest.Open ();
+	ASSERT_TRUE ( tTest.Store ( StoreArgs ( "learn c++" ) ) );
+	ASSERT_TRUE ( tTest.Store ( StoreArgs ( "fo*" ) ) );
+	for ( int i = 0; i < 3; i++ )
+	{
+		tTest.Open ();
+		EXPECT_EQ ( "learn c++", tTest.List ()[1].m_sQuery );
+		EXPECT_EQ ( std::vector<uint64_t> ( { 1 } ), tTest.Match ( "learn c++" ) );
+		EXPECT_EQ ( std::vector<uint64_t> (), tTest.Match ( "fox" ) );
+	}
+	StoredQuery_i * pEarlier = tTest.Index ().Query ( StoreArgs ( "*ox" ), tTest.m_sError );
+	ASSERT_TRUE ( pEarlier );
+
+	CVexReconfigureSettings tSettings;
+	CVexReconfigureSetup tSetup;
+	tSettings.m_tSchema = tTest.Index ().GetInternalSchema ();
+	tSettings.m_tIndex.m_iMinInfixLen = 2;
+	ASSERT_FALSE ( tTest.Index ().IsSameSettings ( tSettings, tSetup, tTest.m_sError ) );
+	ASSERT_TRUE ( tTest.Index ().Reconfigure ( tSetup, tTest.m_sError ) ) << tTest.m_sError.scstr ();
+	EXPECT_TRUE ( tTest.Index ().IsSameSettings ( tSettings, tSetup, tTest.m_sError ) );
+	ASSERT_TRUE ( tTest.Index ().CommitPercolate ( pEarlier, tTest.m_sError ) );
+	for ( int i = 0; i < 2; i++ )
+	{
+		EXPECT_EQ ( std::vector<uint64_t> ( { 2, 3 } ), tTest.Match ( "fox" ) );
+		tTest.Open ();
+	}
+}
+
+namespace
+{
+/// With a write-ahead log, as a server starts and ends it.
+class LoggedFixture_c
+{
+public:
+	PercolateFixture_c m_tStored;
+
+	explicit LoggedFixture_c ( const std::string & sKeys = "" )
+	{
+		const std::string sText = "lookupd\n{\nbinlog_path = " + LogFolder () + "\n" + sKeys + "\n}\n";
+		EXPECT_TRUE ( m_tParser.Parse ( "test.conf", sText.c_str () ) );
+	}
+	~LoggedFixture_c () { Stop (); }
+	std::string LogFolder () const { return m_tStored.m_tFolder.Folder () + "/log"; }
+	void Start ()
+	{
+		std::filesystem::create_directories ( LogFolder () );
+		const CVexConfigSection & hServer = *vexGetSection ( m_tParser.m_tConfig, "lookupd" );
+		vexRTInit ( hServer, true, nullptr );
+		vexRTConfigure ( hServer, true );
+		m_tStored.Open ();
+		vexReplayBinlog ( [this] ( const CVexString & ) { return &m_tStored.Index (); } );
+	}
+	void Stop ()
+	{
+		m_tStored.Close ();
+		vexRTDone ();
+	}
+
+private:
+	CVexConfigParser m_tParser;
+};
+} // namespace
+
+TEST ( PercolateIndex, BringsBackEveryAnsweredChange )
+{
+	LoggedFixture_c tTest ( "binlog_max_log_size = 2k" );
+	PercolateFixture_c & tStored = tTest.m_tStored;
+	const TestFolder_c tCrashes;
+	struct State_t
+	{
+		StoredTexts_t m_hTexts;
+		int64_t m_iTID;
+	};
+	std::vector<State_t> dStates;
+	std::mt19937 tRandom ( 7 );
+	tTest.Start ();
+	for ( int iStep = 0; iStep < 50; iStep++ )
+	{
+		const uint64_t uID = 1 + tRandom () % 30;
+		PercolateQueryArgs_t tArgs = StoreArgs ( ( "some words " + std::to_string ( iStep ) ).c_str (), uID, "a b" );
+		switch ( tRandom () % 12 )
+		{
+		case 0: ASSERT_TRUE ( tStored.Index ().ForceRamFlush ( false, tStored.m_sError ) ); break;
+		case 1: ASSERT_GE ( tStored.Index ().DeleteQueries ( { &uID, 1 }, tStored.m_sError ), 0 ); break;
+		case 2: ASSERT_GE ( tStored.Index ().DeleteQueries ( "c", tStored.m_sError ), 0 ); break;
+		case 3: ASSERT_TRUE ( tStored.Index ().Truncate ( tStored.m_sError ) ); break;
+		case 4:
+		{
+			CVexReconfigureSettings tSettings;
+			CVexReconfigureSetup tSetup;
+			tSettings.m_tSchema = tStored.Index ().GetInternalSchema ();
+			tSettings.m_tIndex.m_iMinInfixLen = iStep % 2 ? 2 : 0;
+			if ( !tStored.Index ().IsSameSettings ( tSettings, tSetup, tStored.m_sError ) )
+				ASSERT_TRUE ( tStored.Index ().Reconfigure ( tSetup, tStored.m_sError ) );
+			break;
+		}
+		case 5: tArgs.m_sTags = "c"; [[fallthrough]];
+		case 6:
+		case 7:
+			tArgs.m_bReplace = true;
+			ASSERT_EQ ( uID, tStored.Store ( tArgs ) );
+			break;
+		default: tArgs.m_uQueryID = 0; ASSERT_TRUE ( tStored.Store ( tArgs ) );
+		}
+		dStates.push_back ( { tStored.List (), tStored.Index ().m_iTID } );
+		// what a killed process leaves at this moment
+		std::filesystem::copy ( tStored.m_tFolder.Folder (), tCrashes.Folder () + "/" + std::to_string ( iStep ),
+			std::filesystem::copy_options::recursive );
+	}
+	tTest.Stop ();
+	for ( size_t uStep = 0; uStep < dStates.size (); uStep++ )
+	{
+		std::filesystem::remove_all ( tStored.m_tFolder.Folder () );
+		std::filesystem::copy ( tCrashes.Folder () + "/" + std::to_string ( uStep ), tStored.m_tFolder.Folder (),
+			std::filesystem::copy_options::recursive );
+		for ( const char * sStart : { "after the crash", "after a clean end" } )
+		{
+			tTest.Start ();
+			ASSERT_EQ ( dStates[uStep].m_hTexts, tStored.List () ) << uStep << sStart;
+			ASSERT_EQ ( dStates[uStep].m_iTID, tStored.Index ().m_iTID ) << uStep << sStart;
+			tTest.Stop ();
+		}
+	}
+}
+
+TEST ( PercolateIndex, GivesEachOfManyThreadsItsOwnIds )
+{
+	constexpr int THREADS = 8;
+	constexpr uint64_t QUERIES = 1000;
+	LoggedFixture_c tTest;
+	PercolateFixture_c & tStored = tTest.m_tStored;
+	tTest.Start ();
+	std::atomic<bool> bDone{ false };
+	std::thread tOther (
+		[&]
+		{
+			// what a server does beside the clients
+			CVexString sError;
+			while ( !bDone )
+			{
+				EXPECT_TRUE ( tStored.Index ().ForceRamFlush ( true, sError ) );
+				tStored.List ();
+				tStored.Match ( "some fox" );
+			}
+		} );
+	std::vector<std::thread> dThreads;
+	std::vector<std::set<uint64_t>> dIds ( THREADS );
+	for ( int i = 0; i < THREADS; i++ )
+		dThreads.emplace_back (
+			[&, i]
+			{
+				for ( uint64_t uLeft = QUERIES; uLeft; uLeft-- )
+				{
+					CVexString sError;
+					uint64_t uID = 0;
+					StoredQuery_i * pQuery = tStored.Index ().Query ( StoreArgs ( "fox" ), sError );
+					ASSERT_TRUE ( pQuery && tStored.Index ().CommitPercolate ( pQuery, sError, &uID ) );
+					ASSERT_TRUE ( dIds[size_t ( i )].insert ( uID ).second );
+				}
+			} );
+	for ( std::thread & tThread : dThreads )
+		tThread.join ();
+	bDone = true;
+	tOther.join ();
+	std::set<uint64_t> dAll;
+	for ( const std::set<uint64_t> & dOwn : dIds )
+		dAll.insert ( dOwn.begin (), dOwn.end () );
+	EXPECT_EQ ( THREADS * QUERIES, dAll.size () );
+	EXPECT_EQ ( THREADS * QUERIES, *dAll.rbegin () );
+	const StoredTexts_t hTexts = tStored.List ();
+	EXPECT_EQ ( dAll, Ids ( hTexts ) );
+	tTest.Stop ();
+	tTest.Start ();
+	EXPECT_EQ ( hTexts, tStored.List () );
+}
