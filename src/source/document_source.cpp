@@ -162,9 +162,9 @@ void CVexSource_Document::SetAttrFromText ( int iAttr, const char * sText )
 		if ( sText && ( !strcmp ( sText, "t" ) || !strcasecmp ( sText, "true" ) ) )
 			uValue = 1;
 		else if ( sText && strcmp ( sText, "f" ) != 0 && strcasecmp ( sText, "false" ) != 0 )
-			uValue = uint32_t ( vexTextToUint ( sText, 32, bFits ) );
+			uValue = uint32_t ( vexTextToUint ( sText, 1, bFits ) );
 		break;
-	default: uValue = sText ? uint32_t ( vexTextToUint ( sText, 32, bFits ) ) : 0;
+	default: uValue = sText ? uint32_t ( vexTextToUint ( sText, tAttr.m_tLocator.m_iBitCount, bFits ) ) : 0;
 	}
 	m_tCurrentDoc.SetAttr ( tAttr.m_tLocator, uValue );
 	if ( bFits ) [[likely]]
