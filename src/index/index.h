@@ -135,6 +135,8 @@ public:
 
 	// Searches
 	virtual bool EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const = 0;
+	/// False when EarlyReject() would let all matches of a search pass as they are.
+	virtual bool NeedsEarlyReject ( const CVexQueryContext & ) const { return true; }
 	virtual bool MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters,
 		IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const = 0;
 	virtual bool MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVexQueryResult ** ppResults,

@@ -120,6 +120,12 @@ public:
 
 	/// False when the match adds nothing new.
 	virtual bool Push ( const CVexMatch & tEntry ) = 0;
+	/// For a caller who doesn't ask what became of each match.
+	virtual void PushAll ( VecTraits_T<CVexMatch> dMatches )
+	{
+		for ( const CVexMatch & tMatch : dMatches )
+			Push ( tMatch );
+	}
 	virtual bool PushGrouped ( const CVexMatch & tEntry, bool bNewSet ) = 0;
 	virtual int GetLength () const = 0;
 	virtual int GetDataLength () const = 0;

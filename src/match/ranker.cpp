@@ -92,10 +92,18 @@ int ExtRanker_c::GetMatches ()
 	return iMatches;
 }
 
+void ExtRanker_c::NoteChunk ( int iDocs, uint64_t uLastDocid )
+{
+	if ( m_pNanoBudget )
+		*m_pNanoBudget -= int64_t ( iDocs ) * g_iPredictorCostMatch;
+	m_uLastDocid = uLastDocid;
+}
+
 const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 {
 	FreeLeftMatches ();
 	m_tZones.Forget ( m_uLastDocid );
+	m_bUnfiltered = !m_iInlineRowitems && !m_pIndex->NeedsEarlyReject ( *m_pCtx );
 	CVexQueryProfile * pProfile = m_pCtx->m_pProfile;
 	while ( true )
 	{
@@ -106,6 +114,17 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 			pProfile->Switch ( pDoc ? VEX_QSTATE_FILTER : VEX_QSTATE_RANK );
 		if ( !pDoc )
 			return nullptr;
+		if ( m_bUnfiltered )
+		{
+			if ( pProfile )
+				pProfile->Switch ( VEX_QSTATE_RANK );
+			const ExtDoc_t * pLast = pDoc;
+			if ( m_pNanoBudget || m_iZones )
+				while ( pLast[1].m_uDocid != DOCID_MAX )
+					pLast++;
+			NoteChunk ( int ( pLast - pDoc ) + 1, pLast->m_uDocid );
+			return pDoc;
+		}
 
 		int iDocs = 0;
 		for ( ; pDoc->m_uDocid != DOCID_MAX; pDoc++ )
@@ -118,7 +137,7 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 				memcpy ( m_tTest.m_pDynamic, pDoc->m_pDocinfo, m_iInlineRowitems * sizeof ( uint32_t ) );
 			if ( m_pIndex->EarlyReject ( m_pCtx, m_tTest ) )
 				continue;
-			m_tTest.m_iWeight = vexWeightToInt ( ( 0.5f + pDoc->m_fTFIDF ) * 1000.0f );
+			m_tTest.m_iWeight = WeightOfWords ( *pDoc );
 			m_dFiltered[iDocs] = *pDoc;
 			m_dTaken[iDocs] = false;
 			m_dFilteredMatches[iDocs++].Swap ( m_tTest );
@@ -127,10 +146,8 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 			pProfile->Switch ( VEX_QSTATE_RANK );
 		if ( !iDocs )
 			continue;
-		if ( m_pNanoBudget )
-			*m_pNanoBudget -= int64_t ( iDocs ) * g_iPredictorCostMatch;
 		m_iFiltered = iDocs;
-		m_uLastDocid = m_dFiltered[iDocs - 1].m_uDocid;
+		NoteChunk ( iDocs, m_dFiltered[iDocs - 1].m_uDocid );
 		m_dFiltered[iDocs].m_uDocid = DOCID_MAX;
 		return m_dFiltered;
 	}
@@ -177,7 +194,8 @@ template <bool USE_BM25> int ExtRanker_WeightSum_c<USE_BM25>::RankDocs ()
 			m_pDoc = GetFilteredDocs ();
 		if ( !m_pDoc )
 			break;
-		const uint32_t uSum = SumWeights ( m_pDoc->m_uDocFields );
+		const uint32_t uFields = m_pDoc->m_uDocFields;
+		const uint32_t uSum = uFields < std::size ( m_dKnownSums ) ? m_dKnownSums[uFields] : SumWeights ( uFields );
 		CVexMatch & tMatch = TakeMatch ( m_pDoc++, iMatches++ );
 		tMatch.m_iWeight = int ( USE_BM25 ? uint32_t ( tMatch.m_iWeight ) + uSum * 1000 : uSum );
 	}

@@ -63,6 +63,16 @@ protected:
 	/// Moves the match of a filtered document into place iMatch of the buffer.
 	CVexMatch & TakeMatch ( const ExtDoc_t * pDoc, int iMatch )
 	{
+		if ( m_bUnfiltered )
+		{
+			CVexMatch & tMatch = m_dMatches[iMatch];
+			if ( !tMatch.m_pDynamic && m_iDynamicRowitems ) [[unlikely]]
+				tMatch.Reset ( m_iDynamicRowitems );
+			tMatch.m_uDocID = pDoc->m_uDocid;
+			tMatch.m_pStatic = nullptr;
+			tMatch.m_iWeight = WeightOfWords ( *pDoc );
+			return tMatch;
+		}
 		const int64_t iDoc = pDoc - m_dFiltered;
 		m_dTaken[iDoc] = true;
 		m_dMatches[iMatch].Swap ( m_dFilteredMatches[iDoc] );
@@ -76,6 +86,8 @@ private:
 	const int m_iDynamicRowitems;
 	ZoneSpans_c m_tZones;
 	uint64_t m_uLastDocid = 0; ///< of the last chunk
+	/// Documents of the tree are handed on where they lie, since nothing refuses any.
+	bool m_bUnfiltered = false;
 	int m_iFiltered = 0;
 	bool m_dTaken[MAX_MATCHES];
 	ExtDoc_t m_dFiltered[MAX_MATCHES];
@@ -87,6 +99,9 @@ private:
 	const bool * m_pStopped;
 	bool m_bComplete = false; ///< all matches were handed out
 
+	static int WeightOfWords ( const ExtDoc_t & tDoc ) { return vexWeightToInt ( ( 0.5f + tDoc.m_fTFIDF ) * 1000.0f ); }
+	/// What a chunk costs and where it ends.
+	void NoteChunk ( int iDocs, uint64_t uLastDocid );
 	void FreeLeftMatches ();
 	void UpdateQcache ( int iMatches );
 };
@@ -113,6 +128,8 @@ public:
 	{
 		m_iWeights = std::min ( tCtx.m_iWeights, 32 );
 		m_pWeights = tCtx.m_dWeights;
+		for ( uint32_t uFields = 0; uFields < std::size ( m_dKnownSums ); uFields++ )
+			m_dKnownSums[uFields] = SumWeights ( uFields );
 		return true;
 	}
 
@@ -120,6 +137,7 @@ private:
 	const ExtDoc_t * m_pDoc = nullptr;
 	int m_iWeights = 0;
 	const int * m_pWeights = nullptr;
+	uint32_t m_dKnownSums[16]; ///< of the first four fields, which is all that most indexes have
 
 	int RankDocs () override;
 	uint32_t SumWeights ( uint32_t uFields ) const;

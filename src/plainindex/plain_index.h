@@ -74,6 +74,7 @@ public:
 	// Searches
 	bool FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) const override;
 	bool EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const override;
+	bool NeedsEarlyReject ( const CVexQueryContext & tCtx ) const override;
 	bool MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters, IVexMatchSorter ** ppSorters,
 		const CVexMultiQueryArgs & tArgs ) const override;
 	bool MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVexQueryResult ** ppResults,
@@ -205,6 +206,7 @@ private:
 		VecTraits_T<IVexMatchSorter *> dSorters, CVexQueryResult & tResult ) const;
 	void MatchExtended ( CVexQueryContext & tCtx, const CVexQuery & tQuery, VecTraits_T<IVexMatchSorter *> dSorters,
 		IVexRanker & tRanker, int iTag, int iIndexWeight ) const;
+	int AttachRows ( CVexQueryContext & tCtx, VecTraits_T<CVexMatch> dMatches ) const;
 	/// What the matches of a result still refer to.
 	void KeepPools ( CVexQueryResult & tResult ) const;
 

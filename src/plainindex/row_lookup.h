@@ -19,6 +19,18 @@ public:
 
 	/// Null when no document has this id.
 	const uint32_t * Find ( uint64_t uDocid ) const;
+	/// For ascending ids, which mostly lie as many rows apart as they differ. uOffset is how much the last found id and
+	/// its row did; it may start with anything.
+	const uint32_t * FindNext ( uint64_t uDocid, uint64_t & uOffset ) const
+	{
+		const uint64_t uRow = uDocid - uOffset;
+		if ( uRow < uint64_t ( m_iRows ) && m_pRows && GetID ( int64_t ( uRow ) ) == uDocid ) [[likely]]
+			return GetRow ( int64_t ( uRow ) );
+		const uint32_t * pRow = Find ( uDocid );
+		if ( pRow )
+			uOffset = uDocid - uint64_t ( ( pRow - m_pRows ) / m_iStride );
+		return pRow;
+	}
 	const uint32_t * GetRow ( int64_t iRow ) const { return m_pRows + iRow * m_iStride; }
 	int64_t GetRows () const { return m_iRows; }
 	int64_t GetHashBytes () const { return m_dHash.GetLengthBytes (); }

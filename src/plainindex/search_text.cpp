@@ -409,6 +409,28 @@ bool CVexIndex_VLN::SetupRanker ( IVexRanker & tRanker, CVexQueryContext & tCtx,
 	return true;
 }
 
+/// Moves matches without attributes behind the others, whose number it returns.
+int CVexIndex_VLN::AttachRows ( CVexQueryContext & tCtx, VecTraits_T<CVexMatch> dMatches ) const
+{
+	if ( !tCtx.m_bLookupSort )
+		return int ( dMatches.GetLength () );
+	int iFound = 0;
+	for ( CVexMatch & tMatch : dMatches )
+	{
+		const uint32_t * pRow = m_tRows.FindNext ( tMatch.m_uDocID, tCtx.m_uRowOffset );
+		if ( !pRow && m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN )
+		{
+			tCtx.m_iBadRows++;
+			continue;
+		}
+		CopyDocinfo ( tCtx, tMatch, pRow );
+		if ( &tMatch != &dMatches[iFound] )
+			tMatch.Swap ( dMatches[iFound] );
+		iFound++;
+	}
+	return iFound;
+}
+
 void CVexIndex_VLN::MatchExtended ( CVexQueryContext & tCtx, const CVexQuery & tQuery,
 	VecTraits_T<IVexMatchSorter *> dSorters, IVexRanker & tRanker, int iTag, int iIndexWeight ) const
 {
@@ -416,15 +438,29 @@ void CVexIndex_VLN::MatchExtended ( CVexQueryContext & tCtx, const CVexQuery & t
 	const bool bFactors = tCtx.m_uPackedFactorFlags & 1;
 	int iCutoff = tQuery.m_iCutoff > 0 ? tQuery.m_iCutoff : -1;
 	CVexMatch * pMatches = tRanker.GetMatchesBuffer ();
+	// most searches only hand matches from the ranker to the sorter
+	const bool bPlain = dSorters.GetLength () == 1 && !dSorters[0]->m_bRandomize && !bFactors && iCutoff < 0 &&
+						!tCtx.m_pWeightFilter && tCtx.m_dCalcFilter.IsEmpty () && tCtx.m_dCalcSort.IsEmpty ();
 	while ( int iMatches = std::max ( tRanker.GetMatches (), 0 ) )
 	{
 		if ( tCtx.m_pProfile )
 			tCtx.m_pProfile->Switch ( VEX_QSTATE_SORT );
+		if ( bPlain )
+		{
+			iMatches = AttachRows ( tCtx, { pMatches, iMatches } );
+			for ( CVexMatch & tMatch : VecTraits_T<CVexMatch> ( pMatches, iMatches ) )
+			{
+				tMatch.m_iWeight = int ( uint32_t ( tMatch.m_iWeight ) * uint32_t ( iIndexWeight ) );
+				tMatch.m_iTag = iTag;
+			}
+			dSorters[0]->PushAll ( { pMatches, iMatches } );
+			continue;
+		}
 		for ( CVexMatch & tMatch : VecTraits_T<CVexMatch> ( pMatches, iMatches ) )
 		{
 			if ( tCtx.m_bLookupSort )
 			{
-				const uint32_t * pRow = FindDocinfo ( tMatch.m_uDocID );
+				const uint32_t * pRow = m_tRows.FindNext ( tMatch.m_uDocID, tCtx.m_uRowOffset );
 				if ( !pRow && m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN )
 				{
 					tCtx.m_iBadRows++;
@@ -470,11 +506,16 @@ void CVexIndex_VLN::MatchExtended ( CVexQueryContext & tCtx, const CVexQuery & t
 	}
 }
 
+bool CVexIndex_VLN::NeedsEarlyReject ( const CVexQueryContext & tCtx ) const
+{
+	return tCtx.m_bLookupFilter || tCtx.m_pFilter || !tCtx.m_dCalcFilter.IsEmpty ();
+}
+
 bool CVexIndex_VLN::EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const
 {
 	if ( pCtx->m_bLookupFilter )
 	{
-		const uint32_t * pRow = FindDocinfo ( tMatch.m_uDocID );
+		const uint32_t * pRow = m_tRows.FindNext ( tMatch.m_uDocID, pCtx->m_uRowOffset );
 		if ( !pRow && m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN )
 		{
 			pCtx->m_iBadRows++;

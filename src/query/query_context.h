@@ -54,6 +54,7 @@ public:
 	CVexQueryProfile * m_pProfile = nullptr;
 	const VexStrHash_T<int64_t> * m_pLocalDocs = nullptr; ///< documents of each word, in place of the index's own
 	int64_t m_iTotalDocs = 0;							  ///< for the rarity of words
+	uint64_t m_uRowOffset = 0;							  ///< guesses the row of the next document from its id
 	int64_t m_iBadRows = 0;								  ///< documents without attributes
 
 	explicit CVexQueryContext ( const CVexQuery & tQuery ) : m_tQuery ( tQuery ) {}

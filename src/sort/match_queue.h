@@ -64,6 +64,12 @@ public:
 		return COMP::Rank ( tEntry, m_tState ) < m_iWorstRank || Insert ( tEntry );
 	}
 
+	void PushAll ( VecTraits_T<CVexMatch> dMatches ) override
+	{
+		for ( const CVexMatch & tMatch : dMatches )
+			CVexMatchQueue::Push ( tMatch );
+	}
+
 	/// Removes the worst match.
 	void Pop ()
 	{
