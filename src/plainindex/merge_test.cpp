@@ -3,6 +3,7 @@
 #include "plainindex/merge_index.h"
 
 #include <random>
+#include <set>
 
 namespace
 {
@@ -232,6 +233,63 @@ TEST ( PlainIndexMerge, EqualsABuildOfAllDocuments )
 	vexSetLogger ( vexLogToStdout );
 }
 
+// Long lists go over in whole blocks of documents, up to a change and from where they fit again. Changes are most
+// likely at the ends of blocks.
+TEST ( PlainIndexMerge, CopiesBlocksAroundEveryChange )
+{
+	vexSetLogger ( nullptr );
+	const char * sColumns = "title:field body:field gid:uint";
+	std::mt19937 tRandom ( 29 );
+	for ( int iRound = 0; iRound < 36; iRound++ )
+	{
+		MergeTest_t tTest;
+		tTest.m_tDictSettings.m_bKeywordsDict = iRound % 2;
+		tTest.m_tSettings.m_eHitFormat = iRound % 4 < 2 ? VEX_HIT_FORMAT_INLINE : VEX_HIT_FORMAT_PLAIN;
+		const int iDocs = 120 + int ( tRandom () % 600 );
+		std::set<int> dChanged;
+		for ( int i = iRound % 6; i > 0; i-- )
+		{
+			const int dPlaces[] = { 1, iDocs, 128 * int ( 1 + tRandom () % 5 ), int ( 1 + tRandom () % iDocs ) };
+			dChanged.insert ( dPlaces[tRandom () % 4] + int ( tRandom () % 3 ) - 1 );
+		}
+
+		std::string sMain, sDelta, sAll;
+		std::vector<uint64_t> dKilled;
+		const auto fnLine = [&] ( int iID )
+		{
+			std::string sLine = std::to_string ( iID ) + "\tonce all" + ( tRandom () % 2 ? " all" : "" ) + "\t";
+			for ( int i = int ( tRandom () % 5 ); i > 0; i-- )
+				sLine += "w" + std::to_string ( tRandom () % ( 1 + tRandom () % 9 ) ) + " ";
+			return sLine + "\t" + std::to_string ( tRandom () % 100 ) + "\n";
+		};
+		for ( int i = 1; i <= iDocs; i++ )
+		{
+			const std::string sOld = fnLine ( i * 10 );
+			sMain += sOld;
+			const int iChange = dChanged.count ( i ) ? int ( 1 + tRandom () % 3 ) : 0;
+			const std::string sNew = iChange == 1 ? fnLine ( i * 10 ) : iChange == 2 ? fnLine ( i * 10 + 5 ) : "";
+			if ( iChange == 3 )
+				dKilled.push_back ( uint64_t ( i ) * 10 );
+			sDelta += sNew;
+			sAll += ( iChange == 1 || iChange == 3 ? "" : sOld ) + sNew;
+		}
+		TestSource_c tDelta ( sColumns, sDelta );
+		tDelta.m_dKillList = dKilled;
+		ASSERT_TRUE ( tTest.Build ( sColumns, sMain, "main" ) && tTest.Build ( tDelta, "delta" ) &&
+					  tTest.Build ( sColumns, sAll, "all" ) && tTest.Build ( sColumns, "", "none" ) );
+		ASSERT_TRUE ( tTest.Merge ( "main", "delta" ) && tTest.Merge ( "all", "none" ) ) << tTest.m_sError;
+		for ( const char * sExt : { "vxd", "vxe", "vxi", "vxp" } )
+		{
+			const std::string sMerged = tTest.m_tFolder.ReadText ( std::string ( "main.tmp." ) + sExt );
+			EXPECT_TRUE ( sMerged == tTest.m_tFolder.ReadText ( std::string ( "all.tmp." ) + sExt ) ) << iRound << sExt;
+			// a build writes the lists of a keywords dictionary in another order
+			if ( iRound % 2 == 0 )
+				EXPECT_TRUE ( sMerged == tTest.m_tFolder.ReadText ( std::string ( "all." ) + sExt ) ) << iRound << sExt;
+		}
+	}
+	vexSetLogger ( vexLogToStdout );
+}
+
 TEST ( PlainIndexMerge, DropsHitlistsThatOnlyOneSideHas )
 {
 	MergeTest_t tTest;
@@ -292,6 +350,29 @@ TEST ( PlainIndexMerge, SurvivesAnyDamagedByte )
 				tTest.m_tFolder.Write ( sFile, sSound );
 			}
 	}
+	vexSetLogger ( vexLogToStdout );
+}
+
+TEST ( PlainIndexMerge, SurvivesAnyDamagedSkiplist )
+{
+	vexSetLogger ( nullptr );
+	MergeTest_t tTest;
+	std::string sMain;
+	for ( int i = 1; i <= 600; i++ )
+		sMain += std::to_string ( i ) + "\tx x\t1\n";
+	tTest.BuildBoth ( "title:field gid:uint", sMain, "601\tx\t1\n" );
+	tTest.m_bSound = false;
+	const std::string sSound = tTest.m_tFolder.ReadText ( "main.vxe" );
+	for ( size_t i = 1; i < sSound.size (); i++ )
+		for ( char cByte : { char ( 0x70 ), char ( 0x7F ), char ( 0xFF ) } )
+		{
+			tTest.Poke ( "main.vxe", i, { cByte } );
+			EXPECT_TRUE ( tTest.Merge () || !tTest.m_sError.empty () ) << i;
+			tTest.m_tFolder.Write ( "main.vxe", sSound );
+		}
+	tTest.Poke ( "main.vxe", 2, "\x70" );
+	EXPECT_FALSE ( tTest.Merge () );
+	EXPECT_NE ( std::string::npos, tTest.m_sError.find ( "wrong skiplist in " ) ) << tTest.m_sError;
 	vexSetLogger ( vexLogToStdout );
 }
 

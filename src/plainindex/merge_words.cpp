@@ -37,6 +37,20 @@ public:
 	/// The document without its hits.
 	CVexAggregateHit GetAggregate ();
 
+	// Documents whose hits go over as they are, when the new index has the same formats. Their hitlists wait for
+	// EndRun(), so that neighbours go over as one; nothing else may be written to the hitlists before.
+	bool CanCopy ( EVexHitFormat eFormat ) const
+	{
+		const CVexIndexSettings & tSettings = m_tIndex.GetSettings ();
+		return tSettings.m_eHitFormat == eFormat && tSettings.m_eDocinfo != VEX_DOCINFO_INLINE;
+	}
+	/// The current document, and whole blocks that follow it before the given id. The other index's ids count from
+	/// uMinDocid.
+	[[nodiscard]] bool CopyDocuments (
+		CVexHitBuilder & tBuilder, uint64_t uMinDocid, uint64_t uBefore, CVexString & sError );
+	void EndRun ( CVexHitBuilder & tBuilder );
+	[[nodiscard]] bool EndWord ( CVexHitBuilder & tBuilder, CVexString & sError );
+
 private:
 	const CVexIndex_VLN & m_tIndex;
 	const VecTraits_T<const uint64_t> m_dDropped;
@@ -52,6 +66,31 @@ private:
 	uint64_t m_uDocID = 0;
 	const uint64_t * m_pDropped = nullptr; ///< first entry that is not below the last document
 
+	// the word so far
+	int m_iDocs = 0;
+	int64_t m_iHits = 0;   ///< of the documents that were decoded
+	bool m_bSkips = false; ///< blocks were copied
+
+	// the hitlists that wait: from the first one's place to the end of the last one; 0 for none
+	int64_t m_iRunStart = 0;
+	int64_t m_iRunLast = 0;
+	int64_t m_iRunShift = 0; ///< to their place in the new file
+	bool m_bGap = false;	 ///< a hitlist was left out since
+
+	// where the next block begins
+	ByteCursor_c m_tSkiplist;
+	SkiplistEntry_t m_tBlock;
+	int m_iBlock = 0; ///< 0 when no block follows
+	vex::Vector_T<SkiplistEntry_t> m_dBlocks;
+
+	void NextBlock ();
+	int64_t & GetHitlistBase ()
+	{
+		return m_tIndex.GetSettings ().m_eHitFormat == VEX_HIT_FORMAT_INLINE ? m_pQword->m_iHitPos
+																			 : m_pQword->m_iHitlistPos;
+	}
+	[[nodiscard]] bool CopyBlocks (
+		CVexHitBuilder & tBuilder, uint64_t uMinDocid, uint64_t uBefore, CVexString & sError );
 	bool IsDropped ();
 	bool IsRejected ();
 };
@@ -138,6 +177,32 @@ void MergeSide_c::BeginWord ()
 	m_pQword->m_bHasHitlist = bHasHitlist;
 	m_pQword->m_rdDoclist.SeekTo ( tWord.m_iDoclistOffset, 0 );
 	m_pDropped = m_dDropped.begin ();
+
+	m_iDocs = 0;
+	m_iHits = 0;
+	m_bSkips = m_bGap = false;
+	m_iRunStart = 0;
+	m_tBlock = { 0, tWord.m_iDoclistOffset, 0 };
+	m_iBlock = 0;
+	const VecTraits_T<const uint8_t> dSkiplists = m_tIndex.m_tSkiplists;
+	// a count at its limit may stand for more, so what is copied could not be told from it
+	if ( tWord.m_iSkiplistOffset <= 0 || tWord.m_iSkiplistOffset >= dSkiplists.GetLength () ||
+		 tWord.m_iHits == INT_MAX || m_pFilter )
+		return;
+	m_tSkiplist = ByteCursor_c ( { dSkiplists.Begin () + tWord.m_iSkiplistOffset,
+		size_t ( dSkiplists.GetLength () - tWord.m_iSkiplistOffset ) } );
+	m_iBlock = 1;
+	NextBlock ();
+}
+
+/// Reads the place of block m_iBlock.
+void MergeSide_c::NextBlock ()
+{
+	m_tBlock.m_uBaseDocid += VEX_SKIPLIST_BLOCK + m_tSkiplist.UnzipOffset ();
+	m_tBlock.m_iOffset += 4 * VEX_SKIPLIST_BLOCK + int64_t ( m_tSkiplist.UnzipOffset () );
+	m_tBlock.m_iBaseHitlistPos += int64_t ( m_tSkiplist.UnzipOffset () );
+	if ( m_tSkiplist.IsEof () || int64_t ( m_iBlock ) * VEX_SKIPLIST_BLOCK >= GetWord ().m_iDocs )
+		m_iBlock = 0;
 }
 
 bool MergeSide_c::IsDropped ()
@@ -176,14 +241,111 @@ bool MergeSide_c::IsRejected ()
 
 bool MergeSide_c::NextDoc ()
 {
-	do
+	while ( true )
 	{
 		m_uDocID = m_pQword->GetNextDoc ( m_dRow.Begin () ).m_uDocID;
 		if ( !m_uDocID )
 			return false;
-	} while ( ( !m_dDropped.IsEmpty () && IsDropped () ) || IsRejected () );
+		m_iDocs++;
+		m_iHits += m_pQword->m_uMatchHits;
+		if ( ( m_dDropped.IsEmpty () || !IsDropped () ) && !IsRejected () )
+			break;
+		m_bGap |= m_pQword->m_iHitlistPos >= 0;
+	}
 	m_pQword->SeekHitlist ( m_pQword->m_iHitlistPos );
 	return true;
+}
+
+bool MergeSide_c::CopyDocuments ( CVexHitBuilder & tBuilder, uint64_t uMinDocid, uint64_t uBefore, CVexString & sError )
+{
+	const int64_t iHitlist = m_pQword->m_iHitlistPos;
+	if ( iHitlist < 0 )
+		tBuilder.AddHit ( m_uDocID - uMinDocid, uint32_t ( iHitlist ), nullptr ); // the only one
+	else
+	{
+		if ( std::exchange ( m_bGap, false ) || iHitlist <= m_iRunLast )
+			EndRun ( tBuilder );
+		if ( !m_iRunStart )
+		{
+			tBuilder.CloseDocument ();
+			m_iRunStart = iHitlist;
+			m_iRunShift = tBuilder.GetHitlistPos () - iHitlist;
+		}
+		m_iRunLast = iHitlist;
+		tBuilder.CopyDocument (
+			m_uDocID - uMinDocid, m_pQword->m_uMatchHits, m_pQword->m_dQwordFields.m_dMask[0], iHitlist + m_iRunShift );
+	}
+	return CopyBlocks ( tBuilder, uMinDocid, uBefore, sError );
+}
+
+/// Blocks stay blocks only where as many documents stand before them as before.
+bool MergeSide_c::CopyBlocks ( CVexHitBuilder & tBuilder, uint64_t uMinDocid, uint64_t uBefore, CVexString & sError )
+{
+	while ( m_iBlock && int64_t ( m_iBlock ) * VEX_SKIPLIST_BLOCK < m_iDocs )
+	{
+		m_iBlock++;
+		NextBlock ();
+	}
+	if ( !m_iBlock || m_iDocs != tBuilder.GetDocs () )
+		return true;
+	if ( m_pDropped < m_dDropped.end () )
+		uBefore = std::min ( uBefore, *m_pDropped );
+
+	// The first hitlist behind the current document is stored as a distance to the one before, so that one must have
+	// gone over last.
+	const bool bRun = m_iRunStart && !m_bGap;
+	int64_t & iBase = GetHitlistBase ();
+	const uint64_t uOldMin = m_pQword->m_uMinDocid;
+	int iDocs = m_iDocs;
+	m_dBlocks.Resize ( 0 );
+	SkiplistEntry_t tEnd;
+	while ( m_iBlock && m_tBlock.m_uBaseDocid + uOldMin < uBefore && ( bRun || m_tBlock.m_iBaseHitlistPos == iBase ) )
+	{
+		tEnd = m_tBlock;
+		iDocs = m_iBlock * VEX_SKIPLIST_BLOCK;
+		m_dBlocks.Add ( { tEnd.m_uBaseDocid + uOldMin - uMinDocid, tEnd.m_iOffset,
+			bRun ? tEnd.m_iBaseHitlistPos + m_iRunShift : 0 } );
+		m_iBlock++;
+		NextBlock ();
+	}
+	if ( iDocs == m_iDocs )
+		return true;
+	if ( tEnd.m_iOffset <= m_pQword->m_rdDoclist.GetPos () || tEnd.m_iOffset >= m_tDoclists.GetLength () ||
+		 tEnd.m_iBaseHitlistPos < iBase )
+		return vexFail ( sError, "broken index: wrong skiplist in %s", m_tIndex.GetIndexFileName ( "vxe" ).cstr () );
+	tBuilder.CopyBlocks ( m_pQword->m_rdDoclist, m_dBlocks, iDocs - m_iDocs );
+	m_pQword->m_tDoc.m_uDocID = uOldMin + tEnd.m_uBaseDocid;
+	iBase = tEnd.m_iBaseHitlistPos;
+	if ( bRun )
+		m_iRunLast = iBase;
+	m_iDocs = iDocs;
+	m_bSkips = true;
+	return true;
+}
+
+void MergeSide_c::EndRun ( CVexHitBuilder & tBuilder )
+{
+	if ( !m_iRunStart )
+		return;
+	CVexReader & tHitlists = m_pQword->m_rdHitlist;
+	tHitlists.SeekTo ( m_iRunLast, 0 );
+	while ( tHitlists.UnzipInt () )
+		;
+	const int64_t iEnd = tHitlists.GetPos ();
+	tHitlists.SeekTo ( m_iRunStart, 0 );
+	tBuilder.CopyHitlists ( tHitlists, iEnd - m_iRunStart );
+	m_pQword->SeekHitlist ( m_pQword->m_iHitlistPos ); // the current document may still need it
+	m_iRunStart = m_iRunLast = 0;
+}
+
+bool MergeSide_c::EndWord ( CVexHitBuilder & tBuilder, CVexString & sError )
+{
+	EndRun ( tBuilder );
+	if ( !m_bSkips )
+		return true;
+	tBuilder.AddHits ( GetWord ().m_iHits - m_iHits );
+	return m_iDocs == GetWord ().m_iDocs ||
+		   vexFail ( sError, "broken index: wrong skiplist in %s", m_tIndex.GetIndexFileName ( "vxe" ).cstr () );
 }
 
 CVexAggregateHit MergeSide_c::GetAggregate ()
@@ -277,10 +439,16 @@ bool IndexMerge_c::MergeWords ( MergeSide_c & tDst, MergeSide_c & tSrc, CVexHitB
 /// The documents of one word, from the sides that have it.
 bool IndexMerge_c::MergeDocuments ( MergeSide_c * pDst, MergeSide_c * pSrc, bool bHitless, CVexHitBuilder & tBuilder )
 {
-	if ( pDst && !pDst->NextDoc () )
-		pDst = nullptr;
-	if ( pSrc && !pSrc->NextDoc () )
-		pSrc = nullptr;
+	const EVexHitFormat eFormat = m_tSettingsIndex.GetSettings ().m_eHitFormat;
+	const bool bCopy = !bHitless && ( !pDst || pDst->CanCopy ( eFormat ) ) && ( !pSrc || pSrc->CanCopy ( eFormat ) );
+	const auto fnNext = [&] ( MergeSide_c *& pSide )
+	{
+		if ( !pSide || pSide->NextDoc () )
+			return true;
+		return std::exchange ( pSide, nullptr )->EndWord ( tBuilder, m_sError );
+	};
+	if ( !fnNext ( pDst ) || !fnNext ( pSrc ) )
+		return false;
 	while ( pDst || pSrc )
 	{
 		bool bDst = pDst && ( !pSrc || pDst->GetDocID () <= pSrc->GetDocID () );
@@ -292,6 +460,9 @@ bool IndexMerge_c::MergeDocuments ( MergeSide_c * pDst, MergeSide_c * pSrc, bool
 				m_sError, "broken index: postings of a document without attributes, id=%lu", (unsigned long)uDocID );
 		uDocID -= m_uMinDocid;
 
+		for ( MergeSide_c * pSide : { pDst, pSrc } )
+			if ( pSide && ( pSide != &tSide || ( bDst && bSrc ) ) )
+				pSide->EndRun ( tBuilder );
 		if ( bHitless )
 		{
 			CVexAggregateHit tHit = tSide.GetAggregate ();
@@ -305,14 +476,21 @@ bool IndexMerge_c::MergeDocuments ( MergeSide_c * pDst, MergeSide_c * pSrc, bool
 		}
 		else if ( bDst && bSrc )
 			MergeHits ( *pDst, *pSrc, uDocID, tBuilder );
+		else if ( bCopy )
+		{
+			const MergeSide_c * pOther = bDst ? pSrc : pDst;
+			if ( !tSide.CopyDocuments ( tBuilder, m_uMinDocid, pOther ? pOther->GetDocID () : UINT64_MAX, m_sError ) )
+				return false;
+		}
 		else
+		{
+			tBuilder.AddHit ( uDocID, 0, tSide.GetRow () ); // a text without a position has no hit
 			while ( uint32_t uHit = tSide.NextHit () )
 				tBuilder.AddHit ( uDocID, uHit, tSide.GetRow () );
+		}
 
-		if ( bDst && !pDst->NextDoc () )
-			pDst = nullptr;
-		if ( bSrc && !pSrc->NextDoc () )
-			pSrc = nullptr;
+		if ( ( bDst && !fnNext ( pDst ) ) || ( bSrc && !fnNext ( pSrc ) ) )
+			return false;
 	}
 	return true;
 }
@@ -324,6 +502,7 @@ void IndexMerge_c::MergeHits ( MergeSide_c & tDst, MergeSide_c & tSrc, uint64_t 
 	{ return uHit ? uint64_t ( uHit & ~HitPos::END_FLAG ) << 1 | HitPos::IsEnd ( uHit ) : UINT64_MAX; };
 	uint32_t uDst = tDst.NextHit ();
 	uint32_t uSrc = tSrc.NextHit ();
+	tBuilder.AddHit ( uDocID, 0, tSrc.GetRow () );
 	while ( uDst || uSrc )
 	{
 		bool bDst = fnPlace ( uDst ) <= fnPlace ( uSrc );

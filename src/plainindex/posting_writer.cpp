@@ -119,7 +119,7 @@ void CVexHitBuilder::EndWord ()
 {
 	if ( !m_uDocID )
 		return;
-	EndDocument ();
+	CloseDocument ();
 	m_tDoclists.ZipInt ( 0 );
 	WriteSkiplist ();
 	m_tWord.m_iDoclistLength = m_tDoclists.GetPos () - m_tWord.m_iDoclistOffset;
@@ -167,8 +167,7 @@ void CVexHitBuilder::EndWords ()
 
 void CVexHitBuilder::BeginDocument ( uint64_t uDocID, const uint32_t * pRow )
 {
-	if ( m_uDocID )
-		EndDocument ();
+	CloseDocument ();
 	if ( !( m_tWord.m_iDocs & ( VEX_SKIPLIST_BLOCK - 1 ) ) )
 		m_dSkiplist.Add ( { m_uDocID, m_tDoclists.GetPos (), m_iLastHitlist } );
 	m_tDoclists.ZipOffset ( uDocID - m_uDocID );
@@ -177,9 +176,10 @@ void CVexHitBuilder::BeginDocument ( uint64_t uDocID, const uint32_t * pRow )
 			m_tDoclists.ZipInt ( pRow[i] - m_dMinRow[i] );
 
 	m_uDocID = uDocID;
+	m_bOpen = true;
 	m_uDocHits = 0;
 	m_uFields = 0;
-	m_bAggregate = false;
+	m_bHitsElsewhere = false;
 	m_iHitlist = m_tHitlists.GetPos ();
 	m_uWritten = 0;
 	m_uPending = 0;
@@ -189,20 +189,65 @@ void CVexHitBuilder::AddAggregate ( const CVexAggregateHit & tHit, uint64_t uDoc
 {
 	if ( uDocID != m_uDocID )
 		BeginDocument ( uDocID, pRow );
-	m_bAggregate = true;
+	m_bHitsElsewhere = true;
 	m_uDocHits += tHit.GetAggrCount ();
 	m_uFields |= tHit.m_dFieldMask.m_dMask[0];
 	if ( m_eHitless == VEX_HITLESS_SOME )
 		m_tWord.m_iDocs |= INT_MIN;
 }
 
-void CVexHitBuilder::EndDocument ()
+void CVexHitBuilder::CopyDocument ( uint64_t uDocID, uint32_t uHits, uint32_t uFields, int64_t iHitlist )
+{
+	BeginDocument ( uDocID, nullptr );
+	m_bHitsElsewhere = true;
+	m_uDocHits = uHits;
+	m_uFields = uFields;
+	m_iHitlist = iHitlist;
+}
+
+void CVexHitBuilder::CopyBlocks ( CVexReader & tDoclists, VecTraits_T<const SkiplistEntry_t> dEntries, int iDocs )
+{
+	CloseDocument ();
+	const int64_t iShift = m_tDoclists.GetPos () - tDoclists.GetPos ();
+	for ( const SkiplistEntry_t & tEntry : dEntries )
+	{
+		if ( tEntry.m_iBaseHitlistPos )
+			m_iLastHitlist = tEntry.m_iBaseHitlistPos;
+		// the next document adds the last one
+		if ( &tEntry < dEntries.end () - 1 )
+			m_dSkiplist.Add ( { tEntry.m_uBaseDocid, tEntry.m_iOffset + iShift, m_iLastHitlist } );
+	}
+	const SkiplistEntry_t & tEnd = dEntries.Last ();
+	Copy ( tDoclists, tEnd.m_iOffset - tDoclists.GetPos (), m_tDoclists );
+	m_uDocID = tEnd.m_uBaseDocid;
+	m_tWord.m_iDocs += iDocs;
+}
+
+void CVexHitBuilder::Copy ( CVexReader & tReader, int64_t iBytes, CVexWriter & tWriter )
+{
+	const uint8_t * pData;
+	while ( iBytes > 0 )
+	{
+		const int iChunk = tReader.GetBytesZerocopy ( &pData, int ( std::min<int64_t> ( iBytes, INT_MAX ) ) );
+		if ( !iChunk )
+			return; // the reader keeps the error
+		tWriter.PutBytes ( pData, iChunk );
+		iBytes -= iChunk;
+	}
+}
+
+void CVexHitBuilder::AddHits ( int64_t iHits )
 {
 	// ranking goes by frequency: a count that wrapped would make the commonest words the rarest
-	m_tWord.m_iHits = int ( std::min<int64_t> ( int64_t ( m_tWord.m_iHits ) + m_uDocHits, INT_MAX ) );
+	m_tWord.m_iHits = int ( std::clamp<int64_t> ( m_tWord.m_iHits + iHits, 0, INT_MAX ) );
+}
+
+void CVexHitBuilder::EndDocument ()
+{
+	AddHits ( m_uDocHits );
 	m_tWord.m_iDocs++;
 	bool bInline = m_eHitFormat == VEX_HIT_FORMAT_INLINE;
-	if ( bInline && m_uDocHits == 1 && !m_bAggregate )
+	if ( bInline && m_uDocHits == 1 && !m_bHitsElsewhere )
 	{
 		m_tDoclists.ZipInt ( 1 );
 		m_tDoclists.ZipInt ( m_uPending & HitPos::MAX_POS );
@@ -210,7 +255,7 @@ void CVexHitBuilder::EndDocument ()
 		return;
 	}
 
-	if ( !m_bAggregate )
+	if ( !m_bHitsElsewhere )
 	{
 		// even without hits: a reader would take the next document's for its own
 		if ( m_uPending )

@@ -22,6 +22,7 @@
 
 #pragma once
 
+#include "base/reader.h"
 #include "base/refcount.h"
 #include "base/writer.h"
 #include "match/skiplist.h"
@@ -69,6 +70,26 @@ public:
 	}
 	/// The document id may differ from that of the hit.
 	void AddAggregate ( const CVexAggregateHit & tHit, uint64_t uDocID, const uint32_t * pRow );
+
+	// Merges copy what stays as it is, from an index with the same formats and without inline attributes.
+	/// A document whose hitlist gets the given place with CopyHitlists(), which may come later.
+	void CopyDocument ( uint64_t uDocID, uint32_t uHits, uint32_t uFields, int64_t iHitlist );
+	/// The documents between the reader's place and the last entry, which has the place in that file; so have the other
+	/// entries, one for each block that begins in between. Ids and hitlists are those of the new files; a hitlist of 0
+	/// stands for the last one so far.
+	void CopyBlocks ( CVexReader & tDoclists, VecTraits_T<const SkiplistEntry_t> dEntries, int iDocs );
+	void CopyHitlists ( CVexReader & tHitlists, int64_t iBytes ) { Copy ( tHitlists, iBytes, m_tHitlists ); }
+	/// Of documents that CopyBlocks() could not count.
+	void AddHits ( int64_t iHits );
+	/// Afterwards GetHitlistPos() is the place of the next hitlist.
+	void CloseDocument ()
+	{
+		if ( std::exchange ( m_bOpen, false ) )
+			EndDocument ();
+	}
+	/// Of the open word.
+	int GetDocs () const { return m_tWord.m_iDocs + m_bOpen; }
+
 	void EndWords ();
 	/// Completes and closes all files, the dictionary among them. A minimum infix length of 1 becomes 2.
 	[[nodiscard]] bool cidxDone (
@@ -99,11 +120,12 @@ private:
 	vex::Vector_T<SkiplistEntry_t> m_dSkiplist;
 	int64_t m_iLastHitlist = 0; ///< of its last document that has one
 
-	// the open document
+	// the open document, or the last one
 	uint64_t m_uDocID = 0;
+	bool m_bOpen = false;
 	uint32_t m_uDocHits = 0;
 	uint32_t m_uFields = 0; ///< fields from 32 on have no bit
-	bool m_bAggregate = false;
+	bool m_bHitsElsewhere = false;
 	int64_t m_iHitlist = 0; ///< where its hitlist begins
 	uint32_t m_uWritten = 0;
 	/// The last hit waits for the next one, which decides about its end-of-field flag; a single hit needs no hitlist.
@@ -114,6 +136,7 @@ private:
 	void WriteSkiplist ();
 	void BeginDocument ( uint64_t uDocID, const uint32_t * pRow );
 	void EndDocument ();
+	static void Copy ( CVexReader & tReader, int64_t iBytes, CVexWriter & tWriter );
 	static uint32_t GetFieldBit ( uint32_t uWordPos )
 	{
 		return HitPos::GetField ( uWordPos ) < 32 ? 1u << HitPos::GetField ( uWordPos ) : 0;
