@@ -108,6 +108,26 @@ SegmentReject_t::SegmentReject_t ( const RtSegment_t & tSegment, int iCheckpoint
 	}
 }
 
+void SegmentReject_t::FindCandidates (
+	VecTraits_T<const StoredQueryKey_t> dKeys, vex::Vector_T<const StoredQueryKey_t *> & dCandidates ) const
+{
+	// no branches: whether a frequent word is there can't be foreseen
+	dCandidates.Resize ( dKeys.GetLength () );
+	int64_t iCandidates = 0;
+	for ( const StoredQueryKey_t & tKey : dKeys )
+	{
+		dCandidates[iCandidates] = &tKey;
+		iCandidates +=
+			int64_t ( ( tKey.m_uFirstTerm == 0 ) | ( HasKey ( tKey.m_uFirstTerm ) & HasKey ( tKey.m_uLastTerm ) ) );
+	}
+	dCandidates.Resize ( iCandidates );
+	// the queries lie all over the memory, which answers slowly, but many questions at once
+	for ( const StoredQueryKey_t * pKey : dCandidates )
+		__builtin_prefetch ( &pKey->m_pQuery->m_dRejectTerms );
+	for ( const StoredQueryKey_t * pKey : dCandidates )
+		__builtin_prefetch ( pKey->m_pQuery->m_dRejectTerms.Begin () );
+}
+
 /// The lists of all terms, the shortest first; false when a word is in no document.
 bool SegmentReject_t::FindLists ( VecTraits_T<const uint64_t> dTerms, Common_t & tCommon ) const
 {

@@ -23,11 +23,10 @@ public:
 	/// Wildcards need the parts of the words too.
 	SegmentReject_t ( const RtSegment_t & tSegment, int iCheckpointStep, bool bWildcards, bool bUtf8 );
 
-	/// False when the query can't match, without a look at it.
-	bool MayMatch ( const StoredQueryKey_t & tKey ) const
-	{
-		return !tKey.m_uFirstTerm || ( HasKey ( tKey.m_uFirstTerm ) && HasKey ( tKey.m_uLastTerm ) );
-	}
+	/// Those of the queries that may match. The others, nearly all, need all their words and lack one: that is known
+	/// without a look at them.
+	void FindCandidates (
+		VecTraits_T<const StoredQueryKey_t> dKeys, vex::Vector_T<const StoredQueryKey_t *> & dCandidates ) const;
 	/// True when the query can't match. Otherwise tCommon has the documents with all words of a query that needs them.
 	bool Filter ( const StoredQuery_t & tQuery, Common_t & tCommon ) const;
 
@@ -41,7 +40,7 @@ private:
 	vex::Vector_T<uint64_t> m_dBloom;	  ///< the parts of all words, laid out like those of a query; or empty
 	vex::Vector_T<uint64_t> m_dDocBlooms; ///< the same for each of several documents
 
-	bool HasKey ( uint32_t uKey ) const
+	uint64_t HasKey ( uint32_t uKey ) const
 	{
 		const uint32_t uBit = uKey >> m_iKeyShift;
 		return m_dKeyMap[uBit / 64] >> uBit % 64 & 1;

@@ -26,10 +26,24 @@ static SegmentFormat_t GetFormat ( const MatchedIndex_t & tIndex )
 
 namespace
 {
+/// A query that matches. Many do, so it is small.
+struct Found_t
+{
+	const StoredQueryKey_t * m_pKey;
+	int m_iDocs;
+	int m_iMicroseconds;
+};
+uint64_t GetQueryID ( const Found_t & tFound )
+{
+	return tFound.m_pKey->m_uQueryID;
+}
+
 /// What one thread needs and finds.
 class PercolateMatchContext_t
 {
 public:
+	vex::Vector_T<Found_t> m_dFound;
+	vex::Vector_T<uint32_t> m_dDocs; ///< when they were asked for
 	int m_iEvaluated = 0;
 	int m_iOnlyTerms = 0;
 	int m_iFailed = 0;
@@ -39,37 +53,27 @@ public:
 	PercolateMatchContext_t ( const MatchedIndex_t & tIndex, const RtSegment_t & tSegment,
 		const SegmentReject_t * pReject, const PercolateMatchResult_t & tRequest );
 
-	void Match ( const StoredQueryKey_t & tKey )
-	{
-		if ( !m_pReject || m_pReject->MayMatch ( tKey ) )
-			MatchQuery ( *tKey.m_pQuery );
-		else
-			m_iOnlyTerms++;
-	}
-	MatchedQueries_t GetMatched () const { return { m_dQueryDesc, m_dDocs, m_dQueryDT }; }
+	void Match ( VecTraits_T<const StoredQueryKey_t> dKeys );
 
 private:
 	const CVexSchema & m_tSchema;
 	const RtRows_t & m_tRows;
 	const SegmentReject_t * const m_pReject;
 	const PercolateMatchResult_t & m_tRequest;
-	vex::Vector_T<PercolateQueryDesc> m_dQueryDesc;
-	vex::Vector_T<uint32_t> m_dDocs;
-	vex::Vector_T<int> m_dQueryDT;
 
 	CVexQuery m_tWeighed;
 	CVexQuery m_tUnweighed;
 	CVexQueryContext m_tCtx{ m_tWeighed };
 	PercolateQwordSetup_c m_tSetup;
 	CVexRefcountedPtr<PercolateDictProxy_c> m_pDict;
+	vex::Vector_T<const StoredQueryKey_t *> m_dCandidates;
 	SegmentReject_t::Common_t m_tCommon;
 	CVexMatch m_tMatch;
 
-	void MatchQuery ( const StoredQuery_t & tQuery );
+	void MatchQuery ( const StoredQueryKey_t & tKey );
 	bool CreateFilters ( const StoredQuery_t & tQuery );
 	void TestRow ( int iRow );
 	void RunTree ( const StoredQuery_t & tQuery );
-	void AddQuery ( const StoredQueryDesc_t & tDesc );
 };
 } // namespace
 
@@ -92,8 +96,23 @@ PercolateMatchContext_t::PercolateMatchContext_t ( const MatchedIndex_t & tIndex
 	m_tSetup.m_pCtx = &m_tCtx;
 }
 
-void PercolateMatchContext_t::MatchQuery ( const StoredQuery_t & tQuery )
+void PercolateMatchContext_t::Match ( VecTraits_T<const StoredQueryKey_t> dKeys )
 {
+	if ( !m_pReject )
+	{
+		for ( const StoredQueryKey_t & tKey : dKeys )
+			MatchQuery ( tKey );
+		return;
+	}
+	m_pReject->FindCandidates ( dKeys, m_dCandidates );
+	m_iOnlyTerms += int ( dKeys.GetLength () - m_dCandidates.GetLength () );
+	for ( const StoredQueryKey_t * pKey : m_dCandidates )
+		MatchQuery ( *pKey );
+}
+
+void PercolateMatchContext_t::MatchQuery ( const StoredQueryKey_t & tKey )
+{
+	const StoredQuery_t & tQuery = *tKey.m_pQuery;
 	const int64_t tmStart = m_tRequest.m_bVerbose ? vexMicroTimer () : 0;
 	const bool bText = !tQuery.m_tParsed.m_bEmpty;
 	m_iOnlyTerms += tQuery.m_bTermsOnly;
@@ -106,8 +125,7 @@ void PercolateMatchContext_t::MatchQuery ( const StoredQuery_t & tQuery )
 		return;
 	}
 
-	const int64_t iBlock = m_dDocs.GetLength ();
-	m_dDocs.Add ( 0 );
+	const int64_t iFirstDoc = m_dDocs.GetLength ();
 	if ( !bText )
 		for ( int iRow = 0; iRow < m_tRows.m_iRowCount; iRow++ )
 			TestRow ( iRow );
@@ -117,22 +135,21 @@ void PercolateMatchContext_t::MatchQuery ( const StoredQuery_t & tQuery )
 	else
 		RunTree ( tQuery );
 
-	const int64_t iDocs = m_dDocs.GetLength () - iBlock - 1;
-	m_dDocs[iBlock] = uint32_t ( iDocs );
-	if ( !iDocs || !m_tRequest.m_bGetDocs )
-		m_dDocs.Resize ( iBlock );
+	const int iDocs = int ( m_dDocs.GetLength () - iFirstDoc );
+	if ( !m_tRequest.m_bGetDocs )
+		m_dDocs.Resize ( iFirstDoc );
 	if ( !iDocs )
 		return;
 	m_iDocsMatched += iDocs;
-	AddQuery ( tQuery.m_tDesc );
-	if ( m_tRequest.m_bVerbose )
-		m_dQueryDT.Add ( int ( vexMicroTimer () - tmStart ) );
+	m_dFound.Add ( { &tKey, iDocs, m_tRequest.m_bVerbose ? int ( vexMicroTimer () - tmStart ) : 0 } );
 }
 
 bool PercolateMatchContext_t::CreateFilters ( const StoredQuery_t & tQuery )
 {
 	m_tCtx.m_pFilter.reset ();
 	m_tCtx.m_pWeightFilter.reset ();
+	if ( tQuery.m_tDesc.m_dFilters.IsEmpty () )
+		return true;
 	CreateFilterContext_t tFilters;
 	tFilters.m_pFilters = &tQuery.m_tDesc.m_dFilters;
 	tFilters.m_pFilterTree = &tQuery.m_tDesc.m_dFilterTree;
@@ -178,23 +195,6 @@ void PercolateMatchContext_t::RunTree ( const StoredQuery_t & tQuery )
 		}
 }
 
-void PercolateMatchContext_t::AddQuery ( const StoredQueryDesc_t & tDesc )
-{
-	constexpr int MAX_VALUES = 5; ///< of a list
-	PercolateQueryDesc & tMatched = m_dQueryDesc.Add ();
-	tMatched.m_uQueryID = tDesc.m_uQueryID;
-	if ( !m_tRequest.m_bGetQuery )
-		return;
-	tMatched.m_sQuery = tDesc.m_sQuery;
-	tMatched.m_sTags = tDesc.m_sTags;
-	tMatched.m_bQL = tDesc.m_bQL;
-	if ( !m_tRequest.m_bGetFilters || tDesc.m_dFilters.IsEmpty () )
-		return;
-	StringBuilder_c sFilters;
-	FormatFiltersQL ( tDesc.m_dFilters, &tDesc.m_dFilterTree, sFilters, MAX_VALUES );
-	tMatched.m_sFilters = sFilters.cstr ();
-}
-
 namespace
 {
 /// Hands the queries out to the threads, in blocks: a step for each one would cost more than the look at it.
@@ -214,8 +214,7 @@ public:
 			const int64_t iEnd = std::min ( iFirst + m_iBlock, m_dQueries.GetLength () );
 			if ( iFirst >= iEnd )
 				return;
-			for ( int64_t i = iFirst; i < iEnd; i++ )
-				tContext.Match ( m_dQueries[i] );
+			tContext.Match ( { m_dQueries.Begin () + iFirst, iEnd - iFirst } );
 		}
 	}
 
@@ -249,24 +248,58 @@ private:
 };
 } // namespace
 
+static void CopyQuery ( const StoredQueryDesc_t & tQuery, bool bFilters, PercolateQueryDesc & tDesc )
+{
+	constexpr int MAX_VALUES = 5; ///< of a list
+	tDesc.m_sQuery = tQuery.m_sQuery;
+	tDesc.m_sTags = tQuery.m_sTags;
+	tDesc.m_bQL = tQuery.m_bQL;
+	if ( !bFilters || tQuery.m_dFilters.IsEmpty () )
+		return;
+	StringBuilder_c sFilters;
+	FormatFiltersQL ( tQuery.m_dFilters, &tQuery.m_dFilterTree, sFilters, MAX_VALUES );
+	tDesc.m_sFilters = sFilters.cstr ();
+}
+
 static void PercolateMergeResults (
 	const std::vector<std::unique_ptr<PercolateMatchContext_t>> & dContexts, PercolateMatchResult_t & tResult )
 {
 	tResult.m_iEarlyOutQueries = tResult.m_iTotalQueries;
-	vex::Vector_T<MatchedQueries_t> dLists;
+	vex::Vector_T<VecTraits_T<const Found_t>> dLists;
 	for ( const auto & pContext : dContexts )
 	{
 		tResult.m_iEarlyOutQueries -= pContext->m_iEvaluated;
 		tResult.m_iOnlyTerms += pContext->m_iOnlyTerms;
 		tResult.m_iQueriesFailed += pContext->m_iFailed;
+		tResult.m_iQueriesMatched += int ( pContext->m_dFound.GetLength () );
 		tResult.m_iDocsMatched += pContext->m_iDocsMatched;
-		dLists.Add ( pContext->GetMatched () );
+		dLists.Add ( pContext->m_dFound );
 	}
-	vexMergeMatched (
-		dLists, [] ( int, uint32_t uDoc ) { return uDoc; }, tResult );
-	tResult.m_iQueriesMatched = int ( tResult.m_dQueryDesc.GetLength () );
 	if ( tResult.m_iQueriesFailed )
 		tResult.m_sMessages.Warn ( "%d queries failed", tResult.m_iQueriesFailed );
+
+	tResult.m_dQueryDesc.Reserve ( tResult.m_iQueriesMatched );
+	if ( tResult.m_bGetDocs )
+		tResult.m_dDocs.Reserve ( tResult.m_iQueriesMatched + tResult.m_iDocsMatched );
+	vex::Vector_T<int64_t> dNextDoc ( dLists.GetLength () );
+	dNextDoc.Fill ( 0 );
+	vexMergeByQueryID<const Found_t> ( dLists,
+		[&] ( int iContext, int64_t iFound )
+		{
+			const Found_t & tFound = dLists[iContext][iFound];
+			PercolateQueryDesc & tDesc = tResult.m_dQueryDesc.Add ();
+			tDesc.m_uQueryID = GetQueryID ( tFound );
+			if ( tResult.m_bGetQuery )
+				CopyQuery ( tFound.m_pKey->m_pQuery->m_tDesc, tResult.m_bGetFilters, tDesc );
+			if ( tResult.m_bVerbose )
+				tResult.m_dQueryDT.Add ( tFound.m_iMicroseconds );
+			if ( !tResult.m_bGetDocs )
+				return;
+			tResult.m_dDocs.Add ( uint32_t ( tFound.m_iDocs ) );
+			int64_t & iFirstDoc = dNextDoc[iContext];
+			tResult.m_dDocs.Append ( { dContexts[size_t ( iContext )]->m_dDocs.Begin () + iFirstDoc, tFound.m_iDocs } );
+			iFirstDoc += tFound.m_iDocs;
+		} );
 }
 
 void vexMatchDocuments (

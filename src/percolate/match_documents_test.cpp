@@ -5,6 +5,7 @@
 
 #include <random>
 #include <sstream>
+#include <thread>
 
 static std::string Join ( const vex::Vector_T<uint32_t> & dValues )
 {
@@ -152,6 +153,51 @@ TEST ( MatchDocuments, ReportsFailedFilters )
 	EXPECT_EQ ( 1, tResult.m_iQueriesFailed );
 	EXPECT_EQ ( 1, tResult.m_iQueriesMatched );
 	EXPECT_STREQ ( "1 queries failed", tResult.m_sMessages.sWarning () );
+}
+
+TEST ( MatchDocuments, MatchesWhileQueriesComeAndGo )
+{
+	constexpr int ROUNDS = 40;
+	PercolateFixture_c tStored;
+	tStored.Open ();
+	for ( int i = 0; i < 50; i++ )
+		ASSERT_TRUE ( tStored.Store ( i % 2 ? "red fox" : "red | \"old fox\"" ) );
+	SetPercolateThreads ( 4 );
+	std::thread tChanges (
+		[&]
+		{
+			for ( int i = 0; i < ROUNDS; i++ )
+			{
+				PercolateQueryArgs_t tArgs;
+				tArgs.m_sQuery = "fox red";
+				tArgs.m_sTags = "passing";
+				CVexString sError;
+				for ( int j = 0; j < 20; j++ )
+					EXPECT_TRUE (
+						tStored.Index ().CommitPercolate ( tStored.Index ().Query ( tArgs, sError ), sError ) );
+				EXPECT_EQ ( 20, tStored.Index ().DeleteQueries ( "passing", sError ) );
+			}
+		} );
+	std::vector<std::thread> dClients;
+	for ( int iClient = 0; iClient < 3; iClient++ )
+		dClients.emplace_back (
+			[&]
+			{
+				for ( int i = 0; i < ROUNDS; i++ )
+				{
+					PercolateMatchResult_t tResult;
+					CVexString sError;
+					EXPECT_TRUE ( tStored.Add ( 1, "a red fox" ) && tStored.Add ( 2, "a blue fox" ) );
+					EXPECT_TRUE ( tStored.Index ().MatchDocuments ( tResult, sError ) ) << sError.scstr ();
+					EXPECT_LE ( 50, tResult.m_iQueriesMatched );
+					EXPECT_EQ ( tResult.m_iTotalQueries, tResult.m_iQueriesMatched );
+					EXPECT_EQ ( 0, tResult.m_iEarlyOutQueries );
+				}
+			} );
+	tChanges.join ();
+	for ( std::thread & tClient : dClients )
+		tClient.join ();
+	SetPercolateThreads ( 1 );
 }
 
 namespace

@@ -4,8 +4,6 @@
 
 #include "base/string_builder.h"
 
-#include <functional>
-
 /// A stored query that matches, with as much of it as was asked for.
 struct PercolateQueryDesc
 {
@@ -44,17 +42,43 @@ struct PercolateMatchResult_t
 	void Reset () { *this = PercolateMatchResult_t (); }
 };
 
-/// One of several lists of matched queries, laid out as in the result. The last two may be empty.
-struct MatchedQueries_t
+inline uint64_t GetQueryID ( const PercolateQueryDesc & tQuery )
 {
-	VecTraits_T<PercolateQueryDesc> m_dQueryDesc;
-	VecTraits_T<const uint32_t> m_dDocs;
-	VecTraits_T<const int> m_dQueryDT;
-};
-/// What stands in the result for a document of a list.
-using RenumberDoc_fn = std::function<uint32_t ( int iList, uint32_t uDoc )>;
+	return tQuery.m_uQueryID;
+}
 
-/// Moves the queries of all lists into the result, by ids, with documents and times if the result wants them. A list
-/// that lacks them gives queries without documents, and zeros.
-void vexMergeMatched (
-	VecTraits_T<const MatchedQueries_t> dLists, const RenumberDoc_fn & fnRenumber, PercolateMatchResult_t & tResult );
+/// Calls fnTake ( list, entry ) for all entries of several lists by GetQueryID (), which ascends in each list. It may
+/// change the entry.
+template <typename ENTRY, typename TAKE>
+void vexMergeByQueryID ( VecTraits_T<const VecTraits_T<ENTRY>> dLists, const TAKE & fnTake )
+{
+	vex::Vector_T<int64_t> dNext ( dLists.GetLength () );
+	dNext.Fill ( 0 );
+	while ( true )
+	{
+		int iFirst = -1;
+		uint64_t uFirst = UINT64_MAX;
+		uint64_t uSecond = UINT64_MAX;
+		for ( int i = 0; i < dLists.GetLength (); i++ )
+		{
+			if ( dNext[i] == dLists[i].GetLength () )
+				continue;
+			const uint64_t uID = GetQueryID ( dLists[i][dNext[i]] );
+			if ( iFirst >= 0 && uID >= uFirst )
+			{
+				uSecond = std::min ( uSecond, uID );
+				continue;
+			}
+			uSecond = uFirst;
+			uFirst = uID;
+			iFirst = i;
+		}
+		if ( iFirst < 0 )
+			return;
+		// the next ones often come from the same list
+		int64_t & iNext = dNext[iFirst];
+		do
+			fnTake ( iFirst, iNext++ );
+		while ( iNext < dLists[iFirst].GetLength () && GetQueryID ( dLists[iFirst][iNext] ) < uSecond );
+	}
+}

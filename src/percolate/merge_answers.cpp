@@ -29,13 +29,13 @@ void MergePqResults ( VecTraits_T<CPqResult *> dAnswers, CPqResult & tMerged, bo
 		return;
 	}
 
-	vex::Vector_T<MatchedQueries_t> dLists;
+	vex::Vector_T<VecTraits_T<PercolateQueryDesc>> dLists;
 	int64_t iNumbers = 0;
 	for ( CPqResult * pAnswer : dAnswers )
 	{
 		PercolateMatchResult_t & tAnswer = pAnswer->m_dResult;
 		AddCounts ( tResult, tAnswer, bSharded );
-		dLists.Add ( { tAnswer.m_dQueryDesc, tAnswer.m_dDocs, tAnswer.m_dQueryDT } );
+		dLists.Add ( tAnswer.m_dQueryDesc );
 		if ( !tAnswer.m_dQueryDesc.IsEmpty () )
 			iNumbers += pAnswer->m_dDocids.GetLength ();
 	}
@@ -58,7 +58,25 @@ void MergePqResults ( VecTraits_T<CPqResult *> dAnswers, CPqResult & tMerged, bo
 		}
 		return uNumber;
 	};
-	vexMergeMatched ( dLists, fnRenumber, tResult );
+	vex::Vector_T<int64_t> dNextDoc ( dAnswers.GetLength () );
+	dNextDoc.Fill ( 0 );
+	vexMergeByQueryID<PercolateQueryDesc> ( dLists,
+		[&] ( int iAnswer, int64_t iQuery )
+		{
+			const PercolateMatchResult_t & tAnswer = dAnswers[iAnswer]->m_dResult;
+			tResult.m_dQueryDesc.Add ().Swap ( dLists[iAnswer][iQuery] );
+			if ( tResult.m_bVerbose )
+				tResult.m_dQueryDT.Add ( iQuery < tAnswer.m_dQueryDT.GetLength () ? tAnswer.m_dQueryDT[iQuery] : 0 );
+			if ( !tResult.m_bGetDocs )
+				return;
+			// answers of peers may lack documents, or say more than they hold
+			int64_t & iNext = dNextDoc[iAnswer];
+			const int64_t iLeft = tAnswer.m_dDocs.GetLength () - iNext;
+			const int64_t iDocs = iLeft > 0 ? std::min<int64_t> ( tAnswer.m_dDocs[iNext++], iLeft - 1 ) : 0;
+			tResult.m_dDocs.Add ( uint32_t ( iDocs ) );
+			for ( int64_t iEnd = iNext + iDocs; iNext < iEnd; iNext++ )
+				tResult.m_dDocs.Add ( fnRenumber ( iAnswer, tAnswer.m_dDocs[iNext] ) );
+		} );
 	tResult.m_iQueriesMatched = int ( tResult.m_dQueryDesc.GetLength () );
 	tMerged.m_dDocids.Reset ( iNumbers ? dIds.GetLength () : 0 );
 	std::copy_n ( dIds.Begin (), tMerged.m_dDocids.GetLength (), tMerged.m_dDocids.Begin () );

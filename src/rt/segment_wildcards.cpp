@@ -59,26 +59,15 @@ void vexFindPrefixedWords ( const RtSegment_t & tSegment, int iCheckpointStep, s
 void vexFindInfixedWords ( const RtSegment_t & tSegment, int iCheckpointStep, std::string_view sInfix,
 	const char * sWildcard, bool bHasExactForms, bool bUtf8, const WordFound_fn & fnFound )
 {
-	// an infix of fewer than four characters has no groups of four, and a single one has no bits at all
-	uint64_t dBits[BLOOM_BLOCK_WORDS] = {};
-	const uint8_t * sText = reinterpret_cast<const uint8_t *> ( sInfix.data () );
-	for ( int i = 0; i < BLOOM_HASHES_COUNT; i++ )
-		BuildBloom ( sText, int ( sInfix.size () ), i ? 4 : 2, bUtf8, BLOOM_PER_ENTRY_VALS_COUNT,
-			BloomGenTraits_t{ dBits + i * BLOOM_PER_ENTRY_VALS_COUNT } );
-
+	vex::Vector_T<uint32_t> dBlocks;
+	if ( !ExtractInfixCheckpoints ( sInfix.data (), int ( sInfix.size () ), bUtf8 ? 4 : 1,
+			 tSegment.m_dCheckpointList.GetLength (), tSegment.m_dBloomWords, dBlocks ) )
+		return;
 	const WordMatcher_c tMatcher ( sWildcard );
 	RtWordReader_t tWords ( tSegment, true, iCheckpointStep );
-	for ( int iBlock = 0; iBlock <= tSegment.m_dCheckpointList.GetLength (); iBlock++ )
+	for ( uint32_t uBlock : dBlocks )
 	{
-		const int64_t iBlockBits = int64_t ( iBlock ) * BLOOM_BLOCK_WORDS;
-		if ( iBlockBits + BLOOM_BLOCK_WORDS <= tSegment.m_dBloomWords.GetLength () )
-		{
-			const uint64_t * pBlockBits = tSegment.m_dBloomWords.Begin () + iBlockBits;
-			if ( !std::equal ( dBits, dBits + BLOOM_BLOCK_WORDS, pBlockBits,
-					 [] ( uint64_t uSought, uint64_t uBlock ) { return !( uSought & ~uBlock ); } ) )
-				continue;
-		}
-		tWords.SetBlock ( iBlock );
+		tWords.SetBlock ( int ( uBlock ) );
 		while ( const RtWord_t * pWord = tWords.UnzipWord () )
 			if ( ( !bHasExactForms || pWord->m_sWord[1] == MAGIC_WORD_HEAD_NONSTEMMED ) &&
 				 tMatcher.Matches ( *pWord, bHasExactForms ) )
