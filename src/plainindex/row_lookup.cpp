@@ -53,12 +53,21 @@ const uint32_t * RowLookup_c::Find ( uint64_t uDocid ) const
 	uint64_t uFirst = GetID ( 0 );
 	if ( uDocid < uFirst || uDocid > GetID ( iLast ) )
 		return nullptr;
+	uint64_t uAhead = uDocid - uFirst; // ids that can lie between the first row and the one that is sought
 	if ( m_bHashed )
 	{
-		const uint32_t * pBucket = m_dHash.Begin () + 1 + ( ( uDocid - uFirst ) >> m_dHash[0] );
+		const uint32_t * pBucket = m_dHash.Begin () + 1 + ( uAhead >> m_dHash[0] );
 		iFirst = pBucket[0];
 		iLast = int64_t ( pBucket[1] ) - 1;
+		uAhead &= ( 1ull << m_dHash[0] ) - 1;
 	}
+	if ( iLast < iFirst )
+		return nullptr;
+	// where all ids are in use, as in most tables, this is the row
+	if ( uAhead < uint64_t ( iLast - iFirst ) )
+		iLast = iFirst + int64_t ( uAhead );
+	if ( GetID ( iLast ) == uDocid )
+		return GetRow ( iLast );
 	while ( iFirst <= iLast )
 	{
 		int64_t iMiddle = iFirst + ( iLast - iFirst ) / 2;

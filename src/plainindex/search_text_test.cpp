@@ -3,7 +3,10 @@
 #include "index/query_result.h"
 #include "match/query_cache.h"
 #include "plainindex/build_fixture.h"
+#include "query/suggest.h"
 #include "sort/sorter_factory.h"
+
+#include <thread>
 
 namespace
 {
@@ -48,6 +51,13 @@ public:
 		tQuery.m_eSort = VEX_SORT_EXTENDED;
 		tQuery.m_sSortBy = "@id asc";
 		return Find ( tQuery, false );
+	}
+	std::string Suggest ( const char * sWord ) const
+	{
+		SuggestResult_t tResult;
+		if ( tResult.SetWord ( sWord, *m_tIndex.GetQueryTokenizer (), false ) )
+			m_tIndex.GetSuggest ( {}, tResult );
+		return tResult.m_dMatched.IsEmpty () ? "" : tResult.GetText ( tResult.m_dMatched[0] );
 	}
 	std::string Keywords ( const char * sText, int iLimit = 0 )
 	{
@@ -254,4 +264,27 @@ TEST ( SearchText, WeighsByTheValuesOfPayloadFields )
 	tQuery.m_dFieldWeights.Add ( { "tags", 2 } );
 	// thousands: 1 for the title, twice the value for the tags
 	EXPECT_EQ ( "1=11252 3=10319 2=1319 ", tSearch.Find ( tQuery ) );
+}
+
+TEST ( SearchText, AnswersSeveralThreads )
+{
+	BuildTest_t tTest;
+	tTest.m_tDictSettings.m_bKeywordsDict = true;
+	tTest.m_tSettings.m_iMinInfixLen = 2;
+	ASSERT_TRUE ( tTest.Build (
+		"title:field gid:uint", "1\tred apple\t1\n2\tred maple fox\t2\n3\tblue apples\t3\n4\tred blue\t4\n" ) );
+	SearchTest_c tSearch ( tTest );
+	const auto fnAsk = [&]
+	{
+		for ( int i = 0; i < 50; i++ )
+		{
+			ASSERT_EQ ( "1 2 4 ", tSearch.Ids ( "re* -\"blue apples\"" ) );
+			ASSERT_EQ ( "1 2 3 4 ", tSearch.Ids ( "" ) );
+			ASSERT_EQ ( "app* apple 1 1 1, app* apples 1 1 1, red red 3 3 2, ", tSearch.Keywords ( "app* red" ) );
+			ASSERT_EQ ( "apple", tSearch.Suggest ( "aple" ) );
+		}
+	};
+	std::thread tOther ( fnAsk );
+	fnAsk ();
+	tOther.join ();
 }

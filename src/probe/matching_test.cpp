@@ -189,3 +189,20 @@ TEST ( Matching, FindsNoMarksAndPairs )
 	CheckSearches ( "1\t<h1>red</h1> fox\t1\n2\tthe h1x tag\t1\n3\tred fox\t1\n", "tsvpipe_field = title\n",
 		"html_strip = 1\nindex_zones = h1\nbigram_index = all\nmin_infix_len = 2", dCases );
 }
+
+TEST ( Matching, AnswersOrRefusesDeepQueries )
+{
+#ifdef __SANITIZE_ADDRESS__
+	GTEST_SKIP () << "the sanitizer needs more stack for each level";
+#endif
+	std::string sDeep = "red", sNested = "red", sTooDeep;
+	for ( int i = 0; i < 3000; i++ )
+	{
+		( i < 2000 ? sDeep : sTooDeep ) += i % 2 ? " NEAR/9 fox" : " NEAR/8 fox";
+		if ( i < 900 )
+			sNested = "(fox -" + sNested + ")";
+	}
+	sTooDeep = sDeep + sTooDeep;
+	const SearchCase_t dCases[] = { { sDeep.c_str (), "1" }, { sNested.c_str (), "2" }, { sTooDeep.c_str (), "" } };
+	CheckSearches ( "1\tred fox\t1\n2\tfox\t1\n", "tsvpipe_field = title\n", "", dCases );
+}

@@ -9,7 +9,8 @@
 
 #include <cstdint>
 
-/// Bytes of stack for each level of a tree: every pass over it calls itself for the children.
+/// Bytes of stack for each level of a tree: every pass over it calls itself for the children. Measured over nests of
+/// all operators; NEAR and AND NOT take the most, about twice what the others do.
 constexpr int XQ_LEVEL_STACK = 512;
 
 enum XQOperator_e : int
