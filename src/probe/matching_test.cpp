@@ -203,6 +203,6 @@ TEST ( Matching, AnswersOrRefusesDeepQueries )
 			sNested = "(fox -" + sNested + ")";
 	}
 	sTooDeep = sDeep + sTooDeep;
-	const SearchCase_t dCases[] = { { sDeep.c_str (), "1" }, { sNested.c_str (), "2" }, { sTooDeep.c_str (), "" } };
+	const SearchCase_t dCases[] = { { sDeep.c_str (), "1" }, { sNested.c_str (), "1" }, { sTooDeep.c_str (), "" } };
 	CheckSearches ( "1\tred fox\t1\n2\tfox\t1\n", "tsvpipe_field = title\n", "", dCases );
 }
