@@ -52,6 +52,45 @@ TEST ( PercolateIndex, KeepsItsQueriesInOneFile )
 	EXPECT_EQ ( sMeta, tTest.m_tFolder.Hex ( "stored.meta" ) );
 }
 
+TEST ( PercolateIndex, OpensFilesOfAllVersions )
+{
+	PercolateFixture_c tTest;
+	tTest.Open ();
+	// behind the settings stand the filter of fields, the number of queries and the last change
+	constexpr size_t FILTER = 4, COUNT = 4, CHANGE = 8;
+	const std::string sEmpty = tTest.m_tFolder.ReadText ( "stored.meta" );
+	const std::string sSettings = sEmpty.substr ( 8, sEmpty.size () - 8 - FILTER - COUNT - CHANGE );
+	const auto fnDword = [] ( uint32_t uValue )
+	{ return std::string ( reinterpret_cast<const char *> ( &uValue ), sizeof ( uValue ) ); };
+	for ( uint32_t uVersion = 1; uVersion <= 8; uVersion++ )
+	{
+		std::string sMeta =
+			"QTVX" + fnDword ( uVersion ) + sSettings + ( uVersion >= 6 ? fnDword ( 0 ) : "" ) + fnDword ( 2 );
+		for ( uint32_t uID : { 1, 2 } )
+			if ( uVersion < 7 )
+				sMeta += ( uVersion >= 3 ? fnDword ( uID ) + fnDword ( 0 ) : "" ) +
+						 ( uVersion >= 4 ? fnDword ( 1 ) : "" ) + fnDword ( 3 ) + "fox" +
+						 ( uVersion >= 2 ? fnDword ( 1 ) + "a" + fnDword ( 0 ) + fnDword ( 0 ) : "" );
+			else
+				sMeta += char ( uID ) + std::string ( 1, 1 ) + fnDword ( 3 ) + "fox" + fnDword ( 1 ) + "a" +
+						 std::string ( 2, 0 );
+		if ( uVersion >= 7 )
+			sMeta += fnDword ( 5 ) + fnDword ( 0 );
+		tTest.Close ();
+		tTest.m_tFolder.Write ( "stored.meta", sMeta );
+		if ( uVersion > 7 )
+		{
+			EXPECT_FALSE ( tTest.TryOpen () );
+			EXPECT_TRUE ( strstr ( tTest.m_sError.scstr (), "stored.meta is v.8, binary is v.7" ) );
+			break;
+		}
+		tTest.Open ();
+		const StoredText_t tText{ "fox", uVersion > 1 ? "a" : "" };
+		EXPECT_EQ ( ( StoredTexts_t{ { 1, tText }, { 2, tText } } ), tTest.List () ) << uVersion;
+		EXPECT_EQ ( uVersion == 7 ? 5 : 0, tTest.Index ().m_iTID );
+	}
+}
+
 TEST ( PercolateIndex, ChoosesIdsAndFindsTags )
 {
 	PercolateFixture_c tTest;

@@ -1,0 +1,149 @@
+// Stored queries through the whole engine: which documents they match, and that no end of the server loses one.
+
+#include "probe/test_probe.h"
+
+#include <gtest/gtest.h>
+#include <sstream>
+
+namespace
+{
+constexpr char STORED[] = "index stored {\ntype = percolate\npath = stored\nrt_field = title\nrt_attr_uint = gid\n";
+constexpr char LOG[] = "lookupd {\nbinlog_path = binlog\n}\n";
+constexpr char LIST[] = R"({"do":"search","index":"stored"})";
+
+std::string Store ( const std::string & sFields )
+{
+	return R"({"do":"store","index":"stored",)" + sFields + "}\n";
+}
+
+std::vector<std::string> Lines ( const std::string & sText )
+{
+	std::vector<std::string> dLines;
+	std::istringstream tText ( sText );
+	for ( std::string sLine; std::getline ( tText, sLine ); )
+		dLines.push_back ( sLine );
+	return dLines;
+}
+
+const std::string SIX_QUERIES =
+	Store ( R"("id":1,"query":"red fox")" ) + Store ( R"("query":"red dog","tags":"a b")" ) +
+	Store ( R"("query":"blue")" ) + Store ( R"("query":"red | green")" ) +
+	Store ( R"("filters":[{"attr":"gid","range":[15,null]}])" ) + Store ( R"("query":"fox dog")" );
+} // namespace
+
+TEST ( StoredQueries, AreMatchedAndListed )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", STORED + std::string ( "}\n" ) );
+	const std::vector<std::string> dAnswers = Lines ( tProbe.Ask (
+		SIX_QUERIES +
+		R"({"do":"percolate","index":"stored","docs":[{"title":"red fox","gid":10},{"title":"red dog","gid":20}]}
+{"do":"search","index":"stored","select":"*, id*2 as twice","filters":[{"attr":"@id","range":[2,5]}],"sort":"twice desc","limit":2}
+{"do":"search","index":"stored","group":"tags","group_sort":"@count desc"}
+{"do":"search","index":"stored","query":"red"}
+{"do":"delete","index":"stored","tags":"b"}
+{"do":"delete","index":"stored","ids":[1,3,4,6]}
+{"do":"search","index":"stored"}
+{"do":"percolate","index":"stored","docs":[{"id":7,"title":"red"}]}
+)" ) );
+	ASSERT_EQ ( 14u, dAnswers.size () );
+	EXPECT_EQ ( R"({"id":6})", dAnswers[5] );
+	EXPECT_EQ (
+		R"({"queries":[{"id":1,"query":"red fox","docs":[1]},{"id":2,"query":"red dog","tags":"a b","docs":[2]},)"
+		R"({"id":4,"query":"red | green","docs":[1,2]},{"id":5,"query":"","filters":"gid>=15","docs":[2]}]})",
+		dAnswers[6] );
+	EXPECT_EQ ( R"({"total":4,"matches":[{"id":5,"weight":1,"query":"","tags":"","filters":"gid>=15","twice":10},)"
+				R"({"id":4,"weight":1,"query":"red | green","tags":"","filters":"","twice":8}],"words":[]})",
+		dAnswers[7] );
+	EXPECT_NE ( std::string::npos, dAnswers[8].find ( R"("@groupby":0,"@count":5},{"id":2)" ) ) << dAnswers[8];
+	EXPECT_EQ ( R"({"error":"failed without a reason"})", dAnswers[9] );
+	EXPECT_EQ ( R"({"total":1,"matches":[{"id":5,"weight":1,"query":"","tags":"","filters":"gid>=15"}],"words":[]})",
+		dAnswers[12] );
+	EXPECT_EQ ( R"({"error":"documents to match have no ids"})", dAnswers[13] );
+}
+
+TEST ( StoredQueries, SurviveACrashBesideANewIndex )
+{
+	const TestProbe_c tProbe;
+	const std::string sLive = "index live {\ntype = rt\npath = live\nrt_field = title\nrt_attr_uint = gid\n}\n";
+	std::filesystem::create_directories ( tProbe.Folder () + "/binlog" );
+	tProbe.Write ( "x.conf", LOG + sLive + STORED + "}\n" );
+	tProbe.Write ( "requests", SIX_QUERIES + R"({"do":"insert","index":"live","doc":{"id":1,"title":"fox"}}
+{"do":"commit","index":"live"}
+)" );
+	tProbe.Shell ( "mkfifo pipe; >answers; " VEX_BINARY_DIR "/probe x.conf <pipe >answers 2>log & exec 3>pipe; "
+				   "cat requests >&3; until [ $(wc -l <answers) = 8 ]; do sleep 0.05; done; kill -9 $!" );
+	tProbe.Write (
+		"x.conf", LOG + std::string ( "index fresh {\ntype = percolate\npath = fresh\n}\n" ) + sLive + STORED + "}\n" );
+	for ( const char * sID : { "7", "8" } )
+	{
+		const std::vector<std::string> dAnswers =
+			Lines ( tProbe.Ask ( LIST + std::string ( "\n{\"do\":\"search\",\"index\":\"live\",\"query\":\"fox\"}\n" ) +
+								 Store ( R"("query":"x")" ) ) );
+		ASSERT_EQ ( 3u, dAnswers.size () );
+		EXPECT_EQ ( 0u, dAnswers[0].find ( std::string ( R"({"total":)" ) + char ( sID[0] - 1 ) ) ) << dAnswers[0];
+		EXPECT_EQ ( 0u, dAnswers[1].find ( R"({"total":1,)" ) ) << dAnswers[1];
+		EXPECT_EQ ( R"({"id":)" + std::string ( sID ) + "}", dAnswers[2] );
+	}
+}
+
+TEST ( StoredQueries, AreThereAfterAnEndAtAnyStep )
+{
+	const TestProbe_c tProbe;
+	ASSERT_TRUE ( tProbe.Compile ( "end.so", R"(
+#define _GNU_SOURCE
+#include <dlfcn.h>
+#include <stdlib.h>
+#include <unistd.h>
+static void Step () { static long n; const char * s = getenv ( "END_AT" ); if ( s && ++n == atol ( s ) ) _exit ( 9 ); }
+#define CALL(type, name, args, pass) type name args { Step (); return ( (type (*) args) dlsym ( RTLD_NEXT, #name ) ) pass; }
+CALL ( ssize_t, write, ( int f, const void * p, size_t n ), ( f, p, n ) )
+CALL ( ssize_t, pwrite, ( int f, const void * p, size_t n, off_t o ), ( f, p, n, o ) )
+CALL ( ssize_t, pwrite64, ( int f, const void * p, size_t n, off_t o ), ( f, p, n, o ) )
+CALL ( int, rename, ( const char * a, const char * b ), ( a, b ) )
+CALL ( int, unlink, ( const char * a ), ( a ) )
+CALL ( int, fsync, ( int f ), ( f ) )
+)" ) );
+	// saved under other settings than the configuration has later
+	tProbe.Write ( "x.conf", LOG + std::string ( STORED ) + "}\n" );
+	std::filesystem::create_directories ( tProbe.Folder () + "/binlog" );
+	tProbe.Ask ( Store ( R"("query":"first")" ) );
+	tProbe.Write ( "x.conf", LOG + std::string ( STORED ) + "min_infix_len = 2\n}\n" );
+	ASSERT_EQ ( 0, tProbe.Shell ( "mkdir saved && cp -r binlog stored.* saved" ) );
+	const std::string sReset = "rm -rf binlog stored.* && cp -r saved/. .";
+
+	const std::vector<std::string> dChanges =
+		Lines ( Store ( R"("query":"second")" ) + Store ( R"("query":"third","tags":"a")" ) +
+				R"({"do":"flush","index":"stored"}
+{"do":"delete","index":"stored","ids":[2]}
+{"do":"reconfigure","index":"stored"}
+)" + Store ( R"("id":9,"query":"fo*")" ) +
+				R"({"do":"delete","index":"stored","tags":"a"}
+{"do":"truncate","index":"stored"}
+)" + Store ( R"("query":"last")" ) );
+	std::string sChanges, sListed = LIST + std::string ( "\n" );
+	for ( const std::string & sChange : dChanges )
+	{
+		sChanges += sChange + "\n";
+		sListed += sChange + "\n" + LIST + "\n";
+	}
+	const std::vector<std::string> dStates = Lines ( tProbe.Ask ( sListed ) );
+	ASSERT_EQ ( 2 * dChanges.size () + 1, dStates.size () );
+
+	int iStep = 0;
+	for ( int iStatus = 1; iStatus; )
+	{
+		ASSERT_LT ( ++iStep, 400 );
+		ASSERT_EQ ( 0, tProbe.Shell ( sReset ) );
+		tProbe.Write ( "changes", sChanges );
+		iStatus = tProbe.Shell ( "ASAN_OPTIONS=verify_asan_link_order=0 LD_PRELOAD=./end.so END_AT=" +
+								 std::to_string ( iStep ) + " " VEX_BINARY_DIR "/probe x.conf <changes >done 2>log" );
+		const size_t uAnswers = Lines ( tProbe.ReadText ( "done" ) ).size ();
+		const std::string sFound = Lines ( tProbe.Ask ( LIST + std::string ( "\n" ) ) ).at ( 0 );
+		// what was on its way may have come through
+		EXPECT_TRUE (
+			sFound == dStates[2 * uAnswers] || ( uAnswers < dChanges.size () && sFound == dStates[2 * uAnswers + 2] ) )
+			<< "step " << iStep << ", " << uAnswers << " answers: " << sFound;
+	}
+	EXPECT_GT ( iStep, 40 );
+}
