@@ -7,6 +7,7 @@
 #include "text/tokenizer.h"
 
 #include <memory>
+#include <new>
 
 /// Final, so that a loop over the concrete type has its questions about tokens inlined.
 template <bool IS_QUERY> class CVexTokenizer_UTF8 final : public IVexTokenizer
@@ -14,6 +15,11 @@ template <bool IS_QUERY> class CVexTokenizer_UTF8 final : public IVexTokenizer
 public:
 	/// The character table is empty: SetCaseFolding() fills it. Only an n-gram tokenizer heeds SetNgramChars().
 	explicit CVexTokenizer_UTF8 ( bool bNgram = false ) : m_bNgram ( bNgram ) {}
+
+	// Each query has a tokenizer for a moment. The thread keeps its memory for the next one: among the small pieces of
+	// stored queries, which stay, each would leave a hole of 8 KB.
+	static void * operator new ( size_t uSize, std::align_val_t eAlign );
+	static void operator delete ( void * pBlock, std::align_val_t eAlign );
 
 	bool SetCaseFolding ( const char * sConfig, CVexString & sError ) override;
 	bool SetBlendChars ( const char * sConfig, CVexString & sError ) override;

@@ -359,9 +359,9 @@ bool ExprParser_t::CheckFuncArgs ( int iFunc, const std::vector<int> & dArgs )
 	case FUNC_GEOPOLY2D: return CheckPolygonArgs ( sName, dArgs );
 	case FUNC_CONTAINS:
 		if ( fnType ( 0 ) != VEX_ATTR_POLY2D )
-			return fnRefuse ( "1st CONTAINS() argument must be a 2D polygon (see POLY2D)" );
+			return fnRefuse ( "%s", "1st CONTAINS() argument must be a 2D polygon (see POLY2D)" );
 		return ( fnNumberOrJson ( 1 ) && fnNumberOrJson ( 2 ) ) ||
-			   fnRefuse ( "2nd and 3rd CONTAINS() arguments must be numeric or JSON" );
+			   fnRefuse ( "%s", "2nd and 3rd CONTAINS() arguments must be numeric or JSON" );
 	case FUNC_BM25F:
 		if ( iArgs > 3 )
 			return fnRefuse ( "%s() called with %d args, at most 3 args expected", sName, iArgs );
