@@ -18,17 +18,23 @@ struct InfixTest_t
 	std::vector<std::string> m_dTexts;
 	vex::Vector_T<InfixBlock_t> m_dBlocks;
 
-	InfixTest_t ( int iCodepointBytes, const std::vector<std::string> & dWords ) : m_iCodepointBytes ( iCodepointBytes )
+	InfixTest_t ( int iCodepointBytes, const std::vector<std::string> & dWords, int64_t iMemory = 1 << 20 )
+		: m_iCodepointBytes ( iCodepointBytes )
 	{
 		TestFolder_c tFolder;
 		CVexString sError;
 		CVexWriter tWriter;
 		EXPECT_TRUE ( tWriter.OpenFile ( tFolder.Path ( "infixes" ), sError ) );
-		std::unique_ptr<IVexInfixBuilder> pBuilder ( vexCreateInfixBuilder ( iCodepointBytes, sError ) );
+		CVexAutofile tFile ( tFolder.Path ( "temp" ), O_RDWR | O_CREAT, sError );
+		int64_t iOffset = 0;
+		CVexWriter tTemp;
+		tTemp.SetFile ( tFile, &iOffset, sError );
+		std::unique_ptr<IVexInfixBuilder> pBuilder (
+			vexCreateInfixBuilder ( iCodepointBytes, { tTemp, tFile.GetFD (), &iOffset, iMemory }, sError ) );
 		for ( size_t i = 0; i < dWords.size (); i++ )
 			pBuilder->AddWord (
 				(const uint8_t *)dWords[i].c_str (), int ( dWords[i].size () ), int ( i / 64 + 1 ), false );
-		pBuilder->SaveEntries ( tWriter );
+		EXPECT_TRUE ( pBuilder->SaveEntries ( tWriter, sError ) ) << sError.scstr ();
 		const int64_t iTable = pBuilder->SaveEntryBlocks ( tWriter );
 		tWriter.CloseFile ();
 
@@ -102,6 +108,8 @@ TEST ( Infixes, FindTheBlocksOfEveryPartOfAWord )
 			ASSERT_EQ ( dCheckpoints, tInfixes.Find ( sInfix ) ) << sInfix;
 		for ( const char * sInfix : { "A", "ab0", "zz", "\xFF\xFF" } )
 			EXPECT_TRUE ( tInfixes.Find ( sInfix ).empty () ) << sInfix;
+		// nearly every word goes to the temporary file on its own
+		EXPECT_TRUE ( tInfixes.m_dData == InfixTest_t ( iBytes, dTexts, 0 ).m_dData ) << iBytes;
 	}
 	// a part that no key has room for is found by its beginning
 	const std::string sLong = "😀😁😂😃😄😅";

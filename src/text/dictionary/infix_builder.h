@@ -16,13 +16,23 @@ class CVexWriter;
 /// Longer parts of words are found by their first characters.
 constexpr int MAX_INFIX_CHARS = 6;
 
+/// A temporary file for what does not fit into a builder's memory. Who else reads and writes it shares the cell with
+/// the descriptor's place.
+struct InfixOverflow_t
+{
+	CVexWriter & m_tWriter;
+	int m_iFD;
+	int64_t * m_pOffset;
+	int64_t m_iMemory;
+};
+
 class IVexInfixBuilder
 {
 public:
 	virtual ~IVexInfixBuilder () = default;
 	/// The checkpoint counts from 1.
 	virtual void AddWord ( const uint8_t * pWord, int iLength, int iCheckpoint, bool bHasMorphology ) = 0;
-	virtual void SaveEntries ( CVexWriter & tWriter ) = 0;
+	[[nodiscard]] virtual bool SaveEntries ( CVexWriter & tWriter, CVexString & sError ) = 0;
 	/// Returns the place of the table.
 	virtual int64_t SaveEntryBlocks ( CVexWriter & tWriter ) = 0;
 	/// The room that a reader needs for the first infixes of all blocks.
@@ -30,7 +40,8 @@ public:
 };
 
 /// By the longest UTF-8 sequence of the words, 1 to 3 bytes. Null for 0, and with an error for anything else.
-IVexInfixBuilder * vexCreateInfixBuilder ( int iCodepointBytes, CVexString & sError );
+IVexInfixBuilder * vexCreateInfixBuilder (
+	int iCodepointBytes, const InfixOverflow_t & tOverflow, CVexString & sError );
 
 /// One block of infixes, opened by its first one.
 struct InfixBlock_t

@@ -77,6 +77,7 @@ private:
 	CVexTextPool m_tKeywordTexts;
 	int64_t m_iMemLimit = 0;
 	int m_iTmpFD = -1;
+	int64_t m_iTmpOffset = 0; ///< of the descriptor
 	CVexWriter m_wrTmpDict;
 	vex::Vector_T<DictBlock_t> m_dDictBlocks;
 	bool m_bSkiplistsFit = true; ///< the file keeps their offsets in 32 bits
@@ -89,7 +90,7 @@ private:
 	uint64_t GetHitblockID ( const uint8_t * pWord, int iLength, uint64_t uCrc );
 	void DictFlush ();
 	bool WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CVexString & sError );
-	/// What follows the words.
+	/// What follows the words and their infixes.
 	void WriteTables (
 		DictHeader_t & tHeader, const vex::Vector_T<Checkpoint_t> & dCheckpoints, IVexInfixBuilder * pInfixer );
 };

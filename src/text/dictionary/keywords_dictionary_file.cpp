@@ -25,7 +25,8 @@ void CVexDictKeywords::DictBegin ( CVexAutofile & tTempDict, CVexAutofile & tDic
 {
 	m_iTmpFD = tTempDict.GetFD ();
 	m_wrTmpDict.CloseFile ();
-	m_wrTmpDict.SetFile ( tTempDict, nullptr, m_sWriterError );
+	m_iTmpOffset = 0;
+	m_wrTmpDict.SetFile ( tTempDict, &m_iTmpOffset, m_sWriterError );
 	m_wrDict.CloseFile ();
 	m_wrDict.SetFile ( tDict, nullptr, m_sWriterError );
 	m_wrDict.PutByte ( 1 );
@@ -168,30 +169,28 @@ struct CVexDictKeywords::ByKeyword_t
 bool CVexDictKeywords::DictEnd ( DictHeader_t * pHeader, int iMemLimit, CVexString & sError )
 {
 	DictFlush ();
-	m_wrTmpDict.CloseFile ();
-	if ( !m_bSkiplistsFit )
-	{
-		m_wrDict.CloseFile ();
-		return vexFail ( sError, "skiplists of over 4 GB do not fit the dictionary" );
-	}
+	m_wrTmpDict.Flush ();
 	bool bDone = !m_wrTmpDict.IsError ();
-	if ( bDone && m_dDictBlocks.IsEmpty () )
+	if ( !m_bSkiplistsFit )
+		bDone = vexFail ( sError, "skiplists of over 4 GB do not fit the dictionary" );
+	else if ( bDone && m_dDictBlocks.IsEmpty () )
 	{
 		pHeader->m_iDictCheckpoints = 0;
 		pHeader->m_iDictCheckpointsOffset = m_wrDict.GetPos ();
 	}
-	else if ( bDone && !WriteKeywords ( pHeader, iMemLimit, sError ) )
-	{
-		m_wrDict.CloseFile ();
-		return false;
-	}
+	else if ( bDone )
+		bDone = WriteKeywords ( pHeader, iMemLimit, sError );
+	m_wrTmpDict.CloseFile ();
 	m_wrDict.CloseFile ();
-	return ( bDone && !m_wrDict.IsError () ) || vexFail ( sError, "dictionary write error (out of space?)" );
+	if ( m_wrTmpDict.IsError () || m_wrDict.IsError () )
+		return vexFail ( sError, "dictionary write error (out of space?)" );
+	return bDone;
 }
 
 bool CVexDictKeywords::WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CVexString & sError )
 {
-	CVexScopedPtr<IVexInfixBuilder> pInfixer ( vexCreateInfixBuilder ( pHeader->m_iInfixCodepointBytes, sError ) );
+	CVexScopedPtr<IVexInfixBuilder> pInfixer ( vexCreateInfixBuilder (
+		pHeader->m_iInfixCodepointBytes, { m_wrTmpDict, m_iTmpFD, &m_iTmpOffset, iMemLimit / 4 }, sError ) );
 	if ( !sError.IsEmpty () )
 		return false;
 
@@ -200,7 +199,6 @@ bool CVexDictKeywords::WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CV
 	for ( const DictBlock_t & tBlock : m_dDictBlocks )
 		iLongest = std::max ( iLongest, tBlock.m_iLength );
 	int iBinSize = CVexBin::CalcBinSize ( std::max<int64_t> ( iMemLimit, iLongest * iBlocks ), iBlocks, "sort_dict" );
-	int64_t iSharedOffset = -1;
 	CVexFixedVector<BlockReader_c> dReaders ( iBlocks );
 	CVexQueue<int, ByKeyword_t> tQueue ( iBlocks, { dReaders.Begin () } );
 	const auto fnRead = [&] ( int iBlock )
@@ -212,7 +210,7 @@ bool CVexDictKeywords::WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CV
 	};
 	for ( int i = 0; i < iBlocks; i++ )
 	{
-		dReaders[i].Init ( m_dDictBlocks[i], m_iTmpFD, &iSharedOffset, iBinSize );
+		dReaders[i].Init ( m_dDictBlocks[i], m_iTmpFD, &m_iTmpOffset, iBinSize );
 		if ( !fnRead ( i ) )
 			return false;
 	}
@@ -252,6 +250,8 @@ bool CVexDictKeywords::WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CV
 	}
 	m_wrDict.ZipInt ( 0 );
 	m_wrDict.ZipInt ( 0 );
+	if ( pInfixer && !pInfixer->SaveEntries ( m_wrDict, sError ) )
+		return false;
 	WriteTables ( *pHeader, dCheckpoints, pInfixer.Ptr () );
 	return true;
 }
@@ -259,8 +259,6 @@ bool CVexDictKeywords::WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CV
 void CVexDictKeywords::WriteTables (
 	DictHeader_t & tHeader, const vex::Vector_T<Checkpoint_t> & dCheckpoints, IVexInfixBuilder * pInfixer )
 {
-	if ( pInfixer )
-		pInfixer->SaveEntries ( m_wrDict );
 	tHeader.m_iDictCheckpoints = int ( dCheckpoints.GetLength () );
 	tHeader.m_iDictCheckpointsOffset = m_wrDict.GetPos ();
 	for ( const Checkpoint_t & tCheckpoint : dCheckpoints )
