@@ -11,7 +11,8 @@ pkg_check_modules ( RE2 REQUIRED IMPORTED_TARGET re2 )
 add_library ( vex_options INTERFACE )
 target_include_directories ( vex_options INTERFACE "${CMAKE_SOURCE_DIR}/src" "${CMAKE_BINARY_DIR}/generated" )
 target_compile_options ( vex_options INTERFACE -Wall -Wextra -Wnon-virtual-dtor -fno-omit-frame-pointer
-	$<$<BOOL:${VEX_WERROR}>:-Werror> )
+	# clang takes a format that a template hands on for one from outside
+	$<$<CXX_COMPILER_ID:Clang>:-Wno-format-security> $<$<BOOL:${VEX_WERROR}>:-Werror> )
 target_link_libraries ( vex_options INTERFACE PkgConfig::RE2 Threads::Threads ${CMAKE_DL_LIBS} )
 target_link_options ( vex_options INTERFACE -rdynamic )
 if ( VEX_SANITIZE )

@@ -1,6 +1,7 @@
 #include "plainindex/dict_expansion.h"
 
 #include "plainindex/build_fixture.h"
+#include "plainindex/dict_upgrade.h"
 #include "plainindex/disk_posting_reader.h"
 #include "query/suggest.h"
 
@@ -135,4 +136,13 @@ TEST ( Suggest, MeasuresWords )
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.iDistance,
 			vexLevenshtein ( tCase.sFrom, int ( strlen ( tCase.sFrom ) ), tCase.sTo, int ( strlen ( tCase.sTo ) ) ) );
+}
+
+TEST ( DictUpgrade, NamesTheVersionsThatCanDoIt )
+{
+	// messages go to the standard output
+	EXPECT_EXIT ( ( dup2 ( 2, 1 ), vexDictBuildInfixes ( "t" ) ), testing::ExitedWithCode ( 1 ),
+		"FATAL: infix upgrade: only works in v.27 builds" );
+	EXPECT_EXIT ( ( dup2 ( 2, 1 ), vexDictBuildSkiplists ( "" ) ), testing::ExitedWithCode ( 1 ),
+		"FATAL: skiplists upgrade: ony works in v.31 to v.35 builds" );
 }

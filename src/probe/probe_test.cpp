@@ -82,3 +82,19 @@ TEST_F ( Probe, LeavesAnIndexWholeWhenASaveFindsNoRoom )
 	EXPECT_EQ ( 0u, sAnswers.find ( "{\"updated\":1}\n{\"updated\":1}\n{\"error\":\"" ) ) << sAnswers;
 	EXPECT_EQ ( 0, m_tProbe.Shell ( "rm -f i.vxl built/i.vxl; for f in i.*; do cmp $f built/$f || exit 1; done" ) );
 }
+
+TEST_F ( Probe, ListsTheLemmasOfAWord )
+{
+	ASSERT_EQ ( 0, m_tProbe.Shell ( VEX_BINARY_DIR "/make_pak en " VEX_SOURCE_DIR
+												   "/src/text/morphology/testdata/lexicon-en.txt en.pak" ) );
+	m_tProbe.Write ( "s.tsv", "1\tcats of dogs\t1\n2\tleaf leaf\t1\n3\tleaves\t1\n" );
+	m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", "morphology = lemmatize_en_all",
+		"common {\nlemmatizer_base = " + m_tProbe.Folder () + "\n}" );
+	ASSERT_EQ ( 0, m_tProbe.Run ( "--quiet --config x.conf i" ).m_iStatus );
+	EXPECT_EQ ( R"({"keywords":[["cats","cat",1,1,1],["leaves","leave",1,1,2],["leaves","leaf",2,3,2]]}
+{"keywords":[["cats","cat",1,1,1],["leaves","leaf",3,4,2]]}
+)",
+		m_tProbe.Ask ( R"({"do":"keywords","index":"i","text":"cats leaves","stats":true}
+{"do":"keywords","index":"i","text":"cats leaves","stats":true,"fold_lemmas":true}
+)" ) );
+}
