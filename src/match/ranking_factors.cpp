@@ -379,9 +379,16 @@ void RankingFactors_c::FinishDoc ( const CVexMatch & tMatch )
 void RankingFactors_c::ForgetDoc ()
 {
 	const bool bCounts = Needs ( NEED_COUNTS | NEED_GAPS );
+	const bool bOnlyLcs = !Needs ( ~uint32_t ( NEED_LCS ) );
 	ForEachField (
-		[this, bCounts] ( int iField )
+		[=, this] ( int iField )
 		{
+			if ( bOnlyLcs )
+			{
+				FieldFactors_t & tField = m_dFields[iField];
+				tField.m_iLcs = tField.m_iMinHitPos = tField.m_iMinBestSpanPos = 0;
+				return;
+			}
 			const int iWeight = m_dFields[iField].m_iUserWeight;
 			m_dFields[iField] = {};
 			m_dFields[iField].m_iUserWeight = iWeight;
@@ -393,7 +400,7 @@ void RankingFactors_c::ForgetDoc ()
 	m_bAnyPos = false;
 	m_uCurPos = m_uCurQposMask = m_uTailPos = m_uTailQposMask = 0;
 	m_iSpanStart = 0;
-	if ( !Needs ( ~uint32_t ( NEED_LCS ) ) )
+	if ( bOnlyLcs )
 		return;
 
 	m_uDocWordMask = 0;
