@@ -131,14 +131,20 @@ bool IndexBuild_c::MergeMvas ( CVexWriter & tWriter )
 	while ( tQueue.GetLength () )
 	{
 		tEntry = tQueue.Root ();
-		tRecords.Add ( tEntry );
 		tQueue.Pop ();
-		switch ( dRuns[tEntry.m_iRun]->ReadBytes ( static_cast<MvaEntry_t *> ( &tEntry ), sizeof ( MvaEntry_t ) ) )
+		// a run goes on while it stays ahead of the runner-up: mostly each has documents of its own
+		const MvaEntry_t * pRival = tQueue.GetLength () ? &tQueue.Root () : nullptr;
+		CVexBin & tRun = *dRuns[tEntry.m_iRun];
+		CVexBin::ReadResult_e eResult;
+		do
 		{
-		case CVexBin::BIN_READ_OK: tQueue.Push ( tEntry ); break;
-		case CVexBin::BIN_READ_EOF: break;
-		default: return vexFail ( m_sError, "sort_mva: read error" );
-		}
+			tRecords.Add ( tEntry );
+			eResult = tRun.ReadBytes ( static_cast<MvaEntry_t *> ( &tEntry ), sizeof ( MvaEntry_t ) );
+		} while ( eResult == CVexBin::BIN_READ_OK && ( !pRival || !( *pRival < tEntry ) ) );
+		if ( eResult == CVexBin::BIN_READ_OK )
+			tQueue.Push ( tEntry );
+		else if ( eResult != CVexBin::BIN_READ_EOF )
+			return vexFail ( m_sError, "sort_mva: read error" );
 	}
 	tRecords.Flush ();
 	m_tProgress.Show ( true );
