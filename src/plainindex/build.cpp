@@ -43,7 +43,7 @@ bool IndexBuild_c::Run ()
 	}
 
 	const bool bDone = StartSource ( *m_dSources[0] ) && PrepareSchema () && OpenFiles () && CollectSources () &&
-					   BuildMVA () && MergeRows () && RemapStrings () && WriteKillList () && MergePostings () &&
+					   BuildMVA () && MergeRows () && FinishStrings () && WriteKillList () && MergePostings () &&
 					   WriteHeader ();
 	if ( !bDone )
 		return false;

@@ -277,7 +277,8 @@ bool IndexBuild_c::MergeRows ()
 	// the buffer that the rows were collected in serves as output buffer
 	RowWriter_c tWriter ( tOutput, m_tRows->GetBuffer (), m_iStride, tFile, tRelocator ? &*tRelocator : nullptr );
 
-	m_dStringOffsets.Reserve ( m_tIndex.m_tStats.m_iTotalDocuments * m_dStringAttrs.GetLength () );
+	uint64_t uLastString = 0;
+	int64_t iStrings = 0;
 	while ( uint32_t * pRow = tMerger.GetRow () )
 	{
 		if ( m_tMvaAttrs.GetLength () )
@@ -286,7 +287,11 @@ bool IndexBuild_c::MergeRows ()
 			return false;
 		for ( int iAttr : m_dStringAttrs )
 			if ( uint64_t uOffset = GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator ) )
-				m_dStringOffsets.Add ( uint32_t ( uOffset ) );
+			{
+				m_bStringsInOrder &= uOffset > uLastString;
+				uLastString = uOffset;
+				iStrings++;
+			}
 		m_iRowsWritten++;
 		if ( !tWriter.Add ( pRow, m_sError ) )
 			return false;
@@ -295,6 +300,9 @@ bool IndexBuild_c::MergeRows ()
 	}
 	if ( !tWriter.Flush ( m_sError ) )
 		return false;
+	for ( const StringBlock_t & tBlock : m_dStringBlocks )
+		iStrings -= tBlock.m_iTexts;
+	m_bStringsInOrder &= !iStrings;
 	// there a read error looks like the end of the file, and documents would lose their lists
 	if ( tMvaReader.IsError () )
 	{

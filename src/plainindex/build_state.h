@@ -17,6 +17,7 @@
 #include "plainindex/unfinished_set.h"
 #include "source/source.h"
 
+#include <functional>
 #include <optional>
 
 /// How the memory limit is divided.
@@ -81,14 +82,20 @@ private:
 	MvaRuns_c m_tMvas{ "temp_mva" };
 	CVexString m_sStringsError; ///< sources clear the common one
 	CVexWriter m_tStrings;
-	vex::Vector_T<int64_t> m_dStringBlocks{ 0 }; ///< where each begins in the file
+	/// The texts that are in memory at a time, if they must be moved.
+	struct StringBlock_t
+	{
+		int64_t m_iStart; ///< in the file
+		int64_t m_iTexts;
+	};
+	vex::Vector_T<StringBlock_t> m_dStringBlocks{ { 0, 0 } };
 	vex::Vector_T<uint8_t> m_dJson;
 	int64_t m_iHitGap = 0; ///< in place: room before the first run
 	int64_t m_iRowGap = 0;
 
 	// For the header and the last merges
 	vex::Vector_T<uint64_t> m_dKillList;
-	VexTightVector_T<uint32_t> m_dStringOffsets; ///< texts of all rows, in the order of rows
+	bool m_bStringsInOrder = true; ///< each text belongs to a row, and they come in the order of rows
 	int64_t m_iRowsWritten = 0;
 	int m_iDuplicates = 0;
 	DictHeader_t m_tDictHeader;
@@ -145,9 +152,11 @@ private:
 	bool BuildMVA ();
 	bool MergeMvas ( CVexWriter & tWriter );
 	bool MergeRows ();
-	bool RemapStrings ();
-	bool MoveStrings ( CVexWriter & tWriter );
-	bool PatchRows ();
+	bool FinishStrings ();
+	bool MoveStrings ();
+	int GetStringBlock ( uint32_t uOffset ) const;
+	/// All texts in the order of rows. Changed offsets go back into the rows with bChange.
+	bool ForEachString ( bool bChange, const std::function<bool ( uint32_t & )> & fnOffset );
 	bool MergePostings ();
 	bool PostHits ( CVexHitBuilder & tBuilder, uint64_t uMinDocid );
 	bool MergeHits ( RunSet_t & dRuns, CVexHitBuilder & tBuilder, RunRelocator_c * pRelocator, uint64_t uMinDocid );

@@ -146,6 +146,45 @@ TEST ( PlainIndexBuild, GivesTheSameFilesWithAnyMemoryAndInPlace )
 	}
 }
 
+TEST ( PlainIndexBuild, GivesTheSameFilesWithAnyMemoryForEveryKindOfValue )
+{
+	std::mt19937 tRandom ( 3 );
+	std::vector<std::string> dLines;
+	for ( int i = 1; i <= 80000; i++ )
+	{
+		std::string sLine = std::to_string ( i * 3 ) + "\t";
+		for ( int j = 0; j < 30; j++ )
+			sLine += "w" + std::to_string ( tRandom () % ( 1 + tRandom () % 30000 ) ) + " ";
+		sLine += "\t" + std::to_string ( i ) + "\t";
+		for ( uint32_t j = tRandom () % 9; j; j-- )
+			sLine += std::to_string ( tRandom () % 50 ) + ",";
+		dLines.push_back ( sLine + "\t" + std::string ( tRandom () % 90, char ( 'a' + i % 26 ) ) + "\n" );
+	}
+	for ( bool bShuffled : { false, true } )
+	{
+		if ( bShuffled )
+			std::shuffle ( dLines.begin (), dLines.end (), tRandom );
+		std::string sLines;
+		for ( const std::string & sLine : dLines )
+			sLines += sLine;
+		BuildTest_t tTest;
+		tTest.m_tSettings.m_iMinInfixLen = 2;
+		tTest.m_tFolder.Write ( "words", "w1 w2 w3 w300" );
+		tTest.m_tSettings.m_eHitless = VEX_HITLESS_SOME;
+		tTest.m_tSettings.m_sHitlessFiles = tTest.m_tFolder.Path ( "words" );
+		for ( int iMemory : { 512, 48, 1 } )
+		{
+			tTest.m_iMemory = iMemory << 20;
+			const std::string sName = "t" + std::to_string ( iMemory );
+			ASSERT_TRUE ( tTest.Build ( BASE_COLUMNS, sLines, sName.c_str () ) ) << tTest.m_sError;
+			for ( const char * sExt : INDEX_FILES )
+				EXPECT_TRUE ( tTest.m_tFolder.ReadText ( std::string ( "t512." ) + sExt ) ==
+							  tTest.m_tFolder.ReadText ( sName + "." + sExt ) )
+					<< sName << "." << sExt << bShuffled;
+		}
+	}
+}
+
 TEST ( PlainIndexBuild, KeepsAttributesOfTheIndexThatItReplaces )
 {
 	const std::string sNewLines = "10\thello moon\t1\t9\tqq\n12\tworld\t2\t4\trr\n13\tnew\t3\t6\tss\n";
@@ -315,7 +354,9 @@ TEST ( PlainIndexBuild, ReportsAFullDiskAtEveryFile )
 			if ( bInplace && sTwice.find ( sExt ) != std::string::npos )
 				continue;
 			ASSERT_EQ ( 0, symlink ( "/dev/full", tTest.m_tFolder.Path ( std::string ( "t." ) + sExt ).cstr () ) );
-			EXPECT_FALSE ( tTest.Build ( BASE_COLUMNS, BASE_LINES ) ) << sExt << bInplace;
+			// texts in the order of rows need no second file
+			const std::string sFirst = sExt == std::string_view ( "vxs" ) ? "13\tworld\t9\t\txy\n" : "";
+			EXPECT_FALSE ( tTest.Build ( BASE_COLUMNS, sFirst + BASE_LINES ) ) << sExt << bInplace;
 			EXPECT_NE ( std::string::npos, tTest.m_sError.find ( "write error" ) )
 				<< sExt << bInplace << tTest.m_sError;
 			EXPECT_FALSE ( vexIsReadable ( tTest.m_tFolder.Path ( "t.vex" ) ) ) << sExt;

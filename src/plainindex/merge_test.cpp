@@ -290,6 +290,30 @@ TEST ( PlainIndexMerge, CopiesBlocksAroundEveryChange )
 	vexSetLogger ( vexLogToStdout );
 }
 
+// A merge writes texts in the order of rows, so it shows whether a build that had to move them in parts gave each row
+// its own.
+TEST ( PlainIndexMerge, FindsTheTextsOfEveryRowWhateverOrderTheyCameIn )
+{
+	std::vector<std::string> dLines;
+	for ( int i = 1; i <= 60000; i++ )
+		dLines.push_back ( std::to_string ( i ) + "\tx\t1\t1\t" + std::to_string ( i ) +
+						   std::string ( size_t ( i * 7919LL % 1500 ), 'x' ) + "\n" );
+	MergeTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( COLUMNS, "", "none" ) );
+	for ( const char * sName : { "sorted", "shuffled" } )
+	{
+		std::string sLines;
+		for ( const std::string & sLine : dLines )
+			sLines += sLine;
+		ASSERT_TRUE ( tTest.Build ( COLUMNS, sLines, sName ) && tTest.Merge ( sName, "none" ) ) << tTest.m_sError;
+		std::shuffle ( dLines.begin (), dLines.end (), std::mt19937 ( 5 ) );
+	}
+	for ( const char * sExt : { ".tmp.vxa", ".tmp.vxs" } )
+		EXPECT_TRUE ( tTest.m_tFolder.ReadText ( std::string ( "sorted" ) + sExt ) ==
+					  tTest.m_tFolder.ReadText ( std::string ( "shuffled" ) + sExt ) )
+			<< sExt;
+}
+
 TEST ( PlainIndexMerge, DropsHitlistsThatOnlyOneSideHas )
 {
 	MergeTest_t tTest;
