@@ -88,6 +88,7 @@ public:
 
 	IVexTokenizer * GetTokenizer () const { return m_pTokenizer.Ptr (); }
 	IVexTokenizer * GetQueryTokenizer () const { return m_pQueryTokenizer.Ptr (); }
+	IVexTokenizer * GetJsonQueryTokenizer () const { return m_pQueryTokenizerJson.Ptr (); }
 	CVexDict * GetDictionary () const { return m_pDict.Ptr (); }
 	IVexFieldFilter * GetFieldFilter () const { return m_pFieldFilter.Ptr (); }
 	/// The caller takes over the reference.

@@ -10,6 +10,7 @@
 #include "query/fulltext/query_rewrites.h"
 #include "rt/infix_bloom.h"
 #include "text/dictionary/query_dictionaries.h"
+#include "text/tokenizer.h"
 
 static PercolateQueryParserFactory_fn g_fnParserFactory = [] ( bool ) { return vexCreatePlainQueryParser (); };
 
@@ -19,17 +20,12 @@ void SetPercolateQueryParserFactory ( PercolateQueryParserFactory_fn fnFactory )
 }
 
 QueryChain_t::QueryChain_t ( const CVexIndex & tIndex, const CVexSchema & tSchema )
-	: m_tIndex ( tIndex ), m_tSchema ( tSchema ), m_pTokenizer ( tIndex.GetTokenizer ()->Clone ( VEX_CLONE_QUERY ) ),
-	  m_pJsonTokenizer ( tIndex.GetTokenizer ()->Clone ( VEX_CLONE_QUERY ) ),
+	: m_tIndex ( tIndex ), m_tSchema ( tSchema ), m_bUtf8 ( tIndex.GetTokenizer ()->GetMaxCodepointLength () > 1 ),
 	  m_pDict ( GetStatelessDict ( tIndex.GetDictionary () ) )
 {
-	const CVexIndexSettings & tSettings = tIndex.GetSettings ();
-	const bool bParts = tIndex.IsStarDict ();
-	vexSetupQueryTokenizer ( m_pTokenizer.Ptr (), bParts, tSettings.m_bIndexExactWords, false );
-	vexSetupQueryTokenizer ( m_pJsonTokenizer.Ptr (), bParts, tSettings.m_bIndexExactWords, true );
-	if ( bParts )
-		m_pDict = new CVexDictStarV8 ( m_pDict.Ptr (), tSettings.m_iMinInfixLen > 0 );
-	if ( tSettings.m_bIndexExactWords )
+	if ( tIndex.IsStarDict () )
+		m_pDict = new CVexDictStarV8 ( m_pDict.Ptr (), tIndex.GetSettings ().m_iMinInfixLen > 0 );
+	if ( tIndex.GetSettings ().m_bIndexExactWords )
 		m_pDict = new CVexDictExact ( m_pDict.Ptr () );
 	if ( tIndex.GetFieldFilter () )
 		m_pFieldFilter = tIndex.GetFieldFilter ()->Clone ();
@@ -43,7 +39,7 @@ class TermCollector_c
 public:
 	TermCollector_c ( StoredQuery_t & tQuery, QueryChain_t & tChain )
 		: m_tQuery ( tQuery ), m_tDict ( *tChain.m_pDict ), m_bParts ( tChain.m_tIndex.IsStarDict () ),
-		  m_bUtf8 ( tChain.m_tIndex.GetTokenizer ()->GetMaxCodepointLength () > 1 )
+		  m_bUtf8 ( tChain.m_bUtf8 )
 	{
 	}
 	void Run ()
@@ -154,7 +150,8 @@ bool Parse ( StoredQuery_t & tQuery, QueryChain_t & tChain, CVexString & sError 
 		sText = reinterpret_cast<const char *> ( dFiltered.Begin () );
 
 	XQQuery_t & tParsed = tQuery.m_tParsed;
-	const IVexTokenizer * pTokenizer = ( tDesc.m_bQL ? tChain.m_pTokenizer : tChain.m_pJsonTokenizer ).Ptr ();
+	const IVexTokenizer * pTokenizer =
+		tDesc.m_bQL ? tChain.m_tIndex.GetQueryTokenizer () : tChain.m_tIndex.GetJsonQueryTokenizer ();
 	const std::unique_ptr<QueryParser_i> pParser ( g_fnParserFactory ( !tDesc.m_bQL ) );
 	if ( !pParser->ParseQuery (
 			 tParsed, sText, nullptr, pTokenizer, pTokenizer, &tChain.m_tSchema, tChain.m_pDict.Ptr (), tSettings ) )

@@ -5,7 +5,6 @@
 #include "percolate/parsed_query.h"
 #include "text/dictionary/dictionary.h"
 #include "text/field_filter.h"
-#include "text/tokenizer.h"
 
 class CVexIndex;
 class QueryParser_i;
@@ -20,8 +19,7 @@ struct QueryChain_t
 {
 	const CVexIndex & m_tIndex;
 	const CVexSchema & m_tSchema; ///< of the documents
-	CVexRefcountedPtr<IVexTokenizer> m_pTokenizer;
-	CVexRefcountedPtr<IVexTokenizer> m_pJsonTokenizer;
+	const bool m_bUtf8;
 	CVexRefcountedPtr<CVexDict> m_pDict;
 	CVexRefcountedPtr<IVexFieldFilter> m_pFieldFilter;
 

@@ -89,12 +89,13 @@ template <typename WRITER> void SaveQuery ( const StoredQueryDesc_t & tDesc, WRI
 }
 
 /// Makes room for a stored count, unless the rest of the data can't hold so many.
-template <typename VECTOR>
-[[nodiscard]] bool Resize ( VECTOR & dValues, uint64_t uCount, int64_t iBytesLeft, int iLeastBytes )
+template <typename VECTOR, typename READER>
+[[nodiscard]] bool Resize ( VECTOR & dValues, uint64_t uCount, const READER & tReader, int iLeastBytes )
 {
-	if ( uCount > uint64_t ( iBytesLeft / iLeastBytes ) )
-		return false;
 	dValues.Reset ();
+	// most counts are 0, and files have to be asked for their size
+	if ( uCount && uCount > uint64_t ( tReader.GetBytesLeft () / iLeastBytes ) )
+		return false;
 	dValues.Resize ( int64_t ( uCount ) );
 	return true;
 }
@@ -110,8 +111,8 @@ template <typename READER> bool LoadQuery ( READER & tReader, StoredQueryDesc_t 
 	tDesc.m_sTags = tReader.GetString ();
 	const uint64_t uFilters = Unzip ( tReader );
 	const uint64_t uTree = Unzip ( tReader );
-	if ( !Resize ( tDesc.m_dFilters, uFilters, tReader.GetBytesLeft (), LEAST_FILTER ) ||
-		 !Resize ( tDesc.m_dFilterTree, uTree, tReader.GetBytesLeft (), LEAST_TREE_ITEM ) )
+	if ( !Resize ( tDesc.m_dFilters, uFilters, tReader, LEAST_FILTER ) ||
+		 !Resize ( tDesc.m_dFilterTree, uTree, tReader, LEAST_TREE_ITEM ) )
 		return false;
 	for ( CVexFilterSettings & tFilter : tDesc.m_dFilters )
 	{
@@ -125,8 +126,8 @@ template <typename READER> bool LoadQuery ( READER & tReader, StoredQueryDesc_t 
 		tFilter.m_iMaxValue = int64_t ( Unzip ( tReader ) );
 		const uint64_t uValues = Unzip ( tReader );
 		const uint64_t uStrings = Unzip ( tReader );
-		if ( !Resize ( tFilter.m_dValues, uValues, tReader.GetBytesLeft (), 1 ) ||
-			 !Resize ( tFilter.m_dStrings, uStrings, tReader.GetBytesLeft (), LEAST_TEXT ) )
+		if ( !Resize ( tFilter.m_dValues, uValues, tReader, 1 ) ||
+			 !Resize ( tFilter.m_dStrings, uStrings, tReader, LEAST_TEXT ) )
 			return false;
 		for ( int64_t & iValue : tFilter.m_dValues )
 			iValue = int64_t ( Unzip ( tReader ) );
@@ -189,8 +190,8 @@ bool LoadStoredQueryV6 ( uint32_t uVersion, CVexReader & tReader, StoredQueryDes
 	tDesc.m_sTags = tReader.GetString ();
 	const uint32_t uFilters = tReader.GetDword ();
 	const uint32_t uTree = tReader.GetDword ();
-	if ( !Resize ( tDesc.m_dFilters, uFilters, tReader.GetBytesLeft (), LEAST_FILTER ) ||
-		 !Resize ( tDesc.m_dFilterTree, uTree, tReader.GetBytesLeft (), LEAST_TREE_ITEM ) )
+	if ( !Resize ( tDesc.m_dFilters, uFilters, tReader, LEAST_FILTER ) ||
+		 !Resize ( tDesc.m_dFilterTree, uTree, tReader, LEAST_TREE_ITEM ) )
 		return false;
 	for ( CVexFilterSettings & tFilter : tDesc.m_dFilters )
 	{
@@ -203,8 +204,8 @@ bool LoadStoredQueryV6 ( uint32_t uVersion, CVexReader & tReader, StoredQueryDes
 		tFilter.m_iMaxValue = tReader.GetOffset ();
 		const uint32_t uValues = tReader.GetDword ();
 		const uint32_t uStrings = tReader.GetDword ();
-		if ( !Resize ( tFilter.m_dValues, uValues, tReader.GetBytesLeft (), sizeof ( int64_t ) ) ||
-			 !Resize ( tFilter.m_dStrings, uStrings, tReader.GetBytesLeft (), sizeof ( uint32_t ) ) )
+		if ( !Resize ( tFilter.m_dValues, uValues, tReader, sizeof ( int64_t ) ) ||
+			 !Resize ( tFilter.m_dStrings, uStrings, tReader, sizeof ( uint32_t ) ) )
 			return false;
 		for ( int64_t & iValue : tFilter.m_dValues )
 			iValue = tReader.GetOffset ();
@@ -233,7 +234,7 @@ bool LoadDeleteQuery ( VecTraits_T<const uint8_t> dBlob, vex::Vector_T<uint64_t>
 {
 	MemoryReader_c tReader ( dBlob );
 	const uint64_t uIds = tReader.UnzipOffset ();
-	if ( !Resize ( dIds, uIds, tReader.GetBytesLeft (), 1 ) )
+	if ( !Resize ( dIds, uIds, tReader, 1 ) )
 		return false;
 	for ( uint64_t & uID : dIds )
 		uID = tReader.UnzipOffset ();
