@@ -415,9 +415,17 @@ TEST ( PercolateIndex, GivesEachOfManyThreadsItsOwnIds )
 		{
 			// what a server does beside the clients
 			CVexString sError;
+			bool bParts = false;
 			while ( !bDone )
 			{
 				EXPECT_TRUE ( tStored.Index ().ForceRamFlush ( true, sError ) );
+				CVexReconfigureSettings tSettings;
+				CVexReconfigureSetup tSetup;
+				tSettings.m_tSchema = tStored.Index ().GetInternalSchema ();
+				tSettings.m_tIndex.m_iMinInfixLen = ( bParts = !bParts ) ? 2 : 0;
+				EXPECT_TRUE ( !tStored.Index ().IsSameSettings ( tSettings, tSetup, sError ) &&
+							  tStored.Index ().Reconfigure ( tSetup, sError ) )
+					<< sError.scstr ();
 				tStored.List ();
 				tStored.Match ( "some fox" );
 			}

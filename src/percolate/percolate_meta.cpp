@@ -12,11 +12,8 @@
 #include "plainindex/settings_blocks.h"
 #include "rt/live_texts.h"
 #include "rt/rt_module.h"
+#include "rt/saved_state.h"
 #include "rt/snapshot.h"
-
-#include <cerrno>
-#include <fcntl.h>
-#include <unistd.h>
 
 static constexpr uint32_t META_MAGIC = 0x58565451; ///< "QTVX"
 static constexpr uint32_t META_VERSION = 7;
@@ -28,22 +25,11 @@ CVexString PercolateIndex_c::Path ( const char * sExt ) const
 
 bool PercolateIndex_c::Prealloc ( bool bStripPath )
 {
-	const CVexString sLock = Path ( "lock" );
-	m_iLockFile = ::open ( sLock.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
-	if ( m_iLockFile < 0 )
-		return vexFail ( m_sLastError, "failed to open %s: %s", sLock.scstr (), strerrorm ( errno ) );
-	if ( !vexLockEx ( m_iLockFile, false ) )
-	{
-		vexFail ( m_sLastError, "failed to lock %s: %s", sLock.scstr (), strerrorm ( errno ) );
-		SafeClose ( m_iLockFile );
-		return false;
-	}
-	if ( !FileSwitch_c::Finish ( m_sFilename, m_sLastError ) )
+	if ( !LockIndexFiles ( m_sFilename, m_iLockFile, m_sLastError ) )
 		return false;
 	m_tmSaved = vexMicroTimer ();
-	// a file that can't be looked at must not pass for a missing one: the next save would replace it
 	const CVexString sMeta = Path ( "meta" );
-	if ( ::access ( sMeta.scstr (), F_OK ) && errno == ENOENT )
+	if ( IsMissing ( sMeta ) )
 		return true;
 	m_bMetaExists = true;
 	CVexAutoreader tReader;

@@ -16,12 +16,6 @@
 
 namespace
 {
-/// A file that can't be looked at must not pass for a missing one: the next save would replace it.
-bool IsMissing ( const CVexString & sPath )
-{
-	return ::access ( sPath.scstr (), F_OK ) && errno == ENOENT;
-}
-
 /// Reads the parts of segments, each behind its length.
 class PartReader_c
 {
@@ -144,19 +138,27 @@ CVexIndex * RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sE
 	return pChunk.Leak ();
 }
 
+bool IsMissing ( const CVexString & sPath )
+{
+	return ::access ( sPath.scstr (), F_OK ) && errno == ENOENT;
+}
+
+bool LockIndexFiles ( const CVexString & sBase, int & iLockFile, CVexString & sError )
+{
+	const CVexString sLock = vexFormat ( "%s.lock", sBase.scstr () );
+	iLockFile = ::open ( sLock.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
+	if ( iLockFile < 0 )
+		return vexFail ( sError, "failed to open %s: %s", sLock.scstr (), strerrorm ( errno ) );
+	if ( vexLockEx ( iLockFile, false ) )
+		return FileSwitch_c::Finish ( sBase, sError );
+	vexFail ( sError, "failed to lock %s: %s", sLock.scstr (), strerrorm ( errno ) );
+	SafeClose ( iLockFile );
+	return false;
+}
+
 bool RtIndex_t::Prealloc ( bool bStripPath )
 {
-	const CVexString sLock = Path ( "lock" );
-	m_iLockFile = ::open ( sLock.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
-	if ( m_iLockFile < 0 )
-		return vexFail ( m_sLastError, "failed to open %s: %s", sLock.scstr (), strerrorm ( errno ) );
-	if ( !vexLockEx ( m_iLockFile, false ) )
-	{
-		vexFail ( m_sLastError, "failed to lock %s: %s", sLock.scstr (), strerrorm ( errno ) );
-		SafeClose ( m_iLockFile );
-		return false;
-	}
-	if ( !FileSwitch_c::Finish ( m_sFilename, m_sLastError ) )
+	if ( !LockIndexFiles ( m_sFilename, m_iLockFile, m_sLastError ) )
 		return false;
 	m_bStripPath = bStripPath;
 	m_tmLastSave = vexMicroTimer ();
