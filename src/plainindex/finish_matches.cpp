@@ -20,20 +20,8 @@ void SorterSchemas (
 
 void CVexIndex_VLN::CopyDocinfo ( const CVexQueryContext & tCtx, CVexMatch & tMatch, const uint32_t * pRow ) const
 {
-	if ( !pRow )
-		return;
-	tMatch.m_pStatic = pRow + 2;
-	if ( !tCtx.m_pOverrides )
-		return;
-	for ( int i = 0; i < tCtx.m_pOverrides->GetLength (); i++ )
-	{
-		const auto & dValues = ( *tCtx.m_pOverrides )[i].m_dValues;
-		const auto * pValue = std::lower_bound ( dValues.begin (), dValues.end (), tMatch.m_uDocID,
-			[] ( const auto & tValue, uint64_t uDocID ) { return tValue.first < uDocID; } );
-		const bool bFound = pValue != dValues.end () && pValue->first == tMatch.m_uDocID;
-		tMatch.SetAttr (
-			tCtx.m_dOverrideOut[i], bFound ? pValue->second : GetRowAttr ( tMatch.m_pStatic, tCtx.m_dOverrideIn[i] ) );
-	}
+	if ( pRow )
+		tCtx.AttachRow ( tMatch, pRow );
 }
 
 void VexFinalMatchCalc_t::Process ( CVexMatch * pMatch )

@@ -5,17 +5,17 @@
 #include "query/keyword_list.h"
 #include "query/suggest.h"
 #include "text/dictionary/dictionary.h"
+#include "text/field_filter.h"
 #include "text/tokenizer.h"
 
 #include <memory>
 
 namespace
 {
-/// Looks words up, one after the other.
-class WordCounter_c
+class CVexPlainQueryFilter final : public IVexQueryFilter
 {
 public:
-	WordCounter_c ( const CVexIndex_VLN & tIndex, const CWordlist & tWordlist )
+	CVexPlainQueryFilter ( const CVexIndex_VLN & tIndex, const CWordlist & tWordlist )
 		: m_tSetup ( m_tNoFile, m_tNoFile, tWordlist, {} ),
 		  m_pQword ( vexCreateDiskQword ( tIndex.GetSettings ().m_eHitFormat == VEX_HIT_FORMAT_INLINE,
 			  tIndex.GetSettings ().m_eDocinfo == VEX_DOCINFO_INLINE, false, true, false ) )
@@ -24,8 +24,10 @@ public:
 		m_tSetup.m_eDocinfo = tIndex.GetSettings ().m_eDocinfo;
 		m_tSetup.m_bSetupReaders = false;
 	}
-	/// The counts are 0 for a word that the index lacks.
-	const IVexQword & Find ( const CVexString & sWord, const char * sDictWord, uint64_t uWordID )
+
+protected:
+	void AddCounts (
+		CVexKeywordInfo & tRow, const CVexString & sWord, const char * sDictWord, uint64_t uWordID ) override
 	{
 		m_pQword->Reset ();
 		m_pQword->m_iDocs = m_pQword->m_iHits = 0;
@@ -33,42 +35,14 @@ public:
 		m_pQword->m_sDictWord = sDictWord;
 		m_pQword->m_uWordID = uWordID;
 		m_tSetup.QwordSetup ( m_pQword.get () );
-		return *m_pQword;
+		tRow.m_iDocs += m_pQword->m_iDocs;
+		tRow.m_iHits += m_pQword->m_iHits;
 	}
 
 private:
 	const CVexAutofile m_tNoFile;
 	DiskIndexQwordSetup_c m_tSetup;
 	std::unique_ptr<DiskIndexQwordTraits_c> m_pQword;
-};
-
-class CVexPlainQueryFilter final : public IVexQueryFilter
-{
-public:
-	explicit CVexPlainQueryFilter ( WordCounter_c & tCounter ) : m_tCounter ( tCounter ) {}
-
-protected:
-	void AddKeywordStats (
-		uint8_t * sWord, const uint8_t * sTokenized, int iQpos, vex::Vector_T<CVexKeywordInfo> & dKeywords ) override
-	{
-		const uint64_t uWordID = m_pDict->GetWordID ( sWord );
-		if ( !uWordID )
-			return;
-		const char * sDictWord = reinterpret_cast<const char *> ( sWord );
-		CVexString sNormalized = sDictWord;
-		RemoveDictSpecials ( sNormalized );
-		CVexKeywordInfo tRow = { reinterpret_cast<const char *> ( sTokenized ), sNormalized, 0, 0, iQpos };
-		if ( m_tFoldSettings.m_bStats )
-		{
-			const IVexQword & tFound = m_tCounter.Find ( sDictWord, sDictWord, uWordID );
-			tRow.m_iDocs = tFound.m_iDocs;
-			tRow.m_iHits = tFound.m_iHits;
-		}
-		dKeywords.Add ( tRow );
-	}
-
-private:
-	WordCounter_c & m_tCounter;
 };
 } // namespace
 
@@ -79,20 +53,9 @@ bool CVexIndex_VLN::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) 
 	if ( dKeywords.IsEmpty () )
 		return true;
 	CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ();
-	WordCounter_c tCounter ( *this, m_tWordlist );
-	for ( CVexKeywordInfo & tKeyword : dKeywords )
-	{
-		uint8_t sWord[VEX_WORD_BUFFER] = {};
-		const char * sText = tKeyword.m_sTokenized.scstr ();
-		memcpy ( sWord, sText, strnlen ( sText, VEX_MAX_TOKEN_BYTES ) );
-		const uint64_t uWordID = pDict->GetWordID ( sWord );
-		if ( !uWordID )
-			continue;
-		const IVexQword & tFound =
-			tCounter.Find ( tKeyword.m_sTokenized, reinterpret_cast<const char *> ( sWord ), uWordID );
-		tKeyword.m_iDocs += tFound.m_iDocs;
-		tKeyword.m_iHits += tFound.m_iHits;
-	}
+	CVexPlainQueryFilter tFilter ( *this, m_tWordlist );
+	tFilter.m_pDict = pDict.Ptr ();
+	tFilter.FillKeywords ( dKeywords );
 	return true;
 }
 
@@ -107,13 +70,12 @@ bool CVexIndex_VLN::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, co
 		return false;
 	}
 	vex::Vector_T<uint8_t> dFiltered;
-	sQuery = FilterQueryText ( sQuery, dFiltered );
+	sQuery = vexFilterQueryText ( m_pFieldFilter.Ptr (), sQuery, dFiltered );
 	if ( !sQuery || !*sQuery )
 		return true;
 
 	CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ();
-	WordCounter_c tCounter ( *this, m_tWordlist );
-	CVexPlainQueryFilter tFilter ( tCounter );
+	CVexPlainQueryFilter tFilter ( *this, m_tWordlist );
 	tFilter.m_pTokenizer = m_pTokenizer->Clone ( VEX_CLONE_INDEX );
 	tFilter.m_pTokenizer->EnableTokenizedMultiformTracking ();
 	if ( IsStarDict () )

@@ -189,8 +189,6 @@ private:
 		const IVexSchema & tSchema, bool bScan, CVexQueryContext & tCtx, CVexQueryResult & tResult ) const;
 	/// The dictionary for the words of one request.
 	CVexRefcountedPtr<CVexDict> GetQueryDict () const;
-	/// The text as documents are indexed; the buffer holds it when that changes it.
-	const char * FilterQueryText ( const char * sQuery, vex::Vector_T<uint8_t> & dBuffer ) const;
 	ExpansionContext_t MakeExpansionContext () const;
 	/// Puts the words that match wildcards into the tree; returns its new root.
 	XQNode_t * ExpandPrefix (

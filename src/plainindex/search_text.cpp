@@ -48,17 +48,6 @@ ExpansionContext_t CVexIndex_VLN::MakeExpansionContext () const
 	return tContext;
 }
 
-const char * CVexIndex_VLN::FilterQueryText ( const char * sQuery, vex::Vector_T<uint8_t> & dBuffer ) const
-{
-	if ( !m_pFieldFilter || !sQuery )
-		return sQuery;
-	CVexRefcountedPtr<IVexFieldFilter> pFilter ( m_pFieldFilter->Clone () );
-	if ( !pFilter ||
-		 !pFilter->Apply ( reinterpret_cast<const uint8_t *> ( sQuery ), int ( strlen ( sQuery ) ), dBuffer, true ) )
-		return sQuery;
-	return dBuffer.IsEmpty () ? nullptr : reinterpret_cast<const char *> ( dBuffer.Begin () );
-}
-
 XQNode_t * CVexIndex_VLN::ExpandPrefix (
 	XQNode_t * pNode, CVexQueryResultMeta & tResult, CVexScopedPayload & dPayloads, uint32_t uDebugFlags ) const
 {
@@ -134,7 +123,7 @@ bool CVexIndex_VLN::MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pRe
 	SwitchState ( *pResult, VEX_QSTATE_DICT_SETUP );
 	CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ();
 	vex::Vector_T<uint8_t> dFiltered;
-	const char * sQuery = FilterQueryText ( pQuery->m_sQuery.cstr (), dFiltered );
+	const char * sQuery = vexFilterQueryText ( m_pFieldFilter.Ptr (), pQuery->m_sQuery.cstr (), dFiltered );
 
 	SwitchState ( *pResult, VEX_QSTATE_PARSE );
 	CVexScopedPayload dPayloads;

@@ -148,12 +148,28 @@ void IVexQueryFilter::ExpandLemmas ( const vex::Vector_T<int> & dWildcards, vex:
 	}
 }
 
-void CVexTemplateQueryFilter::AddKeywordStats (
+void IVexQueryFilter::AddKeywordStats (
 	uint8_t * sWord, const uint8_t * sTokenized, int iQpos, vex::Vector_T<CVexKeywordInfo> & dKeywords )
 {
-	if ( !m_pDict->GetWordID ( sWord ) )
+	const uint64_t uWordID = m_pDict->GetWordID ( sWord );
+	if ( !uWordID )
 		return;
-	CVexString sNormalized = reinterpret_cast<const char *> ( sWord );
+	const char * sDictWord = reinterpret_cast<const char *> ( sWord );
+	CVexString sNormalized = sDictWord;
 	RemoveDictSpecials ( sNormalized );
-	dKeywords.Add ( { reinterpret_cast<const char *> ( sTokenized ), sNormalized, 0, 0, iQpos } );
+	CVexKeywordInfo tRow = { reinterpret_cast<const char *> ( sTokenized ), sNormalized, 0, 0, iQpos };
+	if ( m_tFoldSettings.m_bStats )
+		AddCounts ( tRow, sDictWord, sDictWord, uWordID );
+	dKeywords.Add ( tRow );
+}
+
+void IVexQueryFilter::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords )
+{
+	for ( CVexKeywordInfo & tKeyword : dKeywords )
+	{
+		uint8_t sWord[VEX_WORD_BUFFER];
+		CopyWord ( sWord, tKeyword.m_sTokenized.scstr () );
+		if ( const uint64_t uWordID = m_pDict->GetWordID ( sWord ) )
+			AddCounts ( tKeyword, tKeyword.m_sTokenized, reinterpret_cast<const char *> ( sWord ), uWordID );
+	}
 }

@@ -21,14 +21,19 @@ public:
 	IVexQueryFilter ();
 	virtual ~IVexQueryFilter ();
 	void GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const ExpansionContext_t & tCtx );
+	/// Adds to the counts of rows that are there already. Needs the dictionary alone.
+	void FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords );
 
 protected:
-	/// Adds the row of a word, unless the dictionary drops it. The word becomes the dictionary's in place; its buffer
-	/// has VEX_WORD_BUFFER bytes.
-	virtual void AddKeywordStats (
-		uint8_t * sWord, const uint8_t * sTokenized, int iQpos, vex::Vector_T<CVexKeywordInfo> & dKeywords ) = 0;
+	/// Adds to the counts of the row. The word is the dictionary's, sWord is how it was asked for.
+	virtual void AddCounts (
+		CVexKeywordInfo & tRow, const CVexString & sWord, const char * sDictWord, uint64_t uWordID ) = 0;
 
 private:
+	/// Adds the row of a word, unless the dictionary drops it. The word becomes the dictionary's in place; its buffer
+	/// has VEX_WORD_BUFFER bytes.
+	void AddKeywordStats (
+		uint8_t * sWord, const uint8_t * sTokenized, int iQpos, vex::Vector_T<CVexKeywordInfo> & dKeywords );
 	void AddExpanded ( const char * sToken, int iQpos, const ExpansionContext_t & tCtx,
 		vex::Vector_T<CVexKeywordInfo> & dKeywords ) const;
 	void ExpandLemmas ( const vex::Vector_T<int> & dWildcards, vex::Vector_T<CVexKeywordInfo> & dKeywords );
@@ -38,8 +43,7 @@ private:
 class CVexTemplateQueryFilter : public IVexQueryFilter
 {
 protected:
-	void AddKeywordStats (
-		uint8_t * sWord, const uint8_t * sTokenized, int iQpos, vex::Vector_T<CVexKeywordInfo> & dKeywords ) override;
+	void AddCounts ( CVexKeywordInfo &, const CVexString &, const char *, uint64_t ) override {}
 };
 
 /// Marks of the dictionary become what people can read; one of them is replaced.

@@ -6,6 +6,8 @@
 #include "index/schema.h"
 #include "query/filter_factory.h"
 
+#include <algorithm>
+
 void CVexQueryContext::BindWeights ( const CVexQuery * pQuery, const CVexSchema & tSchema, CVexString & sWarning )
 {
 	m_iWeights = std::min ( tSchema.GetFieldsCount (), VEX_MAX_FIELDS );
@@ -146,6 +148,22 @@ bool CVexQueryContext::SetupOverrides ( const CVexQuery * pQuery, CVexQueryResul
 	if ( !pQuery->m_dOverrides.IsEmpty () )
 		m_pOverrides = &pQuery->m_dOverrides;
 	return true;
+}
+
+void CVexQueryContext::AttachRow ( CVexMatch & tMatch, const uint32_t * pRow ) const
+{
+	tMatch.m_pStatic = pRow + 2;
+	if ( !m_pOverrides )
+		return;
+	for ( int i = 0; i < m_pOverrides->GetLength (); i++ )
+	{
+		const auto & dValues = ( *m_pOverrides )[i].m_dValues;
+		const auto * pValue = std::lower_bound ( dValues.begin (), dValues.end (), tMatch.m_uDocID,
+			[] ( const auto & tValue, uint64_t uDocID ) { return tValue.first < uDocID; } );
+		const bool bFound = pValue != dValues.end () && pValue->first == tMatch.m_uDocID;
+		tMatch.SetAttr (
+			m_dOverrideOut[i], bFound ? pValue->second : GetRowAttr ( tMatch.m_pStatic, m_dOverrideIn[i] ) );
+	}
 }
 
 void CVexQueryContext::ExprCommand ( EVexExprCommand eCmd, void * pArg )

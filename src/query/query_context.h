@@ -71,6 +71,8 @@ public:
 	[[nodiscard]] bool CreateFilters ( CreateFilterContext_t & tCtx, CVexString & sError, CVexString & sWarning );
 	[[nodiscard]] bool SetupOverrides ( const CVexQuery * pQuery, CVexQueryResult * pResult,
 		const CVexSchema & tIndexSchema, const IVexSchema & tOutgoingSchema );
+	/// Gives the match the attributes of its row, with the values that the query has in their place.
+	void AttachRow ( CVexMatch & tMatch, const uint32_t * pRow ) const;
 
 	// For all expressions and filters. Searches of several segments set the pools again for each.
 	void SetStringPool ( const uint8_t * pStrings );

@@ -13,8 +13,8 @@ TEST ( InfixBloom, KeepsTheBitsThatFilesStore )
 	const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
 	const VexTightVector_T<uint64_t> & dBits = tGuard.m_dRamSegs[0].m_pSegment->m_dBloomWords;
 	ASSERT_EQ ( BLOOM_BLOCK_WORDS, dBits.GetLength () );
-	const std::map<int, uint64_t> hExpected = { { 0, 0x10020800000 }, { 1, 0x20000000000020 }, { 2, 0x1000 },
-		{ 6, 0x1000080000080000 }, { 11, 0x400000 } };
+	const std::map<int, uint64_t> hExpected = {
+		{ 0, 0x10020800000 }, { 1, 0x20000000000020 }, { 2, 0x1000 }, { 6, 0x1000080000080000 }, { 11, 0x400000 } };
 	for ( int i = 0; i < BLOOM_BLOCK_WORDS; i++ )
 		EXPECT_EQ ( hExpected.contains ( i ) ? hExpected.at ( i ) : 0, dBits[i] ) << i;
 }

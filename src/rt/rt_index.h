@@ -11,6 +11,7 @@
 //   optimize.cpp         merges chunks
 //   attach.cpp           takes over a plain index, truncate.cpp removes everything
 //   rt_query.cpp         searches, over rt_posting_readers.h
+//   rt_expansion.h       words for wildcards, rt_keywords.cpp what the dictionary tells of words
 //   schema_change.cpp    attributes come and go, new settings of texts
 //   update_attributes.cpp, check_rt.h
 //
@@ -23,6 +24,8 @@
 #include "base/bitvec.h"
 #include "base/locks.h"
 #include "index/index.h"
+#include "query/fulltext/keyword_expansion.h"
+#include "query/suggest.h"
 #include "rt/accumulator.h"
 #include "rt/merge_segments.h"
 #include "rt/snapshot.h"
@@ -68,7 +71,7 @@ struct RtSavedState_t
 	int64_t m_iTID = 0;
 };
 
-class RtIndex_t : public CVexIndex
+class RtIndex_t : public CVexIndex, public IVexWordlist, public IVexWordlistSuggest
 {
 public:
 	/// The schema and the rest of the set-up hold until Prealloc() finds an index under the path.
@@ -107,6 +110,12 @@ public:
 	// For searches
 	VexChunkGuard_t GetReaderChunks () const;
 	bool IsWordDict () const { return m_bKeywords; }
+	/// For the keywords of a text that comes to the tokenizer.
+	CVexRefcountedPtr<CVexDict> GetQueryDict ( IVexTokenizer * pTokenizer, bool bAddSpecial ) const;
+	ExpansionContext_t MakeExpansionContext ( const VexChunkGuard_t & tGuard ) const;
+	/// The same as GetKeywords(), over a snapshot.
+	void DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
+		const GetKeywordsSettings_t & tSettings, const VexChunkGuard_t & tGuard, CVexString * pError ) const;
 	SegmentFormat_t GetSegmentFormat () const;
 	/// Of one document: cuts it as the index does.
 	IVexTokenizer * CloneIndexingTokenizer () const { return m_pIndexingTokenizer->Clone ( VEX_CLONE_INDEX ); }
@@ -152,6 +161,17 @@ public:
 		IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const override;
 	bool GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
 		const GetKeywordsSettings_t & tSettings, CVexString * pError ) const override;
+
+	void GetSuggest ( const SuggestArgs_t & tArgs, SuggestResult_t & tRes ) const override;
+
+	// Words in memory, for wildcards (rt_expansion.cpp): the arguments have the VexChunkGuard_t as data of the index
+	void GetPrefixedWords ( const char * sPrefix, int iLength, const char * sWildcard, Args_t & tArgs ) const override;
+	void GetInfixedWords ( const char * sInfix, int iLength, const char * sWildcard, Args_t & tArgs ) const override;
+	// and for suggestions (rt_keywords.cpp)
+	void SuffixGetChekpoints ( const SuggestResult_t & tRes, const char * sSuffix, int iLen,
+		vex::Vector_T<uint32_t> & dCheckpoints ) const override;
+	void SetCheckpoint ( SuggestResult_t & tRes, uint32_t uCheckpoint ) const override;
+	bool ReadNextWord ( SuggestResult_t & tRes, DictWord_t & tWord ) const override;
 
 	int UpdateAttributes (
 		const CVexAttrUpdate & tUpd, int iIndex, CVexString & sError, CVexString & sWarning ) override;

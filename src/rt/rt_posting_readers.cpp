@@ -1,5 +1,7 @@
 #include "rt/rt_posting_readers.h"
 
+#include "rt/rt_expansion.h"
+
 const RtSegment_t RtQword_t::EMPTY ( -1 );
 
 bool RtQword_t::Setup ( const RtSegmentView_t & tView, const SegmentFormat_t & tFormat, bool bRead )
@@ -18,8 +20,26 @@ bool RtQword_t::Setup ( const RtSegmentView_t & tView, const SegmentFormat_t & t
 	m_iDocs += int ( pWord->m_uDocCount );
 	m_iHits += int ( pWord->m_uHitCount );
 	if ( bRead )
-		m_tDocs = RtDocReader_t ( tSegment, *pWord );
+		ReadWord ( tView, *pWord );
 	return true;
+}
+
+bool RtQword_t::Setup ( const RtQwordSetup_t & tSetup )
+{
+	const auto & dSegments = tSetup.m_tGuard.m_dRamSegs;
+	if ( tSetup.m_iSegment >= 0 )
+		return Setup ( dSegments[tSetup.m_iSegment], tSetup.m_tFormat, true );
+	m_iDocs = m_iHits = 0;
+	bool bFound = dSegments.IsEmpty ();
+	for ( const RtSegmentView_t & tView : dSegments )
+		bFound |= Setup ( tView, tSetup.m_tFormat, false );
+	return bFound;
+}
+
+void RtQword_t::ReadWord ( const RtSegmentView_t & tView, const RtWord_t & tWord )
+{
+	m_pView = &tView;
+	m_tDocs = RtDocReader_t ( *tView.m_pSegment, tWord );
 }
 
 const CVexMatch & RtQword_t::GetNextDoc ( uint32_t * )
@@ -47,14 +67,51 @@ void RtQword_t::SeekHitlist ( int64_t iPos )
 	m_tHits.Seek ( m_pView ? *m_pView->m_pSegment : EMPTY, tDoc );
 }
 
-bool RtQwordSetup_t::QwordSetup ( IVexQword * pQword ) const
+RtQwordPayload_t::RtQwordPayload_t ( const RtSubstringPayload_t & tPayload ) : m_tPayload ( tPayload )
 {
-	RtQword_t & tQword = *static_cast<RtQword_t *> ( pQword );
-	if ( m_iSegment >= 0 )
-		return tQword.Setup ( m_tGuard.m_dRamSegs[m_iSegment], m_tFormat, true );
-	tQword.m_iDocs = tQword.m_iHits = 0;
-	bool bFound = m_tGuard.m_dRamSegs.IsEmpty ();
-	for ( const RtSegmentView_t & tView : m_tGuard.m_dRamSegs )
-		bFound |= tQword.Setup ( tView, m_tFormat, false );
-	return bFound;
+	m_iDocs = tPayload.m_iTotalDocs;
+	m_iHits = tPayload.m_iTotalHits;
+}
+
+bool RtQwordPayload_t::Setup ( const RtQwordSetup_t & tSetup )
+{
+	m_pSetup = &tSetup;
+	const bool bAll = tSetup.m_iSegment < 0;
+	m_iSegment = bAll ? 0 : tSetup.m_iSegment;
+	m_iLastSegment = bAll ? m_tPayload.m_dSegments.GetLength () - 1 : m_iSegment;
+	m_iNext = 0;
+	return OpenNext ();
+}
+
+bool RtQwordPayload_t::OpenNext ()
+{
+	for ( ; m_iSegment <= m_iLastSegment; m_iSegment++, m_iNext = 0 )
+	{
+		const auto & dDoclists = m_tPayload.m_dSegments[m_iSegment];
+		if ( m_iNext == dDoclists.GetLength () )
+			continue;
+		RtWord_t tWord;
+		tWord.m_uDoclistPos = dDoclists[m_iNext].m_uPos;
+		tWord.m_uDocCount = dDoclists[m_iNext++].m_uDocs;
+		ReadWord ( m_pSetup->m_tGuard.m_dRamSegs[m_iSegment], tWord );
+		return true;
+	}
+	return false;
+}
+
+const CVexMatch & RtQwordPayload_t::GetNextDoc ( uint32_t * pInlineDocinfo )
+{
+	while ( true )
+	{
+		const CVexMatch & tMatch = RtQword_t::GetNextDoc ( pInlineDocinfo );
+		if ( tMatch.m_uDocID || !OpenNext () )
+			return tMatch;
+	}
+}
+
+IVexQword * RtQwordSetup_t::QwordSpawn ( const XQKeyword_t & tWord ) const
+{
+	if ( tWord.m_pPayload )
+		return new RtQwordPayload_t ( static_cast<const RtSubstringPayload_t &> ( *tWord.m_pPayload ) );
+	return new RtQword_t;
 }

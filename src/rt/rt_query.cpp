@@ -9,6 +9,7 @@
 #include "match/ranker_factory.h"
 #include "query/filter_factory.h"
 #include "query/fulltext/keyword_expansion.h"
+#include "query/fulltext/query_height.h"
 #include "query/fulltext/query_parser.h"
 #include "query/fulltext/query_rewrites.h"
 #include "query/fulltext/query_tree.h"
@@ -66,17 +67,6 @@ private:
 	const CVexQueryContext & m_tCtx;
 	const int m_iTag;
 };
-
-bool HasWildcard ( const XQNode_t & tNode )
-{
-	for ( const XQKeyword_t & tWord : tNode.m_dWords )
-		if ( vexHasExpandableWildcards ( tWord.m_sWord.scstr () ) )
-			return true;
-	for ( const XQNode_t * pChild : tNode.m_dChildren )
-		if ( HasWildcard ( *pChild ) )
-			return true;
-	return false;
-}
 } // namespace
 
 /// The search of one query over one snapshot.
@@ -120,7 +110,7 @@ private:
 	void ScanSegments ();
 	bool SearchText ();
 	void SearchSegments ( IVexRanker & tRanker, RtQwordSetup_t & tSetup );
-	void Finish ();
+	void Finish ( IVexRanker * pRanker );
 };
 
 bool LiveSearch_c::IsLate ()
@@ -244,7 +234,7 @@ void LiveSearch_c::ScanSegments ()
 		{
 			m_tResult.m_tStats.m_iFetchedDocs++;
 			tMatch.m_uDocID = vexRowDocid ( pRow );
-			tMatch.m_pStatic = pRow + 2;
+			m_tCtx.AttachRow ( tMatch, pRow );
 			tMatch.m_iWeight = m_tArgs.m_iIndexWeight;
 			m_tCtx.CalcFilter ( tMatch );
 			bool bMore = true;
@@ -270,11 +260,6 @@ bool LiveSearch_c::SearchText ()
 {
 	const CVexIndexSettings & tSettings = m_tIndex.GetSettings ();
 	const CVexSchema & tSchema = m_tIndex.GetInternalSchema ();
-	CVexRefcountedPtr<CVexDict> pDict ( GetStatelessDict ( m_tIndex.GetDictionary () ) );
-	if ( m_tIndex.IsWordDict () && m_tIndex.IsStarDict () )
-		pDict = CVexRefcountedPtr<CVexDict> ( new CVexDictStarV8 ( pDict.Ptr (), tSettings.m_iMinInfixLen > 0 ) );
-	if ( tSettings.m_bIndexExactWords )
-		pDict = CVexRefcountedPtr<CVexDict> ( new CVexDictExact ( pDict.Ptr () ) );
 	CVexRefcountedPtr<IVexTokenizer> dTokenizers[2];
 	for ( bool bJson : { false, true } )
 	{
@@ -282,17 +267,11 @@ bool LiveSearch_c::SearchText ()
 		vexSetupQueryTokenizer (
 			dTokenizers[bJson].Ptr (), m_tIndex.IsStarDict (), tSettings.m_bIndexExactWords, bJson );
 	}
+	const CVexRefcountedPtr<CVexDict> pDict = m_tIndex.GetQueryDict ( dTokenizers[0].Ptr (), true );
 
 	m_tCtx.BindWeights ( &m_tQuery, tSchema, m_tResult.m_sWarning );
-	CVexString sText = m_tQuery.m_sQuery;
-	if ( IVexFieldFilter * pIndexFilter = m_tIndex.GetFieldFilter () )
-	{
-		CVexRefcountedPtr<IVexFieldFilter> pFilter ( pIndexFilter->Clone () );
-		vex::Vector_T<uint8_t> dFiltered;
-		pFilter->Apply ( reinterpret_cast<const uint8_t *> ( sText.scstr () ), sText.Length (), dFiltered, true );
-		if ( !dFiltered.IsEmpty () )
-			sText = reinterpret_cast<const char *> ( dFiltered.Begin () );
-	}
+	vex::Vector_T<uint8_t> dFiltered;
+	const char * sText = vexFilterQueryText ( m_tIndex.GetFieldFilter (), m_tQuery.m_sQuery.cstr (), dFiltered );
 	std::unique_ptr<QueryParser_i> pOwnParser;
 	const QueryParser_i * pParser = m_tQuery.m_pQueryParser;
 	if ( !pParser )
@@ -301,8 +280,8 @@ bool LiveSearch_c::SearchText ()
 		pParser = pOwnParser.get ();
 	}
 	XQQuery_t tParsed;
-	if ( !pParser->ParseQuery ( tParsed, sText.scstr (), &m_tQuery, dTokenizers[0].Ptr (), dTokenizers[1].Ptr (),
-			 &tSchema, pDict.Ptr (), tSettings ) )
+	if ( !pParser->ParseQuery ( tParsed, sText, &m_tQuery, dTokenizers[0].Ptr (), dTokenizers[1].Ptr (), &tSchema,
+			 pDict.Ptr (), tSettings ) )
 		return vexFail ( m_tResult.m_sError, "%s", tParsed.m_sParseError.scstr () );
 	if ( !tParsed.m_sParseWarning.IsEmpty () )
 		m_tResult.m_sWarning = tParsed.m_sParseWarning;
@@ -311,18 +290,30 @@ bool LiveSearch_c::SearchText ()
 		if ( !CreateFilters ( true ) )
 			return false;
 		ScanSegments ();
+		Finish ( nullptr );
 		return true;
 	}
 
-	vexTransformExtendedQuery ( &tParsed.m_pRoot, tSettings, false, nullptr );
+	// the rewrites walk the tree recursively, so a deep one must not get that far
+	if ( !vexCheckQueryHeight ( tParsed.m_pRoot, m_tResult.m_sError ) )
+		return false;
+	vexTransformExtendedQuery ( &tParsed.m_pRoot, tSettings, m_tQuery.m_bSimplify, &m_tIndex );
 	if ( const int iFlags =
 			 ExpandKeywords ( m_tIndex.m_iExpandKeywords, QueryOption_e ( m_tQuery.m_iExpandKeywords ), tSettings ) )
 		tParsed.m_pRoot = vexQueryExpandKeywords ( tParsed.m_pRoot, tSettings, iFlags );
 	if ( tSettings.m_uLemmatizeAllMask )
 		TransformAotFilter ( tParsed.m_pRoot, *pDict, tSettings );
-	if ( m_tIndex.IsWordDict () && m_tIndex.IsStarDict () && HasWildcard ( *tParsed.m_pRoot ) )
-		return vexFail (
-			m_tResult.m_sError, "wildcards in searches of live indexes are not available in this version" );
+	CVexScopedPayload dPayloads;
+	if ( m_tIndex.IsWordDict () && m_tIndex.IsStarDict () )
+	{
+		ExpansionContext_t tContext = m_tIndex.MakeExpansionContext ( m_tGuard );
+		tContext.m_pResult = &m_tResult;
+		tContext.m_pPayloads = &dPayloads;
+		tContext.m_bAllowPayload = !( m_tQuery.m_uDebugFlags & 1 );
+		tParsed.m_pRoot = vexExpandXQNode ( tParsed.m_pRoot, tContext );
+		if ( !vexCheckQueryHeight ( tParsed.m_pRoot, m_tResult.m_sError ) )
+			return false;
+	}
 	tParsed.m_bKeepZoneSpans = m_tQuery.m_bZSlist;
 
 	RtQwordSetup_t tSetup ( m_tGuard, m_tIndex.GetSegmentFormat () );
@@ -343,9 +334,14 @@ bool LiveSearch_c::SearchText ()
 	for ( const IVexMatchSorter * pSorter : m_dSorters )
 		iCapacity += pSorter->m_iMatchCapacity;
 	pRanker->ExtraData ( EXTRA_SET_MAXMATCHES, reinterpret_cast<void **> ( &iCapacity ) );
+	int64_t iPoolSize = 0;
+	if ( pRanker->ExtraData ( EXTRA_GET_POOL_SIZE, reinterpret_cast<void **> ( &iPoolSize ) ) && iPoolSize > INT_MAX )
+		return vexFail (
+			m_tResult.m_sError, "ranking factors pool too big (%d Mb), reduce max_matches", int ( iPoolSize >> 20 ) );
 	if ( !CreateFilters ( false ) )
 		return false;
 	SearchSegments ( *pRanker, tSetup );
+	Finish ( pRanker.get () );
 	return true;
 }
 
@@ -373,7 +369,7 @@ void LiveSearch_c::SearchSegments ( IVexRanker & tRanker, RtQwordSetup_t & tSetu
 					m_tCtx.m_iBadRows++;
 					continue;
 				}
-				pMatch->m_pStatic = pRow + 2;
+				m_tCtx.AttachRow ( *pMatch, pRow );
 				pMatch->m_iWeight = int ( ( bRandomize ? vexRand () & 0xFFFF : uint32_t ( pMatch->m_iWeight ) ) *
 										  uint32_t ( m_tArgs.m_iIndexWeight ) );
 				m_tCtx.CalcSort ( *pMatch );
@@ -395,8 +391,8 @@ void LiveSearch_c::SearchSegments ( IVexRanker & tRanker, RtQwordSetup_t & tSetu
 	}
 }
 
-/// Computes the last columns, and makes the matches stand without the index.
-void LiveSearch_c::Finish ()
+/// Computes the last columns, which may need the ranker, and makes the matches stand without the index.
+void LiveSearch_c::Finish ( IVexRanker * pRanker )
 {
 	if ( !m_tCtx.m_dCalcFinal.IsEmpty () )
 		for ( int iSegment = 0; iSegment < m_tGuard.m_dRamSegs.GetLength (); iSegment++ )
@@ -406,6 +402,8 @@ void LiveSearch_c::Finish ()
 			for ( IVexMatchSorter * pSorter : m_dSorters )
 				pSorter->Finalize ( tCalc, false );
 		}
+	if ( pRanker )
+		pRanker->FinalizeCache ( *m_pSchema );
 	for ( IVexMatchSorter * pSorter : m_dSorters )
 	{
 		const IVexSchema * pOldSchema = pSorter->GetSchema ();
@@ -429,20 +427,17 @@ bool LiveSearch_c::Run ()
 	}
 	if ( !SearchChunks () || !SetupContext () )
 		return false;
-	if ( m_tGuard.m_dRamSegs.IsEmpty () )
-	{
-		Finish ();
-		return true;
-	}
-	if ( m_tQuery.m_sQuery.IsEmpty () )
+	if ( !m_tCtx.SetupOverrides ( &m_tQuery, &m_tResult, m_tIndex.GetInternalSchema (), *m_pSchema ) )
+		return false;
+	if ( !m_tGuard.m_dRamSegs.IsEmpty () && !m_tQuery.m_sQuery.IsEmpty () )
+		return SearchText ();
+	if ( !m_tGuard.m_dRamSegs.IsEmpty () )
 	{
 		if ( !CreateFilters ( true ) )
 			return false;
 		ScanSegments ();
 	}
-	else if ( !SearchText () )
-		return false;
-	Finish ();
+	Finish ( nullptr );
 	return true;
 }
 
@@ -487,7 +482,7 @@ bool RtIndex_t::EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) cons
 			pCtx->m_iBadRows++;
 			return true;
 		}
-		tMatch.m_pStatic = pRow + 2;
+		pCtx->AttachRow ( tMatch, pRow );
 	}
 	pCtx->CalcFilter ( tMatch );
 	if ( !pCtx->m_pFilter || pCtx->m_pFilter->Eval ( tMatch ) )

@@ -1,5 +1,6 @@
 #include "text/field_filter.h"
 
+#include <cstring>
 #include <memory>
 #include <re2/re2.h>
 
@@ -111,3 +112,15 @@ bool vexSpawnRLPFilter ( CVexRefcountedPtr<IVexFieldFilter> &, const CVexIndexSe
 
 void vexConfigureRLP ( const CVexConfigSection & ) {}
 void vexRLPDone () {}
+
+const char * vexFilterQueryText (
+	const IVexFieldFilter * pFilter, const char * sQuery, vex::Vector_T<uint8_t> & dBuffer )
+{
+	if ( !pFilter || !sQuery )
+		return sQuery;
+	CVexRefcountedPtr<IVexFieldFilter> pOwn ( pFilter->Clone () );
+	if ( !pOwn ||
+		 !pOwn->Apply ( reinterpret_cast<const uint8_t *> ( sQuery ), int ( strlen ( sQuery ) ), dBuffer, true ) )
+		return sQuery;
+	return dBuffer.IsEmpty () ? nullptr : reinterpret_cast<const char *> ( dBuffer.Begin () );
+}

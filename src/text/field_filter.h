@@ -22,6 +22,11 @@ protected:
 	CVexRefcountedPtr<IVexFieldFilter> m_pParent;
 };
 
+/// The text of a search as the filter, if there is one, has changed documents: the text itself, one in the buffer, or
+/// null.
+const char * vexFilterQueryText (
+	const IVexFieldFilter * pFilter, const char * sQuery, vex::Vector_T<uint8_t> & dBuffer );
+
 /// Leaves out the rules that fail; the last of them is in the error text.
 IVexFieldFilter * vexCreateRegexpFilter ( const CVexFieldFilterSettings & tFilterSettings, CVexString & sError );
 

@@ -1,0 +1,224 @@
+// What a live index tells about words: counts and suggestions, from memory and from its disk chunks.
+
+#include "index/keywords.h"
+#include "query/keyword_list.h"
+#include "rt/infix_bloom.h"
+#include "rt/rt_index.h"
+#include "rt/rt_posting_readers.h"
+#include "text/dictionary/query_dictionaries.h"
+#include "text/field_filter.h"
+
+#include <tuple>
+
+namespace
+{
+class CVexRtQueryFilter final : public IVexQueryFilter
+{
+public:
+	CVexRtQueryFilter ( const VexChunkGuard_t & tGuard, const SegmentFormat_t & tFormat ) : m_tSetup ( tGuard, tFormat )
+	{
+	}
+
+protected:
+	void AddCounts ( CVexKeywordInfo & tRow, const CVexString &, const char * sDictWord, uint64_t uWordID ) override
+	{
+		m_tQword.m_sDictWord = sDictWord;
+		m_tQword.m_uWordID = uWordID;
+		m_tSetup.QwordSetup ( &m_tQword );
+		tRow.m_iDocs += m_tQword.m_iDocs;
+		tRow.m_iHits += m_tQword.m_iHits;
+	}
+
+private:
+	const RtQwordSetup_t m_tSetup;
+	RtQword_t m_tQword;
+};
+
+/// Where the block of a suggestion stands: the segment in the upper 8 bits, the block in the others.
+constexpr int SEGMENT_SHIFT = 24;
+constexpr int MAX_SEGMENTS = 1 << ( 32 - SEGMENT_SHIFT );
+/// The chunks are asked for suggestions until so many in a row have changed nothing.
+constexpr int MAX_USELESS_CHUNKS = 3;
+
+using Segments_t = vex::Vector_T<RtSegmentView_t>;
+} // namespace
+
+/// Makes one list of those of several dictionaries, ordered as one dictionary would have it.
+static void MergeKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords )
+{
+	VexStrHash_T<CVexKeywordInfo> hRows;
+	for ( const CVexKeywordInfo & tKeyword : dKeywords )
+	{
+		const CVexString sKey = vexFormat ( "%d %s", tKeyword.m_iQpos, tKeyword.m_sNormalized.scstr () );
+		if ( CVexKeywordInfo * pRow = hRows ( sKey ) )
+		{
+			pRow->m_iDocs = int ( std::min<int64_t> ( int64_t ( pRow->m_iDocs ) + tKeyword.m_iDocs, INT_MAX ) );
+			pRow->m_iHits = int ( std::min<int64_t> ( int64_t ( pRow->m_iHits ) + tKeyword.m_iHits, INT_MAX ) );
+		}
+		else
+			hRows.Add ( tKeyword, sKey );
+	}
+	vex::Vector_T<CVexKeywordInfo> dRows;
+	for ( const auto & tRow : hRows )
+		dRows.Add ( tRow.m_tValue );
+	auto fnKey = [] ( const CVexKeywordInfo & tRow )
+	{
+		const bool bExpanded = vexHasExpandableWildcards ( tRow.m_sTokenized.scstr () );
+		return std::make_tuple ( tRow.m_iQpos, bExpanded ? tRow.m_sNormalized.View () : std::string_view () );
+	};
+	std::stable_sort ( dRows.begin (), dRows.end (),
+		[fnKey] ( const CVexKeywordInfo & a, const CVexKeywordInfo & b ) { return fnKey ( a ) < fnKey ( b ); } );
+
+	// a wildcard stands for itself where a dictionary has no word for it; others may have some
+	dKeywords.Resize ( 0 );
+	for ( int64_t i = 0; i < dRows.GetLength (); i++ )
+	{
+		const int iQpos = dRows[i].m_iQpos;
+		const bool bAlone =
+			( !i || dRows[i - 1].m_iQpos != iQpos ) && ( i + 1 == dRows.GetLength () || dRows[i + 1].m_iQpos != iQpos );
+		if ( bAlone || dRows[i].m_iDocs || !vexHasExpandableWildcards ( dRows[i].m_sNormalized.scstr () ) )
+			dKeywords.Add ( dRows[i] );
+	}
+}
+
+CVexRefcountedPtr<CVexDict> RtIndex_t::GetQueryDict ( IVexTokenizer * pTokenizer, bool bAddSpecial ) const
+{
+	CVexRefcountedPtr<CVexDict> pDict ( GetStatelessDict ( m_pDict.Ptr () ) );
+	if ( IsStarDict () && m_bKeywords )
+		SetupStarDict ( pDict, pTokenizer );
+	else if ( IsStarDict () )
+		pTokenizer->AddPlainChar ( '*' );
+	if ( m_tSettings.m_bIndexExactWords )
+		SetupExactDict ( pDict, pTokenizer, bAddSpecial );
+	return pDict;
+}
+
+ExpansionContext_t RtIndex_t::MakeExpansionContext ( const VexChunkGuard_t & tGuard ) const
+{
+	ExpansionContext_t tContext;
+	tContext.m_pWordlist = this;
+	tContext.m_iMinPrefixLen = m_tSettings.m_iMinPrefixLen;
+	tContext.m_iMinInfixLen = m_tSettings.m_iMinInfixLen;
+	tContext.m_iExpansionLimit = m_iExpansionLimit;
+	tContext.m_bHasExactForms = m_pDict->HasMorphology () || m_tSettings.m_bIndexExactWords;
+	tContext.m_pIndexData = &tGuard;
+	return tContext;
+}
+
+bool RtIndex_t::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) const
+{
+	if ( dKeywords.IsEmpty () )
+		return true;
+	const VexChunkGuard_t tGuard = GetReaderChunks ();
+	const CVexRefcountedPtr<IVexTokenizer> pTokenizer ( m_pTokenizer->Clone ( VEX_CLONE_INDEX ) );
+	const CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ( pTokenizer.Ptr (), false );
+	CVexRtQueryFilter tFilter ( tGuard, GetSegmentFormat () );
+	tFilter.m_pDict = pDict.Ptr ();
+	tFilter.FillKeywords ( dKeywords );
+	for ( const CVexIndex * pChunk : tGuard.m_dDiskChunks )
+		pChunk->FillKeywords ( dKeywords );
+	return true;
+}
+
+bool RtIndex_t::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
+	const GetKeywordsSettings_t & tSettings, CVexString * pError ) const
+{
+	DoGetKeywords ( dKeywords, sQuery, tSettings, GetReaderChunks (), pError );
+	return true;
+}
+
+void RtIndex_t::DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
+	const GetKeywordsSettings_t & tSettings, const VexChunkGuard_t & tGuard, CVexString * pError ) const
+{
+	dKeywords.Resize ( 0 );
+	vex::Vector_T<uint8_t> dFiltered;
+	const char * sText = vexFilterQueryText ( m_pFieldFilter.Ptr (), sQuery, dFiltered );
+	if ( !sText || !*sText )
+		return;
+
+	CVexRtQueryFilter tFilter ( tGuard, GetSegmentFormat () );
+	tFilter.m_pTokenizer = m_pTokenizer->Clone ( VEX_CLONE_INDEX );
+	tFilter.m_pTokenizer->EnableTokenizedMultiformTracking ();
+	const CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ( tFilter.m_pTokenizer.Ptr (), false );
+	tFilter.m_pDict = pDict.Ptr ();
+	tFilter.m_pSettings = &m_tSettings;
+	tFilter.m_tFoldSettings = tSettings;
+	if ( !m_bKeywords || !IsStarDict () )
+		tFilter.m_tFoldSettings.m_bFoldWildcards = true;
+	ExpansionContext_t tContext = MakeExpansionContext ( tGuard );
+	if ( tSettings.m_iExpansionLimit )
+		tContext.m_iExpansionLimit = tSettings.m_iExpansionLimit;
+	tFilter.m_pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText ), int ( strlen ( sText ) ) );
+	tFilter.GetKeywords ( dKeywords, tContext );
+
+	if ( !tSettings.m_bStats || tGuard.m_dDiskChunks.IsEmpty () )
+		return;
+	for ( const CVexIndex * pChunk : tGuard.m_dDiskChunks )
+	{
+		vex::Vector_T<CVexKeywordInfo> dOfChunk;
+		pChunk->GetKeywords ( dOfChunk, sQuery, tSettings, pError );
+		dKeywords.Append ( dOfChunk );
+	}
+	MergeKeywords ( dKeywords );
+}
+
+void RtIndex_t::GetSuggest ( const SuggestArgs_t & tArgs, SuggestResult_t & tRes ) const
+{
+	const VexChunkGuard_t tGuard = GetReaderChunks ();
+	tRes.m_bMergeWords = true;
+	if ( !tGuard.m_dRamSegs.IsEmpty () && m_bKeywords )
+	{
+		std::optional<RtWordReader_t> tReader;
+		tRes.m_pWordReader = &tReader;
+		tRes.m_pSegments = &tGuard.m_dRamSegs;
+		tRes.m_bHasExactDict = m_tSettings.m_bIndexExactWords;
+		vexGetSuggest ( *this, m_iMaxCharBytes, tArgs, tRes );
+		tRes.m_pWordReader = nullptr;
+		tRes.m_pSegments = nullptr;
+	}
+	auto fnLast = [&tRes]
+	{
+		return tRes.m_dMatched.IsEmpty ()
+				   ? std::make_pair ( 0, 0 )
+				   : std::make_pair ( tRes.m_dMatched.Last ().m_iDistance, tRes.m_dMatched.Last ().m_iDocs );
+	};
+	int iUseless = 0;
+	for ( int64_t i = tGuard.m_dDiskChunks.GetLength () - 1; i >= 0 && iUseless < MAX_USELESS_CHUNKS; i-- )
+	{
+		const auto tBefore = fnLast ();
+		tGuard.m_dDiskChunks[i]->GetSuggest ( tArgs, tRes );
+		iUseless = !tRes.m_dMatched.IsEmpty () && fnLast () == tBefore ? iUseless + 1 : 0;
+	}
+}
+
+void RtIndex_t::SuffixGetChekpoints (
+	const SuggestResult_t & tRes, const char * sSuffix, int iLen, vex::Vector_T<uint32_t> & dCheckpoints ) const
+{
+	const auto & dSegments = *static_cast<const Segments_t *> ( tRes.m_pSegments );
+	for ( int i = 0; i < std::min<int64_t> ( dSegments.GetLength (), MAX_SEGMENTS ); i++ )
+	{
+		const RtSegment_t & tSegment = *dSegments[i].m_pSegment;
+		const int64_t iFirst = dCheckpoints.GetLength ();
+		ExtractInfixCheckpoints ( sSuffix, iLen, m_iMaxCharBytes, tSegment.m_dCheckpointList.GetLength (),
+			tSegment.m_dBloomWords, dCheckpoints );
+		for ( int64_t iAdded = iFirst; iAdded < dCheckpoints.GetLength (); iAdded++ )
+			dCheckpoints[iAdded] |= uint32_t ( i ) << SEGMENT_SHIFT;
+	}
+}
+
+void RtIndex_t::SetCheckpoint ( SuggestResult_t & tRes, uint32_t uCheckpoint ) const
+{
+	const auto & dSegments = *static_cast<const Segments_t *> ( tRes.m_pSegments );
+	auto & tReader = *static_cast<std::optional<RtWordReader_t> *> ( tRes.m_pWordReader );
+	tReader.emplace ( *dSegments[uCheckpoint >> SEGMENT_SHIFT].m_pSegment, true, m_iCheckpointStep );
+	tReader->SetBlock ( int ( uCheckpoint & ( ( 1 << SEGMENT_SHIFT ) - 1 ) ) );
+}
+
+bool RtIndex_t::ReadNextWord ( SuggestResult_t & tRes, DictWord_t & tWord ) const
+{
+	const RtWord_t * pWord = ( *static_cast<std::optional<RtWordReader_t> *> ( tRes.m_pWordReader ) )->UnzipWord ();
+	if ( !pWord )
+		return false;
+	tWord = { reinterpret_cast<const char *> ( pWord->m_sWord ) + 1, *pWord->m_sWord, int ( pWord->m_uDocCount ) };
+	return true;
+}
