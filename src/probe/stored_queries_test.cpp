@@ -3,7 +3,6 @@
 #include "probe/test_probe.h"
 
 #include <gtest/gtest.h>
-#include <sstream>
 
 namespace
 {
@@ -16,15 +15,6 @@ std::string Store ( const std::string & sFields )
 	return R"({"do":"store","index":"stored",)" + sFields + "}\n";
 }
 
-std::vector<std::string> Lines ( const std::string & sText )
-{
-	std::vector<std::string> dLines;
-	std::istringstream tText ( sText );
-	for ( std::string sLine; std::getline ( tText, sLine ); )
-		dLines.push_back ( sLine );
-	return dLines;
-}
-
 const std::string SIX_QUERIES =
 	Store ( R"("id":1,"query":"red fox")" ) + Store ( R"("query":"red dog","tags":"a b")" ) +
 	Store ( R"("query":"blue")" ) + Store ( R"("query":"red | green")" ) +
@@ -35,7 +25,7 @@ TEST ( StoredQueries, AreMatchedAndListed )
 {
 	const TestProbe_c tProbe;
 	tProbe.Write ( "x.conf", STORED + std::string ( "}\n" ) );
-	const std::vector<std::string> dAnswers = Lines ( tProbe.Ask (
+	const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask (
 		SIX_QUERIES +
 		R"({"do":"percolate","index":"stored","docs":[{"title":"red fox","gid":10},{"title":"red dog","gid":20}]}
 {"do":"search","index":"stored","select":"*, id*2 as twice","filters":[{"attr":"@id","range":[2,5]}],"sort":"twice desc","limit":2}
@@ -77,9 +67,9 @@ TEST ( StoredQueries, SurviveACrashBesideANewIndex )
 		"x.conf", LOG + std::string ( "index fresh {\ntype = percolate\npath = fresh\n}\n" ) + sLive + STORED + "}\n" );
 	for ( const char * sID : { "7", "8" } )
 	{
-		const std::vector<std::string> dAnswers =
-			Lines ( tProbe.Ask ( LIST + std::string ( "\n{\"do\":\"search\",\"index\":\"live\",\"query\":\"fox\"}\n" ) +
-								 Store ( R"("query":"x")" ) ) );
+		const std::vector<std::string> dAnswers = SplitLines (
+			tProbe.Ask ( LIST + std::string ( "\n{\"do\":\"search\",\"index\":\"live\",\"query\":\"fox\"}\n" ) +
+						 Store ( R"("query":"x")" ) ) );
 		ASSERT_EQ ( 3u, dAnswers.size () );
 		EXPECT_EQ ( 0u, dAnswers[0].find ( std::string ( R"({"total":)" ) + char ( sID[0] - 1 ) ) ) << dAnswers[0];
 		EXPECT_EQ ( 0u, dAnswers[1].find ( R"({"total":1,)" ) ) << dAnswers[1];
@@ -90,20 +80,7 @@ TEST ( StoredQueries, SurviveACrashBesideANewIndex )
 TEST ( StoredQueries, AreThereAfterAnEndAtAnyStep )
 {
 	const TestProbe_c tProbe;
-	ASSERT_TRUE ( tProbe.Compile ( "end.so", R"(
-#define _GNU_SOURCE
-#include <dlfcn.h>
-#include <stdlib.h>
-#include <unistd.h>
-static void Step () { static long n; const char * s = getenv ( "END_AT" ); if ( s && ++n == atol ( s ) ) _exit ( 9 ); }
-#define CALL(type, name, args, pass) type name args { Step (); return ( (type (*) args) dlsym ( RTLD_NEXT, #name ) ) pass; }
-CALL ( ssize_t, write, ( int f, const void * p, size_t n ), ( f, p, n ) )
-CALL ( ssize_t, pwrite, ( int f, const void * p, size_t n, off_t o ), ( f, p, n, o ) )
-CALL ( ssize_t, pwrite64, ( int f, const void * p, size_t n, off_t o ), ( f, p, n, o ) )
-CALL ( int, rename, ( const char * a, const char * b ), ( a, b ) )
-CALL ( int, unlink, ( const char * a ), ( a ) )
-CALL ( int, fsync, ( int f ), ( f ) )
-)" ) );
+	ASSERT_TRUE ( tProbe.PrepareEnds () );
 	// saved under other settings than the configuration has later
 	tProbe.Write ( "x.conf", LOG + std::string ( STORED ) + "}\n" );
 	std::filesystem::create_directories ( tProbe.Folder () + "/binlog" );
@@ -113,12 +90,12 @@ CALL ( int, fsync, ( int f ), ( f ) )
 	const std::string sReset = "rm -rf binlog stored.* && cp -r saved/. .";
 
 	const std::vector<std::string> dChanges =
-		Lines ( Store ( R"("query":"second")" ) + Store ( R"("query":"third","tags":"a")" ) +
-				R"({"do":"flush","index":"stored"}
+		SplitLines ( Store ( R"("query":"second")" ) + Store ( R"("query":"third","tags":"a")" ) +
+					 R"({"do":"flush","index":"stored"}
 {"do":"delete","index":"stored","ids":[2]}
 {"do":"reconfigure","index":"stored"}
 )" + Store ( R"("id":9,"query":"fo*")" ) +
-				R"({"do":"delete","index":"stored","tags":"a"}
+					 R"({"do":"delete","index":"stored","tags":"a"}
 {"do":"truncate","index":"stored"}
 )" + Store ( R"("query":"last")" ) );
 	std::string sChanges, sListed = LIST + std::string ( "\n" );
@@ -127,19 +104,16 @@ CALL ( int, fsync, ( int f ), ( f ) )
 		sChanges += sChange + "\n";
 		sListed += sChange + "\n" + LIST + "\n";
 	}
-	const std::vector<std::string> dStates = Lines ( tProbe.Ask ( sListed ) );
+	const std::vector<std::string> dStates = SplitLines ( tProbe.Ask ( sListed ) );
 	ASSERT_EQ ( 2 * dChanges.size () + 1, dStates.size () );
 
 	int iStep = 0;
-	for ( int iStatus = 1; iStatus; )
+	for ( bool bEnded = true; bEnded; )
 	{
 		ASSERT_LT ( ++iStep, 400 );
 		ASSERT_EQ ( 0, tProbe.Shell ( sReset ) );
-		tProbe.Write ( "changes", sChanges );
-		iStatus = tProbe.Shell ( "ASAN_OPTIONS=verify_asan_link_order=0 LD_PRELOAD=./end.so END_AT=" +
-								 std::to_string ( iStep ) + " " VEX_BINARY_DIR "/probe x.conf <changes >done 2>log" );
-		const size_t uAnswers = Lines ( tProbe.ReadText ( "done" ) ).size ();
-		const std::string sFound = Lines ( tProbe.Ask ( LIST + std::string ( "\n" ) ) ).at ( 0 );
+		const size_t uAnswers = SplitLines ( tProbe.AskAndEnd ( sChanges, iStep, bEnded ) ).size ();
+		const std::string sFound = SplitLines ( tProbe.Ask ( LIST + std::string ( "\n" ) ) ).at ( 0 );
 		// what was on its way may have come through
 		EXPECT_TRUE (
 			sFound == dStates[2 * uAnswers] || ( uAnswers < dChanges.size () && sFound == dStates[2 * uAnswers + 2] ) )

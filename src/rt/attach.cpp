@@ -81,7 +81,8 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	WriteLock_t tQuery ( m_tQueryLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	const bool bEmpty = m_dDiskChunkList.IsEmpty ();
-	if ( !CheckAttach ( tPlain, bEmpty, sError ) )
+	// the log forgets the updates that came before the new ".meta"
+	if ( !CheckAttach ( tPlain, bEmpty, sError ) || !SaveChunkAttrs ( sError ) )
 		return false;
 
 	CVexRefcountedPtr<IVexTokenizer> pTokenizer;

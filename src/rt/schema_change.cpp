@@ -10,6 +10,7 @@
 #include "rt/rt_index.h"
 
 #include <cerrno>
+#include <filesystem>
 #include <unistd.h>
 
 namespace
@@ -59,10 +60,15 @@ private:
 	{
 		return vexFormat ( "%s%s", sBase.scstr (), sExt );
 	}
+	/// Also what a killed process left of a change to such a set: it would be taken up again.
 	void Delete () const
 	{
-		for ( const char * const * ppExt = GetExts (); *ppExt; ppExt++ )
-			::unlink ( File ( m_sBase, *ppExt ).scstr () );
+		const std::filesystem::path tBase ( m_sBase.scstr () );
+		std::error_code tCode;
+		for ( const auto & tEntry : std::filesystem::directory_iterator (
+				  tBase.has_parent_path () ? tBase.parent_path () : std::filesystem::path ( "." ), tCode ) )
+			if ( tEntry.path ().filename ().string ().starts_with ( tBase.filename ().string () + "." ) )
+				::unlink ( tEntry.path ().c_str () );
 	}
 };
 } // namespace
@@ -184,6 +190,9 @@ bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & 
 		return false;
 	WriteLock_t tQuery ( m_tQueryLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	// the log forgets the updates that came before the new ".meta"
+	if ( !SaveChunkAttrs ( sError ) )
+		return false;
 	CVexReconfigureSetup tOld;
 	tOld.m_tSettings = m_tSettings;
 	tOld.m_pTokenizer = m_pTokenizer;
