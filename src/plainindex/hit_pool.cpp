@@ -22,17 +22,17 @@ HitPool_c::HitPool_c ( EVexHitless eHitless, const vex::Vector_T<uint64_t> & dHi
 
 bool HitPool_c::Alloc ( int64_t iMaxBytes )
 {
-	// Both areas could take all of the limit, and one batch more; the system gives memory only where it is written to.
+	// One batch goes beyond the limit, by what its hits need, and by a slice for each list that they lengthen. A new
+	// slice is less than half as large as its word and the slices before it.
 	m_iMaxBytes = iMaxBytes;
-	int64_t iWords = iMaxBytes / int64_t ( sizeof ( Word_t ) ) + MAX_SOURCE_HITS + 1;
-	int64_t iArena = iMaxBytes + int64_t ( MAX_SOURCE_HITS ) * SLICE_SIZES[LAST_SIZE];
-	if ( !m_dWordMemory.Alloc ( iWords * int64_t ( sizeof ( Word_t ) ), m_sError ) ||
-		 !m_dArena.Alloc ( iArena, m_sError ) )
+	const int64_t iSlices = std::min ( iMaxBytes / 2, int64_t ( MAX_SOURCE_HITS ) * SLICE_SIZES[LAST_SIZE] );
+	const int64_t iHitBytes = int64_t ( sizeof ( Word_t ) ) + SLICE_SIZES[0] + 3 * MAX_RECORD * ( 1 + m_iAttrs );
+	const int64_t iBytes = iMaxBytes + iSlices + ( MAX_SOURCE_HITS + 1 ) * iHitBytes;
+	if ( !m_dMemory.Alloc ( iBytes, m_sError ) )
 		return false;
 	// hits go to places all over this memory
-	vexAdviseHugePages ( m_dWordMemory.GetWritePtr (), m_dWordMemory.GetLengthBytes () );
-	vexAdviseHugePages ( m_dArena.GetWritePtr (), m_dArena.GetLengthBytes () );
-	m_pWords = reinterpret_cast<Word_t *> ( m_dWordMemory.GetWritePtr () );
+	vexAdviseHugePages ( m_dMemory.GetWritePtr (), m_dMemory.GetLengthBytes () );
+	m_pWords = reinterpret_cast<Word_t *> ( m_dMemory.GetWritePtr () );
 	if ( !m_bWordDict )
 		GrowTable ( 16 );
 	Clear ();
@@ -43,7 +43,7 @@ void HitPool_c::Clear ()
 {
 	m_iWords = 0;
 	m_iHits = 0;
-	m_iArenaUsed = NEXT_BYTES; // no slice lies at 0
+	m_iSliceBytes = 0;
 	m_dTable.Fill ( 0 );
 }
 
@@ -203,14 +203,14 @@ void HitPool_c::Append ( Word_t & tWord, const uint8_t * pData, int iBytes )
 
 void HitPool_c::AddSlice ( Word_t & tWord )
 {
-	uint32_t uSlice = uint32_t ( m_iArenaUsed );
 	int iSize = SLICE_SIZES[std::min<int> ( tWord.m_uSlices, LAST_SIZE )];
-	m_iArenaUsed += iSize;
+	m_iSliceBytes += iSize;
+	uint32_t uSlice = uint32_t ( m_iSliceBytes );
 	if ( tWord.m_uFirstSlice )
 		memcpy ( tWord.m_pWrite, &uSlice, NEXT_BYTES );
 	else
 		tWord.m_uFirstSlice = uSlice;
-	tWord.m_pWrite = m_dArena.GetWritePtr () + uSlice;
+	tWord.m_pWrite = GetSlice ( uSlice );
 	tWord.m_uLeft = uint16_t ( iSize - NEXT_BYTES );
 	tWord.m_uSlices = uint8_t ( std::min<int> ( tWord.m_uSlices + 1, LAST_SIZE ) );
 }
@@ -228,7 +228,7 @@ template <typename FN> void HitPool_c::ForEachSlice ( const Word_t & tWord, FN f
 		fnSlice ( pSlice, iSize );
 		if ( i )
 			memcpy ( &uNext, pSlice + iSize, NEXT_BYTES );
-		pSlice = m_dArena.Begin () + uNext;
+		pSlice = GetSlice ( uNext );
 		iSize = SLICE_SIZES[std::min ( i, LAST_SIZE )] - NEXT_BYTES;
 	}
 }
@@ -272,7 +272,7 @@ bool HitPool_c::ForEachWord ( const std::function<bool ( const WordList_t & )> &
 			if ( m_bWordDict )
 				dKeywords[i] = m_pDict->HitblockGetKeyword ( dWords[iFirst + i].m_uWordID );
 			__builtin_prefetch ( dKeywords[i] );
-			__builtin_prefetch ( m_dArena.Begin () + m_pWords[dWords[iFirst + i].m_uDocID].m_uFirstSlice );
+			__builtin_prefetch ( GetSlice ( m_pWords[dWords[iFirst + i].m_uDocID].m_uFirstSlice ) );
 		}
 		for ( int64_t i = 0; i < iGroup; i++ )
 		{

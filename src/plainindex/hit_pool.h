@@ -87,13 +87,13 @@ private:
 	CVexString & m_sError;
 
 	int64_t m_iMaxBytes = 0;
-	CVexLargeBuffer<uint8_t> m_dWordMemory;
+	/// Words from its beginning, slices from its end: each is named by its distance from there.
+	CVexLargeBuffer<uint8_t> m_dMemory;
 	Word_t * m_pWords = nullptr; ///< word 0 is none
 	int64_t m_iWords = 0;
 	CVexFixedVector<uint32_t> m_dTable; ///< finds words by their ids, unless those have numbers
 	int m_iTableShift = 0;
-	CVexLargeBuffer<uint8_t> m_dArena;
-	int64_t m_iArenaUsed = 0;
+	int64_t m_iSliceBytes = 0;
 	int64_t m_iHits = 0;
 
 	/// A document of the current list.
@@ -112,9 +112,10 @@ private:
 
 	int64_t GetMemUse () const
 	{
-		return m_iArenaUsed + m_iWords * int64_t ( sizeof ( Word_t ) + sizeof ( CVexWordHit ) ) +
+		return m_iSliceBytes + m_iWords * int64_t ( sizeof ( Word_t ) + sizeof ( CVexWordHit ) ) +
 			   m_dTable.GetLengthBytes ();
 	}
+	uint8_t * GetSlice ( uint32_t uSlice ) const { return m_dMemory.GetWritePtr () + m_dMemory.GetLength () - uSlice; }
 	void Clear ();
 	void GrowTable ( int iBits );
 	uint32_t GetSlot ( uint64_t uWordID ) const

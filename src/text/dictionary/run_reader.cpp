@@ -8,9 +8,6 @@
 #include <climits>
 #include <cstring>
 
-/// What is read stays in the processor's cache until it is used, and the rest of a large buffer costs no memory.
-static constexpr int64_t MAX_READ = 1024 * 1024;
-
 CVexBin::CVexBin ( EVexHitless eMode, bool bWordDict ) : m_eMode ( eMode ), m_bWordDict ( bWordDict )
 {
 	m_sKeyword[0] = '\0';
@@ -64,7 +61,7 @@ int CVexBin::Refill ()
 {
 	if ( !SeekToRun ( "CVexBin::ReadBytes" ) )
 		return -2;
-	int iWant = int ( std::min<int64_t> ( { m_iBufferSize, m_iFileLeft, MAX_READ } ) );
+	int iWant = int ( std::min<int64_t> ( { m_iBufferSize, m_iFileLeft, int64_t ( MAX_READ ) } ) );
 	if ( iWant <= 0 )
 	{
 		// data ends with a marker that was read before: running out of it is a fault
@@ -92,7 +89,7 @@ CVexBin::ReadResult_e CVexBin::ReadBytes ( void * pDest, int iBytes )
 	{
 		if ( !SeekToRun ( "CVexBin::ReadBytes" ) )
 			return BIN_READ_ERROR;
-		int iWant = int ( std::min<int64_t> ( { m_iBufferSize - m_iLeft, m_iFileLeft, MAX_READ } ) );
+		int iWant = int ( std::min<int64_t> ( { m_iBufferSize - m_iLeft, m_iFileLeft, int64_t ( MAX_READ ) } ) );
 		if ( iWant <= 0 )
 		{
 			m_bDone = m_bError = true;

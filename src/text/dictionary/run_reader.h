@@ -41,6 +41,9 @@ public:
 	int64_t m_iFilePos = 0;
 	int64_t m_iFileLeft = 0;
 
+	/// What is read at once: it stays in the processor's cache until it is used. Only Precache() fills a larger buffer.
+	static constexpr int MAX_READ = 1 << 20;
+
 	explicit CVexBin ( EVexHitless eMode = VEX_HITLESS_NONE, bool bWordDict = false );
 
 	/// The size of each run's buffer when that much memory serves them all. The name goes into warnings.
