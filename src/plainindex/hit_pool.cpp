@@ -279,11 +279,13 @@ bool HitPool_c::ForEachWord ( const std::function<bool ( const WordList_t & )> &
 			const Word_t & tWord = m_pWords[dWords[iFirst + i].m_uDocID];
 			const bool bHitless = IsHitless ( tWord, dKeywords[i] );
 			GatherList ( tWord );
-			if ( m_eHitless != VEX_HITLESS_NONE || ( tWord.m_bUnsorted && !SortDocuments () ) )
+			if ( tWord.m_bUnsorted && !SortDocuments () )
 			{
-				SortList ( tWord.m_bUnsorted );
+				SortList ();
 				EncodeList ( bHitless );
 			}
+			else if ( m_eHitless != VEX_HITLESS_NONE )
+				RecodeList ( bHitless );
 			m_dList.Add ( 0 );
 			if ( !fnWord (
 					 { tWord.m_uWordID, dKeywords[i], { m_dList.Begin (), m_dList.GetLength () - 1 }, bHitless } ) )
@@ -397,7 +399,7 @@ bool HitPool_c::SortDocuments ()
 	return true;
 }
 
-void HitPool_c::SortList ( bool bUnsorted )
+void HitPool_c::SortList ()
 {
 	m_dSorted.Resize ( 0 );
 	m_dSortedAttrs.Resize ( 0 );
@@ -419,8 +421,6 @@ void HitPool_c::SortList ( bool bUnsorted )
 			m_dSorted.Add ( { uDocID, uWordPos, uAttrs } );
 		}
 	}
-	if ( !bUnsorted )
-		return;
 	std::stable_sort ( m_dSorted.begin (), m_dSorted.end (),
 		[] ( const SortedHit_t & a, const SortedHit_t & b )
 		{
@@ -468,4 +468,51 @@ void HitPool_c::EncodeList ( bool bHitless )
 			fnPut ( uFields );
 		}
 	}
+}
+
+void HitPool_c::RecodeList ( bool bHitless )
+{
+	const bool bDoubled = m_eHitless == VEX_HITLESS_SOME;
+	m_dOrdered.Resize ( 0 );
+	uint8_t * pOut = nullptr;
+	uint8_t * pFull = nullptr;
+	const auto fnPut = [&] ( uint64_t uValue )
+	{
+		if ( pOut >= pFull ) [[unlikely]]
+		{
+			const int64_t iUsed = pOut ? pOut - m_dOrdered.Begin () : 0;
+			const int64_t iSize = std::max ( iUsed * 3 / 2, m_dList.GetLength () ) + 2 * MAX_RECORD;
+			m_dOrdered.Resize ( iSize );
+			pOut = m_dOrdered.Begin () + iUsed;
+			pFull = m_dOrdered.end () - MAX_RECORD;
+		}
+		pOut = vexPutVLB ( pOut, uValue );
+	};
+	for ( const uint8_t * pData = m_dList.begin (); pData < m_dList.end (); )
+	{
+		fnPut ( vexGetVLB ( pData ) );
+		for ( int i = 0; i < m_iAttrs; i++ )
+			fnPut ( vexGetVLB ( pData ) );
+		uint32_t uHits = 0;
+		uint32_t uFields = 0;
+		uint32_t uWordPos = 0;
+		while ( pData < m_dList.end () )
+		{
+			const uint32_t uDelta = uint32_t ( vexGetVLB ( pData ) );
+			if ( !bHitless )
+				fnPut ( uint64_t ( uDelta ) << bDoubled );
+			if ( !uDelta )
+				break;
+			uWordPos += uDelta;
+			uHits++;
+			uFields |= 1u << HitPos::GetField ( uWordPos ) % 32;
+		}
+		if ( bHitless )
+		{
+			fnPut ( bDoubled ? uint64_t ( uHits ) * 2 + 1 : uHits );
+			fnPut ( uFields );
+		}
+	}
+	m_dOrdered.Resize ( pOut - m_dOrdered.Begin () );
+	m_dList.SwapData ( m_dOrdered );
 }

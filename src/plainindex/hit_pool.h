@@ -137,6 +137,9 @@ private:
 	void GatherList ( const Word_t & tWord );
 	/// False, and the list is as before, when a document comes twice or has its own positions out of order.
 	bool SortDocuments ();
-	void SortList ( bool bUnsorted );
+	/// The other lists out of order, unpacked.
+	void SortList ();
 	void EncodeList ( bool bHitless );
+	/// A list in order, in an index where words can be without hitlists.
+	void RecodeList ( bool bHitless );
 };
