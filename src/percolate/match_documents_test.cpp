@@ -206,16 +206,27 @@ namespace
 class RandomTexts_c
 {
 public:
-	RandomTexts_c ( uint32_t uSeed, bool bParts, bool bExact )
-		: m_tRandom ( uSeed ), m_bParts ( bParts ), m_bExact ( bExact )
+	/// What the settings of an index allow in queries and texts.
+	struct Language_t
 	{
-	}
+		bool m_bParts = false; ///< wildcards
+		bool m_bExact = false; ///< "=word"
+		bool m_bMarkup = false;
+		bool m_bBlended = false; ///< "word-word"
+	};
+
+	RandomTexts_c ( uint32_t uSeed, const Language_t & tLanguage ) : m_tRandom ( uSeed ), m_tLanguage ( tLanguage ) {}
 	int Below ( int iLimit ) { return int ( m_tRandom () % uint32_t ( iLimit ) ); }
 	std::string Text ()
 	{
 		std::string sText;
 		for ( int i = 1 + Below ( 12 ); i > 0; i-- )
+		{
+			static const char * const dMarkup[] = { ". ", "<h1>", "</h1> ", "<p>" };
 			sText += Word () + " ";
+			if ( m_tLanguage.m_bMarkup && !Below ( 3 ) )
+				sText += dMarkup[Below ( 4 )];
+		}
 		return sText;
 	}
 	std::string Query ( int iDepth = 2 )
@@ -237,10 +248,15 @@ public:
 
 private:
 	std::mt19937 m_tRandom;
-	const bool m_bParts;
-	const bool m_bExact;
+	const Language_t m_tLanguage;
 
 	std::string Word ()
+	{
+		if ( m_tLanguage.m_bBlended && !Below ( 6 ) )
+			return PlainWord () + "-" + PlainWord ();
+		return PlainWord ();
+	}
+	std::string PlainWord ()
 	{
 		static const char * const dWords[] = { "run", "running", "runner", "runs", "fox", "foxes", "wolf", "wolves",
 			"red", "redder", "dog", "dogs", "under", "thunder", "walked", "walking", "a", "house", "housing",
@@ -251,8 +267,8 @@ private:
 	std::string Part ()
 	{
 		const std::string sWord = Word ();
-		if ( !m_bParts || sWord.size () < 4 || Below ( 2 ) )
-			return m_bExact && !Below ( 5 ) ? "=" + sWord : sWord;
+		if ( !m_tLanguage.m_bParts || sWord.size () < 4 || Below ( 2 ) )
+			return m_tLanguage.m_bExact && !Below ( 5 ) ? "=" + sWord : sWord;
 		switch ( Below ( 4 ) )
 		{
 		case 0: return "*" + sWord.substr ( 1, 3 ) + "*";
@@ -263,6 +279,14 @@ private:
 	}
 	std::string Leaf ()
 	{
+		if ( m_tLanguage.m_bMarkup && !Below ( 3 ) )
+			switch ( Below ( 4 ) )
+			{
+			case 0: return "(ZONE:h1 " + Part () + ")";
+			case 1: return "(ZONESPAN:h1 " + Word () + " " + Word () + ")";
+			case 2: return "(" + Word () + " SENTENCE " + Part () + ")";
+			default: return "(" + Word () + " PARAGRAPH " + Word () + ")";
+			}
 		switch ( Below ( 12 ) )
 		{
 		case 0: return "\"" + Part () + " " + Part () + "\"";
@@ -283,17 +307,21 @@ TEST ( MatchDocuments, EqualsSearchesInANormalIndex )
 	constexpr int DOCUMENTS = 60;
 	constexpr int QUERIES = 400;
 	const std::string sStems = "morphology = stem_en\nindex_exact_words = 1";
+	const std::string sMarkup = "html_strip = 1\nindex_sp = 1\nindex_zones = h*";
 	const struct
 	{
 		std::string m_sKeys;
-		bool m_bParts;
-		bool m_bExact;
-	} dCases[] = { { "", false, false }, { sStems, false, true }, { "min_infix_len = 3", true, false },
-		{ "min_infix_len = 3\n" + sStems, true, true } };
+		RandomTexts_c::Language_t m_tLanguage;
+	} dCases[] = { { "", {} }, { sStems, { .m_bExact = true } }, { "min_infix_len = 3", { .m_bParts = true } },
+		{ "min_infix_len = 3\n" + sStems, { .m_bParts = true, .m_bExact = true } },
+		{ "min_infix_len = 3\n" + sMarkup, { .m_bParts = true, .m_bMarkup = true } },
+		{ "bigram_index = all\nexpand_keywords = 1\n" + sStems, { .m_bExact = true } },
+		{ "blend_chars = -\nblend_mode = trim_none, trim_all", { .m_bBlended = true } },
+		{ "dict = crc\n" + sMarkup, { .m_bMarkup = true } } };
 	uint32_t uSeed = 1;
 	for ( const auto & tCase : dCases )
 	{
-		RandomTexts_c tTexts ( uSeed++, tCase.m_bParts, tCase.m_bExact );
+		RandomTexts_c tTexts ( uSeed++, tCase.m_tLanguage );
 		PercolateFixture_c tStored ( tCase.m_sKeys );
 		LiveFixture_c tNormal ( tCase.m_sKeys );
 		tStored.Open ();
@@ -318,7 +346,7 @@ TEST ( MatchDocuments, EqualsSearchesInANormalIndex )
 			if ( !tTexts.Below ( 4 ) )
 				tQuery.m_dFilters.Add ( RangeFilter ( "gid", tTexts.Below ( 30 ), 30 + tTexts.Below ( 30 ) ) );
 			// with wildcards the weights depend on how an index expands them
-			if ( !tCase.m_bParts && !tTexts.Below ( 5 ) )
+			if ( !tCase.m_tLanguage.m_bParts && !tTexts.Below ( 5 ) )
 				tQuery.m_dFilters.Add ( RangeFilter ( "@weight", 1400 + tTexts.Below ( 1500 ) ) );
 			PercolateQueryArgs_t tArgs;
 			tArgs.m_sQuery = tQuery.m_sQuery;

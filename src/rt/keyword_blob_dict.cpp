@@ -37,9 +37,8 @@ void CRtDictKeywords::Grow ()
 		*FindBucket ( GetKeyword ( uID ) + 1, *GetKeyword ( uID ) ) = uID;
 }
 
-uint64_t CRtDictKeywords::AddKeyword ( const uint8_t * pWord )
+uint64_t CRtDictKeywords::AddKeyword ( const uint8_t * pWord, int iLength )
 {
-	int iLength = int ( strlen ( reinterpret_cast<const char *> ( pWord ) ) );
 	if ( !iLength )
 		return 0;
 	if ( iLength > MAX_BYTES )

@@ -21,7 +21,7 @@ public:
 	}
 	uint64_t GetWordID ( const uint8_t * pWord, int iLength, bool bFilterStops ) override
 	{
-		return m_pDict->GetWordID ( pWord, iLength, bFilterStops ) ? AddKeyword ( pWord ) : 0;
+		return m_pDict->GetWordID ( pWord, iLength, bFilterStops ) ? AddKeyword ( pWord, iLength ) : 0;
 	}
 
 	/// A length byte and the text; ids from 1 on.
@@ -43,7 +43,11 @@ private:
 	CVexString m_sWarning;
 	int m_iClipped = 0;
 
-	uint64_t AddKeyword ( const uint8_t * pWord );
+	uint64_t AddKeyword ( const uint8_t * pWord )
+	{
+		return AddKeyword ( pWord, int ( strlen ( reinterpret_cast<const char *> ( pWord ) ) ) );
+	}
+	uint64_t AddKeyword ( const uint8_t * pWord, int iLength );
 	uint32_t * FindBucket ( const uint8_t * pWord, int iLength );
 	void Grow ();
 };
