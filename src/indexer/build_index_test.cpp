@@ -182,7 +182,7 @@ TEST ( Build, FailsForAnyFileThatCannotBeWritten )
 		{ "vxe", "i.vxe: write error: No space left on device" }, { "vxi", "dictionary write error (out of space?)" },
 		{ "vxm", "i.vxm: write error: No space left on device" },
 		{ "vxp", "i.vxp: write error: No space left on device" },
-		{ "vxs", "i.vxs: write error: No space left on device" } };
+		{ "tmps", "i.tmps: write error: No space left on device" } };
 	for ( const auto & [sExt, sError] : dErrors )
 	{
 		const std::string sFile = tProgram.Folder () + "/i." + sExt;
