@@ -68,6 +68,8 @@ function ( vex_library NAME )
 	add_library ( vex_${NAME} OBJECT ${ARG_SOURCES} "${STAMP}" )
 	target_link_libraries ( vex_${NAME} PRIVATE vex_options )
 	target_link_libraries ( vex_engine INTERFACE $<TARGET_OBJECTS:vex_${NAME}> )
+	# makefiles have no rule for the objects of another target
+	add_dependencies ( vex_engine vex_${NAME} )
 	foreach ( KIND TESTS BENCHES FUZZERS )
 		list ( TRANSFORM ARG_${KIND} PREPEND "${CMAKE_CURRENT_SOURCE_DIR}/" )
 		set_property ( GLOBAL PROPERTY VEX_${NAME}_${KIND} ${ARG_${KIND}} )

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <string>
 #include <vector>
 
 static constexpr int MAX_PART = 130;
@@ -46,8 +47,10 @@ void ExceptionsTrie_c::Export ( CVexWriter & tWriter ) const
 void ExceptionsTrie_c::Export ( CVexWriter & tWriter, vex::Vector_T<uint8_t> & dPrefix, int iNode ) const
 {
 	if ( const uint8_t * sTo = GetMapping ( iNode ) )
-		tWriter.PutString ( vexFormat ( "%.*s => %s\n", int ( dPrefix.GetLength () ),
-			reinterpret_cast<const char *> ( dPrefix.Begin () ), reinterpret_cast<const char *> ( sTo ) ) );
+	{
+		const std::string sFrom ( dPrefix.begin (), dPrefix.end () );
+		tWriter.PutString ( vexFormat ( "%s => %s\n", sFrom.c_str (), reinterpret_cast<const char *> ( sTo ) ) );
+	}
 	int iChildren = m_dData[iNode + 4];
 	for ( int i = 0; i < iChildren; i++ )
 	{

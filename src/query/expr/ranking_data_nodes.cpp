@@ -58,7 +58,10 @@ public:
 		std::string sText;
 		const int * pSpan = m_pSpans->Begin () + tMatch.m_iTag + 1;
 		for ( const int * pEnd = pSpan + pSpan[-1]; pSpan + 1 < pEnd; pSpan += 2 )
-			sText += " " + std::to_string ( pSpan[0] + 1 ) + ":" + std::to_string ( pSpan[1] + 1 );
+			sText.append ( " " )
+				.append ( std::to_string ( pSpan[0] + 1 ) )
+				.append ( ":" )
+				.append ( std::to_string ( pSpan[1] + 1 ) );
 		return vexGiveText ( sText, ppStr );
 	}
 	bool IsDataPtrAttr () const override { return true; }

@@ -97,8 +97,8 @@ static bool IsRuFreq ( const uint8_t * pLetters, int iLength )
 	static constexpr char FREQ3[] = "\xE8\xEB\xE8\xE4\xEB\xFF\xEF\xF0\xE8\xE3\xEE\xE4\xE1\xE5\xE7\xF7\xF2\xEE";
 	if ( iLength != 2 && iLength != 3 )
 		return false;
-	char dLower[3];
-	std::transform ( pLetters, pLetters + iLength, dLower, [] ( uint8_t u ) { return char ( u | 0x20 ); } );
+	const char dLower[3] = {
+		char ( pLetters[0] | 0x20 ), char ( pLetters[1] | 0x20 ), char ( pLetters[iLength - 1] | 0x20 ) };
 	const char * pList = iLength == 2 ? FREQ2 : FREQ3;
 	const char * pEnd = pList + ( iLength == 2 ? sizeof ( FREQ2 ) : sizeof ( FREQ3 ) ) - 1;
 	for ( ; pList < pEnd; pList += iLength )
