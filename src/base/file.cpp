@@ -126,6 +126,13 @@ bool vexIsReadable ( const char * sPath, CVexString * pError )
 	return pError ? vexFail ( *pError, "%s unreadable: %s", sPath, strerrorm ( errno ) ) : false;
 }
 
+bool vexIsSameFile ( int iFD, const char * sPath )
+{
+	struct stat tOpen, tNamed;
+	return !fstat ( iFD, &tOpen ) && !stat ( sPath, &tNamed ) && tOpen.st_ino == tNamed.st_ino &&
+		   tOpen.st_dev == tNamed.st_dev;
+}
+
 int64_t vexGetFileSize ( int iFD, CVexString * pError )
 {
 	struct stat tStat;

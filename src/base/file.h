@@ -53,6 +53,8 @@ inline bool vexIsReadable ( const CVexString & sPath, CVexString * pError = null
 {
 	return vexIsReadable ( sPath.scstr (), pError );
 }
+/// True while the path leads to the file that is open: others may have moved or made a new one there.
+bool vexIsSameFile ( int iFD, const char * sPath );
 int64_t vexGetFileSize ( int iFD, CVexString * pError = nullptr );
 int64_t vexGetFileSize ( const char * sPath, CVexString * pError = nullptr );
 

@@ -51,6 +51,8 @@ public:
 	/// The file that was opened, whatever its name leads to by now. It may be closed afterwards.
 	bool Setup ( const CVexAutofile & tFile, CVexString & sError );
 	void Reset () override;
+	/// Open as long as it is mapped by its name.
+	int GetFD () const { return m_iFD; }
 
 private:
 	int m_iFD = -1;

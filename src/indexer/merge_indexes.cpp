@@ -36,6 +36,21 @@ static void PrintLocked ( const char * sName, const CVexString & sError )
 		sError.cstr () );
 }
 
+/// With --rotate the server takes this set next, and the live one goes.
+static CVexString GetWaiting ( const MergedIndex_t & tIndex )
+{
+	const CVexString sNew = vexFormat ( "%s.new", tIndex.m_hSection.GetStr ( "path" ) );
+	return g_tTool.m_bRotate && vexIsReadable ( vexFormat ( "%s.vex", sNew.cstr () ) ) ? sNew : CVexString ();
+}
+
+static bool CheckLists ( const MergedIndex_t & tIndex )
+{
+	if ( !HasMvaUpdated ( tIndex.m_hSection.GetStr ( "path" ) ) )
+		return true;
+	printf ( "ERROR: index '%s': merge prohibited due to updated MVA.\n", tIndex.m_sName );
+	return false;
+}
+
 static bool CheckFiles ( const MergedIndex_t & tDst, const MergedIndex_t & tSrc )
 {
 	for ( const MergedIndex_t * pIndex : { &tDst, &tSrc } )
@@ -45,12 +60,33 @@ static bool CheckFiles ( const MergedIndex_t & tDst, const MergedIndex_t & tSrc 
 			return false;
 		}
 	for ( const MergedIndex_t * pIndex : { &tDst, &tSrc } )
-		if ( HasMvaUpdated ( pIndex->m_hSection.GetStr ( "path" ) ) )
-		{
-			printf ( "ERROR: index '%s': merge prohibited due to updated MVA.\n", pIndex->m_sName );
+		if ( GetWaiting ( *pIndex ).IsEmpty () && !CheckLists ( *pIndex ) )
 			return false;
-		}
 	return true;
+}
+
+/// Opens the set that waits for the server, if there is one. The merge opens what is not open by then.
+static bool LoadWaiting ( CVexIndex & tIndex, const MergedIndex_t & tMerged )
+{
+	const CVexString sNew = GetWaiting ( tMerged );
+	if ( sNew.IsEmpty () )
+		return true;
+	const CVexString sPath = tIndex.GetFilename ();
+	tIndex.SetBase ( sNew.cstr () );
+	tIndex.SetMemorySettings ( false, true, true );
+	tIndex.SetPreopen ( true );
+	const bool bLoaded = tIndex.Prealloc ( false );
+	tIndex.SetBase ( sPath.cstr () );
+	if ( bLoaded )
+	{
+		if ( !g_tTool.m_bQuiet )
+			printf ( "index '%s': merging '%s', which the server has not taken yet\n", tMerged.m_sName, sNew.cstr () );
+		return true;
+	}
+	if ( !GetWaiting ( tMerged ).IsEmpty () ) // else the server has just taken it
+		printf ( "WARNING: index '%s': passing over '%s', which the server has not taken yet: %s\n", tMerged.m_sName,
+			sNew.cstr (), tIndex.GetLastError ().cstr () );
+	return CheckLists ( tMerged );
 }
 
 static void MergeInto ( CVexIndex & tDst, CVexIndex & tSrc, const char * sDst, const char * sSrc,
@@ -105,18 +141,17 @@ bool DoMerge ( const MergedIndex_t & tDst, const MergedIndex_t & tSrc,
 		return false;
 	}
 
+	if ( !LoadWaiting ( *pSrc, tSrc ) || !LoadWaiting ( *pDst, tDst ) )
+		return false;
 	MergeInto ( *pDst, *pSrc, tDst.m_sName, tSrc.m_sName, dFilters, bMergeKillLists );
 	pSrc->Dealloc ();
 	pDst->Dealloc ();
 
 	const CVexString sNew = vexFormat ( g_tTool.m_bRotate ? "%s.new" : "%s", sPath.cstr () );
-	if ( g_tTool.m_bRotate && vexIsReadable ( vexFormat ( "%s.vex", sNew.cstr () ) ) )
-		printf (
-			"WARNING: index '%s': replacing '%s', which the server has not taken yet\n", tDst.m_sName, sNew.cstr () );
-	pDst->SetBase ( sTmp.cstr () );
-	if ( pDst->Rename ( sNew.cstr () ) )
+	const IndexPtr_t pMerged = OpenIndex ( sTmp ); // its files are of today's format, whatever the older index had
+	if ( pMerged->Rename ( sNew.cstr () ) )
 		return true;
 	printf ( "ERROR: index '%s': failed to rename '%s' to '%s': %s", tDst.m_sName, sTmp.cstr (), sNew.cstr (),
-		pDst->GetLastError ().cstr () );
+		pMerged->GetLastError ().cstr () );
 	return false;
 }

@@ -62,8 +62,29 @@ TEST_F ( MergeTest, LeavesTheLiveIndexToTheServer )
 	EXPECT_EQ ( "[0] ", m_tProgram.Index ( "--rotate --nohup --merge i j --merge-dst-range gid 1 9" ) );
 	EXPECT_EQ ( "1=5 2=50 ", Rows ( "i" ) );
 	EXPECT_EQ ( "1=5 2=7 3=8 ", Rows ( "i.new" ) );
-	EXPECT_EQ ( "[0] WARNING: index 'i': replacing 'i.new', which the server has not taken yet\n",
+}
+
+TEST_F ( MergeTest, TakesWhatWaitsForTheServer )
+{
+	m_tProgram.Write ( "s.tsv", "1\tapple\t6\n9\tplum\t9\n" );
+	m_tProgram.Write ( "t.tsv", "4\tpear\t4\n" );
+	const std::string sNotRotated =
+		"[2] WARNING: 'lookupd' section not found in config file.\nWARNING: indices NOT rotated.\n";
+	ASSERT_EQ ( sNotRotated, m_tProgram.Index ( "--rotate i j" ) );
+	ASSERT_EQ ( "1=5 2=50 ", Rows ( "i" ) );
+	EXPECT_EQ ( sNotRotated, m_tProgram.Index ( "--rotate --merge i j" ) );
+	EXPECT_EQ ( "1=6 4=4 9=9 ", Rows ( "i.new" ) );
+	EXPECT_NE (
+		std::string::npos, m_tProgram.Run ( "--config x.conf --rotate --nohup --merge j i" )
+							   .m_sOut.find ( "index 'i': merging 'i.new', which the server has not taken yet\n" ) );
+
+	// one that can't be read is passed over, and replaced
+	m_tProgram.Write ( "i.new.vex", "x" );
+	EXPECT_EQ (
+		"[0] WARNING: index 'i': passing over 'i.new', which the server has not taken yet: i.new.vex is invalid "
+		"header file (too old index version?)\n",
 		m_tProgram.Index ( "--rotate --nohup --merge i j" ) );
+	EXPECT_EQ ( "1=6 2=50 4=4 9=9 ", Rows ( "i.new" ) );
 }
 
 TEST_F ( MergeTest, RefusesWhatOthersUse )

@@ -4,6 +4,7 @@
 
 #include <cerrno>
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 int CVexIndex_VLN::Build ( const vex::Vector_T<CVexSource *> & dSources, int iMemoryLimit, int iWriteBuffer )
@@ -136,11 +137,18 @@ BuildBudget_t::BuildBudget_t ( int iMemoryLimit, int iStride, bool bRows, bool b
 	m_iMergeMemory = int ( std::min<int64_t> ( iNeeded, INT_MAX ) );
 }
 
-void IndexBuild_c::RetireOldFiles ()
+bool IndexBuild_c::RetireOldFiles ()
 {
-	for ( const char * sExt : { "vex", "mvp" } )
-		::unlink ( Path ( sExt ).scstr () );
-	m_tUnfinished.Begin ( m_tIndex.GetFilename () );
+	for ( const char * sExt : { "vex", "mvp", "vxa", "vxd", "vxe", "vxi", "vxk", "vxm", "vxp", "vxs" } )
+	{
+		const CVexString sPath = Path ( sExt );
+		struct stat tStat;
+		const bool bDevice = !::stat ( sPath.scstr (), &tStat ) && !S_ISREG ( tStat.st_mode );
+		if ( !bDevice && ::unlink ( sPath.scstr () ) && errno != ENOENT )
+			return vexFail ( m_sError, "failed to delete %s: %s", sPath.scstr (), strerrorm ( errno ) );
+		m_tUnfinished.Begin ( m_tIndex.GetFilename () );
+	}
+	return true;
 }
 
 /// A file that another user owns must stop the build while the old index is still whole.
@@ -170,8 +178,8 @@ bool IndexBuild_c::OpenFiles ()
 		return false;
 
 	bool bInplace = IsInplace ();
-	if ( bInplace )
-		RetireOldFiles ();
+	if ( bInplace && !RetireOldFiles () )
+		return false;
 	auto fnOpen = [&] ( CVexAutofile & tFile, const char * sExt, bool bTemporary )
 	{ return tFile.Open ( Path ( sExt ), O_RDWR | O_CREAT | O_TRUNC, m_sError, bTemporary ) >= 0; };
 	if ( !fnOpen ( m_tHitsFile, bInplace ? "vxp" : "tmp1", !bInplace ) ||

@@ -18,8 +18,8 @@ bool IndexBuild_c::BuildMVA ()
 
 	// Sources and the older index have delivered everything: now the files may be replaced.
 	m_tKept.Reset ();
-	if ( !IsInplace () )
-		RetireOldFiles ();
+	if ( !IsInplace () && !RetireOldFiles () )
+		return false;
 	CVexWriter tWriter;
 	if ( !tWriter.OpenFile ( Path ( "vxm" ), m_sError ) || ( m_tMvaAttrs.GetLength () && !MergeMvas ( tWriter ) ) )
 		return false;

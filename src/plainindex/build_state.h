@@ -105,8 +105,9 @@ private:
 	bool IsExtern () const { return m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN; }
 	CVexString Path ( const char * sExt ) const { return m_tIndex.GetIndexFileName ( sExt ); }
 	[[nodiscard]] bool CheckOldFiles ();
-	/// Before the first final file is replaced: without a header nobody takes a mixture of old and new for an index.
-	void RetireOldFiles ();
+	/// Before the first final file is made. Others may still read the old ones, which a cut would spoil, so these are
+	/// deleted; the header first, since without one nobody takes the rest for an index.
+	[[nodiscard]] bool RetireOldFiles ();
 
 	bool FailStrings ()
 	{

@@ -3,6 +3,7 @@
 #include "plainindex/plain_index.h"
 
 #include "base/log.h"
+#include "base/reader.h"
 #include "base/saved_file.h"
 #include "base/utilities.h"
 #include "plainindex/disk_posting_reader.h"
@@ -201,7 +202,8 @@ void CVexIndex_VLN::DebugDumpHeader ( FILE * fp, const char * sHeaderName, bool 
 {
 	CVexEmbeddedFiles tEmbedded;
 	CVexString sWarning;
-	if ( !LoadHeader ( sHeaderName, false, tEmbedded, sWarning ) )
+	CVexAutoreader tReader;
+	if ( !tReader.Open ( sHeaderName, m_sLastError ) || !LoadHeader ( tReader, false, tEmbedded, sWarning ) )
 		vexDie ( "failed to load header: %s", m_sLastError.cstr () );
 	if ( !sWarning.IsEmpty () )
 		fprintf ( fp, "WARNING: %s\n", sWarning.cstr () );

@@ -11,7 +11,6 @@
 
 #include <cerrno>
 #include <iterator>
-#include <sys/stat.h>
 #include <unistd.h>
 
 namespace
@@ -226,14 +225,6 @@ CVexString IndexFiles_c::FatalMsg ( const char * sPrefix ) const
 	return vexFormat ( m_sIndexName.IsEmpty () ? "%s: %s" : "%s %s", sPrefix, sMessage.scstr () );
 }
 
-/// Another process may delete the lock file between our opening and locking it: then we hold a file that nobody sees.
-static bool IsSameFile ( int iFD, const char * sPath )
-{
-	struct stat tOpen, tNamed;
-	return !fstat ( iFD, &tOpen ) && !stat ( sPath, &tNamed ) && tOpen.st_ino == tNamed.st_ino &&
-		   tOpen.st_dev == tNamed.st_dev;
-}
-
 bool RawFileLock ( const CVexString & sLockFile, int & iLockFD, CVexString & sError )
 {
 	const char * sPath = sLockFile.scstr ();
@@ -255,7 +246,8 @@ bool RawFileLock ( const CVexString & sLockFile, int & iLockFD, CVexString & sEr
 			SafeClose ( iLockFD );
 			return false;
 		}
-		if ( IsSameFile ( iLockFD, sPath ) )
+		// another process may have deleted the file before we locked it: then we hold one that nobody sees
+		if ( vexIsSameFile ( iLockFD, sPath ) )
 			break;
 		SafeClose ( iLockFD );
 	}

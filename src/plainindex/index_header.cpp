@@ -81,13 +81,9 @@ static void WarnOfDuplicateAttrs ( const CVexSchema & tSchema, CVexString & sWar
 }
 
 bool CVexIndex_VLN::LoadHeader (
-	const CVexString & sPath, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning )
+	CVexReader & tReader, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning )
 {
-	const char * szPath = sPath.scstr ();
-	CVexAutoreader tReader;
-	if ( !tReader.Open ( sPath, m_sLastError ) )
-		return false;
-
+	const char * szPath = tReader.GetFilename ().scstr ();
 	if ( const char * sMessage = CheckFmtMagic ( tReader.GetDword () ) )
 		return vexFail ( m_sLastError, sMessage, szPath );
 	m_uVersion = tReader.GetDword ();

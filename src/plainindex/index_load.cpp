@@ -5,22 +5,65 @@
 
 #include "base/reader.h"
 #include "base/saved_file.h"
+#include "plainindex/index_files.h"
 #include "text/dictionary/dictionary.h"
 #include "text/tokenizer.h"
 
 /// Attribute files from this size on get a table for the lookup of rows.
 static constexpr int64_t DOCINFO_HASH_BYTES = 8388608;
 
+/// While a server or another run puts a new set in place, files are missing for moments, and those that were opened
+/// before it don't belong to the others.
 bool CVexIndex_VLN::Prealloc ( bool bStripPath )
 {
-	Dealloc ();
-	ReleaseFiles (); // also what a load that failed had opened
-	m_sLastError = nullptr;
-	if ( !FinishSwitch () )
+	static constexpr int TRIES = 5;
+	static constexpr int WAIT_MSEC = 20;
+	for ( int i = 1;; i++ )
+	{
+		Dealloc ();
+		ReleaseFiles (); // also what a load that failed had opened
+		m_sLastError = nullptr;
+		if ( !FinishSwitch () )
+			return false;
+		CVexAutofile tHeader;
+		const bool bLoaded = LoadFiles ( bStripPath, tHeader );
+		const bool bOneSet = IsOneSet ( tHeader );
+		if ( bLoaded && bOneSet )
+			return true;
+		if ( i == TRIES || ( bOneSet && IndexFiles_c ( m_uVersion, m_sFilename ).HasAllFiles () ) )
+		{
+			Dealloc ();
+			return bLoaded ? vexFail ( m_sLastError, "%s: the files keep changing", m_sFilename.scstr () ) : false;
+		}
+		vexSleepMsec ( WAIT_MSEC );
+	}
+}
+
+bool CVexIndex_VLN::IsOneSet ( const CVexAutofile & tHeader ) const
+{
+	const struct
+	{
+		const char * m_sExt;
+		int m_iFD;
+	} dOpen[] = { { "vex", tHeader.GetFD () }, { "vxd", m_tDoclistFile.GetFD () },
+		{ m_uVersion >= 3 ? "vxp" : "vxd", m_tHitlistFile.GetFD () }, { "vxi", m_tWordlist.GetBuffer ().GetFD () },
+		{ "vxa", m_tAttr.GetFD () }, { "vxm", m_tMva.GetFD () }, { "vxs", m_tString.GetFD () },
+		{ "vxk", m_tKillList.GetFD () }, { "vxe", m_tSkiplists.GetFD () } };
+	for ( const auto & tFile : dOpen )
+		if ( tFile.m_iFD >= 0 && !vexIsSameFile ( tFile.m_iFD, GetIndexFileName ( tFile.m_sExt ).scstr () ) )
+			return false;
+	return true;
+}
+
+bool CVexIndex_VLN::LoadFiles ( bool bStripPath, CVexAutofile & tHeader )
+{
+	if ( tHeader.Open ( GetIndexFileName ( "vex" ), O_RDONLY, m_sLastError ) < 0 )
 		return false;
 	{
+		CVexReader tReader;
+		tReader.SetFile ( tHeader );
 		CVexEmbeddedFiles tEmbeddedFiles;
-		if ( !LoadHeader ( GetIndexFileName ( "vex" ), bStripPath, tEmbeddedFiles, m_sLastWarning ) )
+		if ( !LoadHeader ( tReader, bStripPath, tEmbeddedFiles, m_sLastWarning ) )
 			return false;
 	}
 
@@ -65,10 +108,7 @@ bool CVexIndex_VLN::Prealloc ( bool bStripPath )
 		bUpdatedLists, bNoMinMax );
 	Preread ();
 	vexLogDebug ( "Prereading .mvp" );
-	if ( LoadPersistentMVA ( m_sLastError ) && ( !bNoMinMax || PrecomputeMinMax () ) )
-		return true;
-	Dealloc ();
-	return false;
+	return LoadPersistentMVA ( m_sLastError ) && ( !bNoMinMax || PrecomputeMinMax () );
 }
 
 bool CVexIndex_VLN::LoadRows ()

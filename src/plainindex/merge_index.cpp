@@ -38,15 +38,11 @@ private:
 bool CVexIndex_VLN::Merge (
 	CVexIndex * pSource, const vex::Vector_T<CVexFilterSettings> & dFilters, bool bMergeKillLists )
 {
-	m_bMlock = false;
-	m_bOndiskAttrs = m_bOndiskPool = true;
-	if ( !Prealloc ( false ) )
+	CVexIndex_VLN & tSource = static_cast<CVexIndex_VLN &> ( *pSource );
+	if ( !LoadForMerge () )
 		return false;
-	Preread ();
-	pSource->SetMemorySettings ( false, true, true );
-	if ( !pSource->Prealloc ( false ) )
-		return vexFail ( m_sLastError, "source index preload failed: %s", pSource->GetLastError ().scstr () );
-	pSource->Preread ();
+	if ( !tSource.LoadForMerge () )
+		return vexFail ( m_sLastError, "source index preload failed: %s", tSource.GetLastError ().scstr () );
 
 	MergeOptions_t tOptions;
 	CreateFilterContext_t tFilterCtx;
@@ -71,11 +67,22 @@ bool CVexIndex_VLN::Merge (
 	}
 	tOptions.m_pDstFilter = pFilter.get ();
 	tOptions.m_bMergeKillLists = bMergeKillLists;
-	tOptions.m_dKilled.Append ( { pSource->GetKillList (), pSource->GetKillListSize () } );
+	tOptions.m_dKilled.Append ( { tSource.GetKillList (), tSource.GetKillListSize () } );
 	m_sLastError = nullptr;
-	return IndexMerge_c (
-		*this, static_cast<const CVexIndex_VLN &> ( *pSource ), std::move ( tOptions ), m_tProgress, m_sLastError )
-		.Run ();
+	return IndexMerge_c ( *this, tSource, std::move ( tOptions ), m_tProgress, m_sLastError ).Run ();
+}
+
+bool CVexIndex_VLN::LoadForMerge ()
+{
+	if ( !m_bPassedAlloc || m_tDoclistFile.GetFD () < 0 )
+	{
+		SetMemorySettings ( false, true, true );
+		SetPreopen ( true );
+		if ( !Prealloc ( false ) )
+			return false;
+	}
+	Preread ();
+	return true;
 }
 
 bool vexMerge ( const CVexIndex * pDst, const CVexIndex * pSrc, const vex::Vector_T<uint64_t> & dKilled,

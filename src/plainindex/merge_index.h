@@ -29,7 +29,8 @@ struct MergeOptions_t
 class IndexMerge_c
 {
 public:
-	/// Both must be loaded. The error stays empty when the merge was stopped.
+	/// Both must be loaded with SetPreopen(): their files may have other names by now, or none. The error stays empty
+	/// when the merge was stopped.
 	IndexMerge_c ( const CVexIndex_VLN & tDst, const CVexIndex_VLN & tSrc, MergeOptions_t && tOptions,
 		CVexIndexProgress & tProgress, CVexString & sError );
 	[[nodiscard]] bool Run ();
@@ -83,6 +84,6 @@ private:
 	bool WriteHeader ( const DictHeader_t & tDictHeader, int iKilled );
 };
 
-/// For callers that have loaded both indexes; no filter, and the kill-lists are not merged.
+/// For callers that have loaded both indexes with SetPreopen(); no filter, and the kill-lists are not merged.
 [[nodiscard]] bool vexMerge ( const CVexIndex * pDst, const CVexIndex * pSrc, const vex::Vector_T<uint64_t> & dKilled,
 	CVexString & sError, CVexIndexProgress & tProgress, const volatile bool * pStop, bool bSrcSettings );

@@ -2,8 +2,12 @@
 #include "plainindex/build_fixture.h"
 #include "plainindex/merge_index.h"
 
+#include "index/keywords.h"
+
+#include <atomic>
 #include <random>
 #include <set>
+#include <thread>
 
 namespace
 {
@@ -337,6 +341,8 @@ TEST ( PlainIndexMerge, ServesIndexesThatAreLoaded )
 	ASSERT_TRUE ( tTest.Build ( COLUMNS, DELTA, "delta" ) );
 	CVexIndex_VLN tDst ( "main", tTest.m_tFolder.Path ( "main" ).cstr () );
 	CVexIndex_VLN tSrc ( "delta", tTest.m_tFolder.Path ( "delta" ).cstr () );
+	tDst.SetPreopen ( true );
+	tSrc.SetPreopen ( true );
 	ASSERT_TRUE ( tDst.Prealloc ( false ) && tSrc.Prealloc ( false ) );
 
 	CVexString sError;
@@ -351,6 +357,99 @@ TEST ( PlainIndexMerge, ServesIndexesThatAreLoaded )
 	// in the format of the newer index, and without document 1
 	tTest.Expect ( { { "vxd", "01 0201010000 0102010100 0201020100 0101010000 0401010100" } }, "loaded" );
 	EXPECT_EQ ( "", tTest.Check ( "main.tmp" ) );
+}
+
+// A server takes over new files, and a build replaces others, while the merge is at work.
+TEST ( PlainIndexMerge, ReadsWhatItLoaded )
+{
+	MergeTest_t tTest;
+	tTest.BuildBoth ( COLUMNS, MAIN, DELTA );
+	ASSERT_TRUE ( tTest.Build ( COLUMNS, "7\tother words\t70\t7\tdelta\n", "next" ) );
+	auto fnFiles = [&]
+	{
+		std::string sFiles;
+		for ( const char * sExt : { "vxa", "vxd", "vxe", "vxi", "vxk", "vxm", "vxp", "vxs" } )
+			sFiles += tTest.m_tFolder.Hex ( std::string ( "main.tmp." ) + sExt ) + " ";
+		return sFiles;
+	};
+	for ( int64_t iFrom : { 0, 20 } ) // a filter reads the rows once more
+	{
+		tTest.BuildBoth ( COLUMNS, MAIN, DELTA );
+		tTest.AddRange ( "gid", iFrom, 90 );
+		ASSERT_TRUE ( tTest.Merge () );
+		const std::string sUndisturbed = fnFiles ();
+
+		CVexIndex_VLN tDst ( "main", tTest.m_tFolder.Path ( "main" ).cstr () );
+		CVexIndex_VLN tSrc ( "delta", tTest.m_tFolder.Path ( "delta" ).cstr () );
+		for ( CVexIndex_VLN * pIndex : { &tDst, &tSrc } )
+		{
+			pIndex->SetPreopen ( true );
+			ASSERT_TRUE ( pIndex->Prealloc ( false ) );
+		}
+		for ( const char * sExt : { "vex", "vxa", "vxd", "vxe", "vxi", "vxk", "vxm", "vxp", "vxs" } )
+			std::filesystem::copy_file ( tTest.m_tFolder.Path ( std::string ( "next." ) + sExt ).cstr (),
+				tTest.m_tFolder.Path ( std::string ( "moved." ) + sExt ).cstr () );
+		CVexIndex_VLN tMoved ( "moved", tTest.m_tFolder.Path ( "moved" ).cstr () );
+		ASSERT_TRUE ( tMoved.Rename ( tTest.m_tFolder.Path ( "delta" ).cstr () ) ) << tMoved.GetLastError ().cstr ();
+		ASSERT_TRUE ( tTest.Build ( COLUMNS, "8\tyet other words\t80\t8\tzeta\n", "main" ) );
+		EXPECT_TRUE ( tDst.Merge ( &tSrc, tTest.m_dFilters, false ) ) << tDst.GetLastError ().cstr ();
+		EXPECT_EQ ( sUndisturbed, fnFiles () );
+	}
+}
+
+// Whoever loads an index while a server puts another set in place gets one of both, never a mix or nothing.
+TEST ( LoadedFiles, AreOfOneSet )
+{
+	BuildTest_t tTest;
+	for ( int iSet : { 1, 2 } )
+	{
+		std::string sLines;
+		for ( int i = 1; i <= iSet * 5; i++ )
+			sLines += std::to_string ( i ) + "\tword" + std::to_string ( iSet ) + "\t" + std::to_string ( iSet ) + "\n";
+		ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", sLines, std::to_string ( iSet ).c_str () ) );
+	}
+	const std::vector<std::string> dExts = { "vex", "vxa", "vxd", "vxe", "vxi", "vxk", "vxm", "vxp", "vxs" };
+	auto fnPath = [&] ( const std::string & sSet, const std::string & sExt )
+	{ return std::filesystem::path ( tTest.m_tFolder.Path ( sSet + "." + sExt ).cstr () ); };
+	auto fnReplace = [&] ( const std::string & sSet )
+	{
+		for ( const std::string & sExt : dExts )
+			std::filesystem::copy_file ( fnPath ( sSet, sExt ), fnPath ( "t.new", sExt ) );
+		for ( const std::string & sExt : dExts )
+			std::filesystem::remove ( fnPath ( "t", sExt ) );
+		for ( const std::string & sExt : dExts )
+			std::filesystem::rename ( fnPath ( "t.new", sExt ), fnPath ( "t", sExt ) );
+	};
+	fnReplace ( "1" );
+	std::atomic<bool> bStop = false;
+	std::thread tServer (
+		[&]
+		{
+			for ( int i = 0; !bStop; i++ )
+			{
+				fnReplace ( i % 2 ? "1" : "2" );
+				vexSleepMsec ( 1 );
+			}
+		} );
+	int iLoaded = 0;
+	for ( int i = 0; i < 500; i++ )
+	{
+		CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
+		if ( !tIndex.Prealloc ( false ) )
+			continue; // changed as often as it was tried
+		iLoaded++;
+		const int64_t iDocs = tIndex.GetStats ().m_iTotalDocuments;
+		EXPECT_TRUE ( tIndex.HasDocid ( uint64_t ( iDocs ) ) && !tIndex.HasDocid ( uint64_t ( iDocs ) + 1 ) );
+		vex::Vector_T<CVexKeywordInfo> dWords;
+		GetKeywordsSettings_t tSettings;
+		tSettings.m_bStats = true;
+		CVexString sError;
+		EXPECT_TRUE ( tIndex.GetKeywords ( dWords, iDocs == 5 ? "word1" : "word2", tSettings, &sError ) );
+		EXPECT_TRUE ( dWords.GetLength () == 1 && dWords[0].m_iDocs == iDocs );
+	}
+	bStop = true;
+	tServer.join ();
+	EXPECT_GT ( iLoaded, 400 );
 }
 
 // A merge may fail or copy what is wrong, but never read or write outside of what it has.

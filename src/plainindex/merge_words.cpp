@@ -56,7 +56,7 @@ private:
 	const VecTraits_T<const uint64_t> m_dDropped;
 	const IVexFilter * m_pFilter;
 	std::optional<CVexDocidList> m_tRowIDs; ///< for a filter, unless ids lie far apart
-	CVexAutoreader m_tDictReader;
+	CVexReader m_tDictReader;
 	std::unique_ptr<DictScanner_c> m_tScanner;
 	CVexMappedBuffer<uint8_t> m_tDoclists;
 	CVexMappedBuffer<uint8_t> m_tHitlists;
@@ -104,19 +104,19 @@ MergeSide_c::MergeSide_c (
 bool MergeSide_c::Open ( CVexString & sError )
 {
 	const CVexIndexSettings & tSettings = m_tIndex.GetSettings ();
-	const CVexString sDoclists = m_tIndex.GetIndexFileName ( "vxd" );
-	const CVexString sHitlists = m_tIndex.GetIndexFileName ( "vxp" );
-	if ( !m_tDictReader.Open ( m_tIndex.GetIndexFileName ( "vxi" ), sError ) ||
-		 !m_tDoclists.Setup ( sDoclists, sError ) || !m_tHitlists.Setup ( sHitlists, sError ) )
+	// names may lead to newer files by now
+	if ( !m_tDoclists.Setup ( m_tIndex.m_tDoclistFile, sError ) ||
+		 !m_tHitlists.Setup ( m_tIndex.m_tHitlistFile, sError ) )
 		return false;
+	m_tDictReader.SetMapping ( m_tIndex.m_tWordlist.GetBuffer (), m_tIndex.GetIndexFileName ( "vxi" ).cstr () );
 	m_tScanner = std::make_unique<DictScanner_c> ( m_tDictReader, m_tIndex.m_tWordlist, tSettings.m_eHitless );
 
 	bool bInline = tSettings.m_eDocinfo == VEX_DOCINFO_INLINE;
 	m_pQword.reset (
 		vexCreateDiskQword ( tSettings.m_eHitFormat == VEX_HIT_FORMAT_INLINE, bInline, false, false, false ) );
 	// Lists of a built keywords dictionary lie in another order than its words: reads would take half of the time.
-	m_pQword->m_rdDoclist.SetMapping ( m_tDoclists, sDoclists.cstr () );
-	m_pQword->m_rdHitlist.SetMapping ( m_tHitlists, sHitlists.cstr () );
+	m_pQword->m_rdDoclist.SetMapping ( m_tDoclists, m_tIndex.m_tDoclistFile.GetFilename () );
+	m_pQword->m_rdHitlist.SetMapping ( m_tHitlists, m_tIndex.m_tHitlistFile.GetFilename () );
 	m_pQword->m_uMinDocid = m_tIndex.m_uMinDocid;
 	if ( bInline )
 	{
@@ -130,9 +130,11 @@ bool MergeSide_c::Open ( CVexString & sError )
 	if ( m_pFilter && tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN && iRows &&
 		 ( vexRowDocid ( tRows.GetRow ( iRows - 1 ) ) - vexRowDocid ( tRows.GetRow ( 0 ) ) ) / 64 < uint64_t ( iRows ) )
 	{
-		CVexAutoreader tReader;
-		if ( !tReader.Open ( m_tIndex.GetIndexFileName ( "vxa" ), sError ) ||
-			 !m_tRowIDs.emplace ().Init ( m_tIndex.GetMatchSchema ().GetRowSize (), iRows, tReader, sError ) )
+		CVexReader tReader;
+		tReader.SetMapping (
+			{ reinterpret_cast<const uint8_t *> ( m_tIndex.m_tAttr.Begin () ), m_tIndex.m_tAttr.GetLengthBytes () },
+			m_tIndex.GetIndexFileName ( "vxa" ).cstr () );
+		if ( !m_tRowIDs.emplace ().Init ( m_tIndex.GetMatchSchema ().GetRowSize (), iRows, tReader, sError ) )
 			return false;
 	}
 	return NextWord ( sError );

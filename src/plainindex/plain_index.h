@@ -50,6 +50,7 @@ public:
 
 	// The file set
 	int Build ( const vex::Vector_T<CVexSource *> & dSources, int iMemoryLimit, int iWriteBuffer ) override;
+	/// What is loaded already with SetPreopen() is merged as it is.
 	bool Merge (
 		CVexIndex * pSource, const vex::Vector_T<CVexFilterSettings> & dFilters, bool bMergeKillLists ) override;
 	bool Prealloc ( bool bStripPath ) override;
@@ -155,7 +156,7 @@ protected:
 	CVexMappedBuffer<uint64_t> m_tKillList;
 	CVexMappedBuffer<uint8_t> m_tSkiplists;
 	CWordlist m_tWordlist;
-	CVexAutofile m_tDoclistFile; ///< open only with preopen
+	CVexAutofile m_tDoclistFile; ///< open only with SetPreopen()
 	CVexAutofile m_tHitlistFile;
 	HashCollection_c m_dFileHashes; ///< of the attribute files that changes of the schema wrote
 
@@ -211,11 +212,16 @@ private:
 	int m_iLockFD = -1;
 
 	[[nodiscard]] bool LoadHeader (
-		const CVexString & sPath, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning );
+		CVexReader & tReader, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning );
 	bool LoadTextProcessing (
 		CVexReader & tReader, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning );
 	/// Completes a change of the files that a process has left halfway, or waits for the one that is at work.
 	[[nodiscard]] bool FinishSwitch ();
+	[[nodiscard]] bool LoadForMerge ();
+	/// One try of Prealloc(). The header stays open, so that IsOneSet() can tell whether it is still the index's.
+	[[nodiscard]] bool LoadFiles ( bool bStripPath, CVexAutofile & tHeader );
+	/// False when others have moved or made a file of the set since we opened it.
+	bool IsOneSet ( const CVexAutofile & tHeader ) const;
 	[[nodiscard]] bool LoadRows ();
 	[[nodiscard]] bool LoadRowCounts ( int64_t iWords );
 	/// The block index of a format that has none in its files.

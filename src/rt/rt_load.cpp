@@ -126,6 +126,7 @@ CVexIndex * RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sE
 	pChunk->m_iExpandKeywords = m_iExpandKeywords;
 	pChunk->m_iExpansionLimit = m_iExpansionLimit;
 	pChunk->SetMemorySettings ( m_bLockMemory, m_bAttrsOnDisk, m_bPoolsOnDisk );
+	pChunk->SetPreopen ( true ); // chunks are merged as they were loaded
 	if ( m_bCheckMode )
 		pChunk->SetDebugCheck ();
 	if ( !pChunk->Prealloc ( m_bStripPath ) )
