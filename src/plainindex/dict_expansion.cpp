@@ -5,7 +5,7 @@
 #include "base/wildcard.h"
 #include "plainindex/disk_posting_reader.h"
 #include "plainindex/wordlist.h"
-#include "text/tokenizer.h"
+#include "text/dictionary/word_pattern.h"
 
 /// Words are rare up to here; their lists are short enough to be read one after the other.
 static constexpr int RARE_HITS = 256;
@@ -90,32 +90,22 @@ void DictEntryDiskPayload_t::Convert ( IVexWordlist::Args_t & tArgs )
 namespace
 {
 /// Tests the words of blocks against a pattern and collects those that match.
-class WordMatcher_c
+class WordCollector_c
 {
 public:
-	WordMatcher_c ( const char * sWildcard, const IVexWordlist::Args_t & tArgs )
-		: m_sWildcard ( sWildcard ), m_tFound ( tArgs.m_bPayload, tArgs.m_eHitless )
+	WordCollector_c ( const char * sWildcard, const IVexWordlist::Args_t & tArgs )
+		: m_tPattern ( sWildcard ), m_tFound ( tArgs.m_bPayload, tArgs.m_eHitless )
 	{
-		const bool bAscii =
-			std::all_of ( sWildcard, sWildcard + strlen ( sWildcard ), [] ( char c ) { return uint8_t ( c ) < 0x80; } );
-		if ( !bAscii && vexUTF8ToWideChar ( sWildcard, m_dPattern, VEX_MAX_WORD_LEN ) )
-			m_pPattern = m_dPattern;
 	}
-	/// The mark of an exact form is no part of the pattern.
 	void Test ( const KeywordsBlockReader_c & tWord, int iSkip )
 	{
-		// pairs of words have a mark between them; marks of zones, sentences and paragraphs begin with one
-		const char * sText = tWord.GetWord () + iSkip;
-		if ( uint8_t ( *sText ) >= 0x20 && vexWildcardMatch ( sText, m_sWildcard, m_pPattern ) &&
-			 !memchr ( sText, 3, size_t ( tWord.GetWordLen () - iSkip ) ) )
+		if ( m_tPattern.Matches ( tWord.GetWord () + iSkip ) )
 			m_tFound.Add ( tWord, tWord.GetWordLen () );
 	}
 	void Convert ( IVexWordlist::Args_t & tArgs ) { m_tFound.Convert ( tArgs ); }
 
 private:
-	const char * m_sWildcard;
-	int m_dPattern[VEX_MAX_WORD_LEN + 1];
-	const int * m_pPattern = nullptr;
+	const WordPattern_c m_tPattern;
 	DictEntryDiskPayload_t m_tFound;
 };
 } // namespace
@@ -124,7 +114,7 @@ void CWordlist::GetPrefixedWords ( const char * sPrefix, int iLength, const char
 {
 	if ( m_dCheckpoints.IsEmpty () || !m_bWordDict )
 		return;
-	WordMatcher_c tMatcher ( sWildcard, tArgs );
+	WordCollector_c tMatcher ( sWildcard, tArgs );
 	const int iSkip = iLength && uint8_t ( *sPrefix ) < 0x20;
 	const CVexWordlistCheckpoint * pCheckpoint = FindCheckpoint ( sPrefix, iLength, 0, true );
 	bool bMore = pCheckpoint != nullptr;
@@ -151,7 +141,7 @@ void CWordlist::GetInfixedWords ( const char * sInfix, int iLength, const char *
 	vex::Vector_T<uint32_t> dBlocks;
 	if ( !LookupInfix ( sInfix, vexGetInfixLength ( sInfix, iLength, m_iInfixCodepointBytes ), dBlocks ) )
 		return;
-	WordMatcher_c tMatcher ( sWildcard, tArgs );
+	WordCollector_c tMatcher ( sWildcard, tArgs );
 	for ( uint32_t uBlock : dBlocks )
 	{
 		if ( vexInterrupted () )
