@@ -15,6 +15,8 @@
 #include <unistd.h>
 
 static constexpr int64_t FLUSH_PERIOD = 1000000;
+static constexpr int CUT_TRIES = 100;
+static constexpr int CUT_PAUSE = 10; ///< milliseconds
 
 CVexString RtBinlog_c::FileName ( int iNumber ) const
 {
@@ -76,6 +78,9 @@ bool RtBinlog_c::SaveMeta ( const vex::Vector_T<File_t> & dFiles, CVexString & s
 
 bool RtBinlog_c::OpenNewLog ( vex::Vector_T<File_t> dFiles, int iNumber, CVexString & sError )
 {
+	// later syncs reach only the new file
+	if ( m_iFile >= 0 && ( !CutOff ( 1 ) || ::fsync ( m_iFile ) ) )
+		return vexFail ( sError, "failed to sync: %s", strerrorm ( errno ) );
 	const CVexString sName = FileName ( iNumber );
 	int iFile = ::open ( sName.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
 	if ( iFile < 0 )
@@ -97,8 +102,6 @@ bool RtBinlog_c::OpenNewLog ( vex::Vector_T<File_t> dFiles, int iNumber, CVexStr
 		::unlink ( sName.scstr () );
 		return false;
 	}
-	if ( m_iFile >= 0 && ::fsync ( m_iFile ) ) // later syncs reach only the new one
-		vexWarning ( "binlog: failed to sync: %s", strerrorm ( errno ) );
 	SafeClose ( m_iFile );
 	m_iFile = iFile;
 	m_iFileSize = BINLOG_HEADER;
@@ -106,34 +109,55 @@ bool RtBinlog_c::OpenNewLog ( vex::Vector_T<File_t> dFiles, int iNumber, CVexStr
 	return true;
 }
 
+/// Removes what was refused: it must not come back, and no record may follow a part of one.
+bool RtBinlog_c::CutOff ( int iTries )
+{
+	for ( ; m_bUncut && iTries; iTries-- )
+	{
+		m_bUncut = ::ftruncate ( m_iFile, m_iFileSize ) != 0;
+		if ( m_bUncut && iTries > 1 )
+			vexSleepMsec ( CUT_PAUSE );
+	}
+	return !m_bUncut;
+}
+
 /// All or nothing.
 bool RtBinlog_c::Append ( const vex::Vector_T<uint8_t> & dBytes )
 {
+	if ( !CutOff ( 1 ) )
+		return false;
 	const uint8_t * pData = dBytes.Begin ();
 	int64_t iLeft = dBytes.GetLength ();
-	for ( int64_t iPos = m_iFileSize; iLeft; )
+	bool bDone = true;
+	for ( int64_t iPos = m_iFileSize; bDone && iLeft; )
 	{
 		const ssize_t iWritten = ::pwrite ( m_iFile, pData, size_t ( iLeft ), iPos );
 		if ( iWritten < 0 && errno == EINTR )
 			continue;
-		if ( iWritten <= 0 )
-		{
+		bDone = iWritten > 0;
+		if ( !bDone )
 			vexWarning ( "binlog: write error: %s", strerrorm ( iWritten ? errno : ENOSPC ) );
-			if ( ::ftruncate ( m_iFile, m_iFileSize ) )
-				vexWarning ( "binlog: failed to cut off a record: %s", strerrorm ( errno ) );
-			return false;
+		else
+		{
+			m_bUncut = true;
+			pData += iWritten;
+			iPos += iWritten;
+			iLeft -= iWritten;
 		}
-		pData += iWritten;
-		iPos += iWritten;
-		iLeft -= iWritten;
 	}
-	if ( m_iFlushMode == 1 && ::fsync ( m_iFile ) )
+	if ( bDone && m_iFlushMode == 1 && ::fsync ( m_iFile ) )
 	{
 		vexWarning ( "binlog: failed to sync: %s", strerrorm ( errno ) );
-		if ( ::ftruncate ( m_iFile, m_iFileSize ) )
-			vexWarning ( "binlog: failed to cut off a record: %s", strerrorm ( errno ) );
+		bDone = false;
+	}
+	if ( !bDone )
+	{
+		// whoever hears of the refusal may end the server at once
+		if ( !CutOff ( CUT_TRIES ) )
+			vexWarning ( "binlog: failed to cut off a record, so no more are written: %s", strerrorm ( errno ) );
 		return false;
 	}
+	m_bUncut = false;
 	m_iFileSize += dBytes.GetLength ();
 	m_iWritten += dBytes.GetLength ();
 	return true;
@@ -191,8 +215,7 @@ bool RtBinlog_c::WriteRecord ( int64_t * pTID, const char * sIndexName, Blop_e e
 		{
 			vexWarning ( "binlog: %s", sError.scstr () );
 			m_iFileSize = iSize; // more records follow, and the summary must be the last
-			if ( ::ftruncate ( m_iFile, iSize ) )
-				vexWarning ( "binlog: failed to cut off a record: %s", strerrorm ( errno ) );
+			m_bUncut = true;
 		}
 	}
 	return true;

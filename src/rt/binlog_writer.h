@@ -89,6 +89,7 @@ private:
 	vex::Vector_T<File_t> m_dFiles; ///< the oldest first; records go to the last one
 	int m_iFile = -1;
 	int64_t m_iFileSize = 0;
+	bool m_bUncut = false; ///< the file goes on behind its size, with what was refused
 	int64_t m_iLastTime = 0;
 	std::atomic<int64_t> m_iWritten{ 0 }; ///< counts all bytes of all files
 	std::atomic<int64_t> m_iSynced{ 0 };
@@ -99,6 +100,7 @@ private:
 	[[nodiscard]] bool SaveMeta ( const vex::Vector_T<File_t> & dFiles, CVexString & sError ) const;
 	/// Begins a file behind those of the list, and lists them all. On false records go on to the old one.
 	[[nodiscard]] bool OpenNewLog ( vex::Vector_T<File_t> dFiles, int iNumber, CVexString & sError );
+	[[nodiscard]] bool CutOff ( int iTries );
 	[[nodiscard]] bool Append ( const vex::Vector_T<uint8_t> & dBytes );
 	[[nodiscard]] bool WriteRecord (
 		int64_t * pTID, const char * sIndexName, Blop_e eKind, const BinlogRecord_c & tPayload );
