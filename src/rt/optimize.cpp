@@ -89,7 +89,7 @@ bool RtIndex_t::Optimize ( CVexString & sError )
 	}
 	const int64_t tmStart = vexMicroTimer ();
 	const int iChunks = int ( GetChunks ().GetLength () );
-	bool bMerged = true;
+	bool bMerged = iChunks > 1 || ForceRamFlush ( false, sError ); // each merge saves memory, too
 	while ( bMerged && GetChunks ().GetLength () > 1 && !IsOptimizeStopped () )
 		bMerged = MergeTwoChunks ( sError );
 	const int64_t tmTook = vexMicroTimer () - tmStart;

@@ -24,7 +24,8 @@ static void DeleteChunkFiles ( const CVexString & sBase )
 bool RtIndex_t::ForceDiskChunk ( CVexString & sError )
 {
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-	return SaveDiskChunk ( sError );
+	// without new documents there may still be deletions and updated values
+	return GetReaderChunks ().m_dRamSegs.IsEmpty () ? SaveRam ( false, sError ) : SaveDiskChunk ( sError );
 }
 
 /// What was updated while the chunk was being written.
