@@ -4,7 +4,9 @@
 
 #include "base/checksum.h"
 #include "base/owned_string.h"
+#include "base/reader.h"
 #include "base/vector.h"
+#include "base/writer.h"
 
 #include <algorithm>
 #include <bit>
@@ -50,6 +52,23 @@ public:
 		const int64_t iFrom = iStart + int64_t ( sizeof ( BINLOG_MARKER ) );
 		PutDword ( vexCRC32 ( m_dBytes.Begin () + iFrom, m_dBytes.GetLength () - iFrom ) );
 	}
+};
+
+/// For blocks that other files have, too.
+class BinlogBlockWriter_c : public CVexWriter
+{
+public:
+	explicit BinlogBlockWriter_c ( BinlogRecord_c & tRecord ) : m_tRecord ( tRecord )
+	{
+		SetFile ( m_tNone, nullptr, m_sError );
+	}
+	~BinlogBlockWriter_c () override { Flush (); }
+	void Flush () override { m_tRecord.PutBytes ( m_pBuffer, std::exchange ( m_iPoolUsed, 0 ) ); }
+
+private:
+	BinlogRecord_c & m_tRecord;
+	CVexAutofile m_tNone;
+	CVexString m_sError;
 };
 
 /// Reads a file that may end anywhere. What is missing reads as zeros and is noted.
@@ -123,6 +142,15 @@ public:
 		dValues.Resize ( 0 );
 		if ( HasRoom ( uCount, sizeof ( dValues[0] ) ) && uCount )
 			GetBytes ( dValues.AddN ( int64_t ( uCount ) ), int64_t ( uCount * sizeof ( dValues[0] ) ) );
+	}
+	/// For what CVexWriter wrote into the record.
+	template <typename FN> void GetBlocks ( FN fnRead )
+	{
+		CVexReader tReader;
+		tReader.SetMapping ( { m_pData, GetBytesLeft () }, "binlog" );
+		fnRead ( tReader );
+		m_bPastEnd |= tReader.IsEof () || tReader.IsError ();
+		m_pData += tReader.GetPos ();
 	}
 	[[nodiscard]] bool HasRoom ( uint64_t uCount, uint64_t uBytesEach )
 	{

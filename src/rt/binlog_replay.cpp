@@ -5,8 +5,11 @@
 #include "base/reader.h"
 #include "base/utf8_text.h"
 #include "index/attr_update.h"
+#include "plainindex/index_header.h"
+#include "plainindex/settings_blocks.h"
 #include "rt/binlog_record.h"
 #include "rt/binlog_writer.h"
+#include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 #include "rt/stored_query.h"
 
@@ -168,14 +171,12 @@ bool RtBinlog_c::ReplayRecord ( File_t & tFile, int iKind, BinlogReader_c & tRea
 	static constexpr Change_t dChanges[] = {
 		{ BLOP_COMMIT, "commit", &RtBinlog_c::ReplayCommit },
 		{ BLOP_UPDATE_ATTRS, "update", &RtBinlog_c::ReplayUpdate },
+		{ BLOP_RECONFIGURE, "reconfigure", &RtBinlog_c::ReplayReconfigure },
 		{ BLOP_PQ_ADD, "pq-add", &RtBinlog_c::ReplayPqAdd },
 		{ BLOP_PQ_DELETE, "pq-delete", &RtBinlog_c::ReplayPqDelete },
 	};
 	const Change_t * pChange = std::find_if ( std::begin ( dChanges ), std::end ( dChanges ),
 		[iKind] ( const Change_t & tChange ) { return tChange.m_iKind == iKind; } );
-	if ( pChange == std::end ( dChanges ) )
-		vexDie (
-			"binlog: records of this kind are not available in this version (blop=%d, pos=%li)", iKind, long ( iPos ) );
 	if ( uIndex >= uint64_t ( tFile.m_dIndexes.GetLength () ) )
 		vexDie ( "binlog: %s: unexpected index id (id=%d, max=%d, pos=%li)", pChange->m_sName, int ( uIndex ),
 			int ( tFile.m_dIndexes.GetLength () ), long ( iPos ) );
@@ -275,6 +276,44 @@ bool RtBinlog_c::ReplayUpdate ( IndexInfo_t & tInfo, int64_t, BinlogReader_c & t
 	tUpd.m_dRows.Fill ( nullptr );
 	CVexString sError, sWarning;
 	tInfo.m_pIndex->UpdateAttributes ( tUpd, -1, sError, sWarning );
+	return true;
+}
+
+/// Without an index it only reads.
+bool RtBinlog_c::ReplayReconfigure ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader )
+{
+	CVexReconfigureSettings tSettings;
+	CVexEmbeddedFiles tEmbeddedFiles;
+	CVexString sNotice, sError;
+	bool bLoaded = false;
+	tReader.GetBlocks (
+		[&] ( CVexReader & tBlocks )
+		{
+			LoadIndexSettings ( tSettings.m_tIndex, tBlocks, INDEX_FORMAT_VERSION );
+			bLoaded = LoadTokenizerSettings (
+				tBlocks, tSettings.m_tTokenizer, tEmbeddedFiles, INDEX_FORMAT_VERSION, sNotice, sError );
+			LoadDictionarySettings ( tBlocks, tSettings.m_tDict, tEmbeddedFiles, INDEX_FORMAT_VERSION, sNotice );
+			LoadFieldFilterSettings ( tBlocks, tSettings.m_tFieldFilter );
+		} );
+	if ( tReader.IsPastEnd () )
+		return false;
+	if ( !bLoaded ) // where the record ends is unknown
+		vexDie (
+			"binlog: reconfigure: failed to load settings (logtid=%li, error=%s)", long ( iTID ), sError.scstr () );
+	RtIndex_t * pIndex = dynamic_cast<RtIndex_t *> ( tInfo.m_pIndex );
+	if ( !pIndex )
+		return true;
+
+	pIndex->m_iTID = iTID - 1; // the index saves what it has before it changes
+	CVexReconfigureSetup tSetup;
+	const bool bSame = pIndex->IsSameSettings ( tSettings, tSetup, sError );
+	if ( !sError.IsEmpty () )
+		vexWarning ( "binlog: reconfigure: wrong settings (index=%s, logtid=%li, error=%s)", tInfo.m_sName.scstr (),
+			long ( iTID ), sError.scstr () );
+	if ( !bSame && !pIndex->Reconfigure ( tSetup, sError ) )
+		vexDie ( "binlog: reconfigure: apply error (index=%s, logtid=%li, '%s')", tInfo.m_sName.scstr (), long ( iTID ),
+			sError.scstr () );
+	pIndex->m_iTID = iTID;
 	return true;
 }
 

@@ -2,6 +2,7 @@
 #include "index/binlog.h"
 #include "rt/binlog_writer.h"
 #include "rt/live_fixture.h"
+#include "rt/reconfigure.h"
 
 #include <map>
 #include <random>
@@ -159,4 +160,52 @@ TEST ( RtBinlog, ReadsALogThatWasCutAnywhere )
 				ASSERT_GE ( tLive.Ids ().size (), uWhole ) << uCut;
 			tTest.Stop ();
 		}
+}
+
+TEST ( RtBinlog, HasNewSettingsThatNoOtherFileHas )
+{
+	LoggedFixture_c tTest;
+	LiveFixture_c & tLive = tTest.m_tLive;
+	tTest.Start ();
+	const auto fnAdd = [&] ( uint64_t uID )
+	{
+		ASSERT_TRUE ( tLive.Add ( { uID, "x-ray" } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+	};
+	fnAdd ( 1 );
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
+	std::filesystem::create_directory ( tLive.m_tFolder.Folder () + "/rt.meta.new" ); // no save gets through now
+
+	CVexReconfigureSettings tSettings;
+	tSettings.m_tTokenizer.m_sCharsetTable = "a..z, U+2D";
+	tSettings.m_tIndex = tLive.Index ().GetSettings ();
+	tSettings.m_tDict = tLive.Index ().GetDictionary ()->GetSettings ();
+	tSettings.m_tFieldFilter.m_dRegexps.Add ( "q => x" );
+	CVexReconfigureSetup tSetup;
+	ASSERT_FALSE ( tLive.Index ().IsSameSettings ( tSettings, tSetup, tLive.m_sError ) );
+	ASSERT_TRUE ( tLive.Index ().Reconfigure ( tSetup, tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	fnAdd ( 2 );
+
+	const TestFolder_c tCrash;
+	std::filesystem::copy ( tLive.m_tFolder.Folder (), tCrash.Folder (), std::filesystem::copy_options::recursive );
+	tTest.Stop ();
+	std::filesystem::remove_all ( tLive.m_tFolder.Folder () );
+	std::filesystem::copy ( tCrash.Folder (), tLive.m_tFolder.Folder (), std::filesystem::copy_options::recursive );
+	std::filesystem::remove ( tLive.m_tFolder.Folder () + "/rt.meta.new" );
+	// the settings of the index, of the tokenizer, of the dictionary and of the field filter
+	const auto fnZeros = [] ( size_t uBytes ) { return std::string ( 2 * uBytes, '0' ); };
+	const std::string sRecord = fnZeros ( 26 ) + "0100000000000000000000000001000000010000000040" + fnZeros ( 17 ) +
+								"020a000000612e2e7a2c20552b324401" + fnZeros ( 82 ) +
+								"01000000010000000000010000000600000071203d3e2078";
+	EXPECT_NE ( std::string::npos, tLive.m_tFolder.Hex ( "log/binlog.002" ).find ( sRecord ) );
+	for ( int i = 0; i < 2; i++ )
+	{
+		tTest.Start ();
+		CVexQuery tQuery;
+		tQuery.m_sQuery = "ray";
+		EXPECT_EQ ( "1", tLive.Search ( tQuery ) );
+		tQuery.m_sQuery = "q\\-ray";
+		EXPECT_EQ ( "2", tLive.Search ( tQuery ) );
+		tTest.Stop ();
+	}
 }

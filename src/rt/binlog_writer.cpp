@@ -6,7 +6,9 @@
 #include "base/utf8_text.h"
 #include "base/writer.h"
 #include "index/attr_update.h"
+#include "plainindex/settings_blocks.h"
 #include "rt/binlog_record.h"
+#include "rt/reconfigure.h"
 #include "rt/rt_module.h"
 #include "rt/segment.h"
 #include "rt/stored_query.h"
@@ -288,10 +290,24 @@ bool RtBinlog_c::BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexNam
 	return WriteRecord ( pTID, sIndexName, BLOP_UPDATE_ATTRS, tRecord );
 }
 
-// Indexes save new settings at once and need no record.
-bool RtBinlog_c::BinlogReconfigure ( int64_t *, const char *, const CVexReconfigureSetup & )
+bool RtBinlog_c::BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup )
 {
-	return m_bDisabled || m_bReplaying;
+	if ( m_bDisabled )
+		return true;
+	if ( m_bReplaying )
+	{
+		++*pTID;
+		return true;
+	}
+	BinlogRecord_c tRecord;
+	{
+		BinlogBlockWriter_c tBlocks ( tRecord );
+		SaveIndexSettings ( tBlocks, tSetup.m_tSettings );
+		SaveTokenizerSettings ( tBlocks, *tSetup.m_pTokenizer, 0 );
+		SaveDictionarySettings ( tBlocks, *tSetup.m_pDict, false, 0 );
+		SaveFieldFilterSettings ( tBlocks, tSetup.m_pFieldFilter.Ptr () );
+	}
+	return WriteRecord ( pTID, sIndexName, BLOP_RECONFIGURE, tRecord );
 }
 
 /// Percolate indexes tell by their last change whether there is something to save.

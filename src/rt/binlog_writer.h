@@ -116,6 +116,7 @@ private:
 		const std::function<CVexIndex *( const CVexString & )> & fnFindIndex );
 	bool ReplayCommit ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader );
 	bool ReplayUpdate ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader );
+	bool ReplayReconfigure ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader );
 	bool ReplayPqAdd ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader );
 	bool ReplayPqDelete ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader );
 };

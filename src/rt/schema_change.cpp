@@ -4,6 +4,7 @@
 #include "base/file_switch.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
+#include "index/binlog.h"
 #include "plainindex/index_files.h"
 #include "plainindex/index_header.h"
 #include "rt/reconfigure.h"
@@ -206,11 +207,18 @@ bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & 
 		m_pFieldFilter = tNew.m_pFieldFilter;
 		PostSetup ();
 	};
-	// The new settings are in ".meta" as soon as they hold, so a crash can't undo them.
+	if ( g_pBinlog && !g_pBinlog->BinlogReconfigure ( &m_iTID, GetName (), tSetup ) )
+		return vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
 	fnApply ( tSetup );
 	FileSwitch_c tSwitch ( m_sFilename );
 	if ( SwitchMeta ( tSwitch, sError ) )
 		return true;
+	if ( g_pBinlog && g_pBinlog->IsActive () )
+	{
+		// the log has them until the next save
+		vexWarning ( "rt: index %s: saving new settings failed: %s", GetName (), sError.scstr () );
+		return true;
+	}
 	fnApply ( tOld );
 	return false;
 }
