@@ -140,13 +140,14 @@ TEST ( PlainIndexCheck, SurvivesAnyDamagedByte )
 		BuildTest_t tTest;
 		tTest.m_tDictSettings.m_bKeywordsDict = bKeywords;
 		ASSERT_TRUE ( tTest.Build ( "title:field cats:mva wide:mva64 tag:string",
-			"1\tred fox red\t5,3\t7\talpha\n2\tred dog\t\t\t\n3\tblue fox\t9\t\tgamma\n" ) );
-		for ( const char * sExt : { "vxa", "vxd", "vxe", "vxi", "vxm", "vxp", "vxs" } )
+			"1\tred fox red\t5,3\t7\talpha\n2\tred dog\t\t\t\n3\tblue fox\t9\t\tgamma\n"
+			"4\tred\t\t4\t\n5\tred\t\t5\t\n6\tred\t\t6\t\n" ) );
+		for ( const char * sExt : { "vex", "vxa", "vxd", "vxe", "vxi", "vxm", "vxp", "vxs" } )
 		{
 			const std::string sFile = std::string ( "t." ) + sExt;
 			const std::string sSound = tTest.m_tFolder.ReadText ( sFile );
 			for ( size_t i = 0; i < sSound.size (); i++ )
-				for ( char cByte : { '\x7F', '\xFF' } )
+				for ( char cByte : { '\0', '\3', '\x7F', '\xFF' } )
 				{
 					std::string sDamaged = sSound;
 					sDamaged[i] = cByte;
