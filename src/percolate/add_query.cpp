@@ -196,7 +196,7 @@ StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tC
 		const VecTraits_T<const int64_t> dValues = tFilter.GetValues ();
 		if ( dValues.Begin () == tFilter.m_dValues.Begin () )
 			continue;
-		tFilter.m_dValues = vex::Vector_T<int64_t> ();
+		tFilter.m_dValues.Reset ();
 		tFilter.m_dValues.Append ( dValues );
 		tFilter.SetExternalValues ( nullptr, 0 );
 	}
