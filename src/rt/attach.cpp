@@ -6,6 +6,7 @@
 #include "plainindex/index_files.h"
 #include "plainindex/index_header.h"
 #include "rt/rt_index.h"
+#include "rt/saved_state.h"
 
 #include <optional>
 #include <unistd.h>
@@ -121,6 +122,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 
 	const int iChunk = bEmpty ? 0 : GetChunkNumber ( *m_dDiskChunkList.Last () ) + 1;
 	const CVexString sChunk = vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk );
+	DeleteChunkFiles ( sChunk );
 	const CVexString sKills = Path ( "attach.vxk" );
 	CVexWriter tKills;
 	if ( !tKills.OpenFile ( sKills, sError ) )
@@ -133,7 +135,6 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	FileSwitch_c tSwitch ( m_sFilename );
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Delete ( Path ( "kill" ) );
-	tSwitch.Delete ( vexFormat ( "%s.mvp", sChunk.scstr () ) );
 	for ( int i = 0; i < vexGetExtCount ( INDEX_FORMAT_VERSION ); i++ )
 	{
 		const char * sExt = vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION )[i];

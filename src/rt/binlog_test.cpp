@@ -1,68 +1,8 @@
 #include "index/attr_update.h"
-#include "index/binlog.h"
-#include "rt/binlog_writer.h"
-#include "rt/live_fixture.h"
+#include "rt/logged_fixture.h"
 #include "rt/reconfigure.h"
 
-#include <map>
 #include <random>
-
-namespace
-{
-/// A live index with a write-ahead log, as a server starts and ends it.
-class LoggedFixture_c
-{
-public:
-	LiveFixture_c m_tLive;
-
-	explicit LoggedFixture_c ( const std::string & sKeys = "" )
-	{
-		const std::string sText = "lookupd\n{\nbinlog_path = " + LogFolder () + "\n" + sKeys + "\n}\n";
-		EXPECT_TRUE ( m_tParser.Parse ( "test.conf", sText.c_str () ) );
-	}
-	~LoggedFixture_c () { Stop (); }
-	std::string LogFolder () const { return m_tLive.m_tFolder.Folder () + "/log"; }
-
-	void Start ()
-	{
-		std::filesystem::create_directories ( LogFolder () );
-		const CVexConfigSection & hServer = *vexGetSection ( m_tParser.m_tConfig, "lookupd" );
-		vexRTInit ( hServer, true, nullptr );
-		vexRTConfigure ( hServer, true );
-		m_tLive.Open ();
-		vexReplayBinlog ( [this] ( const CVexString & sName ) { return sName == "rt" ? &m_tLive.Index () : nullptr; } );
-	}
-	void Stop ()
-	{
-		m_tLive.Close ();
-		vexRTDone ();
-	}
-
-private:
-	CVexConfigParser m_tParser;
-};
-
-using Model_t = std::map<uint64_t, uint32_t>;
-
-/// Ids and the attribute of all documents, from memory and from chunks.
-Model_t Contents ( LiveFixture_c & tLive )
-{
-	Model_t hContents;
-	const std::vector<uint64_t> dIds = tLive.Ids ();
-	const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
-	for ( uint64_t uID : dIds )
-	{
-		const uint32_t * pRow = nullptr;
-		for ( const RtSegmentView_t & tView : tGuard.m_dRamSegs )
-			if ( const uint32_t * pFound = tView.FindAliveRow ( uID ) )
-				pRow = pFound;
-		for ( int64_t i = tGuard.m_dDiskChunks.GetLength (); i-- && !pRow; )
-			pRow = static_cast<const CVexIndex_VLN *> ( tGuard.m_dDiskChunks[i] )->FindDocinfo ( uID );
-		EXPECT_TRUE ( hContents.emplace ( uID, pRow ? pRow[2] : 0 ).second ) << uID << " is there twice";
-	}
-	return hContents;
-}
-} // namespace
 
 TEST ( RtBinlog, BringsBackEveryAnsweredChange )
 {

@@ -10,18 +10,13 @@
 #include "plainindex/merge_index.h"
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
+#include "rt/saved_state.h"
 
 #include <unistd.h>
 
 static const char * const * GetExts ()
 {
 	return vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION );
-}
-
-static void DeleteFiles ( const CVexString & sBase )
-{
-	for ( const char * const * ppExt = GetExts (); *ppExt; ppExt++ )
-		::unlink ( vexFormat ( "%s%s", sBase.scstr (), *ppExt ).scstr () );
 }
 
 static void AppendKills ( const CVexIndex & tChunk, vex::Vector_T<uint64_t> & dIds )
@@ -103,15 +98,13 @@ bool RtIndex_t::MergeTwoChunks ( CVexString & sError )
 {
 	// A merge drops killed documents for good. So it may only know of those that are dead in the saved files, too: what
 	// killed the others may still be lost in a crash.
+	UpdateNotes_t tNotes ( m_pUpdatesOfChunks, m_tUpdateLock );
 	vex::Vector_T<uint64_t> dKilled;
-	int64_t iUpdates;
 	{
 		CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 		if ( !SaveRam ( false, sError ) )
 			return false;
-		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 		dKilled = m_dSavedKills;
-		iUpdates = m_iUpdates;
 	}
 	const vex::Vector_T<CVexIndex *> dChunks = GetChunks ();
 	int iOlder, iNewer;
@@ -143,6 +136,7 @@ bool RtIndex_t::MergeTwoChunks ( CVexString & sError )
 	const CVexString sNewer = tNewer.GetFilename ();
 	const CVexString sNeighbour = dChunks[iOlder + 1]->GetFilename ();
 	const CVexString sNewKills = vexFormat ( "%s.vxk.new", sNeighbour.scstr () );
+	DeleteChunkFiles ( sTemp );
 	CVexIndexProgress tProgress;
 	CVexString sReason;
 	CVexScopedPtr<CVexIndex> pMerged;
@@ -161,12 +155,12 @@ bool RtIndex_t::MergeTwoChunks ( CVexString & sError )
 				sError, "rt optimize: index %s: failed to load merged chunk (error %s)", GetName (), sReason.scstr () );
 	}
 
-	if ( !pMerged ||
-		 !ReplaceTwoChunks ( iOlder, iNewer, bNeighbours ? CVexString () : sNewKills, sTemp, iUpdates, sError ) )
+	if ( !pMerged || !ReplaceTwoChunks ( iOlder, iNewer, bNeighbours ? CVexString () : sNewKills, *pMerged,
+						 tNotes.m_dUpdates, sError ) )
 	{
 		vexWarning ( "%s", sError.scstr () );
 		pMerged.Reset ();
-		DeleteFiles ( sTemp );
+		DeleteChunkFiles ( sTemp );
 		::unlink ( sNewKills.scstr () );
 		return false;
 	}
@@ -174,14 +168,16 @@ bool RtIndex_t::MergeTwoChunks ( CVexString & sError )
 }
 
 /// Puts the merged files in the place of the newer chunk and opens what has changed.
-bool RtIndex_t::ReplaceTwoChunks ( int iOlder, int iNewer, const CVexString & sNewKills, const CVexString & sTemp,
-	int64_t iUpdates, CVexString & sError )
+bool RtIndex_t::ReplaceTwoChunks ( int iOlder, int iNewer, const CVexString & sNewKills, CVexIndex & tMerged,
+	const RtUpdates_t & dUpdates, CVexString & sError )
 {
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	WriteLock_t tQuery ( m_tQueryLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	if ( m_bMvaUpdated || m_iUpdates != iUpdates )
-		return vexFail ( sError, "rt optimize: index %s: attributes were updated meanwhile", GetName () );
+	if ( m_bMvaUpdated )
+		return vexFail ( sError, "rt optimize: index %s: lists were updated meanwhile", GetName () );
+	if ( !RepeatUpdates ( dUpdates, tMerged, sError ) )
+		return false;
 	CVexIndex * pOlder = m_dDiskChunkList[iOlder];
 	CVexIndex * pNewer = m_dDiskChunkList[iNewer];
 	CVexIndex * pNeighbour = sNewKills.IsEmpty () ? nullptr : m_dDiskChunkList[iOlder + 1];
@@ -191,8 +187,8 @@ bool RtIndex_t::ReplaceTwoChunks ( int iOlder, int iNewer, const CVexString & sN
 	for ( const char * const * ppExt = GetExts (); *ppExt; ppExt++ )
 		tSwitch.Delete ( vexFormat ( "%s%s", pOlder->GetFilename (), *ppExt ) );
 	for ( int i = 0; i < vexGetExtCount ( INDEX_FORMAT_VERSION ); i++ )
-		tSwitch.Move (
-			vexFormat ( "%s%s", sTemp.scstr (), GetExts ()[i] ), vexFormat ( "%s%s", sNewer.scstr (), GetExts ()[i] ) );
+		tSwitch.Move ( vexFormat ( "%s%s", tMerged.GetFilename (), GetExts ()[i] ),
+			vexFormat ( "%s%s", sNewer.scstr (), GetExts ()[i] ) );
 	if ( pNeighbour )
 		tSwitch.Move ( sNewKills, vexFormat ( "%s.vxk", pNeighbour->GetFilename () ) );
 	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );

@@ -71,6 +71,32 @@ struct RtSavedState_t
 	int64_t m_iTID = 0;
 };
 
+using RtUpdates_t = vex::Vector_T<std::shared_ptr<CVexAttrUpdate>>;
+
+/// Collects updates as long as it lives.
+class UpdateNotes_t
+{
+public:
+	RtUpdates_t m_dUpdates; ///< to be read under the lock
+
+	UpdateNotes_t ( RtUpdates_t *& pNotes, CVexMutex & tLock ) : m_pNotes ( pNotes ), m_tLock ( tLock )
+	{
+		CVexScopedLock<CVexMutex> tUpdate ( m_tLock );
+		m_pNotes = &m_dUpdates;
+	}
+	~UpdateNotes_t ()
+	{
+		CVexScopedLock<CVexMutex> tUpdate ( m_tLock );
+		m_pNotes = nullptr;
+	}
+	UpdateNotes_t ( const UpdateNotes_t & ) = delete;
+	UpdateNotes_t & operator= ( const UpdateNotes_t & ) = delete;
+
+private:
+	RtUpdates_t *& m_pNotes;
+	CVexMutex & m_tLock;
+};
+
 class RtIndex_t : public CVexIndex, public IVexWordlist, public IVexWordlistSuggest
 {
 public:
@@ -222,9 +248,9 @@ private:
 	vex::Vector_T<CVexIndex *> m_dDiskChunkList;	///< owned; the oldest first
 	CVexKilllist m_tChunkKills;
 	int m_iSavingSegments = 0;
-	vex::Vector_T<uint64_t> m_dKilledDuringSave;						 ///< what the new chunk will lack
-	vex::Vector_T<std::shared_ptr<CVexAttrUpdate>> m_dUpdatesDuringSave; ///< to be repeated on the new chunk
-	int64_t m_iUpdates = 0;												 ///< counts updates of attributes
+	vex::Vector_T<uint64_t> m_dKilledDuringSave; ///< what the new chunk will lack
+	RtUpdates_t m_dUpdatesDuringSave;			 ///< to be repeated on the new chunk
+	RtUpdates_t * m_pUpdatesOfChunks = nullptr;	 ///< the same for chunks that are being written anew
 	volatile bool m_bOptimizeCancel = false;
 	int64_t m_tmNextSave = 0; ///< a save that failed is tried again then
 
@@ -289,14 +315,14 @@ private:
 	/// Under the save lock.
 	[[nodiscard]] bool SaveDiskChunk ( CVexString & sError, bool bCommitLocked = false );
 
-	[[nodiscard]] bool RepeatUpdates ( CVexIndex & tChunk, CVexString & sError );
+	[[nodiscard]] static bool RepeatUpdates ( const RtUpdates_t & dUpdates, CVexIndex & tChunk, CVexString & sError );
 
 	// optimize.cpp
 	vex::Vector_T<CVexIndex *> GetChunks () const;
 	bool IsOptimizeStopped () const;
 	[[nodiscard]] bool MergeTwoChunks ( CVexString & sError );
-	[[nodiscard]] bool ReplaceTwoChunks ( int iOlder, int iNewer, const CVexString & sNewKills,
-		const CVexString & sTemp, int64_t iUpdates, CVexString & sError );
+	[[nodiscard]] bool ReplaceTwoChunks ( int iOlder, int iNewer, const CVexString & sNewKills, CVexIndex & tMerged,
+		const RtUpdates_t & dUpdates, CVexString & sError );
 
 	// schema_change.cpp
 	[[nodiscard]] bool SaveAllMemory ( std::optional<CVexScopedLock<CVexMutex>> & tCommit, CVexString & sError );

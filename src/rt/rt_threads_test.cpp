@@ -1,3 +1,5 @@
+#include "base/io_throttle.h"
+#include "index/attr_update.h"
 #include "rt/live_fixture.h"
 
 #include <atomic>
@@ -46,4 +48,61 @@ TEST ( RtThreads, SearchesNeverMissADocumentThatIsReplaced )
 	EXPECT_EQ ( int64_t ( DOCUMENTS ), tLive.Index ().GetStats ().m_iTotalDocuments );
 	tLive.Open ();
 	EXPECT_EQ ( DOCUMENTS, tLive.Ids ().size () );
+}
+
+TEST ( RtThreads, UpdatesStayWhileFilesAreWrittenAnew )
+{
+	using Rebuild_fn = bool ( * ) ( RtIndex_t &, CVexString & );
+	constexpr Rebuild_fn dRebuilds[] = {
+		[] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.ForceDiskChunk ( sError ); },
+		[] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.Optimize ( sError ); },
+		[] ( RtIndex_t & tIndex, CVexString & sError )
+		{ return tIndex.AddRemoveAttribute ( true, "stock", VEX_ATTR_INTEGER, sError ); },
+	};
+	LiveFixture_c tLive;
+	tLive.Open ();
+	ASSERT_TRUE ( tLive.Add ( { 1, "red" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
+	ASSERT_TRUE ( tLive.Add ( { 2, "red" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+
+	CVexAttrUpdate tUpdate;
+	tUpdate.m_dAttributes.Add ( "gid" );
+	tUpdate.m_dTypes.Add ( VEX_ATTR_INTEGER );
+	tUpdate.m_dPool.Add ( 0 );
+	for ( uint64_t uID : { 1, 2 } )
+	{
+		tUpdate.m_dDocids.Add ( uID );
+		tUpdate.m_dRows.Add ( nullptr );
+		tUpdate.m_dRowOffset.Add ( 0 );
+	}
+	for ( Rebuild_fn fnRebuild : dRebuilds )
+	{
+		vexSetThrottling ( 100, 0 );
+		std::atomic<bool> bDone{ false };
+		std::thread tRebuild (
+			[&]
+			{
+				CVexString sError;
+				EXPECT_TRUE ( fnRebuild ( tLive.Index (), sError ) ) << sError.scstr ();
+				bDone = true;
+			} );
+		while ( !bDone )
+		{
+			tUpdate.m_dPool[0]++;
+			EXPECT_EQ ( 2, tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) );
+		}
+		tRebuild.join ();
+		vexSetThrottling ( 0, 0 );
+		for ( bool bReopen : { false, true } )
+		{
+			if ( bReopen )
+				tLive.Open ();
+			CVexQuery tQuery;
+			tQuery.m_dFilters.Add ().m_sAttrName = "gid";
+			tQuery.m_dFilters.Last ().m_dValues.Add ( tUpdate.m_dPool[0] );
+			EXPECT_EQ ( "1 2", tLive.Search ( tQuery ) ) << tUpdate.m_dPool[0];
+		}
+	}
 }

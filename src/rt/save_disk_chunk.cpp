@@ -8,18 +8,13 @@
 #include "plainindex/index_header.h"
 #include "rt/disk_chunk_writer.h"
 #include "rt/rt_index.h"
+#include "rt/saved_state.h"
 
 #include <optional>
 #include <unistd.h>
 
 /// After a save that failed; the disk may have room again then.
 static constexpr int64_t RETRY_MICROSECONDS = 10000000;
-
-static void DeleteChunkFiles ( const CVexString & sBase )
-{
-	for ( const char * const * ppExt = vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION ); *ppExt; ppExt++ )
-		::unlink ( vexFormat ( "%s%s", sBase.scstr (), *ppExt ).scstr () );
-}
 
 bool RtIndex_t::ForceDiskChunk ( CVexString & sError )
 {
@@ -29,13 +24,15 @@ bool RtIndex_t::ForceDiskChunk ( CVexString & sError )
 }
 
 /// What was updated while the chunk was being written.
-bool RtIndex_t::RepeatUpdates ( CVexIndex & tChunk, CVexString & sError )
+bool RtIndex_t::RepeatUpdates ( const RtUpdates_t & dUpdates, CVexIndex & tChunk, CVexString & sError )
 {
-	CVexString sWarning;
-	for ( const std::shared_ptr<CVexAttrUpdate> & pUpdate : m_dUpdatesDuringSave )
-		if ( tChunk.UpdateAttributes ( *pUpdate, 0, sError, sWarning ) < 0 )
+	for ( const std::shared_ptr<CVexAttrUpdate> & pUpdate : dUpdates )
+	{
+		CVexString sWarning; // a JSON value may have no place in a version that is dead
+		if ( tChunk.UpdateAttributes ( *pUpdate, 0, sError, sWarning ) < 0 && sWarning.IsEmpty () )
 			return false;
-	return m_dUpdatesDuringSave.IsEmpty () || tChunk.SaveAttributes ( sError );
+	}
+	return dUpdates.IsEmpty () || tChunk.SaveAttributes ( sError );
 }
 
 bool RtIndex_t::SaveDiskChunk ( CVexString & sError, bool bCommitLocked )
@@ -80,7 +77,7 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError, bool bCommitLocked )
 	fnLockCommits ();
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	bool bSaved = false;
-	if ( pChunk && RepeatUpdates ( *pChunk, sError ) && SaveChunkAttrs ( sError ) )
+	if ( pChunk && RepeatUpdates ( m_dUpdatesDuringSave, *pChunk, sError ) && SaveChunkAttrs ( sError ) )
 	{
 		FileSwitch_c tSwitch ( m_sFilename );
 		for ( int i = 0; i < vexGetExtCount ( INDEX_FORMAT_VERSION ); i++ )

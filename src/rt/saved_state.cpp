@@ -14,6 +14,7 @@
 #include "rt/rt_module.h"
 
 #include <cstdlib>
+#include <filesystem>
 #include <unistd.h>
 
 CVexString RtIndex_t::Path ( const char * sExt ) const
@@ -38,6 +39,16 @@ RtSavedState_t RtIndex_t::TakeState () const
 	tState.m_dFieldLens = m_dFieldLenRam;
 	tState.m_iTID = m_iTID;
 	return tState;
+}
+
+void DeleteChunkFiles ( const CVexString & sChunk )
+{
+	const std::filesystem::path tChunk ( sChunk.scstr () );
+	const std::filesystem::path tFolder = tChunk.has_parent_path () ? tChunk.parent_path () : ".";
+	std::error_code tCode;
+	for ( const auto & tEntry : std::filesystem::directory_iterator ( tFolder, tCode ) )
+		if ( tEntry.path ().filename ().string ().starts_with ( tChunk.filename ().string () + "." ) )
+			::unlink ( tEntry.path ().c_str () );
 }
 
 template <typename VECTOR> static void PutVector ( CVexWriter & tWriter, const VECTOR & dValues )

@@ -9,9 +9,9 @@
 #include "plainindex/index_header.h"
 #include "rt/reconfigure.h"
 #include "rt/rt_index.h"
+#include "rt/saved_state.h"
 
 #include <cerrno>
-#include <filesystem>
 #include <unistd.h>
 
 namespace
@@ -28,9 +28,9 @@ public:
 	explicit LinkedSet_c ( const CVexString & sFrom )
 		: m_sFrom ( sFrom ), m_sBase ( vexFormat ( "%s.alter", sFrom.scstr () ) )
 	{
-		Delete ();
+		DeleteChunkFiles ( m_sBase );
 	}
-	~LinkedSet_c () { Delete (); }
+	~LinkedSet_c () { DeleteChunkFiles ( m_sBase ); }
 	LinkedSet_c ( const LinkedSet_c & ) = delete;
 	LinkedSet_c & operator= ( const LinkedSet_c & ) = delete;
 
@@ -60,16 +60,6 @@ private:
 	static CVexString File ( const CVexString & sBase, const char * sExt )
 	{
 		return vexFormat ( "%s%s", sBase.scstr (), sExt );
-	}
-	/// Also what a killed process left of a change to such a set: it would be taken up again.
-	void Delete () const
-	{
-		const std::filesystem::path tBase ( m_sBase.scstr () );
-		std::error_code tCode;
-		for ( const auto & tEntry : std::filesystem::directory_iterator (
-				  tBase.has_parent_path () ? tBase.parent_path () : std::filesystem::path ( "." ), tCode ) )
-			if ( tEntry.path ().filename ().string ().starts_with ( tBase.filename ().string () + "." ) )
-				::unlink ( tEntry.path ().c_str () );
 	}
 };
 } // namespace
@@ -119,10 +109,9 @@ bool RtIndex_t::AddRemoveAttribute (
 		return vexFail (
 			sError, "attribute '%s' holds the length of a field and can not be removed", sAttrName.scstr () );
 
-	int64_t iUpdates;
+	UpdateNotes_t tNotes ( m_pUpdatesOfChunks, m_tUpdateLock );
 	{
 		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-		iUpdates = m_iUpdates;
 		if ( !SaveChunkAttrs ( sError ) )
 			return false;
 	}
@@ -139,8 +128,12 @@ bool RtIndex_t::AddRemoveAttribute (
 
 	WriteLock_t tQuery ( m_tQueryLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	if ( iUpdates != m_iUpdates )
-		return vexFail ( sError, "attributes were updated meanwhile, try again" );
+	for ( int64_t i = 0; i < dSets.GetLength () && !tNotes.m_dUpdates.IsEmpty (); i++ )
+	{
+		CVexScopedPtr<CVexIndex> pCopy ( LoadDiskChunk ( dSets[i]->GetBase (), sError ) );
+		if ( !pCopy || !RepeatUpdates ( tNotes.m_dUpdates, *pCopy, sError ) )
+			return false;
+	}
 	const CVexSchema tOld = m_tSchema;
 	if ( bAddAttr )
 		m_tSchema.AddAttr ( CVexColumnInfo ( sAttrName.scstr (), eAttrType ), false );

@@ -140,6 +140,15 @@ CVexAttrUpdate OneOf ( const CVexAttrUpdate & tUpd, int iIndex )
 	tOne.m_dRowOffset = { tUpd.m_dRowOffset[iIndex] };
 	return tOne;
 }
+
+/// For files that are being written and may have an older version of the document.
+std::shared_ptr<CVexAttrUpdate> Note ( const CVexAttrUpdate & tUpd, int iIndex )
+{
+	auto pNote = std::make_shared<CVexAttrUpdate> ( OneOf ( tUpd, iIndex ) );
+	pNote->m_bIgnoreNonexistent = true;
+	pNote->m_bStrict = false;
+	return pNote;
+}
 } // namespace
 
 int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexString & sError, CVexString & sWarning )
@@ -196,7 +205,6 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 		vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
 		return -1;
 	}
-	m_iUpdates++;
 	m_bMvaUpdated |= bLists;
 
 	int iUpdated = 0;
@@ -219,7 +227,7 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 				UpdateRow ( dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[i], *pSegment->m_pRows, uID, iRefused );
 			for ( int iSaving = 0; iSaving < m_iSavingSegments; iSaving++ )
 				if ( m_dSegments[iSaving].Ptr () == pSegment )
-					m_dUpdatesDuringSave.Add ( std::make_shared<CVexAttrUpdate> ( OneOf ( tUpd, int ( i ) ) ) );
+					m_dUpdatesDuringSave.Add ( Note ( tUpd, int ( i ) ) );
 			continue;
 		}
 		if ( m_tChunkKills.Contains ( uID ) )
@@ -234,6 +242,8 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 					sChunkError.scstr () );
 			m_uDirtyAttrs |= tChunk.GetAttributeStatus ();
 			iUpdated += std::max ( iDone, 0 );
+			if ( iDone > 0 && m_pUpdatesOfChunks )
+				m_pUpdatesOfChunks->Add ( Note ( tUpd, int ( i ) ) );
 			if ( iDone > 0 ||
 				 std::binary_search ( tChunk.GetKillList (), tChunk.GetKillList () + tChunk.GetKillListSize (), uID ) )
 				break;
