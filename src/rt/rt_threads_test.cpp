@@ -52,12 +52,15 @@ TEST ( RtThreads, SearchesNeverMissADocumentThatIsReplaced )
 
 TEST ( RtThreads, UpdatesStayWhileFilesAreWrittenAnew )
 {
-	using Rebuild_fn = bool ( * ) ( RtIndex_t &, CVexString & );
-	constexpr Rebuild_fn dRebuilds[] = {
-		[] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.ForceDiskChunk ( sError ); },
-		[] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.Optimize ( sError ); },
-		[] ( RtIndex_t & tIndex, CVexString & sError )
-		{ return tIndex.AddRemoveAttribute ( true, "stock", VEX_ATTR_INTEGER, sError ); },
+	const struct
+	{
+		const char * m_sFile; ///< when it is there, the values were read
+		bool ( *m_fnRebuild ) ( RtIndex_t & tIndex, CVexString & sError );
+	} dCases[] = {
+		{ "rt.1.vxa", [] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.ForceDiskChunk ( sError ); } },
+		{ "rt.0.tmp.vxa", [] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.Optimize ( sError ); } },
+		{ "rt.1.alter.vxa", [] ( RtIndex_t & tIndex, CVexString & sError )
+			{ return tIndex.AddRemoveAttribute ( true, "stock", VEX_ATTR_INTEGER, sError ); } },
 	};
 	LiveFixture_c tLive;
 	tLive.Open ();
@@ -77,7 +80,7 @@ TEST ( RtThreads, UpdatesStayWhileFilesAreWrittenAnew )
 		tUpdate.m_dRows.Add ( nullptr );
 		tUpdate.m_dRowOffset.Add ( 0 );
 	}
-	for ( Rebuild_fn fnRebuild : dRebuilds )
+	for ( const auto & tCase : dCases )
 	{
 		vexSetThrottling ( 100, 0 );
 		std::atomic<bool> bDone{ false };
@@ -85,14 +88,14 @@ TEST ( RtThreads, UpdatesStayWhileFilesAreWrittenAnew )
 			[&]
 			{
 				CVexString sError;
-				EXPECT_TRUE ( fnRebuild ( tLive.Index (), sError ) ) << sError.scstr ();
+				EXPECT_TRUE ( tCase.m_fnRebuild ( tLive.Index (), sError ) ) << sError.scstr ();
 				bDone = true;
 			} );
-		while ( !bDone )
-		{
-			tUpdate.m_dPool[0]++;
-			EXPECT_EQ ( 2, tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) );
-		}
+		while ( !bDone && !std::filesystem::exists ( tLive.m_tFolder.Folder () + "/" + tCase.m_sFile ) )
+			std::this_thread::sleep_for ( std::chrono::milliseconds ( 1 ) );
+		std::this_thread::sleep_for ( std::chrono::milliseconds ( 5 ) );
+		tUpdate.m_dPool[0]++;
+		EXPECT_EQ ( 2, tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) );
 		tRebuild.join ();
 		vexSetThrottling ( 0, 0 );
 		for ( bool bReopen : { false, true } )
@@ -102,7 +105,7 @@ TEST ( RtThreads, UpdatesStayWhileFilesAreWrittenAnew )
 			CVexQuery tQuery;
 			tQuery.m_dFilters.Add ().m_sAttrName = "gid";
 			tQuery.m_dFilters.Last ().m_dValues.Add ( tUpdate.m_dPool[0] );
-			EXPECT_EQ ( "1 2", tLive.Search ( tQuery ) ) << tUpdate.m_dPool[0];
+			EXPECT_EQ ( "1 2", tLive.Search ( tQuery ) ) << tCase.m_sFile << " " << bReopen;
 		}
 	}
 }
