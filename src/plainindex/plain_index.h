@@ -235,6 +235,7 @@ private:
 	void ReleaseFiles ();
 	/// After a change of values: remembered matches that were chosen by the old ones must not answer any more.
 	void ForgetCachedResults ();
+	bool CanUpdateLists ( const CVexString & sName, CVexString & sError ) const;
 	/// Puts a list of the arena into a row, -1 for an empty one, and frees the one that it replaces.
 	void SetUpdatedList ( uint32_t * pRow, const CVexAttrLocator & tLocator, EVexAttr eColumn, int iIndex );
 	/// Makes the least and greatest values of a row's block, and of all rows, cover these.

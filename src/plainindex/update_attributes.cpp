@@ -1,140 +1,24 @@
 // Changes values of attributes in the rows in memory. All checks and allocations come first, then the log, then the
 // writes, which cannot fail.
 
-#include "base/json/bson_reader.h"
-#include "index/attr_update.h"
 #include "index/binlog.h"
-#include "index/expression.h"
-#include "index/json_update.h"
 #include "match/query_cache.h"
 #include "plainindex/minmax_index.h"
 #include "plainindex/plain_index.h"
 #include "plainindex/pool_attrs.h"
 #include "plainindex/update_arena.h"
-#include "query/expr/build_expr.h"
+#include "plainindex/updated_attr.h"
 
 #include <bit>
 
 namespace
 {
-struct UpdatedAttr_t
-{
-	CVexAttrLocator m_tLocator;
-	EVexAttr m_eColumn = VEX_ATTR_NONE; ///< none for an attribute that is passed over
-	EVexAttr m_eValue = VEX_ATTR_NONE;
-	CVexRefcountedPtr<IVexExpr> m_pJsonPath;
-};
-
 struct UpdatedRow_t
 {
 	uint32_t * m_pRow; ///< its document id first
 	const uint32_t * m_pValues;
 	int m_iFirstList; ///< in the lists of the update
 };
-
-/// Refuses names and types that cannot be updated.
-class UpdateCheck_c
-{
-public:
-	UpdateCheck_c ( const CVexSchema & tSchema, bool bArenaProhibit, int64_t iMvaWords, CVexString & sError )
-		: m_tSchema ( tSchema ), m_bArenaProhibit ( bArenaProhibit ), m_iMvaWords ( iMvaWords ), m_sError ( sError )
-	{
-	}
-
-	bool Resolve ( const CVexString & sName, EVexAttr eValue, bool bIgnoreNonexistent, UpdatedAttr_t & tAttr )
-	{
-		tAttr.m_eValue = eValue;
-		const CVexColumnInfo * pColumn = m_tSchema.GetAttr ( sName.scstr () );
-		if ( !pColumn )
-		{
-			CVexString sColumn;
-			if ( vexJsonNameSplit ( sName.scstr (), &sColumn, nullptr ) )
-				pColumn = m_tSchema.GetAttr ( sColumn.scstr () );
-			if ( !pColumn || pColumn->m_eAttrType != VEX_ATTR_JSON )
-				return bIgnoreNonexistent || vexFail ( m_sError, "attribute '%s' not found", sName.scstr () );
-			if ( !ParsePath ( sName, tAttr ) )
-				return false;
-		}
-		tAttr.m_tLocator = pColumn->m_tLocator;
-		tAttr.m_eColumn = pColumn->m_eAttrType;
-		return CheckTypes ( *pColumn, eValue );
-	}
-
-private:
-	const CVexSchema & m_tSchema;
-	const bool m_bArenaProhibit;
-	const int64_t m_iMvaWords;
-	CVexString & m_sError;
-
-	bool ParsePath ( const CVexString & sName, UpdatedAttr_t & tAttr )
-	{
-		tAttr.m_pJsonPath = vexExprParse ( sName.scstr (), m_tSchema, nullptr, nullptr, m_sError, nullptr );
-		return bool ( tAttr.m_pJsonPath );
-	}
-
-	bool CheckTypes ( const CVexColumnInfo & tColumn, EVexAttr eValue )
-	{
-		const char * sName = tColumn.m_sName.scstr ();
-		switch ( tColumn.m_eAttrType )
-		{
-		case VEX_ATTR_INTEGER:
-		case VEX_ATTR_TIMESTAMP:
-		case VEX_ATTR_BOOL:
-		case VEX_ATTR_FLOAT:
-		case VEX_ATTR_BIGINT:
-		case VEX_ATTR_JSON:
-		case VEX_ATTR_UINT32SET:
-		case VEX_ATTR_INT64SET: break;
-		default:
-			return vexFail ( m_sError,
-				"attribute '%s' can not be updated (must be boolean, integer, bigint, float, timestamp, MVA or JSON)",
-				sName );
-		}
-		const bool bMva = vexIsMvaAttr ( tColumn.m_eAttrType );
-		if ( bMva && !g_pMvaArena )
-			return vexFail ( m_sError, "MVA attribute '%s' can not be updated (MVA arena not initialized)", sName );
-		if ( bMva && m_bArenaProhibit )
-			return vexFail ( m_sError,
-				"MVA attribute '%s' can not be updated (already so many MVA %li, should be less %d)", sName,
-				long ( m_iMvaWords ), INT_MAX );
-		if ( bMva != vexIsMvaAttr ( eValue ) )
-			return vexFail ( m_sError, "attribute '%s' MVA flag mismatch", sName );
-		if ( tColumn.m_eAttrType == VEX_ATTR_UINT32SET && eValue == VEX_ATTR_INT64SET )
-			return vexFail ( m_sError, "attribute '%s' MVA bits (dst=%d, src=%d) mismatch", sName,
-				int ( tColumn.m_eAttrType ), int ( eValue ) );
-		return true;
-	}
-};
-
-bool UpdateJson (
-	const UpdatedAttr_t & tAttr, const uint32_t * pValue, uint8_t * pPool, const uint32_t * pRow, bool bUpdate )
-{
-	EVexJsonType eType = VEX_JSON_INT32;
-	int64_t iValue = int64_t ( *pValue );
-	if ( tAttr.m_eValue == VEX_ATTR_FLOAT )
-	{
-		eType = VEX_JSON_DOUBLE;
-		iValue = std::bit_cast<int64_t> ( double ( std::bit_cast<float> ( *pValue ) ) );
-	}
-	else if ( tAttr.m_eValue == VEX_ATTR_BIGINT )
-	{
-		eType = VEX_JSON_INT64;
-		iValue = vexGetWideValue ( pValue );
-	}
-	return vexJsonInplaceUpdate ( eType, iValue, tAttr.m_pJsonPath.Ptr (), pPool, pRow + 2, bUpdate );
-}
-
-/// Calls the function with every attribute and its value.
-template <typename FN>
-void ForEachValue ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * pValue, FN fnDo )
-{
-	for ( const UpdatedAttr_t & tAttr : dAttrs )
-	{
-		if ( tAttr.m_eColumn != VEX_ATTR_NONE )
-			fnDo ( tAttr, pValue );
-		pValue += vexGetUpdateWidth ( tAttr.m_eValue, pValue );
-	}
-}
 
 /// The new lists, in the arena already. Until they are taken, they go with this object.
 class NewLists_c
@@ -213,6 +97,15 @@ void CVexIndex_VLN::ForgetCachedResults ()
 	m_iIndexId = m_tIdGenerator.Inc ();
 }
 
+bool CVexIndex_VLN::CanUpdateLists ( const CVexString & sName, CVexString & sError ) const
+{
+	if ( !g_pMvaArena )
+		return vexFail ( sError, "MVA attribute '%s' can not be updated (MVA arena not initialized)", sName.scstr () );
+	return !m_bArenaProhibit ||
+		   vexFail ( sError, "MVA attribute '%s' can not be updated (already so many MVA %li, should be less %d)",
+			   sName.scstr (), long ( m_tMva.GetLength () ), INT_MAX );
+}
+
 int CVexIndex_VLN::UpdateAttributes (
 	const CVexAttrUpdate & tUpd, int iIndex, CVexString & sError, CVexString & sWarning )
 {
@@ -227,10 +120,14 @@ int CVexIndex_VLN::UpdateAttributes (
 		return 0;
 
 	vex::Vector_T<UpdatedAttr_t> dAttrs ( tUpd.m_dAttributes.GetLength () );
-	UpdateCheck_c tCheck ( m_tSchema, m_bArenaProhibit, m_tMva.GetLength (), sError );
 	for ( int i = 0; i < dAttrs.GetLength (); i++ )
-		if ( !tCheck.Resolve ( tUpd.m_dAttributes[i], tUpd.m_dTypes[i], tUpd.m_bIgnoreNonexistent, dAttrs[i] ) )
+	{
+		const CVexString & sName = tUpd.m_dAttributes[i];
+		if ( !vexFindUpdatedAttr ( m_tSchema, sName, tUpd.m_dTypes[i], tUpd.m_bIgnoreNonexistent, dAttrs[i], sError ) ||
+			 ( vexIsMvaAttr ( dAttrs[i].m_eColumn ) && !CanUpdateLists ( sName, sError ) ) ||
+			 !vexCheckUpdatedType ( dAttrs[i], sName, sError ) )
 			return -1;
+	}
 
 	vex::Vector_T<UpdatedRow_t> dRows;
 	NewLists_c tLists ( m_iIndexTag );
@@ -249,11 +146,11 @@ int CVexIndex_VLN::UpdateAttributes (
 	bool bRefused = false;
 	if ( tUpd.m_bStrict )
 		for ( const UpdatedRow_t & tRow : dRows )
-			ForEachValue ( dAttrs, tRow.m_pValues,
+			ForEachUpdatedValue ( dAttrs, tRow.m_pValues,
 				[&] ( const UpdatedAttr_t & tAttr, const uint32_t * pValue )
 				{
 					if ( bRefused || tAttr.m_eColumn != VEX_ATTR_JSON ||
-						 UpdateJson ( tAttr, pValue, m_tString.GetWritePtr (), tRow.m_pRow, false ) )
+						 vexUpdateJsonValue ( tAttr, pValue, m_tString.GetWritePtr (), tRow.m_pRow, false ) )
 						return;
 					bRefused = true;
 					vexFail ( sError, "attribute '%s' can not be updated (not found or incompatible types)",
@@ -268,13 +165,14 @@ int CVexIndex_VLN::UpdateAttributes (
 	for ( UpdatedRow_t & tRow : dRows )
 	{
 		tRow.m_iFirstList = tLists.GetLength ();
-		ForEachValue ( dAttrs, tRow.m_pValues,
+		ForEachUpdatedValue ( dAttrs, tRow.m_pValues,
 			[&] ( const UpdatedAttr_t & tAttr, const uint32_t * pValue )
 			{
 				if ( vexIsMvaAttr ( tAttr.m_eColumn ) )
 					bRoom = bRoom && tLists.Add ( tAttr.m_eColumn, tRow.m_pRow, pValue );
-				const bool bWritten = tAttr.m_eColumn != VEX_ATTR_JSON ||
-									  UpdateJson ( tAttr, pValue, m_tString.GetWritePtr (), tRow.m_pRow, false );
+				const bool bWritten =
+					tAttr.m_eColumn != VEX_ATTR_JSON ||
+					vexUpdateJsonValue ( tAttr, pValue, m_tString.GetWritePtr (), tRow.m_pRow, false );
 				bAnyChange |= bWritten;
 				iRefused += !bWritten;
 			} );
@@ -298,12 +196,12 @@ int CVexIndex_VLN::UpdateAttributes (
 		uint32_t * pAttrs = tRow.m_pRow + 2;
 		int iList = tRow.m_iFirstList;
 		bool bChanged = false;
-		ForEachValue ( dAttrs, tRow.m_pValues,
+		ForEachUpdatedValue ( dAttrs, tRow.m_pValues,
 			[&] ( const UpdatedAttr_t & tAttr, const uint32_t * pValue )
 			{
 				if ( tAttr.m_eColumn == VEX_ATTR_JSON )
 				{
-					if ( !UpdateJson ( tAttr, pValue, m_tString.GetWritePtr (), tRow.m_pRow, true ) )
+					if ( !vexUpdateJsonValue ( tAttr, pValue, m_tString.GetWritePtr (), tRow.m_pRow, true ) )
 						return;
 					m_uAttrsStatus |= ATTRS_STRINGS_UPDATED;
 				}

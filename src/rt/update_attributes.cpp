@@ -1,12 +1,8 @@
 // New values for attributes of documents, in memory and in disk chunks.
 
-#include "base/json/bson_reader.h"
 #include "base/log.h"
-#include "index/attr_update.h"
 #include "index/binlog.h"
-#include "index/expression.h"
-#include "index/json_update.h"
-#include "query/expr/build_expr.h"
+#include "plainindex/updated_attr.h"
 #include "rt/rt_index.h"
 
 #include <algorithm>
@@ -14,87 +10,6 @@
 
 namespace
 {
-struct UpdatedAttr_t
-{
-	CVexAttrLocator m_tLocator;
-	EVexAttr m_eColumn = VEX_ATTR_NONE; ///< none for an attribute that is passed over
-	EVexAttr m_eValue = VEX_ATTR_NONE;
-	CVexRefcountedPtr<IVexExpr> m_pJsonPath;
-};
-
-bool Resolve ( const CVexSchema & tSchema, const CVexString & sName, EVexAttr eValue, bool bIgnoreNonexistent,
-	UpdatedAttr_t & tAttr, CVexString & sError )
-{
-	tAttr.m_eValue = eValue;
-	const CVexColumnInfo * pColumn = tSchema.GetAttr ( sName.scstr () );
-	if ( !pColumn )
-	{
-		CVexString sColumn;
-		if ( vexJsonNameSplit ( sName.scstr (), &sColumn, nullptr ) )
-			pColumn = tSchema.GetAttr ( sColumn.scstr () );
-		if ( !pColumn || pColumn->m_eAttrType != VEX_ATTR_JSON )
-			return bIgnoreNonexistent || vexFail ( sError, "attribute '%s' not found", sName.scstr () );
-		tAttr.m_pJsonPath =
-			vexExprParse ( sName.cstr (), tSchema, nullptr, nullptr, sError, nullptr, VEX_COLLATION_LIBC_CI );
-		if ( !tAttr.m_pJsonPath )
-			return false;
-	}
-	tAttr.m_tLocator = pColumn->m_tLocator;
-	tAttr.m_eColumn = pColumn->m_eAttrType;
-	const bool bMva = vexIsMvaAttr ( tAttr.m_eColumn );
-	switch ( tAttr.m_eColumn )
-	{
-	case VEX_ATTR_INTEGER:
-	case VEX_ATTR_TIMESTAMP:
-	case VEX_ATTR_BOOL:
-	case VEX_ATTR_FLOAT:
-	case VEX_ATTR_BIGINT:
-	case VEX_ATTR_JSON:
-	case VEX_ATTR_UINT32SET:
-	case VEX_ATTR_INT64SET: break;
-	default:
-		return vexFail ( sError,
-			"attribute '%s' can not be updated (must be boolean, integer, bigint, float, timestamp, MVA or JSON)",
-			sName.scstr () );
-	}
-	if ( bMva != vexIsMvaAttr ( eValue ) )
-		return vexFail ( sError, "attribute '%s' MVA flag mismatch", sName.scstr () );
-	return tAttr.m_eColumn != VEX_ATTR_UINT32SET || eValue != VEX_ATTR_INT64SET ||
-		   vexFail ( sError, "attribute '%s' MVA bits (dst=%d, src=%d) mismatch", sName.scstr (),
-			   int ( tAttr.m_eColumn ), int ( eValue ) );
-}
-
-bool UpdateJson (
-	const UpdatedAttr_t & tAttr, const uint32_t * pValue, RtRows_t & tRows, const uint32_t * pRow, bool bDo )
-{
-	EVexJsonType eType = VEX_JSON_INT32;
-	int64_t iValue = int64_t ( *pValue );
-	if ( tAttr.m_eValue == VEX_ATTR_FLOAT )
-	{
-		eType = VEX_JSON_DOUBLE;
-		iValue = std::bit_cast<int64_t> ( double ( std::bit_cast<float> ( *pValue ) ) );
-	}
-	else if ( tAttr.m_eValue == VEX_ATTR_BIGINT )
-	{
-		eType = VEX_JSON_INT64;
-		iValue = vexGetWideValue ( pValue );
-	}
-	return tAttr.m_pJsonPath && vexJsonInplaceUpdate ( eType, iValue, tAttr.m_pJsonPath.Ptr (),
-									tRows.m_dStringPool.Begin (), pRow + 2, bDo );
-}
-
-/// Calls the function with every attribute and its value.
-template <typename FN>
-void ForEachValue ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * pValue, FN fnDo )
-{
-	for ( const UpdatedAttr_t & tAttr : dAttrs )
-	{
-		if ( tAttr.m_eColumn != VEX_ATTR_NONE )
-			fnDo ( tAttr, pValue );
-		pValue += vexGetUpdateWidth ( tAttr.m_eValue, pValue );
-	}
-}
-
 /// Writes what it can; counts what does not fit.
 bool UpdateRow ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * pValues, RtRows_t & tRows, uint64_t uID,
 	int & iRefused )
@@ -102,12 +17,12 @@ bool UpdateRow ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * p
 	uint32_t * pRow = const_cast<uint32_t *> ( tRows.FindRow ( uID ) );
 	vex::Vector_T<uint32_t> dList;
 	bool bChanged = false;
-	ForEachValue ( dAttrs, pValues,
+	ForEachUpdatedValue ( dAttrs, pValues,
 		[&] ( const UpdatedAttr_t & tAttr, const uint32_t * pValue )
 		{
 			if ( tAttr.m_eColumn == VEX_ATTR_JSON )
 			{
-				const bool bDone = UpdateJson ( tAttr, pValue, tRows, pRow, true );
+				const bool bDone = vexUpdateJsonValue ( tAttr, pValue, tRows.m_dStringPool.Begin (), pRow, true );
 				bChanged |= bDone;
 				iRefused += !bDone;
 				return;
@@ -166,8 +81,9 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 	bool bLists = false;
 	for ( int i = 0; i < dAttrs.GetLength (); i++ )
 	{
-		if ( !Resolve (
-				 m_tSchema, tUpd.m_dAttributes[i], tUpd.m_dTypes[i], tUpd.m_bIgnoreNonexistent, dAttrs[i], sError ) )
+		if ( !vexFindUpdatedAttr (
+				 m_tSchema, tUpd.m_dAttributes[i], tUpd.m_dTypes[i], tUpd.m_bIgnoreNonexistent, dAttrs[i], sError ) ||
+			 !vexCheckUpdatedType ( dAttrs[i], tUpd.m_dAttributes[i], sError ) )
 			return -1;
 		bLists |= vexIsMvaAttr ( dAttrs[i].m_eColumn );
 	}
@@ -185,11 +101,12 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 			if ( const RtSegment_t * pSegment = fnFind ( tUpd.m_dDocids[i] ) )
 			{
 				int iWrong = -1;
-				ForEachValue ( dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[i],
+				ForEachUpdatedValue ( dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[i],
 					[&] ( const UpdatedAttr_t & tAttr, const uint32_t * pValue )
 					{
-						if ( tAttr.m_eColumn == VEX_ATTR_JSON && !UpdateJson ( tAttr, pValue, *pSegment->m_pRows,
-																	 pSegment->FindRow ( tUpd.m_dDocids[i] ), false ) )
+						if ( tAttr.m_eColumn == VEX_ATTR_JSON &&
+							 !vexUpdateJsonValue ( tAttr, pValue, pSegment->m_pRows->m_dStringPool.Begin (),
+								 pSegment->FindRow ( tUpd.m_dDocids[i] ), false ) )
 							iWrong = int ( &tAttr - dAttrs.Begin () );
 					} );
 				if ( iWrong >= 0 )
