@@ -318,6 +318,22 @@ bool AddFieldLens ( CVexSchema & tSchema, bool bDynamic, CVexString & sError )
 	return true;
 }
 
+bool vexAddRemoveAttr ( CVexSchema & tSchema, bool bAdd, const CVexString & sName, EVexAttr eType, CVexString & sError )
+{
+	const CVexColumnInfo * pColumn = tSchema.GetAttr ( sName.scstr () );
+	if ( bAdd && pColumn )
+		return vexFail ( sError, "duplicate attribute name: %s", sName.scstr () );
+	if ( !bAdd && !pColumn )
+		return vexFail ( sError, "attribute '%s' not found", sName.scstr () );
+	if ( !bAdd && pColumn->m_eAttrType == VEX_ATTR_TOKENCOUNT )
+		return vexFail ( sError, "attribute '%s' holds the length of a field and can not be removed", sName.scstr () );
+	if ( bAdd )
+		tSchema.AddAttr ( CVexColumnInfo ( sName.scstr (), eType ), false );
+	else
+		tSchema.RemoveAttr ( sName.scstr (), false );
+	return true;
+}
+
 void vexFixupLocator ( CVexAttrLocator & tLocator, const IVexSchema * pOldSchema, const IVexSchema * pNewSchema )
 {
 	if ( !pOldSchema )

@@ -184,6 +184,9 @@ private:
 
 /// Adds one token-count attribute "FIELD_len" for each field.
 [[nodiscard]] bool AddFieldLens ( CVexSchema & tSchema, bool bDynamic, CVexString & sError );
+/// For an index with documents: adds an attribute, or removes the one of that name. On false nothing has changed.
+[[nodiscard]] bool vexAddRemoveAttr (
+	CVexSchema & tSchema, bool bAdd, const CVexString & sName, EVexAttr eType, CVexString & sError );
 /// Points a locator of the old schema at the attribute of the same name in the new one.
 void vexFixupLocator ( CVexAttrLocator & tLocator, const IVexSchema * pOldSchema, const IVexSchema * pNewSchema );
 /// A schema in which every attribute is dynamic and owns its value. The caller owns the result.

@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "index/binlog.h"
 #include "percolate/add_query.h"
+#include "plainindex/index_texts.h"
 #include "rt/live_texts.h"
 #include "rt/reconfigure.h"
 #include "rt/snapshot.h"

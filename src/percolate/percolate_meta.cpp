@@ -10,6 +10,7 @@
 #include "percolate/percolate_index.h"
 #include "plainindex/index_header.h"
 #include "plainindex/settings_blocks.h"
+#include "plainindex/index_texts.h"
 #include "rt/live_texts.h"
 #include "rt/rt_module.h"
 #include "rt/saved_state.h"

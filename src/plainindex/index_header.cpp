@@ -4,10 +4,10 @@
 #include "base/saved_file.h"
 #include "base/utf8_text.h"
 #include "base/writer.h"
+#include "plainindex/index_texts.h"
 #include "plainindex/plain_index.h"
 #include "plainindex/settings_blocks.h"
 #include "text/dictionary/dictionary.h"
-#include "text/field_filter.h"
 #include "text/morphology/lemmatize_word.h"
 #include "text/tokenizer.h"
 
@@ -121,8 +121,15 @@ bool CVexIndex_VLN::LoadHeader (
 	LoadIndexSettings ( m_tSettings, tReader, m_uVersion );
 	if ( m_uVersion < 9 )
 		m_bStripperInited = false;
-	else if ( !LoadTextProcessing ( tReader, bStripPath, tEmbeddedFiles, sWarning ) )
-		return false;
+	else
+	{
+		if ( !LoadTokenizerAndDictionary (
+				 tReader, m_uVersion, *this, false, bStripPath, tEmbeddedFiles, sWarning, m_sLastError ) )
+			return false;
+		SetupQueryTokenizer ();
+		m_tSettings.m_uLemmatizeAllMask = vexParseMorphAot ( m_pDict->GetSettings ().m_sMorphology.cstr () );
+		SetupBigramWords ( m_tSettings, *m_pTokenizer );
+	}
 
 	if ( m_uVersion >= 10 )
 		tReader.GetDword (); // the file of the kill-list tells its size
@@ -131,17 +138,8 @@ bool CVexIndex_VLN::LoadHeader (
 	else if ( m_uVersion >= 20 )
 		m_iMinMaxIndex = tReader.GetDword ();
 
-	if ( m_uVersion >= 28 )
-	{
-		CVexFieldFilterSettings tFilterSettings;
-		LoadFieldFilterSettings ( tReader, tFilterSettings );
-		CVexRefcountedPtr<IVexFieldFilter> pFilter;
-		if ( !tFilterSettings.m_dRegexps.IsEmpty () )
-			pFilter = vexCreateRegexpFilter ( tFilterSettings, sWarning );
-		vexSpawnRLPFilter (
-			pFilter, m_tSettings, m_pTokenizer->GetSettings (), GetIndexFileName ( "vex" ).scstr (), m_sLastError );
-		SetFieldFilter ( pFilter.Ptr () );
-	}
+	if ( m_uVersion >= 28 && !LoadFieldFilter ( tReader, *this, sWarning, m_sLastError ) )
+		return false;
 
 	m_dFieldLens.Fill ( 0 );
 	if ( m_uVersion >= 35 && m_tSettings.m_bIndexFieldLengths )
@@ -153,55 +151,4 @@ bool CVexIndex_VLN::LoadHeader (
 		}
 
 	return !tReader.IsEof () || FailOfEof ( tReader, m_sLastError );
-}
-
-bool CVexIndex_VLN::LoadTextProcessing (
-	CVexReader & tReader, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning )
-{
-	CVexTokenizerSettings tTokenizerSettings;
-	if ( !LoadTokenizerSettings ( tReader, tTokenizerSettings, tEmbeddedFiles, m_uVersion, sWarning, m_sLastError ) )
-		return false;
-	if ( bStripPath )
-		StripPath ( tTokenizerSettings.m_sExceptions );
-
-	CVexDictSettings tDictSettings;
-	LoadDictionarySettings ( tReader, tDictSettings, tEmbeddedFiles, m_uVersion, sWarning );
-	if ( bStripPath )
-		for ( CVexString & sFile : tDictSettings.m_dWordforms )
-			StripPath ( sFile );
-	if ( tReader.IsEof () )
-		return FailOfEof ( tReader, m_sLastError );
-
-	CVexRefcountedPtr<IVexTokenizer> pTokenizer (
-		IVexTokenizer::Create ( tTokenizerSettings, &tEmbeddedFiles, m_sLastError ) );
-	if ( !pTokenizer )
-		return false;
-	auto fnCreateDict = tDictSettings.m_bKeywordsDict ? vexCreateDictionaryKeywords : vexCreateDictionaryCRC;
-	CVexRefcountedPtr<CVexDict> pDict ( fnCreateDict (
-		tDictSettings, &tEmbeddedFiles, pTokenizer.Ptr (), m_sIndexName.scstr (), bStripPath, m_sLastError ) );
-	if ( !pDict )
-		return false;
-	// with an object, the text is only a notice: an error text here would stop a merge
-	if ( !m_sLastError.IsEmpty () )
-		sWarning = std::exchange ( m_sLastError, "" );
-	if ( tDictSettings.m_sMorphFingerprint != pDict->GetMorphDataFingerprint () )
-		vexFail ( sWarning, "different lemmatizer dictionaries (index='%s', current='%s')",
-			tDictSettings.m_sMorphFingerprint.scstr (), pDict->GetMorphDataFingerprint ().scstr () );
-
-	SetDictionary ( pDict.Ptr () );
-	pTokenizer = IVexTokenizer::CreateMultiformFilter ( pTokenizer.Ptr (), pDict->GetMultiWordforms () );
-	SetTokenizer ( pTokenizer.Ptr () );
-	SetupQueryTokenizer ();
-	m_tSettings.m_uLemmatizeAllMask = vexParseMorphAot ( tDictSettings.m_sMorphology.cstr () );
-
-	m_tSettings.m_dBigramFreqWords.Reset ();
-	if ( m_tSettings.m_eBigramIndex == VEX_BIGRAM_FIRSTFREQ || m_tSettings.m_eBigramIndex == VEX_BIGRAM_BOTHFREQ )
-	{
-		const CVexString & sWords = m_tSettings.m_sBigramFreqWords;
-		m_pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sWords.scstr () ), sWords.Length () );
-		while ( const uint8_t * sToken = m_pTokenizer->GetToken () )
-			m_tSettings.m_dBigramFreqWords.Add ( reinterpret_cast<const char *> ( sToken ) );
-		m_tSettings.m_dBigramFreqWords.Sort ();
-	}
-	return true;
 }

@@ -213,8 +213,6 @@ private:
 
 	[[nodiscard]] bool LoadHeader (
 		CVexReader & tReader, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning );
-	bool LoadTextProcessing (
-		CVexReader & tReader, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning );
 	/// Completes a change of the files that a process has left halfway, or waits for the one that is at work.
 	[[nodiscard]] bool FinishSwitch ();
 	[[nodiscard]] bool LoadForMerge ();

@@ -180,24 +180,15 @@ private:
 bool CVexIndex_VLN::AddRemoveAttribute (
 	bool bAddAttr, const CVexString & sAttrName, EVexAttr eAttrType, CVexString & sError )
 {
-	const CVexColumnInfo * pColumn = m_tSchema.GetAttr ( sAttrName.scstr () );
-	if ( bAddAttr && pColumn )
-		return vexFail ( sError, "duplicate attribute name: %s", sAttrName.scstr () );
-	if ( !bAddAttr && !pColumn )
-		return vexFail ( sError, "attribute '%s' not found", sAttrName.scstr () );
-	if ( !bAddAttr && pColumn->m_eAttrType == VEX_ATTR_TOKENCOUNT )
-		return vexFail (
-			sError, "attribute '%s' holds the length of a field and can not be removed", sAttrName.scstr () );
+	CVexSchema tSchema ( m_tSchema );
+	if ( !vexAddRemoveAttr ( tSchema, bAddAttr, sAttrName, eAttrType, sError ) )
+		return false;
 	if ( m_tAttr.IsEmpty () )
 		return vexFail ( sError, "index must have at least one attribute" );
 
-	CVexSchema tSchema ( m_tSchema );
+	const CVexColumnInfo * pColumn = m_tSchema.GetAttr ( sAttrName.scstr () );
 	const bool bDropsLists = !bAddAttr && vexIsMvaAttr ( pColumn->m_eAttrType );
 	const CVexAttrLocator tDropped = bAddAttr ? CVexAttrLocator () : pColumn->m_tLocator;
-	if ( bAddAttr )
-		tSchema.AddAttr ( CVexColumnInfo ( sAttrName.scstr (), eAttrType ), false );
-	else
-		tSchema.RemoveAttr ( sAttrName.scstr (), false );
 
 	// updated lists of the other attributes go with the rows that refer to them
 	NewFiles_c tFiles ( *this );

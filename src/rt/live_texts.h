@@ -7,16 +7,9 @@
 class CVexIndex;
 class CVexReader;
 class CVexSchema;
-struct CVexIndexSettings;
 
 /// Schema, settings, tokenizer and dictionary, from a file whose version of these blocks comes first. What the file
 /// says holds over the index's own settings.
 [[nodiscard]] bool LoadTextProcessing ( CVexReader & tReader, CVexIndex & tIndex, CVexSchema & tSchema, bool bStripPath,
 	CVexString & sWarning, CVexString & sError );
-/// Null in the index for a file without regular expressions.
-[[nodiscard]] bool LoadFieldFilter (
-	CVexReader & tReader, CVexIndex & tIndex, CVexString & sWarning, CVexString & sError );
-
-/// Fills in the list of frequent words.
-void SetupBigramWords ( CVexIndexSettings & tSettings, IVexTokenizer & tTokenizer );
 CVexRefcountedPtr<IVexTokenizer> CreateIndexingTokenizer ( const CVexIndex & tIndex );

@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/reader.h"
 #include "base/utf8_text.h"
+#include "plainindex/index_texts.h"
 #include "plainindex/plain_index.h"
 #include "rt/infix_bloom.h"
 #include "rt/live_texts.h"

@@ -98,16 +98,11 @@ bool RtIndex_t::AddRemoveAttribute (
 	std::optional<CVexScopedLock<CVexMutex>> tCommit;
 	if ( !SaveAllMemory ( tCommit, sError ) )
 		return false;
-	const CVexColumnInfo * pColumn = m_tSchema.GetAttr ( sAttrName.scstr () );
 	if ( !m_dDiskChunkList.IsEmpty () && !m_tSchema.GetAttrsCount () )
 		return vexFail ( sError, "index must already have attributes" );
-	if ( bAddAttr && pColumn )
-		return vexFail ( sError, "duplicate attribute name: %s", sAttrName.scstr () );
-	if ( !bAddAttr && !pColumn )
-		return vexFail ( sError, "attribute '%s' not found", sAttrName.scstr () );
-	if ( !bAddAttr && pColumn->m_eAttrType == VEX_ATTR_TOKENCOUNT )
-		return vexFail (
-			sError, "attribute '%s' holds the length of a field and can not be removed", sAttrName.scstr () );
+	CVexSchema tSchema = m_tSchema;
+	if ( !vexAddRemoveAttr ( tSchema, bAddAttr, sAttrName, eAttrType, sError ) )
+		return false;
 
 	UpdateNotes_t tNotes ( m_pUpdatesOfChunks, m_tUpdateLock );
 	{
@@ -134,17 +129,13 @@ bool RtIndex_t::AddRemoveAttribute (
 		if ( !pCopy || !RepeatUpdates ( tNotes.m_dUpdates, *pCopy, sError ) )
 			return false;
 	}
-	const CVexSchema tOld = m_tSchema;
-	if ( bAddAttr )
-		m_tSchema.AddAttr ( CVexColumnInfo ( sAttrName.scstr (), eAttrType ), false );
-	else
-		m_tSchema.RemoveAttr ( sAttrName.scstr (), false );
+	std::swap ( m_tSchema, tSchema ); // as the new ".meta" has it
 	FileSwitch_c tSwitch ( m_sFilename );
 	for ( const std::shared_ptr<LinkedSet_c> & pSet : dSets )
 		pSet->MoveBack ( tSwitch );
 	if ( !SwitchMeta ( tSwitch, sError ) )
 	{
-		m_tSchema = tOld;
+		std::swap ( m_tSchema, tSchema );
 		return false;
 	}
 	ReloadChunks ();
