@@ -146,8 +146,8 @@ void IndexCheck_c::CheckSkiplist ( Postings_t & tPostings )
 	for ( int i = 1; i < dExpected.GetLength (); i++ )
 	{
 		tGot.m_uBaseDocid += VEX_SKIPLIST_BLOCK + m_tSkiplists.UnzipOffset ();
-		tGot.m_iOffset += 4 * VEX_SKIPLIST_BLOCK + int64_t ( m_tSkiplists.UnzipOffset () );
-		tGot.m_iBaseHitlistPos += int64_t ( m_tSkiplists.UnzipOffset () );
+		tGot.m_iOffset += 4 * VEX_SKIPLIST_BLOCK + m_tSkiplists.UnzipOffset ();
+		tGot.m_iBaseHitlistPos += m_tSkiplists.UnzipOffset ();
 		if ( m_tSkiplists.IsError () )
 		{
 			m_tReport.Fail ( "skiplist reading error (wordid=%lu(%s), exp=%d, got=%d, error='%s')", tWord.m_uWordID,

@@ -48,7 +48,7 @@ DictScanner_c::Result_e DictScanner_c::Next ()
 	}
 	else
 		m_tWord.m_uWordID += uDelta;
-	m_tWord.m_iDoclistOffset += int64_t ( m_tReader.UnzipOffset () );
+	m_tWord.m_iDoclistOffset += m_tReader.UnzipOffset (); // unsigned, since damaged ones may wrap
 	m_tWord.m_iDocs = int ( m_tReader.UnzipInt () );
 	m_tWord.m_iHits = int ( m_tReader.UnzipInt () );
 	if ( m_bWordDict && m_tWord.m_iDocs >= VEX_HINT_DOCS )

@@ -108,8 +108,8 @@ void MergeSide_c::BeginWord ()
 void MergeSide_c::NextBlock ()
 {
 	m_tBlock.m_uBaseDocid += VEX_SKIPLIST_BLOCK + m_tSkiplist.UnzipOffset ();
-	m_tBlock.m_iOffset += 4 * VEX_SKIPLIST_BLOCK + int64_t ( m_tSkiplist.UnzipOffset () );
-	m_tBlock.m_iBaseHitlistPos += int64_t ( m_tSkiplist.UnzipOffset () );
+	m_tBlock.m_iOffset += 4 * VEX_SKIPLIST_BLOCK + m_tSkiplist.UnzipOffset ();
+	m_tBlock.m_iBaseHitlistPos += m_tSkiplist.UnzipOffset ();
 	if ( m_tSkiplist.IsEof () || int64_t ( m_iBlock ) * VEX_SKIPLIST_BLOCK >= GetWord ().m_iDocs )
 		m_iBlock = 0;
 }

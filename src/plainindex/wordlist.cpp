@@ -155,7 +155,7 @@ bool CWordlist::GetWord ( std::span<const uint8_t> dBlock, uint64_t uWordID, CVe
 		uID += uDelta;
 		if ( uID > uWordID )
 			return false;
-		iOffset += int64_t ( tBlock.UnzipOffset () );
+		iOffset += tBlock.UnzipOffset ();
 		int iDocs = int ( tBlock.UnzipInt () );
 		int iHits = int ( tBlock.UnzipInt () );
 		int64_t iSkiplist = m_bHaveSkips && iDocs > VEX_SKIPLIST_BLOCK ? int64_t ( tBlock.UnzipOffset () ) : 0;
