@@ -83,7 +83,7 @@ std::string Joined ( const std::vector<std::string> & dLines, size_t uFrom = 0 )
 TEST ( LiveIndex, KeepsItsChangesAfterAnEndAtAnyStep )
 {
 	const TestProbe_c tProbe;
-	ASSERT_TRUE ( tProbe.PrepareEnds () );
+	ASSERT_TRUE ( tProbe.PrepareFaults () );
 	tProbe.Write ( "x.conf", CONFIG + std::string ( LOG ) );
 	ASSERT_EQ ( "[0] ", tProbe.Index ( "main" ) );
 	std::filesystem::create_directories ( tProbe.Folder () + "/binlog" );

@@ -80,7 +80,7 @@ TEST ( StoredQueries, SurviveACrashBesideANewIndex )
 TEST ( StoredQueries, AreThereAfterAnEndAtAnyStep )
 {
 	const TestProbe_c tProbe;
-	ASSERT_TRUE ( tProbe.PrepareEnds () );
+	ASSERT_TRUE ( tProbe.PrepareFaults () );
 	// saved under other settings than the configuration has later
 	tProbe.Write ( "x.conf", LOG + std::string ( STORED ) + "}\n" );
 	std::filesystem::create_directories ( tProbe.Folder () + "/binlog" );

@@ -18,32 +18,27 @@ public:
 			   ( iStatus ? "status " + std::to_string ( iStatus ) + "\n" + ReadText ( "log" ) : "" );
 	}
 
-	/// For AskAndEnd().
-	[[nodiscard]] bool PrepareEnds () const
+	/// For the next two.
+	[[nodiscard]] bool PrepareFaults () const
 	{
-		return Compile ( "end.so", R"(
-#define _GNU_SOURCE
-#include <dlfcn.h>
-#include <stdlib.h>
-#include <unistd.h>
-static void Step () { static long n; const char * s = getenv ( "END_AT" ); if ( s && ++n == atol ( s ) ) _exit ( 9 ); }
-#define CALL(type, name, args, pass) type name args { Step (); return ( (type (*) args) dlsym ( RTLD_NEXT, #name ) ) pass; }
-CALL ( ssize_t, write, ( int f, const void * p, size_t n ), ( f, p, n ) )
-CALL ( ssize_t, pwrite, ( int f, const void * p, size_t n, off_t o ), ( f, p, n, o ) )
-CALL ( ssize_t, pwrite64, ( int f, const void * p, size_t n, off_t o ), ( f, p, n, o ) )
-CALL ( int, rename, ( const char * a, const char * b ), ( a, b ) )
-CALL ( int, unlink, ( const char * a ), ( a ) )
-CALL ( int, fsync, ( int f ), ( f ) )
-)" );
+		return !Shell ( "cc -shared -fPIC -o fail_nth.so " VEX_SOURCE_DIR "/src/indexer/fail_nth.c" );
 	}
-	/// The same, but the probe ends without a farewell before its n-th call that changes files. Says whether it did.
-	std::string AskAndEnd ( const std::string & sRequests, int iStep, bool & bEnded ) const
+	/// The same with faults, which variables of fail_nth.c choose. Says what Shell() returned.
+	std::string AskWithFaults ( const std::string & sRequests, const std::string & sFaults, int & iStatus ) const
 	{
 		Write ( "requests", sRequests );
-		bEnded =
-			Shell ( "ASAN_OPTIONS=verify_asan_link_order=0 LD_PRELOAD=./end.so END_AT=" + std::to_string ( iStep ) +
-					" " VEX_BINARY_DIR "/probe x.conf <requests >answers 2>log" ) != 0;
+		iStatus = Shell ( "ASAN_OPTIONS=verify_asan_link_order=0 LD_PRELOAD=./fail_nth.so " + sFaults +
+						  " " VEX_BINARY_DIR "/probe x.conf <requests >answers 2>log" );
 		return ReadText ( "answers" );
+	}
+	/// The probe ends without a farewell at its n-th call that changes files. Says whether it did.
+	std::string AskAndEnd ( const std::string & sRequests, int iStep, bool & bEnded ) const
+	{
+		int iStatus;
+		const std::string sAnswers = AskWithFaults (
+			sRequests, "FAIL_CALLS=changes FAIL_MODE=kill FAIL_AT=" + std::to_string ( iStep ), iStatus );
+		bEnded = iStatus != 0;
+		return sAnswers;
 	}
 };
 
