@@ -71,7 +71,9 @@ TEST ( CVexWriter, ItsReaderGetsEveryValueBackAcrossBuffers )
 	ASSERT_TRUE ( tMapping.Setup ( tFolder.Path ( "data" ), sError ) );
 	CVexReader tMappedReader;
 	tMappedReader.SetMapping ( tMapping, "data" );
-	for ( CVexReader * pReader : { static_cast<CVexReader *> ( &tReader ), &tMappedReader } )
+	CVexReader tMemoryReader;
+	tMemoryReader.SetMemory ( tMapping );
+	for ( CVexReader * pReader : { static_cast<CVexReader *> ( &tReader ), &tMappedReader, &tMemoryReader } )
 	{
 		for ( uint64_t uValue : dValues )
 		{
@@ -85,13 +87,14 @@ TEST ( CVexWriter, ItsReaderGetsEveryValueBackAcrossBuffers )
 		EXPECT_EQ ( 0u, pReader->GetDword () );
 		EXPECT_TRUE ( pReader->IsEof () && !pReader->IsError () );
 	}
-	for ( int64_t iOutside : { int64_t ( -5 ), iSize, INT64_MAX } )
-	{
-		tMappedReader.ResetError ();
-		tMappedReader.SeekTo ( iOutside, 0 );
-		EXPECT_EQ ( 0, tMappedReader.GetByte () );
-		EXPECT_TRUE ( tMappedReader.IsEof () );
-	}
+	for ( CVexReader * pReader : { &tMappedReader, &tMemoryReader } )
+		for ( int64_t iOutside : { int64_t ( -5 ), iSize, INT64_MAX } )
+		{
+			pReader->ResetError ();
+			pReader->SeekTo ( iOutside, 0 );
+			EXPECT_EQ ( 0, pReader->GetByte () );
+			EXPECT_TRUE ( pReader->IsEof () );
+		}
 }
 
 TEST ( CVexReader, AMappingWhoseFileIsCutIsAnError )

@@ -48,10 +48,18 @@ void CVexReader::SetMapping ( VecTraits_T<const uint8_t> dFile, const char * sNa
 	m_tPresent.Init ( int ( dFile.GetLength () / PIECE + 1 ) );
 }
 
+void CVexReader::SetMemory ( VecTraits_T<const uint8_t> dData )
+{
+	SetFile ( -1, nullptr );
+	m_bMapped = m_bTrusted = true;
+	m_dMapping = dData;
+}
+
 void CVexReader::SetFile ( int iFD, const char * sName )
 {
 	if ( std::exchange ( m_bMapped, false ) )
 		m_pBuff = nullptr; // it pointed there
+	m_bTrusted = false;
 	m_iFD = iFD;
 	m_iPos = 0;
 	m_iBuffPos = m_iBuffUsed = 0;
@@ -104,6 +112,12 @@ void CVexReader::EnterPiece ()
 	// a damaged file may send us anywhere
 	if ( m_iPos < 0 || m_iPos >= m_dMapping.GetLength () )
 		return;
+	if ( m_bTrusted )
+	{
+		m_pBuff = const_cast<uint8_t *> ( m_dMapping.Begin () ) + m_iPos;
+		m_iBuffUsed = int ( std::min<int64_t> ( m_dMapping.GetLength () - m_iPos, 1 << 30 ) );
+		return;
+	}
 	const int iPiece = int ( m_iPos / PIECE );
 	uint8_t * pPiece = const_cast<uint8_t *> ( m_dMapping.Begin () ) + iPiece * PIECE;
 	const int64_t iLength = std::min ( m_dMapping.GetLength () - iPiece * PIECE, PIECE );

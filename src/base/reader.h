@@ -25,6 +25,8 @@ public:
 	/// Before the first read: takes the data of a mapped file in place, for short reads here and there. The caller
 	/// keeps it mapped. What the disk does not deliver is an error here, too.
 	void SetMapping ( VecTraits_T<const uint8_t> dFile, const char * sName );
+	/// Takes data in place without asking for it first: the way of files that stay mapped, like those of an open index.
+	void SetMemory ( VecTraits_T<const uint8_t> dData );
 	void Reset () { SetFile ( -1, "" ); }
 	void SetProfile ( CVexQueryProfile * pProfile, int eState )
 	{
@@ -88,6 +90,7 @@ private:
 	CVexQueryProfile * m_pProfile = nullptr;
 	int m_eProfileState = VEX_QSTATE_IO;
 	bool m_bMapped = false;
+	bool m_bTrusted = false; ///< all of the mapping may be touched
 	VecTraits_T<const uint8_t> m_dMapping;
 	CVexBitvec m_tPresent; ///< pieces of the mapping that are known to be readable
 

@@ -213,8 +213,13 @@ void DiskIndexQwordSetup_c::BindReaders ( DiskIndexQwordTraits_c & tQword ) cons
 	for ( bool bHits : { false, true } )
 	{
 		CVexReader & tReader = bHits ? tQword.m_rdHitlist : tQword.m_rdDoclist;
-		tReader.SetBuffers ( vexGetReadBuffer (), vexGetReadUnhinted () );
-		tReader.SetFile ( bHits ? m_tHitlist : m_tDoclist );
+		if ( m_bMapped )
+			tReader.SetMemory ( bHits ? m_dHitlists : m_dDoclists );
+		else
+		{
+			tReader.SetBuffers ( vexGetReadBuffer (), vexGetReadUnhinted () );
+			tReader.SetFile ( bHits ? m_tHitlist : m_tDoclist );
+		}
 		tReader.SetProfile ( m_pProfile, bHits ? VEX_QSTATE_READ_HITS : VEX_QSTATE_READ_DOCS );
 	}
 }

@@ -87,6 +87,10 @@ public:
 	const CVexAutofile & m_tHitlist;
 	bool m_bSetupReaders = true; ///< false for the counts only
 	CVexQueryProfile * m_pProfile = nullptr;
+	// what the files hold, when they are mapped; they need not be open then
+	bool m_bMapped = false;
+	VecTraits_T<const uint8_t> m_dDoclists;
+	VecTraits_T<const uint8_t> m_dHitlists;
 
 	/// The skiplist data is empty for an index without skiplists.
 	DiskIndexQwordSetup_c ( const CVexAutofile & tDoclist, const CVexAutofile & tHitlist, const CWordlist & tWordlist,

@@ -28,6 +28,11 @@ bool CVexIndex_VLN::Prealloc ( bool bStripPath )
 		CVexAutofile tHeader;
 		const bool bLoaded = LoadFiles ( bStripPath, tHeader );
 		const bool bOneSet = IsOneSet ( tHeader );
+		if ( !m_bKeepFilesOpen )
+		{
+			m_tDoclistFile.Close ();
+			m_tHitlistFile.Close ();
+		}
 		if ( bLoaded && bOneSet )
 			return true;
 		if ( i == TRIES || ( bOneSet && IndexFiles_c ( m_uVersion, m_sFilename ).HasAllFiles () ) )
@@ -72,8 +77,11 @@ bool CVexIndex_VLN::LoadFiles ( bool bStripPath, CVexAutofile & tHeader )
 	const char * sHitlists = m_uVersion >= 3 ? "vxp" : "vxd";
 	if ( !fnReadable ( "vxd" ) || !fnReadable ( sHitlists ) || ( m_bHaveSkips && !fnReadable ( "vxe" ) ) )
 		return false;
-	if ( m_bKeepFilesOpen && ( m_tDoclistFile.Open ( GetIndexFileName ( "vxd" ), O_RDONLY, m_sLastError ) < 0 ||
-								 m_tHitlistFile.Open ( GetIndexFileName ( sHitlists ), O_RDONLY, m_sLastError ) < 0 ) )
+	if ( m_tDoclistFile.Open ( GetIndexFileName ( "vxd" ), O_RDONLY, m_sLastError ) < 0 ||
+		 m_tHitlistFile.Open ( GetIndexFileName ( sHitlists ), O_RDONLY, m_sLastError ) < 0 )
+		return false;
+	if ( !m_bDebugCheck && ( !m_tDoclists.Setup ( m_tDoclistFile, m_sLastError ) ||
+							   !m_tHitlists.Setup ( m_tHitlistFile, m_sLastError ) ) )
 		return false;
 
 	bool bWordDict = m_pDict && m_pDict->GetSettings ().m_bKeywordsDict;

@@ -151,6 +151,8 @@ void CVexIndex_VLN::ReleaseFiles ()
 {
 	m_tDoclistFile.Close ();
 	m_tHitlistFile.Close ();
+	m_tDoclists.Reset ();
+	m_tHitlists.Reset ();
 	m_tRows.Reset ();
 	m_tAttr.Reset ();
 	m_tMva.Reset ();

@@ -155,6 +155,8 @@ protected:
 	CVexMappedBuffer<uint8_t> m_tString;
 	CVexMappedBuffer<uint64_t> m_tKillList;
 	CVexMappedBuffer<uint8_t> m_tSkiplists;
+	CVexMappedBuffer<uint8_t> m_tDoclists;
+	CVexMappedBuffer<uint8_t> m_tHitlists;
 	CWordlist m_tWordlist;
 	CVexAutofile m_tDoclistFile; ///< open only with SetPreopen()
 	CVexAutofile m_tHitlistFile;

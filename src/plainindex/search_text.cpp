@@ -283,7 +283,8 @@ bool CVexIndex_VLN::ParsedMultiQuery ( const CVexQuery & tQuery, CVexQueryResult
 	tCtx.m_uPackedFactorFlags = tArgs.m_uPackedFactorFlags;
 
 	CVexAutofile tDoclist, tHitlist;
-	if ( !m_bKeepFilesOpen )
+	const bool bMapped = !vexGetIOStats (); // whoever counts reads wants to see them
+	if ( !bMapped && !m_bKeepFilesOpen )
 	{
 		CVexScopedProfile tOpening ( tResult.m_pProfile, VEX_QSTATE_OPEN );
 		if ( tDoclist.Open ( GetIndexFileName ( "vxd" ), O_RDONLY, tResult.m_sError ) < 0 ||
@@ -293,6 +294,9 @@ bool CVexIndex_VLN::ParsedMultiQuery ( const CVexQuery & tQuery, CVexQueryResult
 
 	DiskIndexQwordSetup_c tSetup ( m_bKeepFilesOpen ? m_tDoclistFile : tDoclist,
 		m_bKeepFilesOpen ? m_tHitlistFile : tHitlist, m_tWordlist, m_tSkiplists );
+	tSetup.m_bMapped = bMapped;
+	tSetup.m_dDoclists = m_tDoclists;
+	tSetup.m_dHitlists = m_tHitlists;
 	tSetup.m_pDict = pDict;
 	tSetup.m_pIndex = this;
 	tSetup.m_eDocinfo = m_tSettings.m_eDocinfo;
