@@ -4,6 +4,7 @@
 
 #include "base/config_parser.h"
 #include "base/test_folder.h"
+#include "index/filter_fixture.h"
 #include "index/match_sorter.h"
 #include "index/packed_attrs.h"
 #include "index/query.h"
@@ -35,15 +36,6 @@ inline PercolateQueryArgs_t StoreArgs ( const char * sQuery, uint64_t uID = 0, c
 	tArgs.m_sTags = sTags;
 	tArgs.m_uQueryID = uID;
 	return tArgs;
-}
-inline CVexFilterSettings RangeFilter ( const char * sAttr, int64_t iMin, int64_t iMax = INT64_MAX )
-{
-	CVexFilterSettings tFilter;
-	tFilter.m_sAttrName = sAttr;
-	tFilter.m_eType = FILTER_INTRANGE;
-	tFilter.m_iMinValue = iMin;
-	tFilter.m_iMaxValue = iMax;
-	return tFilter;
 }
 
 class PercolateFixture_c

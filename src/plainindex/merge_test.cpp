@@ -1,4 +1,4 @@
-#include "index/filter_settings.h"
+#include "index/filter_fixture.h"
 #include "plainindex/build_fixture.h"
 #include "plainindex/merge_index.h"
 
@@ -38,14 +38,6 @@ struct MergeTest_t : BuildTest_t
 		ASSERT_TRUE ( Build ( sColumns, sMain, "main" ) ) << m_sError;
 		ASSERT_TRUE ( Build ( sColumns, sDelta, "delta" ) ) << m_sError;
 	}
-	void AddRange ( const char * sAttr, int64_t iMin, int64_t iMax )
-	{
-		CVexFilterSettings & tFilter = m_dFilters.Add ();
-		tFilter.m_sAttrName = sAttr;
-		tFilter.m_eType = FILTER_INTRANGE;
-		tFilter.m_iMinValue = iMin;
-		tFilter.m_iMaxValue = iMax;
-	}
 	void Expect ( const std::vector<std::pair<const char *, const char *>> & dFiles, const char * sCase )
 	{
 		for ( const auto & [sExt, sHex] : dFiles )
@@ -74,14 +66,14 @@ TEST ( PlainIndexMerge, TakesTheNewerDocuments )
 					 "04000000 626c7565 0100000000000000 646963742d686561646572 01290000" } },
 		"both" );
 
-	tTest.AddRange ( "gid", 10, 20 );
+	tTest.m_dFilters.Add ( RangeFilter ( "gid", 10, 20 ) );
 	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
 	tTest.Expect ( { { "vxd", "01 0202010100 0101020100 0201010000 010101000401010100" }, { "vxp", "01 028480800100" },
 					   { "vxs", "0005616c7068610462657461" } },
 		"with a range" );
 
 	tTest.m_dFilters.Reset ();
-	tTest.AddRange ( "nope", 10, 20 );
+	tTest.m_dFilters.Add ( RangeFilter ( "nope", 10, 20 ) );
 	ASSERT_TRUE ( tTest.Merge () );
 	EXPECT_EQ ( "no such filter attribute 'nope'", tTest.m_sWarning );
 }
@@ -142,7 +134,7 @@ TEST ( PlainIndexMerge, KeepsTextsWithoutARow )
 	ASSERT_TRUE ( tTest.Merge ( "delta", "main" ) ) << tTest.m_sError;
 
 	// a condition on attributes cannot hold for them
-	tTest.AddRange ( "gid", 0, 5 );
+	tTest.m_dFilters.Add ( RangeFilter ( "gid", 0, 5 ) );
 	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
 	tTest.Expect ( { { "vxd", "01 02010101 01010101 01010101 00" } }, "joined, with a range" );
 
@@ -375,7 +367,7 @@ TEST ( PlainIndexMerge, ReadsWhatItLoaded )
 	for ( int64_t iFrom : { 0, 20 } ) // a filter reads the rows once more
 	{
 		tTest.BuildBoth ( COLUMNS, MAIN, DELTA );
-		tTest.AddRange ( "gid", iFrom, 90 );
+		tTest.m_dFilters.Add ( RangeFilter ( "gid", iFrom, 90 ) );
 		ASSERT_TRUE ( tTest.Merge () );
 		const std::string sUndisturbed = fnFiles ();
 

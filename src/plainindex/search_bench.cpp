@@ -1,6 +1,7 @@
 // What searches do in an index, each beside the least that it can't do without: reading the rows, the blocks of the
 // dictionary, or the documents of the word.
 
+#include "index/filter_fixture.h"
 #include "index/query.h"
 #include "index/query_result.h"
 #include "plainindex/build_fixture.h"
@@ -63,13 +64,7 @@ void Search ( benchmark::State & tState, const char * sQuery, int iMin, int iMax
 	CVexQuery tQuery;
 	tQuery.m_sQuery = sQuery;
 	if ( iMin <= iMax )
-	{
-		CVexFilterSettings & tFilter = tQuery.m_dFilters.Add ();
-		tFilter.m_sAttrName = "gid";
-		tFilter.m_eType = FILTER_INTRANGE;
-		tFilter.m_iMinValue = iMin;
-		tFilter.m_iMaxValue = iMax;
-	}
+		tQuery.m_dFilters.Add ( RangeFilter ( "gid", iMin, iMax ) );
 	for ( auto _ : tState )
 	{
 		CVexString sError;

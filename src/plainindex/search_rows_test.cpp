@@ -1,3 +1,4 @@
+#include "index/filter_fixture.h"
 #include "index/query.h"
 #include "index/query_result.h"
 #include "plainindex/build_fixture.h"
@@ -27,16 +28,6 @@ std::string Search ( const CVexIndex_VLN & tIndex, const CVexQuery & tQuery )
 	return sFound + "total " + std::to_string ( iTotal ) + ", read " +
 		   std::to_string ( tResult.m_tStats.m_iFetchedDocs );
 }
-
-CVexFilterSettings Range ( const char * sAttr, int64_t iMin, int64_t iMax )
-{
-	CVexFilterSettings tFilter;
-	tFilter.m_sAttrName = sAttr;
-	tFilter.m_eType = FILTER_INTRANGE;
-	tFilter.m_iMinValue = iMin;
-	tFilter.m_iMaxValue = iMax;
-	return tFilter;
-}
 } // namespace
 
 TEST ( SearchRows, PassesOverBlocksThatCannotMatch )
@@ -59,9 +50,9 @@ TEST ( SearchRows, PassesOverBlocksThatCannotMatch )
 		const char * sFound;
 	} dCases[] = {
 		{ [] ( CVexQuery & ) {}, "1 2 3 4 5 total 300, read 300" },
-		{ [] ( CVexQuery & t ) { t.m_dFilters.Add ( Range ( "gid", 200, 210 ) ); },
+		{ [] ( CVexQuery & t ) { t.m_dFilters.Add ( RangeFilter ( "gid", 200, 210 ) ); },
 			"200 201 202 203 204 total 11, read 128" },
-		{ [] ( CVexQuery & t ) { t.m_dFilters.Add ( Range ( "gid", 400, 500 ) ); }, "total 0, read 0" },
+		{ [] ( CVexQuery & t ) { t.m_dFilters.Add ( RangeFilter ( "gid", 400, 500 ) ); }, "total 0, read 0" },
 		{ [] ( CVexQuery & t )
 			{
 				CVexFilterSettings tIds;
@@ -78,7 +69,7 @@ TEST ( SearchRows, PassesOverBlocksThatCannotMatch )
 			"299 300 total 2, read 2" },
 		{ [] ( CVexQuery & t )
 			{
-				t.m_dFilters.Add ( Range ( "gid", 1, 200 ) );
+				t.m_dFilters.Add ( RangeFilter ( "gid", 1, 200 ) );
 				t.m_uMaxQueryMsec = 100000;
 				t.m_eSort = VEX_SORT_EXTENDED;
 				t.m_sSortBy = "gid desc";

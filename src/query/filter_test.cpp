@@ -1,4 +1,6 @@
 #include "query/filter_factory.h"
+
+#include "index/filter_fixture.h"
 #include "query/filter_text.h"
 #include "query/percolate_filter.h"
 
@@ -6,16 +8,6 @@
 
 namespace
 {
-CVexFilterSettings Range ( const char * sAttr, int64_t iMin, int64_t iMax )
-{
-	CVexFilterSettings tFilter;
-	tFilter.m_sAttrName = sAttr;
-	tFilter.m_eType = FILTER_INTRANGE;
-	tFilter.m_iMinValue = iMin;
-	tFilter.m_iMaxValue = iMax;
-	return tFilter;
-}
-
 CVexFilterSettings Values ( const char * sAttr, std::initializer_list<int64_t> dValues )
 {
 	CVexFilterSettings tFilter;
@@ -75,23 +67,24 @@ TEST ( Filter, PassesRowsAndSkipsBlocks )
 		bool m_bRow;
 		bool m_bBlock;
 	} dCases[] = {
-		{ Range ( "gid", 10, 15 ), true, true },
-		{ With ( Range ( "gid", 10, 15 ), fnOpen ), false, true },
-		{ With ( Range ( "gid", 20, 30 ), fnOpen ), false, false },
-		{ Range ( "gid", 20, 30 ), false, true },
-		{ With ( Range ( "gid", 12, 5 ), [] ( CVexFilterSettings & t ) { t.m_bOpenLeft = true; } ), false, false },
-		{ With ( Range ( "gid", 5, 1 ), [] ( CVexFilterSettings & t ) { t.m_bOpenRight = true; } ), true, true },
-		{ With ( Range ( "gid", 50, 60 ), fnExclude ), true, true },
+		{ RangeFilter ( "gid", 10, 15 ), true, true },
+		{ With ( RangeFilter ( "gid", 10, 15 ), fnOpen ), false, true },
+		{ With ( RangeFilter ( "gid", 20, 30 ), fnOpen ), false, false },
+		{ RangeFilter ( "gid", 20, 30 ), false, true },
+		{ With ( RangeFilter ( "gid", 12, 5 ), [] ( CVexFilterSettings & t ) { t.m_bOpenLeft = true; } ), false,
+			false },
+		{ With ( RangeFilter ( "gid", 5, 1 ), [] ( CVexFilterSettings & t ) { t.m_bOpenRight = true; } ), true, true },
+		{ With ( RangeFilter ( "gid", 50, 60 ), fnExclude ), true, true },
 		{ Values ( "gid", { 10 } ), true, true },
 		{ Values ( "gid", { -4294967286 } ), false, false },
 		{ Values ( "gid", { 1, 9, 10, 90 } ), true, true },
 		{ Values ( "gid", { 1, 9, 21, 90 } ), false, false },
 		{ Values ( "small", { 3 } ), true, true },
 		{ Values ( "big", { -5 } ), true, true },
-		{ Range ( "big", -10, -6 ), false, true },
-		{ Range ( "price", 2, 3 ), true, true },
+		{ RangeFilter ( "big", -10, -6 ), false, true },
+		{ RangeFilter ( "price", 2, 3 ), true, true },
 		{ Values ( "price", { 2 } ), false, false },
-		{ With ( Range ( "price", 0, 0 ),
+		{ With ( RangeFilter ( "price", 0, 0 ),
 			  [] ( CVexFilterSettings & t )
 			  {
 				  t.m_eType = FILTER_FLOATRANGE;
@@ -99,10 +92,10 @@ TEST ( Filter, PassesRowsAndSkipsBlocks )
 				  t.m_fMaxValue = 2.5f;
 			  } ),
 			true, true },
-		{ Range ( "@id", 0, -1 ), true, true },
-		{ Range ( "@id", 1, 4 ), false, false },
+		{ RangeFilter ( "@id", 0, -1 ), true, true },
+		{ RangeFilter ( "@id", 1, 4 ), false, false },
 		{ Values ( "@id", { 2, 7 } ), true, true },
-		{ Range ( "@weight", -3, -1 ), true, true },
+		{ RangeFilter ( "@weight", -3, -1 ), true, true },
 		{ Values ( "@weight", { 1 } ), false, true },
 	};
 	CVexMatch tMatch;
@@ -127,12 +120,12 @@ TEST ( Filter, RefusesWhatItCannotTest )
 		CVexFilterSettings m_tFilter;
 		const char * m_sError;
 	} dCases[] = {
-		{ Range ( "nope", 1, 2 ), "no such filter attribute 'nope'" },
-		{ Range ( "@count", 1, 2 ), "unsupported filter column '@count'" },
+		{ RangeFilter ( "nope", 1, 2 ), "no such filter attribute 'nope'" },
+		{ RangeFilter ( "@count", 1, 2 ), "unsupported filter column '@count'" },
 		{ Values ( "price", { 1, 2 } ), "unsupported filter type 'intvalues' on float column" },
-		{ With ( Range ( "@id", 1, 2 ), [] ( CVexFilterSettings & t ) { t.m_eType = FILTER_FLOATRANGE; } ),
+		{ With ( RangeFilter ( "@id", 1, 2 ), [] ( CVexFilterSettings & t ) { t.m_eType = FILTER_FLOATRANGE; } ),
 			"unsupported filter type 'floatrange' on @id" },
-		{ With ( Range ( "gid", 1, 2 ), [] ( CVexFilterSettings & t ) { t.m_eType = FILTER_STRINGLIST; } ),
+		{ With ( RangeFilter ( "gid", 1, 2 ), [] ( CVexFilterSettings & t ) { t.m_eType = FILTER_STRINGLIST; } ),
 			"unsupported filter type '(filter-type-6)' on int column" },
 	};
 	for ( const auto & tCase : dCases )
@@ -146,8 +139,8 @@ TEST ( Filter, RefusesWhatItCannotTest )
 TEST ( Filter, CombinesConditionsAndKillLists )
 {
 	Table_t tTable;
-	const vex::Vector_T<CVexFilterSettings> dFilters = { Range ( "@id", 1, 500 ), Values ( "@id", { 3, 7, 100, 400 } ),
-		Range ( "@weight", 5, 10 ), Range ( "@id", 7, 400 ) };
+	const vex::Vector_T<CVexFilterSettings> dFilters = { RangeFilter ( "@id", 1, 500 ),
+		Values ( "@id", { 3, 7, 100, 400 } ), RangeFilter ( "@weight", 5, 10 ), RangeFilter ( "@id", 7, 400 ) };
 	std::vector<uint64_t> dLong;
 	for ( uint64_t i = 0; i < 200; i++ )
 		dLong.push_back ( 300 + i );
@@ -213,22 +206,23 @@ TEST ( Filter, ReadsLikeAQuery )
 		{ With ( Values ( "a", { 5 } ), fnExclude ), "a!=5" },
 		{ Values ( "name", { 1, 2, 3, 4, 5, 6, 7, 8, 9, 10 } ), "name IN (1,2,3,...8,9,10)" },
 		{ Values ( "name", { 1, 2, 3, 4, 5, 6 } ), "name IN (1,2,3,4,5,6)" },
-		{ Range ( "a", INT64_MIN, INT64_MAX ), "a<=9223372036854775807" },
-		{ Range ( "@id", 0, 9 ), "@id<=9" },
-		{ With ( Range ( "a", 3, INT64_MAX ), fnExclude ), "a<3" },
-		{ Range ( "a", 3, 9 ), "a BETWEEN 3 AND 9" },
-		{ With ( Range ( "price", 5, 10 ), fnHalf ), "5<=price<10" },
-		{ With ( Range ( "a", 3, 9 ), [] ( CVexFilterSettings & t ) { t.m_bHasEqualMin = t.m_bHasEqualMax = false; } ),
+		{ RangeFilter ( "a", INT64_MIN, INT64_MAX ), "a<=9223372036854775807" },
+		{ RangeFilter ( "@id", 0, 9 ), "@id<=9" },
+		{ With ( RangeFilter ( "a", 3, INT64_MAX ), fnExclude ), "a<3" },
+		{ RangeFilter ( "a", 3, 9 ), "a BETWEEN 3 AND 9" },
+		{ With ( RangeFilter ( "price", 5, 10 ), fnHalf ), "5<=price<10" },
+		{ With ( RangeFilter ( "a", 3, 9 ),
+			  [] ( CVexFilterSettings & t ) { t.m_bHasEqualMin = t.m_bHasEqualMax = false; } ),
 			"a BETWEEN 4 AND 8" },
-		{ With ( Range ( "gid", 5, 10 ),
+		{ With ( RangeFilter ( "gid", 5, 10 ),
 			  [] ( CVexFilterSettings & t )
 			  {
 				  t.m_bHasEqualMax = false;
 				  t.m_bExclude = true;
 			  } ),
 			"NOT 5<=gid<10" },
-		{ With ( Range ( "@id", 0, 9 ), fnHalf ), "@id<9" },
-		{ With ( Range ( "price", 0, 0 ),
+		{ With ( RangeFilter ( "@id", 0, 9 ), fnHalf ), "@id<9" },
+		{ With ( RangeFilter ( "price", 0, 0 ),
 			  [] ( CVexFilterSettings & t )
 			  {
 				  t.m_eType = FILTER_FLOATRANGE;
@@ -274,17 +268,17 @@ TEST ( Filter, ReadsLikeAQuery )
 
 TEST ( Filter, ComparesAndHashesConditions )
 {
-	EXPECT_TRUE ( Range ( "a", 1, 2 ) == Range ( "a", 1, 2 ) );
-	EXPECT_EQ ( Range ( "a", 1, 2 ).GetHash (), Range ( "b", 1, 2 ).GetHash () );
-	EXPECT_NE ( Range ( "a", 1, 2 ).GetHash (), Range ( "a", 1, 3 ).GetHash () );
-	CVexFilterSettings tOpen = Range ( "a", 1, 2 );
+	EXPECT_TRUE ( RangeFilter ( "a", 1, 2 ) == RangeFilter ( "a", 1, 2 ) );
+	EXPECT_EQ ( RangeFilter ( "a", 1, 2 ).GetHash (), RangeFilter ( "b", 1, 2 ).GetHash () );
+	EXPECT_NE ( RangeFilter ( "a", 1, 2 ).GetHash (), RangeFilter ( "a", 1, 3 ).GetHash () );
+	CVexFilterSettings tOpen = RangeFilter ( "a", 1, 2 );
 	tOpen.m_bHasEqualMax = false;
-	EXPECT_FALSE ( tOpen == Range ( "a", 1, 2 ) );
-	EXPECT_NE ( Range ( "a", 1, 2 ).GetHash (), tOpen.GetHash () );
+	EXPECT_FALSE ( tOpen == RangeFilter ( "a", 1, 2 ) );
+	EXPECT_NE ( RangeFilter ( "a", 1, 2 ).GetHash (), tOpen.GetHash () );
 	EXPECT_EQ ( 0x756e7bbd3d79f197u, ( FilterTreeItem_t{ -1, -1, 0, false }.GetHash () ) );
 	EXPECT_EQ ( 0x816544ea6df3ee23u, ( FilterTreeItem_t{ 0, 1, -1, true }.GetHash () ) );
 
-	CVexFilterSettings tNull = Range ( "a", 1, 2 );
+	CVexFilterSettings tNull = RangeFilter ( "a", 1, 2 );
 	tNull.m_eType = FILTER_NULL;
 	EXPECT_FALSE ( tNull == tNull );
 	CVexFilterSettings tIsNull = tNull;
@@ -300,8 +294,8 @@ TEST ( PercolateFilter, TestsBareNumbers )
 		CVexFilterSettings m_tFilter;
 		bool m_bFive;
 	} dCases[] = { { Values ( "", {} ), true }, { Values ( "", { 1, 5 } ), true },
-		{ Values ( "", { 1, 4, 6 } ), false }, { Range ( "", 5, 6 ), true }, { Range ( "", 6, 9 ), false },
-		{ With ( Range ( "", 6, 9 ), [] ( CVexFilterSettings & t ) { t.m_bOpenLeft = true; } ), true } };
+		{ Values ( "", { 1, 4, 6 } ), false }, { RangeFilter ( "", 5, 6 ), true }, { RangeFilter ( "", 6, 9 ), false },
+		{ With ( RangeFilter ( "", 6, 9 ), [] ( CVexFilterSettings & t ) { t.m_bOpenLeft = true; } ), true } };
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.m_bFive,
 			std::unique_ptr<PercolateFilter_i> ( CreatePercolateFilter ( &tCase.m_tFilter ) )->Eval ( 5 ) );
