@@ -5,7 +5,7 @@
 #include "query/expr/expr_parser.h"
 #include "query/expr/geo_distance.h"
 #include "query/expr/json_nodes.h"
-#include "query/expr/operator_nodes.h"
+#include "query/expr/numeric_functions.h"
 #include "query/expr/polygon_nodes.h"
 #include "query/expr/ranking_data_nodes.h"
 #include "query/expr/string_functions.h"

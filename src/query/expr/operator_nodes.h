@@ -1,15 +1,8 @@
-// Arithmetic, comparisons and logic, and the functions of numbers. Each computes in the type that is asked for.
+// Arithmetic, comparisons and logic.
 
 #pragma once
 
-#include "query/expr/function_table.h"
 #include "query/expr/node_bases.h"
 
 /// A unary or binary operator by its token; comparisons and logic compute in eArgType. Null for any other token.
 ExprPtr_t vexCreateOperator ( int iToken, EVexAttr eArgType, ExprPtr_t pFirst, ExprPtr_t pSecond );
-/// A function of one to three numbers; null for any other function.
-ExprPtr_t vexCreateNumericFunction ( Func_e eFunc, std::vector<ExprPtr_t> & dArgs );
-/// A fraction as a whole number, cut towards zero.
-ExprPtr_t vexCreateTruncation ( ExprPtr_t pArg );
-/// The generator of one query. A constant seed starts it once, any other sets it for each match.
-ExprPtr_t vexCreateRand ( ExprPtr_t pSeed, bool bConstSeed );

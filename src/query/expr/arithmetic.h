@@ -1,0 +1,74 @@
+// What operators and functions of numbers share.
+
+#pragma once
+
+#include "query/expr/node_bases.h"
+
+/// Whole numbers wrap around; unsigned arithmetic does that without undefined results.
+template <typename T> using Wrapping_T = std::conditional_t<sizeof ( T ) == 8, uint64_t, uint32_t>;
+
+struct Add_t
+{
+	template <typename T> static T Do ( T a, T b )
+	{
+		if constexpr ( std::is_same_v<T, float> )
+			return a + b;
+		else
+			return T ( Wrapping_T<T> ( a ) + Wrapping_T<T> ( b ) );
+	}
+};
+struct Sub_t
+{
+	template <typename T> static T Do ( T a, T b )
+	{
+		if constexpr ( std::is_same_v<T, float> )
+			return a - b;
+		else
+			return T ( Wrapping_T<T> ( a ) - Wrapping_T<T> ( b ) );
+	}
+};
+struct Mul_t
+{
+	template <typename T> static T Do ( T a, T b )
+	{
+		if constexpr ( std::is_same_v<T, float> )
+			return a * b;
+		else
+			return T ( Wrapping_T<T> ( a ) * Wrapping_T<T> ( b ) );
+	}
+};
+/// Operations on whole numbers take fractions as 32-bit ones.
+template <typename OP> struct Whole_T
+{
+	template <typename T> static T Do ( T a, T b )
+	{
+		if constexpr ( std::is_same_v<T, float> )
+			return float ( OP::Do ( vexFloatToInt ( a ), vexFloatToInt ( b ) ) );
+		else
+			return OP::Do ( a, b );
+	}
+};
+
+/// Computes in the type that the caller asks for: NODE has the function template Do() for all of them.
+template <typename BASE, typename NODE> class Expr_Numeric_T : public BASE
+{
+public:
+	using BASE::BASE;
+	float Eval ( const CVexMatch & tMatch ) const override { return GetNode ().template Do<float> ( tMatch ); }
+	int IntEval ( const CVexMatch & tMatch ) const override { return GetNode ().template Do<int> ( tMatch ); }
+	int64_t Int64Eval ( const CVexMatch & tMatch ) const override { return GetNode ().template Do<int64_t> ( tMatch ); }
+
+private:
+	const NODE & GetNode () const { return static_cast<const NODE &> ( *this ); }
+};
+
+template <typename OP> class Expr_Arith_T final : public Expr_Numeric_T<Expr_Binary_c, Expr_Arith_T<OP>>
+{
+public:
+	using Expr_Numeric_T<Expr_Binary_c, Expr_Arith_T>::Expr_Numeric_T;
+	template <typename T> T Do ( const CVexMatch & tMatch ) const
+	{
+		const T tSecond = vexEvalAs<T> ( *this->m_pSecond, tMatch );
+		return OP::Do ( vexEvalAs<T> ( *this->m_pFirst, tMatch ), tSecond );
+	}
+};

@@ -1,0 +1,13 @@
+// Functions of numbers, also random ones.
+
+#pragma once
+
+#include "query/expr/function_table.h"
+#include "query/expr/node_bases.h"
+
+/// A function of one to three numbers; null for any other function.
+ExprPtr_t vexCreateNumericFunction ( Func_e eFunc, std::vector<ExprPtr_t> & dArgs );
+/// A fraction as a whole number, cut towards zero.
+ExprPtr_t vexCreateTruncation ( ExprPtr_t pArg );
+/// The generator of one query. A constant seed starts it once, any other sets it for each match.
+ExprPtr_t vexCreateRand ( ExprPtr_t pSeed, bool bConstSeed );
