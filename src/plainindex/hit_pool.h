@@ -58,6 +58,9 @@ public:
 	bool ForEachWord ( const std::function<bool ( const WordList_t & )> & fnWord );
 
 private:
+	/// Bytes of a position, a zero and a document id, at the most.
+	static constexpr int MAX_RECORD = 16;
+
 	/// The list of a word: its beginning here, the rest in slices of growing size that end in the place of the next.
 	struct alignas ( 64 ) Word_t
 	{
@@ -135,6 +138,8 @@ private:
 	template <typename FN> void ForEachSlice ( const Word_t & tWord, FN fnSlice ) const;
 	bool IsHitless ( const Word_t & tWord, const char * sKeyword ) const;
 	void GatherList ( const Word_t & tWord );
+
+	// hit_lists.cpp
 	/// False, and the list is as before, when a document comes twice or has its own positions out of order.
 	bool SortDocuments ();
 	/// The other lists out of order, unpacked.
