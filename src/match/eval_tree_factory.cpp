@@ -3,6 +3,7 @@
 #include "match/before_node.h"
 #include "match/boolean_nodes.h"
 #include "match/notnear_node.h"
+#include "match/or_window_node.h"
 #include "match/payload_node.h"
 #include "match/phrase_near_node.h"
 #include "match/position_filter_nodes.h"
@@ -105,6 +106,31 @@ ExtNode_i * ExtNode_i::Create ( IVexQword * pQword, const XQNode_t * pNode, cons
 	return pTerm;
 }
 
+namespace
+{
+/// Tells operands whether somebody may ask them for hits.
+class ScopedHits_c
+{
+public:
+	ScopedHits_c ( const IVexQwordSetup & tSetup, const XQNode_t & tNode )
+		: m_bReadsHits ( tSetup.m_bReadsHits ), m_tSetup ( tSetup )
+	{
+		const XQOperator_e eOp = tNode.GetOp ();
+		const bool bOnlyDocs =
+			eOp == VEX_QUERY_AND || eOp == VEX_QUERY_OR || eOp == VEX_QUERY_MAYBE || eOp == VEX_QUERY_ANDNOT;
+		// what is kept for other queries must have all that they may want
+		tSetup.m_bReadsHits |= !bOnlyDocs || ( tNode.m_iCounter && tSetup.m_pNodeCache );
+	}
+	~ScopedHits_c () { m_tSetup.m_bReadsHits = m_bReadsHits; }
+	ScopedHits_c ( const ScopedHits_c & ) = delete;
+	ScopedHits_c & operator= ( const ScopedHits_c & ) = delete;
+
+private:
+	const bool m_bReadsHits;
+	const IVexQwordSetup & m_tSetup;
+};
+} // namespace
+
 /// The rarest operand first, so that it leads.
 static void SortByDocs ( ExtOperands_t & dNodes )
 {
@@ -134,6 +160,13 @@ template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNo
 {
 	return Fold ( dNodes,
 		[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i * { return new NODE ( pLeft, pRight, tSetup ); } );
+}
+
+static ExtNode_i * CreateOr ( const ExtOperands_t & dNodes, const IVexQwordSetup & tSetup )
+{
+	// a predicted time must run out at the same document, however the search is done
+	const bool bMerge = tSetup.m_bReadsHits || tSetup.m_iInlineRowitems || tSetup.m_pStats;
+	return bMerge ? FoldInto<ExtOr_c> ( dNodes, tSetup ) : FoldInto<ExtOrWindow_c> ( dNodes, tSetup );
 }
 
 static ExtOperands_t CreateChildren ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
@@ -283,7 +316,7 @@ static ExtNode_i * CreateOperator ( const XQNode_t & tNode, const IVexQwordSetup
 	switch ( tNode.GetOp () )
 	{
 	case VEX_QUERY_AND: return FoldInto<ExtAnd_c> ( dNodes, tSetup );
-	case VEX_QUERY_OR: return FoldInto<ExtOr_c> ( dNodes, tSetup );
+	case VEX_QUERY_OR: return CreateOr ( dNodes, tSetup );
 	case VEX_QUERY_MAYBE: return FoldInto<ExtMaybe_c> ( dNodes, tSetup );
 	case VEX_QUERY_ANDNOT: return FoldInto<ExtAndNot_c> ( dNodes, tSetup );
 	case VEX_QUERY_NOTNEAR:
@@ -332,6 +365,7 @@ ExtNode_i * ExtNode_i::Create ( const XQNode_t * pNode, const IVexQwordSetup & t
 	if ( !iWords && !iChildren )
 		return nullptr;
 
+	const ScopedHits_c tHits ( tSetup, tNode );
 	ExtNode_i * pResult = nullptr;
 	if ( iWords || tNode.m_bVirtuallyPlain )
 	{

@@ -86,6 +86,7 @@ public:
 	mutable ZoneChecker_i * m_pZoneChecker = nullptr; ///< the ranker, for as long as it builds the tree
 	CVexQueryStats * m_pStats = nullptr;
 	mutable bool m_bSetQposMask = false; ///< matches of several words tell which of them took part
+	mutable bool m_bReadsHits = true;	 ///< whoever gets the next node may ask it for hits
 	/// The search ended before its documents did: what was read is not all there is.
 	mutable bool m_bStopped = false;
 

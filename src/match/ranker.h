@@ -20,6 +20,8 @@ inline int vexWeightToInt ( float fWeight )
 class ExtRanker_c : public IVexRanker, public ZoneChecker_i, public ReusedMemory_c
 {
 public:
+	static constexpr bool READS_HITS = true;
+
 	// for those who weigh
 	uint32_t m_uPayloadMask = 0; ///< bit i: field i holds values in place of positions
 	int m_iQwords = 0;			 ///< distinct words
@@ -110,6 +112,8 @@ private:
 class ExtRanker_None_c final : public ExtRanker_c
 {
 public:
+	static constexpr bool READS_HITS = false;
+
 	using ExtRanker_c::ExtRanker_c;
 
 private:
@@ -122,6 +126,8 @@ private:
 template <bool USE_BM25> class ExtRanker_WeightSum_c final : public ExtRanker_c
 {
 public:
+	static constexpr bool READS_HITS = false;
+
 	using ExtRanker_c::ExtRanker_c;
 
 	[[nodiscard]] bool InitState ( const CVexQueryContext & tCtx, CVexString & ) override

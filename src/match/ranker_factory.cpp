@@ -44,7 +44,11 @@ struct RankerArgs_t
 	bool m_bSkipQCache;
 	bool m_bDupes;
 
-	template <typename RANKER> ExtRanker_c * Make () const { return new RANKER ( m_tXQ, m_tSetup, m_bSkipQCache ); }
+	template <typename RANKER> ExtRanker_c * Make () const
+	{
+		m_tSetup.m_bReadsHits = RANKER::READS_HITS;
+		return new RANKER ( m_tXQ, m_tSetup, m_bSkipQCache );
+	}
 	template <bool USE_BM25> ExtRanker_c * MakeProximity () const
 	{
 		if ( m_bDupes )

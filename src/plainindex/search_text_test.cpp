@@ -6,6 +6,7 @@
 #include "query/suggest.h"
 #include "sort/sorter_factory.h"
 
+#include <random>
 #include <thread>
 
 namespace
@@ -118,6 +119,49 @@ TEST ( SearchText, FindsAndWeighsDocuments )
 	tQuery.m_dFilters[0].m_eType = FILTER_STRING;
 	tQuery.m_dFilters[0].m_dStrings.Add ( "1" );
 	EXPECT_EQ ( "1=23744 ", tSearch.Find ( tQuery ) );
+}
+
+/// With a predicted time, documents of alternatives are merged one by one; without one, some rankers let them be summed
+/// up in an array.
+TEST ( SearchText, FindsTheSameAlternativesEitherWay )
+{
+	std::mt19937 tRandom ( 3 );
+	const auto fnWords = [&]
+	{
+		std::string sWords;
+		for ( uint32_t i = tRandom () % 12; i > 0; i-- )
+			sWords += " ab" + std::to_string ( tRandom () % ( 1 + tRandom () % 90 ) );
+		return sWords;
+	};
+	std::string sLines;
+	for ( uint32_t i = 1, uDocid = 0; i <= 3000; i++ )
+		sLines += std::to_string ( uDocid += 1 + tRandom () % ( i > 2000 ? 9999 : 3 ) ) + "\t" + fnWords () + "\t" +
+				  fnWords () + "\t1\n";
+	for ( int iFormat = 0; iFormat < 8; iFormat++ )
+	{
+		BuildTest_t tTest;
+		tTest.m_tDictSettings.m_bKeywordsDict = true;
+		tTest.m_tSettings.m_iMinPrefixLen = 1;
+		tTest.m_tSettings.m_eHitFormat = iFormat & 1 ? VEX_HIT_FORMAT_INLINE : VEX_HIT_FORMAT_PLAIN;
+		tTest.m_tSettings.m_eDocinfo = iFormat & 2 ? VEX_DOCINFO_INLINE : VEX_DOCINFO_EXTERN;
+		tTest.m_tSettings.m_eHitless = iFormat & 4 ? VEX_HITLESS_ALL : VEX_HITLESS_NONE;
+		ASSERT_TRUE ( tTest.Build ( "title:field body:field gid:uint", sLines ) );
+		SearchTest_c tSearch ( tTest );
+		for ( const char * sQuery : { "ab1 | ab2", "ab1 | ab2^3 | ab70 | ab1 | nothing", "ab*", "ab1* | ab7",
+				  "@title ab2*", "@body[3] ab1*", "(ab1 | ab2 | ab3) (ab4* | ab5)", "(ab3* | ab40) -(ab1 | ab4)",
+				  "ab0 MAYBE (ab1 | ab2)", "^ab1* | ab5$", "\"ab1 ab2\" | \"ab3 ab2*\" | ab60", "\"ab1 ab2 ab3\"/1" } )
+			for ( EVexRankMode eRanker : { VEX_RANK_BM25, VEX_RANK_NONE, VEX_RANK_PROXIMITY_BM25 } )
+			{
+				CVexQuery tQuery;
+				tQuery.m_sQuery = sQuery;
+				tQuery.m_eRanker = eRanker;
+				tQuery.m_iMaxMatches = 5000;
+				const std::string sFound = tSearch.Find ( tQuery );
+				tQuery.m_iMaxPredictedMsec = 1000000;
+				ASSERT_EQ ( tSearch.Find ( tQuery ), sFound ) << sQuery << " in format " << iFormat;
+				ASSERT_LT ( 100u, sFound.size () ) << sQuery << " in format " << iFormat;
+			}
+	}
 }
 
 TEST ( SearchText, SharesCommonPartsOfAQuery )
