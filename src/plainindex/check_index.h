@@ -34,6 +34,14 @@ private:
 	void PrintFailure ( const char * sFmt, va_list tArgs );
 };
 
+struct CheckedRow_t
+{
+	int64_t m_iRow;
+	uint64_t m_uDocid;
+	bool m_bIdOrdered;
+	const uint32_t * m_pAttrs;
+};
+
 class IndexCheck_c
 {
 public:
@@ -78,9 +86,7 @@ private:
 	void CheckHits ( Postings_t & tPostings );
 	void CheckSkiplist ( Postings_t & tPostings );
 
-	// check_rows.cpp
-	void CheckRows ();
-	void CheckBlocks ();
-
+	void CheckRows ();	 ///< check_rows.cpp
+	void CheckBlocks (); ///< check_blocks.cpp
 	void CheckKillList ();
 };

@@ -1,15 +1,9 @@
 #include "plainindex/check_index.h"
 
-#include "plainindex/minmax_index.h"
+#include "plainindex/update_arena.h"
 
 #include <algorithm>
 #include <cmath>
-
-/// The list lies in the update arena, not in the file; a pool too large for the mark has none.
-static bool IsArenaList ( uint32_t uOffset, int64_t iPoolWords )
-{
-	return uOffset >> 31 && iPoolWords <= INT32_MAX;
-}
 
 /// The bytes of a text in the string pool, from the length before it.
 static int ReadPackedStrlen ( CVexReader & tReader )
@@ -22,27 +16,14 @@ static int ReadPackedStrlen ( CVexReader & tReader )
 	return bLong ? iLength << 8 | tReader.GetByte () : iLength;
 }
 
-static uint64_t ReadDocid ( CVexReader & tReader )
-{
-	return uint64_t ( tReader.GetOffset () );
-}
-
 namespace
 {
-struct Row_t
-{
-	int64_t m_iRow;
-	uint64_t m_uDocid;
-	bool m_bIdOrdered;
-	const uint32_t * m_pAttrs;
-};
-
 /// Compares the lists that rows point to with the blocks in the file, which lie in the order of the rows.
 class MvaCheck_c
 {
 public:
 	MvaCheck_c ( const CVexSchema & tSchema, CVexAutoreader & tMva, CheckReport_c & tReport );
-	void CheckRow ( Row_t tRow );
+	void CheckRow ( CheckedRow_t tRow );
 	int GetOrphans () const { return m_iOrphans; }
 
 private:
@@ -56,13 +37,13 @@ private:
 
 	bool IsArena ( uint32_t uOffset ) const
 	{
-		return IsArenaList ( uOffset, m_iSize / int64_t ( sizeof ( uint32_t ) ) );
+		return vexIsArenaList ( uOffset, m_iSize / int64_t ( sizeof ( uint32_t ) ) );
 	}
 	uint32_t GetWordPos () const { return uint32_t ( m_tMva.GetPos () / int64_t ( sizeof ( uint32_t ) ) ); }
 	void SeekToWord ( uint32_t uWord ) { m_tMva.SeekTo ( int64_t ( uWord ) * int64_t ( sizeof ( uint32_t ) ), 0 ); }
 	void SeekToRecord ( uint64_t uDocid, uint32_t uBeforeList );
-	bool CheckBlock ( const Row_t & tRow, uint64_t uBlockID, bool bMatched );
-	bool CheckList ( const Row_t & tRow, uint64_t uBlockID, int iItem );
+	bool CheckBlock ( const CheckedRow_t & tRow, uint64_t uBlockID, bool bMatched );
+	bool CheckList ( const CheckedRow_t & tRow, uint64_t uBlockID, int iItem );
 };
 } // namespace
 
@@ -92,7 +73,7 @@ MvaCheck_c::MvaCheck_c ( const CVexSchema & tSchema, CVexAutoreader & tMva, Chec
 }
 
 /// One list where the reader stands. False ends the scan of the row.
-bool MvaCheck_c::CheckList ( const Row_t & tRow, uint64_t uBlockID, int iItem )
+bool MvaCheck_c::CheckList ( const CheckedRow_t & tRow, uint64_t uBlockID, int iItem )
 {
 	if ( m_tMva.GetPos () >= m_iSize )
 	{
@@ -127,7 +108,7 @@ bool MvaCheck_c::CheckList ( const Row_t & tRow, uint64_t uBlockID, int iItem )
 	return true;
 }
 
-bool MvaCheck_c::CheckBlock ( const Row_t & tRow, uint64_t uBlockID, bool bMatched )
+bool MvaCheck_c::CheckBlock ( const CheckedRow_t & tRow, uint64_t uBlockID, bool bMatched )
 {
 	bool bGap = false;
 	for ( int i = 0; i < m_dItems.GetLength (); i++ )
@@ -161,7 +142,7 @@ void MvaCheck_c::SeekToRecord ( uint64_t uDocid, uint32_t uBeforeList )
 	for ( uint32_t uWord = std::min ( GetWordPos (), uBeforeList ); uWord < uBeforeList; uWord++ )
 	{
 		SeekToWord ( uWord );
-		if ( ReadDocid ( m_tMva ) != uDocid )
+		if ( uint64_t ( m_tMva.GetOffset () ) != uDocid )
 			continue;
 		SeekToWord ( uWord );
 		return;
@@ -169,7 +150,7 @@ void MvaCheck_c::SeekToRecord ( uint64_t uDocid, uint32_t uBeforeList )
 	SeekToWord ( uBeforeList );
 }
 
-void MvaCheck_c::CheckRow ( Row_t tRow )
+void MvaCheck_c::CheckRow ( CheckedRow_t tRow )
 {
 	bool bHasLists = false;
 	bool bHasArena = false;
@@ -203,7 +184,7 @@ void MvaCheck_c::CheckRow ( Row_t tRow )
 	while ( m_tMva.GetPos () < m_iSize )
 	{
 		const int64_t iBlockPos = m_tMva.GetPos ();
-		const uint64_t uBlockID = ReadDocid ( m_tMva );
+		const uint64_t uBlockID = uint64_t ( m_tMva.GetOffset () );
 		if ( uBlockID > tRow.m_uDocid )
 		{
 			m_tMva.SeekTo ( iBlockPos, 0 );
@@ -242,7 +223,7 @@ class StringCheck_c
 {
 public:
 	StringCheck_c ( CVexAutoreader & tStrings, CheckReport_c & tReport );
-	void Check ( const Row_t & tRow, int iAttr, uint32_t uOffset );
+	void Check ( const CheckedRow_t & tRow, int iAttr, uint32_t uOffset );
 
 private:
 	CVexAutoreader & m_tStrings;
@@ -270,7 +251,7 @@ StringCheck_c::StringCheck_c ( CVexAutoreader & tStrings, CheckReport_c & tRepor
 	}
 }
 
-void StringCheck_c::Check ( const Row_t & tRow, int iAttr, uint32_t uOffset )
+void StringCheck_c::Check ( const CheckedRow_t & tRow, int iAttr, uint32_t uOffset )
 {
 	if ( uOffset >= m_iSize )
 	{
@@ -290,7 +271,7 @@ void StringCheck_c::Check ( const Row_t & tRow, int iAttr, uint32_t uOffset )
 			tRow.m_iRow, iAttr, tRow.m_uDocid, uOffset );
 }
 
-static void CheckFloat ( CheckReport_c & tReport, const Row_t & tRow, int iAttr, uint32_t uRaw )
+static void CheckFloat ( CheckReport_c & tReport, const CheckedRow_t & tRow, int iAttr, uint32_t uRaw )
 {
 	const float fValue = std::bit_cast<float> ( uRaw );
 	if ( std::fpclassify ( fValue ) == FP_SUBNORMAL )
@@ -329,9 +310,9 @@ void IndexCheck_c::CheckRows ()
 	uint64_t uLast = 0;
 	for ( int64_t iRow = 0; iRow < iRows; iRow++ )
 	{
-		const uint64_t uDocid = ReadDocid ( m_tRows );
+		const uint64_t uDocid = uint64_t ( m_tRows.GetOffset () );
 		m_tRows.GetBytes ( dAttrs.Begin (), int ( dAttrs.GetLengthBytes () ) );
-		const Row_t tRow{ iRow, uDocid, uDocid > uLast, dAttrs.Begin () };
+		const CheckedRow_t tRow{ iRow, uDocid, uDocid > uLast, dAttrs.Begin () };
 		if ( !tRow.m_bIdOrdered )
 			m_tReport.Fail ( "docid decreased (row=%li, id=%lu, lastid=%lu)", iRow, uDocid, uLast );
 		uLast = uDocid;
@@ -345,155 +326,4 @@ void IndexCheck_c::CheckRows ()
 	}
 	if ( tMva.GetOrphans () )
 		m_tReport.Print ( vexFormat ( "WARNING: %d orphaned MVA entries were found", tMva.GetOrphans () ).cstr () );
-}
-
-namespace
-{
-/// The least and the greatest values of the block that a row lies in.
-struct Block_t
-{
-	int64_t m_iBlock;
-	bool m_bFirstRow;
-	const uint32_t * m_pMin;
-	const uint32_t * m_pMax;
-};
-} // namespace
-
-static void CheckInteger (
-	CheckReport_c & tReport, const Row_t & tRow, const Block_t & tBlock, int iAttr, const CVexAttrLocator & tLocator )
-{
-	const int64_t iValue = int64_t ( GetRowAttr ( tRow.m_pAttrs, tLocator ) );
-	const int64_t iMin = int64_t ( GetRowAttr ( tBlock.m_pMin, tLocator ) );
-	const int64_t iMax = int64_t ( GetRowAttr ( tBlock.m_pMax, tLocator ) );
-	if ( tBlock.m_bFirstRow && iMin > iMax )
-		tReport.Fail ( "invalid attribute range (row=%li, block=%li, min=%li, max=%li)", tRow.m_iRow, tBlock.m_iBlock,
-			iMin, iMax );
-	if ( iValue < iMin || iValue > iMax )
-		tReport.Fail (
-			"unexpected attribute value (row=%li, attr=%u, docid=%lu, block=%li, value=0x%lu, min=0x%lu, max=0x%lu)",
-			tRow.m_iRow, unsigned ( iAttr ), tRow.m_uDocid, tBlock.m_iBlock, uint64_t ( iValue ), uint64_t ( iMin ),
-			uint64_t ( iMax ) );
-}
-
-static void CheckFloatRange (
-	CheckReport_c & tReport, const Row_t & tRow, const Block_t & tBlock, int iAttr, const CVexAttrLocator & tLocator )
-{
-	const auto fnFloat = [&] ( const uint32_t * pRow )
-	{ return std::bit_cast<float> ( uint32_t ( GetRowAttr ( pRow, tLocator ) ) ); };
-	const float fValue = fnFloat ( tRow.m_pAttrs );
-	const float fMin = fnFloat ( tBlock.m_pMin );
-	const float fMax = fnFloat ( tBlock.m_pMax );
-	if ( tBlock.m_bFirstRow && fMin > fMax )
-		tReport.Fail (
-			"invalid attribute range (row=%li, block=%li, min=%f, max=%f)", tRow.m_iRow, tBlock.m_iBlock, fMin, fMax );
-	if ( fValue < fMin || fValue > fMax )
-		tReport.Fail ( "unexpected attribute value (row=%li, attr=%u, docid=%lu, block=%li, value=%f, min=%f, max=%f)",
-			tRow.m_iRow, unsigned ( iAttr ), tRow.m_uDocid, tBlock.m_iBlock, fValue, fMin, fMax );
-}
-
-/// bCheckID turns off once the id before the row's first list was compared.
-static void CheckListRange ( CheckReport_c & tReport, const Row_t & tRow, const Block_t & tBlock, int iAttr,
-	const CVexAttrLocator & tLocator, CVexAutoreader & tMva, bool & bCheckID )
-{
-	const uint32_t uMin = uint32_t ( GetRowAttr ( tBlock.m_pMin, tLocator ) );
-	const uint32_t uMax = uint32_t ( GetRowAttr ( tBlock.m_pMax, tLocator ) );
-	if ( tBlock.m_bFirstRow && uMin != UINT32_MAX && uMax && uMin > uMax )
-		tReport.Fail (
-			"invalid MVA range (row=%li, block=%li, min=0x%x, max=0x%x)", tRow.m_iRow, tBlock.m_iBlock, uMin, uMax );
-
-	const int64_t iWords = tMva.GetFilesize () / int64_t ( sizeof ( uint32_t ) );
-	const uint32_t uOffset = uint32_t ( GetRowAttr ( tRow.m_pAttrs, tLocator ) );
-	const bool bArena = IsArenaList ( uOffset, iWords );
-	const bool bTestID = std::exchange ( bCheckID, bCheckID && !uOffset );
-	if ( !uOffset || bArena || uOffset >= iWords )
-		return;
-	if ( bTestID && uOffset >= 2 )
-	{
-		tMva.SeekTo ( int64_t ( uOffset - 2 ) * int64_t ( sizeof ( uint32_t ) ), 0 );
-		const uint64_t uListID = ReadDocid ( tMva );
-		if ( uListID && uListID != tRow.m_uDocid )
-		{
-			tReport.Fail ( "unexpected MVA docid (row=%li, mvaattr=%d, expected=%lu, got=%lu, block=%li, index=%u)",
-				tRow.m_iRow, iAttr, tRow.m_uDocid, uListID, tBlock.m_iBlock, uOffset );
-			return;
-		}
-	}
-	tMva.SeekTo ( int64_t ( uOffset ) * int64_t ( sizeof ( uint32_t ) ), 0 );
-	const uint32_t uCount = tMva.GetDword ();
-	if ( int64_t ( uOffset ) + 1 + uCount > iWords )
-		return;
-	for ( uint32_t i = 0; i < uCount; i++ )
-	{
-		const uint32_t uValue = tMva.GetDword ();
-		if ( uValue < uMin || uValue > uMax )
-			tReport.Fail ( "unexpected MVA value (row=%li, attr=%u, docid=%lu, block=%li, index=%u, value=0x%x, "
-						   "min=0x%x, max=0x%x)",
-				tRow.m_iRow, unsigned ( iAttr ), tRow.m_uDocid, tBlock.m_iBlock, i, uValue, uMin, uMax );
-	}
-}
-
-void IndexCheck_c::CheckBlocks ()
-{
-	m_tReport.Print ( "checking attribute blocks index..." );
-	const CVexSchema & tSchema = m_tIndex.m_tSchema;
-	const int64_t iRows = m_tIndex.m_tRows.GetRows ();
-	const int64_t iBlocks = ( iRows + VEX_MINMAX_BLOCK - 1 ) / VEX_MINMAX_BLOCK;
-	if ( iBlocks != m_tIndex.m_iMinMaxBlocks )
-		m_tReport.Fail ( "block count differs (expected=%li, got=%li)", iBlocks, m_tIndex.m_iMinMaxBlocks );
-
-	const int iStride = tSchema.GetRowSize () + 2;
-	const int64_t iRowBytes = iStride * int64_t ( sizeof ( uint32_t ) );
-	const int64_t iIndexStart = m_tIndex.m_iMinMaxIndex * int64_t ( sizeof ( uint32_t ) );
-	const int64_t iIndexEnd = iIndexStart + ( m_tIndex.m_iMinMaxBlocks + 1 ) * 2 * iRowBytes;
-	CVexFixedVector<uint32_t> dRow ( iStride );
-	CVexFixedVector<uint32_t> dBlock ( 2 * iStride );
-	dBlock.Fill ( 0 );
-	for ( int64_t iRow = 0; iRow < iRows; iRow++ )
-	{
-		const int64_t iBlock = iRow / VEX_MINMAX_BLOCK;
-		const bool bFirst = iRow % VEX_MINMAX_BLOCK == 0;
-		if ( bFirst )
-		{
-			const int64_t iBlockPos = iIndexStart + iBlock * 2 * iRowBytes;
-			if ( iBlockPos + iRowBytes > iIndexEnd )
-				m_tReport.Fail ( "unexpected block index end (row=%li, block=%li)", iRow, iBlock );
-			m_tRows.SeekTo ( iBlockPos, 0 );
-			m_tRows.GetBytes ( dBlock.Begin (), int ( dBlock.GetLengthBytes () ) );
-			if ( m_tRows.IsError () )
-			{
-				m_tReport.Fail ( "unexpected block index (row=%li, block=%li)", iRow, iBlock );
-				m_tRows.ResetError ();
-			}
-			m_tRows.SeekTo ( iRow * iRowBytes, 0 );
-		}
-		m_tRows.GetBytes ( dRow.Begin (), int ( iRowBytes ) );
-
-		const Row_t tRow{ iRow, vexRowDocid ( dRow.Begin () ), true, dRow.Begin () + 2 };
-		const Block_t tBlock{ iBlock, bFirst, dBlock.Begin () + 2, dBlock.Begin () + iStride + 2 };
-		const uint64_t uMinID = vexRowDocid ( dBlock.Begin () );
-		const uint64_t uMaxID = vexRowDocid ( dBlock.Begin () + iStride );
-		if ( bFirst && uMaxID < uMinID )
-			m_tReport.Fail (
-				"invalid docid range (row=%li, block=%li, min=%lu, max=%lu)", iRow, iBlock, uMinID, uMaxID );
-		if ( tRow.m_uDocid < uMinID || tRow.m_uDocid > uMaxID )
-			m_tReport.Fail ( "unexpected docid range (row=%li, docid=%lu, block=%li, min=%lu, max=%lu)", iRow,
-				tRow.m_uDocid, iBlock, uMinID, uMaxID );
-
-		bool bCheckID = true;
-		for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
-		{
-			const CVexAttrLocator & tLocator = tSchema.GetAttr ( i ).m_tLocator;
-			switch ( tSchema.GetAttr ( i ).m_eAttrType )
-			{
-			case VEX_ATTR_INTEGER:
-			case VEX_ATTR_TIMESTAMP:
-			case VEX_ATTR_BOOL:
-			case VEX_ATTR_BIGINT: CheckInteger ( m_tReport, tRow, tBlock, i, tLocator ); break;
-			case VEX_ATTR_FLOAT: CheckFloatRange ( m_tReport, tRow, tBlock, i, tLocator ); break;
-			case VEX_ATTR_UINT32SET: CheckListRange ( m_tReport, tRow, tBlock, i, tLocator, m_tMva, bCheckID ); break;
-			default: break;
-			}
-		}
-		m_tReport.Progress ( iRow, iRows );
-	}
 }

@@ -1,6 +1,7 @@
 #include "plainindex/keep_attrs.h"
 
 #include "plainindex/pool_attrs.h"
+#include "plainindex/update_arena.h"
 
 #include <cerrno>
 #include <unistd.h>
@@ -95,10 +96,9 @@ VecTraits_T<const uint32_t> KeptAttrs_c::GetMva ( uint64_t uOffset )
 	if ( !uOffset )
 		return {};
 	// loading has put the lists that a server changed into the arena
-	static constexpr uint64_t ARENA_FLAG = 0x80000000;
-	if ( uOffset & ARENA_FLAG && g_pMvaArena && !m_pIndex->IsArenaProhibited () )
+	if ( uOffset & MVA_ARENA_FLAG && g_pMvaArena && !m_pIndex->IsArenaProhibited () )
 	{
-		const uint32_t * pUpdated = g_pMvaArena + ( uOffset & ~ARENA_FLAG );
+		const uint32_t * pUpdated = g_pMvaArena + ( uOffset & ~MVA_ARENA_FLAG );
 		return { pUpdated + 1, *pUpdated };
 	}
 	VecTraits_T<const uint32_t> dPool = m_pIndex->GetMvaPool ();

@@ -169,10 +169,9 @@ private:
 	CVexWriter m_tWriter;
 	CVexString * m_pError = nullptr;
 
-	/// Pools that need the top bit themselves have no updated lists.
 	bool IsInPool ( uint64_t uOffset ) const
 	{
-		return uOffset && ( m_dPool.GetLength () > INT_MAX || !( uOffset & MVA_ARENA_FLAG ) );
+		return uOffset && !vexIsArenaList ( uint32_t ( uOffset ), m_dPool.GetLength () );
 	}
 };
 } // namespace

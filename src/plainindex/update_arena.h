@@ -9,6 +9,11 @@
 
 /// In a row: the rest is the place of an updated list's count in the arena, not in the index's own pool.
 constexpr uint32_t MVA_ARENA_FLAG = 0x80000000;
+/// Whether that is so. A pool that needs the top bit itself has no updated lists.
+constexpr bool vexIsArenaList ( uint32_t uOffset, int64_t iPoolWords )
+{
+	return uOffset & MVA_ARENA_FLAG && iPoolWords <= INT32_MAX;
+}
 /// Words before the values of an updated list: the document id and the count of the words that follow.
 constexpr int UPDATED_LIST_HEADER = 3;
 /// More words do not fit into the largest chunk.
