@@ -164,8 +164,7 @@ template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNo
 
 static ExtNode_i * CreateOr ( const ExtOperands_t & dNodes, const IVexQwordSetup & tSetup )
 {
-	// a predicted time must run out at the same document, however the search is done
-	const bool bMerge = tSetup.m_bReadsHits || tSetup.m_iInlineRowitems || tSetup.m_pStats;
+	const bool bMerge = tSetup.m_bReadsHits || tSetup.m_iInlineRowitems;
 	return bMerge ? FoldInto<ExtOr_c> ( dNodes, tSetup ) : FoldInto<ExtOrWindow_c> ( dNodes, tSetup );
 }
 

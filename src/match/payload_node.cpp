@@ -1,10 +1,13 @@
 #include "match/payload_node.h"
 
+#include "index/index.h"
 #include "query/fulltext/query_tree.h"
 
 ExtPayload_c::ExtPayload_c ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
-	: m_tWord ( tNode.m_dWords[0] ), m_dFields ( tNode.m_dSpec.m_dFieldMask ),
-	  m_iMaxFieldPos ( tNode.m_dSpec.m_iFieldMaxPos )
+	: m_bReadsHits ( tSetup.m_bReadsHits ), m_tWord ( tNode.m_dWords[0] ), m_dFields ( tNode.m_dSpec.m_dFieldMask ),
+	  m_iMaxFieldPos ( tNode.m_dSpec.m_iFieldMaxPos ),
+	  m_bWholeDocs ( !m_bReadsHits && !m_iMaxFieldPos && !m_tWord.m_bFieldStart && !m_tWord.m_bFieldEnd &&
+					 tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () <= 32 )
 {
 	m_iAtomPos = m_tWord.m_iAtomPos;
 	uint8_t sBuffer[VEX_WORD_BUFFER] = {};
@@ -13,7 +16,7 @@ ExtPayload_c::ExtPayload_c ( const XQNode_t & tNode, const IVexQwordSetup & tSet
 	m_uWordID = tSetup.m_pDict->GetWordID ( sBuffer );
 	m_sDictWord = reinterpret_cast<const char *> ( sBuffer );
 	m_tLimits.Set ( tSetup );
-	ReadEntries ( tSetup, true );
+	Read ( tSetup, true );
 }
 
 bool ExtPayload_c::Accepts ( uint32_t uHitpos ) const
@@ -23,8 +26,46 @@ bool ExtPayload_c::Accepts ( uint32_t uHitpos ) const
 		   ( !m_tWord.m_bFieldEnd || HitPos::IsEnd ( uHitpos ) ) && ( !m_iMaxFieldPos || iPos <= m_iMaxFieldPos );
 }
 
-void ExtPayload_c::ReadEntries ( const IVexQwordSetup & tSetup, bool bFirst )
+void ExtPayload_c::ReadDoc ( IVexQword & tQword, uint64_t uDocid )
 {
+	ExtPayloadDoc_t tDoc = { uDocid, tQword.m_dQwordFields.m_dMask[0], tQword.m_uMatchHits };
+	if ( !m_bWholeDocs || ( tDoc.m_uFields & ~m_dFields.m_dMask[0] ) )
+	{
+		tDoc.m_uFields = tDoc.m_uHits = 0;
+		tQword.SeekHitlist ( tQword.m_iHitlistPos );
+		while ( const uint32_t uHitpos = tQword.GetNextHit () )
+		{
+			if ( !Accepts ( uHitpos ) )
+				continue;
+			tDoc.m_uFields |= 1u << ( HitPos::GetField ( uHitpos ) & 31 );
+			tDoc.m_uHits++;
+			if ( m_bReadsHits )
+				m_dEntries.Add ( { uDocid, uHitpos } );
+		}
+	}
+	if ( tDoc.m_uHits )
+		m_dFound.Add ( tDoc );
+}
+
+/// Puts all that was found of a document into one record.
+void ExtPayload_c::JoinDocs ()
+{
+	m_dFound.Sort ( VexMemberFunctor_T ( &ExtPayloadDoc_t::m_uDocid ) );
+	int64_t iDocs = 0;
+	for ( const ExtPayloadDoc_t & tDoc : m_dFound )
+		if ( iDocs && m_dFound[iDocs - 1].m_uDocid == tDoc.m_uDocid )
+		{
+			m_dFound[iDocs - 1].m_uFields |= tDoc.m_uFields;
+			m_dFound[iDocs - 1].m_uHits += tDoc.m_uHits;
+		}
+		else
+			m_dFound[iDocs++] = tDoc;
+	m_dFound.Resize ( iDocs );
+}
+
+void ExtPayload_c::Read ( const IVexQwordSetup & tSetup, bool bFirst )
+{
+	m_dFound.Resize ( 0 );
 	m_dEntries.Resize ( 0 );
 	m_iNext = m_iNextHit = 0;
 	std::unique_ptr<IVexQword> pQword ( tSetup.QwordSpawn ( m_tWord ) );
@@ -40,42 +81,32 @@ void ExtPayload_c::ReadEntries ( const IVexQwordSetup & tSetup, bool bFirst )
 	}
 	if ( !bFound )
 		return;
-	m_dEntries.Reserve ( std::max ( m_iDocs, m_iHits ) );
 	while ( const uint64_t uDocid = pQword->GetNextDoc ( nullptr ).m_uDocID )
-	{
-		pQword->SeekHitlist ( pQword->m_iHitlistPos );
-		while ( const uint32_t uHitpos = pQword->GetNextHit () )
-			if ( Accepts ( uHitpos ) )
-				m_dEntries.Add ( { uDocid, uHitpos } );
-	}
+		ReadDoc ( *pQword, uDocid );
 	m_dEntries.Sort ();
-	if ( !bFirst || m_dEntries.IsEmpty () )
-		return;
-	m_iDocs = 1;
-	for ( int64_t i = 1; i < m_dEntries.GetLength (); i++ )
-		m_iDocs += m_dEntries[i].m_uDocid != m_dEntries[i - 1].m_uDocid;
+	JoinDocs ();
+	if ( bFirst && !m_dFound.IsEmpty () )
+		m_iDocs = int ( m_dFound.GetLength () );
 }
 
 void ExtPayload_c::Reset ( const IVexQwordSetup & tSetup )
 {
 	m_tLimits.Set ( tSetup );
-	ReadEntries ( tSetup, false );
+	Read ( tSetup, false );
 }
 
 const ExtDoc_t * ExtPayload_c::GetDocsChunk ()
 {
-	m_iNextHit = m_iNext;
-	if ( m_iNext >= m_dEntries.GetLength () || m_tLimits.MustStop () )
+	if ( m_iNext >= m_dFound.GetLength () || m_tLimits.MustStop () )
 		return nullptr;
+	// hits of the last chunk that nobody wanted
+	while ( m_iNextHit < m_dEntries.GetLength () && m_dEntries[m_iNextHit].m_uDocid < m_dFound[m_iNext].m_uDocid )
+		m_iNextHit++;
 	int iDocs = 0;
-	while ( iDocs < m_iMaxChunk && m_iNext < m_dEntries.GetLength () )
+	for ( ; iDocs < m_iMaxChunk && m_iNext < m_dFound.GetLength (); m_iNext++ )
 	{
-		const int64_t iFirst = m_iNext;
-		const uint64_t uDocid = m_dEntries[iFirst].m_uDocid;
-		uint32_t uFields = 0;
-		for ( ; m_iNext < m_dEntries.GetLength () && m_dEntries[m_iNext].m_uDocid == uDocid; m_iNext++ )
-			uFields |= 1u << ( HitPos::GetField ( m_dEntries[m_iNext].m_uHitpos ) & 31 );
-		m_dDocs[iDocs++] = { uDocid, nullptr, 0, uFields, vexTermWeight ( m_iNext - iFirst, m_fIDF ) };
+		const ExtPayloadDoc_t & tDoc = m_dFound[m_iNext];
+		m_dDocs[iDocs++] = { tDoc.m_uDocid, nullptr, 0, tDoc.m_uFields, vexTermWeight ( tDoc.m_uHits, m_fIDF ) };
 	}
 	return ReturnDocsChunk ( iDocs );
 }
@@ -85,7 +116,7 @@ const ExtHit_t * ExtPayload_c::GetHitsChunk ( const ExtDoc_t * pDocs )
 	if ( !pDocs )
 		return nullptr;
 	int iHits = 0;
-	for ( ; iHits < m_iMaxChunk && m_iNextHit < m_iNext; m_iNextHit++ )
+	for ( ; iHits < m_iMaxChunk && m_iNextHit < m_dEntries.GetLength (); m_iNextHit++ )
 	{
 		const ExtPayloadEntry_t & tEntry = m_dEntries[m_iNextHit];
 		while ( pDocs->m_uDocid < tEntry.m_uDocid )

@@ -17,6 +17,14 @@ struct ExtPayloadEntry_t
 	}
 };
 
+/// A document of one or more of the words.
+struct ExtPayloadDoc_t
+{
+	uint64_t m_uDocid;
+	uint32_t m_uFields;
+	uint32_t m_uHits;
+};
+
 class ExtPayload_c final : public ExtNode_i
 {
 public:
@@ -35,7 +43,9 @@ public:
 	uint64_t GetWordID () const override { return m_uWordID; }
 
 private:
-	vex::Vector_T<ExtPayloadEntry_t> m_dEntries;
+	vex::Vector_T<ExtPayloadDoc_t> m_dFound;
+	vex::Vector_T<ExtPayloadEntry_t> m_dEntries; ///< empty when nobody asks for hits
+	const bool m_bReadsHits;
 	XQKeyword_t m_tWord;
 	CVexString m_sDictWord;
 	uint64_t m_uWordID = 0;
@@ -44,10 +54,13 @@ private:
 	int m_iHits = 0;
 	FieldMask_t m_dFields;
 	const int m_iMaxFieldPos; ///< 0 for all
-	int64_t m_iNext = 0;	  ///< the first entry of the next chunk
+	const bool m_bWholeDocs;  ///< where a hit stands matters only by its field, and the readers know all fields
+	int64_t m_iNext = 0;	  ///< the first document of the next chunk
 	int64_t m_iNextHit = 0;
 	SearchLimits_c m_tLimits;
 
-	void ReadEntries ( const IVexQwordSetup & tSetup, bool bFirst );
+	void Read ( const IVexQwordSetup & tSetup, bool bFirst );
+	void ReadDoc ( IVexQword & tQword, uint64_t uDocid );
+	void JoinDocs ();
 	bool Accepts ( uint32_t uHitpos ) const;
 };

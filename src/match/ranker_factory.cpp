@@ -46,7 +46,8 @@ struct RankerArgs_t
 
 	template <typename RANKER> ExtRanker_c * Make () const
 	{
-		m_tSetup.m_bReadsHits = RANKER::READS_HITS;
+		// a predicted time must run out at the same document, so nothing may be left out
+		m_tSetup.m_bReadsHits = RANKER::READS_HITS || m_tSetup.m_pStats;
 		return new RANKER ( m_tXQ, m_tSetup, m_bSkipQCache );
 	}
 	template <bool USE_BM25> ExtRanker_c * MakeProximity () const

@@ -121,9 +121,9 @@ TEST ( SearchText, FindsAndWeighsDocuments )
 	EXPECT_EQ ( "1=23744 ", tSearch.Find ( tQuery ) );
 }
 
-/// With a predicted time, documents of alternatives are merged one by one; without one, some rankers let them be summed
-/// up in an array.
-TEST ( SearchText, FindsTheSameAlternativesEitherWay )
+/// With a predicted time, documents of alternatives are merged one by one and rare words bring all their hits; without
+/// one, some rankers need neither.
+TEST ( SearchText, FindsTheSameWithoutHits )
 {
 	std::mt19937 tRandom ( 3 );
 	const auto fnWords = [&]
