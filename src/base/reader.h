@@ -51,6 +51,9 @@ public:
 	void GetBytes ( void * pData, int iSize );
 	/// Up to iMax bytes where they lie in the buffer; 0 at the end.
 	int GetBytesZerocopy ( const uint8_t ** ppData, int iMax );
+	/// What the buffer holds at the moment, for a caller who reads it there and then tells how far.
+	VecTraits_T<const uint8_t> GetBuffered () const { return { m_pBuff + m_iBuffPos, m_iBuffUsed - m_iBuffPos }; }
+	void PassBuffered ( int64_t iBytes ) { m_iBuffPos += int ( iBytes ); }
 	uint32_t GetDword ();
 	int64_t GetOffset ();
 	uint32_t UnzipInt () { return Unzip<uint32_t> (); }

@@ -3,6 +3,7 @@
 #include "base/io_throttle.h"
 #include "base/log.h"
 #include "index/index.h"
+#include "plainindex/doclist_decoder.h"
 #include "plainindex/wordlist.h"
 #include "text/word_hit.h"
 
@@ -125,8 +126,35 @@ template <bool INLINE_HITS, bool INLINE_DOCINFO, bool SEQUENTIAL_HITLIST>
 int DiskIndexQword_c<INLINE_HITS, INLINE_DOCINFO, SEQUENTIAL_HITLIST>::ReadDocs (
 	ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF )
 {
-	return vexReadDocs ( *this, pDocs, iWanted, uFields, fIDF,
-		[this] () -> const CVexMatch & { return DiskIndexQword_c::GetNextDoc ( nullptr ); } );
+	static const CVexMatch PAUSE;
+	const auto & fnMakeDocs = g_tDoclistDecoder.m_dMakeDocs[INLINE_HITS];
+	int64_t & iHitlist = INLINE_HITS ? m_iHitPos : m_iHitlistPos;
+	int iDocs = 0;
+	while ( iDocs < iWanted )
+	{
+		if constexpr ( !INLINE_DOCINFO )
+		{
+			StoredPosting_t dPostings[128];
+			const VecTraits_T<const uint8_t> dBytes = m_rdDoclist.GetBuffered ();
+			const uint8_t * pData = dBytes.Begin ();
+			const size_t uPostings = size_t ( g_tDoclistDecoder.m_fnReadPostings (
+				pData, dBytes.end (), { dPostings, std::min<size_t> ( std::size ( dPostings ), iWanted - iDocs ) } ) );
+			m_rdDoclist.PassBuffered ( pData - dBytes.Begin () );
+			DoclistPlace_t tPlace = { m_tDoc.m_uDocID, iHitlist };
+			iDocs += fnMakeDocs ( { dPostings, uPostings }, tPlace, { m_bHasHitlist, uFields, fIDF }, pDocs + iDocs );
+			m_tDoc.m_uDocID = tPlace.m_uDocid;
+			iHitlist = tPlace.m_iHitlist;
+			if ( uPostings )
+				continue;
+		}
+		// what is hard to read rarely stands alone
+		int iHard = 16;
+		iDocs += vexReadDocs ( *this, pDocs + iDocs, iWanted - iDocs, uFields, fIDF,
+			[&] () -> const CVexMatch & { return iHard-- ? DiskIndexQword_c::GetNextDoc ( nullptr ) : PAUSE; } );
+		if ( !m_tDoc.m_uDocID )
+			break;
+	}
+	return iDocs;
 }
 
 template <bool INLINE_HITS, bool INLINE_DOCINFO>
