@@ -1,5 +1,6 @@
 #include "match/eval_tree_factory.h"
 
+#include "match/and_words_node.h"
 #include "match/before_node.h"
 #include "match/boolean_nodes.h"
 #include "match/notnear_node.h"
@@ -158,6 +159,9 @@ template <typename JOIN> static ExtNode_i * Fold ( const ExtOperands_t & dNodes,
 
 template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNodes, const IVexQwordSetup & tSetup )
 {
+	if constexpr ( std::is_same_v<NODE, ExtAnd_c> )
+		if ( ExtNode_i * pWords = ExtAndWords_c::Create ( dNodes, tSetup ) )
+			return pWords;
 	return Fold ( dNodes,
 		[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i * { return new NODE ( pLeft, pRight, tSetup ); } );
 }

@@ -1,6 +1,7 @@
 #include "match/hit_marker.h"
 #include "match/memory_postings.h"
 #include "match/plain_reader.h"
+#include "match/random_query.h"
 #include "match/subtree_cache.h"
 #include "query/query_context.h"
 
@@ -103,47 +104,6 @@ TEST_F ( EvalTree, FindsThePlacesOfEachOperator )
 	EXPECT_TRUE ( dMarks.IsEmpty () );
 	EXPECT_EQ ( nullptr, CVexHitMarker::Create ( TreeBuilder_c::Build ( "(before a)" ).get (), tPostings ) );
 }
-
-namespace
-{
-/// Queries of all operators, with few words so that they repeat.
-class RandomQuery_c
-{
-public:
-	explicit RandomQuery_c ( std::mt19937 & tRandom ) : m_tRandom ( tRandom ) {}
-
-	std::string Make ( int iDepth )
-	{
-		static const char * const dOps[] = { "and", "or", "maybe", "andnot", "before", "near", "notnear", "sentence",
-			"phrase", "proximity", "quorum", "and" };
-		const int iOp = Below ( 12 );
-		if ( !iDepth || !Below ( 5 ) )
-			return Word ();
-		const std::string sOp = dOps[iOp];
-		const bool bWords = sOp == "phrase" || sOp == "proximity" || sOp == "quorum";
-		int iOperands = 2 + Below ( 3 );
-		if ( sOp == "quorum" )
-			iOperands = 3 + Below ( 2 );
-		std::string sQuery = "(" + sOp + "/" + std::to_string ( sOp == "quorum" ? 2 : 1 + Below ( 4 ) );
-		for ( int i = 0; i < iOperands; i++ )
-			sQuery += " " + ( bWords ? Word () : Make ( iDepth - 1 ) );
-		return sQuery + ")";
-	}
-	std::string Document ()
-	{
-		std::string sText;
-		for ( int i = 1 + Below ( 14 ); i > 0; i-- )
-			sText += !Below ( 8 ) ? ( Below ( 2 ) ? " . " : " | " ) : std::string ( " " ) + char ( 'a' + Below ( 4 ) );
-		return sText;
-	}
-	int Below ( int iLimit ) { return int ( m_tRandom () % uint32_t ( iLimit ) ); }
-
-private:
-	std::mt19937 & m_tRandom;
-
-	std::string Word () { return std::string ( 1, char ( 'a' + Below ( 4 ) ) ); }
-};
-} // namespace
 
 /// What a document gives must not depend on the documents around it, on the size of chunks, or on what a filter drops.
 TEST_F ( EvalTree, FindsTheSameInChunksOfAnySize )

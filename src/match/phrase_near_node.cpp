@@ -1,10 +1,11 @@
 #include "match/phrase_near_node.h"
 
+#include "match/and_words_node.h"
 #include "match/boolean_nodes.h"
 
 #include <algorithm>
 
-static ExtNode_i * MakeChain ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup )
+static ExtNode_i * MakeChain ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup, bool bPhrase )
 {
 	struct Operand_t
 	{
@@ -16,18 +17,32 @@ static ExtNode_i * MakeChain ( const ExtOperands_t & dOperands, const IVexQwordS
 		dOrder.Add ( { dOperands[i]->GetDocsCount (), uint16_t ( i ) } );
 	dOrder.Sort ( VexMemberFunctor_T ( &Operand_t::m_iDocs ) );
 
-	ExtNode_i * pChain = dOperands[dOrder[0].m_uIndex];
-	for ( int64_t i = 1; i < dOrder.GetLength (); i++ )
+	ExtOperands_t dSorted;
+	vex::Vector_T<uint16_t> dNodepos;
+	for ( const Operand_t & tOperand : dOrder )
 	{
-		auto * pAnd = new ExtAnd_c ( pChain, dOperands[dOrder[i].m_uIndex], tSetup );
-		pAnd->SetNodePos ( i == 1 ? uint16_t ( dOrder[0].m_uIndex + 1 ) : 0, uint16_t ( dOrder[i].m_uIndex + 1 ) );
+		dSorted.Add ( dOperands[tOperand.m_uIndex] );
+		dNodepos.Add ( uint16_t ( tOperand.m_uIndex + 1 ) );
+	}
+	if ( ExtAndWords_c * pWords = ExtAndWords_c::Create ( dSorted, tSetup, dNodepos.Begin () ) )
+	{
+		if ( bPhrase )
+			pWords->DemandPhrase ();
+		return pWords;
+	}
+
+	ExtNode_i * pChain = dSorted[0];
+	for ( int64_t i = 1; i < dSorted.GetLength (); i++ )
+	{
+		auto * pAnd = new ExtAnd_c ( pChain, dSorted[i], tSetup );
+		pAnd->SetNodePos ( i == 1 ? dNodepos[0] : 0, dNodepos[i] );
 		pChain = pAnd;
 	}
 	return pChain;
 }
 
-ExtNWayT::ExtNWayT ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup )
-	: m_tChain ( MakeChain ( dOperands, tSetup ) )
+ExtNWayT::ExtNWayT ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup, bool bPhrase )
+	: m_tChain ( MakeChain ( dOperands, tSetup, bPhrase ) )
 {
 	m_iAtomPos = dOperands[0]->m_iAtomPos;
 	AllocDocinfo ( tSetup );

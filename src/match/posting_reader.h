@@ -8,7 +8,6 @@
 #include "base/vector.h"
 #include "index/match.h"
 #include "match/eval_node.h"
-#include "match/skiplist.h"
 #include "query/query_keyword.h"
 #include "text/dictionary/dictionary.h"
 
@@ -29,6 +28,13 @@ enum TermPosFilter_e : int
 	TERM_POS_ZONES = 5
 };
 
+/// A document that a word has as well.
+struct KeptDoc_t
+{
+	uint64_t m_uHitlist;
+	int m_iFrom; ///< its place among the documents that were asked about
+};
+
 class IVexQword
 {
 public:
@@ -45,7 +51,6 @@ public:
 	int m_iDocs = 0;
 	int m_iHits = 0;
 	bool m_bHasHitlist = true;
-	vex::Vector_T<SkiplistEntry_t> m_dSkiplist;
 
 	// of the current document
 	FieldMask_t m_dQwordFields;
@@ -62,11 +67,23 @@ public:
 	/// The next documents that have the word in one of these fields, as many as wanted unless the list ends; the fields
 	/// are the first 32. Only for readers whose doclists hold no attributes.
 	virtual int ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF );
+	/// Leaves only those of ascending documents that have the word in one of these fields, adds its fields and weight
+	/// to them and returns their number. Later calls go on with later documents. No other way to read documents may be
+	/// taken in between. At the end of the list m_iDocs becomes 0.
+	virtual int KeepDocs ( ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept );
 	virtual void SeekHitlist ( int64_t iPos ) = 0;
 	/// 0 at the end.
 	virtual uint32_t GetNextHit () = 0;
 	virtual void CollectHitMask ();
+	/// Adds the hits of a hitlist.
+	virtual void ReadHits ( int64_t iPos, vex::Vector_T<uint32_t> & dHits );
 	virtual void Reset ();
+
+protected:
+	uint64_t m_uKeepDocid = 0; ///< the document on which KeepDocs() stands
+
+	template <typename SEEK>
+	int KeepDocsT ( ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept, const SEEK & fnSeek );
 };
 
 class IVexQwordSetup
@@ -112,4 +129,30 @@ int vexReadDocs ( IVexQword & tQword, ExtDoc_t * pDocs, int iWanted, uint32_t uF
 				vexTermWeight ( tQword.m_uMatchHits, fIDF ) };
 	}
 	return iDocs;
+}
+
+/// One loop for all readers. fnSeek moves the reader to its first document from a given one on, and returns 0 for none.
+template <typename SEEK>
+int IVexQword::KeepDocsT (
+	ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept, const SEEK & fnSeek )
+{
+	int iKept = 0;
+	for ( int i = 0; i < iDocs && m_iDocs; i++ )
+	{
+		const uint64_t uDocid = pDocs[i].m_uDocid;
+		if ( m_uKeepDocid < uDocid )
+		{
+			m_uKeepDocid = fnSeek ( uDocid );
+			if ( !m_uKeepDocid )
+				m_iDocs = 0;
+		}
+		const uint32_t uFound = m_dQwordFields.m_dMask[0] & uFields;
+		if ( m_uKeepDocid != uDocid || !uFound )
+			continue;
+		pKept[iKept] = { uint64_t ( m_iHitlistPos ), i };
+		ExtDoc_t & tDoc = pDocs[iKept++] = pDocs[i];
+		tDoc.m_uDocFields |= uFound;
+		tDoc.m_fTFIDF += vexTermWeight ( m_uMatchHits, fIDF );
+	}
+	return iKept;
 }

@@ -71,8 +71,13 @@ ExtTerm_c::ExtTerm_c (
 	: m_pQword ( pQword ), m_dQueriedFields ( dFields ), m_pHitDoc ( m_dDocs ), m_bNotWeighted ( bNotWeighted )
 {
 	uint32_t uBeyond = 0;
+	uint32_t uInAll = dFields.m_dMask[0];
 	for ( int i = 1; i < VEX_MAX_FIELDS / 32; i++ )
+	{
 		uBeyond |= dFields.m_dMask[i];
+		uInAll &= dFields.m_dMask[i];
+	}
+	m_bAllFields = uInAll == UINT32_MAX;
 	m_bWideFields = uBeyond && tSetup.m_pIndex && tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () > 32;
 	m_iAtomPos = pQword->m_iAtomPos;
 	m_tLimits.Set ( tSetup );
@@ -125,21 +130,41 @@ bool ExtTerm_c::IsInFields () const
 	return false;
 }
 
+int ExtTerm_c::ReadDocs ( ExtDoc_t * pDocs, int iWanted )
+{
+	if ( !m_pQword->m_iDocs || m_tLimits.MustStop () )
+		return 0;
+	const int iDocs = m_pQword->ReadDocs ( pDocs, iWanted, m_dQueriedFields.m_dMask[0], m_fIDF );
+	if ( iDocs < iWanted )
+		m_pQword->m_iDocs = 0;
+	m_tLimits.ChargeDocs ( iDocs );
+	return iDocs;
+}
+
+void ExtTerm_c::ReadHits ( uint64_t uHitlist, vex::Vector_T<uint32_t> & dHits )
+{
+	const int64_t iBefore = dHits.GetLength ();
+	m_pQword->ReadHits ( int64_t ( uHitlist ), dHits );
+	if ( m_bAllFields )
+		return;
+	int64_t iKept = iBefore;
+	for ( int64_t i = iBefore; i < dHits.GetLength (); i++ )
+		if ( m_dQueriedFields.Test ( HitPos::GetField ( dHits[i] ) ) )
+			dHits[iKept++] = dHits[i];
+	dHits.Resize ( iKept );
+}
+
 const ExtDoc_t * ExtTerm_c::GetDocsChunk ()
 {
 	m_pHitDoc = m_dDocs;
 	m_bInDoc = false;
 	m_dDocs[0].m_uDocid = DOCID_MAX;
+	if ( CanJoin () )
+		return ReturnDocsChunk ( ReadDocs ( m_dDocs, m_iMaxChunk ) );
 	if ( !m_pQword->m_iDocs || m_tLimits.MustStop () )
 		return nullptr;
 
 	int iDocs = 0;
-	if ( !m_bWideFields && !m_iStride )
-	{
-		iDocs = m_pQword->ReadDocs ( m_dDocs, m_iMaxChunk, m_dQueriedFields.m_dMask[0], m_fIDF );
-		if ( iDocs < m_iMaxChunk )
-			m_pQword->m_iDocs = 0;
-	}
 	while ( iDocs < m_iMaxChunk && m_pQword->m_iDocs )
 	{
 		uint32_t * pRow = GetRow ( iDocs );

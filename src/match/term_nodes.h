@@ -42,6 +42,21 @@ public:
 	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
 	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;
 	bool GotHitless () override { return false; }
+
+	// For a node that joins words by itself. Their documents can't be read in any other way then.
+	/// False when it takes more than the first fields of a document to tell whether the word counts there.
+	bool CanJoin () const { return !m_bWideFields && !m_iStride; }
+	/// The next documents; 0 at the end, and when the search has to stop.
+	int ReadDocs ( ExtDoc_t * pDocs, int iWanted );
+	/// Of ascending documents, leaves those that have the word.
+	int KeepDocs ( ExtDoc_t * pDocs, int iDocs, KeptDoc_t * pKept )
+	{
+		return m_pQword->KeepDocs ( pDocs, iDocs, m_dQueriedFields.m_dMask[0], m_fIDF, pKept );
+	}
+	bool IsAtEnd () const { return !m_pQword->m_iDocs; }
+	/// The places of a document.
+	void ReadHits ( uint64_t uHitlist, vex::Vector_T<uint32_t> & dHits );
+
 	int GetDocsCount () override { return m_pQword->m_iDocs; }
 	int GetHitsCount () override { return m_pQword->m_iHits; }
 	uint64_t GetWordID () const override;
@@ -59,6 +74,7 @@ protected:
 
 private:
 	bool m_bWideFields;
+	bool m_bAllFields;
 	bool m_bNotWeighted;
 	float m_fIDF = 0.0f;
 	SearchLimits_c m_tLimits;

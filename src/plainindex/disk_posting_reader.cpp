@@ -27,6 +27,7 @@ void DiskIndexQwordTraits_c::ResetDecoderState ()
 	m_eHitState = HIT_LIST;
 	m_uHitPosition = 0;
 	m_tDoc.m_uDocID = m_uMinDocid;
+	m_tBatch.m_iNext = m_tBatch.m_iEnd = 0;
 }
 
 void DiskIndexQwordTraits_c::Reset ()
@@ -46,10 +47,10 @@ void DiskIndexQwordTraits_c::HintDocid ( uint64_t uMinID )
 {
 	if ( uMinID <= m_uMinDocid )
 		return;
-	int iSpan = SkiplistFindSpan ( m_dSkiplist, uMinID - m_uMinDocid - 1 );
-	if ( iSpan < 0 || m_dSkiplist[iSpan].m_iOffset <= m_rdDoclist.GetPos () )
+	if ( !m_tSkiplist.SkipTo ( uMinID - m_uMinDocid - 1 ) ||
+		 m_tSkiplist.GetEntry ().m_iOffset <= m_rdDoclist.GetPos () )
 		return;
-	const SkiplistEntry_t & tEntry = m_dSkiplist[iSpan];
+	const SkiplistEntry_t & tEntry = m_tSkiplist.GetEntry ();
 	m_rdDoclist.SeekTo ( tEntry.m_iOffset, -1 );
 	m_tDoc.m_uDocID = m_uMinDocid + tEntry.m_uBaseDocid;
 	m_iHitlistPos = m_iHitPos = tEntry.m_iBaseHitlistPos;
@@ -62,6 +63,33 @@ void DiskIndexQwordTraits_c::SeekHitlist ( int64_t iPos, bool bMove )
 	m_uHitPosition = 0;
 	if ( iPos >= 0 && bMove )
 		m_rdHitlist.SeekTo ( iPos, 0 );
+}
+
+void DiskIndexQwordTraits_c::ReadHits ( int64_t iPos, vex::Vector_T<uint32_t> & dHits )
+{
+	if ( iPos < 0 )
+	{
+		dHits.Add ( uint32_t ( iPos ) );
+		return;
+	}
+	SeekHitlist ( iPos, true );
+	constexpr int LONGEST = 10;
+	const VecTraits_T<const uint8_t> dBytes = m_rdHitlist.GetBuffered ();
+	const uint8_t * pData = dBytes.Begin ();
+	while ( dBytes.end () - pData >= LONGEST )
+	{
+		const uint8_t * pEnd = pData + LONGEST;
+		uint32_t uDelta = *pData & 0x7F;
+		while ( *pData++ & 0x80 && pData < pEnd )
+			uDelta = uDelta << 7 | ( *pData & 0x7F );
+		m_uHitPosition += uDelta;
+		if ( !uDelta || !m_uHitPosition )
+			return;
+		dHits.Add ( m_uHitPosition );
+	}
+	m_rdHitlist.PassBuffered ( pData - dBytes.Begin () );
+	while ( const uint32_t uHit = DiskIndexQwordTraits_c::GetNextHit () )
+		dHits.Add ( uHit );
 }
 
 uint32_t DiskIndexQwordTraits_c::GetNextHit ()
@@ -301,23 +329,12 @@ bool DiskIndexQwordSetup_c::FindWord ( const DiskIndexQwordTraits_c & tQword, CV
 
 void DiskIndexQwordSetup_c::ReadSkiplist ( DiskIndexQwordTraits_c & tQword, const CVexDictEntry & tEntry ) const
 {
-	tQword.m_dSkiplist.Resize ( 0 );
+	tQword.m_tSkiplist = {};
 	if ( m_dSkiplists.IsEmpty () || tEntry.m_iDocs <= VEX_SKIPLIST_BLOCK ||
 		 uint64_t ( tEntry.m_iSkiplistOffset ) >= uint64_t ( m_dSkiplists.GetLength () ) )
 		return;
-	SkiplistEntry_t tNext = { 0, tEntry.m_iDoclistOffset, 0 };
-	tQword.m_dSkiplist.Add ( tNext );
-	ByteCursor_c tData ( { m_dSkiplists.Begin () + tEntry.m_iSkiplistOffset,
-		size_t ( m_dSkiplists.GetLength () - tEntry.m_iSkiplistOffset ) } );
-	while ( tQword.m_dSkiplist.GetLength () < tQword.m_iDocs / VEX_SKIPLIST_BLOCK )
-	{
-		tNext.m_uBaseDocid += VEX_SKIPLIST_BLOCK + tData.UnzipOffset ();
-		tNext.m_iOffset += 4 * VEX_SKIPLIST_BLOCK + int64_t ( tData.UnzipOffset () );
-		tNext.m_iBaseHitlistPos += int64_t ( tData.UnzipOffset () );
-		if ( tData.IsEof () )
-			return;
-		tQword.m_dSkiplist.Add ( tNext );
-	}
+	tQword.m_tSkiplist = { { m_dSkiplists.Begin () + tEntry.m_iSkiplistOffset, m_dSkiplists.end () },
+		tEntry.m_iDoclistOffset, tQword.m_iDocs / VEX_SKIPLIST_BLOCK - 1 };
 }
 
 bool DiskIndexQwordSetup_c::Setup ( DiskIndexQwordTraits_c & tQword ) const

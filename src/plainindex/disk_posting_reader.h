@@ -4,6 +4,8 @@
 
 #include "base/reader.h"
 #include "match/posting_reader.h"
+#include "plainindex/doclist_decoder.h"
+#include "plainindex/skiplist_cursor.h"
 
 class CVexQueryProfile;
 class CWordlist;
@@ -19,6 +21,7 @@ public:
 	uint64_t m_uMinDocid = 0;
 	int m_iInlineAttrs = 0;
 	const uint32_t * m_pInlineFixup = nullptr; ///< the row that inline attributes are relative to
+	SkiplistCursor_c m_tSkiplist;
 
 	/// Many small readers, as those of expanded words, do better with the buffers inside the object.
 	DiskIndexQwordTraits_c ( bool bUseMiniBuffer, bool bExcluded );
@@ -26,6 +29,7 @@ public:
 	void HintDocid ( uint64_t uMinID ) override;
 	void SeekHitlist ( int64_t iPos ) override { SeekHitlist ( iPos, true ); }
 	uint32_t GetNextHit () override;
+	void ReadHits ( int64_t iPos, vex::Vector_T<uint32_t> & dHits ) override;
 	void Reset () override;
 	virtual bool Setup ( const DiskIndexQwordSetup_c & tSetup );
 
@@ -34,6 +38,9 @@ public:
 protected:
 	/// Without bMove the hitlists are visited in the order of the file.
 	void SeekHitlist ( int64_t iPos, bool bMove );
+	/// The way of KeepDocs() when no attributes lie in the doclists.
+	template <bool INLINE_HITS>
+	int KeepStoredDocs ( ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept );
 
 private:
 	static constexpr int MINIBUFFER_LEN = 1024;
@@ -48,8 +55,19 @@ private:
 	uint32_t m_uInlineHit = 0;
 	HitState_e m_eHitState = HIT_LIST;
 	uint32_t m_uHitPosition = 0;
+	/// Postings that KeepDocs() has decoded, but not passed yet.
+	struct Batch_t
+	{
+		int m_iNext = 0;
+		int m_iEnd = 0;
+		StoredPosting_t m_dPostings[32];
+	};
+	Batch_t m_tBatch;
 	uint8_t m_dDoclistBuf[MINIBUFFER_LEN];
 	uint8_t m_dHitlistBuf[MINIBUFFER_LEN];
+
+	/// To the first document from this one on; 0 at the end.
+	template <bool INLINE_HITS> uint64_t SeekDoc ( uint64_t uFrom );
 };
 
 template <bool INLINE_HITS, bool INLINE_DOCINFO, bool SEQUENTIAL_HITLIST>
@@ -60,6 +78,12 @@ public:
 
 	const CVexMatch & GetNextDoc ( uint32_t * pInlineDocinfo ) override;
 	int ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF ) override;
+	int KeepDocs ( ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept ) override
+	{
+		if constexpr ( INLINE_DOCINFO )
+			return IVexQword::KeepDocs ( pDocs, iDocs, uFields, fIDF, pKept );
+		return KeepStoredDocs<INLINE_HITS> ( pDocs, iDocs, uFields, fIDF, pKept );
+	}
 	void SeekHitlist ( int64_t iPos ) override { DiskIndexQwordTraits_c::SeekHitlist ( iPos, !SEQUENTIAL_HITLIST ); }
 };
 

@@ -1,11 +1,15 @@
 #include "plainindex/disk_posting_reader.h"
 
+#include "match/and_words_node.h"
 #include "match/memory_postings.h"
+#include "match/random_query.h"
 #include "plainindex/build_fixture.h"
 #include "text/word_hit.h"
 
+#include <bit>
 #include <map>
 #include <random>
+#include <regex>
 
 namespace
 {
@@ -38,7 +42,8 @@ public:
 		tSetup.m_eDocinfo = m_tSettings.m_eDocinfo;
 		tSetup.m_pMinRow = m_dMinRow.Begin ();
 		tSetup.m_uMinDocid = m_uMinDocid;
-		tSetup.m_iInlineRowitems = m_tSchema.GetRowSize ();
+		if ( m_tSettings.m_eDocinfo == VEX_DOCINFO_INLINE )
+			tSetup.m_iInlineRowitems = m_tSchema.GetRowSize ();
 		return tSetup;
 	}
 };
@@ -224,18 +229,21 @@ TEST ( DiskPostingReader, TakesNoSkiplistFromOutsideItsFile )
 	pQword->m_uWordID = tIndex.m_tWordlist.GetCheckpoints ()[0].m_uWordID;
 	ASSERT_TRUE ( tIndex.GetSetup ().QwordSetup ( pQword.get () ) );
 	EXPECT_EQ ( 300, pQword->m_iDocs );
-	EXPECT_TRUE ( pQword->m_dSkiplist.IsEmpty () );
+	EXPECT_FALSE ( pQword->m_tSkiplist.SkipTo ( UINT64_MAX ) );
 	EXPECT_EQ ( 1u, pQword->GetNextDoc ( nullptr ).m_uDocID );
 	vexSetLogger ( vexLogToStdout );
 }
 
-static std::string PrintFound ( const std::string & sQuery, const IVexQwordSetup & tSetup )
+static std::string PrintFound ( const XQNode_t & tQuery, const IVexQwordSetup & tSetup )
 {
-	std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( TreeBuilder_c::Build ( sQuery ).get (), tSetup ) );
+	std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( &tQuery, tSetup ) );
+	if ( !pRoot )
+		return "no tree";
 	ExtQwordsHash_t hQwords;
 	pRoot->GetQwords ( hQwords );
+	float fIDF = 0.0f;
 	for ( auto & tEntry : hQwords )
-		tEntry.m_tValue.m_fIDF = 0.25f;
+		tEntry.m_tValue.m_fIDF = fIDF += 0.3f;
 	pRoot->SetQwordsIDF ( hQwords );
 	// chunks may end elsewhere
 	std::string sFound;
@@ -244,10 +252,12 @@ static std::string PrintFound ( const std::string & sQuery, const IVexQwordSetup
 	{
 		for ( const ExtDoc_t * pDoc = pDocs; pDoc->m_uDocid != DOCID_MAX; pDoc++ )
 			sFound += std::to_string ( pDoc->m_uDocid ) + ":" + std::to_string ( pDoc->m_uDocFields ) + ":" +
-					  std::to_string ( pDoc->m_fTFIDF ) + " ";
+					  std::to_string ( std::bit_cast<uint32_t> ( pDoc->m_fTFIDF ) ) +
+					  ( pDoc->m_pDocinfo ? "=" + std::to_string ( *pDoc->m_pDocinfo ) : "" ) + " ";
 		while ( const ExtHit_t * pHit = pRoot->GetHitsChunk ( pDocs ) )
 			for ( ; pHit->m_uDocid != DOCID_MAX; pHit++ )
-				sHits += std::to_string ( pHit->m_uDocid ) + "." + std::to_string ( pHit->m_uHitpos ) + " ";
+				sHits += std::to_string ( pHit->m_uDocid ) + "." + std::to_string ( pHit->m_uHitpos ) + "q" +
+						 std::to_string ( pHit->m_uQuerypos ) + "w" + std::to_string ( pHit->m_uWeight ) + " ";
 	}
 	return sFound + sHits;
 }
@@ -270,6 +280,63 @@ TEST ( DiskPostingReader, AnswersQueriesLikeListsInMemory )
 		for ( const char * sQuery : { "all", "(and few all)", "(and all most some)", "(or few (phrase most some))",
 				  "(andnot all most)", "(near/2 some few)", "(maybe few (before all some))", "(quorum/2 few some most)",
 				  "(and few (notnear/3 all most))", "(phrase some most)", "^most", "nothing" } )
-			EXPECT_EQ ( PrintFound ( sQuery, tMemory ), PrintFound ( sQuery, tIndex.GetSetup () ) ) << sQuery << iCase;
+		{
+			const auto pQuery = TreeBuilder_c::Build ( sQuery );
+			// only the index has attributes
+			const std::string sFound = PrintFound ( *pQuery, tIndex.GetSetup () );
+			EXPECT_EQ ( PrintFound ( *pQuery, tMemory ), std::regex_replace ( sFound, std::regex ( "=[0-9]+" ), "" ) )
+				<< sQuery << iCase;
+		}
 	}
+}
+
+static void LimitSomeWords ( XQNode_t & tNode, std::mt19937 & tRandom )
+{
+	for ( XQNode_t * pChild : tNode.m_dChildren )
+		LimitSomeWords ( *pChild, tRandom );
+	if ( !( tRandom () % 4 ) )
+	{
+		tNode.m_dSpec.m_dFieldMask.UnsetAll ();
+		tNode.m_dSpec.m_dFieldMask.Set ( int ( tRandom () % 2 ) );
+	}
+	if ( !( tRandom () % 12 ) )
+		tNode.m_dSpec.m_iFieldMaxPos = 2;
+	for ( XQKeyword_t & tWord : tNode.m_dWords )
+	{
+		tWord.m_bExcluded = !( tRandom () % 12 );
+		tWord.m_bFieldStart = !( tRandom () % 12 );
+	}
+}
+
+/// Documents, hits and weights are those of the tree of two operands a node.
+TEST ( DiskPostingReader, FindsTheSameWhenTheRarestWordLeads )
+{
+	const Corpus_c tCorpus;
+	std::mt19937 tRandom ( 3 );
+	RandomQuery_c tMaker ( tRandom, { "all", "most", "some", "few", "nothing" } );
+	for ( int iCase = 0; iCase < 4; iCase++ )
+	{
+		BuildTest_t tTest;
+		tTest.m_tSettings.m_eHitFormat = iCase & 1 ? VEX_HIT_FORMAT_INLINE : VEX_HIT_FORMAT_PLAIN;
+		tTest.m_tSettings.m_eDocinfo = iCase & 2 ? VEX_DOCINFO_INLINE : VEX_DOCINFO_EXTERN;
+		ASSERT_TRUE ( tTest.Build ( "title:field body:field gid:uint", tCorpus.m_sLines ) ) << tTest.m_sError;
+		const LoadedIndex_c tIndex ( tTest );
+		int iFound = 0;
+		for ( int i = 0; i < ( iCase & 2 ? 50 : 400 ); i++ )
+		{
+			const std::string sQuery = tMaker.Make ( 1 + i % 3 );
+			const auto pQuery = TreeBuilder_c::Build ( sQuery );
+			LimitSomeWords ( *pQuery, tRandom );
+			ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
+			ExtAndWords_c::m_bEnabled = false;
+			const std::string sExpected = PrintFound ( *pQuery, tIndex.GetSetup () );
+			ExtAndWords_c::m_bEnabled = true;
+			ExtNode_i::m_iMaxChunk = i % 2 ? 1 + tMaker.Below ( 20 ) : 1 + tMaker.Below ( ExtNode_i::MAX_CHUNK );
+			ASSERT_EQ ( sExpected, PrintFound ( *pQuery, tIndex.GetSetup () ) )
+				<< sQuery << " in chunks of " << ExtNode_i::m_iMaxChunk << iCase;
+			iFound += sExpected.size () > 100;
+		}
+		EXPECT_LT ( iCase & 2 ? 15 : 150, iFound );
+	}
+	ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
 }

@@ -1,0 +1,61 @@
+// AND of plain words in one node: the rarest word names documents by the chunk, and each other word crosses out those
+// that it lacks. It finds what a chain of ExtAnd_c finds, without filling chunks from frequent words for nothing.
+
+#pragma once
+
+#include "match/position_matchers.h"
+#include "match/term_nodes.h"
+
+class ExtAndWords_c final : public ExtNode_i
+{
+public:
+	/// Tests turn it off.
+	static inline bool m_bEnabled = true;
+
+	/// Null when the operands are not all plain words, or have to be charged as the chain would charge them. Otherwise
+	/// takes them over, the rarest one first. Numbers for the hits are optional.
+	static ExtAndWords_c * Create (
+		const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup, const uint16_t * pNodepos = nullptr );
+	/// From now on only documents that have the words at the distances of the query. Words at one place of the query
+	/// have none; then nothing changes.
+	void DemandPhrase ();
+
+	void Reset ( const IVexQwordSetup & tSetup ) override;
+	void HintDocid ( uint64_t uMinID ) override { m_dWords[0].m_pTerm->HintDocid ( uMinID ); }
+	const ExtDoc_t * GetDocsChunk () override;
+	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
+	int GetQwords ( ExtQwordsHash_t & hQwords ) override;
+	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
+	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;
+	bool GotHitless () override { return false; }
+	uint64_t GetWordID () const override;
+	void DebugDump ( int iLevel ) override;
+
+private:
+	struct Word_t
+	{
+		std::unique_ptr<ExtTerm_c> m_pTerm;
+		uint16_t m_uNodepos;
+		KeptDoc_t m_dKept[MAX_CHUNK]; ///< of each document of the chunk: where its hits are
+		// of the document whose hits are read
+		vex::Vector_T<uint32_t> m_dHits;
+		int64_t m_iHit;
+	};
+	int m_iWords;
+	std::unique_ptr<Word_t[]> m_dWords;
+	bool m_bPhrase = false;
+	int m_iLastPlace = 0;  ///< of a word in the query, for phrases
+	int m_iHitDoc = 0;	   ///< in the last chunk: the document whose hits are read now or next
+	bool m_bInDoc = false; ///< its hits are being read
+
+	ExtAndWords_c ( const ExtOperands_t & dOperands, const uint16_t * pNodepos );
+	/// Into the chunk from a place on; returns how many, and -1 at the end.
+	int FindDocs ( int iFirst );
+	/// Moves what the words up to this one know of documents to the documents' new places.
+	void FollowDocs ( int iWord, int iFirst, const KeptDoc_t * pKept, int iKept );
+	int KeepPhrases ( int iFirst, int iDocs );
+	bool HasPhrase ( int iDoc );
+	void OpenHits ( int iDoc );
+	/// Adds hits to the chunk; false when it is full before the document ends.
+	bool MergeHits ( uint64_t uDocid, int & iHits );
+};
