@@ -2,6 +2,7 @@
 
 #include "plainindex/merge_index.h"
 
+#include "index/attr_update.h"
 #include "index/packed_attrs.h"
 #include "query/filter.h"
 
@@ -109,6 +110,10 @@ bool IndexMerge_c::CheckOffsets ( const uint32_t * pRow )
 
 bool IndexMerge_c::TakeRow ( const CVexIndex_VLN & tIndex, const uint32_t * pRow, AttrIndexBuilder_t & tMinMax )
 {
+	// one look at the values, which may be updated meanwhile
+	m_dRow.Resize ( m_tSchema.GetRowSize () + 2 );
+	std::transform ( pRow, pRow + m_dRow.GetLength (), m_dRow.begin (), vexLoadRowWord );
+	pRow = m_dRow.Begin ();
 	// this also proves that the lists lie in their pool, so it comes before they are copied
 	if ( !tMinMax.Collect ( pRow, tIndex.GetMvaPool (), m_sError, true ) )
 		return false;
@@ -118,14 +123,6 @@ bool IndexMerge_c::TakeRow ( const CVexIndex_VLN & tIndex, const uint32_t * pRow
 	for ( int i = 0; iFieldLens >= 0 && i < m_tSchema.GetFieldsCount (); i++ )
 		m_dFieldLens[i] += int64_t ( GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( iFieldLens + i ).m_tLocator ) );
 
-	int iStride = m_tSchema.GetRowSize () + 2;
-	if ( !m_tMvaAttrs.GetLength () && m_dStringAttrs.IsEmpty () )
-	{
-		m_tRows.PutBytes ( pRow, iStride * int64_t ( sizeof ( uint32_t ) ) );
-		return true;
-	}
-	m_dRow.Resize ( iStride );
-	std::copy_n ( pRow, iStride, m_dRow.begin () );
 	if ( !CopyValues ( tIndex, m_dRow.begin () ) )
 		return false;
 	m_tRows.PutBytes ( m_dRow.Begin (), m_dRow.GetLengthBytes () );

@@ -212,7 +212,7 @@ int CVexIndex_VLN::UpdateAttributes (
 				}
 				else
 				{
-					vexSetRowAttr (
+					vexUpdateRowAttr (
 						pAttrs, tAttr.m_tLocator, vexGetUpdateBits ( tAttr.m_eColumn, tAttr.m_eValue, pValue ) );
 					const uint64_t uStored = GetRowAttr ( pAttrs, tAttr.m_tLocator );
 					WidenMinMax ( tRow.m_pRow, tAttr.m_tLocator, tAttr.m_eColumn, uStored, uStored );
@@ -230,7 +230,7 @@ int CVexIndex_VLN::UpdateAttributes (
 void CVexIndex_VLN::SetUpdatedList ( uint32_t * pRow, const CVexAttrLocator & tLocator, EVexAttr eColumn, int iIndex )
 {
 	const uint32_t uOld = uint32_t ( GetRowAttr ( pRow + 2, tLocator ) );
-	vexSetRowAttr ( pRow + 2, tLocator, iIndex < 0 ? 0 : uint32_t ( iIndex + 2 ) | MVA_ARENA_FLAG );
+	vexUpdateRowAttr ( pRow + 2, tLocator, iIndex < 0 ? 0 : uint32_t ( iIndex + 2 ) | MVA_ARENA_FLAG );
 	if ( uOld & MVA_ARENA_FLAG )
 		g_tUpdateArena.TaggedFreeIndex ( m_iIndexTag, int ( uOld & ~MVA_ARENA_FLAG ) - 2 );
 	if ( iIndex < 0 )

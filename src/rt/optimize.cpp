@@ -76,7 +76,12 @@ bool RtIndex_t::Optimize ( CVexString & sError )
 	if ( !m_bLoaded )
 		return vexFail ( sError, "index '%s' is not loaded", GetName () );
 	CVexScopedLock<CVexMutex> tMaintenance ( m_tMaintenanceLock );
-	if ( m_bMvaUpdated )
+	bool bMvaUpdated;
+	{
+		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+		bMvaUpdated = m_bMvaUpdated;
+	}
+	if ( bMvaUpdated )
 	{
 		vexFail ( sError, "rt: index %s: optimization prohibited due to updated MVA", GetName () );
 		vexWarning ( "%s", sError.scstr () );

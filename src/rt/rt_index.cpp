@@ -61,10 +61,10 @@ void RtIndex_t::GetStatus ( CVexIndexStatus * pRes ) const
 	*pRes = CVexIndexStatus ();
 	const VexChunkGuard_t tGuard = GetReaderChunks ();
 	for ( const RtSegmentView_t & tView : tGuard.m_dRamSegs )
-		pRes->m_iRamChunkSize += tView.m_pSegment->GetUsedRam () + int64_t ( sizeof ( RtSegment_t ) );
+		pRes->m_iRamChunkSize += tView.GetUsedRam () + int64_t ( sizeof ( RtSegment_t ) );
 	pRes->m_iRamUse = pRes->m_iRamChunkSize + int64_t ( sizeof ( *this ) );
 	{
-		ReadLock_t tList ( m_tListLock );
+		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 		for ( const SegmentPtr_t & pSegment : m_dRetiredSegments )
 			pRes->m_iRamRetired += pSegment->GetUsedRam ();
 	}
@@ -83,9 +83,10 @@ void RtIndex_t::GetStatus ( CVexIndexStatus * pRes ) const
 
 bool RtIndex_t::SaveAttributes ( CVexString & sError ) const
 {
-	const VexChunkGuard_t tGuard = GetReaderChunks ();
+	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	bool bSaved = true;
-	for ( CVexIndex * pChunk : tGuard.m_dDiskChunks )
+	for ( CVexIndex * pChunk : m_dDiskChunkList )
 		bSaved &= pChunk->SaveAttributes ( sError );
 	return bSaved;
 }

@@ -31,6 +31,7 @@
 #include "rt/snapshot.h"
 #include "text/tokenizer.h"
 
+#include <atomic>
 #include <memory>
 #include <optional>
 
@@ -238,9 +239,9 @@ private:
 	// lists.
 	CVexMutex m_tMaintenanceLock;
 	CVexMutex m_tRamSaveLock;
-	CVexMutex m_tCommitLock;
+	mutable CVexMutex m_tCommitLock;
 	mutable CVexRwlock m_tQueryLock;
-	CVexMutex m_tUpdateLock;
+	mutable CVexMutex m_tUpdateLock;
 	mutable CVexRwlock m_tListLock;
 
 	vex::Vector_T<SegmentPtr_t> m_dSegments;		///< a running save writes the first m_iSavingSegments
@@ -259,7 +260,7 @@ private:
 	int64_t m_iSavedTxn = 0;
 	CVexSourceStats m_tSavedTotals;
 	vex::Vector_T<uint64_t> m_dSavedKills;
-	int64_t m_tmLastSave = 0;
+	std::atomic<int64_t> m_tmLastSave{ 0 };
 	uint32_t m_uDirtyAttrs = 0;
 	bool m_bMvaUpdated = false;
 	int m_iLockFile = -1;

@@ -88,13 +88,15 @@ bool Do ( const Note_t & tChange, LiveFixture_c & tLive )
 			for ( ;; )
 			{
 				CVexString sError;
-				const uint32_t uSave = tRandom () % 3;
+				const uint32_t uSave = tRandom () % 4;
 				fnTell ( { Note_t::SAVING } );
 				fnCheck ( uSave == 0   ? tLive.Index ().ForceRamFlush ( false, sError )
 						  : uSave == 1 ? tLive.Index ().ForceDiskChunk ( sError )
+						  : uSave == 2 ? tLive.Index ().SaveAttributes ( sError )
 									   : tLive.Index ().Optimize ( sError ),
 					sError );
-				fnTell ( { Note_t::SAVED } );
+				if ( uSave != 2 ) // that one leaves documents alone
+					fnTell ( { Note_t::SAVED } );
 				usleep ( tRandom () % 2000 );
 			}
 		} );

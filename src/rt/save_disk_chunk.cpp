@@ -20,7 +20,8 @@ bool RtIndex_t::ForceDiskChunk ( CVexString & sError )
 {
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	// without new documents there may still be deletions and updated values
-	return GetReaderChunks ().m_dRamSegs.IsEmpty () ? SaveRam ( false, sError ) : SaveDiskChunk ( sError );
+	const bool bDocuments = !GetReaderChunks ().m_dRamSegs.IsEmpty ();
+	return bDocuments ? SaveDiskChunk ( sError ) : SaveRam ( false, sError );
 }
 
 /// What was updated while the chunk was being written.

@@ -33,7 +33,10 @@ RtSavedState_t RtIndex_t::TakeState () const
 	RtSavedState_t tState;
 	ReadLock_t tList ( m_tListLock );
 	for ( const SegmentPtr_t & pSegment : m_dSegments )
+	{
+		pSegment->m_pRows->m_bSaving = true;
 		tState.m_dSegments.Add ( RtSegmentView_t ( pSegment ) );
+	}
 	tState.m_dChunkKills = m_tChunkKills.GetAll ();
 	tState.m_tTotals = m_tTotals;
 	tState.m_dFieldLens = m_dFieldLenRam;
@@ -174,8 +177,7 @@ void RtIndex_t::CheckRamFlush ()
 {
 	if ( ( vexMicroTimer () - m_tmLastSave ) / 1000000 < GetRtFlushPeriod () )
 		return;
-	const bool bLogged = g_pBinlog && g_pBinlog->IsActive ();
-	if ( ( bLogged && m_iSavedTxn >= m_iTID ) || !m_tRamSaveLock.TimedLock ( 0 ) )
+	if ( !m_tRamSaveLock.TimedLock ( 0 ) )
 		return;
 	CVexString sError;
 	if ( !SaveRam ( true, sError ) )
@@ -220,17 +222,17 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 			CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 			if ( !SaveChunkAttrs ( sError ) )
 				return false;
+			iTID = m_iTID;
 		}
 		if ( !WriteMeta ( tState, -1, sError ) || !tSwitch.Commit ( sError ) )
 			return false;
 		iLastTID = m_iSavedTxn;
-		iTID = m_iTID;
 		m_dSavedKills = tState.m_dChunkKills;
 		Saved ( tState, false );
 	}
 	int64_t iRam = 0;
 	for ( const RtSegmentView_t & tView : tState.m_dSegments )
-		iRam += tView.m_pSegment->GetUsedRam ();
+		iRam += tView.GetUsedRam ();
 	const int64_t tmNow = vexMicroTimer ();
 	vexInfo ( "rt: index %s: ramchunk saved ok (mode=%s, last TID=%li, current TID=%li, ram=%d.%03d Mb, time delta=%d "
 			  "sec, took=%d.%03d sec)",

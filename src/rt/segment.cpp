@@ -44,9 +44,9 @@ RtSegment_t::RtSegment_t ( int iSerial )
 {
 }
 
-int64_t RtSegment_t::GetUsedRam () const
+int64_t RtSegment_t::GetUsedRam ( const RtRows_t & tRows ) const
 {
 	return m_dWordStream.GetLimit () + m_dDocStream.GetLimit () + m_dHitStream.GetLimit () +
 		   m_dCheckpointText.GetLimit () + m_dBloomWords.GetLimit () * int64_t ( sizeof ( uint64_t ) ) +
-		   m_pRows->GetUsedRam ();
+		   tRows.GetUsedRam ();
 }

@@ -46,6 +46,8 @@ struct RtRows_t : public IVexRefcountedMT
 {
 	int m_iRowCount = 0;
 	int m_iStride = 0; ///< words of a row
+	/// A save reads them, and has to show the index after one transaction: updates change a copy.
+	bool m_bSaving = false;
 	VexTightVector_T<uint32_t> m_dRowData;
 	/// Texts and JSON values, each behind its length as vexPackStrlen() writes it. Byte 0 stands for empty ones.
 	VexTightVector_T<uint8_t> m_dStringPool;
@@ -103,6 +105,7 @@ struct RtSegment_t : public IVexRefcountedMT
 		return m_pKilledIds->Contains ( uID ) ? nullptr : FindRow ( uID );
 	}
 	int GetMergeFactor () const { return m_iRowCount; }
-	int64_t GetUsedRam () const;
+	int64_t GetUsedRam () const { return GetUsedRam ( *m_pRows ); }
+	int64_t GetUsedRam ( const RtRows_t & tRows ) const;
 };
 using SegmentPtr_t = CVexRefcountedPtr<RtSegment_t>;

@@ -44,6 +44,7 @@ struct RtSegmentView_t
 	{
 		return m_pKilledIds->Contains ( uID ) ? nullptr : m_pRows->FindRow ( uID );
 	}
+	int64_t GetUsedRam () const { return m_pSegment->GetUsedRam ( *m_pRows ); }
 };
 
 /// The ids that are dead in all disk chunks. Few new ones lie apart, so that a commit need not copy a long list.

@@ -40,7 +40,7 @@ bool UpdateRow ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * p
 			}
 			else
 				uValue = vexGetUpdateBits ( tAttr.m_eColumn, tAttr.m_eValue, pValue );
-			vexSetRowAttr ( pRow + 2, tAttr.m_tLocator, uValue );
+			vexUpdateRowAttr ( pRow + 2, tAttr.m_tLocator, uValue );
 			bChanged = true;
 		} );
 	return bChanged;
@@ -133,9 +133,10 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 		if ( RtSegment_t * pSegment = fnFind ( uID ) )
 		{
 			// searches may read the old lists, so a new block with room for more takes over
-			if ( bLists && !dCopied.Contains ( pSegment ) )
+			if ( pSegment->m_pRows->m_bSaving || ( bLists && !dCopied.Contains ( pSegment ) ) )
 			{
 				CVexRefcountedPtr<RtRows_t> pRows ( new RtRows_t ( *pSegment->m_pRows ) );
+				pRows->m_bSaving = false;
 				WriteLock_t tList ( m_tListLock );
 				pSegment->m_pRows = pRows;
 				dCopied.Add ( pSegment );
