@@ -186,6 +186,8 @@ bool RtIndex_t::ReplaceTwoChunks ( int iOlder, int iNewer, const CVexString & sN
 	CVexIndex * pOlder = m_dDiskChunkList[iOlder];
 	CVexIndex * pNewer = m_dDiskChunkList[iNewer];
 	CVexIndex * pNeighbour = sNewKills.IsEmpty () ? nullptr : m_dDiskChunkList[iOlder + 1];
+	if ( pNeighbour && !pNeighbour->SaveAttributes ( sError ) ) // it is opened anew
+		return false;
 	const CVexString sNewer = pNewer->GetFilename ();
 
 	FileSwitch_c tSwitch ( m_sFilename );

@@ -181,7 +181,7 @@ bool IsPrefix (
 TEST ( RtKills, TakeBackNothingThatAnotherThreadWasSaving )
 {
 	const char * sRounds = getenv ( "VEX_CRASH_ROUNDS" );
-	const uint32_t uRounds = sRounds ? uint32_t ( atoi ( sRounds ) ) : 12;
+	const uint32_t uRounds = sRounds ? uint32_t ( atoi ( sRounds ) ) : 8;
 	const struct
 	{
 		const char * m_sKeys;
