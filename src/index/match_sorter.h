@@ -134,6 +134,8 @@ public:
 	/// Moves what is kept to pTo, the best first, and returns the number.
 	virtual int Flatten ( CVexMatch * pTo, int iTag ) = 0;
 	virtual const CVexMatch * GetWorst () const { return nullptr; }
+	/// Lighter matches with greater ids than this one would only be counted.
+	virtual int GetLeastWeight ( uint64_t /* uDocid */ ) const { return INT_MIN; }
 
 protected:
 	IVexSchema * m_pSchema = nullptr;

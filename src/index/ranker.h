@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <climits>
 #include <cstdint>
 
 class CVexMatch;
@@ -44,6 +45,10 @@ class IVexRanker : public IVexExtra
 {
 public:
 	static constexpr int MAX_MATCHES = 512; ///< of one batch
+
+	/// The caller's wish: matches that weigh less may be left out. They are counted.
+	int m_iLeastWeight = INT_MIN;
+	int64_t m_iLeftOut = 0;
 
 	virtual CVexMatch * GetMatchesBuffer () = 0;
 	/// Fills the buffer and returns the number of matches; 0 at the end.

@@ -52,10 +52,22 @@ void ExtRanker_c::Reset ( const IVexQwordSetup & tSetup )
 		m_pCacheEntry->RankerReset ();
 }
 
-void ExtRanker_c::UpdateQcache ( int iMatches )
+void ExtRanker_c::Remember ( const ExtDoc_t * pDocs, const int * pWeights, int iDocs )
 {
+	if ( !m_pCacheEntry )
+		return;
 	CVexScopedProfile tProfile ( m_pCtx->m_pProfile, VEX_QSTATE_QCACHE_UP );
-	m_bComplete = !iMatches;
+	for ( int i = 0; i < iDocs; i++ )
+		m_pCacheEntry->Append ( pDocs[i].m_uDocid, uint32_t ( pWeights[i] ) );
+	if ( m_pCacheEntry->GetPackedBytes () > QcacheGetStatus ().m_iMaxBytes )
+		m_pCacheEntry = nullptr;
+}
+
+void ExtRanker_c::RememberMatches ( int iMatches )
+{
+	if ( !m_pCacheEntry )
+		return;
+	CVexScopedProfile tProfile ( m_pCtx->m_pProfile, VEX_QSTATE_QCACHE_UP );
 	for ( int i = 0; i < iMatches; i++ )
 		m_pCacheEntry->Append ( m_dMatches[i].m_uDocID, uint32_t ( m_dMatches[i].m_iWeight ) );
 	if ( m_pCacheEntry->GetPackedBytes () > QcacheGetStatus ().m_iMaxBytes )
@@ -87,8 +99,7 @@ int ExtRanker_c::GetMatches ()
 	if ( m_pCtx->m_pProfile )
 		m_pCtx->m_pProfile->Switch ( VEX_QSTATE_RANK );
 	const int iMatches = RankDocs ();
-	if ( m_pCacheEntry )
-		UpdateQcache ( iMatches );
+	m_bComplete = !iMatches;
 	return iMatches;
 }
 
@@ -159,18 +170,38 @@ const ExtHit_t * ExtRanker_c::GetHits ( const ExtDoc_t * pDocs )
 	return m_pRoot->GetHitsChunk ( pDocs );
 }
 
-int ExtRanker_None_c::RankDocs ()
+int ExtRankerOfDocs_c::RankDocs ()
 {
 	int iMatches = 0;
 	while ( iMatches < MAX_MATCHES )
 	{
-		if ( !m_pDoc || m_pDoc->m_uDocid == DOCID_MAX )
-			m_pDoc = GetFilteredDocs ();
-		if ( !m_pDoc )
-			break;
-		TakeMatch ( m_pDoc++, iMatches++ ).m_iWeight = 1;
+		if ( m_iNext == m_iDocs )
+		{
+			m_iNext = m_iDocs = 0;
+			m_pDocs = GetFilteredDocs ();
+			if ( !m_pDocs )
+				break;
+			m_iDocs = WeighDocs ( m_pDocs, m_dWeights );
+			Remember ( m_pDocs, m_dWeights, m_iDocs );
+		}
+		const int iLeast = m_iLeastWeight;
+		const int iFirst = m_iNext - iMatches;
+		int iDoc = m_iNext;
+		for ( ; iDoc < m_iDocs && iMatches < MAX_MATCHES; iDoc++ )
+			if ( m_dWeights[iDoc] >= iLeast )
+				TakeMatch ( m_pDocs + iDoc, iMatches++ ).m_iWeight = m_dWeights[iDoc];
+		m_iLeftOut += iDoc - iMatches - iFirst;
+		m_iNext = iDoc;
 	}
 	return iMatches;
+}
+
+int ExtRanker_None_c::WeighDocs ( const ExtDoc_t * pDocs, int * pWeights ) const
+{
+	int iDocs = 0;
+	for ( ; pDocs[iDocs].m_uDocid != DOCID_MAX; iDocs++ )
+		pWeights[iDocs] = 1;
+	return iDocs;
 }
 
 template <bool USE_BM25> uint32_t ExtRanker_WeightSum_c<USE_BM25>::SumWeights ( uint32_t uFields ) const
@@ -185,21 +216,20 @@ template <bool USE_BM25> uint32_t ExtRanker_WeightSum_c<USE_BM25>::SumWeights ( 
 	return uSum;
 }
 
-template <bool USE_BM25> int ExtRanker_WeightSum_c<USE_BM25>::RankDocs ()
+template <bool USE_BM25> int ExtRanker_WeightSum_c<USE_BM25>::WeighDocs ( const ExtDoc_t * pDocs, int * pWeights ) const
 {
-	int iMatches = 0;
-	while ( iMatches < MAX_MATCHES )
+	int iDocs = 0;
+	for ( ; pDocs[iDocs].m_uDocid != DOCID_MAX; iDocs++ )
 	{
-		if ( !m_pDoc || m_pDoc->m_uDocid == DOCID_MAX )
-			m_pDoc = GetFilteredDocs ();
-		if ( !m_pDoc )
-			break;
-		const uint32_t uFields = m_pDoc->m_uDocFields;
-		const uint32_t uSum = uFields < std::size ( m_dKnownSums ) ? m_dKnownSums[uFields] : SumWeights ( uFields );
-		CVexMatch & tMatch = TakeMatch ( m_pDoc++, iMatches++ );
-		tMatch.m_iWeight = int ( USE_BM25 ? uint32_t ( tMatch.m_iWeight ) + uSum * 1000 : uSum );
+		const uint32_t uFields = pDocs[iDocs].m_uDocFields;
+		uint32_t uWeight = m_dKnownSums[uFields % std::size ( m_dKnownSums )];
+		if ( uFields >= std::size ( m_dKnownSums ) ) [[unlikely]]
+			uWeight = SumWeights ( uFields );
+		if constexpr ( USE_BM25 )
+			uWeight = uWeight * 1000 + uint32_t ( WeightOfWords ( pDocs[iDocs] ) );
+		pWeights[iDocs] = int ( uWeight );
 	}
-	return iMatches;
+	return iDocs;
 }
 
 template class ExtRanker_WeightSum_c<false>;

@@ -8,13 +8,21 @@
 #include "match/zone_spans.h"
 #include "query/query_context.h"
 
+#ifdef __SSE__
+#include <xmmintrin.h>
+#endif
+
 class QcacheEntry_c;
 struct XQQuery_t;
 
 /// Truncates; what no int holds, NaN too, becomes the least one.
 inline int vexWeightToInt ( float fWeight )
 {
+#ifdef __SSE__
+	return _mm_cvttss_si32 ( _mm_set_ss ( fWeight ) );
+#else
 	return fWeight >= -2147483648.0f && fWeight < 2147483648.0f ? int ( fWeight ) : INT_MIN;
+#endif
 }
 
 class ExtRanker_c : public IVexRanker, public ZoneChecker_i, public ReusedMemory_c
@@ -57,11 +65,16 @@ protected:
 
 	/// Weighs up to MAX_MATCHES documents into the buffer and returns their number; 0 at the end.
 	virtual int RankDocs () = 0;
+	/// For the query cache: RankDocs() tells of every match once, in their order.
+	void Remember ( const ExtDoc_t * pDocs, const int * pWeights, int iDocs );
+	/// The matches in the buffer.
+	void RememberMatches ( int iMatches );
 
 	/// The next documents that pass the query's filters; null at the end. Their matches weigh as much as their words.
 	const ExtDoc_t * GetFilteredDocs ();
 	/// Hits of these documents; null behind the last one.
 	const ExtHit_t * GetHits ( const ExtDoc_t * pDocs );
+	static int WeightOfWords ( const ExtDoc_t & tDoc ) { return vexWeightToInt ( ( 0.5f + tDoc.m_fTFIDF ) * 1000.0f ); }
 	/// Moves the match of a filtered document into place iMatch of the buffer.
 	CVexMatch & TakeMatch ( const ExtDoc_t * pDoc, int iMatch )
 	{
@@ -101,34 +114,48 @@ private:
 	const bool * m_pStopped;
 	bool m_bComplete = false; ///< all matches were handed out
 
-	static int WeightOfWords ( const ExtDoc_t & tDoc ) { return vexWeightToInt ( ( 0.5f + tDoc.m_fTFIDF ) * 1000.0f ); }
 	/// What a chunk costs and where it ends.
 	void NoteChunk ( int iDocs, uint64_t uLastDocid );
 	void FreeLeftMatches ();
-	void UpdateQcache ( int iMatches );
+};
+
+/// Weighs documents without a look at their hits, a chunk at a time.
+class ExtRankerOfDocs_c : public ExtRanker_c
+{
+public:
+	static constexpr bool READS_HITS = false;
+
+	using ExtRanker_c::ExtRanker_c;
+
+protected:
+	/// Returns the number of documents.
+	virtual int WeighDocs ( const ExtDoc_t * pDocs, int * pWeights ) const = 0;
+
+private:
+	// of the last chunk, and how far it was handed out
+	const ExtDoc_t * m_pDocs = nullptr;
+	int m_iDocs = 0;
+	int m_iNext = 0;
+	int m_dWeights[MAX_MATCHES];
+
+	int RankDocs () final;
 };
 
 /// Every match weighs 1.
-class ExtRanker_None_c final : public ExtRanker_c
+class ExtRanker_None_c final : public ExtRankerOfDocs_c
 {
 public:
-	static constexpr bool READS_HITS = false;
-
-	using ExtRanker_c::ExtRanker_c;
+	using ExtRankerOfDocs_c::ExtRankerOfDocs_c;
 
 private:
-	const ExtDoc_t * m_pDoc = nullptr;
-
-	int RankDocs () override;
+	int WeighDocs ( const ExtDoc_t * pDocs, int * pWeights ) const override;
 };
 
 /// By the weights of the fields that match. With BM25 these are thousands, and the rarity of the words comes on top.
-template <bool USE_BM25> class ExtRanker_WeightSum_c final : public ExtRanker_c
+template <bool USE_BM25> class ExtRanker_WeightSum_c final : public ExtRankerOfDocs_c
 {
 public:
-	static constexpr bool READS_HITS = false;
-
-	using ExtRanker_c::ExtRanker_c;
+	using ExtRankerOfDocs_c::ExtRankerOfDocs_c;
 
 	[[nodiscard]] bool InitState ( const CVexQueryContext & tCtx, CVexString & ) override
 	{
@@ -140,11 +167,10 @@ public:
 	}
 
 private:
-	const ExtDoc_t * m_pDoc = nullptr;
 	int m_iWeights = 0;
 	const int * m_pWeights = nullptr;
 	uint32_t m_dKnownSums[16]; ///< of the first four fields, which is all that most indexes have
 
-	int RankDocs () override;
+	int WeighDocs ( const ExtDoc_t * pDocs, int * pWeights ) const override;
 	uint32_t SumWeights ( uint32_t uFields ) const;
 };

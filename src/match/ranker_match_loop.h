@@ -27,7 +27,12 @@ public:
 protected:
 	STATE m_tState;
 
-	int RankDocs () override { return m_bKeepZoneSpans ? RankDocsT<true> () : RankDocsT<false> (); }
+	int RankDocs () override
+	{
+		const int iMatches = m_bKeepZoneSpans ? RankDocsT<true> () : RankDocsT<false> ();
+		RememberMatches ( iMatches );
+		return iMatches;
+	}
 
 private:
 	const ExtDoc_t * m_pDocs = nullptr; ///< the chunk whose hits are read

@@ -434,7 +434,20 @@ void CVexIndex_VLN::MatchExtended ( CVexQueryContext & tCtx, const CVexQuery & t
 	// most searches only hand matches from the ranker to the sorter
 	const bool bPlain = dSorters.GetLength () == 1 && !dSorters[0]->m_bRandomize && !bFactors && iCutoff < 0 &&
 						!tCtx.m_pWeightFilter && tCtx.m_dCalcFilter.IsEmpty () && tCtx.m_dCalcSort.IsEmpty ();
-	while ( int iMatches = std::max ( tRanker.GetMatches (), 0 ) )
+	// and only those that have a chance
+	const bool bLeaveOut = bPlain && !tCtx.m_bLookupSort && iIndexWeight == 1;
+	uint64_t uLastDocid = 0;
+	auto fnGetMatches = [&]
+	{
+		if ( !bLeaveOut )
+			return tRanker.GetMatches ();
+		tRanker.m_iLeastWeight = dSorters[0]->GetLeastWeight ( uLastDocid );
+		const int iMatches = tRanker.GetMatches ();
+		dSorters[0]->m_iTotal += std::exchange ( tRanker.m_iLeftOut, 0 );
+		uLastDocid = iMatches ? pMatches[iMatches - 1].m_uDocID : 0;
+		return iMatches;
+	};
+	while ( int iMatches = std::max ( fnGetMatches (), 0 ) )
 	{
 		if ( tCtx.m_pProfile )
 			tCtx.m_pProfile->Switch ( VEX_QSTATE_SORT );

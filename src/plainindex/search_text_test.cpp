@@ -6,6 +6,7 @@
 #include "query/suggest.h"
 #include "sort/sorter_factory.h"
 
+#include <algorithm>
 #include <random>
 #include <thread>
 
@@ -15,6 +16,7 @@ class SearchTest_c
 {
 public:
 	CVexIndex_VLN m_tIndex;
+	int64_t m_iTotal = 0; ///< of the last search
 
 	explicit SearchTest_c ( const BuildTest_t & tTest ) : m_tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () )
 	{
@@ -33,6 +35,7 @@ public:
 		CVexQueryResult tResult;
 		if ( !m_tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( KillListVector (), 1 ) ) )
 			return tResult.m_sError.scstr ();
+		m_iTotal = pOne->GetTotalCount ();
 		vexFlattenQueue ( pOne, &tResult, 0 );
 		std::string sFound;
 		for ( CVexMatch & tMatch : tResult.m_dMatches )
@@ -253,6 +256,62 @@ TEST ( SearchText, FindsTheSameWithCachedAnswers )
 	const std::string sWeighted = tSearch.Find ( tWeighted );
 	EXPECT_NE ( sPlain, sWeighted );
 	EXPECT_EQ ( sWeighted, tSearch.Find ( tWeighted ) );
+	QcacheSetup ( tUsual.m_iMaxBytes, tUsual.m_iThreshMsec, tUsual.m_iTtlSec );
+}
+
+/// A full queue spares the ranker most matches, but neither the count nor the cache.
+TEST ( SearchText, FindsTheSameInASmallQueue )
+{
+	std::mt19937 tRandom ( 4 );
+	std::string sLines;
+	for ( int i = 1; i <= 4000; i++ )
+	{
+		sLines += std::to_string ( i );
+		for ( int iField = 0; iField < 2; iField++ )
+		{
+			sLines += '\t';
+			for ( uint32_t uWords = tRandom () % 9; uWords; uWords-- )
+				sLines += std::array{ "cat ", "dog ", "cat ", "bird " }[tRandom () % 4];
+		}
+		sLines += '\t' + std::to_string ( tRandom () % 5 ) + '\n';
+	}
+	const QcacheStatus_t tUsual = QcacheGetStatus ();
+	for ( int iFormat = 0; iFormat < 4; iFormat++ )
+	{
+		BuildTest_t tTest;
+		tTest.m_tSettings.m_eHitFormat = iFormat & 1 ? VEX_HIT_FORMAT_INLINE : VEX_HIT_FORMAT_PLAIN;
+		tTest.m_tSettings.m_eDocinfo = iFormat & 2 ? VEX_DOCINFO_INLINE : VEX_DOCINFO_EXTERN;
+		ASSERT_TRUE ( tTest.Build ( "title:field body:field gid:uint", sLines ) );
+		SearchTest_c tSearch ( tTest );
+		for ( const char * sQuery : { "cat", "dog", "cat | bird", "@title bird", "cat dog" } )
+			for ( EVexRankMode eRanker : { VEX_RANK_PROXIMITY_BM25, VEX_RANK_BM25, VEX_RANK_NONE, VEX_RANK_WORDCOUNT } )
+				for ( bool bFilter : { false, true } )
+				{
+					CVexQuery tQuery;
+					tQuery.m_sQuery = sQuery;
+					tQuery.m_eRanker = eRanker;
+					if ( bFilter )
+					{
+						tQuery.m_dFilters.Add ().m_sAttrName = "gid";
+						tQuery.m_dFilters[0].m_dValues = { 1, 3 };
+					}
+					QcacheSetup ( 0, 0, 60 );
+					tQuery.m_iMaxMatches = 4000;
+					const std::string sAll = tSearch.Find ( tQuery );
+					const int64_t iTotal = tSearch.m_iTotal;
+					ASSERT_LT ( 500, iTotal );
+					QcacheSetup ( 16 << 20, 0, 60 );
+					for ( int iQueue : { 7, 4000, 3 } )
+					{
+						tQuery.m_iMaxMatches = iQueue;
+						const std::string sBest = tSearch.Find ( tQuery );
+						EXPECT_EQ ( sAll.substr ( 0, sBest.size () ), sBest ) << sQuery << eRanker << iQueue;
+						EXPECT_EQ (
+							std::min<int64_t> ( iQueue, iTotal ), std::count ( sBest.begin (), sBest.end (), ' ' ) );
+						EXPECT_EQ ( iTotal, tSearch.m_iTotal );
+					}
+				}
+	}
 	QcacheSetup ( tUsual.m_iMaxBytes, tUsual.m_iThreshMsec, tUsual.m_iTtlSec );
 }
 

@@ -51,6 +51,14 @@ public:
 	bool IsGroupby () const override { return false; }
 	const CVexMatch * GetWorst () const override { return m_dData.Begin (); }
 	bool PushGrouped ( const CVexMatch &, bool ) override { return false; }
+	int GetLeastWeight ( uint64_t uDocid ) const override
+	{
+		if ( NOTIFY || !std::is_same_v<COMP, MatchRelevanceLt_fn> || m_iWorstRank == NO_RANK )
+			return INT_MIN;
+		// the smaller id wins between equals
+		const CVexMatch & tWorst = m_dData[0];
+		return tWorst.m_iWeight + int ( tWorst.m_uDocID <= uDocid && tWorst.m_iWeight < INT_MAX );
+	}
 
 	bool Push ( const CVexMatch & tEntry ) override
 	{
