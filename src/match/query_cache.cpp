@@ -7,6 +7,7 @@
 #include "query/query_context.h"
 
 #include <algorithm>
+#include <atomic>
 #include <list>
 #include <unordered_map>
 
@@ -15,10 +16,18 @@ namespace
 class Qcache_c
 {
 public:
+	// Every search asks for these, and most need nothing else: threads must not wait for each other.
+	std::atomic<int64_t> m_iMaxBytes = QcacheStatus_t ().m_iMaxBytes;
+	std::atomic<int> m_iThreshMsec = QcacheStatus_t ().m_iThreshMsec;
+	std::atomic<int> m_iCachedQueries = 0;
+
 	void Setup ( int64_t iMaxBytes, int iThreshMsec, int iTtlSec );
 	QcacheStatus_t GetStatus ()
 	{
 		CVexScopedLock<CVexMutex> tLock ( m_tMutex );
+		m_tStatus.m_iMaxBytes = m_iMaxBytes;
+		m_tStatus.m_iThreshMsec = m_iThreshMsec;
+		m_tStatus.m_iCachedQueries = m_iCachedQueries;
 		return m_tStatus;
 	}
 	CVexRefcountedPtr<QcacheEntry_c> Find (
@@ -44,7 +53,7 @@ private:
 
 Qcache_c::Keys_t::iterator Qcache_c::DeleteEntry ( Keys_t::iterator tKey )
 {
-	m_tStatus.m_iCachedQueries--;
+	m_iCachedQueries--;
 	m_tStatus.m_iUsedBytes -= ( *tKey->second )->GetSize ();
 	m_dEntries.erase ( tKey->second );
 	return m_hKeys.erase ( tKey );
@@ -60,12 +69,11 @@ template <typename DOOMED> void Qcache_c::DeleteIf ( DOOMED && fnDoomed )
 void Qcache_c::EnforceSize ()
 {
 	int64_t iKept = 0;
-	for ( auto tNext = m_dEntries.begin ();
-		  tNext != m_dEntries.end () && m_tStatus.m_iUsedBytes > m_tStatus.m_iMaxBytes; )
+	for ( auto tNext = m_dEntries.begin (); tNext != m_dEntries.end () && m_tStatus.m_iUsedBytes > m_iMaxBytes; )
 	{
 		const auto tEntry = tNext++;
 		const int64_t iSize = ( *tEntry )->GetSize ();
-		if ( iKept + iSize <= m_tStatus.m_iMaxBytes )
+		if ( iKept + iSize <= m_iMaxBytes )
 		{
 			iKept += iSize;
 			continue;
@@ -80,17 +88,19 @@ void Qcache_c::EnforceSize ()
 void Qcache_c::Setup ( int64_t iMaxBytes, int iThreshMsec, int iTtlSec )
 {
 	CVexScopedLock<CVexMutex> tLock ( m_tMutex );
-	m_tStatus.m_iMaxBytes = std::max<int64_t> ( iMaxBytes, 0 );
-	m_tStatus.m_iThreshMsec = std::max ( iThreshMsec, 0 );
+	m_iMaxBytes = std::max<int64_t> ( iMaxBytes, 0 );
+	m_iThreshMsec = std::max ( iThreshMsec, 0 );
 	m_tStatus.m_iTtlSec = std::max ( iTtlSec, 1 );
 	EnforceSize ();
 	DeleteIf ( [this, iOldest = GetOldest ()] ( const QcacheEntry_c & tEntry )
-		{ return tEntry.m_iStartTime < iOldest || tEntry.m_iQueryMsec < m_tStatus.m_iThreshMsec; } );
+		{ return tEntry.m_iStartTime < iOldest || tEntry.m_iQueryMsec < m_iThreshMsec; } );
 }
 
 CVexRefcountedPtr<QcacheEntry_c> Qcache_c::Find (
 	int64_t iIndexId, const CVexQueryContext & tCtx, const IVexSchema & tSchema )
 {
+	if ( !m_iCachedQueries )
+		return {};
 	const uint64_t uKey = QcacheGetKey ( iIndexId, tCtx.m_tQuery );
 	{
 		CVexScopedLock<CVexMutex> tLock ( m_tMutex );
@@ -126,18 +136,17 @@ CVexRefcountedPtr<QcacheEntry_c> Qcache_c::Find (
 
 void Qcache_c::Add ( const CVexQueryContext & tCtx, QcacheEntry_c & tEntry, const IVexSchema & tSchema )
 {
-	const QcacheStatus_t tStatus = GetStatus ();
-	if ( tEntry.GetMsec () < tStatus.m_iThreshMsec )
+	if ( tEntry.GetMsec () < m_iThreshMsec )
 		return;
 	tEntry.Finish ();
-	if ( tEntry.GetSize () > tStatus.m_iMaxBytes || !CalcFilterHashes ( tEntry.m_dFilters, tCtx, tSchema ) )
+	if ( tEntry.GetSize () > m_iMaxBytes || !CalcFilterHashes ( tEntry.m_dFilters, tCtx, tSchema ) )
 		return;
 	tEntry.m_uKey = QcacheGetKey ( tEntry.m_iIndexId, tCtx.m_tQuery );
 
 	CVexScopedLock<CVexMutex> tLock ( m_tMutex );
 	m_dEntries.push_front ( CVexRefcountedPtr<QcacheEntry_c>::Share ( &tEntry ) );
 	m_hKeys.emplace ( tEntry.m_uKey, m_dEntries.begin () );
-	m_tStatus.m_iCachedQueries++;
+	m_iCachedQueries++;
 	m_tStatus.m_iUsedBytes += tEntry.GetSize ();
 	EnforceSize ();
 }
@@ -158,6 +167,11 @@ void QcacheSetup ( int64_t iMaxBytes, int iThreshMsec, int iTtlSec )
 QcacheStatus_t QcacheGetStatus ()
 {
 	return g_tQcache.GetStatus ();
+}
+
+int64_t QcacheGetMaxBytes ()
+{
+	return g_tQcache.m_iMaxBytes;
 }
 
 QcacheEntry_c * QcacheFind ( int64_t iIndexId, const CVexQueryContext & tCtx, const IVexSchema & tSchema )

@@ -27,6 +27,8 @@ struct QcacheStatus_t
 /// Entries that the new limits don't allow are dropped.
 void QcacheSetup ( int64_t iMaxBytes, int iThreshMsec, int iTtlSec );
 QcacheStatus_t QcacheGetStatus ();
+/// Takes no lock.
+int64_t QcacheGetMaxBytes ();
 
 // Only for searches that CanCacheQuery() lets pass.
 /// The caller owns a reference; null when nothing fits.

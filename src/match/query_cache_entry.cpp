@@ -3,18 +3,21 @@
 #include "base/utf8_text.h"
 
 #include <bit>
+#include <span>
 
 // places take two bytes at most, also when every match of a frame brings a new weight
 static constexpr int MAX_PLACES = 65536 - QcacheEntry_c::FRAME_MATCHES - 1;
-
-/// Every search fills an entry and few are kept. Fresh memory would cost more than the packing.
-static thread_local vex::Vector_T<uint8_t> g_dSpareWork;
+/// Bytes of frames that a thread keeps room for.
 static constexpr int64_t MAX_SPARE = 1 << 20;
 
-QcacheEntry_c::QcacheEntry_c ( int64_t iIndexId ) : m_iIndexId ( iIndexId ), m_iStartTime ( vexMicroTimer () )
+thread_local std::unique_ptr<QcacheEntry_c::Work_t> QcacheEntry_c::m_pSpareWork;
+
+QcacheEntry_c::QcacheEntry_c ( int64_t iIndexId )
+	: m_iIndexId ( iIndexId ), m_iStartTime ( vexMicroTimer () ), m_pWork ( std::move ( m_pSpareWork ) )
 {
-	m_dWork.SwapData ( g_dSpareWork );
-	m_dWork.Resize ( 0 );
+	if ( !m_pWork )
+		m_pWork = std::make_unique_for_overwrite<Work_t> ();
+	m_pWork->m_dFrames.Resize ( 0 );
 }
 
 QcacheEntry_c::~QcacheEntry_c ()
@@ -25,9 +28,11 @@ QcacheEntry_c::~QcacheEntry_c ()
 void QcacheEntry_c::FreeWork ()
 {
 	// a finished entry has none; it may outlive the thread
-	if ( m_dWork.GetLimit () && m_dWork.GetLimit () <= MAX_SPARE )
-		m_dWork.SwapData ( g_dSpareWork );
-	m_dWork.Reset ();
+	if ( !m_pWork )
+		return;
+	if ( m_pWork->m_dFrames.GetLimit () > MAX_SPARE )
+		m_pWork->m_dFrames.Reset ();
+	m_pSpareWork = std::move ( m_pWork );
 }
 
 uint32_t QcacheEntry_c::GetPlace ( uint32_t uWeight )
@@ -47,23 +52,28 @@ static int GetWidth ( uint64_t uValue )
 	return int ( std::bit_width ( uValue | 1 ) + 7 ) / 8;
 }
 
-void QcacheEntry_c::FlushFrame ()
+void QcacheEntry_c::Pack ()
 {
-	if ( !m_iPending )
-		return;
-	const bool bWhole = m_iPending == FRAME_MATCHES;
+	for ( int i = 0; i < m_iPending; i += FRAME_MATCHES )
+		PackFrame ( m_pWork->m_dIds + i, m_pWork->m_dWeights + i, std::min ( m_iPending - i, FRAME_MATCHES ) );
+	m_iPending = 0;
+}
+
+void QcacheEntry_c::PackFrame ( uint64_t * pIds, uint32_t * pWeights, int iMatches )
+{
+	const bool bWhole = iMatches == FRAME_MATCHES;
 	const bool bPlaces = bWhole && m_dWeights.GetLength () <= MAX_PLACES;
 
 	uint64_t uLast = m_uLastDocid;
 	uint64_t uIds = 0;
-	for ( int i = 0; i < m_iPending; i++ )
+	for ( int i = 0; i < iMatches; i++ )
 	{
-		const uint64_t uDocid = std::exchange ( m_dIds[i], m_dIds[i] - uLast - 1 );
+		const uint64_t uDocid = std::exchange ( pIds[i], pIds[i] - uLast - 1 );
 		uLast = uDocid;
-		uIds |= m_dIds[i];
+		uIds |= pIds[i];
 	}
 	if ( bPlaces )
-		for ( uint32_t & uWeight : m_dPendingWeights )
+		for ( uint32_t & uWeight : std::span ( pWeights, FRAME_MATCHES ) )
 		{
 			uint16_t & uGuess = m_dGuesses[uWeight * 0x9E3779B1u >> 24];
 			if ( m_dWeights.IsEmpty () || m_dWeights[uGuess] != uWeight ) [[unlikely]]
@@ -71,8 +81,8 @@ void QcacheEntry_c::FlushFrame ()
 			uWeight = uGuess;
 		}
 	uint32_t uWeights = 0;
-	for ( int i = 0; i < m_iPending; i++ )
-		uWeights |= m_dPendingWeights[i];
+	for ( int i = 0; i < iMatches; i++ )
+		uWeights |= pWeights[i];
 	const int iIdWidth = GetWidth ( uIds );
 	const int iWeightWidth = GetWidth ( uWeights );
 
@@ -82,24 +92,23 @@ void QcacheEntry_c::FlushFrame ()
 	*p++ = uint8_t (
 		( iIdWidth - 1 ) | ( iWeightWidth - 1 ) << 3 | ( bPlaces ? WEIGHT_INDEX : 0 ) | ( bWhole ? 0 : PARTIAL ) );
 	if ( !bWhole )
-		*p++ = uint8_t ( m_iPending );
-	for ( int i = 0; i < m_iPending; i++ )
+		*p++ = uint8_t ( iMatches );
+	for ( int i = 0; i < iMatches; i++ )
 	{
-		memcpy ( p, &m_dIds[i], sizeof ( uint64_t ) );
+		memcpy ( p, &pIds[i], sizeof ( uint64_t ) );
 		p += iIdWidth;
-		memcpy ( p, &m_dPendingWeights[i], sizeof ( uint32_t ) );
+		memcpy ( p, &pWeights[i], sizeof ( uint32_t ) );
 		p += iWeightWidth;
 	}
-	m_dWork.Append ( { dFrame, p - dFrame } );
+	m_pWork->m_dFrames.Append ( { dFrame, p - dFrame } );
 	if ( bWhole )
 		m_uLastDocid = uLast;
-	m_iPending = 0;
 }
 
 void QcacheEntry_c::RankerReset ()
 {
-	FlushFrame ();
-	m_dWork.Add ( RESET );
+	Pack ();
+	m_pWork->m_dFrames.Add ( RESET );
 	m_uLastDocid = 0;
 }
 
@@ -110,8 +119,8 @@ int QcacheEntry_c::GetMsec () const
 
 void QcacheEntry_c::Finish ()
 {
-	FlushFrame ();
-	m_dFrames.Append ( m_dWork );
+	Pack ();
+	m_dFrames.Append ( m_pWork->m_dFrames );
 	FreeWork ();
 	m_hPlaces.reset ();
 	m_iQueryMsec = GetMsec ();

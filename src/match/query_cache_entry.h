@@ -32,13 +32,13 @@ public:
 
 	void Append ( uint64_t uDocid, uint32_t uWeight )
 	{
-		m_dIds[m_iPending] = uDocid;
-		m_dPendingWeights[m_iPending++] = uWeight;
-		if ( m_iPending == FRAME_MATCHES )
-			FlushFrame ();
+		m_pWork->m_dIds[m_iPending] = uDocid;
+		m_pWork->m_dWeights[m_iPending++] = uWeight;
+		if ( m_iPending == Work_t::MATCHES )
+			Pack ();
 	}
 	void RankerReset ();
-	int64_t GetPackedBytes () const { return m_dWork.GetLength (); }
+	int64_t GetPackedBytes () const { return m_pWork->m_dFrames.GetLength (); }
 	/// How long the search has taken so far.
 	int GetMsec () const;
 	void Finish ();
@@ -50,17 +50,29 @@ public:
 	const vex::Vector_T<uint32_t> & GetWeights () const { return m_dWeights; }
 
 private:
-	vex::Vector_T<uint8_t> m_dWork; ///< the frames, until the entry is finished
+	/// Matches as they come. Every search fills an entry and few are kept, so most are never packed.
+	struct Work_t
+	{
+		static constexpr int MATCHES = 1 << 16;
+
+		uint64_t m_dIds[MATCHES];
+		uint32_t m_dWeights[MATCHES];
+		vex::Vector_T<uint8_t> m_dFrames;
+	};
+	/// Each thread keeps one for its next search: fresh memory would cost more than filling it.
+	static thread_local std::unique_ptr<Work_t> m_pSpareWork;
+
+	std::unique_ptr<Work_t> m_pWork; ///< only while the entry is filled
+	int m_iPending = 0;				 ///< matches that are not packed yet
 	VexTightVector_T<uint8_t> m_dFrames;
 	vex::Vector_T<uint32_t> m_dWeights;		  ///< by their place
 	std::unique_ptr<CVexHash<int>> m_hPlaces; ///< of each weight; only while the entry is filled
 	uint16_t m_dGuesses[256] = {};			  ///< the place that each of a group of weights had last
-	uint64_t m_dIds[FRAME_MATCHES];
-	uint32_t m_dPendingWeights[FRAME_MATCHES];
-	int m_iPending = 0;
-	uint64_t m_uLastDocid = 0; ///< of the last whole frame
+	uint64_t m_uLastDocid = 0;				  ///< of the last whole frame
 
-	void FlushFrame ();
+	void Pack ();
+	/// Uses up the values.
+	void PackFrame ( uint64_t * pIds, uint32_t * pWeights, int iMatches );
 	void FreeWork ();
 	uint32_t GetPlace ( uint32_t uWeight );
 };

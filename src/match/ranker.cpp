@@ -14,7 +14,7 @@ ExtRanker_c::ExtRanker_c ( const XQQuery_t & tQuery, const IVexQwordSetup & tSet
 	  m_iInlineRowitems ( std::min ( tSetup.m_iInlineRowitems, tSetup.m_iDynamicRowitems ) ),
 	  m_iDynamicRowitems ( tSetup.m_iDynamicRowitems ), m_pStopped ( &tSetup.m_bStopped )
 {
-	if ( !bSkipQCache && QcacheGetStatus ().m_iMaxBytes > 0 )
+	if ( !bSkipQCache && QcacheGetMaxBytes () > 0 )
 		m_pCacheEntry = new QcacheEntry_c ( m_pIndex->GetIndexId () );
 	tSetup.m_pZoneChecker = this;
 	if ( tQuery.m_pRoot )
@@ -52,26 +52,34 @@ void ExtRanker_c::Reset ( const IVexQwordSetup & tSetup )
 		m_pCacheEntry->RankerReset ();
 }
 
-void ExtRanker_c::Remember ( const ExtDoc_t * pDocs, const int * pWeights, int iDocs )
+template <typename APPEND> void ExtRanker_c::UpdateQcache ( const APPEND & fnAppend )
 {
 	if ( !m_pCacheEntry )
 		return;
 	CVexScopedProfile tProfile ( m_pCtx->m_pProfile, VEX_QSTATE_QCACHE_UP );
-	for ( int i = 0; i < iDocs; i++ )
-		m_pCacheEntry->Append ( pDocs[i].m_uDocid, uint32_t ( pWeights[i] ) );
-	if ( m_pCacheEntry->GetPackedBytes () > QcacheGetStatus ().m_iMaxBytes )
+	fnAppend ( *m_pCacheEntry );
+	if ( m_pCacheEntry->GetPackedBytes () > QcacheGetMaxBytes () )
 		m_pCacheEntry = nullptr;
+}
+
+void ExtRanker_c::Remember ( const ExtDoc_t * pDocs, const int * pWeights, int iDocs )
+{
+	UpdateQcache (
+		[=] ( QcacheEntry_c & tEntry )
+		{
+			for ( int i = 0; i < iDocs; i++ )
+				tEntry.Append ( pDocs[i].m_uDocid, uint32_t ( pWeights[i] ) );
+		} );
 }
 
 void ExtRanker_c::RememberMatches ( int iMatches )
 {
-	if ( !m_pCacheEntry )
-		return;
-	CVexScopedProfile tProfile ( m_pCtx->m_pProfile, VEX_QSTATE_QCACHE_UP );
-	for ( int i = 0; i < iMatches; i++ )
-		m_pCacheEntry->Append ( m_dMatches[i].m_uDocID, uint32_t ( m_dMatches[i].m_iWeight ) );
-	if ( m_pCacheEntry->GetPackedBytes () > QcacheGetStatus ().m_iMaxBytes )
-		m_pCacheEntry = nullptr;
+	UpdateQcache (
+		[this, iMatches] ( QcacheEntry_c & tEntry )
+		{
+			for ( int i = 0; i < iMatches; i++ )
+				tEntry.Append ( m_dMatches[i].m_uDocID, uint32_t ( m_dMatches[i].m_iWeight ) );
+		} );
 }
 
 void ExtRanker_c::FinalizeCache ( const IVexSchema & tSorterSchema )

@@ -117,6 +117,7 @@ private:
 	/// What a chunk costs and where it ends.
 	void NoteChunk ( int iDocs, uint64_t uLastDocid );
 	void FreeLeftMatches ();
+	template <typename APPEND> void UpdateQcache ( const APPEND & fnAppend );
 };
 
 /// Weighs documents without a look at their hits, a chunk at a time.
