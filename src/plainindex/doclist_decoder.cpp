@@ -233,6 +233,8 @@ AVX2 static int MakeDocsAvx2 ( std::span<const StoredPosting_t> dPostings, Docli
 		tHitlists = _mm256_permute4x64_epi64 ( tHitlists, 0xFF );
 	}
 	tPlace = { uint64_t ( _mm256_extract_epi64 ( tDocids, 0 ) ), _mm256_extract_epi64 ( tHitlists, 0 ) };
+	// the compiler leaves it out here, and all that computes with floats afterwards would take three times as long
+	_mm256_zeroupper ();
 	return int ( pDoc - pDocs ) + MakeDocs<INLINE_HITS> ( dPostings, tPlace, tWanted, pDoc );
 }
 
