@@ -84,11 +84,12 @@ TEST_F ( QueryCache, HandsOutWhatWentIn )
 	std::mt19937_64 tRandom ( 8 );
 	std::vector<std::pair<uint64_t, int>> dMatches;
 	const CVexRefcountedPtr<QcacheEntry_c> pEntry ( new QcacheEntry_c ( 7 ) );
-	// more different weights than a table of them holds, and ids from neighbours to the ends of the range
+	// more matches than are packed at once, more different weights than a table of them holds, and ids from neighbours
+	// to the ends of the range
 	for ( int iRun = 0; iRun < 3; iRun++ )
 	{
 		uint64_t uDocid = 0;
-		for ( int i = 0; i < 50000 + iRun; i++ )
+		for ( int i = 0; i < 70000 + iRun; i++ )
 		{
 			uDocid += 1 + ( tRandom () >> ( i % 1000 ? 60 : 8 ) );
 			dMatches.push_back ( { uDocid, int ( tRandom () >> ( i % 3 ? 32 : 60 ) ) } );
