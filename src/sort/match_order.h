@@ -66,21 +66,25 @@ public:
 	return 0;
 }
 
-/// What the first key of a match says alone: a match with a lower rank than another ranks after it, and equal ranks say
-/// nothing. Texts have no rank. Queues keep that of their worst match, so that refusing one reads no other.
+/// What one key of a match says alone: a match with a lower rank than another ranks after it, if no key before tells
+/// otherwise. Texts have no rank: theirs are equal and say nothing. Queues keep the ranks of their worst match, so that
+/// refusing one reads no other.
+///
+/// Each order has a Rank() of its first key and a TieRank() of what decides between matches that are equal in it, 0 where
+/// that can't be told.
 [[gnu::always_inline]] inline int64_t RankOfKey (
-	const CVexMatch & tMatch, const CVexMatchComparatorState & tState, bool bDesc )
+	const CVexMatch & tMatch, const CVexMatchComparatorState & tState, int iKey, bool bDesc )
 {
 	int64_t iRank = 0;
-	switch ( tState.m_eKeypart[0] )
+	switch ( tState.m_eKeypart[iKey] )
 	{
 	case VEX_KEYPART_ID: iRank = int64_t ( tMatch.m_uDocID ^ 1ull << 63 ); break;
 	case VEX_KEYPART_WEIGHT: iRank = tMatch.m_iWeight; break;
-	case VEX_KEYPART_INT: iRank = int64_t ( tState.GetKey ( tMatch, 0 ) ); break;
+	case VEX_KEYPART_INT: iRank = int64_t ( tState.GetKey ( tMatch, iKey ) ); break;
 	case VEX_KEYPART_FLOAT:
 	{
 		// both zeros are one number
-		const float fKey = tState.GetFloatKey ( tMatch, 0 ) + 0.0f;
+		const float fKey = tState.GetFloatKey ( tMatch, iKey ) + 0.0f;
 		if ( fKey != fKey )
 			return INT64_MIN;
 		const int32_t iBits = std::bit_cast<int32_t> ( fKey );
@@ -91,11 +95,19 @@ public:
 	}
 	return bDesc ? iRank : ~iRank;
 }
+inline bool HasRank ( EVexSortKeyPart eKey )
+{
+	return eKey != VEX_KEYPART_STRING && eKey != VEX_KEYPART_STRINGPTR;
+}
 
 class MatchRelevanceLt_fn : public MatchComparator_T<MatchRelevanceLt_fn>
 {
 public:
 	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & ) { return tMatch.m_iWeight; }
+	static int64_t TieRank ( const CVexMatch & tMatch, const CVexMatchComparatorState & )
+	{
+		return int64_t ( ~tMatch.m_uDocID ^ 1ull << 63 );
+	}
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & )
 	{
 		return a.m_iWeight != b.m_iWeight ? a.m_iWeight < b.m_iWeight : a.m_uDocID > b.m_uDocID;
@@ -107,7 +119,11 @@ class MatchAttrLt_fn : public MatchComparator_T<MatchAttrLt_fn>
 public:
 	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
 	{
-		return RankOfKey ( tMatch, tState, true );
+		return RankOfKey ( tMatch, tState, 0, true );
+	}
+	static int64_t TieRank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
+	{
+		return HasRank ( tState.m_eKeypart[0] ) ? tMatch.m_iWeight : 0;
 	}
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
 	{
@@ -121,7 +137,11 @@ class MatchAttrGt_fn : public MatchComparator_T<MatchAttrGt_fn>
 public:
 	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
 	{
-		return RankOfKey ( tMatch, tState, false );
+		return RankOfKey ( tMatch, tState, 0, false );
+	}
+	static int64_t TieRank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
+	{
+		return HasRank ( tState.m_eKeypart[0] ) ? tMatch.m_iWeight : 0;
 	}
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
 	{
@@ -135,6 +155,7 @@ class MatchTimeSegments_fn : public MatchComparator_T<MatchTimeSegments_fn>
 {
 public:
 	static int64_t Rank ( const CVexMatch &, const CVexMatchComparatorState & ) { return 0; }
+	static int64_t TieRank ( const CVexMatch &, const CVexMatchComparatorState & ) { return 0; }
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
 	{
 		const int64_t iA = int64_t ( a.GetAttr ( tState.m_tLocator[0] ) );
@@ -165,7 +186,11 @@ template <int KEYS> class MatchGeneric_T : public MatchComparator_T<MatchGeneric
 public:
 	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
 	{
-		return RankOfKey ( tMatch, tState, tState.m_uAttrDesc & 1 );
+		return RankOfKey ( tMatch, tState, 0, tState.m_uAttrDesc & 1 );
+	}
+	static int64_t TieRank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
+	{
+		return HasRank ( tState.m_eKeypart[0] ) ? RankOfKey ( tMatch, tState, 1, tState.m_uAttrDesc >> 1 & 1 ) : 0;
 	}
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
 	{
@@ -184,6 +209,7 @@ class MatchExpr_fn : public MatchComparator_T<MatchExpr_fn>
 {
 public:
 	static int64_t Rank ( const CVexMatch &, const CVexMatchComparatorState & ) { return 0; }
+	static int64_t TieRank ( const CVexMatch &, const CVexMatchComparatorState & ) { return 0; }
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
 	{
 		const int iCmp = CompareFloatKeys ( tState.GetFloatKey ( a, 0 ), tState.GetFloatKey ( b, 0 ), true );

@@ -31,13 +31,13 @@ void CVexMatchQueueTraits::FreeUnkeptRows ()
 
 void CVexMatchQueueTraits::SetState ( const CVexMatchComparatorState & tState )
 {
-	m_iWorstRank = NO_RANK;
+	ForgetWorst ();
 	IVexMatchSorter::SetState ( tState );
 }
 
 void CVexMatchQueueTraits::SetSchema ( IVexSchema * pSchema, bool bRemapCmp )
 {
-	m_iWorstRank = NO_RANK;
+	ForgetWorst ();
 	if ( m_pSchema )
 		FreeUnkeptRows ();
 	IVexMatchSorter::SetSchema ( pSchema, bRemapCmp );

@@ -27,8 +27,10 @@ protected:
 	CVexFixedVector<CVexMatch> m_dData;
 	int m_iUsed = 0;
 	int m_iSize;					///< matches to keep
-	int64_t m_iWorstRank = NO_RANK; ///< matches with a lower rank are refused
+	int64_t m_iWorstRank = NO_RANK; ///< matches with a lower rank are refused,
+	int64_t m_iWorstTie = NO_RANK;	///< and those with the same one and a lower rank behind it
 
+	void ForgetWorst () { m_iWorstRank = m_iWorstTie = NO_RANK; }
 	/// Only kept matches follow a change of schema; the rows of other slots are of the old layout and go.
 	virtual void FreeUnkeptRows ();
 	/// Frees the row of a slot with all that it owns.
@@ -69,19 +71,20 @@ public:
 			m_dJustPopped.Resize ( 0 );
 		}
 
-		return COMP::Rank ( tEntry, m_tState ) < m_iWorstRank || Insert ( tEntry );
+		return IsRefused ( tEntry, COMP::Rank ( tEntry, m_tState ) ) || Insert ( tEntry );
 	}
 
 	void PushAll ( VecTraits_T<CVexMatch> dMatches ) override
 	{
-		for ( const CVexMatch & tMatch : dMatches )
-			CVexMatchQueue::Push ( tMatch );
+		m_iTotal += dMatches.GetLength ();
+		for ( int64_t iFrom = 0; iFrom < dMatches.GetLength (); iFrom += BATCH )
+			PushBatch ( { &dMatches[iFrom], std::min<int64_t> ( dMatches.GetLength () - iFrom, BATCH ) } );
 	}
 
 	/// Removes the worst match.
 	void Pop ()
 	{
-		m_iWorstRank = NO_RANK;
+		ForgetWorst ();
 		m_iUsed--;
 		if ( m_iUsed )
 		{
@@ -129,6 +132,43 @@ public:
 	}
 
 private:
+	static constexpr int BATCH = 512;
+
+	bool IsRefused ( const CVexMatch & tEntry, int64_t iRank ) const
+	{
+		return iRank < m_iWorstRank || ( iRank == m_iWorstRank && COMP::TieRank ( tEntry, m_tState ) < m_iWorstTie );
+	}
+
+	/// The queue ends up with the same matches, whatever the order of pushes. So where most matches are better than the
+	/// worst, as with keys that grow with the ids, those that others of the batch will displace never get in.
+	void PushBatch ( VecTraits_T<CVexMatch> dMatches )
+	{
+		const int iMatches = int ( dMatches.GetLength () );
+		int64_t dRanks[BATCH];
+		int iBetter = 0;
+		for ( int i = 0; i < iMatches; i++ )
+		{
+			dRanks[i] = COMP::Rank ( dMatches[i], m_tState );
+			iBetter += dRanks[i] > m_iWorstRank;
+		}
+		const int64_t iLeast = iBetter > m_iSize * 2 ? std::max ( m_iWorstRank, ReachedByEnough ( dRanks, iMatches ) )
+													 : m_iWorstRank;
+		for ( int i = 0; i < iMatches; i++ )
+			if ( dRanks[i] >= iLeast && !IsRefused ( dMatches[i], dRanks[i] ) )
+				Insert ( dMatches[i] );
+	}
+
+	/// A rank that as many matches have or exceed as the queue keeps: the least of the best ones of so many groups.
+	int64_t ReachedByEnough ( const int64_t * pRanks, int iRanks ) const
+	{
+		int64_t dBest[BATCH / 2];
+		std::copy_n ( pRanks, m_iSize, dBest );
+		for ( int iGroups = m_iSize; iGroups < iRanks; iGroups += m_iSize )
+			for ( int i = 0; i < std::min ( m_iSize, iRanks - iGroups ); i++ )
+				dBest[i] = std::max ( dBest[i], pRanks[iGroups + i] );
+		return *std::min_element ( dBest, dBest + m_iSize );
+	}
+
 	/// Apart from Push(), which refuses most matches and stays short.
 	[[gnu::noinline]] bool Insert ( const CVexMatch & tEntry )
 	{
@@ -150,7 +190,10 @@ private:
 		if constexpr ( NOTIFY )
 			m_iJustPushed = tEntry.m_uDocID;
 		if ( m_iUsed == m_iSize )
+		{
 			m_iWorstRank = COMP::Rank ( m_dData[0], m_tState );
+			m_iWorstTie = COMP::TieRank ( m_dData[0], m_tState );
+		}
 		return true;
 	}
 

@@ -15,8 +15,9 @@ struct Queue_t
 	CVexScopedPtr<IVexMatchSorter> m_pSorter;
 	const CVexRsetSchema * m_pSchema;
 
-	Queue_t ( EVexSortFunc eFunc, bool bKbuffer, int iMaxMatches, const CVexMatchComparatorState & tState )
-		: m_pSorter ( CreatePlainQueue ( eFunc, bKbuffer, iMaxMatches, true, true ) )
+	Queue_t ( EVexSortFunc eFunc, bool bKbuffer, int iMaxMatches, const CVexMatchComparatorState & tState,
+		bool bNotify = true )
+		: m_pSorter ( CreatePlainQueue ( eFunc, bKbuffer, iMaxMatches, true, bNotify ) )
 	{
 		CVexRsetSchema * pSchema = new CVexRsetSchema;
 		*pSchema = m_tIndex;
@@ -30,12 +31,16 @@ struct Queue_t
 	void Push ( uint64_t uDocid, int iWeight, uint32_t uGid = 0, float fPrice = 0.0f )
 	{
 		CVexMatch tMatch;
+		Fill ( tMatch, uDocid, iWeight, uGid, fPrice );
+		m_pSorter->Push ( tMatch );
+	}
+	void Fill ( CVexMatch & tMatch, uint64_t uDocid, int iWeight, uint32_t uGid, float fPrice ) const
+	{
 		tMatch.Reset ( m_pSchema->GetDynamicSize () );
 		tMatch.m_uDocID = uDocid;
 		tMatch.m_iWeight = iWeight;
 		tMatch.SetAttr ( m_pSchema->GetAttr ( 0 ).m_tLocator, uGid );
 		tMatch.SetAttrFloat ( m_pSchema->GetAttr ( 1 ).m_tLocator, fPrice );
-		m_pSorter->Push ( tMatch );
 	}
 
 	std::string Pushed () const
@@ -138,4 +143,35 @@ TEST ( MatchQueues, AgreeWithASortedList )
 			EXPECT_EQ ( sBest, tHeap.Flatten () ) << iFunc << ' ' << iMaxMatches;
 			EXPECT_EQ ( sBest, tKbuffer.Flatten () ) << iFunc << ' ' << iMaxMatches;
 		}
+}
+
+/// Batches pass over matches that later ones displace, so they are tried with keys that rise, fall and jump.
+TEST ( MatchQueues, KeepTheSameOfBatches )
+{
+	vexSrand ( 2 );
+	for ( int iFunc = FUNC_REL_DESC; iFunc <= FUNC_EXPR; iFunc++ )
+		for ( int iMaxMatches : { 1, 10, 200, 700 } )
+			for ( int iSlope : { -1, 0, 1 } )
+			{
+				const CVexMatchComparatorState tState = PriceThenGid ( vexRand () & 1 );
+				Queue_t tSingle ( EVexSortFunc ( iFunc ), false, iMaxMatches, tState, false );
+				Queue_t tBatches ( EVexSortFunc ( iFunc ), false, iMaxMatches, tState, false );
+				uint64_t uDocid = 0;
+				for ( int iBatch = 0; iBatch < 8; iBatch++ )
+				{
+					CVexFixedVector<CVexMatch> dMatches ( 1 + vexRand () % 1100 );
+					for ( CVexMatch & tMatch : dMatches )
+					{
+						uDocid += 1 + vexRand () % 3;
+						const int iKey = iSlope * int ( uDocid / 20 ) + int ( vexRand () % 5 );
+						const float fPrice = vexRand () % 50 ? float ( iKey ) : std::numeric_limits<float>::quiet_NaN ();
+						tSingle.Fill ( tMatch, uDocid, iKey, vexRand () & 3, fPrice );
+						tSingle.m_pSorter->Push ( tMatch );
+					}
+					tBatches.m_pSorter->PushAll ( dMatches );
+					EXPECT_EQ ( tSingle.m_pSorter->GetWorst ()->m_uDocID, tBatches.m_pSorter->GetWorst ()->m_uDocID );
+				}
+				EXPECT_EQ ( tSingle.m_pSorter->GetTotalCount (), tBatches.m_pSorter->GetTotalCount () );
+				EXPECT_EQ ( tSingle.Flatten (), tBatches.Flatten () ) << iFunc << ' ' << iMaxMatches << ' ' << iSlope;
+			}
 }
