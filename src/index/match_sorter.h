@@ -91,6 +91,9 @@ public:
 	/// True when a ranks after b.
 	virtual bool VirtualIsLess (
 		const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState ) const = 0;
+	/// The best of a match and of others.
+	virtual const CVexMatch & VirtualBest ( const CVexMatch & tFirst, VecTraits_T<const CVexMatch> dOthers,
+		const CVexMatchComparatorState & tState ) const = 0;
 };
 
 class IVexMatchSorter

@@ -408,19 +408,22 @@ int CVexIndex_VLN::AttachRows ( CVexQueryContext & tCtx, VecTraits_T<CVexMatch> 
 	if ( !tCtx.m_bLookupSort )
 		return int ( dMatches.GetLength () );
 	int iFound = 0;
+	uint64_t uOffset = tCtx.m_uRowOffset;
 	for ( CVexMatch & tMatch : dMatches )
 	{
-		const uint32_t * pRow = m_tRows.FindNext ( tMatch.m_uDocID, tCtx.m_uRowOffset );
-		if ( !pRow && m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN )
+		const uint32_t * pRow = m_tRows.FindNext ( tMatch.m_uDocID, uOffset );
+		if ( pRow )
+			tCtx.AttachRow ( tMatch, pRow );
+		else if ( m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN )
 		{
 			tCtx.m_iBadRows++;
 			continue;
 		}
-		CopyDocinfo ( tCtx, tMatch, pRow );
 		if ( &tMatch != &dMatches[iFound] )
 			tMatch.Swap ( dMatches[iFound] );
 		iFound++;
 	}
+	tCtx.m_uRowOffset = uOffset;
 	return iFound;
 }
 

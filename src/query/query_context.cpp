@@ -150,11 +150,8 @@ bool CVexQueryContext::SetupOverrides ( const CVexQuery * pQuery, CVexQueryResul
 	return true;
 }
 
-void CVexQueryContext::AttachRow ( CVexMatch & tMatch, const uint32_t * pRow ) const
+void CVexQueryContext::Override ( CVexMatch & tMatch ) const
 {
-	tMatch.m_pStatic = pRow + 2;
-	if ( !m_pOverrides )
-		return;
 	for ( int i = 0; i < m_pOverrides->GetLength (); i++ )
 	{
 		const auto & dValues = ( *m_pOverrides )[i].m_dValues;

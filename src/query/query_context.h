@@ -72,7 +72,12 @@ public:
 	[[nodiscard]] bool SetupOverrides ( const CVexQuery * pQuery, CVexQueryResult * pResult,
 		const CVexSchema & tIndexSchema, const IVexSchema & tOutgoingSchema );
 	/// Gives the match the attributes of its row, with the values that the query has in their place.
-	void AttachRow ( CVexMatch & tMatch, const uint32_t * pRow ) const;
+	void AttachRow ( CVexMatch & tMatch, const uint32_t * pRow ) const
+	{
+		tMatch.m_pStatic = pRow + 2;
+		if ( m_pOverrides ) [[unlikely]]
+			Override ( tMatch );
+	}
 
 	// For all expressions and filters. Searches of several segments set the pools again for each.
 	void SetStringPool ( const uint8_t * pStrings );
@@ -89,6 +94,7 @@ public:
 	void FreeDataSort ( CVexMatch & tMatch ) const { FreeData ( tMatch, m_dCalcSort ); }
 
 private:
+	void Override ( CVexMatch & tMatch ) const;
 	static void Calc ( CVexMatch & tMatch, const vex::Vector_T<CalcItem_t> & dItems );
 	static void FreeData ( CVexMatch & tMatch, const vex::Vector_T<CalcItem_t> & dItems );
 };

@@ -96,6 +96,20 @@ public:
 	{
 		return PushEx ( tEntry, m_tGroup.m_pGrouper->KeyFromMatch ( tEntry ), false, false, nullptr );
 	}
+	void PushAll ( VecTraits_T<CVexMatch> dMatches ) override
+	{
+		if ( NOTIFY || m_iPerGroup > 1 )
+			return CVexMatchQueueTraits::PushAll ( dMatches );
+		static constexpr int BATCH = 512;
+		uint64_t dKeys[BATCH];
+		for ( int64_t iFrom = 0; iFrom < dMatches.GetLength (); iFrom += BATCH )
+		{
+			const VecTraits_T<const CVexMatch> dBatch (
+				&dMatches[iFrom], std::min<int64_t> ( dMatches.GetLength () - iFrom, BATCH ) );
+			m_tGroup.m_pGrouper->KeysFromMatches ( dBatch, dKeys );
+			PushRuns ( dBatch, dKeys );
+		}
+	}
 	/// Takes a row of another sorter's result. Of the rows of one group in one result only the first is counted.
 	bool PushGrouped ( const CVexMatch & tEntry, bool bNewSet ) override
 	{
@@ -239,6 +253,44 @@ private:
 		memcpy ( &uOld, pCount, sizeof ( uOld ) );
 		uOld += uCount;
 		memcpy ( pCount, &uOld, sizeof ( uOld ) );
+	}
+
+	/// Neighbours often share their group, as dates and sources do: they are counted at once.
+	void PushRuns ( VecTraits_T<const CVexMatch> dMatches, const uint64_t * pKeys )
+	{
+		if ( m_bFinal )
+			SetRunningForm ();
+		const int iMatches = int ( dMatches.GetLength () );
+		for ( int iFrom = 0, iTo; iFrom < iMatches; iFrom = iTo )
+		{
+			iTo = iFrom + 1;
+			const uint64_t uKey = pKeys[iFrom];
+			const int * pHead = m_hGroups.Find ( uKey );
+			if ( !pHead )
+			{
+				OpenGroup ( dMatches[iFrom], uKey, false, nullptr );
+				continue;
+			}
+			while ( iTo < iMatches && pKeys[iTo] == uKey )
+				iTo++;
+			AddRun ( *pHead, { &dMatches[iFrom], iTo - iFrom }, uKey );
+		}
+	}
+
+	void AddRun ( int iHead, VecTraits_T<const CVexMatch> dRun, uint64_t uKey )
+	{
+		CVexMatch & tHead = m_dData[iHead];
+		AddToCount ( tHead, uint64_t ( dRun.GetLength () ) );
+		if ( DISTINCT || !m_dAggregates.empty () )
+			for ( const CVexMatch & tMatch : dRun )
+			{
+				for ( const auto & pAggregate : m_dAggregates )
+					pAggregate->Update ( tHead, tMatch, false );
+				AddDistinct ( tMatch, uKey, false );
+			}
+		const CVexMatch & tBest = m_pMatchComp->VirtualBest ( tHead, dRun, m_tState );
+		if ( &tBest != &tHead )
+			m_tCloner.Clone ( tHead, tBest );
 	}
 
 	void SetGroupValue ( CVexMatch & tHead, const int64_t * pGroupValue ) const

@@ -123,6 +123,13 @@ struct Groups_t
 		return bAdded;
 	}
 
+	void PushAll ( std::vector<CVexMatch> & dMatches )
+	{
+		m_pSorter->PushAll ( { dMatches.data (), int64_t ( dMatches.size () ) } );
+		for ( CVexMatch & tMatch : dMatches )
+			m_pSorter->GetSchema ()->FreeDataPtrs ( tMatch );
+	}
+
 	void PushGrouped ( uint64_t uDocid, uint32_t uValue, int iDistinct, bool bNewSet )
 	{
 		CVexMatch tMatch;
@@ -273,17 +280,26 @@ TEST ( GroupSorter, AgreesWithAMapOfAllGroups )
 		std::vector<uint32_t> dValues;
 	};
 	for ( int iPerGroup : { 1, 3 } )
-		for ( int iMode = 0; iMode < 4; iMode++ )
+		for ( int iMode = 0; iMode < 8; iMode++ )
 		{
 			vexSrand ( uint32_t ( iMode ) );
+			const bool bBatches = iMode & 4;
+			std::vector<CVexMatch> dBatch ( 250 );
 			Groups_t tGroups ( 20, iPerGroup, false, { BY_KEY, BY_ID } );
 			std::map<int, Group_t> dGroups;
 			for ( uint64_t uDocid = 1; uDocid <= 5000; uDocid++ )
 			{
-				const int iKey = int ( vexRand () % 300 );
+				const int iKey = int ( ( bBatches ? uDocid / 3 * 7919 : vexRand () ) % 300 );
 				const uint32_t uValue = vexRand () % 20;
 				const int iWeight = int ( vexRand () % 100 );
-				tGroups.Push ( uDocid, iKey, uValue, iWeight );
+				if ( bBatches )
+				{
+					tGroups.Fill ( dBatch[( uDocid - 1 ) % dBatch.size ()], uDocid, iKey, uValue, iWeight );
+					if ( uDocid % dBatch.size () == 0 )
+						tGroups.PushAll ( dBatch );
+				}
+				else
+					tGroups.Push ( uDocid, iKey, uValue, iWeight );
 				dGroups[iKey].dBest.emplace ( -iWeight, uDocid );
 				dGroups[iKey].dValues.push_back ( uValue );
 				// another index answers next

@@ -39,6 +39,11 @@ public:
 		m_tKey.PlaceKeys ();
 	}
 	uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const override { return m_tKey.GetKey ( tMatch, 0 ); }
+	void KeysFromMatches ( VecTraits_T<const CVexMatch> dMatches, uint64_t * pKeys ) const override
+	{
+		for ( const CVexMatch & tMatch : dMatches )
+			*pKeys++ = m_tKey.GetKey ( tMatch, 0 );
+	}
 
 private:
 	CVexMatchComparatorState m_tKey;

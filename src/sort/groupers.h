@@ -14,6 +14,11 @@ public:
 	/// For one value of a list; 0 where keys come from whole matches.
 	virtual uint64_t KeyFromValue ( int64_t ) const { return 0; }
 	virtual uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const = 0;
+	virtual void KeysFromMatches ( VecTraits_T<const CVexMatch> dMatches, uint64_t * pKeys ) const
+	{
+		for ( const CVexMatch & tMatch : dMatches )
+			*pKeys++ = KeyFromMatch ( tMatch );
+	}
 	virtual CVexAttrLocator GetLocator () const { return {}; }
 	/// Of the column "@groupby".
 	virtual EVexAttr GetResultType () const { return VEX_ATTR_BIGINT; }

@@ -7,6 +7,11 @@
 class MatchDocidLt_fn : public MatchComparator_T<MatchDocidLt_fn>
 {
 public:
+	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & )
+	{
+		return int64_t ( ~tMatch.m_uDocID ^ 1ull << 63 );
+	}
+	static int64_t TieRank ( const CVexMatch &, const CVexMatchComparatorState & ) { return 0; }
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & )
 	{
 		return a.m_uDocID > b.m_uDocID;

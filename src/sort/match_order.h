@@ -26,6 +26,24 @@ public:
 	{
 		return COMP::IsLess ( a, b, tState );
 	}
+	const CVexMatch & VirtualBest ( const CVexMatch & tFirst, VecTraits_T<const CVexMatch> dOthers,
+		const CVexMatchComparatorState & tState ) const final
+	{
+		const CVexMatch * pBest = &tFirst;
+		int64_t iBestRank = COMP::Rank ( tFirst, tState );
+		int64_t iBestTie = COMP::TieRank ( tFirst, tState );
+		for ( const CVexMatch & tMatch : dOthers )
+		{
+			const int64_t iRank = COMP::Rank ( tMatch, tState );
+			if ( iRank < iBestRank || ( iRank == iBestRank && COMP::TieRank ( tMatch, tState ) < iBestTie ) ||
+				 !COMP::IsLess ( *pBest, tMatch, tState ) )
+				continue;
+			pBest = &tMatch;
+			iBestRank = iRank;
+			iBestTie = COMP::TieRank ( tMatch, tState );
+		}
+		return *pBest;
+	}
 };
 
 /// Negative when a ranks after b, positive when it ranks before, 0 when the key does not tell.
