@@ -407,10 +407,14 @@ int CVexIndex_VLN::AttachRows ( CVexQueryContext & tCtx, VecTraits_T<CVexMatch> 
 {
 	if ( !tCtx.m_bLookupSort )
 		return int ( dMatches.GetLength () );
+	static constexpr int AHEAD = 16;
+	const int iMatches = int ( dMatches.GetLength () );
 	int iFound = 0;
 	uint64_t uOffset = tCtx.m_uRowOffset;
-	for ( CVexMatch & tMatch : dMatches )
+	for ( int i = 0; i < iMatches; i++ )
 	{
+		m_tRows.Prefetch ( dMatches[std::min ( i + AHEAD, iMatches - 1 )].m_uDocID, uOffset );
+		CVexMatch & tMatch = dMatches[i];
 		const uint32_t * pRow = m_tRows.FindNext ( tMatch.m_uDocID, uOffset );
 		if ( pRow )
 			tCtx.AttachRow ( tMatch, pRow );
