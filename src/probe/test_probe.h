@@ -31,6 +31,13 @@ public:
 						  " " VEX_BINARY_DIR "/probe x.conf <requests >answers 2>log" );
 		return ReadText ( "answers" );
 	}
+	/// How many calls change files, when none fails.
+	int CountChanges ( const std::string & sRequests ) const
+	{
+		int iStatus;
+		AskWithFaults ( sRequests, "FAIL_CALLS=changes FAIL_LOG=calls", iStatus );
+		return iStatus ? 0 : atoi ( ReadText ( "calls" ).substr ( strlen ( "calls " ) ).c_str () );
+	}
 	/// The probe ends without a farewell at its n-th call that changes files. Says whether it did.
 	std::string AskAndEnd ( const std::string & sRequests, int iStep, bool & bEnded ) const
 	{

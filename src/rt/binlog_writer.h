@@ -3,15 +3,12 @@
 // vexReplayBinlog() before the first change.
 //
 // A file is "VXBL", its version, and records. Numbers are zipped as CVexWriter does, texts stand behind 4 bytes of
-// length:
+// length. Each record ends with a CRC-32 of all behind its marker:
 //
-//   every record  "TXN!", its kind, the number of the index in this file, the change, the time; what follows; a CRC-32
-//   of
-//                 all behind the marker
-//   new index     "TXN!", 3, its number, its name, the change, the time; CRC-32
-//   summary       "TXN!", 4, for each index its name and the ranges of changes and times; CRC-32. A file that was
-//   closed
-//                 ends with it.
+//   a change   "TXN!", its kind, the number of the index in this file, the change, the time; what follows
+//   new index  "TXN!", 3, its number, its name, the change, the time
+//   summary    "TXN!", 4, for each index its name and the ranges of changes and times. A file that was closed ends
+//              with it.
 
 #pragma once
 

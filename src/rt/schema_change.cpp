@@ -94,15 +94,15 @@ bool RtIndex_t::AddRemoveAttribute (
 	if ( !m_bLoaded )
 		return vexFail ( sError, "index '%s' is not loaded", GetName () );
 	OptimizeStops_t tStop ( m_bOptimizeCancel, m_tMaintenanceLock );
+	CVexSchema tSchema = m_tSchema;
+	if ( !vexAddRemoveAttr ( tSchema, bAddAttr, sAttrName, eAttrType, sError ) )
+		return false;
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	std::optional<CVexScopedLock<CVexMutex>> tCommit;
 	if ( !SaveAllMemory ( tCommit, sError ) )
 		return false;
 	if ( !m_dDiskChunkList.IsEmpty () && !m_tSchema.GetAttrsCount () )
 		return vexFail ( sError, "index must already have attributes" );
-	CVexSchema tSchema = m_tSchema;
-	if ( !vexAddRemoveAttr ( tSchema, bAddAttr, sAttrName, eAttrType, sError ) )
-		return false;
 
 	UpdateNotes_t tNotes ( m_pUpdatesOfChunks, m_tUpdateLock );
 	{
