@@ -26,7 +26,7 @@ struct Built_t : BuildTest_t
 		for ( int i = 1; i <= DOCUMENTS; i++ )
 		{
 			uSeed = uSeed * 6364136223846793005ull + 1442695040888963407ull;
-			std::string sWord;
+			std::string sWord = i % 4000 ? "" : "rare ";
 			for ( uint64_t uLetters = uSeed >> 20; sWord.size () < 5 + ( uSeed >> 60 ) / 4; uLetters /= 26 )
 				sWord += char ( 'a' + uLetters % 26 );
 			sLines += std::to_string ( i ) + "\tcommon " + sWord + "\t" + std::to_string ( i % 1000 ) + "\n";
@@ -134,6 +134,8 @@ void Suggest ( benchmark::State & tState, const char * sWord )
 BENCHMARK ( BareRows )->Unit ( benchmark::kMicrosecond );
 BENCHMARK_CAPTURE ( Search, rows, "", 0, 99 )->Unit ( benchmark::kMicrosecond );
 BENCHMARK_CAPTURE ( Search, word, "common", 1, 0 )->Unit ( benchmark::kMicrosecond );
+// threads must not wait for each other: the time of a search is theirs divided by their number
+BENCHMARK_CAPTURE ( Search, rare_word, "rare", 1, 0 )->ThreadRange ( 1, 8 )->Unit ( benchmark::kMicrosecond );
 BENCHMARK_CAPTURE ( Search, word_filtered, "common", 0, 999 )->Unit ( benchmark::kMicrosecond );
 BENCHMARK_CAPTURE ( BareWords, of_a_letter, 's' )->Unit ( benchmark::kMicrosecond );
 BENCHMARK ( ExpandPrefix )->Unit ( benchmark::kMicrosecond );

@@ -407,7 +407,7 @@ int CVexIndex_VLN::AttachRows ( CVexQueryContext & tCtx, VecTraits_T<CVexMatch> 
 {
 	if ( !tCtx.m_bLookupSort )
 		return int ( dMatches.GetLength () );
-	static constexpr int AHEAD = 16;
+	static constexpr int AHEAD = 64;
 	const int iMatches = int ( dMatches.GetLength () );
 	int iFound = 0;
 	uint64_t uOffset = tCtx.m_uRowOffset;
