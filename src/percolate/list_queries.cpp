@@ -166,9 +166,7 @@ bool PercolateIndex_c::MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * 
 	for ( int i = 0; i < iSorters; i++ )
 		if ( ppSorters[i] )
 			dSorters.Add ( ppSorters[i] );
-	const bool bFullscan =
-		pQuery->m_pQueryParser ? pQuery->m_pQueryParser->IsFullscan ( *pQuery ) : pQuery->m_sQuery.IsEmpty ();
-	if ( dSorters.IsEmpty () || !bFullscan )
+	if ( dSorters.IsEmpty () || !vexGetQueryParser ( *pQuery ).IsFullscan ( *pQuery ) )
 		return false;
 	dSorters.Sort ( CmpPSortersByRandom_fn () );
 

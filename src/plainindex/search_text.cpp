@@ -24,12 +24,6 @@
 
 #include <memory>
 
-static const QueryParser_i & GetParser ( const CVexQuery & tQuery )
-{
-	static const std::unique_ptr<QueryParser_i> pPlain ( vexCreatePlainQueryParser () );
-	return tQuery.m_pQueryParser ? *tQuery.m_pQueryParser : *pPlain;
-}
-
 static void SwitchState ( const CVexQueryResult & tResult, int eState )
 {
 	if ( tResult.m_pProfile )
@@ -66,7 +60,7 @@ bool CVexIndex_VLN::ParseAndExpand ( const CVexQuery & tQuery, const char * sQue
 	bool & bFullscan ) const
 {
 	bFullscan = false;
-	const QueryParser_i & tParser = GetParser ( tQuery );
+	const QueryParser_i & tParser = vexGetQueryParser ( tQuery );
 	if ( !tParser.ParseQuery ( tParsed, sQuery, &tQuery, m_pQueryTokenizer.Ptr (), m_pQueryTokenizerJson.Ptr (),
 			 &m_tSchema, &tDict, m_tSettings ) )
 	{
@@ -115,7 +109,7 @@ bool CVexIndex_VLN::MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pRe
 	dSorters.Sort ( CmpPSortersByRandom_fn () );
 	const int iCount = int ( dSorters.GetLength () );
 	auto fnScan = [&] { return MultiScan ( *pQuery, *pResult, iCount, dSorters.Begin (), tArgs ); };
-	if ( GetParser ( *pQuery ).IsFullscan ( *pQuery ) )
+	if ( vexGetQueryParser ( *pQuery ).IsFullscan ( *pQuery ) )
 		return fnScan ();
 	if ( !m_bPassedAlloc )
 		return vexFail ( pResult->m_sError, "index not preread" );

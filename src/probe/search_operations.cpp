@@ -136,6 +136,7 @@ static bool RunSearch (
 		return false;
 	CVexMultiQueryArgs tArgs ( dKillList, tSearch.m_iIndexWeight );
 	tArgs.m_uPackedFactorFlags = tRun.PackedFactorFlags ();
+	tArgs.m_bLocalDF = tSearch.m_bLocalDF;
 	IVexMatchSorter * pSorter = tRun.Sorter ();
 	const bool bFound = tIndex.MultiQuery ( &tSearch.m_tQuery, &tRun.Result (), 1, &pSorter, tArgs );
 	iTime = vexMicroTimer () - iStart;

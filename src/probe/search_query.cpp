@@ -246,6 +246,7 @@ SearchQuery_t::SearchQuery_t ( Request_c & tRequest )
 		m_dKilled.Add ( uint64_t ( iId ) );
 	m_dKilled.Uniq ();
 	m_iIndexWeight = tRequest.Int ( "index_weight", 1 );
+	m_bLocalDF = tRequest.Flag ( "local_df" );
 	m_bExplain = tRequest.Flag ( "explain" );
 	m_bStats = tRequest.Flag ( "stats" );
 	// the engine counts what it reads only for a query whose predicted time has a limit

@@ -14,6 +14,7 @@ struct SearchQuery_t
 	std::unique_ptr<CVexFilterSettings> m_pHaving; ///< null without a condition on groups
 	vex::Vector_T<uint64_t> m_dKilled;			   ///< hidden by an index that would be searched later, ascending
 	int m_iIndexWeight = 1;
+	bool m_bLocalDF = false; ///< words weigh the same in all parts of a live index
 	bool m_bExplain = false;
 	bool m_bStats = false;
 

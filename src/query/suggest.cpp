@@ -97,14 +97,16 @@ int vexLevenshtein ( const int * pWord1, int iLen1, const int * pWord2, int iLen
 
 namespace
 {
-/// Equal candidates stay in the order in which they were found, which is that of their texts.
+/// Equal candidates come in the order of their texts, wherever they were found.
 struct CmpSuggestOrder_fn
 {
+	const char * m_pTexts;
 	bool IsLess ( const SuggestWord_t & a, const SuggestWord_t & b ) const
 	{
 		if ( a.m_iDistance != b.m_iDistance )
 			return a.m_iDistance < b.m_iDistance;
-		return a.m_iDocs != b.m_iDocs ? a.m_iDocs > b.m_iDocs : a.m_iNameOffset < b.m_iNameOffset;
+		return a.m_iDocs != b.m_iDocs ? a.m_iDocs > b.m_iDocs
+									  : strcmp ( m_pTexts + a.m_iNameOffset, m_pTexts + b.m_iNameOffset ) < 0;
 	}
 };
 struct CmpSuggestHash_fn
@@ -187,8 +189,9 @@ public:
 		if ( m_iWorst )
 		{
 			const SuggestWord_t & tWorst = dMatched[m_iWorst];
+			// a word that comes in parts may still have more documents than the worst one
 			if ( iDistance > tWorst.m_iDistance ||
-				 ( iDistance == tWorst.m_iDistance && tWord.m_iDocs <= tWorst.m_iDocs ) )
+				 ( iDistance == tWorst.m_iDistance && tWord.m_iDocs <= tWorst.m_iDocs && !m_tRes.m_bMergeWords ) )
 			{
 				m_iRejected++;
 				return;
@@ -229,7 +232,7 @@ private:
 	{
 		if ( m_tRes.m_bMergeWords )
 			MergeDocs ();
-		m_tRes.m_dMatched.Sort ( CmpSuggestOrder_fn () );
+		m_tRes.m_dMatched.Sort ( CmpSuggestOrder_fn{ m_tRes.m_dBuf.Begin () } );
 		m_bSorted = true;
 	}
 	void MergeDocs ()

@@ -10,7 +10,7 @@
 //   disk_chunk_writer.h  the files of a chunk
 //   optimize.cpp         merges chunks
 //   attach.cpp           takes over a plain index, truncate.cpp removes everything
-//   rt_query.cpp         searches, over rt_posting_readers.h
+//   live_search.h        searches, over rt_posting_readers.h
 //   rt_expansion.h       words for wildcards, rt_keywords.cpp what the dictionary tells of words
 //   schema_change.cpp    attributes come and go, new settings of texts
 //   update_attributes.cpp, check_rt.h
@@ -137,8 +137,9 @@ public:
 	// For searches
 	VexChunkGuard_t GetReaderChunks () const;
 	bool IsWordDict () const { return m_bKeywords; }
-	/// For the keywords of a text that comes to the tokenizer.
-	CVexRefcountedPtr<CVexDict> GetQueryDict ( IVexTokenizer * pTokenizer, bool bAddSpecial ) const;
+	/// For the keywords of a text that comes to the tokenizer. The index's own tokenizers for queries need no change:
+	/// null.
+	CVexRefcountedPtr<CVexDict> GetQueryDict ( IVexTokenizer * pTokenizer ) const;
 	ExpansionContext_t MakeExpansionContext ( const VexChunkGuard_t & tGuard ) const;
 	/// The same as GetKeywords(), over a snapshot.
 	void DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
@@ -182,6 +183,7 @@ public:
 
 	bool FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) const override;
 	bool EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const override;
+	bool NeedsEarlyReject ( const CVexQueryContext & tCtx ) const override;
 	bool MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters, IVexMatchSorter ** ppSorters,
 		const CVexMultiQueryArgs & tArgs ) const override;
 	bool MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVexQueryResult ** ppResults,

@@ -81,15 +81,15 @@ static void MergeKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords )
 	}
 }
 
-CVexRefcountedPtr<CVexDict> RtIndex_t::GetQueryDict ( IVexTokenizer * pTokenizer, bool bAddSpecial ) const
+CVexRefcountedPtr<CVexDict> RtIndex_t::GetQueryDict ( IVexTokenizer * pTokenizer ) const
 {
 	CVexRefcountedPtr<CVexDict> pDict ( GetStatelessDict ( m_pDict.Ptr () ) );
 	if ( IsStarDict () && m_bKeywords )
 		SetupStarDict ( pDict, pTokenizer );
-	else if ( IsStarDict () )
+	else if ( IsStarDict () && pTokenizer )
 		pTokenizer->AddPlainChar ( '*' );
 	if ( m_tSettings.m_bIndexExactWords )
-		SetupExactDict ( pDict, pTokenizer, bAddSpecial );
+		SetupExactDict ( pDict, pTokenizer );
 	return pDict;
 }
 
@@ -110,8 +110,7 @@ bool RtIndex_t::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) cons
 	if ( dKeywords.IsEmpty () )
 		return true;
 	const VexChunkGuard_t tGuard = GetReaderChunks ();
-	const CVexRefcountedPtr<IVexTokenizer> pTokenizer ( m_pTokenizer->Clone ( VEX_CLONE_INDEX ) );
-	const CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ( pTokenizer.Ptr (), false );
+	const CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ( nullptr );
 	CVexRtQueryFilter tFilter ( tGuard, GetSegmentFormat () );
 	tFilter.m_pDict = pDict.Ptr ();
 	tFilter.FillKeywords ( dKeywords );
@@ -139,7 +138,7 @@ void RtIndex_t::DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, cons
 	CVexRtQueryFilter tFilter ( tGuard, GetSegmentFormat () );
 	tFilter.m_pTokenizer = m_pTokenizer->Clone ( VEX_CLONE_INDEX );
 	tFilter.m_pTokenizer->EnableTokenizedMultiformTracking ();
-	const CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ( tFilter.m_pTokenizer.Ptr (), false );
+	const CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ( tFilter.m_pTokenizer.Ptr () );
 	tFilter.m_pDict = pDict.Ptr ();
 	tFilter.m_pSettings = &m_tSettings;
 	tFilter.m_tFoldSettings = tSettings;

@@ -111,7 +111,9 @@ const CVexMatch & RtQwordPayload_t::GetNextDoc ( uint32_t * pInlineDocinfo )
 
 IVexQword * RtQwordSetup_t::QwordSpawn ( const XQKeyword_t & tWord ) const
 {
-	if ( tWord.m_pPayload )
-		return new RtQwordPayload_t ( static_cast<const RtSubstringPayload_t &> ( *tWord.m_pPayload ) );
-	return new RtQword_t;
+	IVexQword * pQword = tWord.m_pPayload
+							 ? new RtQwordPayload_t ( static_cast<const RtSubstringPayload_t &> ( *tWord.m_pPayload ) )
+							 : new RtQword_t;
+	pQword->m_bExcluded = tWord.m_bExcluded;
+	return pQword;
 }

@@ -1,7 +1,5 @@
 #include "rt/segment.h"
 
-#include "base/attr_types.h"
-
 std::atomic<int64_t> RtSegment_t::m_iSegments;
 
 RtRows_t::RtRows_t ()

@@ -14,6 +14,7 @@
 
 #pragma once
 
+#include "base/attr_types.h"
 #include "base/refcount.h"
 #include "base/sort.h"
 #include "base/vector.h"
@@ -63,6 +64,19 @@ struct RtRows_t : public IVexRefcountedMT
 		return iRow < 0 ? nullptr : GetRow ( iRow );
 	}
 	int FindRowNumber ( uint64_t uID ) const;
+	/// For ascending ids, which mostly lie as many rows apart as they differ. uOffset is how much the last found id and
+	/// its row did; it may start with anything.
+	const uint32_t * FindNextRow ( uint64_t uID, uint64_t & uOffset ) const
+	{
+		const uint64_t uRow = uID - uOffset;
+		if ( uRow < uint64_t ( m_iRowCount ) && vexRowDocid ( GetRow ( int64_t ( uRow ) ) ) == uID ) [[likely]]
+			return GetRow ( int64_t ( uRow ) );
+		const int iRow = FindRowNumber ( uID );
+		if ( iRow < 0 )
+			return nullptr;
+		uOffset = uID - uint64_t ( iRow );
+		return GetRow ( iRow );
+	}
 	int64_t GetUsedRam () const;
 };
 

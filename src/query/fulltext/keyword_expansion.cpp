@@ -179,6 +179,9 @@ private:
 	{
 		tContext.m_pResult->AddStat ( tWord.m_sWord, 0, 0 );
 		tNode.m_dWords[0].m_bExpanded = true;
+		// looked up without its stars it would find words that only share their stem with it
+		if ( tContext.m_bHasExactForms )
+			tNode.m_dWords[0].m_sWord = vexFormat ( "%c%s", MAGIC_WORD_HEAD_NONSTEMMED, tWord.m_sWord.cstr () );
 		return;
 	}
 	tContext.m_pResult->AddStat ( tWord.m_sWord, tArgs.m_iTotalDocs, tArgs.m_iTotalHits );

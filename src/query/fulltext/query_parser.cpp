@@ -238,3 +238,9 @@ QueryParser_i * vexCreatePlainQueryParser ()
 {
 	return new QueryParserPlain_c;
 }
+
+const QueryParser_i & vexGetQueryParser ( const CVexQuery & tQuery )
+{
+	static const QueryParserPlain_c tPlain;
+	return tQuery.m_pQueryParser ? *tQuery.m_pQueryParser : tPlain;
+}

@@ -27,6 +27,8 @@ public:
 
 /// The caller owns it.
 QueryParser_i * vexCreatePlainQueryParser ();
+/// That of the query, or the plain one.
+const QueryParser_i & vexGetQueryParser ( const CVexQuery & tQuery );
 
 /// The plain query language. The request may be null: it only names a plugin that filters the words.
 [[nodiscard]] bool vexParseExtendedQuery ( XQQuery_t & tOut, const char * sQuery, const CVexQuery * pQuery,

@@ -63,6 +63,8 @@ uint64_t CVexDictStarV8::GetWordID ( uint8_t * pWord )
 		sKey[iKey++] = MAGIC_WORD_HEAD;
 	int iStart = bHeadStar ? 1 : 0;
 	int iEnd = iLength - ( bTailStar ? 1 : 0 );
+	if ( iStart == iEnd && m_pDict->GetSettings ().m_bKeywordsDict )
+		return 0; // nothing but stars
 	memcpy ( sKey + iKey, pWord + iStart, iEnd - iStart );
 	iKey += iEnd - iStart;
 	if ( bWhole )
@@ -77,19 +79,21 @@ uint64_t CVexDictExact::GetWordID ( uint8_t * pWord )
 		return 0;
 	if ( *pWord == '=' )
 		*pWord = MAGIC_WORD_HEAD_NONSTEMMED;
+	if ( *pWord == MAGIC_WORD_HEAD_NONSTEMMED && !pWord[1] && m_pDict->GetSettings ().m_bKeywordsDict )
+		return 0;
 	return *pWord < 0x20 ? m_pDict->GetWordIDNonStemmed ( pWord ) : m_pDict->GetWordID ( pWord );
 }
 
 void SetupStarDict ( CVexRefcountedPtr<CVexDict> & pDict, IVexTokenizer * pTokenizer )
 {
-	pTokenizer->AddPlainChar ( '*' );
+	if ( pTokenizer )
+		pTokenizer->AddPlainChar ( '*' );
 	pDict = new CVexDictStarV8 ( pDict.Ptr (), true );
 }
 
-void SetupExactDict ( CVexRefcountedPtr<CVexDict> & pDict, IVexTokenizer * pTokenizer, bool bAddSpecial )
+void SetupExactDict ( CVexRefcountedPtr<CVexDict> & pDict, IVexTokenizer * pTokenizer )
 {
-	pTokenizer->AddPlainChar ( '=' );
-	if ( bAddSpecial )
-		pTokenizer->AddSpecials ( "=" );
+	if ( pTokenizer )
+		pTokenizer->AddPlainChar ( '=' );
 	pDict = new CVexDictExact ( pDict.Ptr () );
 }

@@ -86,7 +86,7 @@ public:
 	uint64_t GetWordID ( uint8_t * pWord ) override;
 };
 
-// Live indexes put these around the dictionary of a search, whose tokenizer then keeps the marks in words.
+// Live indexes put these around the dictionary of a request, whose tokenizer then keeps the marks in words. It is null
+// when it does so already.
 void SetupStarDict ( CVexRefcountedPtr<CVexDict> & pDict, IVexTokenizer * pTokenizer );
-/// With bAddSpecial the mark is an operator of the query language too.
-void SetupExactDict ( CVexRefcountedPtr<CVexDict> & pDict, IVexTokenizer * pTokenizer, bool bAddSpecial );
+void SetupExactDict ( CVexRefcountedPtr<CVexDict> & pDict, IVexTokenizer * pTokenizer );

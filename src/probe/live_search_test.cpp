@@ -1,0 +1,176 @@
+// Live indexes answer as plain ones do, wherever their documents lie.
+
+#include "probe/test_probe.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+namespace
+{
+std::string IndexConfig ( const std::string & sName, const std::string & sKeys )
+{
+	return "index " + sName + " {\ntype = rt\npath = " + sName +
+		   "\nrt_field = title\nrt_field = body\nrt_attr_uint = gid\nrt_attr_string = tag\n" + sKeys + "\n}\n";
+}
+
+/// Requests for one index, as they are needed before and after its name.
+class Requests_c
+{
+public:
+	std::string m_sAll;
+
+	void Do ( const std::string & sIndex, const std::string & sOperation, const std::string & sFields = "" )
+	{
+		m_sAll += R"({"do":")" + sOperation + R"(","index":")" + sIndex + "\"" + ( sFields.empty () ? "" : "," ) +
+				  sFields + "}\n";
+		m_iRequests++;
+	}
+	void Put ( const std::string & sIndex, int iID, const std::string & sTitle, const std::string & sBody = "",
+		const std::string & sTag = "" )
+	{
+		Do ( sIndex, "replace",
+			R"("doc":{"id":)" + std::to_string ( iID ) + R"(,"title":")" + sTitle + R"(","body":")" + sBody +
+				R"(","gid":)" + std::to_string ( iID % 7 ) + R"(,"tag":")" + sTag + "\"}" );
+	}
+	size_t GetCount () const { return m_iRequests; }
+
+private:
+	size_t m_iRequests = 0;
+};
+} // namespace
+
+TEST ( LiveSearch, TellsWhatItsPartsHaveInCommon )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "" ) );
+	Requests_c tOld;
+	tOld.Do ( "live", "search", R"("query":"(fox")" );
+	tOld.Put ( "live", 1, "red foxes", "", "Beta" );
+	tOld.Put ( "live", 2, "blue foxes", "", "beta" );
+	tOld.Do ( "live", "commit" );
+	tOld.Do ( "live", "chunk" );
+	const std::vector<std::string> dOld = SplitLines ( tProbe.Ask ( tOld.m_sAll ) );
+	EXPECT_EQ ( 0u, dOld[0].find ( R"({"error":"syntax error)" ) ) << dOld[0];
+
+	// new documents have other words than the old ones; both are looked for
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "morphology = stem_en" ) );
+	Requests_c tNew;
+	tNew.Do ( "live", "reconfigure" );
+	for ( int i = 3; i < 9; i++ )
+		tNew.Put ( "live", i, "foxes " + std::string ( 1, char ( 'a' + i ) ), "", "BETA" );
+	tNew.Do ( "live", "commit" );
+	const size_t uFirst = tNew.GetCount ();
+	tNew.Do ( "live", "search", R"("query":"foxes","ranker":"none","limit":0)" );
+	tNew.Do ( "live", "search", R"("query":"foxes","filters":[{"attr":"tag","string":"beta"}],"limit":0)" );
+	tNew.Do ( "live", "search",
+		R"("query":"foxes","filters":[{"attr":"tag","string":"BETA"}],"limit":0,"collation":"libc_cs")" );
+	tNew.Do ( "live", "search", R"("query":"foxes -red","ranker":"expr","ranker_expr":"query_word_count","limit":2)" );
+	tNew.Do ( "live", "search", R"("query":"foxes","limit":0,"stats":true)" );
+	const std::vector<std::string> dNew = SplitLines ( tProbe.Ask ( tNew.m_sAll ) );
+	ASSERT_EQ ( tNew.GetCount (), dNew.size () );
+	EXPECT_EQ ( R"({"total":8,"matches":[],"words":[["foxes",2,2],["fox",6,6]],)"
+				R"("warning":"index 'live': query word(s) mismatch: fox"})",
+		dNew[uFirst] );
+	EXPECT_EQ ( 0u, dNew[uFirst + 1].find ( R"({"total":8,)" ) ) << dNew[uFirst + 1];
+	EXPECT_EQ ( 0u, dNew[uFirst + 2].find ( R"({"total":6,)" ) ) << dNew[uFirst + 2];
+	EXPECT_NE ( std::string::npos, dNew[uFirst + 3].find ( R"("weight":1,)" ) ) << dNew[uFirst + 3];
+	EXPECT_EQ ( std::string::npos, dNew[uFirst + 3].find ( R"("weight":2,)" ) ) << dNew[uFirst + 3];
+	EXPECT_NE ( std::string::npos, dNew[uFirst + 4].find ( R"("fetched":[8,0,0])" ) ) << dNew[uFirst + 4];
+}
+
+TEST ( LiveSearch, EqualsThatOfAPlainIndex )
+{
+	const char * const dWords[] = { "apple", "apples", "maple", "ample", "run", "running", "rerun", "fox", "foxes",
+		"red", "blue", "the", "of", "w1", "w12", "w123" };
+	for ( const char * sKeys : { "min_infix_len = 2", "min_infix_len = 2\nmorphology = stem_en\nindex_exact_words = 1",
+			  "dict = crc\nmorphology = stem_en" } )
+	{
+		std::mt19937 tRandom ( 19 );
+		const auto fnWord = [&] { return std::string ( dWords[std::min ( tRandom () % 16, tRandom () % 16 )] ); };
+		const auto fnText = [&]
+		{
+			std::string sText;
+			for ( unsigned i = tRandom () % 9; i--; )
+				sText += fnWord () + " ";
+			return sText;
+		};
+		const TestProbe_c tProbe;
+		tProbe.Write ( "x.conf", R"(
+source s {
+type = tsvpipe
+tsvpipe_command = cat docs.tsv
+tsvpipe_field = title
+tsvpipe_field = body
+tsvpipe_attr_uint = gid
+tsvpipe_attr_string = tag
+}
+index main {
+source = s
+path = main
+)" + std::string ( sKeys ) + "\n}\n" +
+									 IndexConfig ( "memory", sKeys ) + IndexConfig ( "mixed", sKeys ) );
+		constexpr int DOCUMENTS = 300;
+		std::string sRows;
+		Requests_c tRequests;
+		std::string dTexts[DOCUMENTS + 1][2];
+		for ( int i = 1; i <= DOCUMENTS; i++ )
+		{
+			for ( std::string & sText : dTexts[i] )
+				sText = fnText ();
+			sRows += std::to_string ( i ) + "\t" + dTexts[i][0] + "\t" + dTexts[i][1] + "\t" +
+					 std::to_string ( i % 7 ) + "\tt\n";
+			tRequests.Put ( "memory", i, dTexts[i][0], dTexts[i][1], "t" );
+			if ( i % 11 == 0 || i == DOCUMENTS )
+				tRequests.Do ( "memory", "commit" );
+		}
+		tProbe.Write ( "docs.tsv", sRows );
+		ASSERT_TRUE ( tProbe.Index ( "main" ).starts_with ( "[0] " ) );
+		// other texts come first, and some documents that are deleted later
+		for ( int i = 1; i <= 2 * DOCUMENTS + 1; i++ )
+		{
+			const int iID = i * 5 % ( DOCUMENTS + 1 );
+			if ( i > DOCUMENTS && iID )
+				tRequests.Put ( "mixed", iID, dTexts[iID][0], dTexts[iID][1], "t" );
+			else if ( i <= DOCUMENTS )
+				tRequests.Put ( "mixed", i % 3 ? i : i + 1000, fnText (), fnText () );
+			else
+				continue;
+			if ( i % 13 == 0 )
+				tRequests.Do ( "mixed", "commit" );
+			if ( i % 117 == 0 )
+				tRequests.Do ( "mixed", "chunk" );
+		}
+		for ( int i = 3; i <= DOCUMENTS; i += 3 )
+			tRequests.Do ( "mixed", "delete", R"("ids":[)" + std::to_string ( i + 1000 ) + "]" );
+		tRequests.Do ( "mixed", "commit" );
+
+		const size_t uFirst = tRequests.GetCount ();
+		std::vector<std::string> dQueries;
+		for ( int i = 0; i < 120; i++ )
+		{
+			const std::string a = fnWord (), b = fnWord (), c = fnWord ();
+			const std::string dForms[] = { a, a + " " + b, a + " | " + b, a + " -" + b, "\\\"" + a + " " + b + "\\\"",
+				"\\\"" + a + " " + b + " " + c + "\\\"~5", "@title " + a + " @body " + b, a + " NEAR/3 " + b,
+				a + " << " + b, "^" + a + " | " + b + "$", a.substr ( 0, 2 ) + "* " + b,
+				"*" + a.substr ( 1 ) + " -" + b, "(" + a + " | " + b + ") " + c, a + " MAYBE " + b };
+			dQueries.push_back ( dForms[tRandom () % std::size ( dForms )] );
+			const std::string sQuery = R"("query":")" + dQueries.back () + R"(","limit":1000,"select":"id",)";
+			const std::string sCondition =
+				i % 3 ? "" : R"("filters":[{"attr":"gid","range":[2,)" + std::to_string ( 2 + i % 5 ) + "]}],";
+			for ( const char * sIndex : { "main", "memory" } )
+				tRequests.Do ( sIndex, "search", sQuery + sCondition + R"("sort":"@weight desc, @id asc")" );
+			// rarity counts dead documents too
+			for ( const char * sIndex : { "main", "mixed" } )
+				tRequests.Do ( sIndex, "search", sQuery + sCondition + R"("ranker":"wordcount","sort":"@id asc")" );
+		}
+		const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) );
+		ASSERT_EQ ( tRequests.GetCount (), dAnswers.size () ) << dAnswers.back ();
+		for ( size_t i = 0; i < dQueries.size (); i++ )
+		{
+			const std::string * pAnswers = &dAnswers[uFirst + 4 * i];
+			EXPECT_EQ ( pAnswers[0], pAnswers[1] ) << sKeys << ": " << dQueries[i];
+			const auto fnMatches = [] ( const std::string & s ) { return s.substr ( 0, s.find ( R"("words":)" ) ); };
+			EXPECT_EQ ( fnMatches ( pAnswers[2] ), fnMatches ( pAnswers[3] ) ) << sKeys << ": " << dQueries[i];
+		}
+	}
+}

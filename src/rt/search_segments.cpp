@@ -1,0 +1,197 @@
+// The memory of a live index within its searches.
+
+#include "base/random.h"
+#include "match/ranker_factory.h"
+#include "query/fulltext/keyword_expansion.h"
+#include "query/fulltext/query_height.h"
+#include "query/fulltext/query_parser.h"
+#include "query/fulltext/query_rewrites.h"
+#include "rt/live_search.h"
+#include "rt/rt_index.h"
+#include "text/field_filter.h"
+
+#include <climits>
+
+bool LiveSearch_c::ParseText ( bool & bScan )
+{
+	const CVexIndexSettings & tSettings = m_tIndex.GetSettings ();
+	m_pDict = m_tIndex.GetQueryDict ( nullptr );
+	vex::Vector_T<uint8_t> dFiltered;
+	const char * sText = vexFilterQueryText ( m_tIndex.GetFieldFilter (), m_tQuery.m_sQuery.cstr (), dFiltered );
+	SwitchState ( VEX_QSTATE_PARSE );
+	const QueryParser_i & tParser = vexGetQueryParser ( m_tQuery );
+	if ( !tParser.ParseQuery ( m_tParsed, sText, &m_tQuery, m_tIndex.GetQueryTokenizer (),
+			 m_tIndex.GetJsonQueryTokenizer (), &m_tIndex.GetInternalSchema (), m_pDict.Ptr (), tSettings ) )
+		return vexFail ( m_tResult.m_sError, "%s", m_tParsed.m_sParseError.scstr () );
+	if ( !m_tParsed.m_sParseWarning.IsEmpty () )
+		m_tResult.m_sWarning = m_tParsed.m_sParseWarning;
+	bScan = tParser.IsFullscan ( m_tParsed );
+	if ( bScan )
+		return true;
+	// the rewrites walk the tree recursively, so a deep one must not get that far
+	if ( !vexCheckQueryHeight ( m_tParsed.m_pRoot, m_tResult.m_sError ) )
+		return false;
+
+	SwitchState ( VEX_QSTATE_TRANSFORMS );
+	vexTransformExtendedQuery ( &m_tParsed.m_pRoot, tSettings, m_tQuery.m_bSimplify, &m_tIndex );
+	if ( const int iFlags =
+			 ExpandKeywords ( m_tIndex.m_iExpandKeywords, QueryOption_e ( m_tQuery.m_iExpandKeywords ), tSettings ) )
+		m_tParsed.m_pRoot = vexQueryExpandKeywords ( m_tParsed.m_pRoot, tSettings, iFlags );
+	if ( tSettings.m_uLemmatizeAllMask )
+		TransformAotFilter ( m_tParsed.m_pRoot, *m_pDict, tSettings );
+	if ( m_tIndex.IsWordDict () && m_tIndex.IsStarDict () )
+	{
+		ExpansionContext_t tContext = m_tIndex.MakeExpansionContext ( m_tGuard );
+		tContext.m_pResult = &m_tResult;
+		tContext.m_pPayloads = &m_dPayloads;
+		tContext.m_bAllowPayload = !( m_tQuery.m_uDebugFlags & 1 );
+		m_tParsed.m_pRoot = vexExpandXQNode ( m_tParsed.m_pRoot, tContext );
+	}
+	m_tParsed.m_bKeepZoneSpans = m_tQuery.m_bZSlist;
+	return vexCheckQueryHeight ( m_tParsed.m_pRoot, m_tResult.m_sError );
+}
+
+bool LiveSearch_c::CreateRanker ()
+{
+	m_tCtx.BindWeights ( &m_tQuery, m_tIndex.GetInternalSchema (), m_tResult.m_sWarning );
+	m_pSetup = std::make_unique<RtQwordSetup_t> ( m_tGuard, m_tIndex.GetSegmentFormat () );
+	m_pSetup->m_pDict = m_pDict;
+	m_pSetup->m_pIndex = &m_tIndex;
+	m_pSetup->m_eDocinfo = VEX_DOCINFO_EXTERN;
+	m_pSetup->m_iDynamicRowitems = m_pSchema->GetDynamicSize ();
+	m_pSetup->m_iMaxTimer = m_iDeadline;
+	m_pSetup->m_pWarning = &m_tResult.m_sWarning;
+	m_pSetup->m_pCtx = &m_tCtx;
+	if ( m_bPredict )
+		m_pSetup->m_pStats = &m_tStats;
+	m_pRanker.reset ( vexCreateRanker ( m_tParsed, &m_tQuery, &m_tResult, *m_pSetup, m_tCtx, *m_pSchema ) );
+	if ( !m_pRanker )
+		return false;
+	m_tCtx.SetupExtraData ( m_pRanker.get (), m_dSorters.GetLength () == 1 ? m_dSorters[0] : nullptr );
+	WarnOfOtherWords ();
+
+	int iCapacity = 0;
+	for ( const IVexMatchSorter * pSorter : m_dSorters )
+		iCapacity += pSorter->m_iMatchCapacity;
+	m_pRanker->ExtraData ( EXTRA_SET_MAXMATCHES, reinterpret_cast<void **> ( &iCapacity ) );
+	int64_t iPoolSize = 0;
+	if ( m_pRanker->ExtraData ( EXTRA_GET_POOL_SIZE, reinterpret_cast<void **> ( &iPoolSize ) ) && iPoolSize > INT_MAX )
+		return vexFail (
+			m_tResult.m_sError, "ranking factors pool too big (%d Mb), reduce max_matches", int ( iPoolSize >> 20 ) );
+	return true;
+}
+
+/// False when enough were found.
+bool LiveSearch_c::PushMatch ( CVexMatch & tMatch, IVexRanker * pRanker )
+{
+	bool bNew = false;
+	for ( IVexMatchSorter * pSorter : m_dSorters )
+	{
+		bNew |= pSorter->Push ( tMatch );
+		if ( pRanker && m_tCtx.m_uPackedFactorFlags & 1 )
+		{
+			pRanker->ExtraData ( EXTRA_SET_MATCHPUSHED, reinterpret_cast<void **> ( &pSorter->m_iJustPushed ) );
+			pRanker->ExtraData ( EXTRA_SET_MATCHPOPPED, reinterpret_cast<void **> ( &pSorter->m_dJustPopped ) );
+		}
+	}
+	return !bNew || m_iCutoff < 0 || --m_iCutoff;
+}
+
+void LiveSearch_c::ScanSegments ()
+{
+	SwitchState ( VEX_QSTATE_FULLSCAN );
+	CVexMatch tMatch;
+	tMatch.Reset ( m_pSchema->GetDynamicSize () );
+	const bool bRandomize = m_dSorters[0]->m_bRandomize;
+	for ( int iSegment = 0; iSegment < m_tGuard.m_dRamSegs.GetLength (); iSegment++ )
+	{
+		const RtSegmentView_t & tView = m_tGuard.m_dRamSegs[iSegment];
+		SetPools ( iSegment );
+		RtRowIterator_t tRows ( *tView.m_pRows, tView.m_pKilledIds->m_dIds );
+		while ( const uint32_t * pRow = tRows.GetNextAliveRow () )
+		{
+			m_tStats.m_iFetchedDocs++;
+			tMatch.m_uDocID = vexRowDocid ( pRow );
+			m_tCtx.AttachRow ( tMatch, pRow );
+			tMatch.m_iWeight = m_tArgs.m_iIndexWeight;
+			m_tCtx.CalcFilter ( tMatch );
+			bool bMore = true;
+			if ( !m_tCtx.m_pFilter || m_tCtx.m_pFilter->Eval ( tMatch ) )
+			{
+				if ( bRandomize )
+					tMatch.m_iWeight = int ( ( vexRand () & 0xFFFF ) * uint32_t ( m_tArgs.m_iIndexWeight ) );
+				m_tCtx.CalcSort ( tMatch );
+				tMatch.m_iTag = iSegment + 1;
+				bMore = PushMatch ( tMatch, nullptr );
+				m_tCtx.FreeDataSort ( tMatch );
+			}
+			m_tCtx.FreeDataFilter ( tMatch );
+			if ( !bMore )
+				return;
+		}
+		if ( IsLate () )
+			return;
+	}
+}
+
+void LiveSearch_c::SearchSegments ()
+{
+	m_tCtx.m_bLookupFilter =
+		!m_tQuery.m_dFilters.IsEmpty () || !m_tCtx.m_dCalcFilter.IsEmpty () || m_pRanker->ReadsAttributes ();
+	m_tCtx.m_bLookupSort = !m_tCtx.m_bLookupFilter;
+	for ( int iSegment = 0; iSegment < m_tGuard.m_dRamSegs.GetLength (); iSegment++ )
+		if ( !SearchSegment ( iSegment ) )
+			return;
+}
+
+/// False when enough were found.
+bool LiveSearch_c::SearchSegment ( int iSegment )
+{
+	SwitchState ( VEX_QSTATE_INIT_SEGMENT );
+	SetPools ( iSegment );
+	m_pSetup->m_iSegment = iSegment;
+	m_pRanker->Reset ( *m_pSetup );
+	const RtRows_t & tRows = *m_tGuard.m_dRamSegs[iSegment].m_pRows;
+	ExprMvaPool_t tMva{ tRows.m_dMvaPool.Begin (), 0, false };
+	m_pRanker->ExtraData ( EXTRA_SET_MVAPOOL, reinterpret_cast<void **> ( &tMva ) );
+	m_pRanker->ExtraData (
+		EXTRA_SET_STRINGPOOL, reinterpret_cast<void **> ( const_cast<uint8_t *> ( tRows.m_dStringPool.Begin () ) ) );
+
+	const bool bRandomize = m_dSorters[0]->m_bRandomize;
+	CVexMatch * pMatches = m_pRanker->GetMatchesBuffer ();
+	while ( const int iMatches = m_pRanker->GetMatches () )
+	{
+		SwitchState ( VEX_QSTATE_SORT );
+		for ( CVexMatch * pMatch = pMatches; pMatch < pMatches + iMatches; pMatch++ )
+		{
+			if ( m_tCtx.m_bLookupSort )
+			{
+				const uint32_t * pRow = tRows.FindNextRow ( pMatch->m_uDocID, m_tCtx.m_uRowOffset );
+				if ( !pRow )
+				{
+					m_tCtx.m_iBadRows++;
+					continue;
+				}
+				m_tCtx.AttachRow ( *pMatch, pRow );
+			}
+			pMatch->m_iWeight = int ( ( bRandomize ? vexRand () & 0xFFFF : uint32_t ( pMatch->m_iWeight ) ) *
+									  uint32_t ( m_tArgs.m_iIndexWeight ) );
+			m_tCtx.CalcSort ( *pMatch );
+			bool bMore = true;
+			if ( !m_tCtx.m_pWeightFilter || m_tCtx.m_pWeightFilter->Eval ( *pMatch ) )
+			{
+				pMatch->m_iTag = iSegment + 1;
+				bMore = PushMatch ( *pMatch, m_pRanker.get () );
+			}
+			m_tCtx.FreeDataFilter ( *pMatch );
+			m_tCtx.FreeDataSort ( *pMatch );
+			if ( !bMore )
+			{
+				while ( ++pMatch < pMatches + iMatches )
+					m_tCtx.FreeDataFilter ( *pMatch );
+				return false;
+			}
+		}
+	}
+	return true;
+}
