@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "rt/binlog_record.h"
 #include "rt/binlog_writer.h"
 #include "rt/live_fixture.h"
 
@@ -60,4 +61,28 @@ inline Model_t Contents ( LiveFixture_c & tLive )
 		EXPECT_TRUE ( hContents.emplace ( uID, pRow ? pRow[2] : 0 ).second ) << uID << " is there twice";
 	}
 	return hContents;
+}
+
+/// The records of a log in hex, one a line: each with the time 1, and the checksum that belongs to it.
+inline std::string RecordsAtTimeOne ( const std::string & sLog )
+{
+	std::string sRecords;
+	for ( size_t uStart = BINLOG_HEADER; uStart < sLog.size (); )
+	{
+		const size_t uEnd = std::min ( sLog.find ( "TXN!", uStart + 1 ), sLog.size () );
+		// marker, kind, number of the index; for a new index the length of its name and the name; number of the change
+		const bool bNewIndex = sLog[uStart + 4] == 3;
+		const size_t uTime = uStart + ( bNewIndex ? 11 + size_t ( sLog[uStart + 6] ) : 7 );
+		size_t uAfter = uTime;
+		while ( sLog[uAfter++] & 0x80 )
+			;
+		BinlogRecord_c tRecord;
+		tRecord.PutBytes ( sLog.data () + uStart, int64_t ( uTime - uStart ) );
+		tRecord.Zip ( 1 );
+		tRecord.PutBytes ( sLog.data () + uAfter, int64_t ( uEnd - 4 - uAfter ) );
+		tRecord.PutCrc ( 0 );
+		sRecords += BinToHex ( tRecord.m_dBytes ).scstr () + std::string ( "\n" );
+		uStart = uEnd;
+	}
+	return sRecords;
 }

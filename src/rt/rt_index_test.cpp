@@ -1,4 +1,5 @@
 #include "rt/live_fixture.h"
+#include "rt/reconfigure.h"
 #include "rt/segment_codecs.h"
 
 #include <map>
@@ -111,6 +112,16 @@ TEST ( RtIndex, KeepsItsFilesReadable )
 	for ( const auto & tFile : dFiles )
 		EXPECT_EQ ( tFile.m_sHex, tLive.m_tFolder.Hex ( tFile.m_sFile ) ) << tFile.m_sFile;
 	EXPECT_FALSE ( std::filesystem::exists ( tLive.m_tFolder.Folder () + "/rt.ram" ) );
+
+	LiveFixture_c tMany;
+	tMany.Open ();
+	for ( uint64_t uID = 1; uID <= 300; uID++ )
+		ASSERT_TRUE ( tMany.Add ( { uID, "red" } ) );
+	ASSERT_EQ ( 0, tMany.Commit () );
+	ASSERT_TRUE ( tMany.Index ().ForceDiskChunk ( tMany.m_sError ) );
+	EXPECT_EQ ( "01000000000000", tMany.m_tFolder.Hex ( "rt.0.vxe" ) );
+	EXPECT_EQ ( "01a072656401822c822c01010000", tMany.m_tFolder.Hex ( "rt.0.vxi" ).substr ( 0, 28 ) );
+	EXPECT_EQ ( 0x7f001b00b4b98d90u, vexGetSettingsFNV ( CVexIndexSettings () ) );
 }
 
 TEST ( RtIndex, MergesSmallSegments )
@@ -183,16 +194,33 @@ TEST ( RtIndex, LeavesTheFilesOfAnotherProcessAlone )
 	LiveFixture_c tLive;
 	tLive.Open ();
 	tLive.AddAnimals ();
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) && tLive.Add ( { 4, "green bird" }, true ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
 	ASSERT_TRUE ( tLive.Index ().ForceRamFlush ( false, tLive.m_sError ) );
-	const std::string sRam = tLive.m_tFolder.Hex ( "rt.ram" );
+	const auto fnFiles = [&]
+	{
+		std::map<std::string, std::string> hFiles;
+		for ( const auto & tFile : std::filesystem::directory_iterator ( tLive.m_tFolder.Folder () ) )
+			if ( tFile.path ().extension () != ".lock" ) // who closes it loses the lock
+				hFiles[tFile.path ().filename ()] = tLive.m_tFolder.Hex ( tFile.path ().filename ().c_str () );
+		return hFiles;
+	};
+	const auto hBefore = fnFiles ();
+	ASSERT_GT ( hBefore.size (), 10u );
 	// locks belong to the process, so another one must try
 	EXPECT_EXIT (
 		{
-			const bool bOpened = tLive.TryOpen () != nullptr;
-			_exit ( bOpened || !strstr ( tLive.m_sError.scstr (), "failed to lock" ) );
+			std::unique_ptr<RtIndex_t> pIndex ( vexCreateIndexRT (
+				tLive.Index ().GetInternalSchema (), "rt", 1 << 20, tLive.m_tFolder.Path ( "rt" ).cstr (), true ) );
+			pIndex->SetTokenizer ( tLive.Index ().GetTokenizer () );
+			pIndex->SetDictionary ( tLive.Index ().GetDictionary () );
+			const bool bOpened = pIndex->Prealloc ( false );
+			const bool bSaysWhy = strstr ( pIndex->GetLastError ().scstr (), "failed to lock" );
+			pIndex.reset ();
+			_exit ( bOpened || !bSaysWhy );
 		},
 		testing::ExitedWithCode ( 0 ), "" );
-	EXPECT_EQ ( sRam, tLive.m_tFolder.Hex ( "rt.ram" ) );
+	EXPECT_EQ ( hBefore, fnFiles () );
 }
 
 TEST ( RtIndex, RefusesDamagedFiles )

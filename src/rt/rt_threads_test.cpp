@@ -109,3 +109,46 @@ TEST ( RtThreads, UpdatesStayWhileFilesAreWrittenAnew )
 		}
 	}
 }
+
+TEST ( RtThreads, DeletedDocumentsStayDeadWhileTheyAreSaved )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	tLive.AddAnimals ();
+	vexSetThrottling ( 50, 0 );
+	std::atomic<bool> bDone{ false };
+	std::thread tSave (
+		[&]
+		{
+			CVexString sError;
+			EXPECT_TRUE ( tLive.Index ().ForceDiskChunk ( sError ) ) << sError.scstr ();
+			bDone = true;
+		} );
+	while ( !bDone && !std::filesystem::exists ( tLive.m_tFolder.Folder () + "/rt.0.vxd" ) )
+		std::this_thread::yield ();
+	EXPECT_EQ ( 1, tLive.Delete ( { 2 } ) );
+	EXPECT_EQ ( 0, tLive.Delete ( { 2 } ) );
+	EXPECT_TRUE ( tLive.Add ( { 1, "red fox", 11 }, true ) );
+	EXPECT_EQ ( 1, tLive.Commit () );
+	EXPECT_FALSE ( bDone );
+	CVexQuery tQuery;
+	tQuery.m_eSort = VEX_SORT_EXTENDED;
+	tQuery.m_sSortBy = "@id asc";
+	int iWhileSaving = 0;
+	for ( bool bLast = false; !bLast; )
+	{
+		bLast = bDone;
+		iWhileSaving += !bLast;
+		for ( const char * sText : { "", "red | fox" } )
+		{
+			tQuery.m_sQuery = sText;
+			ASSERT_EQ ( "1 3", tLive.Search ( tQuery ) ) << iWhileSaving;
+		}
+	}
+	EXPECT_GT ( iWhileSaving, 0 );
+	tSave.join ();
+	vexSetThrottling ( 0, 0 );
+	EXPECT_EQ ( 2, tLive.Index ().GetStats ().m_iTotalDocuments );
+	tLive.Open ();
+	EXPECT_EQ ( "1 3", tLive.Search ( tQuery ) );
+}

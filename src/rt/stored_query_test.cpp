@@ -3,8 +3,7 @@
 #include "base/test_folder.h"
 #include "base/writer.h"
 #include "index/binlog.h"
-#include "rt/binlog_record.h"
-#include "rt/binlog_writer.h"
+#include "rt/logged_fixture.h"
 #include "rt/stored_query.h"
 
 #include <gtest/gtest.h>
@@ -181,30 +180,12 @@ TEST ( StoredQuery, GoesToTheLogWithEachChange )
 	EXPECT_TRUE ( g_pBinlog->BinlogPqDelete ( &iTID, "stored", &uID, 1, nullptr ) );
 	EXPECT_EQ ( 2, iTID );
 
-	// Each record with the time 1 and the checksum that belongs to it.
 	const std::string sLog = tFolder.ReadText ( "binlog.001" );
 	vexRTDone ();
-	std::string sRecords;
-	for ( size_t uStart = BINLOG_HEADER; uStart < sLog.size (); )
-	{
-		const size_t uEnd = std::min ( sLog.find ( "TXN!", uStart + 1 ), sLog.size () );
-		const bool bNewIndex = sLog[uStart + 4] == 3;
-		const size_t uTime = uStart + ( bNewIndex ? 17 : 7 );
-		size_t uAfter = uTime;
-		while ( sLog[uAfter++] & 0x80 )
-			;
-		BinlogRecord_c tRecord;
-		tRecord.PutBytes ( sLog.data () + uStart, int64_t ( uTime - uStart ) );
-		tRecord.Zip ( 1 );
-		tRecord.PutBytes ( sLog.data () + uAfter, int64_t ( uEnd - 4 - uAfter ) );
-		tRecord.PutCrc ( 0 );
-		sRecords += Hex ( tRecord.m_dBytes ) + "\n";
-		uStart = uEnd;
-	}
 	EXPECT_EQ ( "54584e2103000600000073746f72656401018df0952f\n54584e2106000101" + std::string ( RED_FOX ) +
 					"7215bd16\n54584e210700020101010000000"
 					"0d3853813\n",
-		sRecords );
+		RecordsAtTimeOne ( sLog ) );
 }
 
 TEST ( StoredQuery, RaisesTheLastChangeWithoutALogToo )
