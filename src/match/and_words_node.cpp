@@ -13,11 +13,12 @@ ExtAndWords_c * ExtAndWords_c::Create (
 	for ( const ExtNode_i * pOperand : dOperands )
 		if ( typeid ( *pOperand ) != typeid ( ExtTerm_c ) || !static_cast<const ExtTerm_c *> ( pOperand )->CanJoin () )
 			return nullptr;
-	return new ExtAndWords_c ( dOperands, pNodepos );
+	return new ExtAndWords_c ( dOperands, tSetup.m_bReadsHits, pNodepos );
 }
 
-ExtAndWords_c::ExtAndWords_c ( const ExtOperands_t & dOperands, const uint16_t * pNodepos )
-	: m_iWords ( int ( dOperands.GetLength () ) ), m_dWords ( new Word_t[size_t ( m_iWords )] )
+ExtAndWords_c::ExtAndWords_c ( const ExtOperands_t & dOperands, bool bReadsHits, const uint16_t * pNodepos )
+	: m_iWords ( int ( dOperands.GetLength () ) ), m_dWords ( new Word_t[size_t ( m_iWords )] ),
+	  m_bReadsHits ( bReadsHits )
 {
 	m_iAtomPos = dOperands[0]->m_iAtomPos;
 	for ( int i = 0; i < m_iWords; i++ )
@@ -69,9 +70,9 @@ int ExtAndWords_c::FindDocs ( int iFirst )
 		return -1;
 	for ( int i = 1; i < m_iWords && iDocs; i++ )
 	{
-		KeptDoc_t * pKept = m_dWords[i].m_dKept + iFirst;
+		KeptDoc_t * pKept = m_bReadsHits ? m_dWords[i].m_dKept + iFirst : nullptr;
 		const int iKept = m_dWords[i].m_pTerm->KeepDocs ( m_dDocs + iFirst, iDocs, pKept );
-		if ( iKept < iDocs )
+		if ( pKept && iKept < iDocs )
 			FollowDocs ( i - 1, iFirst, pKept, iKept );
 		iDocs = iKept;
 	}

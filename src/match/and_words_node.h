@@ -43,12 +43,13 @@ private:
 	};
 	int m_iWords;
 	std::unique_ptr<Word_t[]> m_dWords;
+	const bool m_bReadsHits; ///< somebody may ask for them
 	bool m_bPhrase = false;
 	int m_iLastPlace = 0;  ///< of a word in the query, for phrases
 	int m_iHitDoc = 0;	   ///< in the last chunk: the document whose hits are read now or next
 	bool m_bInDoc = false; ///< its hits are being read
 
-	ExtAndWords_c ( const ExtOperands_t & dOperands, const uint16_t * pNodepos );
+	ExtAndWords_c ( const ExtOperands_t & dOperands, bool bReadsHits, const uint16_t * pNodepos );
 	/// Into the chunk from a place on; returns how many, and -1 at the end.
 	int FindDocs ( int iFirst );
 	/// Moves what the words up to this one know of documents to the documents' new places.

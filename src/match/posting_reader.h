@@ -69,7 +69,7 @@ public:
 	virtual int ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF );
 	/// Leaves only those of ascending documents that have the word in one of these fields, adds its fields and weight
 	/// to them and returns their number. Later calls go on with later documents. No other way to read documents may be
-	/// taken in between. At the end of the list m_iDocs becomes 0.
+	/// taken in between. At the end of the list m_iDocs becomes 0. Without pKept nobody will read hits.
 	virtual int KeepDocs ( ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept );
 	virtual void SeekHitlist ( int64_t iPos ) = 0;
 	/// 0 at the end.
@@ -149,7 +149,8 @@ int IVexQword::KeepDocsT (
 		const uint32_t uFound = m_dQwordFields.m_dMask[0] & uFields;
 		if ( m_uKeepDocid != uDocid || !uFound )
 			continue;
-		pKept[iKept] = { uint64_t ( m_iHitlistPos ), i };
+		if ( pKept )
+			pKept[iKept] = { uint64_t ( m_iHitlistPos ), i };
 		ExtDoc_t & tDoc = pDocs[iKept++] = pDocs[i];
 		tDoc.m_uDocFields |= uFound;
 		tDoc.m_fTFIDF += vexTermWeight ( m_uMatchHits, fIDF );

@@ -6,7 +6,7 @@
 /// In a hitlist position: its low half is the only hit itself.
 static constexpr uint64_t INLINE_HIT = 1ull << 63;
 
-template <bool INLINE_HITS> uint64_t DiskIndexQwordTraits_c::SeekDoc ( uint64_t uFrom )
+template <bool INLINE_HITS, bool READS_HITS> uint64_t DiskIndexQwordTraits_c::SeekDoc ( uint64_t uFrom )
 {
 	const int64_t iBefore = m_rdDoclist.GetPos ();
 	HintDocid ( uFrom );
@@ -20,10 +20,22 @@ template <bool INLINE_HITS> uint64_t DiskIndexQwordTraits_c::SeekDoc ( uint64_t 
 		uint64_t uHitlist = uint64_t ( iHitlist );
 		const StoredPosting_t * pPosting = m_tBatch.m_dPostings + m_tBatch.m_iNext;
 		const StoredPosting_t * pEnd = m_tBatch.m_dPostings + m_tBatch.m_iEnd;
+		if constexpr ( !READS_HITS )
+			while ( pEnd - pPosting >= 4 )
+			{
+				const uint64_t uFourth =
+					uDocid + pPosting[0].m_uGap + pPosting[1].m_uGap + pPosting[2].m_uGap + pPosting[3].m_uGap;
+				if ( uFourth >= uFrom )
+					break;
+				uDocid = uFourth;
+				pPosting += 4;
+			}
 		while ( pPosting < pEnd && uDocid < uFrom )
 		{
 			const auto & [uGap, dRest] = *pPosting++;
 			uDocid += uGap;
+			if constexpr ( !READS_HITS )
+				continue;
 			if constexpr ( INLINE_HITS )
 				uHitlist += dRest[0] == 1 && m_bHasHitlist ? 0 : dRest[2];
 			else
@@ -68,8 +80,11 @@ template <bool INLINE_HITS>
 int DiskIndexQwordTraits_c::KeepStoredDocs (
 	ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept )
 {
-	return KeepDocsT (
-		pDocs, iDocs, uFields, fIDF, pKept, [this] ( uint64_t uFrom ) { return SeekDoc<INLINE_HITS> ( uFrom ); } );
+	if ( pKept )
+		return KeepDocsT ( pDocs, iDocs, uFields, fIDF, pKept,
+			[this] ( uint64_t uFrom ) { return SeekDoc<INLINE_HITS, true> ( uFrom ); } );
+	return KeepDocsT ( pDocs, iDocs, uFields, fIDF, pKept,
+		[this] ( uint64_t uFrom ) { return SeekDoc<INLINE_HITS, false> ( uFrom ); } );
 }
 
 template int DiskIndexQwordTraits_c::KeepStoredDocs<false> ( ExtDoc_t *, int, uint32_t, float, KeptDoc_t * );

@@ -67,7 +67,7 @@ private:
 	uint8_t m_dHitlistBuf[MINIBUFFER_LEN];
 
 	/// To the first document from this one on; 0 at the end.
-	template <bool INLINE_HITS> uint64_t SeekDoc ( uint64_t uFrom );
+	template <bool INLINE_HITS, bool READS_HITS> uint64_t SeekDoc ( uint64_t uFrom );
 };
 
 template <bool INLINE_HITS, bool INLINE_DOCINFO, bool SEQUENTIAL_HITLIST>

@@ -254,7 +254,7 @@ static std::string PrintFound ( const XQNode_t & tQuery, const IVexQwordSetup & 
 			sFound += std::to_string ( pDoc->m_uDocid ) + ":" + std::to_string ( pDoc->m_uDocFields ) + ":" +
 					  std::to_string ( std::bit_cast<uint32_t> ( pDoc->m_fTFIDF ) ) +
 					  ( pDoc->m_pDocinfo ? "=" + std::to_string ( *pDoc->m_pDocinfo ) : "" ) + " ";
-		while ( const ExtHit_t * pHit = pRoot->GetHitsChunk ( pDocs ) )
+		while ( const ExtHit_t * pHit = tSetup.m_bReadsHits ? pRoot->GetHitsChunk ( pDocs ) : nullptr )
 			for ( ; pHit->m_uDocid != DOCID_MAX; pHit++ )
 				sHits += std::to_string ( pHit->m_uDocid ) + "." + std::to_string ( pHit->m_uHitpos ) + "q" +
 						 std::to_string ( pHit->m_uQuerypos ) + "w" + std::to_string ( pHit->m_uWeight ) + " ";
@@ -328,11 +328,13 @@ TEST ( DiskPostingReader, FindsTheSameWhenTheRarestWordLeads )
 			const auto pQuery = TreeBuilder_c::Build ( sQuery );
 			LimitSomeWords ( *pQuery, tRandom );
 			ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
+			DiskIndexQwordSetup_c tSetup = tIndex.GetSetup ();
+			tSetup.m_bReadsHits = tRandom () % 3;
 			ExtAndWords_c::m_bEnabled = false;
-			const std::string sExpected = PrintFound ( *pQuery, tIndex.GetSetup () );
+			const std::string sExpected = PrintFound ( *pQuery, tSetup );
 			ExtAndWords_c::m_bEnabled = true;
 			ExtNode_i::m_iMaxChunk = i % 2 ? 1 + tMaker.Below ( 20 ) : 1 + tMaker.Below ( ExtNode_i::MAX_CHUNK );
-			ASSERT_EQ ( sExpected, PrintFound ( *pQuery, tIndex.GetSetup () ) )
+			ASSERT_EQ ( sExpected, PrintFound ( *pQuery, tSetup ) )
 				<< sQuery << " in chunks of " << ExtNode_i::m_iMaxChunk << iCase;
 			iFound += sExpected.size () > 100;
 		}
