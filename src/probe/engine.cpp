@@ -95,7 +95,8 @@ bool Engine_c::OpenPlain ( const CVexString & sName, ServedIndex_t & tIndex, CVe
 	CVexIndex & tPlain = *tIndex.m_pIndex;
 	SetServerSettings ( tPlain, hSection );
 	tPlain.SetPreopen ( hSection.GetInt ( "preopen" ) != 0 );
-	tIndex.m_bLocked = tPlain.Lock ();
+	if ( !tPlain.Lock () )
+		tIndex.m_sLockError = tPlain.GetLastError ();
 	if ( !tPlain.Prealloc ( false ) )
 		return vexFail ( sError, "%s", tPlain.GetLastError ().scstr () );
 	if ( !vexFixupIndexSettings ( &tPlain, hSection, sError ) )
@@ -125,7 +126,6 @@ bool Engine_c::OpenLive ( const CVexString & sName, ServedIndex_t & tIndex, CVex
 	tLive.Setup ( tSettings );
 	if ( !tLive.Prealloc ( false ) )
 		return vexFail ( sError, "%s", tLive.GetLastError ().scstr () );
-	tIndex.m_bLocked = true;
 	return vexFixupIndexSettings ( &tLive, hSection, sError );
 }
 
@@ -145,7 +145,6 @@ bool Engine_c::OpenPercolate ( const CVexString & sName, ServedIndex_t & tIndex,
 	tStored.Setup ( tSettings );
 	if ( !tStored.Prealloc ( false ) )
 		return vexFail ( sError, "%s", tStored.GetLastError ().scstr () );
-	tIndex.m_bLocked = true;
 	return vexFixupIndexSettings ( &tStored, hSection, sError );
 }
 
@@ -180,9 +179,9 @@ ServedIndex_t * Engine_c::Open ( const CVexString & sName, CVexString & sError )
 ServedIndex_t * Engine_c::OpenToChange ( const CVexString & sName, CVexString & sError )
 {
 	ServedIndex_t * pIndex = Open ( sName, sError );
-	if ( pIndex && !pIndex->m_bLocked )
+	if ( pIndex && !pIndex->m_sLockError.IsEmpty () )
 	{
-		sError = vexFormat ( "index '%s' is locked by another process", sName.cstr () );
+		sError = vexFormat ( "index '%s' can't be changed: %s", sName.cstr (), pIndex->m_sLockError.cstr () );
 		return nullptr;
 	}
 	return pIndex;

@@ -13,8 +13,8 @@ struct ServedIndex_t
 {
 	std::unique_ptr<CVexIndex> m_pIndex;
 	const CVexConfigSection * m_pSection = nullptr;
-	/// Another process may search the same files, but only the one with the lock changes them.
-	bool m_bLocked = false;
+	/// Another process may search the same files, but only the one with the lock changes them: why it isn't this one.
+	CVexString m_sLockError;
 };
 
 class Engine_c
