@@ -202,6 +202,11 @@ bool vexLockEx ( int iFD, bool bWait )
 	return fcntl ( iFD, bWait ? F_SETLKW : F_SETLK, &tLock ) != -1;
 }
 
+bool vexIsLockTaken ()
+{
+	return errno == EAGAIN || errno == EACCES;
+}
+
 bool vexLockUn ( int iFD )
 {
 	struct flock tLock = {};

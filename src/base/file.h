@@ -72,6 +72,8 @@ int rename ( const char * sOld, const char * sNew );
 
 /// An exclusive lock of the whole file, which other processes see. Closing any descriptor of the file drops it.
 bool vexLockEx ( int iFD, bool bWait );
+/// Right after vexLockEx() has failed: another process has the lock.
+bool vexIsLockTaken ();
 bool vexLockUn ( int iFD );
 
 void vexSleepMsec ( int iMsec );

@@ -2,6 +2,7 @@
 
 #include "base/checksum.h"
 #include "base/file.h"
+#include "base/leftovers.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
 
@@ -175,18 +176,18 @@ bool FileSwitch_c::WriteList ( CVexString & sError ) const
 		return vexFail ( sError, "%s can't hold the names of all files", sNew.scstr () );
 	sList += Checksum ( sList );
 
+	vexAddLeftover ( sNew );
 	int iFD = ::open ( sNew.scstr (), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
-	if ( iFD < 0 )
-		return FailOn ( sError, "open", sNew.scstr () );
-	errno = ENOSPC; // a short write sets none
-	bool bDone = vexWrite ( iFD, sList.data (), sList.size () ) && !::fsync ( iFD );
+	errno = iFD < 0 ? errno : ENOSPC; // a short write sets none
+	bool bDone = iFD >= 0 && vexWrite ( iFD, sList.data (), sList.size () ) && !::fsync ( iFD );
 	if ( !bDone )
-		FailOn ( sError, "write", sNew.scstr () );
-	::close ( iFD );
+		FailOn ( sError, iFD < 0 ? "open" : "write", sNew.scstr () );
+	SafeClose ( iFD );
 	if ( bDone && vex::rename ( sNew.scstr (), ListName ( m_sBase ).scstr () ) )
 		bDone = FailOn ( sError, "rename", sNew.scstr () );
 	if ( !bDone )
 		::unlink ( sNew.scstr () );
+	vexForgetLeftover ( sNew );
 	return bDone;
 }
 

@@ -1,3 +1,5 @@
+#include "base/file.h"
+#include "base/leftovers.h"
 #include "base/utf8_text.h"
 #include "plainindex/build_state.h"
 #include "plainindex/index_files.h"
@@ -166,15 +168,23 @@ bool IndexBuild_c::CheckOldFiles ()
 	return true;
 }
 
+/// A second build of the same index must change nothing before it is turned away.
+static bool LockTemporaryFiles ( CVexAutofile & tFile, const CVexString & sPath, CVexString & sError )
+{
+	// until the lock is held the file may be another build's
+	const SignalsWait_c tWait;
+	const bool bNew = ::access ( sPath.cstr (), F_OK ) != 0;
+	if ( tFile.Open ( sPath, O_RDWR | O_CREAT, sError ) < 0 )
+		return false;
+	const bool bLocked = vexLockEx ( tFile.GetFD (), false );
+	if ( bLocked || ( bNew && !vexIsLockTaken () ) )
+		tFile.SetTemporary ();
+	return bLocked || vexFail ( sError, "failed to lock '%s': another indexer running?", sPath.cstr () );
+}
+
 bool IndexBuild_c::OpenFiles ()
 {
-	// A second build of the same index must change nothing before it is turned away.
-	if ( m_tLockFile.Open ( Path ( "tmp0" ), O_RDWR | O_CREAT, m_sError ) < 0 )
-		return false;
-	if ( !vexLockEx ( m_tLockFile.GetFD (), false ) )
-		return vexFail ( m_sError, "failed to lock '%s': another indexer running?", m_tLockFile.GetFilename () );
-	m_tLockFile.SetTemporary ();
-	if ( !CheckOldFiles () )
+	if ( !LockTemporaryFiles ( m_tLockFile, Path ( "tmp0" ), m_sError ) || !CheckOldFiles () )
 		return false;
 
 	bool bInplace = IsInplace ();

@@ -230,6 +230,7 @@ bool RawFileLock ( const CVexString & sLockFile, int & iLockFD, CVexString & sEr
 	const char * sPath = sLockFile.scstr ();
 	// until the lock is held the file may be another process's
 	SignalsWait_c tWait;
+	const bool bNew = ::access ( sPath, F_OK ) != 0;
 	while ( true )
 	{
 		if ( iLockFD < 0 )
@@ -242,7 +243,10 @@ bool RawFileLock ( const CVexString & sLockFile, int & iLockFD, CVexString & sEr
 		}
 		if ( !vexLockEx ( iLockFD, false ) )
 		{
+			const bool bTaken = vexIsLockTaken ();
 			vexFail ( sError, "failed to lock %s: %s", sPath, strerrorm ( errno ) );
+			if ( bNew && !bTaken )
+				::unlink ( sPath );
 			SafeClose ( iLockFD );
 			return false;
 		}

@@ -8,35 +8,29 @@
 
 UnfinishedSet_c::~UnfinishedSet_c ()
 {
-	ForEachFile (
-		[] ( const CVexString & sFile )
-		{
-			::unlink ( sFile.cstr () );
-			vexForgetLeftover ( sFile );
-		} );
+	for ( const CVexString & sFile : m_dFiles )
+	{
+		::unlink ( sFile.cstr () );
+		vexForgetLeftover ( sFile );
+	}
 }
 
 void UnfinishedSet_c::Begin ( const CVexString & sBase )
 {
-	if ( !m_sBase.IsEmpty () )
+	if ( !m_dFiles.IsEmpty () )
 		return;
-	m_sBase = sBase;
-	ForEachFile ( vexAddLeftover );
+	// the header comes first: without it nobody takes the rest for an index
+	const char * const * ppExts = vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION );
+	for ( int i = 0; i < vexGetExtCount ( INDEX_FORMAT_VERSION ); i++ )
+		m_dFiles.Add ( vexFormat ( "%s%s", sBase.cstr (), ppExts[i] ) );
+	m_dFiles.Add ( vexFormat ( "%s.vex.tmpnew", sBase.cstr () ) );
+	for ( const CVexString & sFile : m_dFiles )
+		vexAddLeftover ( sFile );
 }
 
 void UnfinishedSet_c::Finish ()
 {
-	ForEachFile ( vexForgetLeftover );
-	m_sBase = nullptr;
-}
-
-/// The header comes first: without it nobody takes the rest for an index.
-template <typename FN> void UnfinishedSet_c::ForEachFile ( FN fnFile ) const
-{
-	if ( m_sBase.IsEmpty () )
-		return;
-	const char * const * ppExts = vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION );
-	for ( int i = 0; i < vexGetExtCount ( INDEX_FORMAT_VERSION ); i++ )
-		fnFile ( vexFormat ( "%s%s", m_sBase.cstr (), ppExts[i] ) );
-	fnFile ( vexFormat ( "%s.vex.tmpnew", m_sBase.cstr () ) );
+	for ( const CVexString & sFile : m_dFiles )
+		vexForgetLeftover ( sFile );
+	m_dFiles.Resize ( 0 );
 }

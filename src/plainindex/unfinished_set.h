@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/owned_string.h"
+#include "base/vector.h"
 
 class UnfinishedSet_c
 {
@@ -18,7 +19,6 @@ public:
 	void Finish ();
 
 private:
-	CVexString m_sBase; ///< empty while there is none
-
-	template <typename FN> void ForEachFile ( FN fnFile ) const;
+	/// All names are made at the beginning: memory may run out between a complete set and its Finish().
+	vex::Vector_T<CVexString> m_dFiles;
 };

@@ -6,7 +6,7 @@
 #include "base/utf8_text.h"
 #include "base/writer.h"
 
-#include <utility>
+#include <pthread.h>
 
 static const char * const DEFAULT_CHARSET =
 	"0..9, A..Z->a..z, _, a..z, U+410..U+42F->U+430..U+44F, U+430..U+44F, U+401->U+451, U+451";
@@ -14,40 +14,37 @@ static const char * const DEFAULT_CHARSET =
 /// A character is appended while so many bytes are used at most: the longest one still fits.
 static constexpr int MAX_USED_BYTES = VEX_MAX_TOKEN_BYTES - 4;
 
-namespace
+/// Each thread keeps one block of memory under this key until it ends. No thread_local object owns it, since that would
+/// need memory where the first block is kept, and end the process without any.
+template <bool IS_QUERY> static pthread_key_t GetBlockKey ()
 {
-/// One block of memory for each thread, and none once the thread ends.
-template <bool IS_QUERY> struct KeptBlock_t
-{
-	static thread_local void * m_pBlock;
-	static thread_local bool m_bEnding;
-	~KeptBlock_t ()
+	static const pthread_key_t tKey = []
 	{
-		m_bEnding = true;
-		::operator delete (
-			std::exchange ( m_pBlock, nullptr ), std::align_val_t ( alignof ( CVexTokenizer_UTF8<IS_QUERY> ) ) );
-	}
-};
-template <bool IS_QUERY> thread_local void * KeptBlock_t<IS_QUERY>::m_pBlock = nullptr;
-template <bool IS_QUERY> thread_local bool KeptBlock_t<IS_QUERY>::m_bEnding = false;
-} // namespace
+		const auto fnFree = [] ( void * pBlock )
+		{ ::operator delete ( pBlock, std::align_val_t ( alignof ( CVexTokenizer_UTF8<IS_QUERY> ) ) ); };
+		pthread_key_t tNew;
+		if ( pthread_key_create ( &tNew, fnFree ) )
+			vexDieRestart ( "no thread key is left" );
+		return tNew;
+	}();
+	return tKey;
+}
 
 template <bool IS_QUERY> void * CVexTokenizer_UTF8<IS_QUERY>::operator new ( size_t uSize, std::align_val_t eAlign )
 {
-	void * pBlock = std::exchange ( KeptBlock_t<IS_QUERY>::m_pBlock, nullptr );
-	return pBlock ? pBlock : ::operator new ( uSize, eAlign );
+	const pthread_key_t tKey = GetBlockKey<IS_QUERY> ();
+	void * pBlock = pthread_getspecific ( tKey );
+	if ( !pBlock )
+		return ::operator new ( uSize, eAlign );
+	pthread_setspecific ( tKey, nullptr );
+	return pBlock;
 }
 
 template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::operator delete ( void * pBlock, std::align_val_t eAlign )
 {
-	if ( KeptBlock_t<IS_QUERY>::m_bEnding || KeptBlock_t<IS_QUERY>::m_pBlock )
-	{
+	const pthread_key_t tKey = GetBlockKey<IS_QUERY> ();
+	if ( pthread_getspecific ( tKey ) || pthread_setspecific ( tKey, pBlock ) )
 		::operator delete ( pBlock, eAlign );
-		return;
-	}
-	static thread_local KeptBlock_t<IS_QUERY> tOwner; // frees it at the end of the thread
-	(void)tOwner;
-	KeptBlock_t<IS_QUERY>::m_pBlock = pBlock;
 }
 
 template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::SetCaseFolding ( const char * sConfig, CVexString & sError )
