@@ -78,6 +78,46 @@ TEST ( LiveSearch, TellsWhatItsPartsHaveInCommon )
 	EXPECT_NE ( std::string::npos, dNew[uFirst + 4].find ( R"("fetched":[8,0,0])" ) ) << dNew[uFirst + 4];
 }
 
+TEST ( LiveSearch, KnowsStopwordsAfterAnIndexWasAttached )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "stop.txt", "the of" );
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "stopwords = stop.txt" ) + R"(
+source s {
+type = tsvpipe
+tsvpipe_command = printf '1\tthe new fox\t\t0\t\n'
+tsvpipe_field = title
+tsvpipe_field = body
+tsvpipe_attr_uint = gid
+tsvpipe_attr_string = tag
+}
+index main {
+source = s
+path = main
+stopwords = stop.txt
+}
+)" );
+	ASSERT_EQ ( "[0] ", tProbe.Index ( "main" ) );
+	Requests_c tRequests;
+	tRequests.Put ( "live", 1, "the old fox" );
+	tRequests.Put ( "live", 2, "the old dog" );
+	tRequests.Do ( "live", "commit" );
+	tRequests.Do ( "live", "chunk" );
+	tRequests.Do ( "live", "delete", R"("ids":[1])" );
+	tRequests.Do ( "live", "commit" );
+	tRequests.Do ( "live", "attach", R"("from":"main")" );
+	const std::vector<std::string> dDone = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) );
+	ASSERT_EQ ( "{}", dDone.back () );
+	// a new start finds the same
+	Requests_c tSearches;
+	for ( const char * sText : { "new", "old", "fox", "the dog", "" } )
+		tSearches.Do ( "live", "search", R"("select":"id","ranker":"none","query":")" + std::string ( sText ) + "\"" );
+	std::string sFound;
+	for ( const std::string & sAnswer : SplitLines ( tProbe.Ask ( tSearches.m_sAll ) ) )
+		sFound += sAnswer.substr ( 0, 10 ) + ( sAnswer.find ( R"({"id":1,)" ) < sAnswer.size () ? " has 1\n" : "\n" );
+	EXPECT_EQ ( "{\"total\":1 has 1\n{\"total\":1\n{\"total\":1 has 1\n{\"total\":1\n{\"total\":2 has 1\n", sFound );
+}
+
 TEST ( LiveSearch, EqualsThatOfAPlainIndex )
 {
 	const char * const dWords[] = { "apple", "apples", "maple", "ample", "run", "running", "rerun", "fox", "foxes",

@@ -4,7 +4,7 @@
 #include "text/dictionary/keywords_dictionary.h"
 
 /// Morphology comes first: the ids of stopwords are made through it.
-static CVexDict * SetupDictionary ( CVexDict * pNew, const CVexDictSettings & tSettings,
+static CVexDict * SetupDictionary ( CVexTemplateDictTraits * pNew, const CVexDictSettings & tSettings,
 	const CVexEmbeddedFiles * pFiles, const IVexTokenizer * pTokenizer, const char * sIndex, bool bStripFile,
 	CVexString & sError )
 {
@@ -13,7 +13,10 @@ static CVexDict * SetupDictionary ( CVexDict * pNew, const CVexDictSettings & tS
 	if ( pDict->SetMorphology ( tSettings.m_sMorphology.cstr (), sError ) == VEX_MORPH_ERROR )
 		return nullptr;
 	if ( pFiles && pFiles->m_bEmbeddedStopwords )
+	{
 		pDict->LoadStopwords ( pFiles->m_dStopwords );
+		pNew->SetStopwordFiles ( pFiles->m_dStopwordFiles );
+	}
 	else
 		pDict->LoadStopwords ( tSettings.m_sStopwords.cstr (), pTokenizer, bStripFile );
 	pDict->LoadWordforms (

@@ -25,6 +25,8 @@ public:
 
 	void LoadStopwords ( const char * sFiles, const IVexTokenizer * pTokenizer, bool bStripFile ) override;
 	void LoadStopwords ( const vex::Vector_T<uint64_t> & dStopwords ) override;
+	/// Where stopwords came from that were loaded as ids.
+	void SetStopwordFiles ( const vex::Vector_T<CVexSavedFile> & dFiles ) { m_dSWFileInfos = dFiles; }
 	void WriteStopwords ( CVexWriter & tWriter ) const override;
 	bool LoadWordforms ( const vex::Vector_T<CVexString> & dFiles, const CVexEmbeddedFiles * pEmbedded,
 		const IVexTokenizer * pTokenizer, const char * sIndex ) override;
