@@ -1,5 +1,5 @@
 // A chained hash with a fixed number of buckets that keeps its entries in the order of their first insertion and
-// refuses duplicates.
+// refuses duplicates. A few entries are looked through one by one: each search makes several such hashes.
 
 #pragma once
 
@@ -67,20 +67,16 @@ public:
 	/// The value of the key, made new when there is none.
 	T & AddUnique ( const KEY & tKey )
 	{
-		if ( !m_dBuckets )
-			m_dBuckets.reset ( new HashEntry_t *[LENGTH]() );
-		HashEntry_t ** ppLink = Find ( tKey );
-		if ( !*ppLink )
-			*ppLink = Append ( tKey );
-		return ( *ppLink )->m_tValue;
+		HashEntry_t * pEntry = FindByKey ( tKey );
+		return ( pEntry ? pEntry : Append ( tKey ) )->m_tValue;
 	}
 	bool Delete ( const KEY & tKey )
 	{
-		HashEntry_t ** ppLink = m_dBuckets ? Find ( tKey ) : nullptr;
-		if ( !ppLink || !*ppLink )
+		HashEntry_t * pEntry = FindByKey ( tKey );
+		if ( !pEntry )
 			return false;
-		HashEntry_t * pEntry = *ppLink;
-		*ppLink = pEntry->m_pNextByHash;
+		if ( m_dBuckets )
+			*Find ( tKey ) = pEntry->m_pNextByHash;
 		if ( m_pIterator == pEntry )
 			m_pIterator = pEntry->m_pPrevByOrder;
 		( pEntry->m_pPrevByOrder ? pEntry->m_pPrevByOrder->m_pNextByOrder : m_pFirst ) = pEntry->m_pNextByOrder;
@@ -105,7 +101,15 @@ public:
 		HashEntry_t * pEntry = FindByKey ( tKey );
 		return pEntry ? &pEntry->m_tValue : nullptr;
 	}
-	HashEntry_t * FindByKey ( const KEY & tKey ) const { return m_dBuckets ? *Find ( tKey ) : nullptr; }
+	HashEntry_t * FindByKey ( const KEY & tKey ) const
+	{
+		if ( m_dBuckets )
+			return *Find ( tKey );
+		HashEntry_t * pEntry = m_pFirst;
+		while ( pEntry && !( pEntry->m_tKey == tKey ) )
+			pEntry = pEntry->m_pNextByOrder;
+		return pEntry;
+	}
 	int GetLength () const { return m_iLength; }
 
 	/// Steps through the entries in order while entries, the current one included, may be deleted.
@@ -134,7 +138,9 @@ public:
 	Iterator_t end () const { return { nullptr }; }
 
 private:
-	std::unique_ptr<HashEntry_t *[]> m_dBuckets;
+	static constexpr int MAX_WITHOUT_BUCKETS = 8;
+
+	std::unique_ptr<HashEntry_t *[]> m_dBuckets; ///< null while there are few entries
 	HashEntry_t * m_pFirst = nullptr;
 	HashEntry_t * m_pLast = nullptr;
 	int m_iLength = 0;
@@ -155,6 +161,14 @@ private:
 		( m_pLast ? m_pLast->m_pNextByOrder : m_pFirst ) = pEntry;
 		m_pLast = pEntry;
 		m_iLength++;
+		if ( m_dBuckets )
+			*Find ( tKey ) = pEntry;
+		else if ( m_iLength > MAX_WITHOUT_BUCKETS )
+		{
+			m_dBuckets.reset ( new HashEntry_t *[LENGTH]() );
+			for ( HashEntry_t & tEntry : *this )
+				*Find ( tEntry.m_tKey ) = &tEntry;
+		}
 		return pEntry;
 	}
 	void Swap ( CVexOrderedHash & rhs ) noexcept

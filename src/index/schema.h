@@ -165,7 +165,7 @@ public:
 	int GetFieldIndex ( const char * sName ) const override;
 
 private:
-	static constexpr int HASH_BUCKETS = 256;
+	static constexpr int HASH_BUCKETS = 128;
 	/// Shorter lists are scanned.
 	static constexpr int HASH_THRESH = 32;
 

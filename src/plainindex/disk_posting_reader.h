@@ -11,7 +11,7 @@ class CVexQueryProfile;
 class CWordlist;
 class DiskIndexQwordSetup_c;
 
-class DiskIndexQwordTraits_c : public IVexQword
+class DiskIndexQwordTraits_c : public IVexQword, public ReusedMemory_c
 {
 public:
 	int64_t m_iHitPos = 0; ///< inline hits: the hitlist that the next one's distance counts from
