@@ -52,10 +52,9 @@ bool CVexStopwordBuilderDict::Save ( const char * sOutput, int iTop, bool bFreqs
 		bWritten = !vex::rename ( sWritten.cstr (), sOutput );
 	if ( !bWritten )
 		sError = strerrorm ( errno );
-	if ( bReplace )
-	{
+	if ( bReplace && !bWritten )
 		unlink ( sWritten.cstr () );
+	if ( bReplace )
 		vexForgetLeftover ( sWritten );
-	}
 	return bWritten;
 }
