@@ -6,13 +6,48 @@
 /// In a hitlist position: its low half is the only hit itself.
 static constexpr uint64_t INLINE_HIT = 1ull << 63;
 
-template <bool INLINE_HITS, bool READS_HITS> uint64_t DiskIndexQwordTraits_c::SeekDoc ( uint64_t uFrom )
+/// What the hitlist of the next posting counts from moves by this.
+template <bool INLINE_HITS> static uint32_t GetHitlistStep ( const StoredPosting_t & tPosting, bool bHasHitlist )
+{
+	if constexpr ( INLINE_HITS )
+		return tPosting.m_dRest[0] == 1 && bHasHitlist ? 0 : tPosting.m_dRest[2];
+	return tPosting.m_dRest[0];
+}
+
+void DiskIndexQwordTraits_c::SkipAhead ( uint64_t uFrom )
 {
 	const int64_t iBefore = m_rdDoclist.GetPos ();
 	HintDocid ( uFrom );
 	if ( m_rdDoclist.GetPos () != iBefore )
 		m_tBatch.m_iNext = m_tBatch.m_iEnd = 0;
+}
 
+bool DiskIndexQwordTraits_c::FillBatch ()
+{
+	const VecTraits_T<const uint8_t> dBytes = m_rdDoclist.GetBuffered ();
+	const uint8_t * pData = dBytes.Begin ();
+	m_tBatch.m_iNext = 0;
+	m_tBatch.m_iEnd = g_tDoclistDecoder.m_fnReadPostings ( pData, dBytes.end (), std::span ( m_tBatch.m_dPostings ) );
+	m_rdDoclist.PassBuffered ( pData - dBytes.Begin () );
+	return m_tBatch.m_iEnd;
+}
+
+template <bool INLINE_HITS> void DiskIndexQwordTraits_c::StandOn ( const StoredPosting_t & tPosting, uint64_t uHitlist )
+{
+	const uint32_t * pRest = tPosting.m_dRest;
+	m_iHitlistPos = int64_t ( uHitlist );
+	m_uMatchHits = pRest[INLINE_HITS ? 0 : 2];
+	m_dQwordFields.m_dMask[0] = pRest[1];
+	if ( INLINE_HITS && m_uMatchHits == 1 && m_bHasHitlist )
+	{
+		m_iHitlistPos = int64_t ( ( pRest[1] | pRest[2] << 23 ) | INLINE_HIT );
+		m_dQwordFields.m_dMask[0] = pRest[2] < 64 ? 1u << ( pRest[2] >> 1 ) : 0;
+	}
+}
+
+template <bool INLINE_HITS, bool READS_HITS> uint64_t DiskIndexQwordTraits_c::SeekDoc ( uint64_t uFrom )
+{
+	SkipAhead ( uFrom );
 	int64_t & iHitlist = INLINE_HITS ? m_iHitPos : m_iHitlistPos;
 	while ( true )
 	{
@@ -32,42 +67,19 @@ template <bool INLINE_HITS, bool READS_HITS> uint64_t DiskIndexQwordTraits_c::Se
 			}
 		while ( pPosting < pEnd && uDocid < uFrom )
 		{
-			const auto & [uGap, dRest] = *pPosting++;
-			uDocid += uGap;
-			if constexpr ( !READS_HITS )
-				continue;
-			if constexpr ( INLINE_HITS )
-				uHitlist += dRest[0] == 1 && m_bHasHitlist ? 0 : dRest[2];
-			else
-				uHitlist += dRest[0];
+			if constexpr ( READS_HITS )
+				uHitlist += GetHitlistStep<INLINE_HITS> ( *pPosting, m_bHasHitlist );
+			uDocid += pPosting++->m_uGap;
 		}
 		m_tBatch.m_iNext = int ( pPosting - m_tBatch.m_dPostings );
 		m_tDoc.m_uDocID = uDocid;
 		iHitlist = int64_t ( uHitlist );
 		if ( uDocid >= uFrom )
 		{
-			const uint32_t * pRest = pPosting[-1].m_dRest;
-			m_uMatchHits = pRest[INLINE_HITS ? 0 : 2];
-			m_dQwordFields.m_dMask[0] = pRest[1];
-			if constexpr ( INLINE_HITS )
-			{
-				m_iHitlistPos = iHitlist;
-				if ( m_uMatchHits == 1 && m_bHasHitlist )
-				{
-					m_iHitlistPos = int64_t ( ( pRest[1] | pRest[2] << 23 ) | INLINE_HIT );
-					m_dQwordFields.m_dMask[0] = pRest[2] < 64 ? 1u << ( pRest[2] >> 1 ) : 0;
-				}
-			}
+			StandOn<INLINE_HITS> ( pPosting[-1], uHitlist );
 			return uDocid;
 		}
-
-		const VecTraits_T<const uint8_t> dBytes = m_rdDoclist.GetBuffered ();
-		const uint8_t * pData = dBytes.Begin ();
-		m_tBatch.m_iNext = 0;
-		m_tBatch.m_iEnd =
-			g_tDoclistDecoder.m_fnReadPostings ( pData, dBytes.end (), std::span ( m_tBatch.m_dPostings ) );
-		m_rdDoclist.PassBuffered ( pData - dBytes.Begin () );
-		if ( m_tBatch.m_iEnd )
+		if ( FillBatch () )
 			continue;
 		// large numbers, or the end of the buffer or of the list
 		uDocid = GetNextDoc ( nullptr ).m_uDocID;
@@ -76,15 +88,119 @@ template <bool INLINE_HITS, bool READS_HITS> uint64_t DiskIndexQwordTraits_c::Se
 	}
 }
 
+/// Finds the documents of a word that are wanted, when it has not many others between them. Whether a document is
+/// wanted is anybody's guess, so there are no branches on it.
+template <bool INLINE_HITS, bool READS_HITS> class DiskIndexQwordTraits_c::Sieve_T
+{
+public:
+	Sieve_T ( DiskIndexQwordTraits_c & tQword, const ExtDoc_t * pDocs, int iDocs )
+		: m_tQword ( tQword ), m_uLast ( pDocs[iDocs - 1].m_uDocid )
+	{
+		memset ( m_dWanted, 0, sizeof ( m_dWanted ) );
+		for ( int i = 0; i < iDocs; i++ )
+			m_dWanted[pDocs[i].m_uDocid % std::size ( m_dWanted )] = 1;
+	}
+
+	/// As SeekDoc(), but passes over documents that are not wanted.
+	uint64_t Seek ( uint64_t uFrom )
+	{
+		while ( true )
+		{
+			while ( m_iNext < m_iFound )
+			{
+				const Found_t & tFound = m_dFound[m_iNext++];
+				if ( tFound.m_uDocid < uFrom )
+					continue;
+				m_tQword.StandOn<INLINE_HITS> ( *tFound.m_pPosting, tFound.m_uHitlist );
+				return tFound.m_uDocid;
+			}
+			if ( m_tQword.m_tBatch.m_iNext < m_tQword.m_tBatch.m_iEnd || m_tQword.FillBatch () )
+			{
+				FindWanted ();
+				continue;
+			}
+			m_iHitlist = int64_t ( m_uHitlist );
+			const uint64_t uDocid = m_tQword.GetNextDoc ( nullptr ).m_uDocID;
+			m_uHitlist = uint64_t ( m_iHitlist );
+			if ( !uDocid || uDocid >= uFrom )
+				return uDocid;
+		}
+	}
+
+private:
+	struct Found_t
+	{
+		uint64_t m_uDocid;
+		uint64_t m_uHitlist;
+		const StoredPosting_t * m_pPosting;
+	};
+
+	DiskIndexQwordTraits_c & m_tQword;
+	int64_t & m_iHitlist = INLINE_HITS ? m_tQword.m_iHitPos : m_tQword.m_iHitlistPos;
+	uint64_t m_uHitlist = uint64_t ( m_iHitlist ); ///< of the last posting read
+	const uint64_t m_uLast;
+	int m_iNext = 0;
+	int m_iFound = 0;
+	Found_t m_dFound[Batch_t::SIZE];
+	uint8_t m_dWanted[1 << 14]; ///< by the last bits of the id, so a few others pass too
+
+	/// In the batch, up to the first one that is not below the last wanted one.
+	void FindWanted ()
+	{
+		Batch_t & tBatch = m_tQword.m_tBatch;
+		const StoredPosting_t * pPosting = tBatch.m_dPostings + tBatch.m_iNext;
+		const StoredPosting_t * pEnd = tBatch.m_dPostings + tBatch.m_iEnd;
+		uint64_t uDocid = m_tQword.m_tDoc.m_uDocID;
+		uint64_t uHitlist = m_uHitlist;
+		int iFound = 0;
+		while ( pPosting < pEnd && uDocid < m_uLast )
+		{
+			uDocid += pPosting->m_uGap;
+			if constexpr ( READS_HITS )
+				uHitlist += GetHitlistStep<INLINE_HITS> ( *pPosting, m_tQword.m_bHasHitlist );
+			m_dFound[iFound] = { uDocid, uHitlist, pPosting++ };
+			iFound += m_dWanted[uDocid % std::size ( m_dWanted )];
+		}
+		// whoever asks for the last one stands on the next one if it is missing
+		if ( uDocid > m_uLast && ( !iFound || m_dFound[iFound - 1].m_uDocid != uDocid ) )
+			iFound++;
+		m_iNext = 0;
+		m_iFound = iFound;
+		tBatch.m_iNext = int ( pPosting - tBatch.m_dPostings );
+		m_tQword.m_tDoc.m_uDocID = uDocid;
+		m_uHitlist = uHitlist;
+		m_iHitlist = int64_t ( uHitlist );
+	}
+};
+
+template <bool INLINE_HITS, bool READS_HITS>
+int DiskIndexQwordTraits_c::KeepStoredDocs (
+	ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept )
+{
+	// reading on is as fast as jumping ahead up to some ten postings for each document; few documents are not worth it
+	constexpr int NEAR = 10;
+	constexpr int MIN_DOCS = 32;
+	if ( iDocs >= MIN_DOCS )
+	{
+		SkipAhead ( pDocs[0].m_uDocid );
+		if ( !m_tSkiplist.HasMoreUpTo ( iDocs * NEAR / VEX_SKIPLIST_BLOCK, pDocs[iDocs - 1].m_uDocid - m_uMinDocid ) )
+		{
+			Sieve_T<INLINE_HITS, READS_HITS> tSieve ( *this, pDocs, iDocs );
+			return KeepDocsT (
+				pDocs, iDocs, uFields, fIDF, pKept, [&tSieve] ( uint64_t uFrom ) { return tSieve.Seek ( uFrom ); } );
+		}
+	}
+	return KeepDocsT ( pDocs, iDocs, uFields, fIDF, pKept,
+		[this] ( uint64_t uFrom ) { return SeekDoc<INLINE_HITS, READS_HITS> ( uFrom ); } );
+}
+
 template <bool INLINE_HITS>
 int DiskIndexQwordTraits_c::KeepStoredDocs (
 	ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept )
 {
 	if ( pKept )
-		return KeepDocsT ( pDocs, iDocs, uFields, fIDF, pKept,
-			[this] ( uint64_t uFrom ) { return SeekDoc<INLINE_HITS, true> ( uFrom ); } );
-	return KeepDocsT ( pDocs, iDocs, uFields, fIDF, pKept,
-		[this] ( uint64_t uFrom ) { return SeekDoc<INLINE_HITS, false> ( uFrom ); } );
+		return KeepStoredDocs<INLINE_HITS, true> ( pDocs, iDocs, uFields, fIDF, pKept );
+	return KeepStoredDocs<INLINE_HITS, false> ( pDocs, iDocs, uFields, fIDF, pKept );
 }
 
 template int DiskIndexQwordTraits_c::KeepStoredDocs<false> ( ExtDoc_t *, int, uint32_t, float, KeptDoc_t * );

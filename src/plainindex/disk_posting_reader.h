@@ -58,16 +58,25 @@ private:
 	/// Postings that KeepDocs() has decoded, but not passed yet.
 	struct Batch_t
 	{
+		static constexpr int SIZE = 32;
 		int m_iNext = 0;
 		int m_iEnd = 0;
-		StoredPosting_t m_dPostings[32];
+		StoredPosting_t m_dPostings[SIZE];
 	};
 	Batch_t m_tBatch;
 	uint8_t m_dDoclistBuf[MINIBUFFER_LEN];
 	uint8_t m_dHitlistBuf[MINIBUFFER_LEN];
 
+	template <bool INLINE_HITS, bool READS_HITS> class Sieve_T;
+
+	void SkipAhead ( uint64_t uFrom );
+	/// False when the next posting has to be read alone.
+	bool FillBatch ();
+	template <bool INLINE_HITS> void StandOn ( const StoredPosting_t & tPosting, uint64_t uHitlist );
 	/// To the first document from this one on; 0 at the end.
 	template <bool INLINE_HITS, bool READS_HITS> uint64_t SeekDoc ( uint64_t uFrom );
+	template <bool INLINE_HITS, bool READS_HITS>
+	int KeepStoredDocs ( ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept );
 };
 
 template <bool INLINE_HITS, bool INLINE_DOCINFO, bool SEQUENTIAL_HITLIST>

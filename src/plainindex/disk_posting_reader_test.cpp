@@ -48,7 +48,8 @@ public:
 	}
 };
 
-/// Documents with every third id, and what each of their words must give.
+/// Documents whose ids lie close together or far apart and often end in the same bits, and what each of their words
+/// must give.
 class Corpus_c
 {
 public:
@@ -57,8 +58,9 @@ public:
 
 	Corpus_c ()
 	{
-		for ( uint64_t uDocID = 3; uDocID <= 6000; uDocID += 3 )
+		for ( uint64_t uDoc = 0; uDoc < 2000; uDoc++ )
 		{
+			const uint64_t uDocID = 3 + uDoc % 200 * 3 + ( uDoc / 200 << 14 );
 			std::string sLine = std::to_string ( uDocID );
 			for ( uint32_t uField = 0; uField < 2; uField++ )
 			{

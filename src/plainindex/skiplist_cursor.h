@@ -31,6 +31,15 @@ public:
 		} while ( m_bNext && m_tNext.m_uBaseDocid <= uBaseDocid );
 		return true;
 	}
+	/// Whether more than so many entries follow up to the id.
+	bool HasMoreUpTo ( int iEntries, uint64_t uBaseDocid ) const
+	{
+		SkiplistCursor_c tAhead = *this;
+		for ( ; tAhead.m_bNext && tAhead.m_tNext.m_uBaseDocid <= uBaseDocid; tAhead.ReadNext () )
+			if ( !iEntries-- )
+				return true;
+		return false;
+	}
 	const SkiplistEntry_t & GetEntry () const { return m_tEntry; }
 
 private:
