@@ -6,11 +6,11 @@
 /// In a hitlist position: its low half is the only hit itself.
 static constexpr uint64_t INLINE_HIT = 1ull << 63;
 
-/// What the hitlist of the next posting counts from moves by this.
+/// What the hitlist of the next posting counts from moves by this. Single hits come and go, so a branch would cost more.
 template <bool INLINE_HITS> static uint32_t GetHitlistStep ( const StoredPosting_t & tPosting, bool bHasHitlist )
 {
 	if constexpr ( INLINE_HITS )
-		return tPosting.m_dRest[0] == 1 && bHasHitlist ? 0 : tPosting.m_dRest[2];
+		return tPosting.m_dRest[2] * ( tPosting.m_dRest[0] != 1 || !bHasHitlist );
 	return tPosting.m_dRest[0];
 }
 
