@@ -4,6 +4,7 @@
 #include "plainindex/update_arena.h"
 
 #include <bit>
+#include <cfloat>
 
 namespace
 {
@@ -41,7 +42,8 @@ static void CheckFloatRange ( CheckReport_c & tReport, const CheckedRow_t & tRow
 	const float fValue = fnFloat ( tRow.m_pAttrs );
 	const float fMin = fnFloat ( tBlock.m_pMin );
 	const float fMax = fnFloat ( tBlock.m_pMax );
-	if ( tBlock.m_bFirstRow && fMin > fMax )
+	const bool bNoNumbers = fMin == FLT_MAX && fMax == -FLT_MAX;
+	if ( tBlock.m_bFirstRow && fMin > fMax && !bNoNumbers )
 		tReport.Fail (
 			"invalid attribute range (row=%li, block=%li, min=%f, max=%f)", tRow.m_iRow, tBlock.m_iBlock, fMin, fMax );
 	if ( fValue < fMin || fValue > fMax )
@@ -49,7 +51,8 @@ static void CheckFloatRange ( CheckReport_c & tReport, const CheckedRow_t & tRow
 			tRow.m_iRow, unsigned ( iAttr ), tRow.m_uDocid, tBlock.m_iBlock, fValue, fMin, fMax );
 }
 
-/// bCheckID turns off once the id before the row's first list was compared.
+/// The id of the row stands before its first list alone, so bCheckID turns off behind that one, also where an update
+/// has emptied it.
 static void CheckListRange ( CheckReport_c & tReport, const CheckedRow_t & tRow, const Block_t & tBlock, int iAttr,
 	const CVexAttrLocator & tLocator, CVexAutoreader & tMva, bool & bCheckID )
 {
@@ -62,7 +65,7 @@ static void CheckListRange ( CheckReport_c & tReport, const CheckedRow_t & tRow,
 	const int64_t iWords = tMva.GetFilesize () / int64_t ( sizeof ( uint32_t ) );
 	const uint32_t uOffset = uint32_t ( GetRowAttr ( tRow.m_pAttrs, tLocator ) );
 	const bool bArena = vexIsArenaList ( uOffset, iWords );
-	const bool bTestID = std::exchange ( bCheckID, bCheckID && !uOffset );
+	const bool bTestID = std::exchange ( bCheckID, false );
 	if ( !uOffset || bArena || uOffset >= iWords )
 		return;
 	if ( bTestID && uOffset >= 2 )

@@ -104,6 +104,8 @@ TEST ( PlainIndexCheck, NamesWhatIsDamaged )
 			<< sPrinted.substr ( 0, 2000 );
 		tTest.m_tFolder.Write ( tCase.sFile, sSound );
 	}
+	// sound, though its block has no range
+	EXPECT_TRUE ( BuildTest_t ().Build ( "title:field price:float", "1\tx\tnan\n" ) );
 }
 
 TEST ( PlainIndexCheck, EndsWhereAListLeadsBack )

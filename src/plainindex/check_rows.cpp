@@ -154,12 +154,14 @@ void MvaCheck_c::CheckRow ( CheckedRow_t tRow )
 {
 	bool bHasLists = false;
 	bool bHasArena = false;
+	bool bOpenEnd = false; // the record may end with lists that updates have emptied or replaced
 	uint32_t uFirst = 0;
 	for ( int i = 0; i < m_dItems.GetLength (); i++ )
 	{
 		const uint32_t uOffset = tRow.m_pAttrs[m_dItems[i]];
 		bHasLists |= uOffset != 0;
-		if ( !uOffset || IsArena ( uOffset ) )
+		bOpenEnd = !uOffset || IsArena ( uOffset );
+		if ( bOpenEnd )
 		{
 			bHasArena |= uOffset != 0;
 			continue;
@@ -173,7 +175,7 @@ void MvaCheck_c::CheckRow ( CheckedRow_t tRow )
 		else if ( !uFirst )
 			uFirst = uOffset;
 	}
-	if ( !bHasLists )
+	if ( !bHasLists || ( bHasArena && !uFirst ) )
 		return;
 	if ( uFirst >= 2 && tRow.m_bIdOrdered && GetWordPos () != uFirst - 2 )
 		SeekToRecord ( tRow.m_uDocid, uFirst - 2 );
@@ -211,6 +213,8 @@ void MvaCheck_c::CheckRow ( CheckedRow_t tRow )
 		iReached = m_tMva.GetPos ();
 		m_iOrphans += uBlockID != tRow.m_uDocid || bMatched;
 		bMatched |= uBlockID == tRow.m_uDocid;
+		if ( bMatched && bOpenEnd )
+			break;
 		uLastBlock = uBlockID;
 	}
 	if ( !bMatched && !bHasArena )

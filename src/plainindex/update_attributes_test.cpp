@@ -184,28 +184,31 @@ TEST ( UpdateAttributes, KeepsWhatATableWouldKeep )
 {
 	InitArena ();
 	BuildTest_t tTest;
+	// above whatever lists hold, so that no place within a list passes for the next document
+	constexpr uint64_t STEP = 1ull << 50;
 	std::string sLines;
-	for ( int i = 1; i <= 300; i++ )
-		sLines += std::to_string ( i ) + "\tx\t0\t0\t1,2\t7\n";
-	ASSERT_TRUE ( tTest.Build ( "title:field a:uint b:bigint m:mva w:mva64", sLines ) );
-	std::map<std::string, std::map<uint64_t, std::vector<int64_t>>> hTable;
 	for ( uint64_t i = 1; i <= 300; i++ )
+		sLines += std::to_string ( i * STEP ) + "\tx\t0\t0\t1,2\t7\t3\n";
+	ASSERT_TRUE ( tTest.Build ( "title:field a:uint b:bigint m:mva w:mva64 n:mva", sLines ) );
+	std::map<std::string, std::map<uint64_t, std::vector<int64_t>>> hTable;
+	for ( uint64_t i = STEP; i <= 300 * STEP; i += STEP )
 	{
 		hTable["a"][i] = hTable["b"][i] = { 0 };
 		hTable["m"][i] = { 1, 2 };
 		hTable["w"][i] = { 7 };
+		hTable["n"][i] = { 3 };
 	}
 	std::mt19937 tRandom ( 5 );
 	auto pOpen = std::make_unique<OpenIndex_t> ( tTest );
 	for ( int iStep = 0; iStep < 200; iStep++ )
 	{
 		const CVexSchema & tSchema = pOpen->m_tIndex.GetMatchSchema ();
-		const CVexColumnInfo tAttr = tSchema.GetAttr ( int ( tRandom () % 4 ) );
+		const CVexColumnInfo tAttr = tSchema.GetAttr ( int ( tRandom () % 5 ) );
 		std::map<uint64_t, std::vector<double>> hValues;
 		const bool bList = vexIsMvaAttr ( tAttr.m_eAttrType );
 		for ( int i = 0; i < 10; i++ )
 		{
-			std::vector<double> & dValues = hValues[tRandom () % 300 + 1];
+			std::vector<double> & dValues = hValues[( tRandom () % 300 + 1 ) * STEP];
 			dValues.clear ();
 			for ( uint32_t j = bList ? tRandom () % 4 : 1; j; j-- )
 				dValues.push_back ( double ( tRandom () % 1000 ) );
@@ -240,7 +243,7 @@ TEST ( UpdateAttributes, KeepsWhatATableWouldKeep )
 		}
 		std::string sExpected;
 		const CVexSchema & tNow = pOpen->m_tIndex.GetMatchSchema ();
-		for ( uint64_t uDocID = 1; uDocID <= 300; uDocID++ )
+		for ( uint64_t uDocID = STEP; uDocID <= 300 * STEP; uDocID += STEP )
 		{
 			sExpected += std::to_string ( uDocID );
 			for ( int i = 0; i < tNow.GetAttrsCount (); i++ )
