@@ -39,6 +39,31 @@ public:
 		return Print ( *pSorter, dColumns );
 	}
 
+	/// One search, and a sorter for each query. Nothing when one of them must have a search of its own.
+	std::vector<std::string> SearchAtOnce (
+		const std::vector<CVexQuery> & dQueries, const std::vector<const char *> & dColumns )
+	{
+		CVexString sError;
+		std::vector<std::unique_ptr<IVexMatchSorter>> dSorters;
+		std::vector<IVexMatchSorter *> dBorrowed;
+		for ( const CVexQuery & tQuery : dQueries )
+		{
+			VexQueueSettings_t tSettings ( tQuery, m_pIndex->GetMatchSchema (), sError );
+			dBorrowed.push_back ( dSorters.emplace_back ( vexCreateQueue ( tSettings ) ).get () );
+			if ( !dBorrowed.back ()->CanMulti () )
+				return {};
+		}
+		CVexQueryResult tResult;
+		const KillListVector dNoKillList;
+		EXPECT_TRUE ( m_pIndex->MultiQuery ( &dQueries[0], &tResult, int ( dBorrowed.size () ), dBorrowed.data (),
+			CVexMultiQueryArgs ( dNoKillList, 1 ) ) )
+			<< tResult.m_sError.scstr () << sError.scstr ();
+		std::vector<std::string> dResults;
+		for ( IVexMatchSorter * pSorter : dBorrowed )
+			dResults.push_back ( Print ( *pSorter, dColumns ) );
+		return dResults;
+	}
+
 private:
 	BuildTest_t m_tTest;
 	CVexScopedPtr<CVexIndex_VLN> m_pIndex;
@@ -52,6 +77,41 @@ TEST ( SearchRows, SortsAndGroupsMatches )
 	CheckGroups ( tDocuments );
 	CheckHaving ( tDocuments );
 	CheckReplacedColumns ( tDocuments );
+}
+
+TEST ( SearchText, FillsSeveralSortersAtOnce )
+{
+	IndexedDocuments_c tDocuments;
+	const CVexQueryItem tD = Item ( "price-1", "d" );
+	const CVexQueryItem tP = Item ( "SUBSTRING_INDEX(name,'-',1)", "p" );
+	std::vector<CVexQuery> dQueries = { Sorted ( VEX_SORT_RELEVANCE, "" ), Sorted ( VEX_SORT_EXTENDED, "id desc" ),
+		Sorted ( VEX_SORT_ATTR_DESC, "d" ), Sorted ( VEX_SORT_EXTENDED, "name desc" ),
+		Sorted ( VEX_SORT_EXTENDED, "abs(d) desc" ), Grouped ( {}, "gid", "@groupby asc" ),
+		Grouped ( {}, "p", "@count desc, id asc" ), Grouped ( {}, "cats", "@groupby asc" ),
+		Grouped ( {}, "gid", "@count desc", 2 ), Grouped ( {}, "j.tags", "@groupby asc" ) };
+	int iTogether = 0;
+	for ( const char * sText : { "", "a" } )
+	{
+		for ( CVexQuery & tQuery : dQueries )
+		{
+			tQuery.m_sQuery = sText;
+			tQuery.m_dItems.Reset ();
+			tQuery.m_dItems.Add ( tD );
+			tQuery.m_dItems.Add ( tP );
+		}
+		for ( size_t i = 0; i < dQueries.size (); i++ )
+			for ( size_t j = 0; j < dQueries.size (); j++ )
+			{
+				const std::vector<std::string> dFound =
+					tDocuments.SearchAtOnce ( { dQueries[i], dQueries[j] }, { "d", "p" } );
+				if ( dFound.empty () )
+					continue;
+				iTogether++;
+				EXPECT_EQ ( tDocuments.Search ( dQueries[i], { "d", "p" } ), dFound[0] ) << sText << i << ' ' << j;
+				EXPECT_EQ ( tDocuments.Search ( dQueries[j], { "d", "p" } ), dFound[1] ) << sText << i << ' ' << j;
+			}
+	}
+	EXPECT_LT ( 50, iTogether );
 }
 
 TEST ( SearchText, HandsRankingFactorsToPlugins )
