@@ -63,6 +63,7 @@ TEST ( Morphology, WordsOfAnIndex )
 
 	const char * sRussian = "1\tстали мыла\n";
 	const char * sEnglish = "1\tcats of dogs\n2\tof leaves\n";
+	tProgram.Write ( "forms", "~running > jog\nt-shirt > tee" );
 	const struct
 	{
 		const char * sSettings;
@@ -74,6 +75,8 @@ TEST ( Morphology, WordsOfAnIndex )
 			"=мыла =стали мыло@1.2 мыть@1.2 сталь@1.1 стать@1.1" },
 		{ "morphology = lemmatize_ru", sRussian, "мыло@1.2 сталь@1.1" },
 		{ "morphology = lemmatize_en_all\nmin_word_len = 3", sEnglish, "cat@1.1 dog@1.3 leaf@2.2 leave@2.2" },
+		{ "morphology = lemmatize_ru_all, stem_en\nblend_chars = -\nwordforms = forms", "1\trunning t-shirt\n",
+			"jog@1.1 shirt@1.3 t@1.2 tee@1.2" },
 	};
 	for ( const auto & tCase : dCases )
 	{

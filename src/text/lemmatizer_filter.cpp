@@ -167,8 +167,6 @@ IVexTokenizer * vexAotCreateFilter (
 	uLangMask &= ( 1u << AOT_LENGTH ) - 1;
 	if ( !uLangMask )
 		return nullptr;
-	if ( pDict )
-		pDict->DisableWordforms ();
 	return new CVexAotTokenizer (
 		pTokenizer, CVexRefcountedPtr<CVexDict>::Share ( pDict ), bIndexExactWords, uLangMask, VEX_CLONE_INDEX );
 }

@@ -6,8 +6,8 @@
 
 class CVexDict;
 
-/// Wraps a tokenizer in one filter for each bit of the mask: 0 Russian, 1 English, 2 German. The filters apply the
-/// wordforms of the dictionary, which stops doing so itself. The result has one reference and takes none of the
-/// caller's; null for an empty mask.
+/// Wraps a tokenizer in a filter for the languages of the mask: bit 0 Russian, 1 English, 2 German. Wordforms are
+/// applied here to what has lemmas, and by the dictionary, as for a query, to all other words. The result has one
+/// reference and takes none of the caller's; null for an empty mask.
 IVexTokenizer * vexAotCreateFilter (
 	IVexTokenizer * pTokenizer, CVexDict * pDict, bool bIndexExactWords, uint32_t uLangMask );
