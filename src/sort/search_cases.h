@@ -197,7 +197,8 @@ inline void CheckHaving ( SearchedDocuments_i & tDocuments )
 	tHaving.m_eType = FILTER_INTRANGE;
 	tHaving.m_sAttrName = "@count";
 	tHaving.m_iMinValue = 3;
-	EXPECT_EQ ( "1:3", tDocuments.Search ( Grouped ( {}, "gid", "@groupby asc" ), { "@count" }, &tHaving ) );
+	EXPECT_EQ ( "1:3:-5", tDocuments.Search ( Grouped ( { Item ( "price*2", "p" ) }, "gid", "@groupby asc" ),
+							  { "@count", "p" }, &tHaving ) );
 	EXPECT_EQ ( "can not use HAVING without GROUP BY", tDocuments.Search ( CVexQuery (), {}, &tHaving ) );
 	tHaving.m_sAttrName = "price";
 	EXPECT_EQ ( "can not use HAVING with attribute not related to GROUP BY",

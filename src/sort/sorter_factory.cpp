@@ -310,13 +310,26 @@ private:
 		m_tGroup.m_tHaving = *pHaving;
 		m_tGroup.m_sHavingAttr = sColumn;
 		// the sorter makes the filter, once over this schema and once over that of the finished result
-		const std::unique_ptr<IVexSchema> pFinished ( vexCreateStandaloneSchema ( *m_pSchema ) );
+		const std::unique_ptr<IVexSchema> pFinished ( vexCreateStandaloneSchema ( WithoutExpressions () ) );
 		const auto fnCanFilter = [&] ( const IVexSchema & tSchema )
 		{
 			return std::unique_ptr<IVexFilter> (
 					   vexCreateAggrFilter ( *pHaving, sColumn, tSchema, m_tSettings.m_sError ) ) != nullptr;
 		};
 		return fnCanFilter ( *m_pSchema ) && fnCanFilter ( *pFinished );
+	}
+
+	/// A schema that is made of this one leaves the expressions alone, which read the rows as they are now.
+	CVexSchema WithoutExpressions () const
+	{
+		CVexSchema tSchema;
+		for ( int i = 0; i < m_pSchema->GetAttrsCount (); i++ )
+		{
+			CVexColumnInfo tCol = m_pSchema->GetAttr ( i );
+			tCol.m_pExpr = nullptr;
+			tSchema.AddAttr ( tCol, true );
+		}
+		return tSchema;
 	}
 
 	IVexMatchSorter * CreateQueue ()
