@@ -2,6 +2,7 @@
 
 #include "index/packed_attrs.h"
 
+#include <cmath>
 #include <type_traits>
 
 namespace
@@ -91,15 +92,20 @@ public:
 	}
 	void Ungroup ( CVexMatch & tGroup ) const override
 	{
-		const double fCount = m_bAvg ? double ( tGroup.GetAttr ( m_tLocCount ) ) : 1.0;
-		SetRunning ( tGroup, tGroup.GetAttrFloat ( m_tLoc ) * fCount );
+		const float fRest = std::bit_cast<float> ( uint32_t ( tGroup.GetAttr ( m_tLoc ) >> 32 ) );
+		SetRunning ( tGroup, tGroup.GetAttrFloat ( m_tLoc ) * Divisor ( tGroup ) + fRest );
 	}
 	void Finalize ( CVexMatch & tGroup ) const override
 	{
-		double fValue = GetRunning ( tGroup );
-		if ( const int64_t iCount = int64_t ( tGroup.GetAttr ( m_tLocCount ) ); m_bAvg && iCount )
-			fValue /= double ( iCount );
-		tGroup.SetAttrFloat ( m_tLoc, float ( fValue ) );
+		const double fSum = GetRunning ( tGroup );
+		const double fDivisor = Divisor ( tGroup );
+		const float fValue = float ( fSum / fDivisor );
+		if ( !m_bWide )
+			return tGroup.SetAttrFloat ( m_tLoc, fValue );
+		// what rounding takes away stays behind the value, which readers take alone: a group may change its form often
+		const float fRest = float ( fSum - fValue * fDivisor );
+		const uint64_t uRest = std::bit_cast<uint32_t> ( std::isfinite ( fRest ) ? fRest : 0.0f );
+		tGroup.SetAttr ( m_tLoc, uRest << 32 | std::bit_cast<uint32_t> ( fValue ) );
 	}
 
 private:
@@ -108,6 +114,11 @@ private:
 	const bool m_bAvg;
 	const bool m_bWide;
 
+	double Divisor ( const CVexMatch & tGroup ) const
+	{
+		const int64_t iCount = m_bAvg ? int64_t ( tGroup.GetAttr ( m_tLocCount ) ) : 1;
+		return iCount ? double ( iCount ) : 1.0;
+	}
 	double GetRunning ( const CVexMatch & tGroup ) const
 	{
 		return m_bWide ? std::bit_cast<double> ( tGroup.GetAttr ( m_tLoc ) )

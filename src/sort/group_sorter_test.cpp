@@ -141,6 +141,16 @@ struct Groups_t
 		m_pSorter->GetSchema ()->FreeDataPtrs ( tMatch );
 	}
 
+	/// One of several indexes has no more matches.
+	void EndIndex ()
+	{
+		struct Nothing_c : IVexMatchProcessor
+		{
+			void Process ( CVexMatch * ) override {}
+		} tNothing;
+		m_pSorter->Finalize ( tNothing, false );
+	}
+
 	/// What the end of each search does: matches leave their index.
 	void MakeStandalone ()
 	{
@@ -265,10 +275,17 @@ TEST ( GroupSorter, ReportsDocumentsOfSeveralGroupsOnce )
 
 TEST ( GroupSorter, AddsUpInDoublePrecision )
 {
-	Groups_t tGroups ( 10, 1, false, { BY_KEY, BY_ID } );
-	for ( int i = 0; i < 5; i++ )
-		tGroups.Push ( uint64_t ( i ) + 1, 1, i ? 1 : 16777216 );
-	EXPECT_EQ ( "1:16777220.000:3355444.000 ", tGroups.Flatten ( { "fsum", "avg" } ) );
+	for ( bool bManyIndexes : { false, true } )
+	{
+		Groups_t tGroups ( 10, 1, false, { BY_KEY, BY_ID } );
+		for ( int i = 0; i < 5; i++ )
+		{
+			tGroups.Push ( uint64_t ( i ) + 1, 1, i ? 1 : 16777216 );
+			if ( bManyIndexes )
+				tGroups.EndIndex ();
+		}
+		EXPECT_EQ ( "1:16777220.000:3355444.000 ", tGroups.Flatten ( { "fsum", "avg" } ) );
+	}
 }
 
 /// The best groups by key are never cut, so all that they say must be right however many others came and went.
@@ -304,13 +321,7 @@ TEST ( GroupSorter, AgreesWithAMapOfAllGroups )
 				dGroups[iKey].dValues.push_back ( uValue );
 				// another index answers next
 				if ( ( iMode & 1 ) && uDocid == 2500 )
-				{
-					struct Nothing_c : IVexMatchProcessor
-					{
-						void Process ( CVexMatch * ) override {}
-					} tNothing;
-					tGroups.m_pSorter->Finalize ( tNothing, false );
-				}
+					tGroups.EndIndex ();
 			}
 			if ( iMode & 2 )
 				tGroups.MakeStandalone ();
