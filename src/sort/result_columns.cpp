@@ -75,6 +75,10 @@ private:
 	{
 		return vexFail ( m_tCtx.m_sError, sFormat, tArgs... );
 	}
+	bool FailNonScalar ( const CVexQueryItem & tItem )
+	{
+		return Fail ( "can not aggregate non-scalar attribute '%s'", tItem.m_sExpr.scstr () );
+	}
 	void AddExtra ( const CVexString & sName )
 	{
 		if ( m_tCtx.m_pExtra )
@@ -139,7 +143,7 @@ private:
 		const bool bText = pCol && ( pCol->m_eAttrType == VEX_ATTR_STRING || pCol->m_eAttrType == VEX_ATTR_STRINGPTR );
 		const bool bAggregate = tItem.m_eAggrFunc != VEX_AGGR_NONE;
 		if ( bAggregate && pCol && ( bText || vexIsMvaAttr ( pCol->m_eAttrType ) ) )
-			return Fail ( "can not aggregate non-scalar attribute '%s'", tItem.m_sExpr.cstr () );
+			return FailNonScalar ( tItem );
 
 		bPlain = vexIsGroupbyMagic ( tItem.m_sExpr ) || tItem.m_sExpr == "*" ||
 				 ( pCol && !bAggregate && ( tItem.m_sAlias.IsEmpty () || tItem.m_sAlias == tItem.m_sExpr ) );
@@ -201,6 +205,9 @@ private:
 		if ( iReplaced >= 0 )
 			HideColumn ( tSchema, iReplaced, tCol.m_pExpr.Ptr () );
 
+		if ( tItem.m_eAggrFunc != VEX_AGGR_NONE && !bConcat &&
+			 ( vexIsDataPtrAttr ( tCol.m_eAttrType ) || vexIsMvaAttr ( tCol.m_eAttrType ) ) )
+			return FailNonScalar ( tItem );
 		if ( tItem.m_eAggrFunc == VEX_AGGR_AVG )
 			tCol.m_eAttrType = VEX_ATTR_FLOAT;
 		if ( tItem.m_eAggrFunc != VEX_AGGR_NONE && tCol.m_eAttrType == VEX_ATTR_JSON_FIELD )

@@ -177,6 +177,10 @@ inline void CheckGroups ( SearchedDocuments_i & tDocuments )
 			"GROUPBY() is allowed only in GROUP BY queries" },
 		{ Grouped ( { Item ( "name", "c", VEX_AGGR_CAT ) }, "gid", "@count desc" ), {},
 			"can not aggregate non-scalar attribute 'name'" },
+		{ Grouped ( { Item ( "to_string(gid)", "c", VEX_AGGR_MAX ) }, "gid", "@count desc" ), {},
+			"can not aggregate non-scalar attribute 'to_string(gid)'" },
+		{ Grouped ( { Item ( "cats", "k" ), Item ( "k", "c", VEX_AGGR_SUM ) }, "gid", "@count desc" ), {},
+			"can not aggregate non-scalar attribute 'k'" },
 		{ Grouped ( { Item ( "gid+1", "c" ), Item ( "gid+2", "c" ) }, "gid", "@count desc" ), {},
 			"alias 'c' must be unique (conflicts with another alias)" } };
 	for ( const auto & tCase : dCases )
