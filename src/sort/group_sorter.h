@@ -75,6 +75,7 @@ public:
 	{
 		m_pStrings = pStrings;
 		m_tGroup.m_pGrouper->SetStringPool ( pStrings );
+		SetValuePool ( pStrings );
 	}
 	void SetSchema ( IVexSchema * pSchema, bool bRemapCmp ) override
 	{
@@ -293,12 +294,6 @@ private:
 			m_tCloner.Clone ( tHead, tBest );
 	}
 
-	void SetGroupValue ( CVexMatch & tHead, const int64_t * pGroupValue ) const
-	{
-		if ( pGroupValue && m_tGroup.m_tLocGroupbyStr.m_bDynamic )
-			tHead.SetAttr ( m_tGroup.m_tLocGroupbyStr, uint64_t ( *pGroupValue ) );
-	}
-
 	void OpenGroup ( const CVexMatch & tEntry, uint64_t uKey, bool bGrouped, const int64_t * pGroupValue )
 	{
 		if ( m_iUsed == m_iSize )
@@ -326,7 +321,8 @@ private:
 			tHead.SetAttr ( m_tGroup.m_tLocCount, 1 );
 			if constexpr ( DISTINCT )
 				tHead.SetAttr ( m_tGroup.m_tLocDistinct, 0 );
-			SetGroupValue ( tHead, pGroupValue );
+			if ( pGroupValue )
+				SetGroupValue ( tHead, *pGroupValue );
 			for ( const auto & pAggregate : m_dAggregates )
 				pAggregate->Start ( tHead );
 		}
@@ -344,7 +340,8 @@ private:
 			m_dJustPopped.Add ( tHead.m_uDocID );
 		}
 		m_tCloner.Clone ( tHead, tEntry );
-		SetGroupValue ( tHead, pGroupValue );
+		if ( pGroupValue )
+			SetGroupValue ( tHead, *pGroupValue );
 	}
 
 	/// Puts a counted match in its place among the rows of its group.

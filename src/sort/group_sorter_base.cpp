@@ -108,6 +108,7 @@ void BaseGroupSorter_c::SetupBaseGrouper ( const IVexSchema * pOldSchema, const 
 	m_dAggregates.clear ();
 	m_dAggregated.clear ();
 	m_dComputed.clear ();
+	m_dValueTexts.clear ();
 
 	m_tCloner.KeepColumn ( m_tGroup.m_tLocGroupby, false );
 	m_tCloner.KeepColumn ( m_tGroup.m_tLocCount, false );
@@ -118,6 +119,8 @@ void BaseGroupSorter_c::SetupBaseGrouper ( const IVexSchema * pOldSchema, const 
 		const CVexColumnInfo & tCol = tSchema.GetAttr ( i );
 		if ( vexIsComputedFromAggregates ( tSchema, i ) )
 			m_dComputed.push_back ( { tCol.m_tLocator, tCol.m_eAttrType, tCol.m_pExpr } );
+		if ( tCol.m_eStage == VEX_EVAL_SORTER && tCol.m_pExpr )
+			m_dValueTexts.push_back ( { tCol.m_tLocator, tCol.m_eAttrType, tCol.m_pExpr } );
 		if ( tCol.m_eAggrFunc == VEX_AGGR_NONE || IsGroupColumn ( tCol.m_sName ) ||
 			 vexIsSortStringInternal ( tCol.m_sName.scstr () ) )
 			continue;
@@ -169,4 +172,22 @@ void BaseGroupSorter_c::ComputeColumns ( CVexMatch & tMatch ) const
 		else
 			tMatch.SetAttr ( tCol.m_tLocator, uint32_t ( tCol.m_pExpr->IntEval ( tMatch ) ) );
 	}
+}
+
+void BaseGroupSorter_c::SetGroupValue ( CVexMatch & tGroup, int64_t iValue ) const
+{
+	if ( !m_tGroup.m_tLocGroupbyStr.m_bDynamic )
+		return;
+	tGroup.SetAttr ( m_tGroup.m_tLocGroupbyStr, uint64_t ( iValue ) );
+	for ( const ComputedColumn_t & tCol : m_dValueTexts )
+	{
+		vexDeallocatePacked ( reinterpret_cast<const uint8_t *> ( tGroup.GetAttr ( tCol.m_tLocator ) ) );
+		tGroup.SetAttr ( tCol.m_tLocator, reinterpret_cast<uint64_t> ( tCol.m_pExpr->StringEvalPacked ( tGroup ) ) );
+	}
+}
+
+void BaseGroupSorter_c::SetValuePool ( const uint8_t * pStrings ) const
+{
+	for ( const ComputedColumn_t & tCol : m_dValueTexts )
+		tCol.m_pExpr->Command ( VEX_EXPR_SET_STRING_POOL, const_cast<uint8_t *> ( pStrings ) );
 }

@@ -82,6 +82,9 @@ protected:
 	void UngroupGroup ( CVexMatch & tGroup ) const;
 	/// Brings the columns that are computed from aggregates up to date.
 	void ComputeColumns ( CVexMatch & tMatch ) const;
+	/// Takes the value in the string pool for what the group stands for, with the texts by which groups are sorted.
+	void SetGroupValue ( CVexMatch & tGroup, int64_t iValue ) const;
+	void SetValuePool ( const uint8_t * pStrings ) const;
 
 private:
 	struct ComputedColumn_t
@@ -91,5 +94,6 @@ private:
 		CVexRefcountedPtr<IVexExpr> m_pExpr;
 	};
 	std::vector<ComputedColumn_t> m_dComputed;
+	std::vector<ComputedColumn_t> m_dValueTexts;
 	std::vector<CVexAttrLocator> m_dAggregated;
 };

@@ -107,9 +107,9 @@ inline void CheckOrders ( SearchedDocuments_i & tDocuments )
 		{ VEX_SORT_ATTR_ASC, "name", "5 2 4 1 3" }, { VEX_SORT_ATTR_DESC, "price", "2 3 1 5 4" },
 		{ VEX_SORT_ATTR_ASC, "price", "5 1 3 2 4" }, { VEX_SORT_EXTENDED, "price desc", "2 3 1 5 4" },
 		{ VEX_SORT_EXTENDED, "price asc", "5 1 3 2 4" }, { VEX_SORT_EXTENDED, "gid ASC, name desc", "3 1 5 4 2" },
-		{ VEX_SORT_EXTENDED, "j.kind asc", "5 2 4 1 3" }, { VEX_SORT_EXTENDED, "j.n*100 desc", "2 4 1 5 3" },
-		{ VEX_SORT_EXPR, "gid*10+price", "2 3 1 5 4" }, { VEX_SORT_EXTENDED, "abs(d) desc", "5 1 2 3 4", true },
-		{ VEX_SORT_ATTR_DESC, "d", "2 3 1 5 4", true },
+		{ VEX_SORT_EXTENDED, "gid asc, price*id", "1 3 5 2 4" }, { VEX_SORT_EXTENDED, "j.kind asc", "5 2 4 1 3" },
+		{ VEX_SORT_EXTENDED, "j.n*100 desc", "2 4 1 5 3" }, { VEX_SORT_EXPR, "gid*10+price", "2 3 1 5 4" },
+		{ VEX_SORT_EXTENDED, "abs(d) desc", "5 1 2 3 4", true }, { VEX_SORT_ATTR_DESC, "d", "2 3 1 5 4", true },
 		// errors
 		{ VEX_SORT_ATTR_DESC, "cats", "order by MVA is undefined" },
 		{ VEX_SORT_EXTENDED, "price", "no sort order defined" },
@@ -162,6 +162,9 @@ inline void CheckGroups ( SearchedDocuments_i & tDocuments )
 			"1:-5808614047758576592 2:-6408386754969299296 3:562962081143836971 "
 			"4:-5808611848735320170 5:-5808608550200435537" },
 		{ Grouped ( { Item ( "j.kind", "k" ) }, "k", "@count desc, id asc" ), { "@count" }, "2:2 1:1 3:1 5:1" },
+		{ Grouped ( { Item ( "groupby()", "g" ) }, "j.kind", "g desc" ), {}, "3 1 2 5" },
+		{ Grouped ( { Item ( "groupby()", "g" ) }, "j.tags", "g desc" ), { "@groupby" },
+			"1:-5808530484874832556 1:-5808529385363204345 3:0" },
 		{ Grouped ( { Item ( "id", "c", VEX_AGGR_CAT ) }, "gid", "@count desc", 2 ), { "c" },
 			"1:1,3,5 3:1,3,5 2:2,4 4:2,4" },
 		{ Grouped ( { Item ( "count(*)", "n" ), Item ( "gid", "s", VEX_AGGR_SUM ), Item ( "gid", "a", VEX_AGGR_AVG ) },

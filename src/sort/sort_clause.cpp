@@ -1,6 +1,7 @@
 #include "sort/sort_clause.h"
 
 #include "index/expression.h"
+#include "query/expr/attribute_nodes.h"
 #include "query/expr/build_expr.h"
 
 #include <string>
@@ -170,6 +171,9 @@ bool vexSetSortColumn ( const IVexSchema & tSchema, int iAttr, const char * sNam
 	{
 		tState.m_tSubKeys[iKey] = JsonKey_t ( sName, int ( strlen ( sName ) ) );
 		tState.m_tSubExpr[iKey] = tCol.m_pExpr;
+		// the value that a group stands for
+		if ( eType == VEX_ATTR_JSON_FIELD && !tCol.m_pExpr )
+			tState.m_tSubExpr[iKey] = vexCreateAttrNode ( { tCol.m_tLocator, iAttr, eType } );
 	}
 	tState.m_eKeypart[iKey] = Attr2Keypart ( eType );
 	tState.m_tLocator[iKey] = tCol.m_tLocator;
@@ -214,11 +218,12 @@ ESortClauseParseResult vexParseSortClause ( const CVexQuery & tQuery, const char
 			sToken = "@groupby";
 		else if ( !strcmp ( sToken, "count(*)" ) || ( !strcmp ( sToken, "count" ) && tTokens.IsSparseCount () ) )
 			sToken = "@count";
-		if ( !ParseKey ( tQuery, sToken, tSchema, iKeys, tState, sError ) )
-			return SORT_CLAUSE_ERROR;
 
-		// a last key without a direction does not count
+		// a last key without a direction must make sense, but does not count
 		const char * sOrder = tTokens.GetToken ();
+		CVexMatchComparatorState tIgnored;
+		if ( !ParseKey ( tQuery, sToken, tSchema, iKeys, sOrder ? tState : tIgnored, sError ) )
+			return SORT_CLAUSE_ERROR;
 		if ( !sOrder )
 			break;
 		if ( !strcmp ( sOrder, "desc" ) )

@@ -150,6 +150,9 @@ void SetupSortRemap ( CVexRsetSchema & tSchema, CVexMatchComparatorState & tStat
 			{
 				tCol.m_eAttrType = VEX_ATTR_STRINGPTR;
 				tCol.m_pExpr = new ExprSortJson2StringPtr_c ( tState.m_tLocator[i], tState.m_tSubExpr[i] );
+				// of a group's value there is a text when there is a group
+				if ( tSchema.GetAttr ( tState.m_dAttrs[i] ).m_eStage == VEX_EVAL_SORTER )
+					tCol.m_eStage = VEX_EVAL_SORTER;
 			}
 			tSchema.AddAttr ( tCol, true );
 		}
