@@ -103,6 +103,24 @@ TEST ( Dictionary, GivesAWordTheIdOfItsNormalForm )
 		}
 }
 
+// Many letters of three bytes without a blank between them, as in Thai, make words that an index cuts.
+TEST ( Dictionary, LooksForLongWordsAsTheIndexHasThem )
+{
+	DictTest_t tTest;
+	Dict_t pBuild = tTest.Create ();
+	Dict_t pSearch = tTest.Create ();
+	pBuild->HitblockBegin ();
+	for ( int iBytes : { 125, 126, 127, 129 } )
+	{
+		const std::string sWord = "\2" + std::string ( size_t ( iBytes ), 'x' );
+		const uint64_t uID = Ask ( [&] ( uint8_t * pWord ) { return pBuild->GetWordIDNonStemmed ( pWord ); }, sWord );
+		uint8_t dSearched[VEX_WORD_BUFFER];
+		memcpy ( dSearched, sWord.c_str (), sWord.size () + 1 );
+		pSearch->GetWordIDNonStemmed ( dSearched );
+		EXPECT_STREQ ( pBuild->HitblockGetKeyword ( uID ), reinterpret_cast<char *> ( dSearched ) );
+	}
+}
+
 // Groups take a shortcut for words seen before.
 TEST ( Dictionary, GivesGroupsOfTokensTheSameIds )
 {

@@ -87,25 +87,29 @@ uint64_t CVexDictKeywords::GetHitblockID ( const uint8_t * pWord, int iLength, u
 	return m_pHitblock->GetID ( pWord, MAX_KEYWORD, vexCRC32 ( pWord, MAX_KEYWORD ) );
 }
 
+/// Searches find a word by the text that this leaves, so it is cut as in the index.
+uint64_t CVexDictKeywords::GetKeywordID ( uint8_t * pWord, uint64_t uCrc )
+{
+	const int iLength = GetLength ( pWord );
+	const uint64_t uID = GetHitblockID ( pWord, iLength, uCrc );
+	if ( iLength > MAX_KEYWORD ) [[unlikely]]
+		pWord[MAX_KEYWORD] = '\0';
+	return uID;
+}
+
 uint64_t CVexDictKeywords::GetWordID ( uint8_t * pWord )
 {
-	uint64_t uCrc = Base_t::GetWordID ( pWord );
-	return uCrc ? GetHitblockID ( pWord, GetLength ( pWord ), uCrc ) : 0;
+	return GetKeywordID ( pWord, Base_t::GetWordID ( pWord ) );
 }
 
 uint64_t CVexDictKeywords::GetWordIDWithMarkers ( uint8_t * pWord )
 {
-	uint64_t uCrc = Base_t::GetWordIDWithMarkers ( pWord );
-	return uCrc ? GetHitblockID ( pWord, GetLength ( pWord ), uCrc ) : 0;
+	return GetKeywordID ( pWord, Base_t::GetWordIDWithMarkers ( pWord ) );
 }
 
 uint64_t CVexDictKeywords::GetWordIDNonStemmed ( uint8_t * pWord )
 {
-	const auto fnGetID = [&]
-	{
-		const uint64_t uCrc = Base_t::GetWordIDNonStemmed ( pWord );
-		return uCrc ? GetHitblockID ( pWord, GetLength ( pWord ), uCrc ) : 0;
-	};
+	const auto fnGetID = [&] { return GetKeywordID ( pWord, Base_t::GetWordIDNonStemmed ( pWord ) ); };
 	ShortToken_t tWord;
 	if ( !m_pHitblock || !tWord.Set ( pWord ) )
 		return fnGetID ();

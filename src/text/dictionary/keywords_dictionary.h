@@ -88,6 +88,7 @@ private:
 		m_tNonStemmed.Reset ();
 	}
 	uint64_t GetHitblockID ( const uint8_t * pWord, int iLength, uint64_t uCrc );
+	uint64_t GetKeywordID ( uint8_t * pWord, uint64_t uCrc );
 	void DictFlush ();
 	bool WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CVexString & sError );
 	/// What follows the words and their infixes.
