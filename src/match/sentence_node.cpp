@@ -5,6 +5,7 @@
 ExtUnit_c::ExtUnit_c ( ExtNode_i * pFirst, ExtNode_i * pSecond, ExtNode_i * pBorders, const IVexQwordSetup & tSetup )
 	: m_tBorders ( pBorders ), m_pStopped ( &tSetup.m_bStopped )
 {
+	m_iAtomPos = vexJoinAtomPos ( *pFirst, *pSecond );
 	AddOperand ( pFirst );
 	AddOperand ( pSecond );
 	AllocDocinfo ( tSetup );
