@@ -279,9 +279,12 @@ const ExtDoc_t * ExtAndNot_c::GetDocsChunk ()
 				continue;
 			m_pRight->HintDocid ( uDocid );
 			m_pRightDoc = m_pRight->GetDocsChunk ();
-			// cut short, it doesn't tell what it would have excluded
+			// Cut short, it doesn't tell what it would have excluded. Parts of it may still give documents.
 			if ( *m_pStopped )
+			{
+				m_pRightDoc = nullptr;
 				return ReturnDocsChunk ( iDocs );
+			}
 			m_bPassThrough = !m_pRightDoc;
 		}
 		if ( m_bPassThrough || m_pRightDoc->m_uDocid != uDocid )

@@ -1,3 +1,4 @@
+#include "index/query_result.h"
 #include "match/hit_marker.h"
 #include "match/memory_postings.h"
 #include "match/plain_reader.h"
@@ -188,6 +189,32 @@ TEST_F ( EvalTree, FindsWhatAPlainReadingFinds )
 	EXPECT_LT ( 10000, iJudged );
 	EXPECT_LT ( 3000, iFound );
 	EXPECT_LT ( 2500, iPlaces );
+}
+
+/// What is cut short doesn't tell all that it would have excluded.
+TEST_F ( EvalTree, FindsNothingMoreWhenTheTimeIsUp )
+{
+	std::mt19937 tRandom ( 3 );
+	RandomQuery_c tMaker ( tRandom );
+	int iStopped = 0;
+	for ( int i = 0; i < 3000; i++ )
+	{
+		MemoryPostings_c tPostings;
+		for ( uint64_t uDocid = 1; uDocid <= 40; uDocid++ )
+			tPostings.AddDoc ( uDocid, tMaker.Document () );
+		const std::string sQuery = ( i % 2 ? "(andnot " : "(notnear/3 " ) + tMaker.Make ( i % 3 ) + " (or " +
+								   tMaker.Make ( 1 ) + " " + tMaker.Make ( 1 ) + "))";
+		ExtNode_i::m_iMaxChunk = 1 + tMaker.Below ( 12 );
+		const Found_t hAll = Search ( tPostings, sQuery );
+		CVexQueryStats tStats;
+		int64_t iNanoBudget = tMaker.Below ( 20000 );
+		tStats.m_pNanoBudget = &iNanoBudget;
+		tPostings.m_pStats = &tStats;
+		for ( const auto & tFound : Search ( tPostings, sQuery ) )
+			ASSERT_TRUE ( hAll.contains ( tFound.first ) ) << sQuery;
+		iStopped += tPostings.m_bStopped;
+	}
+	EXPECT_LT ( 2000, iStopped );
 }
 
 /// A part that is kept for other queries gives what it gives alone, be it kept whole or too large for that.

@@ -25,8 +25,8 @@ bool ExtNotNear_c::FindNext ()
 	if ( !pDoc )
 		return false;
 	const ExtDoc_t * pRightDoc = tRight.SkipTo ( pDoc->m_uDocid );
-	// cut short, it doesn't tell what it would have excluded
-	if ( !pRightDoc && *m_pStopped )
+	// cut short, it doesn't tell what it would have excluded, even while parts of it still give documents
+	if ( *m_pStopped )
 		return false;
 
 	const bool bBoth = pRightDoc && pRightDoc->m_uDocid == pDoc->m_uDocid;
