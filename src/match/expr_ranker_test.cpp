@@ -101,6 +101,9 @@ TEST_F ( ExprRanker, KnowsAllFactors )
 		{ "(and cat dog)", "max_lcs*10+query_word_count", "262 262 262 262" },
 		{ "(and cat dog)", "1e30", "-2147483648 -2147483648 -2147483648 -2147483648" },
 		{ "(and cat bird)", "sum(min_gaps)", "1 0 0" },
+		// a word counts although it is excluded elsewhere
+		{ "(or (andnot bird !dog) dog)", "sum(tf_idf)*1000", "237 237 475 475 237" },
+		{ "(or (andnot bird !dog*) dog*)", "sum(tf_idf)*1000", "237 237 475 475 237" },
 		// outside of a sum it is the field behind the last one
 		{ "(and cat dog)", "sum(hit_count)*0+exact_order+min_gaps", "0 0 0 0" },
 		// the documents 1 to 5, where one word has neither gaps nor neighbours
@@ -260,6 +263,30 @@ TEST_F ( ExprRanker, PacksAllFactors )
 	for ( const unsigned int * pNone : { vexlor_get_field_factors ( pWords, 1 ), vexlor_get_field_factors ( pWords, 2 ),
 			  vexlor_get_term_factors ( pWords, 0 ), vexlor_get_term_factors ( pWords, 3 ) } )
 		EXPECT_FALSE ( pNone );
+}
+
+/// Who copies them takes their length from the place of the entry behind them.
+TEST_F ( ExprRanker, PacksNothingBehindTheFactors )
+{
+	AddAnimals ();
+	m_tCtx.m_uPackedFactorFlags = VEX_FACTOR_ENABLE;
+	m_tCtx.m_iWeights = 1;
+	for ( const char * sQuery : { "(and cat dog)", "(and cat dog bird)" } )
+	{
+		XQQuery_t tXQ;
+		CVexString sError;
+		const std::unique_ptr<IVexRanker> pRanker = Create ( tXQ, sQuery, "1", sError );
+		ASSERT_TRUE ( pRanker ) << sError.scstr ();
+		int64_t iPool = 0;
+		ASSERT_TRUE ( pRanker->ExtraData ( EXTRA_GET_POOL_SIZE, reinterpret_cast<void **> ( &iPool ) ) );
+		void * pHash = nullptr;
+		ASSERT_TRUE ( pRanker->ExtraData ( EXTRA_GET_DATA_PACKEDFACTORS, &pHash ) );
+		ASSERT_LT ( 0, pRanker->GetMatches () );
+		const VexFactorHashEntry_t * pEntry = ( *static_cast<const VexFactorHash_t *> ( pHash ) )[1];
+		ASSERT_TRUE ( pEntry );
+		EXPECT_EQ (
+			iPool / IVexRanker::MAX_MATCHES, reinterpret_cast<const uint8_t *> ( pEntry ) - pEntry->m_pPackedFactors );
+	}
 }
 
 TEST_F ( ExprRanker, ExportsFactorsAsText )

@@ -52,18 +52,19 @@ static void Pack ( RankingFactors_c & tFactors, uint32_t * pOut )
 /// What is there keeps its place: expressions and sorters point to it.
 void FactorPool_c::AddBlock ( int64_t iSlots )
 {
-	const int64_t iSlotSize = m_iElementSize + int64_t ( sizeof ( VexFactorHashEntry_t ) );
+	// The entry needs the alignment of its pointers, and the factors end where it begins: so tells their length.
+	const int64_t iAligned = ( m_iElementSize + 7 ) / 8 * 8;
+	const int64_t iSlotSize = iAligned + int64_t ( sizeof ( VexFactorHashEntry_t ) );
 	m_dBlocks.emplace_back ( new uint8_t[size_t ( iSlots * iSlotSize )] );
 	for ( int64_t i = iSlots - 1; i >= 0; i-- )
-		m_dFree.Add ( m_dBlocks.back ().get () + i * iSlotSize );
+		m_dFree.Add ( m_dBlocks.back ().get () + i * iSlotSize + iAligned - m_iElementSize );
 }
 
 void FactorPool_c::Add ( RankingFactors_c & tFactors, uint64_t uDocid, int iCapacity )
 {
 	if ( m_dBuckets.IsEmpty () )
 	{
-		// the entry needs the alignment of its pointers
-		m_iElementSize = ( GetMaxPackedLength ( tFactors ) + 7 ) / 8 * 8;
+		m_iElementSize = GetMaxPackedLength ( tFactors );
 		m_dBuckets.Reset ( iCapacity );
 		m_dBuckets.Fill ( nullptr );
 	}

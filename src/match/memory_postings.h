@@ -54,7 +54,12 @@ public:
 		}
 	}
 
-	IVexQword * QwordSpawn ( const XQKeyword_t & ) const override { return new Reader_c; }
+	IVexQword * QwordSpawn ( const XQKeyword_t & tWord ) const override
+	{
+		auto * pReader = new Reader_c;
+		pReader->m_bExcluded = tWord.m_bExcluded;
+		return pReader;
+	}
 	bool QwordSetup ( IVexQword * pQword ) const override
 	{
 		auto & tReader = static_cast<Reader_c &> ( *pQword );
@@ -107,7 +112,8 @@ private:
 };
 
 /// Makes the tree of "(and a (near/2 b c))": the operator, its argument, then words or further operators. Words of a
-/// phrase, proximity or quorum are its own, as the parser has them.
+/// phrase, proximity or quorum are its own, as the parser has them. "!a" is an excluded word, and "a*" a wildcard whose
+/// words were merged into the list of "a".
 class TreeBuilder_c
 {
 public:
@@ -128,6 +134,18 @@ private:
 		while ( m_tIn.peek () != ' ' && m_tIn.peek () != ')' && m_tIn.peek () != EOF )
 			sWord += char ( m_tIn.get () );
 		XQKeyword_t tWord;
+		if ( sWord.front () == '!' )
+		{
+			tWord.m_bExcluded = true;
+			sWord.erase ( 0, 1 );
+		}
+		if ( sWord.back () == '*' )
+		{
+			static IVexExpansionPayload tMerged;
+			tWord.m_pPayload = &tMerged;
+			tWord.m_bExpanded = true;
+			sWord.pop_back ();
+		}
 		if ( sWord.front () == '^' )
 		{
 			tWord.m_bFieldStart = true;

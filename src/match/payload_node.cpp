@@ -140,7 +140,12 @@ int ExtPayload_c::GetQwords ( ExtQwordsHash_t & hQwords )
 	tQword.m_iQueryPos = m_iAtomPos;
 	tQword.m_bExpanded = true;
 	tQword.m_bExcluded = m_tWord.m_bExcluded;
-	hQwords.Add ( tQword, m_tWord.m_sWord );
+	// as for single words, the first one that counts takes the place of an excluded one
+	ExtQword_t * pKnown = hQwords ( m_tWord.m_sWord );
+	if ( pKnown && pKnown->m_bExcluded && !m_tWord.m_bExcluded )
+		*pKnown = tQword;
+	else
+		hQwords.Add ( tQword, m_tWord.m_sWord );
 	return m_tWord.m_bExcluded || m_iAtomPos < 0 ? -1 : m_iAtomPos;
 }
 
