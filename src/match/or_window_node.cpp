@@ -1,7 +1,8 @@
 #include "match/or_window_node.h"
 
+#include "base/log.h"
+
 #include <bit>
-#include <cassert>
 
 /// What the documents of a range of ids weigh so far.
 class ExtOrWindow_c::Window_c : public ReusedMemory_c
@@ -15,11 +16,12 @@ public:
 	}
 	uint64_t GetEnd () const { return m_uEnd; }
 
-	/// Returns the first document that lies behind the window.
+	/// Returns the first document that lies outside of the window: behind it, unless the index is damaged.
 	const ExtDoc_t * Add ( const ExtDoc_t * pDoc )
 	{
-		for ( ; pDoc->m_uDocid < m_uEnd; pDoc++ )
-			Add ( pDoc->m_uDocid - m_uFirst, { pDoc->m_fTFIDF, pDoc->m_uDocFields } );
+		const uint64_t uSize = m_uEnd - m_uFirst;
+		for ( uint64_t uPlace; ( uPlace = pDoc->m_uDocid - m_uFirst ) < uSize; pDoc++ )
+			Add ( uPlace, { pDoc->m_fTFIDF, pDoc->m_uDocFields } );
 		return pDoc;
 	}
 	/// An empty window over the same ids, for weights that must be summed up before they are added here.
@@ -165,6 +167,5 @@ const ExtDoc_t * ExtOrWindow_c::GetDocsChunk ()
 
 const ExtHit_t * ExtOrWindow_c::GetHitsChunk ( const ExtDoc_t * )
 {
-	assert ( !"made for rankers without hits" );
-	return nullptr;
+	vexDie ( "INTERNAL ERROR: hits wanted of an OR that has none" );
 }

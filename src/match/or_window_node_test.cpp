@@ -98,3 +98,16 @@ TEST_F ( OrWindow, FindsWhatMergingFinds )
 	}
 	EXPECT_LT ( 500, iWindows );
 }
+
+/// Silence would be taken for a document without hits.
+TEST_F ( OrWindow, HasNoHits )
+{
+	MemoryPostings_c tPostings;
+	tPostings.AddDoc ( 1, "a b" );
+	tPostings.m_bReadsHits = false;
+	const auto pTree = TreeBuilder_c::Build ( "(or a b)" );
+	const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( pTree.get (), tPostings ) );
+	const ExtDoc_t * pDocs = pRoot->GetDocsChunk ();
+	ASSERT_TRUE ( pDocs );
+	EXPECT_EXIT ( pRoot->GetHitsChunk ( pDocs ), testing::ExitedWithCode ( 1 ), "" );
+}

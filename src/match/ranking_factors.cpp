@@ -33,14 +33,14 @@ void RankingFactors_c::SetQwords ( const ExtQwordsHash_t & hQwords, int iMaxQpos
 		m_dIDF[iQpos] += tEntry.m_tValue.m_fIDF;
 	}
 	m_dNextQpos.Resize ( iPlaces );
+	m_dNextQpos.Fill ( NO_QPOS );
 	uint16_t uNext = NO_QPOS;
 	for ( int i = m_iMaxQpos; i >= 0; i-- )
 	{
-		m_dNextQpos[i] = uNext;
 		if ( !dWords[i] )
 			continue;
 		m_dIDF[i] /= float ( dWords[i] );
-		uNext = uint16_t ( i );
+		m_dNextQpos[i] = std::exchange ( uNext, uint16_t ( i ) );
 	}
 }
 
@@ -75,12 +75,13 @@ void RankingFactors_c::Start ( const CVexQueryContext & tCtx, const CVexIndex & 
 			m_tFieldLensLoc = tSchema.GetAttr ( i ).m_tLocator;
 	m_fAverageLength = GetAverageLength ( [] ( int ) { return 1; } );
 
-	m_iMaxLcs = 0;
+	uint32_t uMaxLcs = 0; // large weights wrap around, as everywhere
 	for ( int i = 0; i < m_iFields; i++ )
 	{
 		m_dFields[i].m_iUserWeight = tCtx.m_dWeights[i];
-		m_iMaxLcs += tCtx.m_dWeights[i] * iQwords;
+		uMaxLcs += uint32_t ( tCtx.m_dWeights[i] ) * uint32_t ( iQwords );
 	}
+	m_iMaxLcs = int ( uMaxLcs );
 	const int64_t iPlaces = m_iMaxQpos + 1;
 	SetZeros ( m_dTf, iPlaces );
 	SetZeros ( m_dFieldTf, iPlaces * m_iFields );

@@ -241,6 +241,8 @@ inline void RankingFactors_c::UpdateLcs ( const ExtHit_t & tHit, FieldFactors_t 
 template <bool DUPES> void RankingFactors_c::Update ( const ExtHit_t & tHit )
 {
 	const int iField = HitPos::GetField ( tHit.m_uHitpos );
+	if ( iField >= m_iFields ) [[unlikely]]
+		return; // only a damaged index has such fields
 	FieldFactors_t & tField = m_dFields[iField];
 	m_tMatched.Set ( iField );
 	if ( !tField.m_iMinHitPos )

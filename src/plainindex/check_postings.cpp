@@ -145,9 +145,7 @@ void IndexCheck_c::CheckSkiplist ( Postings_t & tPostings )
 	SkiplistEntry_t tGot = { m_tIndex.m_uMinDocid, tWord.m_iDoclistOffset, 0 };
 	for ( int i = 1; i < dExpected.GetLength (); i++ )
 	{
-		tGot.m_uBaseDocid += VEX_SKIPLIST_BLOCK + m_tSkiplists.UnzipOffset ();
-		tGot.m_iOffset += 4 * VEX_SKIPLIST_BLOCK + m_tSkiplists.UnzipOffset ();
-		tGot.m_iBaseHitlistPos += m_tSkiplists.UnzipOffset ();
+		tGot.ReadNext ( m_tSkiplists );
 		if ( m_tSkiplists.IsError () )
 		{
 			m_tReport.Fail ( "skiplist reading error (wordid=%lu(%s), exp=%d, got=%d, error='%s')", tWord.m_uWordID,

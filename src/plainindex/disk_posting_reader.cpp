@@ -126,7 +126,7 @@ const CVexMatch & DiskIndexQword_c<INLINE_HITS, INLINE_DOCINFO, SEQUENTIAL_HITLI
 
 	if constexpr ( !INLINE_HITS )
 	{
-		m_iHitlistPos += int64_t ( m_rdDoclist.UnzipOffset () );
+		m_iHitlistPos += m_rdDoclist.UnzipOffset (); // unsigned: a damaged file may hold any distance
 		m_dQwordFields.m_dMask[0] = m_rdDoclist.UnzipInt ();
 		m_uMatchHits = m_rdDoclist.UnzipInt ();
 		return m_tDoc;
@@ -144,7 +144,7 @@ const CVexMatch & DiskIndexQword_c<INLINE_HITS, INLINE_DOCINFO, SEQUENTIAL_HITLI
 	else
 	{
 		m_dQwordFields.m_dMask[0] = uFirst;
-		m_iHitPos += int64_t ( m_rdDoclist.UnzipOffset () );
+		m_iHitPos += m_rdDoclist.UnzipOffset ();
 		m_iHitlistPos = m_iHitPos;
 	}
 	return m_tDoc;

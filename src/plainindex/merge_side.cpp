@@ -107,9 +107,7 @@ void MergeSide_c::BeginWord ()
 /// Reads the place of block m_iBlock.
 void MergeSide_c::NextBlock ()
 {
-	m_tBlock.m_uBaseDocid += VEX_SKIPLIST_BLOCK + m_tSkiplist.UnzipOffset ();
-	m_tBlock.m_iOffset += 4 * VEX_SKIPLIST_BLOCK + m_tSkiplist.UnzipOffset ();
-	m_tBlock.m_iBaseHitlistPos += m_tSkiplist.UnzipOffset ();
+	m_tBlock.ReadNext ( m_tSkiplist );
 	if ( m_tSkiplist.IsEof () || int64_t ( m_iBlock ) * VEX_SKIPLIST_BLOCK >= GetWord ().m_iDocs )
 		m_iBlock = 0;
 }

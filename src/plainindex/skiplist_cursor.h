@@ -4,7 +4,6 @@
 
 #include "match/skiplist.h"
 #include "plainindex/byte_cursor.h"
-#include "text/dictionary/dict_records.h"
 
 class SkiplistCursor_c
 {
@@ -54,11 +53,7 @@ private:
 		m_bNext = m_iLeft-- > 0;
 		if ( !m_bNext )
 			return;
-		// a damaged file may hold any numbers
-		m_tNext.m_uBaseDocid += VEX_SKIPLIST_BLOCK + m_tData.UnzipOffset ();
-		m_tNext.m_iOffset =
-			int64_t ( uint64_t ( m_tNext.m_iOffset ) + 4 * VEX_SKIPLIST_BLOCK + m_tData.UnzipOffset () );
-		m_tNext.m_iBaseHitlistPos = int64_t ( uint64_t ( m_tNext.m_iBaseHitlistPos ) + m_tData.UnzipOffset () );
+		m_tNext.ReadNext ( m_tData );
 		m_bNext = !m_tData.IsEof ();
 	}
 };
