@@ -520,6 +520,8 @@ bool CVexIndex_VLN::NeedsEarlyReject ( const CVexQueryContext & tCtx ) const
 
 bool CVexIndex_VLN::EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const
 {
+	if ( m_tSettings.m_eDocinfo == VEX_DOCINFO_INLINE )
+		pCtx->ReplaceAttrs ( tMatch );
 	if ( pCtx->m_bLookupFilter )
 	{
 		const uint32_t * pRow = m_tRows.FindNext ( tMatch.m_uDocID, pCtx->m_uRowOffset );

@@ -108,3 +108,19 @@ TEST ( AttributeSearch, GroupsByValuesWithinJson )
 	ASSERT_EQ ( "[0] ", tProbe.Index () );
 	CheckSearches ( tProbe, dCases );
 }
+
+TEST ( AttributeSearch, ReplacesAttributesThatLieBesideTheIds )
+{
+	TestProbe_c tProbe;
+	tProbe.Write ( "s.tsv", "1\tred\t5\n2\tred\t7\n" );
+	tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", "docinfo = inline" );
+	tProbe.Index ();
+	const AttributeSearch_t dCases[] = {
+		{ R"("query":"red","select":"gid*2 as a","sort":"gid desc","overrides":[{"attr":"gid","values":{"1":9}}])",
+			"1:18 2:14" },
+		{ R"("query":"red","select":"gid*2 as a","filters":[{"attr":"a","range":[18,18]}],)"
+		  R"("overrides":[{"attr":"gid","values":{"1":9}}])",
+			"1:18" },
+	};
+	CheckSearches ( tProbe, dCases );
+}

@@ -158,8 +158,10 @@ void CVexQueryContext::Override ( CVexMatch & tMatch ) const
 		const auto * pValue = std::lower_bound ( dValues.begin (), dValues.end (), tMatch.m_uDocID,
 			[] ( const auto & tValue, uint64_t uDocID ) { return tValue.first < uDocID; } );
 		const bool bFound = pValue != dValues.end () && pValue->first == tMatch.m_uDocID;
-		tMatch.SetAttr (
-			m_dOverrideOut[i], bFound ? pValue->second : GetRowAttr ( tMatch.m_pStatic, m_dOverrideIn[i] ) );
+		if ( bFound )
+			tMatch.SetAttr ( m_dOverrideOut[i], pValue->second );
+		else if ( !m_dOverrideIn[i].m_bDynamic )
+			tMatch.SetAttr ( m_dOverrideOut[i], GetRowAttr ( tMatch.m_pStatic, m_dOverrideIn[i] ) );
 	}
 }
 

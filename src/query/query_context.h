@@ -75,6 +75,11 @@ public:
 	void AttachRow ( CVexMatch & tMatch, const uint32_t * pRow ) const
 	{
 		tMatch.m_pStatic = pRow + 2;
+		ReplaceAttrs ( tMatch );
+	}
+	/// The latter alone, for a match that came with its attributes.
+	void ReplaceAttrs ( CVexMatch & tMatch ) const
+	{
 		if ( m_pOverrides ) [[unlikely]]
 			Override ( tMatch );
 	}
