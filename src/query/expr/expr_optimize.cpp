@@ -29,6 +29,12 @@ static bool GetReciprocal ( float fValue, float & fResult )
 	return fValue == 0.0f || ( std::fabs ( std::frexp ( fValue, &iExponent ) ) == 0.5f && std::isnormal ( fResult ) );
 }
 
+/// Dividing by 0 gives 0 either way.
+static bool IsExactQuotient ( float a, float b )
+{
+	return b == 0.0f || double ( a / b ) * double ( b ) == double ( a );
+}
+
 static EVexAttr TypeOfInt ( int64_t iValue )
 {
 	return iValue == int32_t ( iValue ) ? VEX_ATTR_INTEGER : VEX_ATTR_BIGINT;
@@ -144,10 +150,11 @@ void ExprParser_t::CanonizePass ( int iNode )
 		std::swap ( tNode.m_iLeft, tNode.m_iRight );
 	}
 
-	// and up: N = ( C op1 y ) op0 z
+	// and up: N = ( C op1 y ) op0 z. Not over a division: 100*53/100 is 53, but 100*(53/100) is a little less
 	const int iLeft = tNode.m_iLeft;
 	ExprNode_t & tLeft = Node ( iLeft );
-	if ( !SameFamily ( tNode.m_iToken, tLeft.m_iToken ) || !IsConst ( tLeft.m_iLeft ) )
+	if ( !SameFamily ( tNode.m_iToken, tLeft.m_iToken ) || !IsConst ( tLeft.m_iLeft ) || tNode.m_iToken == '/' ||
+		 tLeft.m_iToken == '/' )
 		return;
 	const int iConst = tLeft.m_iLeft;
 	const int iY = tLeft.m_iRight;
@@ -157,24 +164,10 @@ void ExprParser_t::CanonizePass ( int iNode )
 	tNode.m_iRight = iLeft;
 	tLeft.m_iLeft = iY;
 	tLeft.m_iRight = iZ;
-	switch ( tLeft.m_iToken )
-	{
-	case '-':
-		tNode.m_iToken = '-';
-		tLeft.m_iToken = iOp0 == '+' ? '-' : '+';
-		break;
-	case '/':
-		std::swap ( tLeft.m_iLeft, tLeft.m_iRight );
-		tLeft.m_iToken = iOp0 == '*' ? '/' : '*';
-		tNode.m_iToken = iOp0;
-		break;
-	default: // + and *
-		tNode.m_iToken = tLeft.m_iToken;
-		tLeft.m_iToken = iOp0;
-	}
+	tNode.m_iToken = tLeft.m_iToken;
+	tLeft.m_iToken = tNode.m_iToken != '-' ? iOp0 : iOp0 == '+' ? '-' : '+';
 	// what is computed without the constant has a type of its own
-	tLeft.m_eArgType = tLeft.m_eRetType =
-		tLeft.m_iToken == '/' ? VEX_ATTR_FLOAT : GetWidestRet ( tLeft.m_iLeft, tLeft.m_iRight );
+	tLeft.m_eArgType = tLeft.m_eRetType = GetWidestRet ( tLeft.m_iLeft, tLeft.m_iRight );
 }
 
 void ExprParser_t::ConstantFoldPass ( int iNode )
@@ -229,6 +222,8 @@ void ExprParser_t::ConstantFoldPass ( int iNode )
 		return;
 	const ExprNode_t & tConst = Node ( tRight.m_iLeft );
 	const int iOp0 = tNode.m_iToken;
+	if ( iOp0 == '/' && !IsExactQuotient ( GetConstFloat ( tNode.m_iLeft ), GetConstFloat ( tRight.m_iLeft ) ) )
+		return;
 	if ( bLeftInt && tConst.m_iToken == TOK_CONST_INT && iOp0 != '/' )
 	{
 		tLeft.m_iConst = Compute ( iOp0, tLeft.m_iConst, tConst.m_iConst );
