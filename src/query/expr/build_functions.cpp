@@ -11,6 +11,12 @@
 #include "query/expr/string_functions.h"
 #include "query/expr/time_functions.h"
 
+/// For what computes in whole numbers: asked for one, a fraction would compute with the whole parts of its operands.
+static ExprPtr_t ToWhole ( ExprPtr_t pArg, EVexAttr eType )
+{
+	return eType == VEX_ATTR_FLOAT ? vexCreateTruncation ( std::move ( pArg ) ) : pArg;
+}
+
 ExprPtr_t ExprParser_t::CreateFunction ( int iNode )
 {
 	const ExprNode_t & tNode = Node ( iNode );
@@ -73,16 +79,18 @@ ExprPtr_t ExprParser_t::CreateFunction ( int iNode )
 	case FUNC_BIGINT:
 	case FUNC_DOUBLE: return std::move ( dBuilt[0] );
 	case FUNC_INTEGER:
-	case FUNC_UINT:
-		return tNode.m_eArgType == VEX_ATTR_FLOAT ? vexCreateTruncation ( std::move ( dBuilt[0] ) )
-												  : std::move ( dBuilt[0] );
+	case FUNC_UINT: return ToWhole ( std::move ( dBuilt[0] ), tNode.m_eArgType );
 	case FUNC_CRC32: return vexCreateCrc32 ( std::move ( dBuilt[0] ) );
-	case FUNC_TIMEDIFF: return vexCreateTimeDiff ( std::move ( dBuilt[0] ), std::move ( dBuilt[1] ) );
+	case FUNC_TIMEDIFF:
+		return vexCreateTimeDiff ( ToWhole ( std::move ( dBuilt[0] ), Node ( dArgs[0] ).m_eRetType ),
+			ToWhole ( std::move ( dBuilt[1] ), Node ( dArgs[1] ).m_eRetType ) );
 	case FUNC_INTERVAL:
 		return vexCreateInterval ( std::move ( dBuilt ), tNode.m_eArgType, CheckForConstSet ( dArgs, 1 ) );
 	case FUNC_BITDOT: return vexCreateBitdot ( std::move ( dBuilt ), tNode.m_eArgType );
 	case FUNC_RAND:
-		return vexCreateRand ( dBuilt.empty () ? ExprPtr_t () : std::move ( dBuilt[0] ), IsConst ( tNode.m_iLeft ) );
+		return vexCreateRand (
+			dBuilt.empty () ? ExprPtr_t () : ToWhole ( std::move ( dBuilt[0] ), Node ( dArgs[0] ).m_eRetType ),
+			IsConst ( tNode.m_iLeft ) );
 	case FUNC_REMAP:
 		return vexCreateRemap (
 			std::move ( dBuilt[0] ), TakeConverted ( tNode.m_iRight ), GetList ( iNode - 2 ), GetList ( iNode - 1 ) );
@@ -128,6 +136,8 @@ ExprPtr_t ExprParser_t::CreateIn ( const ExprNode_t & tNode )
 	if ( tArg.m_iToken == TOK_ATTR_MVA32 || tArg.m_iToken == TOK_ATTR_MVA64 )
 		return vexCreateMvaIn ( GetColumn ( tArg.m_iAttr ), tSet );
 	ExprPtr_t pArg = TakeConverted ( tNode.m_iLeft );
+	if ( pArg && tSet.m_pUservar )
+		pArg = ToWhole ( std::move ( pArg ), tArg.m_eRetType );
 	return pArg ? vexCreateIn ( std::move ( pArg ), tArg.m_eRetType, tSet ) : ExprPtr_t ();
 }
 

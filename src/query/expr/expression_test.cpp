@@ -75,6 +75,7 @@ TEST ( Expression, ComputesValuesOfDocuments )
 		{ "j[1]+0", "0 0 0 2" },
 		{ "j['a'][1]+0", "5 0 0 0" },
 		{ "j.a[j.a[0]]+0", "5 0 0 0" },
+		{ "j.a[gid*0.15]+0", "5 0 0 0" },
 		{ "in(j.s,'red')", "0 0 0 0" },
 		{ "in(j.s,'Red')", "1 0 0 0" },
 		{ "in(j.a,4294967301,3)", "1 0 0 0" },
@@ -90,6 +91,7 @@ TEST ( Expression, ComputesValuesOfDocuments )
 		{ "yearmonthday(ts)", "20240229 19700101 19700101 19700101" },
 		{ "hour(ts)*10000+minute(ts)*100+second(ts)", "123456 0 0 0" },
 		{ "timediff(0, 90061)", "'-25:01:01' '-25:01:01' '-25:01:01' '-25:01:01'" },
+		{ "timediff(id/2,price*2)", "'-00:00:03' '-00:00:04' '-00:00:18' '-00:00:16'" },
 		{ "contains(poly2d(0,0,4,0,0,4),price,price)", "1 0 0 0" },
 		{ "contains(poly2d(0,0,price*4,0,0,9),price,price)", "1 1 0 0" },
 		{ "contains(poly2d('0 0 4 0 0 4'),price,price)", "1 0 0 0" },
@@ -104,7 +106,10 @@ TEST ( Expression, ComputesValuesOfDocuments )
 		{ "exist('nosuch',5)", "5 5 5 5" },
 		{ "fibonacci(47)", "-1323752223 -1323752223 -1323752223 -1323752223" },
 		{ "fibonacci(2000000000)", "-1741843003 -1741843003 -1741843003 -1741843003" },
+		{ "rand(gid/4)=rand(integer(gid/4))", "1 1 1 1" },
 		{ "rand(5)", "0.258577 0.586016 0.542022 0.459106" },
+		{ "floor((id+52)*100/(id+99))", "53 53 53 54" },
+		{ "floor(53/(100/(id+99)))", "53 53 54 54" },
 		{ "7/2", "3.5 3.5 3.5 3.5" },
 		{ "7 DIV 2", "3 3 3 3" },
 		{ "2147483648", "2147483648 2147483648 2147483648 2147483648" },
@@ -309,6 +314,7 @@ TEST ( Expression, ReadsUserVariables )
 		return pSet;
 	};
 	EXPECT_EQ ( "1 0 1 0", tDocs.Compute ( "in(gid,@IDS)" ) );
+	EXPECT_EQ ( "0 1 0 0", tDocs.Compute ( "in(price*2,@ids)" ) );
 	EXPECT_EQ ( "1 0 0 1", tDocs.Compute ( "in(cats,@ids)" ) );
 	EXPECT_EQ ( "1 0 0 0", tDocs.Compute ( "in(j.a,@ids)" ) );
 	EXPECT_EQ ( "undefined user variable '@no'", tDocs.Compute ( "in(gid,@no)" ) );

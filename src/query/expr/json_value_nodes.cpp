@@ -81,8 +81,9 @@ private:
 	{
 		switch ( eType )
 		{
-		case VEX_ATTR_INTEGER:
-		case VEX_ATTR_FLOAT: return vexJsonFindByIndex ( tNode.m_eType, &tNode.m_pValue, tKey.IntEval ( tMatch ) );
+		case VEX_ATTR_INTEGER: return vexJsonFindByIndex ( tNode.m_eType, &tNode.m_pValue, tKey.IntEval ( tMatch ) );
+		case VEX_ATTR_FLOAT:
+			return vexJsonFindByIndex ( tNode.m_eType, &tNode.m_pValue, vexFloatToInt ( tKey.Eval ( tMatch ) ) );
 		case VEX_ATTR_BIGINT:
 			return vexJsonFindByIndex ( tNode.m_eType, &tNode.m_pValue, int ( tKey.Int64Eval ( tMatch ) ) );
 		case VEX_ATTR_STRING: return ByKey ( tNode, ExprText_c ( tKey, tMatch ).View () );
