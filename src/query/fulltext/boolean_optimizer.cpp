@@ -187,8 +187,12 @@ private:
 	WordCosts_c m_tCosts;
 	bool m_bChanged = false;
 
+	/// Below NEAR and its like, terms that find the same documents still differ: the places of their words count.
+	static bool NeedsPlaces ( XQOperator_e eOp ) { return eOp == VEX_QUERY_BEFORE || eOp >= VEX_QUERY_PHRASE; }
 	void CollectOrs ( XQNode_t * pNode, vex::Vector_T<XQNode_t *> & dOrs )
 	{
+		if ( NeedsPlaces ( pNode->GetOp () ) )
+			return;
 		for ( XQNode_t * pChild : pNode->m_dChildren )
 			CollectOrs ( pChild, dOrs );
 		if ( IsOperator ( pNode, VEX_QUERY_OR ) && pNode->m_dChildren.GetLength () > 1 )

@@ -303,6 +303,7 @@ TEST ( FulltextQuery, OptimizesBooleanQueries )
 		{ "a | \"a b\" | \"c d\"", "( a | \"c d\" )" },
 		{ "(@title cat) | (@body \"cat food\")", "( ( @title: cat ) | ( @body: \"cat food\" ) )" },
 		{ "\"a b\" | \"a * b c\"", "( \"a b\" | \"a b c\" )" },
+		{ "c NEAR/2 (a | \"a b\")", "( c NEAR ( a | \"a b\" ) )" },
 	};
 	for ( const Case_t & tCase : dCases )
 	{
