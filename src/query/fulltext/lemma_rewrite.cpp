@@ -81,6 +81,9 @@ bool IsExactStored ( const char * sWord, CVexDict & tDict, const CVexIndexSettin
 
 void LemmatizeKeywordNode ( XQNode_t & tNode, XQKeyword_t tWord, CVexDict & tDict, const CVexIndexSettings & tSettings )
 {
+	// a stopword has no exact form; the lemmas that the index keeps of it are the nearest to it
+	if ( tWord.m_sWord.Begins ( "=" ) && !IsExactStored ( tWord.m_sWord.cstr () + 1, tDict, tSettings ) )
+		tWord.m_sWord = CVexString ( tWord.m_sWord.cstr () + 1 );
 	Lemmas_t tLemmas = GetLemmas ( tWord.m_sWord.scstr (), tDict, tSettings );
 	vex::Vector_T<CVexString> & dLemmas = tLemmas.m_dLemmas;
 	XQNode_t * pExact = nullptr;

@@ -40,6 +40,7 @@ using LemmaRewrite = WordPlaces;
 TEST_F ( LemmaRewrite, WordsBecomeTheirLemmas )
 {
 	m_tFolder.Write ( "leaf", "leaf" );
+	m_tFolder.Write ( "leaves", "leaves" );
 	const std::string sLemmas = "morphology = lemmatize_en_all\n";
 	const struct
 	{
@@ -53,6 +54,8 @@ TEST_F ( LemmaRewrite, WordsBecomeTheirLemmas )
 		{ sLemmas, "^leaves^5", "( leaf | leave )", "^leaf:1^5 ^leave:1^5" },
 		{ sLemmas, "\"cats leaves\"", "( \"cat ( leaf | leave )\" )", "cat:1 leaf:2 leave:2" },
 		{ sLemmas + File ( "stopwords", "leaf" ), "leaves", "leave", "leave:1" },
+		{ sLemmas + File ( "stopwords", "leaves" ) + "index_exact_words = 1", "=\"cats leaves\"",
+			"( \"=cats ( leaf | leave )\" )", "=cats:1 leaf:2 leave:2" },
 		{ sLemmas + "index_exact_words = 1", "cats", "( cat | =cats )", "cat:1 =cats:1" },
 		{ sLemmas + File ( "wordforms", "forms" ), "fox dogs", "( wolf   hound )", "wolf:1 hound:2" },
 	};
