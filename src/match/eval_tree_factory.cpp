@@ -190,7 +190,8 @@ static int CountPlaces ( const ExtOperands_t & dNodes )
 	return int ( dPlaces.GetLength () );
 }
 
-/// Operands whose places are unknown can't take part in a phrase; the document must have them anyway.
+/// Operands whose places are unknown can't take part in a phrase; the document must have them anyway. A quorum only
+/// counts its operands, so it keeps them all.
 template <typename NODE> static ExtNode_i * CreatePositional ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
 {
 	constexpr bool QUORUM = std::is_same_v<NODE, ExtQuorum_c>;
@@ -206,7 +207,7 @@ template <typename NODE> static ExtNode_i * CreatePositional ( const XQNode_t & 
 		}
 	else
 		for ( ExtNode_i * pChild : CreateChildren ( tNode, tSetup ) )
-			( pChild->GotHitless () ? dHitless : dNodes ).Add ( pChild );
+			( !QUORUM && pChild->GotHitless () ? dHitless : dNodes ).Add ( pChild );
 
 	const int iPlaces = CountPlaces ( dNodes );
 	if ( iPlaces <= 1 )

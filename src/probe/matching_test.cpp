@@ -69,6 +69,7 @@ TEST ( Matching, KeepsToPartsOfMarkup )
 		{ "red PARAGRAPH dog", "4" },
 		{ "red PARAGRAPH cat", "" },
 		{ "\"red fox\" PARAGRAPH dog", "4" },
+		{ "\"red * fox\" PARAGRAPH dog", "" },
 		{ "red SENTENCE fox", "1 2 4" },
 		{ "red SENTENCE dog", "" },
 	};
@@ -92,8 +93,11 @@ TEST ( Matching, DoesWithoutPlacesWhereTheIndexHasNone )
 		{ "cat | fox", "1 2 3" },
 		{ "red -fox", "3 4" },
 	};
-	CheckSearches ( "1\tred fox dog\t1\n2\tfox red dog\t1\n3\tcat red\t1\n4\tred dog\t1\n", "tsvpipe_field = title\n",
-		"hitless_words = fox.txt", dCases );
+	const std::string sRows = "1\tred fox dog\t1\n2\tfox red dog\t1\n3\tcat red\t1\n4\tred dog\t1\n";
+	CheckSearches ( sRows, "tsvpipe_field = title\n", "hitless_words = fox.txt", dCases );
+	const SearchCase_t dQuorums[] = { { "\"red fox cat\"/2", "1 2 3" } };
+	for ( const char * sKeys : { "hitless_words = fox.txt", "hitless_words = fox.txt\nmin_prefix_len = 2" } )
+		CheckSearches ( sRows, "tsvpipe_field = title\n", sKeys, dQuorums );
 }
 
 /// A document's short list of fields has only the first 32.

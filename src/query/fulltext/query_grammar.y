@@ -119,7 +119,7 @@ paragraph:
 
 sp_item:
 	keyword
-	| '"' phrase '"'				{ $$.m_pNode = pParser->SetWordsOp ( $2.m_pNode, VEX_QUERY_PHRASE, 0 ); }
+	| '"' phrase '"'				{ $$.m_pNode = pParser->SetPhrase ( $2.m_pNode, false ); }
 	;
 
 phrase:
