@@ -1,6 +1,7 @@
 #include "base/format.h"
 #include "base/utf8_text.h"
 #include "index/attr_update.h"
+#include "index/schema.h"
 #include "probe/operations.h"
 
 #include <bit>
@@ -153,7 +154,7 @@ static bool UpdateOne ( CVexIndex & tIndex, const cJSON * pAttr, CVexAttrUpdate 
 {
 	const EVexAttr eType = TypeOf ( pAttr );
 	tUpdate.m_dAttributes.Add ( pAttr->m_sKey );
-	tUpdate.m_dAttributes.Last ().ToLower ();
+	vexColumnToLowercase ( const_cast<char *> ( tUpdate.m_dAttributes.Last ().cstr () ) );
 	tUpdate.m_dTypes.Add ( eType );
 	for ( const cJSON * pValue = pAttr->m_pChild; pValue; pValue = pValue->m_pNext )
 	{

@@ -67,12 +67,12 @@ TEST_F ( Probe, LeavesAnIndexWholeWhenASaveFindsNoRoom )
 {
 	std::string sRows;
 	for ( int i = 1; i <= 100; i++ )
-		sRows += std::to_string ( i ) + "\tx\t7\t{\"a\":1,\"t\":\"" + std::string ( 1000, 'x' ) + "\"}\n";
+		sRows += std::to_string ( i ) + "\tx\t7\t{\"A\":1,\"t\":\"" + std::string ( 1000, 'x' ) + "\"}\n";
 	m_tProbe.Write ( "s.tsv", sRows );
 	m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid\ntsvpipe_attr_json = j" );
 	ASSERT_EQ ( "[0] ", m_tProbe.Index () );
 	m_tProbe.Write ( "requests", R"({"do":"update","index":"i","values":{"gid":{"1":5}}}
-{"do":"update","index":"i","values":{"j.a":{"1":5}}}
+{"do":"update","index":"i","values":{"j.A":{"1":5}}}
 {"do":"save","index":"i"}
 )" );
 	// the rows would fit, the texts do not
