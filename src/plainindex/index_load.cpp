@@ -6,6 +6,8 @@
 #include "base/reader.h"
 #include "base/saved_file.h"
 #include "plainindex/index_files.h"
+#include "plainindex/pool_attrs.h"
+#include "plainindex/update_arena.h"
 #include "text/dictionary/dictionary.h"
 #include "text/tokenizer.h"
 
@@ -60,6 +62,25 @@ bool CVexIndex_VLN::IsOneSet ( const CVexAutofile & tHeader ) const
 	return true;
 }
 
+/// Rows still refer to updated lists when their file was left behind, as by a copy of the others. They would show lists
+/// of other documents.
+static int ForgetUpdatedLists (
+	const CVexSchema & tSchema, const RowLookup_c & tRows, CVexMappedBuffer<uint32_t> & tAttr )
+{
+	vex::Vector_T<int> dWords; // of a row
+	for ( int iAttr : MvaAttrs_t ( tSchema ).m_dAttrs )
+		dWords.Add ( 2 + tSchema.GetAttr ( iAttr ).m_tLocator.m_iBitOffset / 32 );
+	int iLost = 0;
+	for ( int64_t i = 0; !dWords.IsEmpty () && i < tRows.GetRows (); i++ )
+		for ( int iWord : dWords )
+			if ( const uint32_t * pOffset = tRows.GetRow ( i ) + iWord; *pOffset & MVA_ARENA_FLAG )
+			{
+				tAttr.GetWritePtr ()[pOffset - tAttr.Begin ()] = 0;
+				iLost++;
+			}
+	return iLost;
+}
+
 bool CVexIndex_VLN::LoadFiles ( bool bStripPath, CVexAutofile & tHeader )
 {
 	if ( tHeader.Open ( GetIndexFileName ( "vex" ), O_RDONLY, m_sLastError ) < 0 )
@@ -109,6 +130,10 @@ bool CVexIndex_VLN::LoadFiles ( bool bStripPath, CVexAutofile & tHeader )
 		return true;
 
 	bool bUpdatedLists = vexIsReadable ( GetIndexFileName ( "mvp" ) );
+	if ( !bUpdatedLists && !m_bOndiskAttrs && !m_bArenaProhibit )
+		if ( const int iLost = ForgetUpdatedLists ( m_tSchema, m_tRows, m_tAttr ) )
+			vexWarning ( "index '%s': %d updated MVA values are lost: %s is missing", m_sIndexName.scstr (), iLost,
+				GetIndexFileName ( "mvp" ).scstr () );
 	bool bNoMinMax = m_uVersion < 20;
 	if ( !bUpdatedLists && !bNoMinMax )
 		return true;

@@ -131,6 +131,18 @@ TEST ( UpdateAttributes, SavesRowsAndListsTogether )
 	EXPECT_EQ ( "0100000002000000000000000100000001000000", tTest.m_tFolder.Hex ( "t.mvp" ) );
 	EXPECT_EQ ( "", tTest.Check () );
 	{
+		// a copy without the file of updated lists
+		for ( const char * sExt : { "vex", "vxa", "vxd", "vxe", "vxi", "vxk", "vxm", "vxp", "vxs" } )
+			tTest.m_tFolder.Write (
+				std::string ( "copy." ) + sExt, tTest.m_tFolder.ReadText ( std::string ( "t." ) + sExt ) );
+		vexSetLogger ( nullptr );
+		OpenIndex_t tOpen ( tTest, "copy" );
+		vexSetLogger ( vexLogToStdout );
+		EXPECT_EQ ( 1, tOpen.Update ( "cats", VEX_ATTR_UINT32SET, { { 2, { 4 } } } ) );
+		EXPECT_EQ ( 1, tOpen.Update ( "cats", VEX_ATTR_UINT32SET, { { 3, { 6 } } } ) );
+		EXPECT_EQ ( "1 5 (3,5) \n2 20 (4) \n3 30 (6) \n", tOpen.Table () );
+	}
+	{
 		OpenIndex_t tOpen ( tTest );
 		EXPECT_EQ ( "1 5 (3,5) \n2 20 (1) \n3 30 (9) \n", tOpen.Table () );
 		EXPECT_EQ ( 1, tOpen.Update ( "cats", VEX_ATTR_UINT32SET, { { 2, {} } } ) );
