@@ -159,6 +159,7 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 			m_tTest.m_iWeight = WeightOfWords ( *pDoc );
 			m_dFiltered[iDocs] = *pDoc;
 			m_dTaken[iDocs] = false;
+			m_dFilteredMatches.Make ( iDocs + 1 );
 			m_dFilteredMatches[iDocs++].Swap ( m_tTest );
 		}
 		if ( pProfile )
@@ -192,6 +193,7 @@ int ExtRankerOfDocs_c::RankDocs ()
 			m_iDocs = WeighDocs ( m_pDocs, m_dWeights );
 			Remember ( m_pDocs, m_dWeights, m_iDocs );
 		}
+		MakeMatches ( std::min ( iMatches + m_iDocs - m_iNext, MAX_MATCHES ) );
 		const int iLeast = m_iLeastWeight;
 		const int iFirst = m_iNext - iMatches;
 		int iDoc = m_iNext;

@@ -8,6 +8,9 @@
 #include "match/zone_spans.h"
 #include "query/query_context.h"
 
+#include <cstddef>
+#include <memory>
+
 #ifdef __SSE__
 #include <xmmintrin.h>
 #endif
@@ -25,6 +28,29 @@ inline int vexWeightToInt ( float fWeight )
 #endif
 }
 
+/// Room for a batch of matches, which are made when they are needed first: most searches find few.
+class MatchBuffer_c
+{
+public:
+	MatchBuffer_c () {}
+	~MatchBuffer_c () { std::destroy_n ( Begin (), m_iMade ); }
+	MatchBuffer_c ( const MatchBuffer_c & ) = delete;
+	MatchBuffer_c & operator= ( const MatchBuffer_c & ) = delete;
+
+	CVexMatch * Begin () { return reinterpret_cast<CVexMatch *> ( m_dMemory ); }
+	/// Before the first use of that many.
+	void Make ( int iCount )
+	{
+		for ( ; m_iMade < iCount; m_iMade++ )
+			new ( Begin () + m_iMade ) CVexMatch;
+	}
+	CVexMatch & operator[] ( int64_t i ) { return Begin ()[i]; }
+
+private:
+	int m_iMade = 0;
+	alignas ( CVexMatch ) std::byte m_dMemory[IVexRanker::MAX_MATCHES * sizeof ( CVexMatch )];
+};
+
 class ExtRanker_c : public IVexRanker, public ZoneChecker_i, public ReusedMemory_c
 {
 public:
@@ -38,7 +64,7 @@ public:
 	ExtRanker_c ( const XQQuery_t & tQuery, const IVexQwordSetup & tSetup, bool bSkipQCache );
 	~ExtRanker_c () override;
 
-	CVexMatch * GetMatchesBuffer () final { return m_dMatches; }
+	CVexMatch * GetMatchesBuffer () final { return m_dMatches.Begin (); }
 	int GetMatches () final;
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	void FinalizeCache ( const IVexSchema & tSorterSchema ) final;
@@ -75,6 +101,8 @@ protected:
 	/// Hits of these documents; null behind the last one.
 	const ExtHit_t * GetHits ( const ExtDoc_t * pDocs );
 	static int WeightOfWords ( const ExtDoc_t & tDoc ) { return vexWeightToInt ( ( 0.5f + tDoc.m_fTFIDF ) * 1000.0f ); }
+	/// Makes the first places of the buffer ready for use.
+	void MakeMatches ( int iCount ) { m_dMatches.Make ( iCount ); }
 	/// Moves the match of a filtered document into place iMatch of the buffer.
 	CVexMatch & TakeMatch ( const ExtDoc_t * pDoc, int iMatch )
 	{
@@ -108,8 +136,8 @@ private:
 	ExtDoc_t m_dFiltered[MAX_MATCHES];
 	// they get their rows when they are needed first
 	CVexMatch m_tTest;
-	CVexMatch m_dMatches[MAX_MATCHES];
-	CVexMatch m_dFilteredMatches[MAX_MATCHES];
+	MatchBuffer_c m_dMatches;
+	MatchBuffer_c m_dFilteredMatches;
 	CVexRefcountedPtr<QcacheEntry_c> m_pCacheEntry; ///< null when the answer is not to be kept
 	const bool * m_pStopped;
 	bool m_bComplete = false; ///< all matches were handed out

@@ -109,6 +109,7 @@ private:
 				m_pHits = pHit->m_uDocid == DOCID_MAX ? GetHits ( m_pDocs ) : pHit;
 			} while ( m_pHits && m_pHits->m_uDocid == uDocid );
 
+			MakeMatches ( iMatches + 1 );
 			CVexMatch & tMatch = TakeMatch ( pDoc, iMatches++ );
 			tMatch.m_iWeight = m_tState.Finalize ( tMatch );
 			if constexpr ( ZONESPANS )
