@@ -336,7 +336,7 @@ bool vexAddRemoveAttr ( CVexSchema & tSchema, bool bAdd, const CVexString & sNam
 
 void vexFixupLocator ( CVexAttrLocator & tLocator, const IVexSchema * pOldSchema, const IVexSchema * pNewSchema )
 {
-	if ( !pOldSchema )
+	if ( !pOldSchema || tLocator.m_iBitOffset < 0 )
 		return;
 	for ( int i = 0; i < pOldSchema->GetAttrsCount (); i++ )
 	{

@@ -32,6 +32,16 @@ static bool HasDupes ( const XQNode_t * pNode, std::unordered_set<std::string_vi
 				   [&] ( const XQKeyword_t & tWord ) { return !hWords.insert ( tWord.m_sWord.View () ).second; } ) );
 }
 
+/// Only who looks at the places of words needs to know whether the query repeats any.
+static bool HasDupes ( const XQNode_t * pRoot, EVexRankMode eRanker )
+{
+	const bool bOneWord = pRoot && pRoot->m_dChildren.IsEmpty () && pRoot->m_dWords.GetLength () == 1;
+	if ( bOneWord || eRanker == VEX_RANK_BM25 || eRanker == VEX_RANK_NONE )
+		return false;
+	std::unordered_set<std::string_view> hWords;
+	return HasDupes ( pRoot, hWords );
+}
+
 namespace
 {
 /// What every ranker is made from.
@@ -160,8 +170,8 @@ IVexRanker * vexCreateRanker ( const XQQuery_t & tXQ, const CVexQuery * pQuery, 
 		if ( QcacheEntry_c * pEntry = QcacheFind ( tIndex.GetIndexId (), tCtx, tSorterSchema ) )
 			return QcacheRanker ( pEntry, tTermSetup );
 
-	std::unordered_set<std::string_view> hWords;
-	const RankerArgs_t tArgs = { tXQ, *pQuery, *pResult, tTermSetup, bSkipQCache, HasDupes ( tXQ.m_pRoot, hWords ) };
+	const RankerArgs_t tArgs = {
+		tXQ, *pQuery, *pResult, tTermSetup, bSkipQCache, HasDupes ( tXQ.m_pRoot, pQuery->m_eRanker ) };
 	const uint32_t uPayloadMask = GetPayloadMask ( tIndex.GetMatchSchema () );
 
 	std::unique_ptr<ExtRanker_c> pRanker ( MakeRanker ( tArgs, uPayloadMask ) );

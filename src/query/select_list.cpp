@@ -135,6 +135,13 @@ bool ParseSelectList ( CVexString & sError, CVexQuery & tQuery )
 	tQuery.m_dItems.Reset ();
 	if ( tQuery.m_sSelect.IsEmpty () )
 		return true;
+	// most searches ask for everything
+	if ( tQuery.m_sSelect == "*" )
+	{
+		tQuery.m_dItems.Add ( { "*", "*", VEX_AGGR_NONE } );
+		sError = nullptr;
+		return true;
+	}
 	SelectParser_t tParser ( tQuery.m_sSelect.cstr (), tQuery );
 	yyselectparse ( &tParser );
 	sError = tParser.m_sParserError;

@@ -4,10 +4,17 @@
 #include "index/packed_attrs.h"
 
 MatchesToNewSchema_c::MatchesToNewSchema_c ( const IVexSchema * pOldSchema, const IVexSchema * pNewSchema )
-	: m_pOldSchema ( pOldSchema ), m_pNewSchema ( pNewSchema )
+	: m_iDynamicWords ( pNewSchema->GetDynamicSize () )
 {
 	for ( int i = 0; i < pOldSchema->GetAttrsCount (); i++ )
-		m_dNewIndexes.Add ( pNewSchema->GetAttrIndex ( pOldSchema->GetAttr ( i ).m_sName.cstr () ) );
+	{
+		const CVexColumnInfo & tOld = pOldSchema->GetAttr ( i );
+		const int iNew = pNewSchema->GetAttrIndex ( tOld.m_sName.cstr () );
+		if ( iNew < 0 )
+			continue;
+		const CVexColumnInfo & tNew = pNewSchema->GetAttr ( iNew );
+		m_dColumns.Add ( { tOld.m_tLocator, tNew.m_tLocator, tOld.m_eAttrType, tOld.m_eAttrType != tNew.m_eAttrType } );
+	}
 	vexSortGetStringRemap ( *pNewSchema, *pNewSchema, m_dRemapStrings );
 }
 
@@ -49,26 +56,22 @@ void MatchesToNewSchema_c::Process ( CVexMatch * pMatch )
 
 	// attributes that only the new schema has stay 0
 	CVexMatch tNew;
-	tNew.Reset ( m_pNewSchema->GetDynamicSize () );
-	for ( int i = 0; i < m_dNewIndexes.GetLength (); i++ )
+	tNew.Reset ( m_iDynamicWords );
+	for ( const Column_t & tColumn : m_dColumns )
 	{
-		if ( m_dNewIndexes[i] < 0 )
-			continue;
-		const CVexColumnInfo & tOld = m_pOldSchema->GetAttr ( i );
-		const CVexColumnInfo & tCol = m_pNewSchema->GetAttr ( m_dNewIndexes[i] );
-		uint64_t uValue = pMatch->GetAttr ( tOld.m_tLocator );
-		if ( tOld.m_eAttrType != tCol.m_eAttrType )
+		uint64_t uValue = pMatch->GetAttr ( tColumn.m_tFrom );
+		if ( tColumn.m_bPacked )
 		{
 			const uint8_t * pPacked = nullptr;
-			if ( tOld.m_eAttrType == VEX_ATTR_STRING || tOld.m_eAttrType == VEX_ATTR_JSON )
+			if ( tColumn.m_eFrom == VEX_ATTR_STRING || tColumn.m_eFrom == VEX_ATTR_JSON )
 				pPacked = PackString ( uint32_t ( uValue ), pStrings );
-			else if ( tOld.m_eAttrType == VEX_ATTR_JSON_FIELD )
+			else if ( tColumn.m_eFrom == VEX_ATTR_JSON_FIELD )
 				pPacked = PackJsonField ( uValue, pStrings );
-			else if ( vexIsMvaAttr ( tOld.m_eAttrType ) )
-				pPacked = PackMva ( pMatch->GetAttrMVA ( tOld.m_tLocator, pMvaPool, bArenaProhibit ) );
+			else if ( vexIsMvaAttr ( tColumn.m_eFrom ) )
+				pPacked = PackMva ( pMatch->GetAttrMVA ( tColumn.m_tFrom, pMvaPool, bArenaProhibit ) );
 			uValue = reinterpret_cast<uint64_t> ( pPacked );
 		}
-		tNew.SetAttr ( tCol.m_tLocator, uValue );
+		tNew.SetAttr ( tColumn.m_tTo, uValue );
 	}
 	for ( const VexStringSorterRemap_t & tRemap : m_dRemapStrings )
 		tNew.SetAttr ( tRemap.m_tDst, tNew.GetAttr ( tRemap.m_tSrc ) );

@@ -9,7 +9,7 @@
 class MatchesToNewSchema_c : public IVexMatchProcessor
 {
 public:
-	/// The new schema is the old one's vexCreateStandaloneSchema(). Both must outlive the conversion.
+	/// The new schema is the old one's vexCreateStandaloneSchema().
 	MatchesToNewSchema_c ( const IVexSchema * pOldSchema, const IVexSchema * pNewSchema );
 	void Process ( CVexMatch * pMatch ) override;
 
@@ -20,8 +20,14 @@ protected:
 	virtual bool GetArenaProhibitFlag ( const CVexMatch * pMatch ) = 0;
 
 private:
-	const IVexSchema * m_pOldSchema;
-	const IVexSchema * m_pNewSchema;
-	vex::Vector_T<int> m_dNewIndexes; ///< for each old attribute, -1 for none
+	struct Column_t
+	{
+		CVexAttrLocator m_tFrom;
+		CVexAttrLocator m_tTo;
+		EVexAttr m_eFrom;
+		bool m_bPacked; ///< the value becomes a block
+	};
+	const int m_iDynamicWords;
+	vex::Vector_T<Column_t> m_dColumns;
 	vex::Vector_T<VexStringSorterRemap_t> m_dRemapStrings;
 };

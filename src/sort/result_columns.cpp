@@ -69,7 +69,8 @@ public:
 
 private:
 	ResultColumnsContext_t & m_tCtx;
-	vex::StringSet m_hUsed; ///< names that a later alias must not have
+	vex::StringSet m_hUsed;			///< names that a later alias must not have
+	bool m_bAllColumnsUsed = false; ///< and those of all columns of the index
 
 	template <typename... ARGS> bool Fail ( const char * sFormat, const ARGS &... tArgs )
 	{
@@ -145,7 +146,7 @@ private:
 		if ( bAggregate && pCol && ( bText || vexIsMvaAttr ( pCol->m_eAttrType ) ) )
 			return FailNonScalar ( tItem );
 
-		bPlain = vexIsGroupbyMagic ( tItem.m_sExpr ) || tItem.m_sExpr == "*" ||
+		bPlain = vexIsGroupbyMagic ( tItem.m_sExpr ) ||
 				 ( pCol && !bAggregate && ( tItem.m_sAlias.IsEmpty () || tItem.m_sAlias == tItem.m_sExpr ) );
 		if ( !bPlain && bText && !bAggregate )
 		{
@@ -160,22 +161,30 @@ private:
 	{
 		const CVexQueryItem & tItem = m_tCtx.m_tQuery.m_dItems[iItem];
 		const CVexString & sExpr = tItem.m_sExpr;
+		if ( sExpr == "*" )
+		{
+			m_bAllColumnsUsed = true;
+			return true;
+		}
 		if ( sExpr == "@count" || sExpr == "count(*)" )
 			m_tCtx.m_bHasCount = true;
 		else if ( vexIsGroupbyMagic ( sExpr ) )
 			m_tCtx.m_bHasGroupByExpr = true;
-		if ( sExpr == "*" )
-			for ( int i = 0; i < m_tCtx.m_tIndexSchema.GetAttrsCount (); i++ )
-				m_hUsed.Add ( m_tCtx.m_tIndexSchema.GetAttr ( i ).m_sName );
 
 		bool bPlain = false;
 		if ( !IsPlain ( iItem, bPlain ) )
 			return false;
 		if ( !bPlain )
 			return AddComputed ( tItem );
-		if ( !( sExpr == "*" ) && !tItem.m_sAlias.IsEmpty () )
+		if ( !tItem.m_sAlias.IsEmpty () )
 			m_hUsed.Add ( tItem.m_sAlias );
 		return true;
+	}
+
+	bool IsUsed ( const CVexString & sName ) const
+	{
+		return m_hUsed.Exists ( sName ) ||
+			   ( m_bAllColumnsUsed && m_tCtx.m_tIndexSchema.GetAttrIndex ( sName.cstr () ) >= 0 );
 	}
 
 	bool AddComputed ( const CVexQueryItem & tItem )
@@ -184,8 +193,7 @@ private:
 		CVexColumnInfo tCol ( tItem.m_sAlias.cstr () );
 		tCol.m_eAggrFunc = tItem.m_eAggrFunc;
 		const int iReplaced = tSchema.GetAttrIndex ( tItem.m_sAlias.cstr () );
-		if ( iReplaced >= 0 &&
-			 ( m_hUsed.Exists ( tItem.m_sAlias ) || tSchema.GetAttr ( iReplaced ).m_tLocator.m_bDynamic ) )
+		if ( iReplaced >= 0 && ( IsUsed ( tItem.m_sAlias ) || tSchema.GetAttr ( iReplaced ).m_tLocator.m_bDynamic ) )
 			return Fail ( "alias '%s' must be unique (conflicts with another alias)", tItem.m_sAlias.cstr () );
 
 		const bool bConcat = tItem.m_eAggrFunc == VEX_AGGR_CAT;
