@@ -1,6 +1,7 @@
 #include "percolate/add_query.h"
 
 #include "base/checksum.h"
+#include "base/utf8_text.h"
 #include "base/utilities.h"
 #include "base/wildcard.h"
 #include "index/index.h"
@@ -10,6 +11,7 @@
 #include "query/fulltext/query_rewrites.h"
 #include "rt/infix_bloom.h"
 #include "text/dictionary/query_dictionaries.h"
+#include "text/field_filter.h"
 #include "text/tokenizer.h"
 
 static PercolateQueryParserFactory_fn g_fnParserFactory = [] ( bool ) { return vexCreatePlainQueryParser (); };
@@ -27,8 +29,6 @@ QueryChain_t::QueryChain_t ( const CVexIndex & tIndex, const CVexSchema & tSchem
 		m_pDict = new CVexDictStarV8 ( m_pDict.Ptr (), tIndex.GetSettings ().m_iMinInfixLen > 0 );
 	if ( tIndex.GetSettings ().m_bIndexExactWords )
 		m_pDict = new CVexDictExact ( m_pDict.Ptr () );
-	if ( tIndex.GetFieldFilter () )
-		m_pFieldFilter = tIndex.GetFieldFilter ()->Clone ();
 }
 
 namespace
@@ -141,13 +141,8 @@ bool Parse ( StoredQuery_t & tQuery, QueryChain_t & tChain, CVexString & sError 
 	const StoredQueryDesc_t & tDesc = tQuery.m_tDesc;
 	const CVexIndexSettings & tSettings = tChain.m_tIndex.GetSettings ();
 	// what is stored stays as it was given: filtered again at each start it would go on changing
-	const char * sText = tDesc.m_sQuery.scstr ();
 	vex::Vector_T<uint8_t> dFiltered;
-	if ( tChain.m_pFieldFilter )
-		tChain.m_pFieldFilter->Apply (
-			reinterpret_cast<const uint8_t *> ( sText ), tDesc.m_sQuery.Length (), dFiltered, true );
-	if ( !dFiltered.IsEmpty () )
-		sText = reinterpret_cast<const char *> ( dFiltered.Begin () );
+	const char * sText = vexFilterQueryText ( tChain.m_tIndex.GetFieldFilter (), tDesc.m_sQuery.scstr (), dFiltered );
 
 	XQQuery_t & tParsed = tQuery.m_tParsed;
 	const IVexTokenizer * pTokenizer =
@@ -157,7 +152,11 @@ bool Parse ( StoredQuery_t & tQuery, QueryChain_t & tChain, CVexString & sError 
 			 tParsed, sText, nullptr, pTokenizer, pTokenizer, &tChain.m_tSchema, tChain.m_pDict.Ptr (), tSettings ) )
 		return vexFail ( sError, "%s", tParsed.m_sParseError.scstr () );
 	if ( tParsed.m_bEmpty )
+	{
+		// as in searches: without a text all documents match, with one that has no words none
+		tParsed.m_bEmpty = !tDesc.m_bQL || vexTrimSpaces ( tDesc.m_sQuery.View () ).empty ();
 		return true;
+	}
 	// too high a tree would end the process at each match, and after each restart
 	if ( !vexCheckQueryHeight ( tParsed.m_pRoot, sError ) )
 		return false;

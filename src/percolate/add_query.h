@@ -4,7 +4,6 @@
 
 #include "percolate/parsed_query.h"
 #include "text/dictionary/dictionary.h"
-#include "text/field_filter.h"
 
 class CVexIndex;
 class QueryParser_i;
@@ -21,7 +20,6 @@ struct QueryChain_t
 	const CVexSchema & m_tSchema; ///< of the documents
 	const bool m_bUtf8;
 	CVexRefcountedPtr<CVexDict> m_pDict;
-	CVexRefcountedPtr<IVexFieldFilter> m_pFieldFilter;
 
 	QueryChain_t ( const CVexIndex & tIndex, const CVexSchema & tSchema );
 };

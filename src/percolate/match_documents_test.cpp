@@ -62,7 +62,7 @@ TEST ( MatchDocuments, CountsWhatItDoes )
 	EXPECT_EQ ( 0, tNothing.m_iTotalQueries );
 }
 
-TEST ( MatchDocuments, FindsWildcards )
+TEST ( MatchDocuments, ReadsQueriesAsSearchesDo )
 {
 	const std::string sStems = "\nmorphology = stem_en\nindex_exact_words = 1";
 	const struct
@@ -91,6 +91,11 @@ TEST ( MatchDocuments, FindsWildcards )
 		{ "", "who is the fox?", "who is the fox", true },
 		{ "", "fox*", "fox", true },
 		{ "", "fox*", "foxes", false },
+		// a text without words finds nothing, but no text all documents
+		{ "min_word_len = 2", "c++", "fox", false },
+		{ "", "...", "fox", false },
+		{ "regexp_filter = dog =>", "dog", "fox", false },
+		{ "", " ", "fox", true },
 	};
 	for ( const auto & tCase : dCases )
 	{
