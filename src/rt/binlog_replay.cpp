@@ -92,7 +92,9 @@ bool RtBinlog_c::ReplayFile ( File_t & tFile, const std::function<CVexIndex *( c
 		vexDie ( "binlog: log %s is v.%d, binary is v.%d; recovery requires previous binary version", sName.scstr (),
 			int ( uVersion ), int ( BINLOG_VERSION ) );
 
-	int iRecords = 0;
+	const int64_t tmStart = vexMicroTimer ();
+	int dRecords[BLOP_PQ_DELETE + 1] = {}; // by their kind
+	m_iReplayedRows = 0;
 	while ( tReader.GetBytesLeft () )
 	{
 		const int64_t iPos = tReader.GetPos ();
@@ -107,7 +109,8 @@ bool RtBinlog_c::ReplayFile ( File_t & tFile, const std::function<CVexIndex *( c
 				vexDie ( "binlog: unexpected entry (blop=%lu, pos=%li)", static_cast<unsigned long> ( uKind ),
 					long ( iPos ) );
 			bWhole = !tReader.IsPastEnd () && ReplayRecord ( tFile, int ( uKind ), tReader, fnFindIndex );
-			iRecords += bWhole && uKind != BLOP_ADD_CACHE;
+			if ( bWhole )
+				dRecords[uKind]++;
 		}
 		if ( !bWhole )
 		{
@@ -119,9 +122,20 @@ bool RtBinlog_c::ReplayFile ( File_t & tFile, const std::function<CVexIndex *( c
 		if ( !tInfo.m_pIndex )
 			vexWarning ( "binlog: index %s: missing; tids %li to %li skipped!", tInfo.m_sName.scstr (),
 				long ( tInfo.m_iMinTID ), long ( tInfo.m_iMaxTID ) );
+		else if ( tInfo.m_iFlushedTID < tInfo.m_iMaxTID )
+			vexInfo ( "binlog: index %s: recovered from tid %li to tid %li", tInfo.m_sName.scstr (),
+				long ( tInfo.m_iFlushedTID ), long ( tInfo.m_iMaxTID ) );
 		else
-			vexInfo ( "binlog: index %s: recovered up to tid %li", tInfo.m_sName.scstr (), long ( tInfo.m_iMaxTID ) );
-	return iRecords > 0;
+			vexInfo ( "binlog: index %s: skipped at tid %li and max binlog tid %li", tInfo.m_sName.scstr (),
+				long ( tInfo.m_iFlushedTID ), long ( tInfo.m_iMaxTID ) );
+	vexInfo ( "binlog: replay stats: %ld rows in %d commits; %d updates, %d reconfigure; %d pq-add; %d pq-delete; %d "
+			  "indexes",
+		long ( m_iReplayedRows ), dRecords[BLOP_COMMIT], dRecords[BLOP_UPDATE_ATTRS], dRecords[BLOP_RECONFIGURE],
+		dRecords[BLOP_PQ_ADD], dRecords[BLOP_PQ_DELETE], dRecords[BLOP_ADD_INDEX] );
+	const int64_t tmTook = vexMicroTimer () - tmStart;
+	vexInfo ( "binlog: finished replaying %s; %d.%d MB in %d.%03d sec", sName.scstr (), int ( iSize >> 20 ),
+		int ( ( iSize & 0xFFFFF ) * 10 >> 20 ), int ( tmTook / 1000000 ), int ( tmTook / 1000 % 1000 ) );
+	return !tFile.m_dIndexes.IsEmpty ();
 }
 
 /// False for a record that is not whole.
@@ -185,8 +199,15 @@ bool RtBinlog_c::ReplayRecord ( File_t & tFile, int iKind, BinlogReader_c & tRea
 	// the whole record is proved before anything is done with it
 	BinlogReader_c tProof = tReader;
 	IndexInfo_t tNobody;
-	if ( !( this->*pChange->m_fnReplay ) ( tNobody, iTID, tProof ) || !tProof.CheckCrc ( iStart ) )
+	if ( !( this->*pChange->m_fnReplay ) ( tNobody, iTID, tProof ) )
 		return false;
+	if ( !tProof.CheckCrc ( iStart ) )
+	{
+		if ( !tProof.IsPastEnd () )
+			vexWarning ( "binlog: %s: CRC mismatch (index=%s, tid=%li, pos=%li)", pChange->m_sName,
+				tInfo.m_sName.scstr (), long ( iTID ), long ( iPos ) );
+		return false;
+	}
 	if ( iTID < tInfo.m_iMaxTID )
 		vexDie ( "binlog: %s: descending tid (index=%s, lasttid=%li, logtid=%li, pos=%li)", pChange->m_sName,
 			tInfo.m_sName.scstr (), long ( tInfo.m_iMaxTID ), long ( iTID ), long ( iPos ) );
@@ -235,6 +256,8 @@ bool RtBinlog_c::ReplayCommit ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_
 		tReader.GetVector ( pSegment->m_dCheckpointText );
 		if ( uRows > INT_MAX || tRows.m_dRowData.GetLength () % int64_t ( uRows ) )
 			return false;
+		if ( !tInfo.m_pIndex ) // once for each record
+			m_iReplayedRows += int64_t ( uRows );
 		pSegment->m_iRowCount = pSegment->m_iLiveRowCount = tRows.m_iRowCount = int ( uRows );
 		tRows.m_iStride = int ( tRows.m_dRowData.GetLength () / int64_t ( uRows ) );
 	}

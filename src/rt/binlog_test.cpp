@@ -85,6 +85,24 @@ TEST ( RtBinlog, KeepsItsRecordsReadable )
 		RecordsAtTimeOne ( tTest.m_tLive.m_tFolder.ReadText ( "log/binlog.001" ) ) );
 }
 
+TEST ( RtBinlog, GoesOnWhereAnIndexTookThePlaceOfAnother )
+{
+	LoggedFixture_c tTest ( "binlog_max_log_size = 200" );
+	tTest.Start ();
+	const uint64_t uQuery = 1;
+	for ( int i = 0; i < 3; i++ )
+	{
+		int64_t iTID = 0;
+		for ( int iChange = 1; iChange <= 4; iChange++ )
+		{
+			ASSERT_TRUE ( g_pBinlog->BinlogPqDelete ( &iTID, "other", &uQuery, 1, nullptr ) );
+			EXPECT_EQ ( 4 * i + iChange, iTID );
+		}
+	}
+	tTest.Stop ();
+	tTest.Start (); // dies of changes in another order
+}
+
 TEST ( RtBinlog, ReadsALogThatWasCutAnywhere )
 {
 	LoggedFixture_c tTest;

@@ -165,16 +165,28 @@ bool RtBinlog_c::Append ( const vex::Vector_T<uint8_t> & dBytes )
 	return true;
 }
 
+int64_t RtBinlog_c::GetMaxTID ( const char * sIndexName ) const
+{
+	int64_t iTID = 0;
+	for ( const File_t & tFile : m_dFiles )
+		for ( const IndexInfo_t & tInfo : tFile.m_dIndexes )
+			if ( tInfo.m_sName == sIndexName )
+				iTID = std::max ( iTID, tInfo.m_iMaxTID );
+	return iTID;
+}
+
 bool RtBinlog_c::WriteRecord ( int64_t * pTID, const char * sIndexName, Blop_e eKind, const BinlogRecord_c & tPayload )
 {
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
-	const int64_t iTID = *pTID + 1;
 	// the clock may be set back, but a log that goes back in time is damaged
 	const int64_t iTime = std::max ( vexMicroTimer (), m_iLastTime );
 	vex::Vector_T<IndexInfo_t> & dIndexes = m_dFiles.Last ().m_dIndexes;
 	int64_t iIndex = 0;
 	while ( iIndex < dIndexes.GetLength () && !( dIndexes[iIndex].m_sName == sIndexName ) )
 		iIndex++;
+	// So is one whose changes count from 0 again. That does an index of the same name that took the place of another.
+	const bool bListed = iIndex < dIndexes.GetLength ();
+	const int64_t iTID = std::max ( *pTID, bListed ? dIndexes[iIndex].m_iMaxTID : GetMaxTID ( sIndexName ) ) + 1;
 
 	BinlogRecord_c tRecord;
 	tRecord.m_dBytes.Reserve ( tPayload.m_dBytes.GetLength () + 256 );

@@ -91,12 +91,14 @@ private:
 	std::atomic<int64_t> m_iWritten{ 0 }; ///< counts all bytes of all files
 	std::atomic<int64_t> m_iSynced{ 0 };
 	int64_t m_tmNextFlush = 0;
+	int64_t m_iReplayedRows = 0; ///< of one file
 
 	CVexString FileName ( int iNumber ) const;
 	void LoadMeta ();
 	[[nodiscard]] bool SaveMeta ( const vex::Vector_T<File_t> & dFiles, CVexString & sError ) const;
 	/// Begins a file behind those of the list, and lists them all. On false records go on to the old one.
 	[[nodiscard]] bool OpenNewLog ( vex::Vector_T<File_t> dFiles, int iNumber, CVexString & sError );
+	int64_t GetMaxTID ( const char * sIndexName ) const;
 	[[nodiscard]] bool CutOff ( int iTries );
 	[[nodiscard]] bool Append ( const vex::Vector_T<uint8_t> & dBytes );
 	[[nodiscard]] bool WriteRecord (
