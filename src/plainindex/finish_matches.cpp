@@ -1,5 +1,6 @@
 #include "plainindex/finish_matches.h"
 
+#include "index/ranker.h"
 #include "query/query_context.h"
 #include "sort/match_conversion.h"
 
@@ -22,6 +23,16 @@ void CVexIndex_VLN::CopyDocinfo ( const CVexQueryContext & tCtx, CVexMatch & tMa
 {
 	if ( pRow )
 		tCtx.AttachRow ( tMatch, pRow );
+}
+
+int vexGetBestMatches ( IVexRanker & tRanker, IVexMatchSorter & tSorter, uint64_t & uLastDocid )
+{
+	tRanker.m_iLeastWeight = tSorter.GetLeastWeight ( uLastDocid );
+	const int iMatches = tRanker.GetMatches ();
+	tSorter.m_iTotal += std::exchange ( tRanker.m_iLeftOut, 0 );
+	if ( iMatches > 0 )
+		uLastDocid = tRanker.GetMatchesBuffer ()[iMatches - 1].m_uDocID;
+	return iMatches;
 }
 
 void VexFinalMatchCalc_t::Process ( CVexMatch * pMatch )

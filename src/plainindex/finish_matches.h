@@ -8,6 +8,7 @@
 
 class CVexQueryContext;
 class CVexQueryResult;
+class IVexRanker;
 
 /// The schemas of all sorters but one.
 void SorterSchemas (
@@ -22,6 +23,10 @@ struct CmpPSortersByRandom_fn
 	}
 	bool operator() ( const IVexMatchSorter * a, const IVexMatchSorter * b ) const { return IsLess ( a, b ); }
 };
+
+/// The next matches for a sorter that needs only their ids and weights: those without a chance are just counted. The
+/// last document so far is 0 at first, and the ids ascend from there.
+int vexGetBestMatches ( IVexRanker & tRanker, IVexMatchSorter & tSorter, uint64_t & uLastDocid );
 
 /// Completes the matches that a sorter keeps: attaches their rows, when an index is given, and computes what only
 /// results need. A tag of -1 marks a match that still waits for it.

@@ -439,15 +439,7 @@ void CVexIndex_VLN::MatchExtended ( CVexQueryContext & tCtx, const CVexQuery & t
 	const bool bLeaveOut = bPlain && !tCtx.m_bLookupSort && iIndexWeight == 1;
 	uint64_t uLastDocid = 0;
 	auto fnGetMatches = [&]
-	{
-		if ( !bLeaveOut )
-			return tRanker.GetMatches ();
-		tRanker.m_iLeastWeight = dSorters[0]->GetLeastWeight ( uLastDocid );
-		const int iMatches = tRanker.GetMatches ();
-		dSorters[0]->m_iTotal += std::exchange ( tRanker.m_iLeftOut, 0 );
-		uLastDocid = iMatches ? pMatches[iMatches - 1].m_uDocID : 0;
-		return iMatches;
-	};
+	{ return bLeaveOut ? vexGetBestMatches ( tRanker, *dSorters[0], uLastDocid ) : tRanker.GetMatches (); };
 	while ( int iMatches = std::max ( fnGetMatches (), 0 ) )
 	{
 		if ( tCtx.m_pProfile )

@@ -65,6 +65,7 @@ private:
 	XQQuery_t m_tParsed;
 	std::unique_ptr<RtQwordSetup_t> m_pSetup;
 	std::unique_ptr<IVexRanker> m_pRanker;
+	bool m_bLateRows = false; ///< only results need the rows of their documents
 
 	void SwitchState ( int eState ) const
 	{
@@ -89,5 +90,6 @@ private:
 	bool PushMatch ( CVexMatch & tMatch, IVexRanker * pRanker );
 	void ScanSegments ();
 	void SearchSegments ();
+	int AttachRows ( const RtRows_t & tRows, VecTraits_T<CVexMatch> dMatches );
 	bool SearchSegment ( int iSegment );
 };

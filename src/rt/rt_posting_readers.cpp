@@ -2,38 +2,52 @@
 
 #include "rt/rt_expansion.h"
 
+#include <algorithm>
+
 const RtSegment_t RtQword_t::EMPTY ( -1 );
 
-bool RtQword_t::Setup ( const RtSegmentView_t & tView, const SegmentFormat_t & tFormat, bool bRead )
+static uint64_t GetHitlistPos ( const RtDoc_t & tDoc )
 {
-	const RtSegment_t & tSegment = *tView.m_pSegment;
-	if ( bRead )
+	return uint64_t ( tDoc.m_uHitCount ) << 32 | tDoc.m_uHitData;
+}
+
+void RtQword_t::FindWord ( const RtQwordSetup_t & tSetup )
+{
+	m_dFound.Resize ( 0 );
+	const auto & dSegments = tSetup.m_tGuard.m_dRamSegs;
+	for ( int i = 0; i < dSegments.GetLength (); i++ )
 	{
-		m_pView = &tView;
-		m_tDocs = RtDocReader_t ( EMPTY, {} );
-		m_tMatch.m_uDocID = 0;
+		RtWordReader_t tWords (
+			*dSegments[i].m_pSegment, tSetup.m_tFormat.m_bKeywords, tSetup.m_tFormat.m_iCheckpointStep );
+		if ( const RtWord_t * pWord = tWords.FindWord ( m_sDictWord.View (), m_uWordID ) )
+			m_dFound.Add ( { i, *pWord } );
 	}
-	RtWordReader_t tWords ( tSegment, tFormat.m_bKeywords, tFormat.m_iCheckpointStep );
-	const RtWord_t * pWord = tWords.FindWord ( m_sDictWord.View (), m_uWordID );
-	if ( !pWord )
-		return false;
-	m_iDocs += int ( pWord->m_uDocCount );
-	m_iHits += int ( pWord->m_uHitCount );
-	if ( bRead )
-		ReadWord ( tView, *pWord );
-	return true;
 }
 
 bool RtQword_t::Setup ( const RtQwordSetup_t & tSetup )
 {
-	const auto & dSegments = tSetup.m_tGuard.m_dRamSegs;
-	if ( tSetup.m_iSegment >= 0 )
-		return Setup ( dSegments[tSetup.m_iSegment], tSetup.m_tFormat, true );
-	m_iDocs = m_iHits = 0;
-	bool bFound = dSegments.IsEmpty ();
-	for ( const RtSegmentView_t & tView : dSegments )
-		bFound |= Setup ( tView, tSetup.m_tFormat, false );
-	return bFound;
+	if ( tSetup.m_iSegment < 0 )
+	{
+		FindWord ( tSetup );
+		m_iDocs = m_iHits = 0;
+		for ( const Found_t & tFound : m_dFound )
+		{
+			m_iDocs += int ( tFound.m_tWord.m_uDocCount );
+			m_iHits += int ( tFound.m_tWord.m_uHitCount );
+		}
+		return !m_dFound.IsEmpty () || tSetup.m_tGuard.m_dRamSegs.IsEmpty ();
+	}
+	m_pView = nullptr;
+	m_tDocs = RtDocReader_t ( EMPTY, {} );
+	m_tMatch.m_uDocID = 0;
+	const Found_t * pFound = std::lower_bound ( m_dFound.begin (), m_dFound.end (), tSetup.m_iSegment,
+		[] ( const Found_t & tFound, int iSegment ) { return tFound.m_iSegment < iSegment; } );
+	if ( pFound == m_dFound.end () || pFound->m_iSegment != tSetup.m_iSegment )
+		return false;
+	m_iDocs += int ( pFound->m_tWord.m_uDocCount );
+	m_iHits += int ( pFound->m_tWord.m_uHitCount );
+	ReadWord ( tSetup.m_tGuard.m_dRamSegs[tSetup.m_iSegment], pFound->m_tWord );
+	return true;
 }
 
 void RtQword_t::ReadWord ( const RtSegmentView_t & tView, const RtWord_t & tWord )
@@ -44,19 +58,31 @@ void RtQword_t::ReadWord ( const RtSegmentView_t & tView, const RtWord_t & tWord
 
 const CVexMatch & RtQword_t::GetNextDoc ( uint32_t * )
 {
-	const RtDoc_t * pDoc = m_tDocs.UnzipDoc ();
-	while (
-		pDoc && !m_pView->m_pKilledIds->m_dIds.IsEmpty () && m_pView->m_pKilledIds->Contains ( pDoc->m_uDocumentId ) )
-		pDoc = m_tDocs.UnzipDoc ();
+	const RtDoc_t * pDoc = UnzipAliveDoc ();
 	m_tMatch.m_uDocID = pDoc ? pDoc->m_uDocumentId : 0;
 	if ( !pDoc )
 		return m_tMatch;
 	m_dQwordFields.UnsetAll ();
 	m_dQwordFields.m_dMask[0] = pDoc->m_uFieldMask;
 	m_uMatchHits = pDoc->m_uHitCount;
-	m_iHitlistPos = int64_t ( uint64_t ( pDoc->m_uHitCount ) << 32 | pDoc->m_uHitData );
+	m_iHitlistPos = int64_t ( GetHitlistPos ( *pDoc ) );
 	m_bAllFieldsKnown = false;
 	return m_tMatch;
+}
+
+int RtQword_t::ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF )
+{
+	int iDocs = 0;
+	while ( iDocs < iWanted )
+	{
+		const RtDoc_t * pDoc = UnzipAliveDoc ();
+		if ( !pDoc )
+			break;
+		if ( const uint32_t uFound = pDoc->m_uFieldMask & uFields )
+			pDocs[iDocs++] = { pDoc->m_uDocumentId, nullptr, GetHitlistPos ( *pDoc ), uFound,
+				vexTermWeight ( pDoc->m_uHitCount, fIDF ) };
+	}
+	return iDocs;
 }
 
 void RtQword_t::SeekHitlist ( int64_t iPos )

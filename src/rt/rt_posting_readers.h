@@ -12,12 +12,11 @@ struct RtSubstringPayload_t;
 class RtQword_t : public IVexQword
 {
 public:
-	/// Finds the word and adds its counts. With bRead its documents come next; false when the segment lacks it.
-	bool Setup ( const RtSegmentView_t & tView, const SegmentFormat_t & tFormat, bool bRead );
-	/// For the segment of the set-up, or for all of them.
+	/// For the segment of the set-up, or for the counts of all of them. False when the word is in none.
 	virtual bool Setup ( const RtQwordSetup_t & tSetup );
 
 	const CVexMatch & GetNextDoc ( uint32_t * ) override;
+	int ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF ) override;
 	void SeekHitlist ( int64_t iPos ) override;
 	uint32_t GetNextHit () override { return m_tHits.UnzipHit (); }
 
@@ -25,12 +24,31 @@ protected:
 	void ReadWord ( const RtSegmentView_t & tView, const RtWord_t & tWord );
 
 private:
+	/// The segments that have the word, and where it is there: the first look at them serves for all.
+	struct Found_t
+	{
+		int m_iSegment;
+		RtWord_t m_tWord;
+	};
+	vex::Vector_T<Found_t> m_dFound;
 	const RtSegmentView_t * m_pView = nullptr;
 	RtDocReader_t m_tDocs{ EMPTY, {} };
 	RtHitReader_t m_tHits;
 	CVexMatch m_tMatch;
 
 	static const RtSegment_t EMPTY;
+
+	void FindWord ( const RtQwordSetup_t & tSetup );
+	/// Null at the end.
+	const RtDoc_t * UnzipAliveDoc ()
+	{
+		const RtDoc_t * pDoc = m_tDocs.UnzipDoc ();
+		if ( !m_pView || m_pView->m_pKilledIds->m_dIds.IsEmpty () )
+			return pDoc;
+		while ( pDoc && m_pView->m_pKilledIds->Contains ( pDoc->m_uDocumentId ) )
+			pDoc = m_tDocs.UnzipDoc ();
+		return pDoc;
+	}
 };
 
 /// Walks the documents of many rare words, one after the other.
@@ -41,6 +59,10 @@ public:
 	/// Over all segments it reads their documents too: only then can these be counted, as many have several words.
 	bool Setup ( const RtQwordSetup_t & tSetup ) override;
 	const CVexMatch & GetNextDoc ( uint32_t * pInlineDocinfo ) override;
+	int ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF ) override
+	{
+		return IVexQword::ReadDocs ( pDocs, iWanted, uFields, fIDF );
+	}
 
 private:
 	const RtSubstringPayload_t & m_tPayload;

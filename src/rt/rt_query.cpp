@@ -32,6 +32,31 @@ private:
 	const vex::Vector_T<LivePools_t> & m_dPools; ///< by the tags of matches
 };
 
+/// Gives the matches of segments their rows.
+class LateRows_c final : public IVexMatchProcessor
+{
+public:
+	LateRows_c ( CVexQueryContext & tCtx, const VexChunkGuard_t & tGuard, int iRowSize )
+		: m_tCtx ( tCtx ), m_tGuard ( tGuard ), m_dEmptyRow ( iRowSize + 2 )
+	{
+		m_dEmptyRow.Fill ( 0 );
+	}
+	void Process ( CVexMatch * pMatch ) override
+	{
+		const int iSegment = pMatch->m_iTag - 1;
+		if ( iSegment >= m_tGuard.m_dRamSegs.GetLength () )
+			return;
+		const uint32_t * pRow = m_tGuard.m_dRamSegs[iSegment].m_pRows->FindRow ( pMatch->m_uDocID );
+		m_tCtx.m_iBadRows += !pRow;
+		m_tCtx.AttachRow ( *pMatch, pRow ? pRow : m_dEmptyRow.Begin () );
+	}
+
+private:
+	CVexQueryContext & m_tCtx;
+	const VexChunkGuard_t & m_tGuard;
+	CVexFixedVector<uint32_t> m_dEmptyRow;
+};
+
 /// Computes what only results need, for the matches of one segment. Those of chunks have it.
 class VexRtFinalMatchCalc_t final : public IVexMatchProcessor
 {
@@ -148,6 +173,10 @@ void LiveSearch_c::SetPools ( int iSegment )
 void LiveSearch_c::Finish ()
 {
 	const int iSegments = int ( m_tGuard.m_dRamSegs.GetLength () );
+	LateRows_c tRows ( m_tCtx, m_tGuard, m_tIndex.GetInternalSchema ().GetRowSize () );
+	for ( IVexMatchSorter * pSorter : m_dSorters )
+		if ( m_bLateRows )
+			pSorter->Finalize ( tRows, false );
 	if ( !m_tCtx.m_dCalcFinal.IsEmpty () )
 	{
 		VexRtFinalMatchCalc_t tCalc ( m_tCtx, iSegments );

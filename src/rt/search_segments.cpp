@@ -2,6 +2,7 @@
 
 #include "base/random.h"
 #include "match/ranker_factory.h"
+#include "plainindex/finish_matches.h"
 #include "query/fulltext/keyword_expansion.h"
 #include "query/fulltext/query_height.h"
 #include "query/fulltext/query_parser.h"
@@ -138,10 +139,37 @@ void LiveSearch_c::SearchSegments ()
 {
 	m_tCtx.m_bLookupFilter =
 		!m_tQuery.m_dFilters.IsEmpty () || !m_tCtx.m_dCalcFilter.IsEmpty () || m_pRanker->ReadsAttributes ();
-	m_tCtx.m_bLookupSort = !m_tCtx.m_bLookupFilter;
+	// rows are attached as late as possible: most matches never need theirs
+	bool bSortRows = !m_tCtx.m_dCalcSort.IsEmpty ();
+	for ( const IVexMatchSorter * pSorter : m_dSorters )
+		bSortRows |= pSorter->UsesAttrs ();
+	m_tCtx.m_bLookupSort = !m_tCtx.m_bLookupFilter && bSortRows;
+	m_bLateRows = !m_tCtx.m_bLookupFilter && !bSortRows;
 	for ( int iSegment = 0; iSegment < m_tGuard.m_dRamSegs.GetLength (); iSegment++ )
 		if ( !SearchSegment ( iSegment ) )
 			return;
+}
+
+/// Moves matches without attributes behind the others, whose number it returns.
+int LiveSearch_c::AttachRows ( const RtRows_t & tRows, VecTraits_T<CVexMatch> dMatches )
+{
+	if ( !m_tCtx.m_bLookupSort )
+		return int ( dMatches.GetLength () );
+	int iFound = 0;
+	for ( CVexMatch & tMatch : dMatches )
+	{
+		const uint32_t * pRow = tRows.FindNextRow ( tMatch.m_uDocID, m_tCtx.m_uRowOffset );
+		if ( !pRow )
+		{
+			m_tCtx.m_iBadRows++;
+			continue;
+		}
+		m_tCtx.AttachRow ( tMatch, pRow );
+		if ( &tMatch != &dMatches[iFound] )
+			tMatch.Swap ( dMatches[iFound] );
+		iFound++;
+	}
+	return iFound;
 }
 
 /// False when enough were found.
@@ -158,22 +186,31 @@ bool LiveSearch_c::SearchSegment ( int iSegment )
 		EXTRA_SET_STRINGPOOL, reinterpret_cast<void **> ( const_cast<uint8_t *> ( tRows.m_dStringPool.Begin () ) ) );
 
 	const bool bRandomize = m_dSorters[0]->m_bRandomize;
+	// most searches only hand matches from the ranker to the sorter, and only those that have a chance
+	const bool bPlain = m_dSorters.GetLength () == 1 && !bRandomize && !( m_tCtx.m_uPackedFactorFlags & 1 ) &&
+						m_iCutoff < 0 && !m_tCtx.m_pWeightFilter && m_tCtx.m_dCalcFilter.IsEmpty () &&
+						m_tCtx.m_dCalcSort.IsEmpty ();
+	const bool bOnlyBest = bPlain && !m_tCtx.m_bLookupSort && m_tArgs.m_iIndexWeight == 1;
+	uint64_t uLastDocid = 0;
+	auto fnGetMatches = [&]
+	{ return bOnlyBest ? vexGetBestMatches ( *m_pRanker, *m_dSorters[0], uLastDocid ) : m_pRanker->GetMatches (); };
 	CVexMatch * pMatches = m_pRanker->GetMatchesBuffer ();
-	while ( const int iMatches = m_pRanker->GetMatches () )
+	while ( int iMatches = fnGetMatches () )
 	{
 		SwitchState ( VEX_QSTATE_SORT );
+		iMatches = AttachRows ( tRows, { pMatches, iMatches } );
+		if ( bPlain )
+		{
+			for ( CVexMatch & tMatch : VecTraits_T<CVexMatch> ( pMatches, iMatches ) )
+			{
+				tMatch.m_iWeight = int ( uint32_t ( tMatch.m_iWeight ) * uint32_t ( m_tArgs.m_iIndexWeight ) );
+				tMatch.m_iTag = iSegment + 1;
+			}
+			m_dSorters[0]->PushAll ( { pMatches, iMatches } );
+			continue;
+		}
 		for ( CVexMatch * pMatch = pMatches; pMatch < pMatches + iMatches; pMatch++ )
 		{
-			if ( m_tCtx.m_bLookupSort )
-			{
-				const uint32_t * pRow = tRows.FindNextRow ( pMatch->m_uDocID, m_tCtx.m_uRowOffset );
-				if ( !pRow )
-				{
-					m_tCtx.m_iBadRows++;
-					continue;
-				}
-				m_tCtx.AttachRow ( *pMatch, pRow );
-			}
 			pMatch->m_iWeight = int ( ( bRandomize ? vexRand () & 0xFFFF : uint32_t ( pMatch->m_iWeight ) ) *
 									  uint32_t ( m_tArgs.m_iIndexWeight ) );
 			m_tCtx.CalcSort ( *pMatch );

@@ -72,21 +72,37 @@ int RtWordReader_t::FindBlock ( std::string_view sWord, uint64_t uWordID ) const
 
 const RtWord_t * RtWordReader_t::FindWord ( std::string_view sWord, uint64_t uWordID )
 {
-	if ( m_bKeywords ? sWord.empty () || sWord.size () > 255 : !uWordID )
+	if ( m_bKeywords ? sWord.empty () : !uWordID )
 		return nullptr;
-	uint8_t sSought[256];
-	RtWord_t tSought;
-	tSought.m_uWordKey = uWordID;
-	if ( m_bKeywords )
-	{
-		sSought[0] = uint8_t ( sWord.size () );
-		memcpy ( sSought + 1, sWord.data (), sWord.size () );
-		tSought.m_sWord = sSought;
-	}
 	SetBlock ( FindBlock ( sWord, uWordID ) );
-	while ( const RtWord_t * pWord = UnzipWord () )
-		if ( const int iOrder = vexCompareRtWords ( *pWord, tSought, m_bKeywords ); iOrder >= 0 )
-			return iOrder ? nullptr : pWord;
+	if ( !m_bKeywords )
+	{
+		while ( const RtWord_t * pWord = UnzipWord () )
+			if ( pWord->m_uWordKey >= uWordID )
+				return pWord->m_uWordKey == uWordID ? pWord : nullptr;
+		return nullptr;
+	}
+
+	// Of most words their first byte is enough: one that shares more with the last word than the sought one does comes
+	// before it, too.
+	size_t uCommon = 0; // of the last word and the sought one
+	while ( m_pData < m_pEnd )
+	{
+		int iShared;
+		std::string_view sAdded;
+		if ( !UnzipParts ( iShared, sAdded ) )
+			return nullptr;
+		UnzipNumbers ();
+		if ( size_t ( iShared ) > uCommon )
+			continue;
+		const std::string_view sRest = sWord.substr ( size_t ( iShared ) );
+		const auto [pAdded, pRest] = std::mismatch ( sAdded.begin (), sAdded.end (), sRest.begin (), sRest.end () );
+		if ( pRest == sRest.end () )
+			return pAdded == sAdded.end () ? &m_tWord : nullptr;
+		if ( pAdded != sAdded.end () && uint8_t ( *pAdded ) > uint8_t ( *pRest ) )
+			return nullptr;
+		uCommon = size_t ( pRest - sWord.begin () );
+	}
 	return nullptr;
 }
 
@@ -108,16 +124,14 @@ const RtWord_t * RtWordReader_t::UnzipWord ()
 		m_tWord.m_uWordKey += vexUnzipLow ( m_pData, m_pEnd );
 	else if ( !UnzipText () )
 		return nullptr;
-	m_tWord.m_uDocCount = uint32_t ( vexUnzipLow ( m_pData, m_pEnd ) );
-	m_tWord.m_uHitCount = uint32_t ( vexUnzipLow ( m_pData, m_pEnd ) );
-	m_tWord.m_uDoclistPos += uint32_t ( vexUnzipLow ( m_pData, m_pEnd ) );
+	UnzipNumbers ();
 	return &m_tWord;
 }
 
-bool RtWordReader_t::UnzipText ()
+bool RtWordReader_t::UnzipParts ( int & iShared, std::string_view & sAdded )
 {
 	int iAdded = *m_pData++;
-	int iShared = iAdded & 15;
+	iShared = iAdded & 15;
 	if ( iAdded & 0x80 )
 		iAdded = ( iAdded - 0x80 ) / 16 + 1;
 	else
@@ -127,10 +141,20 @@ bool RtWordReader_t::UnzipText ()
 		m_pData = m_pEnd;
 		return false;
 	}
-	memcpy ( m_sWord + 1 + iShared, m_pData, size_t ( iAdded ) );
+	sAdded = { reinterpret_cast<const char *> ( m_pData ), size_t ( iAdded ) };
 	m_pData += iAdded;
-	m_sWord[0] = uint8_t ( iShared + iAdded );
-	m_sWord[1 + iShared + iAdded] = 0;
+	return true;
+}
+
+bool RtWordReader_t::UnzipText ()
+{
+	int iShared;
+	std::string_view sAdded;
+	if ( !UnzipParts ( iShared, sAdded ) )
+		return false;
+	memcpy ( m_sWord + 1 + iShared, sAdded.data (), sAdded.size () );
+	m_sWord[0] = uint8_t ( size_t ( iShared ) + sAdded.size () );
+	m_sWord[1 + m_sWord[0]] = 0;
 	m_tWord.m_sWord = m_sWord;
 	return true;
 }

@@ -58,6 +58,8 @@ template <typename VECTOR> void vexZipLow ( VECTOR & dOut, uint64_t uValue )
 
 inline uint64_t vexUnzipLow ( const uint8_t *& pData, const uint8_t * pEnd )
 {
+	if ( pData < pEnd && *pData < 0x80 ) [[likely]]
+		return *pData++;
 	uint64_t uValue = 0;
 	for ( int iShift = 0; pData < pEnd; iShift += 7 )
 	{
@@ -103,7 +105,7 @@ public:
 	}
 	/// The next word, which stays valid until the next call; null at the end.
 	const RtWord_t * UnzipWord ();
-	/// A word by its text, or with dict=crc by its id. Null when the segment lacks it.
+	/// A word by its text, or with dict=crc by its id. Null when the segment lacks it. The result has no text.
 	const RtWord_t * FindWord ( std::string_view sWord, uint64_t uWordID );
 	/// The only block that can hold the first of the words from this one on.
 	int FindBlock ( std::string_view sWord, uint64_t uWordID ) const;
@@ -145,7 +147,15 @@ private:
 		int64_t iLength = m_tSegment.m_dWordStream.GetLength ();
 		return m_tSegment.m_dWordStream.Begin () + ( iPos < 0 || iPos > iLength ? iLength : iPos );
 	}
+	/// The beginning that the word shares with the one before, and what comes behind it. False at a damaged place.
+	bool UnzipParts ( int & iShared, std::string_view & sAdded );
 	bool UnzipText ();
+	void UnzipNumbers ()
+	{
+		m_tWord.m_uDocCount = uint32_t ( vexUnzipLow ( m_pData, m_pEnd ) );
+		m_tWord.m_uHitCount = uint32_t ( vexUnzipLow ( m_pData, m_pEnd ) );
+		m_tWord.m_uDoclistPos += uint32_t ( vexUnzipLow ( m_pData, m_pEnd ) );
+	}
 };
 
 class RtDocWriter_t
