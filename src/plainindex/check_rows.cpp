@@ -41,7 +41,7 @@ private:
 	}
 	uint32_t GetWordPos () const { return uint32_t ( m_tMva.GetPos () / int64_t ( sizeof ( uint32_t ) ) ); }
 	void SeekToWord ( uint32_t uWord ) { m_tMva.SeekTo ( int64_t ( uWord ) * int64_t ( sizeof ( uint32_t ) ), 0 ); }
-	void SeekToRecord ( uint64_t uDocid, uint32_t uBeforeList );
+	void SeekToRecord ( uint64_t uDocid, uint32_t uFirstList );
 	bool CheckBlock ( const CheckedRow_t & tRow, uint64_t uBlockID, bool bMatched );
 	bool CheckList ( const CheckedRow_t & tRow, uint64_t uBlockID, int iItem );
 };
@@ -136,18 +136,26 @@ bool MvaCheck_c::CheckBlock ( const CheckedRow_t & tRow, uint64_t uBlockID, bool
 }
 
 /// The document id stands right before the lists. Where updates have emptied or replaced the first of them, it stands
-/// further ahead, but behind the previous record.
-void MvaCheck_c::SeekToRecord ( uint64_t uDocid, uint32_t uBeforeList )
+/// further ahead, but behind the previous record, and the old lists lead from it to the first that is still used.
+void MvaCheck_c::SeekToRecord ( uint64_t uDocid, uint32_t uFirstList )
 {
-	for ( uint32_t uWord = std::min ( GetWordPos (), uBeforeList ); uWord < uBeforeList; uWord++ )
+	for ( uint32_t uWord = GetWordPos (); uWord + 2 < uFirstList; uWord++ )
 	{
 		SeekToWord ( uWord );
 		if ( uint64_t ( m_tMva.GetOffset () ) != uDocid )
 			continue;
+		uint64_t uList = uWord + 2;
+		while ( uList < uFirstList )
+		{
+			SeekToWord ( uint32_t ( uList ) );
+			uList += uint64_t ( m_tMva.GetDword () ) + 1;
+		}
+		if ( uList != uFirstList )
+			continue;
 		SeekToWord ( uWord );
 		return;
 	}
-	SeekToWord ( uBeforeList );
+	SeekToWord ( uFirstList - 2 );
 }
 
 void MvaCheck_c::CheckRow ( CheckedRow_t tRow )
@@ -178,7 +186,7 @@ void MvaCheck_c::CheckRow ( CheckedRow_t tRow )
 	if ( !bHasLists || ( bHasArena && !uFirst ) )
 		return;
 	if ( uFirst >= 2 && tRow.m_bIdOrdered && GetWordPos () != uFirst - 2 )
-		SeekToRecord ( tRow.m_uDocid, uFirst - 2 );
+		SeekToRecord ( tRow.m_uDocid, uFirst );
 
 	bool bMatched = false;
 	uint64_t uLastBlock = 0;

@@ -307,6 +307,10 @@ TEST ( UpdateAttributes, LeavesRecordsThatTheCheckFinds )
 		tTest.Build ( "title:field mv:mva mw:mva64", "10\tx\t\t10\n12\tx\t\t12\n14\tx\t\t14\n16\tx\t\t16\n" ) );
 	tTest.Poke ( "t.vxa", 40, std::string ( 4, '\0' ) );
 	EXPECT_EQ ( "", tTest.Check () );
+	// what is left of a list may look like the next document
+	ASSERT_TRUE ( tTest.Build ( "title:field mv:mva mw:mva64", "10\tx\t1\t12\n12\tx\t5\t7\n" ) );
+	tTest.Poke ( "t.vxa", 12, std::string ( 4, '\0' ) );
+	EXPECT_EQ ( "", tTest.Check () );
 }
 
 TEST ( ReplaceKillList, SortsTheIds )
