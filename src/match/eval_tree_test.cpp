@@ -107,6 +107,16 @@ TEST_F ( EvalTree, FindsThePlacesOfEachOperator )
 	EXPECT_EQ ( nullptr, CVexHitMarker::Create ( TreeBuilder_c::Build ( "(before a)" ).get (), tPostings ) );
 }
 
+/// Places that no index has, unless it is damaged.
+TEST_F ( EvalTree, ComesToAnEndAtTheLastPlace )
+{
+	MemoryPostings_c tPostings;
+	tPostings.m_hWords["a"][1] = tPostings.m_hWords["b"][1] = { UINT32_MAX };
+	for ( const char * sQuery :
+		{ "(sentence a b)", "(near/2 a b)", "(before a b)", "(notnear/1 a b)", "(phrase a b)" } )
+		EXPECT_GE ( 1u, Search ( tPostings, sQuery ).size () ) << sQuery;
+}
+
 /// What a document gives must not depend on the documents around it, on the size of chunks, or on what a filter drops.
 TEST_F ( EvalTree, FindsTheSameInChunksOfAnySize )
 {

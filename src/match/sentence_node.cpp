@@ -26,10 +26,10 @@ static void SkipHitsTo ( OperandReader_c & tOperand, uint32_t uLast )
 
 void ExtUnit_c::FilterHits ( bool bBorders )
 {
-	constexpr uint32_t NO_BORDER = UINT32_MAX;
+	constexpr uint64_t NO_BORDER = 1ull << 32; // behind every place, also behind those of a damaged index
 	OperandReader_c & tFirst = m_dOperands[0];
 	OperandReader_c & tSecond = m_dOperands[1];
-	const auto fnNextBorder = [&] ( uint32_t uBehind )
+	const auto fnNextBorder = [&] ( uint32_t uBehind ) -> uint64_t
 	{
 		if ( !bBorders )
 			return NO_BORDER;
@@ -42,11 +42,11 @@ void ExtUnit_c::FilterHits ( bool bBorders )
 		// both must stand before the next border
 		const uint32_t uFirst = tFirst.GetHit ()->m_uHitpos;
 		const uint32_t uSecond = tSecond.GetHit ()->m_uHitpos;
-		uint32_t uEnd = fnNextBorder ( std::min ( uFirst, uSecond ) );
+		uint64_t uEnd = fnNextBorder ( std::min ( uFirst, uSecond ) );
 		if ( uEnd < std::max ( uFirst, uSecond ) )
 		{
-			SkipHitsTo ( tFirst, uEnd );
-			SkipHitsTo ( tSecond, uEnd );
+			SkipHitsTo ( tFirst, uint32_t ( uEnd ) );
+			SkipHitsTo ( tSecond, uint32_t ( uEnd ) );
 			continue;
 		}
 		uEnd = fnNextBorder ( std::max ( uFirst, uSecond ) );
