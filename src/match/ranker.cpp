@@ -156,7 +156,6 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 				memcpy ( m_tTest.m_pDynamic, pDoc->m_pDocinfo, m_iInlineRowitems * sizeof ( uint32_t ) );
 			if ( m_pIndex->EarlyReject ( m_pCtx, m_tTest ) )
 				continue;
-			m_tTest.m_iWeight = WeightOfWords ( *pDoc );
 			m_dFiltered[iDocs] = *pDoc;
 			m_dTaken[iDocs] = false;
 			m_dFilteredMatches.Make ( iDocs + 1 );
@@ -194,12 +193,15 @@ int ExtRankerOfDocs_c::RankDocs ()
 			Remember ( m_pDocs, m_dWeights, m_iDocs );
 		}
 		MakeMatches ( std::min ( iMatches + m_iDocs - m_iNext, MAX_MATCHES ) );
+		// matches are written in between, so members would be read again for each
+		const ExtDoc_t * const pDocs = m_pDocs;
+		const int iDocs = m_iDocs;
 		const int iLeast = m_iLeastWeight;
 		const int iFirst = m_iNext - iMatches;
 		int iDoc = m_iNext;
-		for ( ; iDoc < m_iDocs && iMatches < MAX_MATCHES; iDoc++ )
-			if ( m_dWeights[iDoc] >= iLeast )
-				TakeMatch ( m_pDocs + iDoc, iMatches++ ).m_iWeight = m_dWeights[iDoc];
+		for ( ; iDoc < iDocs && iMatches < MAX_MATCHES; iDoc++ )
+			if ( const int iWeight = m_dWeights[iDoc]; iWeight >= iLeast )
+				TakeMatch ( pDocs + iDoc, iMatches++ ).m_iWeight = iWeight;
 		m_iLeftOut += iDoc - iMatches - iFirst;
 		m_iNext = iDoc;
 	}

@@ -96,14 +96,14 @@ protected:
 	/// The matches in the buffer.
 	void RememberMatches ( int iMatches );
 
-	/// The next documents that pass the query's filters; null at the end. Their matches weigh as much as their words.
+	/// The next documents that pass the query's filters; null at the end.
 	const ExtDoc_t * GetFilteredDocs ();
 	/// Hits of these documents; null behind the last one.
 	const ExtHit_t * GetHits ( const ExtDoc_t * pDocs );
 	static int WeightOfWords ( const ExtDoc_t & tDoc ) { return vexWeightToInt ( ( 0.5f + tDoc.m_fTFIDF ) * 1000.0f ); }
 	/// Makes the first places of the buffer ready for use.
 	void MakeMatches ( int iCount ) { m_dMatches.Make ( iCount ); }
-	/// Moves the match of a filtered document into place iMatch of the buffer.
+	/// Moves the match of a filtered document into place iMatch of the buffer. The caller weighs it.
 	CVexMatch & TakeMatch ( const ExtDoc_t * pDoc, int iMatch )
 	{
 		if ( m_bUnfiltered )
@@ -113,7 +113,6 @@ protected:
 				tMatch.Reset ( m_iDynamicRowitems );
 			tMatch.m_uDocID = pDoc->m_uDocid;
 			tMatch.m_pStatic = nullptr;
-			tMatch.m_iWeight = WeightOfWords ( *pDoc );
 			return tMatch;
 		}
 		const int64_t iDoc = pDoc - m_dFiltered;

@@ -111,6 +111,7 @@ private:
 
 			MakeMatches ( iMatches + 1 );
 			CVexMatch & tMatch = TakeMatch ( pDoc, iMatches++ );
+			tMatch.m_iWeight = WeightOfWords ( *pDoc );
 			tMatch.m_iWeight = m_tState.Finalize ( tMatch );
 			if constexpr ( ZONESPANS )
 			{

@@ -81,3 +81,36 @@ const uint32_t * RowLookup_c::Find ( uint64_t uDocid ) const
 	}
 	return nullptr;
 }
+
+int RowLookup_c::AttachNext ( VecTraits_T<CVexMatch> dMatches, uint64_t & uOffset ) const
+{
+	// in copies, since members would be read again after each match that is written
+	uint64_t uGuess = uOffset;
+	const auto fnGuess = [&uGuess, pRows = m_pRows, uRows = uint64_t ( m_iRows ), iStride = int64_t ( m_iStride )] (
+							 const CVexMatch & tMatch ) -> const uint32_t *
+	{
+		const uint64_t uRow = tMatch.m_uDocID - uGuess;
+		return uRow < uRows ? pRows + int64_t ( uRow ) * iStride : nullptr;
+	};
+	if ( !m_pRows )
+		return 0;
+	static constexpr int AHEAD = 64;
+	const int iMatches = int ( dMatches.GetLength () );
+	int i = 0;
+	for ( ; i < iMatches; i++ )
+	{
+		CVexMatch & tMatch = dMatches[i];
+		if ( i + AHEAD < iMatches )
+			__builtin_prefetch ( fnGuess ( dMatches[i + AHEAD] ) );
+		const uint32_t * pRow = fnGuess ( tMatch );
+		if ( !pRow || vexRowDocid ( pRow ) != tMatch.m_uDocID ) [[unlikely]]
+		{
+			pRow = FindNext ( tMatch.m_uDocID, uOffset );
+			if ( !pRow )
+				break;
+			uGuess = uOffset;
+		}
+		tMatch.m_pStatic = pRow + 2;
+	}
+	return i;
+}

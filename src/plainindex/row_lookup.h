@@ -5,6 +5,7 @@
 
 #include "base/attr_types.h"
 #include "base/mapped_memory.h"
+#include "index/match.h"
 
 class RowLookup_c
 {
@@ -31,12 +32,8 @@ public:
 			uOffset = uDocid - uint64_t ( ( pRow - m_pRows ) / m_iStride );
 		return pRow;
 	}
-	/// Some documents before it is looked up.
-	void Prefetch ( uint64_t uDocid, uint64_t uOffset ) const
-	{
-		if ( const uint64_t uRow = uDocid - uOffset; uRow < uint64_t ( m_iRows ) )
-			__builtin_prefetch ( GetRow ( int64_t ( uRow ) ) );
-	}
+	/// The same for many matches at once, up to the first one without a row. Returns its place.
+	int AttachNext ( VecTraits_T<CVexMatch> dMatches, uint64_t & uOffset ) const;
 	const uint32_t * GetRow ( int64_t iRow ) const { return m_pRows + iRow * m_iStride; }
 	int64_t GetRows () const { return m_iRows; }
 	int64_t GetHashBytes () const { return m_dHash.GetLengthBytes (); }

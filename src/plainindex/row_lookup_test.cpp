@@ -38,3 +38,40 @@ TEST ( RowLookup, FindsExactlyTheIdsThatAreThere )
 	}
 	EXPECT_EQ ( nullptr, RowLookup_c ().Find ( 1 ) );
 }
+
+TEST ( RowLookup, AttachesRowsUpToTheFirstIdWithout )
+{
+	// stretches without gaps, and some with many
+	std::mt19937 tRandom ( 3 );
+	std::vector<uint32_t> dRows;
+	std::vector<CVexMatch> dMatches ( 2000 );
+	uint32_t uID = 5;
+	for ( size_t i = 0; i < dMatches.size (); i++ )
+	{
+		dMatches[i].m_uDocID = uID;
+		if ( i != 700 )
+			dRows.insert ( dRows.end (), { uID, 0, uID * 7 } );
+		uID += i / 300 % 2 ? 1 + tRandom () % 9 : 1 + uint32_t ( tRandom () % 100 == 0 );
+	}
+	RowLookup_c tRows;
+	tRows.SetRows ( dRows.data (), int64_t ( dRows.size () / 3 ), 3 );
+	const auto fnAttach = [&] ( size_t uFrom, uint64_t uOffset ) {
+		return tRows.AttachNext ( { &dMatches[uFrom], int64_t ( dMatches.size () - uFrom ) }, uOffset );
+	};
+	for ( uint64_t uOffset : { uint64_t ( 0 ), uint64_t ( 5 ), uint64_t ( 700 ), UINT64_MAX } )
+	{
+		for ( CVexMatch & tMatch : dMatches )
+			tMatch.m_pStatic = nullptr;
+		EXPECT_EQ ( 700, fnAttach ( 0, uOffset ) ) << uOffset;
+		EXPECT_EQ ( 0, fnAttach ( 700, uOffset ) ) << uOffset;
+		EXPECT_EQ ( 1299, fnAttach ( 701, uOffset ) ) << uOffset;
+		for ( size_t i = 0; i < dMatches.size (); i++ )
+		{
+			ASSERT_EQ ( i == 700, !dMatches[i].m_pStatic ) << uOffset << ' ' << i;
+			if ( i != 700 )
+				ASSERT_EQ ( uint32_t ( dMatches[i].m_uDocID ) * 7, *dMatches[i].m_pStatic ) << uOffset << ' ' << i;
+		}
+	}
+	uint64_t uOffset = 0;
+	EXPECT_EQ ( 0, RowLookup_c ().AttachNext ( { dMatches.data (), 2000 }, uOffset ) );
+}

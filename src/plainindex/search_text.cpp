@@ -399,17 +399,14 @@ bool CVexIndex_VLN::SetupRanker ( IVexRanker & tRanker, CVexQueryContext & tCtx,
 /// Moves matches without attributes behind the others, whose number it returns.
 int CVexIndex_VLN::AttachRows ( CVexQueryContext & tCtx, VecTraits_T<CVexMatch> dMatches ) const
 {
-	if ( !tCtx.m_bLookupSort )
-		return int ( dMatches.GetLength () );
-	static constexpr int AHEAD = 64;
 	const int iMatches = int ( dMatches.GetLength () );
-	int iFound = 0;
-	uint64_t uOffset = tCtx.m_uRowOffset;
-	for ( int i = 0; i < iMatches; i++ )
+	if ( !tCtx.m_bLookupSort )
+		return iMatches;
+	int iFound = tCtx.m_pOverrides ? 0 : m_tRows.AttachNext ( dMatches, tCtx.m_uRowOffset );
+	for ( int i = iFound; i < iMatches; i++ )
 	{
-		m_tRows.Prefetch ( dMatches[std::min ( i + AHEAD, iMatches - 1 )].m_uDocID, uOffset );
 		CVexMatch & tMatch = dMatches[i];
-		const uint32_t * pRow = m_tRows.FindNext ( tMatch.m_uDocID, uOffset );
+		const uint32_t * pRow = m_tRows.FindNext ( tMatch.m_uDocID, tCtx.m_uRowOffset );
 		if ( pRow )
 			tCtx.AttachRow ( tMatch, pRow );
 		else if ( m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN )
@@ -417,11 +414,10 @@ int CVexIndex_VLN::AttachRows ( CVexQueryContext & tCtx, VecTraits_T<CVexMatch> 
 			tCtx.m_iBadRows++;
 			continue;
 		}
-		if ( &tMatch != &dMatches[iFound] )
+		if ( iFound != i )
 			tMatch.Swap ( dMatches[iFound] );
 		iFound++;
 	}
-	tCtx.m_uRowOffset = uOffset;
 	return iFound;
 }
 
@@ -448,10 +444,10 @@ void CVexIndex_VLN::MatchExtended ( CVexQueryContext & tCtx, const CVexQuery & t
 		{
 			iMatches = AttachRows ( tCtx, { pMatches, iMatches } );
 			for ( CVexMatch & tMatch : VecTraits_T<CVexMatch> ( pMatches, iMatches ) )
-			{
-				tMatch.m_iWeight = int ( uint32_t ( tMatch.m_iWeight ) * uint32_t ( iIndexWeight ) );
 				tMatch.m_iTag = iTag;
-			}
+			if ( iIndexWeight != 1 )
+				for ( CVexMatch & tMatch : VecTraits_T<CVexMatch> ( pMatches, iMatches ) )
+					tMatch.m_iWeight = int ( uint32_t ( tMatch.m_iWeight ) * uint32_t ( iIndexWeight ) );
 			dSorters[0]->PushAll ( { pMatches, iMatches } );
 			continue;
 		}

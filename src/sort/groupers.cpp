@@ -41,8 +41,14 @@ public:
 	uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const override { return m_tKey.GetKey ( tMatch, 0 ); }
 	void KeysFromMatches ( VecTraits_T<const CVexMatch> dMatches, uint64_t * pKeys ) const override
 	{
-		for ( const CVexMatch & tMatch : dMatches )
-			*pKeys++ = m_tKey.GetKey ( tMatch, 0 );
+		const CVexMatchComparatorState::KeyPlace_t tPlace = m_tKey.m_dPlaces[0];
+		const bool bWholeWord = tPlace.m_iLow >= 0 && !tPlace.m_uHighMask;
+		if ( bWholeWord && !tPlace.m_bDynamic )
+			for ( const CVexMatch & tMatch : dMatches )
+				*pKeys++ = tMatch.m_pStatic[tPlace.m_iLow];
+		else
+			for ( const CVexMatch & tMatch : dMatches )
+				*pKeys++ = m_tKey.GetKey ( tMatch, 0 );
 	}
 
 private:

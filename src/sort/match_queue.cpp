@@ -13,11 +13,14 @@ CVexMatchQueueTraits::~CVexMatchQueueTraits ()
 {
 	if ( m_pSchema )
 		for ( CVexMatch & tMatch : m_dData )
-			m_pSchema->FreeDataPtrs ( tMatch );
+			if ( tMatch.m_pDynamic )
+				m_pSchema->FreeDataPtrs ( tMatch );
 }
 
 void CVexMatchQueueTraits::FreeRow ( CVexMatch & tMatch ) const
 {
+	if ( !tMatch.m_pDynamic )
+		return;
 	m_pSchema->FreeDataPtrs ( tMatch );
 	delete[] tMatch.m_pDynamic;
 	tMatch.m_pDynamic = nullptr;
