@@ -288,8 +288,9 @@ bool ChunkWriter_c::WriteWords ()
 			std::push_heap ( dHeap.begin (), dHeap.end (), WordComesLater );
 		}
 	}
-	int iMinInfixLen = m_tIndexSettings.m_iMinInfixLen;
-	return tBuilder.cidxDone ( MEMORY, iMinInfixLen, m_tSettings.m_pTokenizer->GetMaxCodepointLength (), m_tHeader );
+	// shorter parts of words are found nowhere, so the header must not promise them
+	return tBuilder.cidxDone (
+		MEMORY, m_tIndexSettings.m_iMinInfixLen, m_tSettings.m_pTokenizer->GetMaxCodepointLength (), m_tHeader );
 }
 
 bool ChunkWriter_c::WriteKillList ()

@@ -45,3 +45,21 @@ TEST ( RtQuery, ScansMemoryAndChunks )
 	tFilter.m_iMaxValue = 45;
 	EXPECT_EQ ( "1 2", tLive.Search ( tQuery ) );
 }
+
+TEST ( RtQuery, FindsTheSamePartsOfWordsInMemoryAndChunks )
+{
+	LiveFixture_c tLive ( "min_infix_len = 1" );
+	tLive.Open ();
+	tLive.AddAnimals ();
+	for ( const char * sPlace : { "memory", "chunk" } )
+	{
+		CVexQuery tQuery;
+		tQuery.m_eSort = VEX_SORT_EXTENDED;
+		tQuery.m_sSortBy = "@id asc";
+		tQuery.m_sQuery = "*x";
+		EXPECT_EQ ( "", tLive.Search ( tQuery ) ) << sPlace;
+		tQuery.m_sQuery = "*ox";
+		EXPECT_EQ ( "1 3", tLive.Search ( tQuery ) ) << sPlace;
+		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
+	}
+}
