@@ -108,13 +108,16 @@ TEST_F ( EvalTree, FindsThePlacesOfEachOperator )
 }
 
 /// Places that no index has, unless it is damaged.
-TEST_F ( EvalTree, ComesToAnEndAtTheLastPlace )
+TEST_F ( EvalTree, ComesToAnEndAtImpossiblePlaces )
 {
-	MemoryPostings_c tPostings;
-	tPostings.m_hWords["a"][1] = tPostings.m_hWords["b"][1] = { UINT32_MAX };
-	for ( const char * sQuery :
-		{ "(sentence a b)", "(near/2 a b)", "(before a b)", "(notnear/1 a b)", "(phrase a b)" } )
-		EXPECT_GE ( 1u, Search ( tPostings, sQuery ).size () ) << sQuery;
+	for ( uint32_t uHit : { UINT32_MAX, HitPos::END_FLAG } )
+	{
+		MemoryPostings_c tPostings;
+		for ( const char * sWord : { "a", "b", "c" } )
+			tPostings.m_hWords[sWord][1] = { uHit };
+		for ( const char * sOp : { "sentence", "near/2", "before", "notnear/1", "phrase", "proximity/2", "quorum/2" } )
+			EXPECT_GE ( 1u, Search ( tPostings, std::string ( "(" ) + sOp + " a b c)" ).size () ) << sOp;
+	}
 }
 
 /// What a document gives must not depend on the documents around it, on the size of chunks, or on what a filter drops.

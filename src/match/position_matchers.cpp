@@ -284,7 +284,8 @@ void FSMmultinear::FillQpos ( const ExtHit_t & tHit, ExtHit_t & tTarget ) const
 bool FSMmultinear::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
 {
 	const uint32_t uPos = HitWithField ( tHit );
-	if ( uPos == m_tLast.m_uPos && !StandsAtLast ( tHit ) )
+	// a damaged index may have hits at place 0, where no chain ends
+	if ( m_tLast.m_uPos && uPos == m_tLast.m_uPos && !StandsAtLast ( tHit ) )
 		return false;
 
 	if ( !m_tLast.m_uPos || uPos >= m_tLast.m_uPos + m_tLast.m_uLen + uint32_t ( m_iNear ) )
