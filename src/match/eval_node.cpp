@@ -22,7 +22,7 @@ struct FreeBlocks_t
 	~FreeBlocks_t ()
 	{
 		while ( m_iBlocks )
-			::operator delete ( m_dBlocks[--m_iBlocks].m_pMemory );
+			::operator delete ( m_dBlocks[--m_iBlocks].m_pMemory, ReusedMemory_c::ALIGNMENT );
 		m_iBlocks = MAX_BLOCKS; // takes nothing more
 	}
 };
@@ -39,7 +39,7 @@ void * ReusedMemory_c::operator new ( size_t uBytes )
 			tFree.m_dBlocks[i] = tFree.m_dBlocks[--tFree.m_iBlocks];
 			return pMemory;
 		}
-	return ::operator new ( uBytes );
+	return ::operator new ( uBytes, ALIGNMENT );
 }
 
 void ReusedMemory_c::operator delete ( void * pMemory, size_t uBytes )
@@ -48,7 +48,7 @@ void ReusedMemory_c::operator delete ( void * pMemory, size_t uBytes )
 	if ( tFree.m_iBlocks < FreeBlocks_t::MAX_BLOCKS )
 		tFree.m_dBlocks[tFree.m_iBlocks++] = { pMemory, uBytes };
 	else
-		::operator delete ( pMemory );
+		::operator delete ( pMemory, ALIGNMENT );
 }
 
 ExtNode_i::ExtNode_i ()

@@ -15,6 +15,7 @@
 
 #include <array>
 #include <memory>
+#include <new>
 
 class IVexQword;
 class IVexQwordSetup;
@@ -97,6 +98,9 @@ constexpr int g_iPredictorCostMatch = 64;
 class ReusedMemory_c
 {
 public:
+	/// Of a cache line: documents that cross one take longer to write and read.
+	static constexpr std::align_val_t ALIGNMENT{ 64 };
+
 	static void * operator new ( size_t uBytes );
 	static void operator delete ( void * pMemory, size_t uBytes );
 };
@@ -147,7 +151,7 @@ public:
 
 protected:
 	// left as they are until they are filled: a query of a thousand words would touch 32 MB
-	ExtDoc_t m_dDocs[MAX_CHUNK + 1];
+	alignas ( sizeof ( ExtDoc_t ) ) ExtDoc_t m_dDocs[MAX_CHUNK + 1];
 	ExtHit_t m_dHits[MAX_CHUNK + 1];
 	int m_iStride = 0; ///< attributes of a document, in 32-bit words
 	std::unique_ptr<uint32_t[]> m_dRows;
