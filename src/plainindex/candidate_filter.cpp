@@ -93,12 +93,14 @@ template <bool INLINE_HITS, bool READS_HITS> uint64_t DiskIndexQwordTraits_c::Se
 template <bool INLINE_HITS, bool READS_HITS> class DiskIndexQwordTraits_c::Sieve_T
 {
 public:
-	Sieve_T ( DiskIndexQwordTraits_c & tQword, const ExtDoc_t * pDocs, int iDocs )
-		: m_tQword ( tQword ), m_uLast ( pDocs[iDocs - 1].m_uDocid )
+	Sieve_T ( DiskIndexQwordTraits_c & tQword, const ExtDoc_t * pDocs, int iDocs ) : m_tQword ( tQword )
 	{
 		memset ( m_dWanted, 0, sizeof ( m_dWanted ) );
 		for ( int i = 0; i < iDocs; i++ )
+		{
 			m_dWanted[pDocs[i].m_uDocid % std::size ( m_dWanted )] = 1;
+			m_uLast = std::max ( m_uLast, pDocs[i].m_uDocid ); // they ascend, unless the index is damaged
+		}
 	}
 
 	/// As SeekDoc(), but passes over documents that are not wanted.
@@ -138,7 +140,7 @@ private:
 	DiskIndexQwordTraits_c & m_tQword;
 	int64_t & m_iHitlist = INLINE_HITS ? m_tQword.m_iHitPos : m_tQword.m_iHitlistPos;
 	uint64_t m_uHitlist = uint64_t ( m_iHitlist ); ///< of the last posting read
-	const uint64_t m_uLast;
+	uint64_t m_uLast = 0; ///< of the wanted ones
 	int m_iNext = 0;
 	int m_iFound = 0;
 	Found_t m_dFound[Batch_t::SIZE];

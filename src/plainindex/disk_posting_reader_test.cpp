@@ -344,3 +344,25 @@ TEST ( DiskPostingReader, FindsTheSameWhenTheRarestWordLeads )
 	}
 	ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
 }
+
+/// Damaged lists of one word ask another word's reader for that. Nobody checks an index before it is searched.
+TEST ( DiskPostingReader, ComesToAnEndWhenWantedDocumentsDoNotAscend )
+{
+	const Corpus_c tCorpus;
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field body:field gid:uint", tCorpus.m_sLines ) ) << tTest.m_sError;
+	const LoadedIndex_c tIndex ( tTest );
+	const DiskIndexQwordSetup_c tSetup = tIndex.GetSetup ();
+	XQKeyword_t tKeyword;
+	tKeyword.m_sWord = "all";
+	std::unique_ptr<IVexQword> pQword ( tSetup.QwordSpawn ( tKeyword ) );
+	pQword->m_sWord = pQword->m_sDictWord = "all";
+	ASSERT_TRUE ( tSetup.QwordSetup ( pQword.get () ) );
+
+	const Postings_t & dAll = tCorpus.m_hWords.at ( "all" );
+	ExtDoc_t dWanted[40] = {};
+	for ( size_t i = 0; i < std::size ( dWanted ); i++ )
+		dWanted[i].m_uDocid = dAll[i == 20 ? 100 : i].m_uDocID;
+	EXPECT_EQ ( 21, pQword->KeepDocs ( dWanted, std::size ( dWanted ), 3, 1.0f, nullptr ) );
+	EXPECT_EQ ( dAll[100].m_uDocID, dWanted[20].m_uDocid );
+}
