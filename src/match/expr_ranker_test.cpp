@@ -104,6 +104,7 @@ TEST_F ( ExprRanker, KnowsAllFactors )
 		// a word counts although it is excluded elsewhere
 		{ "(or (andnot bird !dog) dog)", "sum(tf_idf)*1000", "237 237 475 475 237" },
 		{ "(or (andnot bird !dog*) dog*)", "sum(tf_idf)*1000", "237 237 475 475 237" },
+		{ "(near/2 (andnot cat (phrase !dog !ant)) dog)", "bm25a(1.2,0.75)*1000", "829 829 889 872" },
 		// outside of a sum it is the field behind the last one
 		{ "(and cat dog)", "sum(hit_count)*0+exact_order+min_gaps", "0 0 0 0" },
 		// the documents 1 to 5, where one word has neither gaps nor neighbours

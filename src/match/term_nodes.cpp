@@ -274,7 +274,7 @@ int ExtTerm_c::GetQwords ( ExtQwordsHash_t & hQwords )
 		tQword.m_bExpanded = m_pQword->m_bExpanded;
 		tQword.m_bExcluded = m_pQword->m_bExcluded;
 	}
-	else if ( !m_bNotWeighted && !pKnown->m_bExcluded )
+	else if ( !m_bNotWeighted && !pKnown->m_bExcluded && !m_pQword->m_bExcluded )
 		pKnown->m_iQueryPos = std::min ( pKnown->m_iQueryPos, m_iAtomPos );
 	return m_pQword->m_bExcluded ? -1 : m_iAtomPos;
 }
