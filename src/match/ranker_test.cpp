@@ -5,6 +5,7 @@
 #include "index/query_result.h"
 #include "match/memory_postings.h"
 #include "match/query_explain.h"
+#include "match/ranking_states.h"
 #include "query/query_context.h"
 
 namespace
@@ -110,6 +111,20 @@ TEST_F ( Ranker, WeighsWordsThatTheQueryRepeatsOrExcludes )
 	m_dWeights[0] = m_dWeights[1] = 1;
 	m_tQuery.m_eRanker = VEX_RANK_PROXIMITY_BM25;
 	EXPECT_EQ ( "1:3744 2:2694 3:2767 5:3767", Search ( "(and cat dog cat)" ) );
+}
+
+/// A run of words ends with its field, however far away the next one is.
+TEST ( RankingStates, KeepRunsWithinAField )
+{
+	const std::vector<int> dWeights ( VEX_MAX_FIELDS, 1 );
+	for ( int iField : { 1, 127, 128, 255 } )
+	{
+		RankerState_Proximity_fn<false, true> tState;
+		tState.m_tWeights.Set ( VEX_MAX_FIELDS, dWeights.data () );
+		for ( const auto & [iHitField, uPlace] : std::initializer_list<std::pair<int, uint16_t>>{ { 0, 1 }, { 0, 2 }, { iField, 3 } } )
+			tState.Update ( { 1, HitPos::Create ( iHitField, uPlace ), uPlace, 0, 1, 1, 1, 0 } );
+		EXPECT_EQ ( 3, tState.Finalize ( CVexMatch () ) ) << iField;
+	}
 }
 
 /// What is not known to lack the excluded word must not be found.

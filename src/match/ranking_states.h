@@ -114,8 +114,8 @@ private:
 			uFieldLCS = std::max ( uFieldLCS, uint8_t ( tHit.m_uWeight ) );
 		}
 		m_uCurQposMask |= uint32_t ( uint64_t ( 1 ) << ( tHit.m_uQuerypos & 63 ) );
-		const int iDelta = int ( m_uCurPos - m_uLcsTailPos );
-		if ( !iDelta || iDelta >= 32 || !( m_uLcsTailQposMask & ( uint64_t ( m_uCurQposMask ) >> ( iDelta & 63 ) ) ) )
+		const uint32_t uDelta = m_uCurPos - m_uLcsTailPos;
+		if ( !uDelta || uDelta >= 32 || !( m_uLcsTailQposMask & m_uCurQposMask >> uDelta ) )
 			return;
 		m_uLcsTailPos = m_uCurPos;
 		m_uLcsTailQposMask = uint32_t ( uint64_t ( 1 ) << ( tHit.m_uQuerypos & 63 ) );
