@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
+#include <thread>
 #include <unistd.h>
 
 static constexpr int MAX_CHUNK = 1 << 30;
@@ -56,7 +58,7 @@ static void WaitThrottleSlot ()
 		int64_t iWait = std::min<int64_t> ( iSlot - iNow, g_iMinInterval );
 		if ( iWait > 0 )
 		{
-			vexSleepMsec ( int ( ( iWait + 999 ) / 1000 ) );
+			std::this_thread::sleep_for ( std::chrono::microseconds ( iWait ) );
 			iNow = vexMicroTimer ();
 		}
 		if ( g_iNextSlot.compare_exchange_strong ( iSlot, iNow + g_iMinInterval ) )
