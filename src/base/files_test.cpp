@@ -268,17 +268,17 @@ TEST ( IOThrottle, WaitsNoLongerThanAnInterval )
 	CVexString sError;
 	CVexAutofile tFile ( tFolder.Path ( "data" ), O_CREAT | O_RDWR, sError );
 	std::string sData ( 5 * 4096, 'a' );
-	vexSetThrottling ( 100000, 4096 );
+	vexSetThrottling ( 2000, 4096 );
 	// a busy machine may delay some tries, not all
 	int64_t iBest = INT64_MAX;
-	for ( int i = 0; i < 1000 && iBest >= 4000; i++ )
+	for ( int i = 0; i < 200 && iBest >= 3000; i++ )
 	{
 		const int64_t iStart = vexMicroTimer ();
 		EXPECT_TRUE ( vexWriteThrottled ( tFile.GetFD (), sData.data (), int64_t ( sData.size () ), "data", sError ) );
 		iBest = std::min ( iBest, vexMicroTimer () - iStart );
 	}
 	vexSetThrottling ( 0, 0 );
-	EXPECT_LT ( iBest, 4000 ) << "four pauses of 10 us";
+	EXPECT_LT ( iBest, 3000 ) << "four pauses of 500 us";
 }
 
 TEST ( MappedMemory, MapsFilesPrivately )
