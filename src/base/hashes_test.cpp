@@ -90,3 +90,23 @@ TEST ( CVexHash, AgreesWithAMapUnderRandomOperations )
 	for ( const auto & [iKey, iValue] : dModel )
 		ASSERT_EQ ( iValue, *hHash.Find ( iKey ) );
 }
+
+TEST ( CVexHash, DoesNotGrowWithWhatWasDeleted )
+{
+	static int iSlots = 0;
+	struct Counted_t
+	{
+		Counted_t () { iSlots++; }
+		Counted_t ( const Counted_t & ) { iSlots++; }
+		Counted_t & operator= ( const Counted_t & ) = default;
+		~Counted_t () { iSlots--; }
+	};
+	CVexHash<Counted_t> hHash ( 16 );
+	for ( int i = 0; i < 100000; i++ )
+	{
+		hHash.Acquire ( i );
+		hHash.Delete ( i - 10 );
+	}
+	EXPECT_EQ ( 10, hHash.GetLength () );
+	EXPECT_LT ( iSlots, 100 );
+}

@@ -153,7 +153,9 @@ private:
 	{
 		std::unique_ptr<Entry_t[]> dOld = std::move ( m_dEntries );
 		int iOldSize = m_iSize;
-		Allocate ( iOldSize ? iOldSize * 2 : 8 );
+		// a table full of deleted slots only needs them back
+		bool bDeleted = m_iCount * 2 < m_iFillLimit;
+		Allocate ( !iOldSize ? 8 : bDeleted ? iOldSize : iOldSize * 2 );
 		for ( int iOld = 0; iOld < iOldSize; iOld++ )
 		{
 			if ( dOld[iOld].m_iKey >= DELETED )
