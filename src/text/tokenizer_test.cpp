@@ -177,6 +177,7 @@ TEST ( Tokenizer, ReplacesExceptionsWhereTheyEndAtASeparator )
 {
 	TestFolder_c tFolder;
 	tFolder.Write ( "exceptions.txt",
+		"\xEF\xBB\xBF"
 		"AT & T => AT&T\nC++ => cplusplus\nC++ 11 => cpp11\n MS   Windows => ms_windows\n$x => dollar\n"
 		"\nno arrow\n => to\nfrom =>\nC++ => again\n" +
 			std::string ( 131, 'a' ) + " => b\nb => " + std::string ( 131, 'a' ) + "\n" );

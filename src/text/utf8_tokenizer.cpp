@@ -95,7 +95,11 @@ bool CVexTokenizer_UTF8<IS_QUERY>::LoadSynonyms (
 			return false;
 		char sLine[1024];
 		for ( int iLine = 1; tReader.GetLine ( sLine, sizeof ( sLine ) ) >= 0; iLine++ )
-			fnParse ( sLine, sFilename, iLine );
+		{
+			// some editors begin a file with a byte order mark, which no text would match
+			const bool bMark = iLine == 1 && !strncmp ( sLine, "\xEF\xBB\xBF", 3 );
+			fnParse ( sLine + ( bMark ? 3 : 0 ), sFilename, iLine );
+		}
 		if ( tReader.IsError () )
 			return vexFail ( sError, "%s", tReader.GetErrorMessage ().scstr () );
 	}
