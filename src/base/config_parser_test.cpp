@@ -130,15 +130,28 @@ TEST ( CVexConfigParser, ShowsFiveWarningsAndCountsTheRest )
 		ParseText ( "index a { path = /a\n}\nindex b : a { path = /b\npath = /c\n}" ) );
 }
 
-/// Names of keys are what stands between single backquotes, and nothing else does.
+/// Names of keys are what stands between single backquotes, and nothing else does. A heading like "...: section common"
+/// or "...: `index NAME`" tells where the keys below it belong.
 TEST ( CVexConfigParser, HasEveryKeyInItsManual )
 {
 	std::ifstream tFile ( VEX_SOURCE_DIR "/CONFIGURATION.md" );
-	const std::string sManual{ std::istreambuf_iterator<char> ( tFile ), {} };
 	std::multiset<std::string> dNamed;
-	const std::regex tName ( "`([a-z_0-9]+)`" );
-	for ( std::sregex_iterator i ( sManual.begin (), sManual.end (), tName ), iEnd; i != iEnd; ++i )
-		dNamed.insert ( ( *i )[1] );
+	const std::regex tName ( "`([a-z_0-9]+)`" ), tHeading ( "## .*: (`|section )([a-z]+).*" );
+	std::smatch tMatch;
+	std::string sSection;
+	for ( std::string sLine; std::getline ( tFile, sLine ); )
+	{
+		if ( sLine.starts_with ( "## " ) )
+			sSection = std::regex_match ( sLine, tMatch, tHeading ) ? tMatch[2].str () : "";
+		for ( std::sregex_iterator i ( sLine.begin (), sLine.end (), tName ), iEnd; i != iEnd; ++i )
+		{
+			const std::string sKey = ( *i )[1];
+			dNamed.insert ( sKey );
+			for ( const KeySection_t & tSection : vexGetKeySections () )
+				if ( sSection == tSection.m_sType )
+					EXPECT_TRUE ( tSection.Find ( sKey.c_str () ) ) << sKey << " in " << sSection;
+		}
+	}
 	std::set<std::string> dKeys;
 	for ( const KeySection_t & tSection : vexGetKeySections () )
 		for ( const KeyDesc_t & tKey : tSection.m_dKeys )
