@@ -185,6 +185,8 @@ static Result_t Run ( CommandLine_t & tArgs, CVexConfigParser & tParser )
 int main ( int iArgs, char ** ppArgs )
 {
 	OpenStandardStreams ();
+	// in a file or a pipe, too, errors must be there when a later index crashes or the run is killed
+	setvbuf ( stdout, nullptr, _IOLBF, 0 );
 	// a caller that ignores it passes that on, and then commands end without a status
 	signal ( SIGCHLD, SIG_DFL );
 	// database drivers may set the locale of the process, by which letters and numbers would be read differently

@@ -202,6 +202,16 @@ TEST ( Program, ReportsItsCrash )
 		EXPECT_NE ( std::string::npos, tRun.m_sErr.find ( sLine ) ) << sLine;
 }
 
+TEST ( Program, ReportsErrorsBeforeItIsKilled )
+{
+	TestProgram_c tProgram;
+	SetCommand ( tProgram, "kill -KILL $PPID; sleep 1" );
+	tProgram.Write ( "x.conf", tProgram.ReadText ( "x.conf" ) + "index bad {\npath = bad\n}\n" );
+	const ProgramRun_t tRun = tProgram.Run ( "--quiet --config x.conf bad i" );
+	EXPECT_EQ ( 128 + SIGKILL, tRun.m_iStatus );
+	EXPECT_EQ ( "ERROR: index 'bad': no valid sources configured; skipping.\n", tRun.m_sOut );
+}
+
 TEST ( Program, SaysWhatIsWrongWithASource )
 {
 	TestProgram_c tProgram;
