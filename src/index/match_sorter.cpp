@@ -1,7 +1,9 @@
 #include "index/match_sorter.h"
 
 #include "index/expression.h"
+#include "index/packed_attrs.h"
 
+#include <charconv>
 #include <ctime>
 
 CVexMatchComparatorState::CVexMatchComparatorState () = default;
@@ -31,6 +33,22 @@ int CVexMatchComparatorState::CmpStrings ( const CVexMatch & a, const CVexMatch 
 		return int ( aText != nullptr ) - int ( bText != nullptr );
 	return m_fnStrCmp (
 		aText, bText, m_eKeypart[iKey] == VEX_KEYPART_STRING ? StringSource_e::STATIC : StringSource_e::PACKED, 0, 0 );
+}
+
+int64_t CVexMatchComparatorState::ConvertKey ( const CVexMatch & tMatch, int iKey ) const
+{
+	if ( m_eKeypart[iKey] == VEX_KEYPART_FLOAT )
+		return vexFloatToInt64 ( GetFloatKey ( tMatch, iKey ) );
+	const uint8_t * pPacked = reinterpret_cast<const uint8_t *> ( GetKey ( tMatch, iKey ) );
+	if ( !pPacked )
+		return 0;
+	const uint8_t * pText;
+	const int iLength = m_eKeypart[iKey] == VEX_KEYPART_STRING ? vexUnpackStr ( pPacked, &pText )
+															   : vexUnpackPtrAttr ( pPacked, &pText );
+	const char * sText = reinterpret_cast<const char *> ( pText );
+	int64_t iNumber = 0;
+	std::from_chars ( sText, sText + iLength, iNumber );
+	return iNumber;
 }
 
 void CVexMatchComparatorState::FixupLocators (

@@ -77,12 +77,20 @@ struct CVexMatchComparatorState
 	{
 		return std::bit_cast<float> ( uint32_t ( GetKey ( tMatch, iKey ) ) );
 	}
+	/// A text counts as the whole number that it begins with, 0 without one.
+	int64_t GetWholeKey ( const CVexMatch & tMatch, int iKey ) const
+	{
+		return m_eKeypart[iKey] == VEX_KEYPART_INT ? int64_t ( GetKey ( tMatch, iKey ) ) : ConvertKey ( tMatch, iKey );
+	}
 
 	/// An empty string comes first.
 	int CmpStrings ( const CVexMatch & a, const CVexMatch & b, int iKey ) const;
 	/// After a change of schema; with bRemapKeyparts strings are packed ones from now on.
 	void FixupLocators ( const IVexSchema * pOldSchema, const IVexSchema * pNewSchema, bool bRemapKeyparts );
 	bool UsesStringKeys () const;
+
+private:
+	int64_t ConvertKey ( const CVexMatch & tMatch, int iKey ) const;
 };
 
 class IVexMatchComparator : public IVexRefcounted

@@ -109,6 +109,47 @@ TEST ( AttributeSearch, GroupsByValuesWithinJson )
 	CheckSearches ( tProbe, dCases );
 }
 
+/// Times stand in texts and JSON too, and computed ones are floats.
+TEST ( AttributeSearch, ReadsTimesOfAnyType )
+{
+	const AttributeSearch_t dCases[] = {
+		// the newest first; of one age the heaviest, then the newest
+		{ R"("query":"red","ranker":"wordcount","sort_mode":3,"sort_by":"ts")", "1 4 3 2 5" },
+		{ R"("query":"red","ranker":"wordcount","sort_mode":3,"sort_by":"tag")", "1 4 3 2 5" },
+		{ R"("query":"red","ranker":"wordcount","sort_mode":3,"sort_by":"t","select":"j.t as t")", "1 4 3 2 5" },
+		{ R"("query":"red","ranker":"wordcount","sort_mode":3,"sort_by":"t","select":"ts+0.5 as t","sort_method":"kbuffer")",
+			"1 4 3 2 5" },
+		// 5 is of the first day of all
+		{ R"("group":"ts","group_func":3,"filters":[{"attr":"@id","values":[5]}])", "5:1970" },
+		{ R"("group":"t","group_func":3,"filters":[{"attr":"@id","values":[5]}],"select":"ts+43200.5 as t")",
+			"5:1970" },
+		{ R"("group":"tag","group_func":0)", "invalid group-by mode (mode=0)" },
+		{ R"("group":"t","group_func":1,"select":"to_string(ts) as t")", "invalid group-by mode (mode=1)" },
+		{ R"("group":"t","group_func":2,"select":"j.t as t")",
+			"groupby: legacy groupby modes are not supported on JSON attributes" },
+	};
+	const int64_t iNow = time ( nullptr );
+	std::string sRows;
+	const struct
+	{
+		const char * sTitle;
+		int64_t iTime;
+	} dRows[] = { { "red", iNow - 600 }, { "red", iNow - 20000 }, { "red", iNow - 10000 }, { "red red", iNow - 30000 },
+		{ "red red red", 43200 } };
+	for ( int i = 0; i < 5; i++ )
+	{
+		const std::string sTime = std::to_string ( dRows[i].iTime );
+		sRows += std::to_string ( i + 1 ) + '\t' + dRows[i].sTitle + '\t' + sTime + '\t' + sTime + "\t{\"t\":" + sTime +
+				 "}\n";
+	}
+	TestProbe_c tProbe;
+	tProbe.Write ( "s.tsv", sRows );
+	tProbe.Configure (
+		"tsvpipe_field = title\ntsvpipe_attr_timestamp = ts\ntsvpipe_attr_string = tag\ntsvpipe_attr_json = j" );
+	ASSERT_EQ ( "[0] ", tProbe.Index () );
+	CheckSearches ( tProbe, dCases );
+}
+
 TEST ( AttributeSearch, ReplacesAttributesThatLieBesideTheIds )
 {
 	TestProbe_c tProbe;

@@ -77,6 +77,15 @@ static int FindGroupColumn ( const CVexQuery & tQuery, const IVexSchema & tSchem
 	return -1;
 }
 
+static bool FailMode ( const CVexQuery & tQuery, CVexString & sError )
+{
+	return vexFail ( sError, "invalid group-by mode (mode=%d)", tQuery.m_eGroupFunc );
+}
+static bool FailDateOfJson ( CVexString & sError )
+{
+	return vexFail ( sError, "groupby: legacy groupby modes are not supported on JSON attributes" );
+}
+
 static bool SetupColumn ( const CVexQuery & tQuery, const IVexSchema & tSchema, CVexGroupSorterSettings & tSettings,
 	vex::Vector_T<int> & dColumns, CVexString & sError )
 {
@@ -90,7 +99,13 @@ static bool SetupColumn ( const CVexQuery & tQuery, const IVexSchema & tSchema, 
 	case VEX_GROUPBY_DAY:
 	case VEX_GROUPBY_WEEK:
 	case VEX_GROUPBY_MONTH:
-	case VEX_GROUPBY_YEAR: tSettings.m_pGrouper = CreateGrouperDate ( tCol.m_tLocator, tQuery.m_eGroupFunc ); break;
+	case VEX_GROUPBY_YEAR:
+		if ( eType == VEX_ATTR_JSON || eType == VEX_ATTR_JSON_FIELD )
+			return FailDateOfJson ( sError );
+		if ( eType == VEX_ATTR_STRING || eType == VEX_ATTR_STRINGPTR )
+			return FailMode ( tQuery, sError );
+		tSettings.m_pGrouper = CreateGrouperDate ( tCol.m_tLocator, eType, tQuery.m_eGroupFunc );
+		break;
 	case VEX_GROUPBY_ATTR:
 		if ( eType == VEX_ATTR_STRING || eType == VEX_ATTR_STRINGPTR )
 			tSettings.m_pGrouper = CreateGrouperString ( tCol.m_tLocator, eType, tQuery.m_eCollation );
@@ -108,7 +123,7 @@ static bool SetupColumn ( const CVexQuery & tQuery, const IVexSchema & tSchema, 
 		else
 			tSettings.m_pGrouper = CreateGrouperAttr ( tCol.m_tLocator );
 		break;
-	default: return vexFail ( sError, "invalid group-by mode (mode=%d)", tQuery.m_eGroupFunc );
+	default: return FailMode ( tQuery, sError );
 	}
 	tSettings.m_bMVA = vexIsMvaAttr ( eType );
 	tSettings.m_bMva64 = eType == VEX_ATTR_INT64SET;
@@ -127,7 +142,7 @@ static bool SetupPath ( const CVexQuery & tQuery, const CVexString & sColumn, co
 		return vexFail (
 			sError, "groupby: attribute '%s' does not have subfields (must be sql_attr_json)", sColumn.scstr () );
 	if ( tQuery.m_eGroupFunc != VEX_GROUPBY_ATTR )
-		return vexFail ( sError, "groupby: legacy groupby modes are not supported on JSON attributes" );
+		return FailDateOfJson ( sError );
 	IVexExpr * pExpr = ParseJsonPath ( tQuery.m_sGroupBy.cstr (), tSchema, tQuery.m_eCollation, sError );
 	if ( !pExpr )
 		return false;

@@ -78,9 +78,15 @@ int DayOfWeek ( const CalendarTime_t & tTime )
 class CVexGrouperDate : public CVexGrouperAttr
 {
 public:
-	CVexGrouperDate ( const CVexAttrLocator & tLoc, EVexGroupFunc eFunc )
-		: CVexGrouperAttr ( tLoc ), m_eFunc ( eFunc ), m_bUtc ( isGroupingInUtc () )
+	CVexGrouperDate ( const CVexAttrLocator & tLoc, EVexAttr eType, EVexGroupFunc eFunc )
+		: CVexGrouperAttr ( tLoc ), m_bFloat ( eType == VEX_ATTR_FLOAT ), m_eFunc ( eFunc ),
+		  m_bUtc ( isGroupingInUtc () )
 	{
+	}
+	uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const override
+	{
+		return m_bFloat ? KeyFromValue ( vexFloatToInt64 ( tMatch.GetAttrFloat ( m_tLocator ) ) )
+						: CVexGrouperAttr::KeyFromMatch ( tMatch );
 	}
 	uint64_t KeyFromValue ( int64_t iValue ) const override
 	{
@@ -89,6 +95,7 @@ public:
 	}
 
 private:
+	const bool m_bFloat;
 	const EVexGroupFunc m_eFunc;
 	const bool m_bUtc;
 	mutable LocalCalendar_c m_tCalendar;
@@ -297,9 +304,9 @@ CVexGrouper * CreateGrouperAttr ( const CVexAttrLocator & tLoc )
 	return new CVexGrouperValue ( tLoc );
 }
 
-CVexGrouper * CreateGrouperDate ( const CVexAttrLocator & tLoc, EVexGroupFunc eFunc )
+CVexGrouper * CreateGrouperDate ( const CVexAttrLocator & tLoc, EVexAttr eType, EVexGroupFunc eFunc )
 {
-	return new CVexGrouperDate ( tLoc, eFunc );
+	return new CVexGrouperDate ( tLoc, eType, eFunc );
 }
 
 CVexGrouper * CreateGrouperString ( const CVexAttrLocator & tLoc, EVexAttr eType, EVexCollation eCollation )

@@ -39,7 +39,7 @@ struct GroupPart_t
 
 /// The value itself, or its day, week, month or year.
 CVexGrouper * CreateGrouperAttr ( const CVexAttrLocator & tLoc );
-CVexGrouper * CreateGrouperDate ( const CVexAttrLocator & tLoc, EVexGroupFunc eFunc );
+CVexGrouper * CreateGrouperDate ( const CVexAttrLocator & tLoc, EVexAttr eType, EVexGroupFunc eFunc );
 /// Texts that the collation calls equal share a key.
 CVexGrouper * CreateGrouperString ( const CVexAttrLocator & tLoc, EVexAttr eType, EVexCollation eCollation );
 CVexGrouper * CreateGrouperMulti ( vex::Vector_T<GroupPart_t> dParts, EVexCollation eCollation );

@@ -61,14 +61,15 @@ TEST ( Groupers, TellDaysWeeksMonthsAndYears )
 		{ VEX_GROUPBY_WEEK, 1104537600, 2004361 } };
 	setGroupingInUtc ( true );
 	for ( const auto & tCase : dCases )
-		EXPECT_EQ ( tCase.uKey, GetKey ( CreateGrouperDate ( {}, tCase.eFunc ), tCase.iTime ) ) << tCase.iTime;
+		EXPECT_EQ ( tCase.uKey, GetKey ( CreateGrouperDate ( {}, VEX_ATTR_TIMESTAMP, tCase.eFunc ), tCase.iTime ) )
+			<< tCase.iTime;
 	setGroupingInUtc ( false );
 
 	setenv ( "TZ", "America/New_York", 1 );
 	tzset ();
-	EXPECT_EQ ( 19691231u, GetKey ( CreateGrouperDate ( {}, VEX_GROUPBY_DAY ), 0 ) );
-	EXPECT_EQ ( 1969u, GetKey ( CreateGrouperDate ( {}, VEX_GROUPBY_YEAR ), 17999 ) );
-	EXPECT_EQ ( 1970u, GetKey ( CreateGrouperDate ( {}, VEX_GROUPBY_YEAR ), 18000 ) );
+	EXPECT_EQ ( 19691231u, GetKey ( CreateGrouperDate ( {}, VEX_ATTR_TIMESTAMP, VEX_GROUPBY_DAY ), 0 ) );
+	EXPECT_EQ ( 1969u, GetKey ( CreateGrouperDate ( {}, VEX_ATTR_TIMESTAMP, VEX_GROUPBY_YEAR ), 17999 ) );
+	EXPECT_EQ ( 1970u, GetKey ( CreateGrouperDate ( {}, VEX_ATTR_TIMESTAMP, VEX_GROUPBY_YEAR ), 18000 ) );
 	unsetenv ( "TZ" );
 	tzset ();
 }

@@ -88,8 +88,8 @@ public:
 /// otherwise. Texts have no rank: theirs are equal and say nothing. Queues keep the ranks of their worst match, so that
 /// refusing one reads no other.
 ///
-/// Each order has a Rank() of its first key and a TieRank() of what decides between matches that are equal in it, 0 where
-/// that can't be told.
+/// Each order has a Rank() of its first key and a TieRank() of what decides between matches that are equal in it, 0
+/// where that can't be told.
 [[gnu::always_inline]] inline int64_t RankOfKey (
 	const CVexMatch & tMatch, const CVexMatchComparatorState & tState, int iKey, bool bDesc )
 {
@@ -176,15 +176,14 @@ public:
 	static int64_t TieRank ( const CVexMatch &, const CVexMatchComparatorState & ) { return 0; }
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
 	{
-		const int64_t iA = int64_t ( a.GetAttr ( tState.m_tLocator[0] ) );
-		const int64_t iB = int64_t ( b.GetAttr ( tState.m_tLocator[0] ) );
-		const int iSegmentA = Segment ( iA, tState.m_iNow );
-		const int iSegmentB = Segment ( iB, tState.m_iNow );
+		const int iSegmentA = Segment ( tState.GetWholeKey ( a, 0 ), tState.m_iNow );
+		const int iSegmentB = Segment ( tState.GetWholeKey ( b, 0 ), tState.m_iNow );
 		if ( iSegmentA != iSegmentB )
 			return iSegmentA > iSegmentB;
 		if ( a.m_iWeight != b.m_iWeight )
 			return a.m_iWeight < b.m_iWeight;
-		return iA != iB ? iA < iB : a.m_uDocID > b.m_uDocID;
+		const int iCmp = CompareKeys ( a, b, tState, 0, true );
+		return iCmp ? iCmp < 0 : a.m_uDocID > b.m_uDocID;
 	}
 
 private:
