@@ -228,6 +228,8 @@ static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexNa
 	bool bOk = pIndex->Build ( dPlainSources, g_tTool.m_iMemLimit, g_tTool.m_iWriteBuffer ) != 0;
 	if ( bOk && bBeside && ( !g_tTool.m_bRotate || g_tTool.m_bSendHUP ) )
 		bOk = pIndex->Rename ( vexFormat ( g_tTool.m_bRotate ? "%s.new" : "%s", sPath ).cstr () );
+	if ( bOk && !g_tTool.m_bRotate )
+		DropWaiting ( sIndexName, sPath );
 	if ( !bOk )
 		printf ( "ERROR: index '%s': %s.\n", sIndexName, pIndex->GetLastError ().cstr () );
 	if ( !pIndex->GetLastWarning ().IsEmpty () )

@@ -2,6 +2,7 @@
 
 #include "base/file.h"
 #include "base/file_switch.h"
+#include "plainindex/index_files.h"
 
 std::unique_ptr<CVexIndex> LockPath ( const char * sIndexName, const CVexString & sPath, CVexString & sError )
 {
@@ -22,4 +23,13 @@ std::unique_ptr<CVexIndex> LockBeside ( const char * sIndexName, const CVexStrin
 	if ( vexIsReadable ( vexFormat ( "%s.switch", sPath.scstr () ) ) )
 		LockPath ( sIndexName, sPath, sLocked );
 	return pLock;
+}
+
+void DropWaiting ( const char * sIndexName, const CVexString & sPath )
+{
+	const CVexString sNew = vexFormat ( "%s.new", sPath.scstr () );
+	CVexString sError;
+	// whoever has the lock is about to replace the set
+	if ( vexIsReadable ( vexFormat ( "%s.vex", sNew.cstr () ) ) && LockBeside ( sIndexName, sPath, sError ) )
+		vexUnlinkIndex ( sNew.cstr (), true );
 }

@@ -36,11 +36,11 @@ static void PrintLocked ( const char * sName, const CVexString & sError )
 		sError.cstr () );
 }
 
-/// With --rotate the server takes this set next, and the live one goes.
+/// The server takes this set next, and the live one goes.
 static CVexString GetWaiting ( const MergedIndex_t & tIndex )
 {
 	const CVexString sNew = vexFormat ( "%s.new", tIndex.m_hSection.GetStr ( "path" ) );
-	return g_tTool.m_bRotate && vexIsReadable ( vexFormat ( "%s.vex", sNew.cstr () ) ) ? sNew : CVexString ();
+	return vexIsReadable ( vexFormat ( "%s.vex", sNew.cstr () ) ) ? sNew : CVexString ();
 }
 
 static bool CheckLists ( const MergedIndex_t & tIndex )
@@ -150,7 +150,11 @@ bool DoMerge ( const MergedIndex_t & tDst, const MergedIndex_t & tSrc,
 	const CVexString sNew = vexFormat ( g_tTool.m_bRotate ? "%s.new" : "%s", sPath.cstr () );
 	const IndexPtr_t pMerged = OpenIndex ( sTmp ); // its files are of today's format, whatever the older index had
 	if ( pMerged->Rename ( sNew.cstr () ) )
+	{
+		if ( !g_tTool.m_bRotate )
+			DropWaiting ( tDst.m_sName, sPath );
 		return true;
+	}
 	printf ( "ERROR: index '%s': failed to rename '%s' to '%s': %s", tDst.m_sName, sTmp.cstr (), sNew.cstr (),
 		pMerged->GetLastError ().cstr () );
 	return false;

@@ -87,6 +87,26 @@ TEST_F ( MergeTest, TakesWhatWaitsForTheServer )
 	EXPECT_EQ ( "1=6 2=50 4=4 9=9 ", Rows ( "i.new" ) );
 }
 
+TEST_F ( MergeTest, ChangesInPlaceAreNotUndoneByWhatWaited )
+{
+	const auto fnWait = [&] ( const char * sRows )
+	{
+		m_tProgram.Write ( "s.tsv", sRows );
+		ASSERT_EQ ( "[0] ", m_tProgram.Index ( "--rotate --nohup i" ) );
+		ASSERT_EQ ( 0, m_tProgram.Shell ( "for f in i.tmp.*; do mv $f i.new.${f#i.tmp.}; done" ) );
+	};
+	fnWait ( "1\tapple\t6\n" );
+	EXPECT_EQ ( "[0] ", m_tProgram.Index ( "--merge i j" ) );
+	EXPECT_EQ ( "1=6 2=7 3=8 ", Rows ( "i" ) );
+	EXPECT_FALSE ( std::filesystem::exists ( m_tProgram.Folder () + "/i.new.vex" ) );
+
+	fnWait ( "1\tapple\t7\n" );
+	m_tProgram.Write ( "s.tsv", "9\tplum\t9\n" );
+	EXPECT_EQ ( "[0] ", m_tProgram.Index ( "i" ) );
+	EXPECT_EQ ( "[0] ", m_tProgram.Index ( "--rotate --nohup --merge i j" ) );
+	EXPECT_EQ ( "2=7 3=8 9=9 ", Rows ( "i.new" ) );
+}
+
 TEST_F ( MergeTest, RefusesWhatOthersUse )
 {
 	const std::string sLocked = " is already locked; lock: ";
