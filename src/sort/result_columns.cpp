@@ -281,13 +281,16 @@ void PullDependenciesToPresort ( CVexRsetSchema & tSchema, const vex::Vector_T<i
 {
 	for ( int iColumn : dColumns )
 	{
-		// the sorter computes these from whole groups
-		if ( iColumn < 0 || vexIsComputedFromAggregates ( tSchema, iColumn ) )
+		if ( iColumn < 0 || tSchema.GetAttr ( iColumn ).m_eStage <= VEX_EVAL_PRESORT )
 			continue;
-		const CVexColumnInfo & tCol = tSchema.GetAttr ( iColumn );
-		if ( tCol.m_eStage > VEX_EVAL_PRESORT && tCol.m_pExpr )
-			PullTo ( tSchema, GetDependencies ( tSchema, *tCol.m_pExpr ), VEX_EVAL_PRESORT );
-		if ( tCol.m_eStage == VEX_EVAL_FINAL )
-			SetStage ( tSchema, iColumn, VEX_EVAL_PRESORT );
+		vex::Vector_T<int> dNeeded;
+		if ( const auto & pExpr = tSchema.GetAttr ( iColumn ).m_pExpr )
+			dNeeded = GetDependencies ( tSchema, *pExpr );
+		dNeeded.Add ( iColumn );
+		// the sorter computes from whole groups what reads aggregates, but not what else that reads
+		for ( int iNeeded : dNeeded )
+			if ( tSchema.GetAttr ( iNeeded ).m_eStage == VEX_EVAL_FINAL &&
+				 !vexIsComputedFromAggregates ( tSchema, iNeeded ) )
+				SetStage ( tSchema, iNeeded, VEX_EVAL_PRESORT );
 	}
 }
