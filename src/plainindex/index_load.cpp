@@ -168,7 +168,37 @@ bool CVexIndex_VLN::LoadRows ()
 		m_bArenaProhibit = true;
 		vexWarning ( "MVA update disabled (loaded MVA %li, should be less %d)", long ( m_tMva.GetLength () ), INT_MAX );
 	}
-	return m_uVersion < 17 || m_tString.Setup ( GetIndexFileName ( "vxs" ), m_sLastError, true );
+	return ( m_uVersion < 17 || m_tString.Setup ( GetIndexFileName ( "vxs" ), m_sLastError, true ) ) &&
+		   CheckPoolEnds ();
+}
+
+/// A copy that broke off leaves out the end of a file, and searches don't look where a value ends. The last values of
+/// the last rows lie there.
+bool CVexIndex_VLN::CheckPoolEnds ()
+{
+	static constexpr int64_t LAST_ROWS = 1000;
+	const int64_t iFirst = std::max<int64_t> ( m_tRows.GetRows () - LAST_ROWS, 0 );
+	for ( int i = 0; i < m_tSchema.GetAttrsCount (); i++ )
+	{
+		const CVexColumnInfo & tAttr = m_tSchema.GetAttr ( i );
+		const bool bList = vexIsMvaAttr ( tAttr.m_eAttrType );
+		if ( !bList && tAttr.m_eAttrType != VEX_ATTR_STRING && tAttr.m_eAttrType != VEX_ATTR_JSON )
+			continue;
+		uint64_t uOffset = 0;
+		for ( int64_t iRow = m_tRows.GetRows () - 1; !uOffset && iRow >= iFirst; iRow-- )
+		{
+			uOffset = GetRowAttr ( m_tRows.GetRow ( iRow ) + 2, tAttr.m_tLocator );
+			if ( bList && !m_bArenaProhibit && ( uOffset & MVA_ARENA_FLAG ) )
+				uOffset = 0; // an updated list lies elsewhere
+		}
+		VecTraits_T<const uint8_t> dValue;
+		const uint64_t uWords = uint64_t ( m_tMva.GetLength () );
+		if ( uOffset && !( bList ? uOffset < uWords && m_tMva[int64_t ( uOffset )] < uWords - uOffset
+								 : vexGetPoolValue ( m_tString, uOffset, dValue ) ) )
+			return vexFail ( m_sLastError, "%s: the end of the file is missing",
+				GetIndexFileName ( bList ? "vxm" : "vxs" ).scstr () );
+	}
+	return true;
 }
 
 /// Divides the words of the attribute file between the rows and the block index behind them.

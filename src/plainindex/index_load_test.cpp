@@ -3,6 +3,7 @@
 #include "plainindex/plain_index.h"
 
 #include "base/test_folder.h"
+#include "plainindex/build_fixture.h"
 #include "text/dictionary/dictionary.h"
 #include "text/tokenizer.h"
 
@@ -250,6 +251,24 @@ TEST_F ( PlainIndexLoad, RefusesAHeaderCutAnywhere )
 		LoadedIndex_t tIndex ( tFolder );
 		EXPECT_FALSE ( tIndex.Prealloc ( false ) ) << uLength;
 		EXPECT_FALSE ( tIndex.GetLastError ().IsEmpty () ) << uLength;
+	}
+}
+
+TEST_F ( PlainIndexLoad, RefusesPoolsCutAnywhere )
+{
+	BuildTest_t tTest;
+	ASSERT_TRUE (
+		tTest.Build ( "title:field cats:mva tag:string", "1\tred\t5,3\talpha\n2\tfox\t7\tbeta\n3\tdog\t\t\n" ) );
+	for ( const char * sName : { "t.vxm", "t.vxs" } )
+	{
+		const std::string sFile = tTest.m_tFolder.ReadText ( sName );
+		for ( size_t uLength = 0; uLength <= sFile.size (); uLength++ )
+		{
+			tTest.m_tFolder.Write ( sName, sFile.substr ( 0, uLength ) );
+			CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
+			EXPECT_EQ ( uLength == sFile.size (), tIndex.Prealloc ( false ) ) << sName << " " << uLength;
+			EXPECT_EQ ( uLength < sFile.size (), tIndex.GetLastError ().Ends ( ": the end of the file is missing" ) );
+		}
 	}
 }
 

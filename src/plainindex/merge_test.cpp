@@ -499,8 +499,8 @@ TEST ( PlainIndexMerge, RefusesDamagedAndForeignIndexes )
 		size_t uPos;
 		std::string sBytes;
 		const char * sError;
-	} dCases[] = { { "delta.vxa", 12, { "\xff\xff\xff\0", 4 }, "broken index: mva offset out of bounds, id=2" },
-		{ "delta.vxa", 16, { "\xff\xff\xff\0", 4 }, "broken index: string offset out of bounds, id=2" },
+	} dCases[] = { { "main.vxa", 12, { "\xff\xff\xff\0", 4 }, "broken index: mva offset out of bounds, id=1" },
+		{ "main.vxa", 16, { "\xff\xff\xff\0", 4 }, "broken index: string offset out of bounds, id=1" },
 		{ "main.vxi", 9, "\x7f", "broken dictionary" } };
 	for ( const auto & tCase : dCases )
 	{

@@ -224,6 +224,7 @@ private:
 	bool IsOneSet ( const CVexAutofile & tHeader ) const;
 	[[nodiscard]] bool LoadRows ();
 	[[nodiscard]] bool LoadRowCounts ( int64_t iWords );
+	[[nodiscard]] bool CheckPoolEnds ();
 	/// The block index of a format that has none in its files.
 	[[nodiscard]] bool PrecomputeMinMax ();
 	/// The lists that updates saved.
