@@ -320,6 +320,21 @@ TEST ( Wordforms, ReadsEveryRuleAndNamesEveryFault )
 	EXPECT_EQ ( GetPlainID ( *pDict, "walks" ), GetID ( *pDict, "walks" ) ) << "known to the rules, so not stemmed";
 }
 
+TEST ( Wordforms, HeedEveryKindOfCharacterBesideBlendedOnes )
+{
+	DictTest_t tTest;
+	tTest.m_tTokenizer.m_iType = VEX_TOKENIZER_NGRAM;
+	tTest.m_tTokenizer.m_iNgramLen = 1;
+	tTest.m_tTokenizer.m_sCharsetTable = "a..z";
+	tTest.m_tTokenizer.m_sNgramChars = "U+4E00..U+9FFF";
+	tTest.m_tTokenizer.m_sIgnoreChars = "'";
+	tTest.m_tTokenizer.m_sBlendChars = "&";
+	tTest.m_tFolder.Write ( "forms", "o'neil > oneal\nat&t > att\n東京 > tokyo" );
+	tTest.m_tSettings.m_dWordforms.Add ( tTest.m_tFolder.Path ( "forms" ) );
+	const std::vector<std::string> dRules = { "oneil > oneal", "at&t > att", "tokyo > tokyo", "東 京 > tokyo" };
+	EXPECT_EQ ( dRules, tTest.GetRules ( tTest.Create () ) );
+}
+
 // The tokenizer would change them, but an index header must give back what was read from the files.
 TEST ( Wordforms, KeepWordsThatAreNoTokens )
 {

@@ -3,7 +3,6 @@
 
 #include "base/log.h"
 #include "base/reader.h"
-#include "base/string_builder.h"
 #include "base/utf8_text.h"
 #include "base/utilities.h"
 #include "text/charset_parser.h"
@@ -77,19 +76,13 @@ private:
 		vex::Vector_T<CVexRemapRange> dBlend;
 		if ( tSettings.m_sBlendChars.IsEmpty () || !vexParseCharset ( tSettings.m_sBlendChars.cstr (), dBlend ) )
 			return;
-		StringBuilder_c sCharset;
-		sCharset << tSettings.m_sCharsetTable.scstr ();
 		for ( const CVexRemapRange & tRange : dBlend )
-		{
-			sCharset.Appendf ( ", U+%X..U+%X", unsigned ( tRange.m_iStart ), unsigned ( tRange.m_iEnd ) );
 			for ( int iCode = tRange.m_iStart; iCode <= tRange.m_iEnd; iCode++ )
 				m_dBlendCodes.Add ( iCode );
-		}
 		m_dBlendCodes.Sort ();
 
-		// the first fails without a charset of the index's own; the second must happen all the same
+		// without any, those in the character table are letters; a new table would lose all other kinds of characters
 		CVexString sError;
-		(void)m_pTokenizer->SetCaseFolding ( sCharset.cstr (), sError );
 		(void)m_pTokenizer->SetBlendChars ( nullptr, sError );
 	}
 
