@@ -1,5 +1,8 @@
 #include "match/before_node.h"
 
+#include <algorithm>
+#include <functional>
+
 ExtOrder_c::ExtOrder_c ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup )
 {
 	for ( ExtNode_i * pOperand : dOperands )
@@ -14,18 +17,22 @@ void ExtOrder_c::Chain_t::Add ( const ExtHit_t & tHit )
 	m_uEnd = HitPos::GetPos ( tHit.m_uHitpos ) + tHit.m_uSpanlen;
 }
 
+void ExtOrder_c::AddNextHit ( size_t uOperand )
+{
+	const ExtHit_t * pHit = m_dOperands[uOperand].GetHit ();
+	if ( !pHit )
+		return;
+	m_dNextHits.push_back ( uint64_t ( HitWithField ( *pHit ) ) << 32 | uOperand );
+	std::push_heap ( m_dNextHits.begin (), m_dNextHits.end (), std::greater () );
+}
+
 int ExtOrder_c::GetNextOperand ()
 {
-	int iNext = -1;
-	uint32_t uMin = 0;
-	for ( size_t i = 0; i < m_dOperands.size (); i++ )
-	{
-		const ExtHit_t * pHit = m_dOperands[i].GetHit ();
-		if ( !pHit || ( iNext >= 0 && HitWithField ( *pHit ) >= uMin ) )
-			continue;
-		iNext = int ( i );
-		uMin = HitWithField ( *pHit );
-	}
+	if ( m_dNextHits.empty () )
+		return -1;
+	std::pop_heap ( m_dNextHits.begin (), m_dNextHits.end (), std::greater () );
+	const int iNext = int ( uint32_t ( m_dNextHits.back () ) );
+	m_dNextHits.pop_back ();
 	return iNext;
 }
 
@@ -38,11 +45,14 @@ bool ExtOrder_c::FindMatches ()
 		m_tLater.m_dHits.Resize ( 0 );
 	};
 	fnForget ();
+	for ( size_t i = 0; i < m_dOperands.size (); i++ )
+		AddNextHit ( i );
 	int iField = -1;
 	for ( int iOperand = GetNextOperand (); iOperand >= 0; iOperand = GetNextOperand () )
 	{
 		const ExtHit_t tHit = *m_dOperands[iOperand].GetHit ();
 		m_dOperands[iOperand].NextHit ();
+		AddNextHit ( size_t ( iOperand ) );
 		const uint32_t uPos = HitPos::GetPos ( tHit.m_uHitpos );
 		// not before: a hit that a repeated word has in the same place may fit only the other chain
 		if ( !m_tLater.m_dHits.IsEmpty () && m_tLater.m_dHits.GetLength () == m_tChain.m_dHits.GetLength () &&

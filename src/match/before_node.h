@@ -23,6 +23,9 @@ private:
 	Chain_t m_tChain;
 	Chain_t m_tLater; ///< a shorter one that began later: once as long as the other, it is the better one
 
+	std::vector<uint64_t> m_dNextHits; ///< a heap: places, and in the lower half the operands that have them
+
+	void AddNextHit ( size_t uOperand );
 	/// The operand whose hit comes next in the current document; -1 at its end.
 	int GetNextOperand ();
 	bool FindMatches ();
