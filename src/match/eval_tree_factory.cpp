@@ -3,6 +3,7 @@
 #include "match/and_words_node.h"
 #include "match/before_node.h"
 #include "match/boolean_nodes.h"
+#include "match/many_or_node.h"
 #include "match/notnear_node.h"
 #include "match/or_window_node.h"
 #include "match/payload_node.h"
@@ -166,10 +167,19 @@ template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNo
 		[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i * { return new NODE ( pLeft, pRight, tSetup ); } );
 }
 
-static ExtNode_i * CreateOr ( const ExtOperands_t & dNodes, const IVexQwordSetup & tSetup )
+static bool IsSingleWord ( const XQNode_t * pNode )
 {
-	const bool bMerge = tSetup.m_bReadsHits || tSetup.m_iInlineRowitems;
-	return bMerge ? FoldInto<ExtOr_c> ( dNodes, tSetup ) : FoldInto<ExtOrWindow_c> ( dNodes, tSetup );
+	return pNode->m_dWords.GetLength () == 1;
+}
+
+static ExtNode_i * CreateOr ( const XQNode_t & tNode, const ExtOperands_t & dNodes, const IVexQwordSetup & tSetup )
+{
+	if ( !tSetup.m_bReadsHits && !tSetup.m_iInlineRowitems )
+		return FoldInto<ExtOrWindow_c> ( dNodes, tSetup );
+	if ( dNodes.GetLength () >= ExtManyOr_c::MIN_OPERANDS &&
+		 std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (), IsSingleWord ) )
+		return new ExtManyOr_c ( dNodes, tSetup );
+	return FoldInto<ExtOr_c> ( dNodes, tSetup );
 }
 
 static ExtOperands_t CreateChildren ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
@@ -320,7 +330,7 @@ static ExtNode_i * CreateOperator ( const XQNode_t & tNode, const IVexQwordSetup
 	switch ( tNode.GetOp () )
 	{
 	case VEX_QUERY_AND: return FoldInto<ExtAnd_c> ( dNodes, tSetup );
-	case VEX_QUERY_OR: return CreateOr ( dNodes, tSetup );
+	case VEX_QUERY_OR: return CreateOr ( tNode, dNodes, tSetup );
 	case VEX_QUERY_MAYBE: return FoldInto<ExtMaybe_c> ( dNodes, tSetup );
 	case VEX_QUERY_ANDNOT: return FoldInto<ExtAndNot_c> ( dNodes, tSetup );
 	case VEX_QUERY_NOTNEAR:
@@ -344,8 +354,8 @@ static ExtNode_i * CreateOperator ( const XQNode_t & tNode, const IVexQwordSetup
 
 static bool IsAndOfWords ( const XQNode_t & tNode )
 {
-	return tNode.GetOp () == VEX_QUERY_AND && std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (),
-												  [] ( const XQNode_t * p ) { return p->m_dWords.GetLength () == 1; } );
+	return tNode.GetOp () == VEX_QUERY_AND &&
+		   std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (), IsSingleWord );
 }
 
 static ExtNode_i * CreateAndOfWords ( const XQNode_t & tNode, const IVexQwordSetup & tSetup, bool & bZonespan )

@@ -1,0 +1,50 @@
+// OR of many words for rankers that look at hits. Joined two by two, the hits of the first word would be copied once
+// for each word behind it.
+
+#pragma once
+
+#include "match/position_matchers.h"
+
+#include <memory>
+#include <vector>
+
+class ExtManyOr_c final : public ExtNode_i
+{
+public:
+	/// From so many words on it is faster than a chain, also where a filter leaves few documents.
+	static constexpr int MIN_OPERANDS = 64;
+
+	/// Takes over the operands. Their hits must be sorted by place.
+	ExtManyOr_c ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup );
+
+	void Reset ( const IVexQwordSetup & tSetup ) override;
+	void HintDocid ( uint64_t uMinID ) override;
+	const ExtDoc_t * GetDocsChunk () override;
+	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
+	int GetQwords ( ExtQwordsHash_t & hQwords ) override;
+	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
+	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;
+	bool GotHitless () override;
+	uint64_t GetWordID () const override;
+	void DebugDump ( int iLevel ) override;
+
+private:
+	struct Operand_t
+	{
+		std::unique_ptr<ExtNode_i> m_pNode;
+		const ExtDoc_t * m_pDoc = nullptr;
+	};
+	std::vector<Operand_t> m_dOperands;
+	using NextDoc_t = std::pair<uint64_t, uint32_t>; ///< the next document of an operand
+	std::vector<NextDoc_t> m_dNextDocs;				 ///< a heap, the smallest one first
+	std::vector<uint32_t> m_dEnded; ///< operands that need their next chunk, once nobody asks for hits of the last one
+
+	std::vector<uint32_t> m_dOwners; ///< the operands that have a document, for all documents of the chunk
+	size_t m_dFirstOwner[MAX_CHUNK + 1];
+	int m_iHitDoc = 0;				///< in the chunk: the next one whose hits are read
+	std::vector<ExtHit_t> m_dFound; ///< hits of the document before
+	size_t m_uRead = 0;
+
+	void ReplaceFirst ( const NextDoc_t & tNew );
+	void FindHits ( int iDoc );
+};

@@ -1,0 +1,73 @@
+#include "match/many_or_node.h"
+
+#include "match/memory_postings.h"
+#include "match/random_query.h"
+
+#include <bit>
+
+namespace
+{
+/// All documents with their weights and hits; of every third one nobody asks for hits.
+std::string Find ( const XQNode_t & tQuery, const MemoryPostings_c & tPostings )
+{
+	const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( &tQuery, tPostings ) );
+	ExtQwordsHash_t hQwords;
+	pRoot->GetQwords ( hQwords );
+	for ( auto & tEntry : hQwords )
+		tEntry.m_tValue.m_fIDF = 0.37f / float ( tEntry.m_tValue.m_iDocs + 1 );
+	pRoot->SetQwordsIDF ( hQwords );
+	std::map<uint64_t, std::string> hFound;
+	while ( const ExtDoc_t * pDoc = pRoot->GetDocsChunk () )
+	{
+		std::vector<ExtDoc_t> dWanted;
+		for ( ; pDoc->m_uDocid != DOCID_MAX; pDoc++ )
+		{
+			hFound[pDoc->m_uDocid] = "\n" + std::to_string ( pDoc->m_uDocid ) + " " +
+									 std::to_string ( pDoc->m_uDocFields ) + " " +
+									 std::to_string ( std::bit_cast<uint32_t> ( pDoc->m_fTFIDF ) ) + ":";
+			if ( pDoc->m_uDocid % 3 )
+				dWanted.push_back ( *pDoc );
+		}
+		dWanted.push_back ( *pDoc );
+		while ( const ExtHit_t * pHit = pRoot->GetHitsChunk ( dWanted.data () ) )
+			for ( ; pHit->m_uDocid != DOCID_MAX; pHit++ )
+				hFound.at ( pHit->m_uDocid ) +=
+					" " + std::to_string ( pHit->m_uHitpos ) + "q" + std::to_string ( pHit->m_uQuerypos );
+	}
+	std::string sFound;
+	for ( const auto & tDoc : hFound )
+		sFound += tDoc.second;
+	return sFound;
+}
+} // namespace
+
+/// To the last bit of the weights.
+TEST ( ManyOr, FindsWhatAChainFinds )
+{
+	std::mt19937 tRandom ( 7 );
+	RandomQuery_c tMaker ( tRandom );
+	for ( int iRound = 0; iRound < 40; iRound++ )
+	{
+		MemoryPostings_c tPostings;
+		tPostings.m_bReadsHits = true;
+		for ( uint64_t uDocid = 1; uDocid <= 60; uDocid++ )
+			tPostings.AddDoc ( uDocid, tMaker.Document () );
+		std::string sMany = "(or", sChain = "a";
+		for ( int i = 0; i < ExtManyOr_c::MIN_OPERANDS; i++ )
+		{
+			// some are in no document
+			const std::string sWord ( 1, i ? char ( 'a' + tMaker.Below ( 6 ) ) : 'a' );
+			sMany += " " + sWord;
+			if ( i )
+				sChain = "(or " + sChain + " " + sWord + ")";
+		}
+		const auto pMany = TreeBuilder_c::Build ( sMany + ")" );
+		const auto pChain = TreeBuilder_c::Build ( sChain );
+		for ( int iChunk : { ExtNode_i::MAX_CHUNK, 1, 4, 7 } )
+		{
+			ExtNode_i::m_iMaxChunk = iChunk;
+			EXPECT_EQ ( Find ( *pChain, tPostings ), Find ( *pMany, tPostings ) ) << sMany << " by " << iChunk;
+		}
+		ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
+	}
+}
