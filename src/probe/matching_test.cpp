@@ -176,6 +176,7 @@ TEST ( Matching, ReadsTheQueryLanguage )
 		{ "@title[1] red", "1 3 6" },
 		{ "red << fox", "1 2 3 4" },
 		{ "red NEAR/2 fox", "1 2 3 4" },
+		{ "\" * fox\" NEAR/3 dog", "4" },
 	};
 	// where stars belong to words, one that stands alone is a word itself, or too short for one
 	for ( const char * sKeys :

@@ -342,6 +342,13 @@ XQParser_t::Special_e XQParser_t::ReadSpecial ( char cSpecial, bool bWasKeyword,
 		m_pTokenizer->SetPhrase ( m_bInQuotes );
 		if ( !m_bInQuotes )
 		{
+			// no word behind the phrase may have the place of one that the stars move
+			if ( const int iStars = int ( m_dStars.GetLength () ) )
+			{
+				m_tPositions.SetStored ();
+				TakePlace ( iStars - 1 );
+				m_tPositions.SetStored ();
+			}
 			m_iPhraseEnd = GetPlace ();
 			// the grammar may see the next quote before it closes this phrase
 			m_dPhraseStars.SwapData ( m_dStars );
