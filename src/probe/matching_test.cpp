@@ -90,6 +90,7 @@ TEST ( Matching, DoesWithoutPlacesWhereTheIndexHasNone )
 		{ "^fox", "1 2", "hitlist unavailable, position limit ignored" },
 		{ "red << fox", "", "failed to create order node, hitlist unavailable" },
 		{ "\"red fox\" -dog", "", "can't create phrase node, hitlists unavailable (hitlists=1, nodes=2)" },
+		{ "(fox NOTNEAR/1 cat) NEAR/3 red NEAR/3 dog", "1 2" },
 		{ "cat | fox", "1 2 3" },
 		{ "red -fox", "3 4" },
 	};
