@@ -141,6 +141,8 @@ TEST_F ( ExprRanker, FindsFieldsThatEqualTheQuery )
 	m_tPostings.AddDoc ( 5, "big new" );
 	m_tPostings.AddDoc ( 6, "new new | new new" );
 	EXPECT_EQ ( "0 2", Weigh ( "(and new new)", "sum(exact_hit)" ) );
+	m_tQuery.m_eRanker = VEX_RANK_EXPORT;
+	EXPECT_EQ ( "0 2", Weigh ( "(and new new)", "sum(exact_hit)" ) );
 }
 
 /// More hits than the ring holds: what each is worth does not depend on where the ring ends.

@@ -149,11 +149,13 @@ void RankingFactors_c::UpdateExactHit ( const ExtHit_t & tHit, FieldFactors_t & 
 {
 	const int iQpos = tHit.m_uQuerypos;
 	const int iField = HitPos::GetField ( tHit.m_uHitpos );
-	if ( iQpos != int ( HitPos::GetPos ( tHit.m_uHitpos ) ) || iQpos > m_iMaxQpos || !m_tPresent.TestBit ( iQpos ) )
+	if ( iQpos != int ( HitPos::GetPos ( tHit.m_uHitpos ) ) || iQpos > m_iMaxQpos )
 		return;
 	if ( std::exchange ( m_iAlignedField, iField ) != iField )
 		m_iAligned = 0;
-	m_iAligned += std::exchange ( m_uLastAligned, tHit.m_uHitpos ) != tHit.m_uHitpos;
+	// repeated words that are not folded have no place of their own
+	if ( m_tPresent.TestBit ( iQpos ) )
+		m_iAligned += std::exchange ( m_uLastAligned, tHit.m_uHitpos ) != tHit.m_uHitpos;
 	if ( HitPos::IsEnd ( tHit.m_uHitpos ) && iQpos == m_iMaxQpos && m_iAligned == m_iPresent )
 		tField.m_bExactHit = 1;
 }
