@@ -20,10 +20,11 @@ static bool Begins ( const char * sArg, const char * sPrefix )
 	return !strncmp ( sArg, sPrefix, strlen ( sPrefix ) );
 }
 
-static bool ParseNumber ( const char * sText, int64_t & iValue )
+/// Document ids use all 64 bits, other values have a sign.
+static bool ParseBound ( const CVexString & sAttr, const char * sText, int64_t & iValue )
 {
 	char * pEnd;
-	iValue = strtoll ( sText, &pEnd, 10 );
+	iValue = sAttr == "@id" ? int64_t ( strtoull ( sText, &pEnd, 10 ) ) : strtoll ( sText, &pEnd, 10 );
 	return *sText && !*pEnd;
 }
 
@@ -33,7 +34,8 @@ bool CommandLine_t::AddMergeRange ( char ** ppArgs )
 	tFilter.m_eType = FILTER_INTRANGE;
 	tFilter.m_sAttrName = ppArgs[0];
 	// a bound misread as 0 could drop every document
-	if ( !ParseNumber ( ppArgs[1], tFilter.m_iMinValue ) || !ParseNumber ( ppArgs[2], tFilter.m_iMaxValue ) )
+	if ( !ParseBound ( tFilter.m_sAttrName, ppArgs[1], tFilter.m_iMinValue ) ||
+		 !ParseBound ( tFilter.m_sAttrName, ppArgs[2], tFilter.m_iMaxValue ) )
 		return false;
 	m_dMergeDstFilters.Add ( tFilter );
 	return true;

@@ -108,6 +108,13 @@ TEST_F ( MergeRangeTest, KeepsWhatPassesAnyExpression )
 	}
 }
 
+TEST_F ( MergeRangeTest, ReachesTheGreatestIds )
+{
+	Build ( "9223372036854775813\thashed\t0\t0\t0\t0\t\t\t{}\n" ); // 5 is its least byte
+	EXPECT_EQ ( "[0] ", Merge ( "@id", "3 18446744073709551615" ) );
+	EXPECT_EQ ( "3 4 9 5", Left () );
+}
+
 TEST_F ( MergeRangeTest, LosesNothingToWhatItCannotTest )
 {
 	Build ();
