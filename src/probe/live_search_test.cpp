@@ -118,6 +118,31 @@ stopwords = stop.txt
 	EXPECT_EQ ( "{\"total\":1 has 1\n{\"total\":1\n{\"total\":1 has 1\n{\"total\":1\n{\"total\":2 has 1\n", sFound );
 }
 
+/// Sums are whole only in the end; by then the JSON values that they are multiplied by lie in several parts.
+TEST ( LiveSearch, ComputesFromSumsAndJsonOverAllParts )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "rt_attr_json = j" ) );
+	Requests_c tRequests;
+	const char * const dDocuments[] = { R"({"id":1,"gid":5,"tag":"a","j":{"f":2}})",
+		R"({"id":2,"gid":1,"tag":"b","j":{"f":3}})", R"({"id":3,"gid":10,"tag":"a","j":{"long":"before","f":7}})",
+		R"({"id":4,"gid":100,"tag":"b","j":{}})", R"({"id":5,"gid":2,"tag":"c","j":{"longer":"than it","f":9}})" };
+	for ( const char * sDocument : dDocuments )
+	{
+		tRequests.Do ( "live", "insert", R"("doc":)" + std::string ( sDocument ) );
+		tRequests.Do ( "live", "commit" );
+		if ( sDocument == dDocuments[1] || sDocument == dDocuments[2] )
+			tRequests.Do ( "live", "chunk" );
+	}
+	tRequests.Do ( "live", "search",
+		R"("select":"sum(gid) as s, s*j.f as b","group":"tag","group_sort":"b asc","max_matches":2)" );
+	const std::string sAnswer = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) ).back ();
+	const size_t uSecond = sAnswer.find ( R"("id":1,)" );
+	EXPECT_LT ( sAnswer.find ( R"("id":5,)" ), uSecond ) << sAnswer;
+	EXPECT_NE ( std::string::npos, sAnswer.find ( R"("s":2,"b":18,)" ) ) << sAnswer;
+	EXPECT_NE ( std::string::npos, sAnswer.find ( R"("s":15,"b":30,)", uSecond ) ) << sAnswer;
+}
+
 TEST ( LiveSearch, EqualsThatOfAPlainIndex )
 {
 	const char * const dWords[] = { "apple", "apples", "maple", "ample", "run", "running", "rerun", "fox", "foxes",

@@ -45,7 +45,7 @@ public:
 		  m_fnSortGroups ( tArgs.m_fnSortGroups ), m_iPerGroup ( tArgs.m_iPerGroup ),
 		  m_pMatchComp ( CVexRefcountedPtr<const IVexMatchComparator>::Share ( &tArgs.m_tMatchComp ) ),
 		  m_hGroups ( m_iSize ), m_dHeads ( m_iSize ), m_dFree ( m_iSize ), m_dNext ( m_iSize ), m_dLength ( m_iSize ),
-		  m_dKeys ( m_iSize )
+		  m_dKeys ( m_iSize ), m_dPools ( 0 )
 	{
 		m_iMaxMatches = tArgs.m_iMaxMatches;
 		Clear ();
@@ -73,9 +73,13 @@ public:
 	}
 	void SetStringPool ( const uint8_t * pStrings ) override
 	{
-		m_pStrings = pStrings;
+		m_tPools.m_pStrings = pStrings;
 		m_tGroup.m_pGrouper->SetStringPool ( pStrings );
 		SetValuePool ( pStrings );
+	}
+	void SetMVAPool ( const uint32_t * pPool, bool bArenaProhibit ) override
+	{
+		m_tPools.m_tMva = { pPool, 0, bArenaProhibit };
 	}
 	void SetSchema ( IVexSchema * pSchema, bool bRemapCmp ) override
 	{
@@ -83,6 +87,7 @@ public:
 		if ( pOldSchema )
 			m_tGroupState.FixupLocators ( pOldSchema, pSchema, bRemapCmp );
 		SetupBaseGrouper ( pOldSchema, *pSchema );
+		m_dPools.Reset ( m_bComputesFromPools ? m_iSize : 0 );
 		CVexMatchQueueTraits::SetSchema ( pSchema, bRemapCmp );
 
 		m_bSortByDistinct = m_bSortByFinal = false;
@@ -157,6 +162,8 @@ public:
 	}
 
 protected:
+	RowPools_t m_tPools; ///< of the matches that come now
+
 	/// True when a group was added, or when a row of another result found room in its group.
 	bool PushEx ( const CVexMatch & tEntry, uint64_t uKey, bool bGrouped, bool bNewSet, const int64_t * pGroupValue )
 	{
@@ -201,7 +208,6 @@ private:
 	int m_iMaxMatches;
 	CVexRefcountedPtr<const IVexMatchComparator> m_pMatchComp;
 	CVexMatchComparatorState m_tGroupState;
-	const uint8_t * m_pStrings = nullptr;
 	CVexUniqounter m_tDistinct;
 	bool m_bSortByDistinct = false;
 	bool m_bSortByFinal = false; ///< the order of groups reads columns that change with the final form
@@ -216,6 +222,7 @@ private:
 	CVexFixedVector<int> m_dNext; ///< the next best match of the group, -1 for none
 	CVexFixedVector<int> m_dLength;
 	CVexFixedVector<uint64_t> m_dKeys;
+	CVexFixedVector<RowPools_t> m_dPools; ///< by row, where columns are computed from them
 
 	VecTraits_T<int> Heads () const { return { m_dHeads.Begin (), m_iHeads }; }
 	int GetFreeRow () { return m_dFree[m_iSize - ++m_iUsed]; }
@@ -242,7 +249,7 @@ private:
 	{
 		if constexpr ( DISTINCT )
 			m_tDistinct.Add ( int64_t ( uKey ),
-				CalcDistinctValue ( tEntry, m_tGroup.m_tDistinctLoc, m_tGroup.m_eDistinctAttr, m_pStrings ),
+				CalcDistinctValue ( tEntry, m_tGroup.m_tDistinctLoc, m_tGroup.m_eDistinctAttr, m_tPools.m_pStrings ),
 				bGrouped ? int ( tEntry.GetAttr ( m_tGroup.m_tLocDistinct ) ) : 1 );
 	}
 
@@ -291,7 +298,10 @@ private:
 			}
 		const CVexMatch & tBest = m_pMatchComp->VirtualBest ( tHead, dRun, m_tState );
 		if ( &tBest != &tHead )
+		{
 			m_tCloner.Clone ( tHead, tBest );
+			NotePools ( iHead );
+		}
 	}
 
 	void OpenGroup ( const CVexMatch & tEntry, uint64_t uKey, bool bGrouped, const int64_t * pGroupValue )
@@ -301,6 +311,7 @@ private:
 		const int iHead = GetFreeRow ();
 		CVexMatch & tHead = m_dData[iHead];
 		m_pSchema->CloneMatch ( tHead, tEntry );
+		NotePools ( iHead );
 		m_dHeads[m_iHeads++] = iHead;
 		m_dNext[iHead] = -1;
 		m_dLength[iHead] = 1;
@@ -340,6 +351,7 @@ private:
 			m_dJustPopped.Add ( tHead.m_uDocID );
 		}
 		m_tCloner.Clone ( tHead, tEntry );
+		NotePools ( iHead );
 		if ( pGroupValue )
 			SetGroupValue ( tHead, *pGroupValue );
 	}
@@ -397,11 +409,17 @@ private:
 			m_dData[iRow].Swap ( tHead );
 			m_pSchema->CloneMatch ( tHead, tEntry );
 			m_tCloner.TakeGroupColumns ( tHead, m_dData[iRow] );
+			if ( m_bComputesFromPools )
+				m_dPools[iRow] = m_dPools[iHead];
+			NotePools ( iHead );
 			iBefore = iHead;
 			iAfter = m_dNext[iHead];
 		}
 		else
+		{
 			m_pSchema->CloneMatch ( m_dData[iRow], tEntry );
+			NotePools ( iRow );
+		}
 		m_dNext[iBefore] = iRow;
 		m_dNext[iRow] = iAfter;
 		return bRoom && bGrouped;
@@ -426,7 +444,7 @@ private:
 			CountDistinct ();
 		if ( bFinalize )
 			for ( int iHead : Heads () )
-				FinalizeGroup ( m_dData[iHead] );
+				FinalizeHead ( iHead );
 		m_fnSortGroups ( Heads (), m_dData.Begin (), m_tGroupState );
 		if ( bFinalize )
 			for ( int iHead : Heads () )
@@ -473,6 +491,25 @@ private:
 			} );
 	}
 
+	void NotePools ( int iRow )
+	{
+		if ( m_bComputesFromPools )
+			m_dPools[iRow] = m_tPools;
+	}
+	/// The form in which groups are sorted and handed out.
+	void FinalizeHead ( int iHead )
+	{
+		FinalizeGroup ( m_dData[iHead] );
+		ComputeRow ( iHead );
+	}
+	void ComputeRow ( int iRow )
+	{
+		if ( m_bComputesFromPools )
+			BindPools ( m_dPools[iRow] );
+		ComputeColumns ( m_dData[iRow] );
+		if ( m_bComputesFromPools )
+			BindPools ( m_tPools );
+	}
 	void SetFinalForm ()
 	{
 		if ( m_bFinal )
@@ -481,11 +518,11 @@ private:
 			CountDistinct ();
 		for ( int iHead : Heads () )
 		{
-			FinalizeGroup ( m_dData[iHead] );
+			FinalizeHead ( iHead );
 			for ( int iRow = m_dNext[iHead]; iRow >= 0; iRow = m_dNext[iRow] )
 			{
 				m_tCloner.Combine ( m_dData[iRow], m_dData[iHead] );
-				ComputeColumns ( m_dData[iRow] );
+				ComputeRow ( iRow );
 			}
 		}
 		m_bFinal = true;

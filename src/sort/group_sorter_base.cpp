@@ -22,6 +22,12 @@ static bool IsNumber ( EVexAttr eType )
 		   eType == VEX_ATTR_FLOAT || eType == VEX_ATTR_BIGINT || eType == VEX_ATTR_TOKENCOUNT;
 }
 
+/// What lies in the pools of an index.
+static bool IsPooled ( EVexAttr eType )
+{
+	return eType == VEX_ATTR_STRING || eType == VEX_ATTR_JSON || eType == VEX_ATTR_JSON_FIELD || vexIsMvaAttr ( eType );
+}
+
 static bool IsGroupColumn ( const CVexString & sName )
 {
 	return sName == "@groupby" || sName == "@count" || sName == "@distinct" || sName == "@groupbystr";
@@ -37,7 +43,7 @@ bool vexReadsAggregates ( const IVexSchema & tSchema, IVexExpr & tExpr, int iBef
 		if ( iColumn >= iBefore )
 			return false;
 		const CVexColumnInfo & tCol = tSchema.GetAttr ( iColumn );
-		if ( !IsNumber ( tCol.m_eAttrType ) )
+		if ( !IsNumber ( tCol.m_eAttrType ) && !IsPooled ( tCol.m_eAttrType ) )
 			return false;
 		bAggregates |= tCol.m_eAggrFunc != VEX_AGGR_NONE || IsGroupColumn ( tCol.m_sName ) ||
 					   vexIsComputedFromAggregates ( tSchema, iColumn );
@@ -108,6 +114,7 @@ void BaseGroupSorter_c::SetupBaseGrouper ( const IVexSchema * pOldSchema, const 
 	m_dAggregates.clear ();
 	m_dAggregated.clear ();
 	m_dComputed.clear ();
+	m_bComputesFromPools = false;
 	m_dValueTexts.clear ();
 
 	m_tCloner.KeepColumn ( m_tGroup.m_tLocGroupby, false );
@@ -118,7 +125,13 @@ void BaseGroupSorter_c::SetupBaseGrouper ( const IVexSchema * pOldSchema, const 
 	{
 		const CVexColumnInfo & tCol = tSchema.GetAttr ( i );
 		if ( vexIsComputedFromAggregates ( tSchema, i ) )
+		{
 			m_dComputed.push_back ( { tCol.m_tLocator, tCol.m_eAttrType, tCol.m_pExpr } );
+			vex::Vector_T<int> dColumns;
+			tCol.m_pExpr->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
+			for ( int iColumn : dColumns )
+				m_bComputesFromPools |= IsPooled ( tSchema.GetAttr ( iColumn ).m_eAttrType );
+		}
 		if ( tCol.m_eStage == VEX_EVAL_SORTER && tCol.m_pExpr )
 			m_dValueTexts.push_back ( { tCol.m_tLocator, tCol.m_eAttrType, tCol.m_pExpr } );
 		if ( tCol.m_eAggrFunc == VEX_AGGR_NONE || IsGroupColumn ( tCol.m_sName ) ||
@@ -152,13 +165,22 @@ void BaseGroupSorter_c::FinalizeGroup ( CVexMatch & tGroup ) const
 {
 	for ( const auto & pAggregate : m_dAggregates )
 		pAggregate->Finalize ( tGroup );
-	ComputeColumns ( tGroup );
 }
 
 void BaseGroupSorter_c::UngroupGroup ( CVexMatch & tGroup ) const
 {
 	for ( const auto & pAggregate : m_dAggregates )
 		pAggregate->Ungroup ( tGroup );
+}
+
+void BaseGroupSorter_c::BindPools ( const RowPools_t & tPools ) const
+{
+	ExprMvaPool_t tMva = tPools.m_tMva;
+	for ( const ComputedColumn_t & tCol : m_dComputed )
+	{
+		tCol.m_pExpr->Command ( VEX_EXPR_SET_STRING_POOL, const_cast<uint8_t *> ( tPools.m_pStrings ) );
+		tCol.m_pExpr->Command ( VEX_EXPR_SET_MVA_POOL, &tMva );
+	}
 }
 
 void BaseGroupSorter_c::ComputeColumns ( CVexMatch & tMatch ) const

@@ -31,8 +31,8 @@ struct CVexGroupSorterSettings
 	void FixupLocators ( const IVexSchema * pOldSchema, const IVexSchema * pNewSchema );
 };
 
-/// A column that is computed from aggregates and numbers only. The sorter keeps it up to date: nobody else knows the
-/// value of a whole group.
+/// A number that is computed from aggregates and from what matches have before they are sorted. The sorter keeps it up
+/// to date: nobody else knows the value of a whole group.
 bool vexIsComputedFromAggregates ( const IVexSchema & tSchema, int iAttr );
 /// Columns from iBefore on are none that the expression could mean.
 bool vexReadsAggregates ( const IVexSchema & tSchema, IVexExpr & tExpr, int iBefore );
@@ -62,6 +62,13 @@ private:
 	void Reset ();
 };
 
+/// Where the texts and lists of a match lie, which comes from one of several parts of a live index.
+struct RowPools_t
+{
+	const uint8_t * m_pStrings = nullptr;
+	ExprMvaPool_t m_tMva;
+};
+
 class BaseGroupSorter_c
 {
 public:
@@ -72,6 +79,7 @@ protected:
 	MatchCloner_t m_tCloner;
 	std::vector<std::unique_ptr<IAggrFunc>> m_dAggregates;
 	std::unique_ptr<IVexFilter> m_pHaving;
+	bool m_bComputesFromPools = false; ///< ComputeColumns() needs BindPools() first
 
 	/// Finds the columns in a new schema. The old one is null at first.
 	void SetupBaseGrouper ( const IVexSchema * pOldSchema, const IVexSchema & tSchema );
@@ -80,6 +88,7 @@ protected:
 
 	void FinalizeGroup ( CVexMatch & tGroup ) const;
 	void UngroupGroup ( CVexMatch & tGroup ) const;
+	void BindPools ( const RowPools_t & tPools ) const;
 	/// Brings the columns that are computed from aggregates up to date.
 	void ComputeColumns ( CVexMatch & tMatch ) const;
 	/// Takes the value in the string pool for what the group stands for, with the texts by which groups are sorted.

@@ -85,17 +85,13 @@ template <bool DISTINCT, bool NOTIFY> class MvaGroupSorter_c final : public Mult
 public:
 	using MultiValueSorter_T<DISTINCT, NOTIFY>::MultiValueSorter_T;
 
-	void SetMVAPool ( const uint32_t * pPool, bool bArenaProhibit ) override
-	{
-		m_pPool = pPool;
-		m_bArenaProhibit = bArenaProhibit;
-	}
-
 	bool Push ( const CVexMatch & tEntry ) override
 	{
 		const CVexGrouper & tGrouper = *this->m_tGroup.m_pGrouper;
+		const ExprMvaPool_t & tPool = this->m_tPools.m_tMva;
 		const uint32_t * pList =
-			m_pPool ? tEntry.GetAttrMVA ( tGrouper.GetLocator (), m_pPool, m_bArenaProhibit ) : nullptr;
+			tPool.m_pPool ? tEntry.GetAttrMVA ( tGrouper.GetLocator (), tPool.m_pPool, tPool.m_bArenaProhibit )
+						  : nullptr;
 		const uint32_t uWords = pList ? *pList++ : 0;
 		const uint32_t uStep = this->m_tGroup.m_bMva64 ? 2 : 1;
 		bool bAdded = false;
@@ -107,10 +103,6 @@ public:
 		this->Report ();
 		return bAdded;
 	}
-
-private:
-	const uint32_t * m_pPool = nullptr;
-	bool m_bArenaProhibit = false;
 };
 
 /// By a value within a JSON attribute. Each element of an array is a group; other values count by their text.

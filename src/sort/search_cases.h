@@ -197,11 +197,14 @@ inline void CheckGroups ( SearchedDocuments_i & tDocuments )
 		EXPECT_EQ ( "1 2 3 4 5", tDocuments.Search ( tQuery ) );
 	}
 
-	// the group with less room goes before its last columns are computed
+	// without room groups go before their last columns are computed
 	CVexQuery tBest = Grouped (
 		{ Item ( "price*-2", "p" ), Item ( "gid", "s", VEX_AGGR_SUM ), Item ( "s+p", "c" ) }, "gid", "c desc" );
 	tBest.m_iMaxMatches = 1;
 	EXPECT_EQ ( "1:8", tDocuments.Search ( tBest, { "c" } ) );
+	tBest = Grouped ( { Item ( "id", "s", VEX_AGGR_SUM ), Item ( "s*j.n", "c" ) }, "gid", "c asc" );
+	tBest.m_iMaxMatches = 1;
+	EXPECT_EQ ( "1:45", tDocuments.Search ( tBest, { "c" } ) );
 }
 
 inline void CheckHaving ( SearchedDocuments_i & tDocuments )
