@@ -5,6 +5,7 @@
 
 #include "base/reader.h"
 #include "base/saved_file.h"
+#include "plainindex/dict_scanner.h"
 #include "plainindex/index_files.h"
 #include "plainindex/pool_attrs.h"
 #include "plainindex/update_arena.h"
@@ -115,6 +116,8 @@ bool CVexIndex_VLN::LoadFiles ( bool bStripPath, CVexAutofile & tHeader )
 			"wordlist size mismatch (size=%zu, checkpoints=%d)", size_t ( iDictSize ), m_tWordlist.m_iDictCheckpoints );
 
 	m_bIsEmpty = iDictSize < 2;
+	if ( !m_bDebugCheck && !CheckDoclistEnd () )
+		return false;
 	if ( m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN && !LoadRows () )
 		return false;
 	if ( !m_bDebugCheck )
@@ -142,6 +145,27 @@ bool CVexIndex_VLN::LoadFiles ( bool bStripPath, CVexAutofile & tHeader )
 	Preread ();
 	vexLogDebug ( "Prereading .mvp" );
 	return LoadPersistentMVA ( m_sLastError ) && ( !bNoMinMax || PrecomputeMinMax () );
+}
+
+/// Behind the end of the doclists a search finds no documents and says nothing. The last words of the dictionary tell
+/// that a copy broke off, unless it lacks little.
+bool CVexIndex_VLN::CheckDoclistEnd ()
+{
+	if ( m_tWordlist.GetCheckpoints ().IsEmpty () )
+		return true;
+	CVexReader tReader;
+	tReader.SetMemory ( m_tWordlist.GetBuffer () );
+	DictScanner_c tScanner ( tReader, m_tWordlist, m_tSettings.m_eHitless );
+	tReader.SeekTo ( m_tWordlist.GetCheckpoints ().Last ().m_iWordlistOffset, 0 );
+	while ( tScanner.Next () == DictScanner_c::WORD )
+		if ( tScanner.m_tWord.m_iDoclistOffset >= m_tDoclists.GetLength () )
+			return FailCut ( "vxd" );
+	return true;
+}
+
+bool CVexIndex_VLN::FailCut ( const char * sExt )
+{
+	return vexFail ( m_sLastError, "%s: the end of the file is missing", GetIndexFileName ( sExt ).scstr () );
 }
 
 bool CVexIndex_VLN::LoadRows ()
@@ -195,8 +219,7 @@ bool CVexIndex_VLN::CheckPoolEnds ()
 		const uint64_t uWords = uint64_t ( m_tMva.GetLength () );
 		if ( uOffset && !( bList ? uOffset < uWords && m_tMva[int64_t ( uOffset )] < uWords - uOffset
 								 : vexGetPoolValue ( m_tString, uOffset, dValue ) ) )
-			return vexFail ( m_sLastError, "%s: the end of the file is missing",
-				GetIndexFileName ( bList ? "vxm" : "vxs" ).scstr () );
+			return FailCut ( bList ? "vxm" : "vxs" );
 	}
 	return true;
 }

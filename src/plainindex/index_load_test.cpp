@@ -163,7 +163,8 @@ void WriteFiles ( const TestFolder_c & tFolder, uint32_t v )
 	else
 		tDict.Dword ( 1 );
 	tFolder.Write ( "t.vxi", tDict.m_sBytes );
-	for ( const char * sName : { "t.vxd", "t.vxp", "t.vxe", "t.vxm", "t.vxk", "t.vxs" } )
+	tFolder.Write ( "t.vxd", std::string ( 10, '\0' ) );
+	for ( const char * sName : { "t.vxp", "t.vxe", "t.vxm", "t.vxk", "t.vxs" } )
 		tFolder.Write ( sName, "" );
 }
 
@@ -306,6 +307,7 @@ TEST_F ( PlainIndexLoad, SaysWhatIsWrong )
 		{ "t.vxi", "1", "failed to read dictionary (unexpected eof)" },
 		{ "t.vxa", "12345678", "precomputed chunk size check mismatch" },
 		{ "t.vxa", "", "precomputed chunk size check mismatch" },
+		{ "t.vxd", "1", "t.vxd: the end of the file is missing" },
 		{ "t.vex", "VEXX\x2b", "indexes with 32-bit docids are no longer supported" } };
 	for ( const auto & tCase : dCases )
 	{

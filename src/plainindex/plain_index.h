@@ -224,7 +224,10 @@ private:
 	bool IsOneSet ( const CVexAutofile & tHeader ) const;
 	[[nodiscard]] bool LoadRows ();
 	[[nodiscard]] bool LoadRowCounts ( int64_t iWords );
+	// Whether a copy of the files broke off.
 	[[nodiscard]] bool CheckPoolEnds ();
+	[[nodiscard]] bool CheckDoclistEnd ();
+	bool FailCut ( const char * sExt );
 	/// The block index of a format that has none in its files.
 	[[nodiscard]] bool PrecomputeMinMax ();
 	/// The lists that updates saved.
