@@ -62,7 +62,7 @@ TEST ( StoredQueries, SurviveACrashBesideANewIndex )
 {"do":"commit","index":"live"}
 )" );
 	tProbe.Shell ( "mkfifo pipe; >answers; " VEX_BINARY_DIR "/probe x.conf <pipe >answers 2>log & exec 3>pipe; "
-				   "cat requests >&3; until [ $(wc -l <answers) = 8 ]; do sleep 0.05; done; kill -9 $!" );
+				   "cat requests >&3; until [ $(wc -l <answers) = 8 ]; do sleep 0.05; done; kill -9 $!; wait" );
 	tProbe.Write (
 		"x.conf", LOG + std::string ( "index fresh {\ntype = percolate\npath = fresh\n}\n" ) + sLive + STORED + "}\n" );
 	for ( const char * sID : { "7", "8" } )
