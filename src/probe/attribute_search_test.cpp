@@ -79,6 +79,8 @@ TEST ( AttributeSearch, FiltersAndComputes )
 		{ R"("query":"red","ranker":"none","filters":[{"attr":"weight()*2","range":[2,2]}])", "1 2" },
 		{ R"("select":"id, price*2 AS x","filters":[{"attr":"x+1","range":[4,6]}])", "1 2" },
 		{ R"("select":"id, j.p AS x","filters":[{"attr":"x+1","range":[10,14]}])", "1" },
+		{ R"("select":"max(gid) AS m","filters":[{"attr":"m+1","range":[0,25]}])",
+			"unsupported filter 'm+1' on aggregate column" },
 		// columns
 		{ R"("select":"to_string(gid) AS a, crc32(a) AS b","limit":1)", R"(1:"10":2707236321)" },
 		{ R"("select":"interval(price,2,9) AS a, greatest(cats) AS b")", "1:0:5 2:1:0 3:2:9 4:2:10" },

@@ -109,19 +109,22 @@ private:
 		const CVexColumnInfo * pAttr =
 			m_tSettings.m_eType == FILTER_EXPRESSION ? nullptr : vexFindFilterColumn ( *m_tCtx.m_pSchema, m_sName );
 		if ( !pAttr )
-			return CreateExpressionFilter ();
+			return CreateExpressionFilter ( bHaving );
 		if ( !bHaving && pAttr->m_eAggrFunc )
-		{
-			vexFail ( m_sError, "unsupported filter '%s' on aggregate column", m_sName.scstr () );
-			return nullptr;
-		}
+			return FailOnAggregate ();
 		IVexFilter * pFilter = CreateAttrFilter ( *pAttr );
 		if ( pFilter )
 			pFilter->SetLocator ( pAttr->m_tLocator );
 		return pFilter;
 	}
 
-	IVexFilter * CreateExpressionFilter ()
+	IVexFilter * FailOnAggregate ()
+	{
+		vexFail ( m_sError, "unsupported filter '%s' on aggregate column", m_sName.scstr () );
+		return nullptr;
+	}
+
+	IVexFilter * CreateExpressionFilter ( bool bHaving )
 	{
 		EVexAttr eType = VEX_ATTR_NONE;
 		CVexString sParseError;
@@ -132,6 +135,11 @@ private:
 			vexFail ( m_sError, "no such filter attribute '%s'", m_sName.scstr () );
 			return nullptr;
 		}
+		vex::Vector_T<int> dColumns;
+		pExpr->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
+		for ( int iColumn : dColumns )
+			if ( !bHaving && m_tCtx.m_pSchema->GetAttr ( iColumn ).m_eAggrFunc )
+				return FailOnAggregate ();
 		if ( eType == VEX_ATTR_JSON || eType == VEX_ATTR_JSON_FIELD )
 			return CreateForJson ( *pExpr, eType );
 		return CreateExprFilter ( pExpr.Ptr (), m_tSettings, m_sError, m_tCtx.m_eCollation, eType );
