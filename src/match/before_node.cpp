@@ -1,8 +1,5 @@
 #include "match/before_node.h"
 
-#include <algorithm>
-#include <functional>
-
 ExtOrder_c::ExtOrder_c ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup )
 {
 	for ( ExtNode_i * pOperand : dOperands )
@@ -17,25 +14,6 @@ void ExtOrder_c::Chain_t::Add ( const ExtHit_t & tHit )
 	m_uEnd = HitPos::GetPos ( tHit.m_uHitpos ) + tHit.m_uSpanlen;
 }
 
-void ExtOrder_c::AddNextHit ( size_t uOperand )
-{
-	const ExtHit_t * pHit = m_dOperands[uOperand].GetHit ();
-	if ( !pHit )
-		return;
-	m_dNextHits.push_back ( uint64_t ( HitWithField ( *pHit ) ) << 32 | uOperand );
-	std::push_heap ( m_dNextHits.begin (), m_dNextHits.end (), std::greater () );
-}
-
-int ExtOrder_c::GetNextOperand ()
-{
-	if ( m_dNextHits.empty () )
-		return -1;
-	std::pop_heap ( m_dNextHits.begin (), m_dNextHits.end (), std::greater () );
-	const int iNext = int ( uint32_t ( m_dNextHits.back () ) );
-	m_dNextHits.pop_back ();
-	return iNext;
-}
-
 bool ExtOrder_c::FindMatches ()
 {
 	const int64_t iBefore = m_dFound.GetLength ();
@@ -46,13 +24,19 @@ bool ExtOrder_c::FindMatches ()
 	};
 	fnForget ();
 	for ( size_t i = 0; i < m_dOperands.size (); i++ )
-		AddNextHit ( i );
+		if ( const ExtHit_t * pHit = m_dOperands[i].GetHit () )
+			m_tNextHits.Add ( GetKey ( *pHit, i ) );
 	int iField = -1;
-	for ( int iOperand = GetNextOperand (); iOperand >= 0; iOperand = GetNextOperand () )
+	while ( !m_tNextHits.IsEmpty () )
 	{
-		const ExtHit_t tHit = *m_dOperands[iOperand].GetHit ();
-		m_dOperands[iOperand].NextHit ();
-		AddNextHit ( size_t ( iOperand ) );
+		const int iOperand = int ( uint32_t ( m_tNextHits.Top () ) );
+		OperandReader_c & tOperand = m_dOperands[size_t ( iOperand )];
+		const ExtHit_t tHit = *tOperand.GetHit ();
+		tOperand.NextHit ();
+		if ( const ExtHit_t * pNext = tOperand.GetHit () )
+			m_tNextHits.ReplaceTop ( GetKey ( *pNext, size_t ( iOperand ) ) );
+		else
+			m_tNextHits.RemoveTop ();
 		const uint32_t uPos = HitPos::GetPos ( tHit.m_uHitpos );
 		// not before: a hit that a repeated word has in the same place may fit only the other chain
 		if ( !m_tLater.m_dHits.IsEmpty () && m_tLater.m_dHits.GetLength () == m_tChain.m_dHits.GetLength () &&

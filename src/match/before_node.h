@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "match/merge_heap.h"
 #include "match/operand_list.h"
 #include "match/position_matchers.h"
 
@@ -23,11 +24,12 @@ private:
 	Chain_t m_tChain;
 	Chain_t m_tLater; ///< a shorter one that began later: once as long as the other, it is the better one
 
-	std::vector<uint64_t> m_dNextHits; ///< a heap: places, and in the lower half the operands that have them
+	MergeHeap_c<uint64_t> m_tNextHits; ///< places, and in the lower half the operands that have them
 
-	void AddNextHit ( size_t uOperand );
-	/// The operand whose hit comes next in the current document; -1 at its end.
-	int GetNextOperand ();
+	static uint64_t GetKey ( const ExtHit_t & tHit, size_t uOperand )
+	{
+		return uint64_t ( HitWithField ( tHit ) ) << 32 | uOperand;
+	}
 	bool FindMatches ();
 	bool FindNext () override;
 };

@@ -3,7 +3,6 @@
 #include "base/checksum.h"
 
 #include <algorithm>
-#include <functional>
 
 ExtManyOr_c::ExtManyOr_c ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup )
 {
@@ -19,7 +18,7 @@ ExtManyOr_c::ExtManyOr_c ( const ExtOperands_t & dOperands, const IVexQwordSetup
 
 void ExtManyOr_c::Reset ( const IVexQwordSetup & tSetup )
 {
-	m_dNextDocs.clear ();
+	m_tNextDocs.Reset ();
 	m_dEnded.clear ();
 	for ( Operand_t & tOperand : m_dOperands )
 	{
@@ -34,30 +33,13 @@ void ExtManyOr_c::HintDocid ( uint64_t uMinID )
 		tOperand.m_pNode->HintDocid ( uMinID );
 }
 
-/// One walk down the heap instead of one to take the first document out and another one to put its successor in.
-void ExtManyOr_c::ReplaceFirst ( const NextDoc_t & tNew )
-{
-	const size_t uSize = m_dNextDocs.size ();
-	size_t uPlace = 0;
-	for ( size_t uChild = 1; uChild < uSize; uChild = uPlace * 2 + 1 )
-	{
-		uChild += uChild + 1 < uSize && m_dNextDocs[uChild + 1] < m_dNextDocs[uChild];
-		if ( tNew < m_dNextDocs[uChild] )
-			break;
-		m_dNextDocs[uPlace] = m_dNextDocs[uChild];
-		uPlace = uChild;
-	}
-	m_dNextDocs[uPlace] = tNew;
-}
-
 const ExtDoc_t * ExtManyOr_c::GetDocsChunk ()
 {
 	for ( uint32_t uOperand : m_dEnded )
 		if ( const ExtDoc_t * pDoc = m_dOperands[uOperand].m_pNode->GetDocsChunk () )
 		{
 			m_dOperands[uOperand].m_pDoc = pDoc;
-			m_dNextDocs.push_back ( { pDoc->m_uDocid, uOperand } );
-			std::push_heap ( m_dNextDocs.begin (), m_dNextDocs.end (), std::greater () );
+			m_tNextDocs.Add ( { pDoc->m_uDocid, uOperand } );
 		}
 	m_dEnded.clear ();
 	m_dOwners.clear ();
@@ -66,14 +48,14 @@ const ExtDoc_t * ExtManyOr_c::GetDocsChunk ()
 	m_iHitDoc = 0;
 
 	int iDocs = 0;
-	for ( ; iDocs < m_iMaxChunk && m_dEnded.empty () && !m_dNextDocs.empty (); iDocs++ )
+	for ( ; iDocs < m_iMaxChunk && m_dEnded.empty () && !m_tNextDocs.IsEmpty (); iDocs++ )
 	{
 		m_dFirstOwner[iDocs] = m_dOwners.size ();
-		const uint64_t uDocid = m_dNextDocs[0].first;
+		const uint64_t uDocid = m_tNextDocs.Top ().first;
 		// in the order of the query, which decides how weights are rounded
-		while ( !m_dNextDocs.empty () && m_dNextDocs[0].first == uDocid )
+		while ( !m_tNextDocs.IsEmpty () && m_tNextDocs.Top ().first == uDocid )
 		{
-			const uint32_t uOperand = m_dNextDocs[0].second;
+			const uint32_t uOperand = m_tNextDocs.Top ().second;
 			const ExtDoc_t *& pDoc = m_dOperands[uOperand].m_pDoc;
 			if ( m_dOwners.size () == m_dFirstOwner[iDocs] )
 				CopyDoc ( iDocs, *pDoc );
@@ -86,11 +68,10 @@ const ExtDoc_t * ExtManyOr_c::GetDocsChunk ()
 			if ( ( ++pDoc )->m_uDocid == DOCID_MAX )
 			{
 				m_dEnded.push_back ( uOperand );
-				std::pop_heap ( m_dNextDocs.begin (), m_dNextDocs.end (), std::greater () );
-				m_dNextDocs.pop_back ();
+				m_tNextDocs.RemoveTop ();
 			}
 			else
-				ReplaceFirst ( { pDoc->m_uDocid, uOperand } );
+				m_tNextDocs.ReplaceTop ( { pDoc->m_uDocid, uOperand } );
 		}
 	}
 	m_dFirstOwner[iDocs] = m_dOwners.size ();

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "match/merge_heap.h"
 #include "match/position_matchers.h"
 
 #include <memory>
@@ -35,8 +36,7 @@ private:
 		const ExtDoc_t * m_pDoc = nullptr;
 	};
 	std::vector<Operand_t> m_dOperands;
-	using NextDoc_t = std::pair<uint64_t, uint32_t>; ///< the next document of an operand
-	std::vector<NextDoc_t> m_dNextDocs;				 ///< a heap, the smallest one first
+	MergeHeap_c<std::pair<uint64_t, uint32_t>> m_tNextDocs; ///< the next document of each operand
 	std::vector<uint32_t> m_dEnded; ///< operands that need their next chunk, once nobody asks for hits of the last one
 
 	std::vector<uint32_t> m_dOwners; ///< the operands that have a document, for all documents of the chunk
@@ -45,6 +45,5 @@ private:
 	std::vector<ExtHit_t> m_dFound; ///< hits of the document before
 	size_t m_uRead = 0;
 
-	void ReplaceFirst ( const NextDoc_t & tNew );
 	void FindHits ( int iDoc );
 };
