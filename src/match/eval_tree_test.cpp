@@ -76,6 +76,8 @@ TEST_F ( EvalTree, FindsThePlacesOfEachOperator )
 		{ "(proximity/3 a c)", "3:2 4:3 6:3" },
 		{ "(near/2 a c)", "3:2 4:3 6:3" },
 		{ "(near/1 a b c)", "1:4 5:4" },
+		{ "(near/1 t (or s t))", "1:2" },
+		{ "(near/1 (or s t) s)", "1:2" },
 		{ "(near/5 (sentence s t) (sentence u s))", "2:3" },
 		{ "(before a b c)", "1:1 2:1 4:1 6:1 7:1 8:1" },
 		{ "(notnear/1 a b)", "3:1" },

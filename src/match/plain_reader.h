@@ -168,6 +168,11 @@ private:
 		if ( tReading.m_bFound && !tReading.m_bPlaces )
 			throw std::domain_error ( "the engine chooses the places" );
 	}
+	static bool HasPhrase ( const Reading_t & tReading )
+	{
+		return std::any_of ( tReading.m_dPlaces.begin (), tReading.m_dPlaces.end (),
+			[] ( const Place_t & tPlace ) { return tPlace.m_iLength > 1; } );
+	}
 	Reading_t Join ( const XQNode_t & tNode, Reading_t tLeft, const Reading_t & tRight ) const
 	{
 		const XQOperator_e eOp = tNode.GetOp ();
@@ -191,8 +196,11 @@ private:
 			tLeft.m_bFound = !tLeft.m_dPlaces.empty ();
 			return tLeft;
 		case VEX_QUERY_NEAR:
-			if ( tNode.m_dChildren.GetLength () > 2 || tNode.m_dChildren[0]->m_dWords.GetLength () != 1 ||
-				 tNode.m_dChildren[1]->m_dWords.GetLength () != 1 )
+			if ( !bBoth )
+				return {};
+			NeedPlaces ( tLeft );
+			NeedPlaces ( tRight );
+			if ( tNode.m_dChildren.GetLength () > 2 || HasPhrase ( tLeft ) || HasPhrase ( tRight ) )
 				throw std::domain_error ( "the engine chooses among chains" );
 			return { std::any_of ( tLeft.m_dPlaces.begin (), tLeft.m_dPlaces.end (),
 						 [&] ( const Place_t & tPlace )

@@ -176,8 +176,17 @@ void FSMmultinear::StartChain ( const ExtHit_t & tHit, uint32_t uPos )
 	m_uStart = uPos;
 	m_uWeight = tHit.m_uWeight;
 	m_uFirstQpos = tHit.m_uQuerypos;
+	m_bBoth = false;
 	if ( m_bTwofer )
 		m_uFirstNpos = tHit.m_uNodepos;
+}
+
+void FSMmultinear::ReturnToPrelast ()
+{
+	m_uWeight = m_tPrelast.m_uWeight + m_uWeight - m_tLast.m_uWeight;
+	m_uStart = m_tLast.m_uPos = m_tPrelast.m_uPos;
+	m_tLast.m_uLen = m_tPrelast.m_uLen;
+	m_tLast.m_uSpan = m_tPrelast.m_uSpan;
 }
 
 /// Another hit where the chain ends already. Returns true when the chain goes on from the hit before it.
@@ -188,6 +197,14 @@ bool FSMmultinear::StandsAtLast ( const ExtHit_t & tHit )
 	{
 		if ( uNpos < m_uFirstNpos )
 		{
+			// both operands stand here; the hit before may be near this one, else the next one may be near either
+			if ( m_tPrelast.m_uPos && IsNear ( m_tPrelast, HitWithField ( tHit ) ) )
+			{
+				ReturnToPrelast ();
+				return true;
+			}
+			m_bBoth = true;
+			m_uOtherQpos = m_uFirstQpos;
 			m_uFirstQpos = tHit.m_uQuerypos;
 			m_uFirstNpos = uNpos;
 			return false;
@@ -210,10 +227,7 @@ bool FSMmultinear::StandsAtLast ( const ExtHit_t & tHit )
 	}
 	if ( !m_tPrelast.m_uPos || tHit.m_uMatchlen <= m_tLast.m_uLen )
 		return false;
-	m_uWeight = m_tPrelast.m_uWeight + m_uWeight - m_tLast.m_uWeight;
-	m_uStart = m_tLast.m_uPos = m_tPrelast.m_uPos;
-	m_tLast.m_uLen = m_tPrelast.m_uLen;
-	m_tLast.m_uSpan = m_tPrelast.m_uSpan;
+	ReturnToPrelast ();
 	return true;
 }
 
@@ -253,6 +267,11 @@ bool FSMmultinear::JoinPair ( const ExtHit_t & tHit, uint32_t uPos )
 	}
 	if ( tHit.m_uNodepos != m_uFirstNpos )
 		return true;
+	if ( m_bBoth )
+	{
+		m_uFirstQpos = m_uOtherQpos;
+		return true;
+	}
 	if ( uPos > m_tLast.m_uPos )
 	{
 		m_tPrelast = { m_tLast.m_uPos, m_tLast.m_uLen, m_tLast.m_uSpan, tHit.m_uWeight };
@@ -288,7 +307,7 @@ bool FSMmultinear::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
 	if ( m_tLast.m_uPos && uPos == m_tLast.m_uPos && !StandsAtLast ( tHit ) )
 		return false;
 
-	if ( !m_tLast.m_uPos || uPos >= m_tLast.m_uPos + m_tLast.m_uLen + uint32_t ( m_iNear ) )
+	if ( !m_tLast.m_uPos || !IsNear ( m_tLast, uPos ) )
 	{
 		StartChain ( tHit, uPos );
 		m_dNpos.Resize ( 0 );
@@ -318,6 +337,7 @@ bool FSMmultinear::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
 		m_uWeight = tHit.m_uWeight;
 		m_uFirstQpos = tHit.m_uQuerypos;
 		m_uFirstNpos = tHit.m_uNodepos;
+		m_bBoth = false;
 	}
 	else
 		m_tLast.m_uPos = 0;

@@ -89,6 +89,8 @@ private:
 	uint32_t m_uStart = 0;	///< of the chain
 	uint16_t m_uFirstNpos = 0;
 	uint16_t m_uFirstQpos = UINT16_MAX;
+	uint16_t m_uOtherQpos = 0; ///< of the other one of two operands, when both stand at the last place
+	bool m_bBoth = false;
 	vex::Vector_T<uint16_t> m_dNpos; ///< operands of the chain, ascending; unused for two
 	vex::Vector_T<ExtHit_t> m_dRing; ///< their hits
 	vex::Vector_T<int> m_dAtomPos;
@@ -102,7 +104,12 @@ private:
 		if ( !m_bTwofer )
 			m_dRing[RingTail ()] = tHit;
 	}
+	bool IsNear ( const Link_t & tLink, uint32_t uPos ) const
+	{
+		return uPos < tLink.m_uPos + tLink.m_uLen + uint32_t ( m_iNear );
+	}
 	void StartChain ( const ExtHit_t & tHit, uint32_t uPos );
+	void ReturnToPrelast ();
 	// False when the hit can't join the chain.
 	bool JoinChain ( const ExtHit_t & tHit );
 	bool JoinPair ( const ExtHit_t & tHit, uint32_t uPos );
