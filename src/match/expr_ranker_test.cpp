@@ -124,6 +124,14 @@ TEST_F ( ExprRanker, FoldsRepeatedWords )
 	EXPECT_EQ ( "3 2 2 4", Weigh ( "(and cat dog cat)", "sum(word_count)" ) );
 }
 
+TEST_F ( ExprRanker, FindsNoNeighboursInDifferentFields )
+{
+	m_tPostings.AddDoc ( 1, "red | big fox" );
+	m_tPostings.AddDoc ( 2, "red fox | red" );
+	for ( const char * sQuery : { "(and red fox)", "(and red fox red)" } )
+		EXPECT_EQ ( "13 23", Weigh ( sQuery, "sum(lccs*user_weight)" ) ) << sQuery;
+}
+
 TEST_F ( ExprRanker, CountsTheWordsOfMatchesThatSpanSeveral )
 {
 	m_tPostings.AddDoc ( 1, "x y a b c" );

@@ -416,7 +416,8 @@ void RankingFactors_c::ForgetDoc ()
 	m_dGapCounts.Fill ( 0 );
 	m_iGapBestWords = 0;
 	m_uExpQpos = 0;
-	m_iExpPos = m_iCurLccs = 0;
+	m_uExpPos = 0;
+	m_iCurLccs = 0;
 	m_fCurWlccs = 0;
 	m_iAtcField = 0;
 }

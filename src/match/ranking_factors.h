@@ -177,8 +177,9 @@ private:
 	int m_iGapTerms = 0;
 	int m_iGapBestWords = 0;
 
+	// where the current run of neighbours goes on
 	uint16_t m_uExpQpos = 0;
-	int m_iExpPos = 0;
+	uint32_t m_uExpPos = 0; ///< with the field: no run leaves it
 	int m_iCurLccs = 0;
 	float m_fCurWlccs = 0;
 
@@ -268,15 +269,15 @@ template <bool DUPES> void RankingFactors_c::Update ( const ExtHit_t & tHit )
 template <bool DUPES> void RankingFactors_c::UpdateLccs ( const ExtHit_t & tHit, FieldFactors_t & tField )
 {
 	const int iQpos = tHit.m_uQuerypos;
-	const int iPos = int ( HitPos::GetPos ( tHit.m_uHitpos ) );
-	const bool bGoesOn = m_uExpQpos == iQpos && m_iExpPos == iPos;
+	const uint32_t uPos = tHit.m_uHitpos & ~HitPos::END_FLAG;
+	const bool bGoesOn = m_uExpQpos == iQpos && m_uExpPos == uPos;
 	// another place of a repeated word may still be the one that goes on
-	if ( bGoesOn || !DUPES || !m_iExpPos || m_iExpPos < iPos || !m_tHasDupe.TestBit ( iQpos ) )
+	if ( bGoesOn || !DUPES || !m_uExpPos || m_uExpPos < uPos || !m_tHasDupe.TestBit ( iQpos ) )
 	{
 		m_iCurLccs = bGoesOn ? uint8_t ( m_iCurLccs + 1 ) : 1;
 		m_fCurWlccs = ( bGoesOn ? m_fCurWlccs : 0 ) + m_dIDF[iQpos];
 		m_uExpQpos = m_dNextQpos[iQpos];
-		m_iExpPos = iPos + tHit.m_uSpanlen + m_uExpQpos - iQpos - 1;
+		m_uExpPos = uPos + uint32_t ( tHit.m_uSpanlen + m_uExpQpos - iQpos - 1 );
 	}
 	if ( m_iCurLccs >= tField.m_iLccs )
 	{
