@@ -234,7 +234,9 @@ bool CVexSource_Document::EndsBatch ( const uint8_t * sToken, int iMorph, const 
 		return true;
 	uint8_t sWord[VEX_WORD_BUFFER];
 	strcpy ( reinterpret_cast<char *> ( sWord ), reinterpret_cast<const char *> ( sToken ) );
-	if ( tRules.m_eWordpart == VEX_WORDPART_WHOLE && ( iMorph == MORPH_LEMMA || tRules.m_bStopwordsUnstemmed ) )
+	if ( tRules.m_bStopwordsUnstemmed )
+		return !m_pDict->IsStopWord ( sWord );
+	if ( tRules.m_eWordpart == VEX_WORDPART_WHOLE && iMorph == MORPH_LEMMA )
 	{
 		if ( !m_pDict->IsStopWord ( sWord ) )
 			return true;

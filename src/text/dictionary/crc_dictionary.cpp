@@ -17,12 +17,14 @@ template <bool CRC32DICT, typename BASE> uint64_t HashDict_T<CRC32DICT, BASE>::G
 
 template <bool CRC32DICT, typename BASE> uint64_t HashDict_T<CRC32DICT, BASE>::GetWordIDWithMarkers ( uint8_t * pWord )
 {
+	const bool bUnstemmed = this->GetSettings ().m_bStopwordsUnstemmed;
+	bool bStopword = bUnstemmed && IsStopWord ( pWord + 1 );
 	this->ApplyStemmers ( pWord + 1 );
+	bStopword |= !bUnstemmed && IsStopWord ( pWord + 1 );
 	int iLength = int ( strlen ( reinterpret_cast<const char *> ( pWord ) ) );
-	uint64_t uBare = Hash ( pWord + 1, iLength - 1 );
 	pWord[iLength++] = MAGIC_WORD_TAIL;
 	pWord[iLength] = '\0';
-	return this->FilterStopword ( uBare ) ? Hash ( pWord, iLength ) : 0;
+	return bStopword ? 0 : Hash ( pWord, iLength );
 }
 
 template <bool CRC32DICT, typename BASE> uint64_t HashDict_T<CRC32DICT, BASE>::GetWordIDNonStemmed ( uint8_t * pWord )

@@ -75,12 +75,13 @@ TEST ( Dictionary, GivesAWordTheIdOfItsNormalForm )
 		// a stopword in any form, or just as it is listed
 		{ false, 1, "walks", "", "" },
 		{ true, 1, "walks", "walk", "\1walk\1" },
-		{ true, 1, "walking", "", "\1walk\1" },
+		{ true, 1, "walking", "", "" },
+		{ true, 1, "jumps", "jump", "\1jump\1" },
 		{ false, 1, "\2running", "\2running", nullptr },
 	};
 	DictTest_t tTest;
 	tTest.m_tFolder.Write ( "stop", "The the" );
-	tTest.m_tFolder.Write ( "more", "walking\n" );
+	tTest.m_tFolder.Write ( "more", "walking\njump\n" );
 	tTest.m_tSettings.m_sMorphology = "STEM_EN";
 	tTest.m_tSettings.m_sStopwords =
 		vexFormat ( "%s, ,%s", tTest.m_tFolder.Path ( "stop" ).cstr (), tTest.m_tFolder.Path ( "more" ).cstr () );
