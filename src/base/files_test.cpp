@@ -1,4 +1,5 @@
 #include "base/io_throttle.h"
+#include "base/leftovers.h"
 #include "base/mapped_memory.h"
 #include "base/reader.h"
 #include "base/test_folder.h"
@@ -234,6 +235,21 @@ TEST ( CVexAutofile, DeletesTemporaryFilesAndLocksOutOthers )
 		EXPECT_EQ ( 0, iStatus );
 	}
 	EXPECT_FALSE ( vexIsReadable ( tFolder.Path ( "temp" ), &sError ) );
+}
+
+TEST ( Leftovers, LoseTheirLockLast )
+{
+	TestFolder_c tFolder;
+	tFolder.Shell ( "mkdir files && touch files/x && ln -s files a.vxl" );
+	// can't be reached any more once the lock is gone
+	const CVexString dNames[] = { tFolder.Path ( "a.vxl" ), tFolder.Path ( "a.vxl/x" ) };
+	for ( const CVexString & sName : dNames )
+		vexAddLeftover ( sName );
+	vexDeleteLeftovers ();
+	for ( const CVexString & sName : dNames )
+		vexForgetLeftover ( sName );
+	EXPECT_FALSE ( std::filesystem::exists ( tFolder.Folder () + "/files/x" ) );
+	EXPECT_FALSE ( std::filesystem::exists ( tFolder.Folder () + "/a.vxl" ) );
 }
 
 TEST ( IOThrottle, SpacesAndCountsOperations )

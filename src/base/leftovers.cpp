@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <string_view>
 #include <unistd.h>
 
 namespace
@@ -67,13 +68,16 @@ void vexForgetLeftover ( const CVexString & sPath )
 
 void vexDeleteLeftovers ()
 {
-	FindPlace (
-		[] ( std::atomic<char *> & pName )
-		{
-			if ( const char * sName = pName )
-				unlink ( sName );
-			return false;
-		} );
+	// Locks go last: behind them another run may already write files of the same names.
+	for ( const bool bLocks : { false, true } )
+		FindPlace (
+			[bLocks] ( std::atomic<char *> & pName )
+			{
+				const char * sName = pName;
+				if ( sName && std::string_view ( sName ).ends_with ( ".vxl" ) == bLocks )
+					unlink ( sName );
+				return false;
+			} );
 }
 
 SignalsWait_c::SignalsWait_c ()

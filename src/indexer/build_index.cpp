@@ -229,7 +229,7 @@ static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexNa
 	if ( bOk && bBeside && ( !g_tTool.m_bRotate || g_tTool.m_bSendHUP ) )
 		bOk = pIndex->Rename ( vexFormat ( g_tTool.m_bRotate ? "%s.new" : "%s", sPath ).cstr () );
 	if ( bOk && !g_tTool.m_bRotate )
-		DropWaiting ( sIndexName, sPath );
+		DropWaiting ( sIndexName, sPath, pLock );
 	if ( !bOk )
 		printf ( "ERROR: index '%s': %s.\n", sIndexName, pIndex->GetLastError ().cstr () );
 	if ( !pIndex->GetLastWarning ().IsEmpty () )

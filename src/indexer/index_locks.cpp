@@ -25,11 +25,14 @@ std::unique_ptr<CVexIndex> LockBeside ( const char * sIndexName, const CVexStrin
 	return pLock;
 }
 
-void DropWaiting ( const char * sIndexName, const CVexString & sPath )
+void DropWaiting ( const char * sIndexName, const CVexString & sPath, std::unique_ptr<CVexIndex> & pBeside )
 {
 	const CVexString sNew = vexFormat ( "%s.new", sPath.scstr () );
+	if ( !vexIsReadable ( vexFormat ( "%s.vex", sNew.cstr () ) ) )
+		return;
 	CVexString sError;
-	// whoever has the lock is about to replace the set
-	if ( vexIsReadable ( vexFormat ( "%s.vex", sNew.cstr () ) ) && LockBeside ( sIndexName, sPath, sError ) )
+	if ( !pBeside )
+		pBeside = LockBeside ( sIndexName, sPath, sError );
+	if ( pBeside ) // else whoever has the lock is about to replace the set
 		vexUnlinkIndex ( sNew.cstr (), true );
 }

@@ -152,7 +152,7 @@ bool DoMerge ( const MergedIndex_t & tDst, const MergedIndex_t & tSrc,
 	if ( pMerged->Rename ( sNew.cstr () ) )
 	{
 		if ( !g_tTool.m_bRotate )
-			DropWaiting ( tDst.m_sName, sPath );
+			DropWaiting ( tDst.m_sName, sPath, dLocks.Last () );
 		return true;
 	}
 	printf ( "ERROR: index '%s': failed to rename '%s' to '%s': %s", tDst.m_sName, sTmp.cstr (), sNew.cstr (),

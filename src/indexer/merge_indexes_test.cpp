@@ -1,6 +1,7 @@
 // Merging as a nightly job does it: locks, the place of the result, and what stops it.
 
 #include "index/index.h"
+#include "indexer/index_locks.h"
 #include "indexer/test_program.h"
 
 #include <gtest/gtest.h>
@@ -105,6 +106,13 @@ TEST_F ( MergeTest, ChangesInPlaceAreNotUndoneByWhatWaited )
 	EXPECT_EQ ( "[0] ", m_tProgram.Index ( "i" ) );
 	EXPECT_EQ ( "[0] ", m_tProgram.Index ( "--rotate --nohup --merge i j" ) );
 	EXPECT_EQ ( "2=7 3=8 9=9 ", Rows ( "i.new" ) );
+
+	// the lock stays with its owner
+	CVexString sError;
+	std::unique_ptr<CVexIndex> pLock = LockBeside ( "i", m_tProgram.Path ( "i" ), sError );
+	DropWaiting ( "i", m_tProgram.Path ( "i" ), pLock );
+	EXPECT_FALSE ( std::filesystem::exists ( m_tProgram.Folder () + "/i.new.vex" ) );
+	EXPECT_EQ ( 0u, m_tProgram.Index ( "--rotate i" ).find ( "[1] FATAL: failed to lock i.tmp.vxl" ) );
 }
 
 TEST_F ( MergeTest, RefusesWhatOthersUse )

@@ -265,6 +265,8 @@ void RawFileUnLock ( const CVexString & sLockFile, int & iLockFD )
 	if ( iLockFD < 0 )
 		return;
 	vexLogDebug ( "File ID ok, closing lock FD %d, unlinking %s", iLockFD, sLockFile.scstr () );
+	// a signal right behind the deletion would delete the next process's file
+	SignalsWait_c tWait;
 	// deleted while still locked, so that nobody can lock it and then lose it
 	::unlink ( sLockFile.scstr () );
 	vexForgetLeftover ( sLockFile );
