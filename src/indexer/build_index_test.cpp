@@ -50,11 +50,12 @@ TEST ( Build, KeepsAttributesOfTheOldIndex )
 	TestProgram_c tProgram;
 	tProgram.Configure (
 		"tsvpipe_field = f\ntsvpipe_attr_string = t\ntsvpipe_attr_json = j\ntsvpipe_attr_multi_64 = m" );
-	tProgram.Write ( "s.tsv", "1\ta\told\t{\"old\":1}\t-1,5\n" );
+	const std::string sLast = "2\ta\tlast\t{}\t9\n"; // has to be whole
+	tProgram.Write ( "s.tsv", "1\ta\told\t{\"old\":1}\t-1,5\n" + sLast );
 	EXPECT_EQ ( "[0] ", tProgram.Index () );
 	const std::string sTexts = tProgram.ReadText ( "i.vxs" );
 	const std::string sLists = tProgram.ReadText ( "i.vxm" );
-	tProgram.Write ( "s.tsv", "1\ta\tnew\t{\"new\":2}\t7\n" );
+	tProgram.Write ( "s.tsv", "1\ta\tnew\t{\"new\":2}\t7\n" + sLast );
 	EXPECT_EQ ( "[0] ", tProgram.Index ( "--keep-attrs i" ) );
 	EXPECT_EQ ( sTexts, tProgram.ReadText ( "i.vxs" ) );
 	EXPECT_EQ ( sLists, tProgram.ReadText ( "i.vxm" ) );
