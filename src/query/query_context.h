@@ -93,7 +93,12 @@ public:
 
 	void CalcFilter ( CVexMatch & tMatch ) const { Calc ( tMatch, m_dCalcFilter ); }
 	void CalcSort ( CVexMatch & tMatch ) const { Calc ( tMatch, m_dCalcSort ); }
-	void CalcFinal ( CVexMatch & tMatch ) const { Calc ( tMatch, m_dCalcFinal ); }
+	void CalcFinal ( CVexMatch & tMatch ) const
+	{
+		// sorters of groups make texts too, to sort by them
+		FreeData ( tMatch, m_dCalcFinal );
+		Calc ( tMatch, m_dCalcFinal );
+	}
 	// Texts that such columns made for a match; those of the last list go out with the result.
 	void FreeDataFilter ( CVexMatch & tMatch ) const { FreeData ( tMatch, m_dCalcFilter ); }
 	void FreeDataSort ( CVexMatch & tMatch ) const { FreeData ( tMatch, m_dCalcSort ); }

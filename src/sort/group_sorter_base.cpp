@@ -43,7 +43,8 @@ bool vexReadsAggregates ( const IVexSchema & tSchema, IVexExpr & tExpr, int iBef
 		if ( iColumn >= iBefore )
 			return false;
 		const CVexColumnInfo & tCol = tSchema.GetAttr ( iColumn );
-		if ( !IsNumber ( tCol.m_eAttrType ) && !IsPooled ( tCol.m_eAttrType ) )
+		const bool bOwnText = tCol.m_eAttrType == VEX_ATTR_STRINGPTR && tCol.m_pExpr;
+		if ( !IsNumber ( tCol.m_eAttrType ) && !IsPooled ( tCol.m_eAttrType ) && !bOwnText )
 			return false;
 		bAggregates |= tCol.m_eAggrFunc != VEX_AGGR_NONE || IsGroupColumn ( tCol.m_sName ) ||
 					   vexIsComputedFromAggregates ( tSchema, iColumn );
@@ -55,7 +56,8 @@ bool vexIsComputedFromAggregates ( const IVexSchema & tSchema, int iAttr )
 {
 	const CVexColumnInfo & tCol = tSchema.GetAttr ( iAttr );
 	return tCol.m_eStage == VEX_EVAL_FINAL && tCol.m_eAggrFunc == VEX_AGGR_NONE && tCol.m_pExpr &&
-		   IsNumber ( tCol.m_eAttrType ) && vexReadsAggregates ( tSchema, *tCol.m_pExpr, iAttr );
+		   ( IsNumber ( tCol.m_eAttrType ) || tCol.m_eAttrType == VEX_ATTR_STRINGPTR ) &&
+		   vexReadsAggregates ( tSchema, *tCol.m_pExpr, iAttr );
 }
 
 void MatchCloner_t::Reset ()
@@ -183,6 +185,13 @@ void BaseGroupSorter_c::BindPools ( const RowPools_t & tPools ) const
 	}
 }
 
+void BaseGroupSorter_c::ComputeText ( CVexMatch & tMatch, const ComputedColumn_t & tCol )
+{
+	const uint8_t * pOld = reinterpret_cast<const uint8_t *> ( tMatch.GetAttr ( tCol.m_tLocator ) );
+	tMatch.SetAttr ( tCol.m_tLocator, reinterpret_cast<uint64_t> ( tCol.m_pExpr->StringEvalPacked ( tMatch ) ) );
+	vexDeallocatePacked ( pOld );
+}
+
 void BaseGroupSorter_c::ComputeColumns ( CVexMatch & tMatch ) const
 {
 	for ( const ComputedColumn_t & tCol : m_dComputed )
@@ -191,6 +200,8 @@ void BaseGroupSorter_c::ComputeColumns ( CVexMatch & tMatch ) const
 			tMatch.SetAttrFloat ( tCol.m_tLocator, tCol.m_pExpr->Eval ( tMatch ) );
 		else if ( tCol.m_eType == VEX_ATTR_BIGINT )
 			tMatch.SetAttr ( tCol.m_tLocator, uint64_t ( tCol.m_pExpr->Int64Eval ( tMatch ) ) );
+		else if ( tCol.m_eType == VEX_ATTR_STRINGPTR )
+			ComputeText ( tMatch, tCol );
 		else
 			tMatch.SetAttr ( tCol.m_tLocator, uint32_t ( tCol.m_pExpr->IntEval ( tMatch ) ) );
 	}
@@ -202,10 +213,7 @@ void BaseGroupSorter_c::SetGroupValue ( CVexMatch & tGroup, int64_t iValue ) con
 		return;
 	tGroup.SetAttr ( m_tGroup.m_tLocGroupbyStr, uint64_t ( iValue ) );
 	for ( const ComputedColumn_t & tCol : m_dValueTexts )
-	{
-		vexDeallocatePacked ( reinterpret_cast<const uint8_t *> ( tGroup.GetAttr ( tCol.m_tLocator ) ) );
-		tGroup.SetAttr ( tCol.m_tLocator, reinterpret_cast<uint64_t> ( tCol.m_pExpr->StringEvalPacked ( tGroup ) ) );
-	}
+		ComputeText ( tGroup, tCol );
 }
 
 void BaseGroupSorter_c::SetValuePool ( const uint8_t * pStrings ) const

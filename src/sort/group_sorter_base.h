@@ -31,7 +31,7 @@ struct CVexGroupSorterSettings
 	void FixupLocators ( const IVexSchema * pOldSchema, const IVexSchema * pNewSchema );
 };
 
-/// A number that is computed from aggregates and from what matches have before they are sorted. The sorter keeps it up
+/// What is computed from aggregates and from what matches have before they are sorted. The sorter keeps it up
 /// to date: nobody else knows the value of a whole group.
 bool vexIsComputedFromAggregates ( const IVexSchema & tSchema, int iAttr );
 /// Columns from iBefore on are none that the expression could mean.
@@ -105,4 +105,6 @@ private:
 	std::vector<ComputedColumn_t> m_dComputed;
 	std::vector<ComputedColumn_t> m_dValueTexts;
 	std::vector<CVexAttrLocator> m_dAggregated;
+
+	static void ComputeText ( CVexMatch & tMatch, const ComputedColumn_t & tCol );
 };

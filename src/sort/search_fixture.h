@@ -127,8 +127,11 @@ private:
 				if ( tCol.m_eAttrType == VEX_ATTR_FLOAT )
 					tMatch.SetAttrFloat ( tCol.m_tLocator, tCol.m_pExpr->Eval ( tMatch ) );
 				else if ( tCol.m_eAttrType == VEX_ATTR_STRINGPTR )
+				{
+					vexDeallocatePacked ( reinterpret_cast<const uint8_t *> ( tMatch.GetAttr ( tCol.m_tLocator ) ) );
 					tMatch.SetAttr (
 						tCol.m_tLocator, reinterpret_cast<uint64_t> ( tCol.m_pExpr->StringEvalPacked ( tMatch ) ) );
+				}
 				else if ( tCol.m_eAttrType == VEX_ATTR_BIGINT || tCol.m_eAttrType == VEX_ATTR_JSON_FIELD )
 					tMatch.SetAttr ( tCol.m_tLocator, uint64_t ( tCol.m_pExpr->Int64Eval ( tMatch ) ) );
 				else
