@@ -71,7 +71,10 @@ int CVexTokenizer_UTF8<IS_QUERY>::CodepointArbitrationQ ( int iCode, bool bEscap
 
 	if ( iCode & FLAG_CODEPOINT_SPECIAL )
 	{
-		bool bDashInside = iSymbol == '-' && m_iAccum && !( m_iAccum == 1 && vexIsModifier ( m_sAccum[0] ) );
+		// the parts of a blended word may end before it does
+		const bool bInWord = ( m_iAccum && !( m_iAccum == 1 && vexIsModifier ( m_sAccum[0] ) ) ) ||
+							 ( m_pBlendedTo && m_pCur == m_pBlendedTo + 1 );
+		bool bDashInside = iSymbol == '-' && bInWord;
 		bool bDollarInside = false;
 		if ( iSymbol == '$' && m_iAccum )
 		{

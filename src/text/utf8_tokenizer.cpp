@@ -120,7 +120,7 @@ template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::SetBuffer ( const ui
 	m_pBufferEnd = pText + iLength;
 	if ( iLength >= PlainAscii_c::WINDOW )
 		memcpy ( m_dTail, m_pBufferEnd - PlainAscii_c::WINDOW, PlainAscii_c::WINDOW );
-	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = nullptr;
+	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = m_pBlendedTo = nullptr;
 	m_iOvershortCount = 0;
 	m_bTokenBoundary = m_bBoundary = false;
 	m_bNonBlended = m_bBlendAdd = m_bBeforeParts = false;
@@ -131,7 +131,7 @@ template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::SetBufferPtr ( const
 	m_pCur = std::clamp ( reinterpret_cast<const uint8_t *> ( sNewPtr ), m_pBuffer, m_pBufferEnd );
 	m_iAccum = 0;
 	m_pAccum = m_sAccum;
-	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = nullptr;
+	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = m_pBlendedTo = nullptr;
 	m_bBoundary = m_bNonBlended = m_bBlendAdd = m_bBeforeParts = false;
 }
 

@@ -109,6 +109,7 @@ private:
 	bool m_bHasBlend = false;
 	const uint8_t * m_pBlendStart = nullptr; ///< a blended token whose parts are still to come
 	const uint8_t * m_pBlendEnd = nullptr;	 ///< the end of the one whose parts are coming
+	const uint8_t * m_pBlendedTo = nullptr;	 ///< the end of the last one
 	bool m_bBeforeParts = false;			 ///< a blended token was returned, but none of its parts
 
 	std::shared_ptr<const ExceptionsTrie_c> m_pExceptions; ///< clones have the same

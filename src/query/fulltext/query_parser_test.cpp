@@ -52,6 +52,9 @@ TEST ( FulltextQuery, BuildsTrees )
 	};
 	for ( const Case_t & tCase : dCases )
 		EXPECT_EQ ( tCase.m_sExpected, tLanguage.Read ( tCase.m_sQuery ) ) << tCase.m_sQuery;
+	EXPECT_EQ ( "( c++   builder )", Language_c ( "+" ).Read ( "c++-builder" ) );
+	EXPECT_EQ ( "( c+   builder )", Language_c ( "+" ).Read ( "c+-builder" ) );
+	EXPECT_EQ ( "( c++ AND NOT builder )", Language_c ( "+" ).Read ( "c++ -builder" ) );
 }
 
 TEST ( FulltextQuery, ReportsErrors )
