@@ -122,7 +122,8 @@ bool IndexBuild_c::CollectKillList ( CVexSource & tSource )
 	}
 	uint64_t uDocID;
 	while ( tSource.IterateKillListNext ( uDocID ) )
-		m_dKillList.Add ( uDocID );
+		if ( uDocID ) // NULL reads as 0, which is no document's id
+			m_dKillList.Add ( uDocID );
 	return true;
 }
 

@@ -225,7 +225,7 @@ TEST ( PlainIndexBuild, JoinsListsFromQueriesAndKeepsThemToo )
 	BuildTest_t tTest;
 	TestSource_c tSource ( "title:field mv:mvaquery", "3\tx\n5\ty\n" );
 	tSource.m_dQueryMvas = { { 5, 9 }, { 3, 4 }, { 7, 1 }, { 5, 2 }, { 0, 8 } };
-	tSource.m_dKillList = { 5, 3, 5 };
+	tSource.m_dKillList = { 5, 0, 3, 5 };
 	ASSERT_TRUE ( tTest.Build ( tSource ) ) << tTest.m_sError;
 	const std::string sLists = "0300000000000000 01000000 04000000 0500000000000000 02000000 02000000 09000000";
 	EXPECT_EQ ( WithoutBlanks ( sLists + "0700000000000000 01000000 01000000" ), tTest.m_tFolder.Hex ( "t.vxm" ) );
