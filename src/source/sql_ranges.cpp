@@ -47,6 +47,21 @@ bool CVexSource_SQL::SetupRanges ( const CVexString & sRangeQuery, const CVexStr
 	return true;
 }
 
+/// 0 for a text that is no number. The digits that begin "3e+15" or "1,000" would cut the range short.
+static uint64_t ParseBound ( const char * sText )
+{
+	while ( vexIsSpace ( *sText ) )
+		sText++;
+	char * sEnd;
+	errno = 0;
+	const uint64_t uBound = strtoull ( sText, &sEnd, 10 );
+	if ( *sEnd == '.' )
+		sEnd += 1 + strspn ( sEnd + 1, "0123456789" );
+	while ( vexIsSpace ( *sEnd ) )
+		sEnd++;
+	return *sEnd || *sText == '-' || errno ? 0 : uBound;
+}
+
 bool CVexSource_SQL::FetchRange ( const CVexString & sRangeQuery, const char * sPrefix, CVexString & sError )
 {
 	if ( !SqlQuery ( sRangeQuery.scstr () ) )
@@ -59,8 +74,8 @@ bool CVexSource_SQL::FetchRange ( const CVexString & sRangeQuery, const char * s
 	const char * sMin = SqlColumn ( 0 );
 	const char * sMax = SqlColumn ( 1 );
 	const bool bEmptyTable = ( !sMin || !*sMin ) && ( !sMax || !*sMax );
-	m_uCurrentID = bEmptyTable ? 1 : strtoull ( sMin ? sMin : "", nullptr, 10 );
-	m_uMaxID = bEmptyTable ? 1 : strtoull ( sMax ? sMax : "", nullptr, 10 );
+	m_uCurrentID = bEmptyTable ? 1 : ParseBound ( sMin ? sMin : "" );
+	m_uMaxID = bEmptyTable ? 1 : ParseBound ( sMax ? sMax : "" );
 	sMin = sMin ? sMin : "(null)";
 	sMax = sMax ? sMax : "(null)";
 	if ( !m_uCurrentID )

@@ -151,6 +151,10 @@ TEST_F ( PgsqlSource, FailuresAreReported )
 			"error: sql_query_range: : expected 2 columns (min_id/max_id), got 1\n" },
 		{ "sql_query = SELECT $start, $end\nsql_query_range = SELECT 'x', 5",
 			"error: sql_query_range: min_id='x': must be positive 32/64-bit unsigned integer\n" },
+		{ "sql_query = SELECT $start, $end\nsql_query_range = SELECT 1, 3e15::float",
+			"error: sql_query_range: max_id='3e+15': must be positive 32/64-bit unsigned integer\n" },
+		{ "sql_query = SELECT $start, $end\nsql_query_range = SELECT -9, -5",
+			"error: sql_query_range: min_id='-9': must be positive 32/64-bit unsigned integer\n" },
 		{ "sql_query = SELECT $start, $end\nsql_range_step = 0\n" + sRange,
 			"error: sql_range_step=0: must be non-zero positive\n" },
 		{ "sql_query = SELECT id, 1/(id-200) FROM docs WHERE id>=$start AND id<=$end AND id>129\nsql_range_step = "
