@@ -3,6 +3,8 @@
 #include "base/file.h"
 #include "base/number_text.h"
 
+#include <cmath>
+
 CVexSource_Document::CVexSource_Document ( const char * sName ) : CVexSource ( sName ) {}
 CVexSource_Document::~CVexSource_Document () = default;
 
@@ -149,8 +151,9 @@ void CVexSource_Document::SetAttrFromText ( int iAttr, const char * sText )
 		if ( sText )
 		{
 			char * sEnd;
-			uValue = std::bit_cast<uint32_t> ( float ( strtod ( sText, &sEnd ) ) );
-			bFits = vexEndsNumber ( sEnd );
+			const float fValue = float ( strtod ( sText, &sEnd ) );
+			uValue = std::bit_cast<uint32_t> ( fValue );
+			bFits = vexEndsNumber ( sEnd ) && !std::isinf ( fValue );
 		}
 		break;
 	case VEX_ATTR_BIGINT: uValue = sText ? uint64_t ( vexTextToInt ( sText, bFits ) ) : 0; break;

@@ -5,6 +5,7 @@
 #include "source/spawn_source.h"
 
 #include <algorithm>
+#include <cmath>
 #include <gtest/gtest.h>
 #include <iterator>
 #include <random>
@@ -80,8 +81,9 @@ struct Expected_t
 				   " ok=" + std::to_string ( bTruth ? bTrue : uValue & 1 ) + "\n";
 		m_dBad[0] += !IsWhole ( sText, INT32_MIN, UINT32_MAX );
 		m_dBad[1] += !IsWhole ( sText, INT64_MIN, INT64_MAX );
-		m_dBad[2] += !std::regex_match (
-			sText, std::regex ( " *[-+]?([0-9]+([.][0-9]*)?|[.][0-9]+)(e[0-9]+)?([.]0*)? *|[.]? *" ) );
+		m_dBad[2] += std::isinf ( float ( strtod ( s, nullptr ) ) ) ||
+					 !std::regex_match (
+						 sText, std::regex ( " *[-+]?([0-9]+([.][0-9]*)?|[.][0-9]+)(e[0-9]+)?([.]0*)? *|[.]? *" ) );
 		m_dBad[3] += !bTruth && !IsWhole ( sText, -1, 1 );
 	}
 };
