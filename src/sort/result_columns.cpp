@@ -126,8 +126,16 @@ private:
 		if ( m_tCtx.m_tQuery.m_eSort != VEX_SORT_EXPR || m_tCtx.m_tSchema.GetAttrIndex ( "@expr" ) >= 0 )
 			return true;
 		CVexColumnInfo tCol ( "@expr", VEX_ATTR_FLOAT );
-		tCol.m_pExpr = vexExprParse ( m_tCtx.m_tQuery.m_sSortBy.scstr (), m_tCtx.m_tSchema, nullptr, nullptr,
-			m_tCtx.m_sError, m_tCtx.m_pProfiler, m_tCtx.m_tQuery.m_eCollation, nullptr, &m_tCtx.m_bZonespanlist );
+		EVexAttr eType = VEX_ATTR_NONE;
+		const auto fnParse = [&] ( const CVexString & sExpr )
+		{
+			return vexExprParse ( sExpr.scstr (), m_tCtx.m_tSchema, &eType, nullptr, m_tCtx.m_sError,
+				m_tCtx.m_pProfiler, m_tCtx.m_tQuery.m_eCollation, nullptr, &m_tCtx.m_bZonespanlist );
+		};
+		tCol.m_pExpr = fnParse ( m_tCtx.m_tQuery.m_sSortBy );
+		// a value within JSON is no number by itself
+		if ( eType == VEX_ATTR_JSON_FIELD )
+			tCol.m_pExpr = fnParse ( vexFormat ( "double(%s)", m_tCtx.m_tQuery.m_sSortBy.scstr () ) );
 		if ( !tCol.m_pExpr )
 			return false;
 		tCol.m_eStage = VEX_EVAL_PRESORT;
@@ -216,11 +224,11 @@ private:
 		if ( tItem.m_eAggrFunc != VEX_AGGR_NONE && !bConcat &&
 			 ( vexIsDataPtrAttr ( tCol.m_eAttrType ) || vexIsMvaAttr ( tCol.m_eAttrType ) ) )
 			return FailNonScalar ( tItem );
-		if ( tItem.m_eAggrFunc == VEX_AGGR_AVG )
-			tCol.m_eAttrType = VEX_ATTR_FLOAT;
 		if ( tItem.m_eAggrFunc != VEX_AGGR_NONE && tCol.m_eAttrType == VEX_ATTR_JSON_FIELD )
 			return Fail ( "ambiguous attribute type '%s', use INTEGER(), BIGINT() or DOUBLE() conversion functions",
 				tItem.m_sExpr.scstr () );
+		if ( tItem.m_eAggrFunc == VEX_AGGR_AVG )
+			tCol.m_eAttrType = VEX_ATTR_FLOAT;
 		if ( uFactorFlags & VEX_FACTOR_JSON_OUT )
 			tCol.m_eAttrType = VEX_ATTR_FACTORS_JSON;
 		if ( bConcat )

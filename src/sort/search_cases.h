@@ -107,9 +107,10 @@ inline void CheckOrders ( SearchedDocuments_i & tDocuments )
 		{ VEX_SORT_ATTR_ASC, "name", "5 2 4 1 3" }, { VEX_SORT_ATTR_DESC, "price", "2 3 1 5 4" },
 		{ VEX_SORT_ATTR_ASC, "price", "5 1 3 2 4" }, { VEX_SORT_EXTENDED, "price desc", "2 3 1 5 4" },
 		{ VEX_SORT_EXTENDED, "price asc", "5 1 3 2 4" }, { VEX_SORT_EXTENDED, "gid ASC, name desc", "3 1 5 4 2" },
-		{ VEX_SORT_EXTENDED, "gid asc, price*id", "1 3 5 2 4" }, { VEX_SORT_EXTENDED, "j.kind asc", "5 2 4 1 3" },
-		{ VEX_SORT_EXTENDED, "j.n*100 desc", "2 4 1 5 3" }, { VEX_SORT_EXPR, "gid*10+price", "2 3 1 5 4" },
-		{ VEX_SORT_EXTENDED, "abs(d) desc", "5 1 2 3 4", true }, { VEX_SORT_ATTR_DESC, "d", "2 3 1 5 4", true },
+		{ VEX_SORT_EXPR, "j.n", "2 4 1 5 3" }, { VEX_SORT_EXTENDED, "gid asc, price*id", "1 3 5 2 4" },
+		{ VEX_SORT_EXTENDED, "j.kind asc", "5 2 4 1 3" }, { VEX_SORT_EXTENDED, "j.n*100 desc", "2 4 1 5 3" },
+		{ VEX_SORT_EXPR, "gid*10+price", "2 3 1 5 4" }, { VEX_SORT_EXTENDED, "abs(d) desc", "5 1 2 3 4", true },
+		{ VEX_SORT_ATTR_DESC, "d", "2 3 1 5 4", true },
 		// errors
 		{ VEX_SORT_ATTR_DESC, "cats", "order by MVA is undefined" },
 		{ VEX_SORT_EXTENDED, "price", "no sort order defined" },
@@ -186,6 +187,8 @@ inline void CheckGroups ( SearchedDocuments_i & tDocuments )
 			"can not aggregate non-scalar attribute 'to_string(gid)'" },
 		{ Grouped ( { Item ( "cats", "k" ), Item ( "k", "c", VEX_AGGR_SUM ) }, "gid", "@count desc" ), {},
 			"can not aggregate non-scalar attribute 'k'" },
+		{ Grouped ( { Item ( "j.n", "c", VEX_AGGR_AVG ) }, "gid", "@count desc" ), {},
+			"ambiguous attribute type 'j.n', use INTEGER(), BIGINT() or DOUBLE() conversion functions" },
 		{ Grouped ( { Item ( "gid+1", "c" ), Item ( "gid+2", "c" ) }, "gid", "@count desc" ), {},
 			"alias 'c' must be unique (conflicts with another alias)" } };
 	for ( const auto & tCase : dCases )
