@@ -30,6 +30,9 @@ TEST ( Build, KeepsMessagesOutOfItsFilesWhenNobodyReadsThem )
 	const std::string sHeader = tProgram.ReadText ( "i.vex" );
 	EXPECT_EQ ( "[0] ", tProgram.Index () );
 	EXPECT_EQ ( tProgram.ReadText ( "i.vex" ), sHeader );
+	std::filesystem::remove ( tProgram.Path ( "i.vex" ).cstr () );
+	tProgram.Shell ( "( sleep 0.1; " VEX_BINARY_DIR "/indexer --config x.conf i ) | true" );
+	EXPECT_EQ ( tProgram.ReadText ( "i.vex" ), sHeader );
 }
 
 TEST ( Build, TurnsAwayFromALockedIndex )

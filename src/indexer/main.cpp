@@ -185,6 +185,8 @@ static Result_t Run ( CommandLine_t & tArgs, CVexConfigParser & tParser )
 int main ( int iArgs, char ** ppArgs )
 {
 	OpenStandardStreams ();
+	vexBacktraceSetBinaryName ( ppArgs[0] );
+	SetSignalHandlers (); // the first line may find that nobody reads it
 	// in a file or a pipe, too, errors must be there when a later index crashes or the run is killed
 	setvbuf ( stdout, nullptr, _IOLBF, 0 );
 	// a caller that ignores it passes that on, and then commands end without a status
@@ -213,8 +215,6 @@ int main ( int iArgs, char ** ppArgs )
 	}
 	if ( !isatty ( fileno ( stdout ) ) )
 		g_tTool.m_bProgress = false;
-	vexBacktraceSetBinaryName ( ppArgs[0] );
-	SetSignalHandlers ();
 	vexSetDieCallback ( CleanUpOnDeath );
 
 	CVexConfigParser tParser;
