@@ -80,10 +80,11 @@ bool CVexSource_SQL::StartJoinedField ( CVexString & sError )
 	const CVexColumnInfo & tField = m_tSchema.GetField ( m_iJoinedHitField );
 	if ( !IsRanged ( tField ) )
 		return SqlQuery ( tField.m_sQuery.scstr () ) || vexFail ( sError, "%s", SqlError () );
-	const CVexString & sRange =
-		tField.m_eSrc == VEX_ATTRSRC_RANGEDQUERY ? tField.m_sQueryRange : m_tParams.m_sQueryRange;
+	const bool bMain = tField.m_eSrc == VEX_ATTRSRC_RANGEDMAINQUERY;
+	const CVexString & sRange = bMain ? m_tParams.m_sQueryRange : tField.m_sQueryRange;
+	const Range_e eRange = bMain ? Range_e::VALUES_OF_DOCUMENTS : Range_e::VALUES;
 	const CVexString sPrefix = vexFormat ( "joined field '%s' ranged query: ", tField.m_sName.cstr () );
-	return SetupRanges ( sRange, tField.m_sQuery, sPrefix.cstr (), false, sError ) &&
+	return SetupRanges ( sRange, tField.m_sQuery, sPrefix.cstr (), eRange, sError ) &&
 		   RunQueryStep ( tField.m_sQuery, sError );
 }
 

@@ -27,7 +27,7 @@ CVexString SubstituteParams (
 }
 
 bool CVexSource_SQL::SetupRanges ( const CVexString & sRangeQuery, const CVexString & sQuery, const char * sPrefix,
-	bool bDocuments, CVexString & sError )
+	Range_e eRange, CVexString & sError )
 {
 	const long iStep = long ( m_tParams.m_iRangeStep );
 	if ( iStep < 1 )
@@ -41,8 +41,19 @@ bool CVexSource_SQL::SetupRanges ( const CVexString & sRangeQuery, const CVexStr
 	if ( !FetchRange ( sRangeQuery, sPrefix, sError ) )
 		return false;
 	SqlDismissResult ();
-	if ( bDocuments && !m_tParams.m_sHookQueryRange.IsEmpty () && !RunQueryRangeHook ( sError ) )
-		return false;
+	if ( eRange == Range_e::DOCUMENTS )
+	{
+		if ( !m_tParams.m_sHookQueryRange.IsEmpty () && !RunQueryRangeHook ( sError ) )
+			return false;
+		m_uFirstDocument = m_uCurrentID;
+		m_uLastDocument = m_uMaxID;
+	}
+	else if ( eRange == Range_e::VALUES_OF_DOCUMENTS )
+	{
+		// the hook may have widened the range
+		m_uCurrentID = std::min ( m_uCurrentID, m_uFirstDocument );
+		m_uMaxID = std::max ( m_uMaxID, m_uLastDocument );
+	}
 	m_bRangeDone = false;
 	return true;
 }

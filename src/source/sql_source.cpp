@@ -74,7 +74,8 @@ bool CVexSource_SQL::IterateStart ( CVexString & sError )
 	m_bRangeDone = true;
 	if ( !m_tParams.m_sQueryRange.IsEmpty () )
 	{
-		if ( !SetupRanges ( m_tParams.m_sQueryRange, m_tParams.m_sQuery, "sql_query_range: ", true, sError ) ||
+		if ( !SetupRanges (
+				 m_tParams.m_sQueryRange, m_tParams.m_sQuery, "sql_query_range: ", Range_e::DOCUMENTS, sError ) ||
 			 !RunQueryStep ( m_tParams.m_sQuery, sError ) )
 			return false;
 	}
@@ -279,7 +280,8 @@ bool CVexSource_SQL::IterateMultivaluedStart ( int iAttr, CVexString & sError )
 		if ( bMain && m_tParams.m_sQueryRange.IsEmpty () )
 			return vexFail ( sError, "multi-valued attr '%s': empty main range query", sName );
 		const CVexString & sRangeQuery = bMain ? m_tParams.m_sQueryRange : tAttr.m_sQueryRange;
-		if ( !SetupRanges ( sRangeQuery, tAttr.m_sQuery, sPrefix.cstr (), false, sError ) ||
+		const Range_e eRange = bMain ? Range_e::VALUES_OF_DOCUMENTS : Range_e::VALUES;
+		if ( !SetupRanges ( sRangeQuery, tAttr.m_sQuery, sPrefix.cstr (), eRange, sError ) ||
 			 !RunQueryStep ( tAttr.m_sQuery, sError ) )
 			return false;
 		break;

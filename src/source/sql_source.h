@@ -103,6 +103,8 @@ private:
 	bool m_bRangeDone = true;  ///< no step is left, or the query has none
 	uint64_t m_uCurrentID = 0; ///< the start of the next step
 	uint64_t m_uMaxID = 0;
+	uint64_t m_uFirstDocument = 0; ///< the range of the main query
+	uint64_t m_uLastDocument = 0;
 
 	int m_iMultiAttr = -1; ///< whose values are read
 
@@ -118,9 +120,15 @@ private:
 	void SetAttrs ();
 	void RunPostQueries ();
 
-	/// Starts a query in steps over the range of ids that another query finds. Only documents have a hook for that
-	/// range.
-	bool SetupRanges ( const CVexString & sRangeQuery, const CVexString & sQuery, const char * sPrefix, bool bDocuments,
+	/// What a query in steps delivers. Only documents have a hook for their range.
+	enum class Range_e
+	{
+		DOCUMENTS,
+		VALUES_OF_DOCUMENTS, ///< over the range of the main query
+		VALUES
+	};
+	/// Starts a query in steps over the range of ids that another query finds.
+	bool SetupRanges ( const CVexString & sRangeQuery, const CVexString & sQuery, const char * sPrefix, Range_e eRange,
 		CVexString & sError );
 	bool FetchRange ( const CVexString & sRangeQuery, const char * sPrefix, CVexString & sError );
 	bool RunQueryRangeHook ( CVexString & sError );

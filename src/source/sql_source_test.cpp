@@ -124,6 +124,12 @@ TEST_F ( PgsqlSource, RangesEnd )
 	EXPECT_EQ ( "7 c@0.1$\n", Read ( sQueries + "hook_query_range = echo ' 5  9'\n" ) );
 	EXPECT_EQ ( "error: hook_query_range: min_id=9, max_id=5: min_id must be less than max_id\n",
 		Read ( sQueries + "hook_query_range = echo 9 5\n" ) );
+	// what belongs to the documents follows them
+	EXPECT_EQ ( "7 c@0.1$ m=\njoined 7:x@1.1\nm 7:1\n",
+		Read ( sQueries + "hook_query_range = echo 5 9\n"
+						  "sql_attr_multi = uint m from ranged-main-query; SELECT 7, 1 WHERE 7>=$start AND 7<=$end\n"
+						  "sql_joined_field = j from ranged-main-query; SELECT 7, 'x' WHERE 7>=$start AND 7<=$end\n"
+						  "sql_range_step = 9000000000000000000\n" ) );
 	Sql ( "truncate docs" );
 	EXPECT_EQ ( "", Read ( sQueries ) );
 }
