@@ -178,10 +178,12 @@ TEST ( Matching, ReadsTheQueryLanguage )
 		{ "red << fox", "1 2 3 4" },
 		{ "red NEAR/2 fox", "1 2 3 4" },
 		{ "\" * fox\" NEAR/3 dog", "4" },
+		{ "\"red blue\" NEAR/1 fox", "3" },
+		{ "\"dog cat\" << cat", "" },
 	};
 	// where stars belong to words, one that stands alone is a word itself, or too short for one
-	for ( const char * sKeys :
-		{ "", "min_infix_len = 2", "min_infix_len = 2\nmin_word_len = 2", "min_prefix_len = 2\nstopword_step = 0" } )
+	for ( const char * sKeys : { "", "min_infix_len = 2", "min_infix_len = 2\nmin_word_len = 2",
+			  "min_prefix_len = 2\nstopword_step = 0", "bigram_index = all" } )
 		CheckSearches ( sRows, "tsvpipe_field = title\ntsvpipe_field = body\n", sKeys, dCases,
 			*sKeys ? R"(,"simplify":true)" : "" );
 	const SearchCase_t dWide[] = { { "re*", "1 2 3 4 6" }, { "re", "1 2 3 4 6" } };
@@ -194,6 +196,15 @@ TEST ( Matching, FindsNoMarksAndPairs )
 	const SearchCase_t dCases[] = { { "*h1*", "2" }, { "red*fox", "" }, { "*red*", "1 3" } };
 	CheckSearches ( "1\t<h1>red</h1> fox\t1\n2\tthe h1x tag\t1\n3\tred fox\t1\n", "tsvpipe_field = title\n",
 		"html_strip = 1\nindex_zones = h1\nbigram_index = all\nmin_infix_len = 2", dCases );
+}
+
+/// Whatever the index notes behind it.
+TEST ( Matching, FindsTheLastWordOfAField )
+{
+	const SearchCase_t dCases[] = { { "cat$", "1 2" }, { "dog$", "" } };
+	for ( const char * sKeys : { "", "html_strip = 1\nindex_sp = 1", "bigram_index = all" } )
+		CheckSearches ( "1\tA dog. The cat.\t1\n2\tdog cat fox fox\t1\n", "tsvpipe_field = title\n",
+			std::string ( "stopwords = fox.txt\n" ) + sKeys, dCases );
 }
 
 TEST ( Matching, AnswersOrRefusesDeepQueries )

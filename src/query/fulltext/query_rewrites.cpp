@@ -91,6 +91,9 @@ bool IsPair ( const XQKeyword_t & tFirst, const XQKeyword_t & tSecond, const CVe
 
 void TransformBigramPhrases ( XQNode_t & tNode, const CVexIndexSettings & tSettings )
 {
+	// a pair has the place of its first word only, but these ask where the phrase ends
+	if ( tNode.GetOp () == VEX_QUERY_BEFORE || tNode.GetOp () == VEX_QUERY_NEAR || tNode.GetOp () == VEX_QUERY_NOTNEAR )
+		return;
 	for ( XQNode_t * pChild : tNode.m_dChildren )
 		TransformBigramPhrases ( *pChild, tSettings );
 	if ( tNode.GetOp () != VEX_QUERY_PHRASE || tNode.m_dWords.IsEmpty () )
