@@ -43,6 +43,12 @@ Lemmas_t GetLemmas ( const char * sText, CVexDict & tDict, const CVexIndexSettin
 	CVexString sWord = sText;
 	if ( Replace ( pWordforms, sWord, true ) )
 	{
+		// the index leaves out a replacement that is a stopword, even when it asks only for the listed forms
+		if ( tDict.GetSettings ().m_bStopwordsUnstemmed && !IsLemmaStored ( sWord, tDict ) )
+		{
+			tResult.m_bKnown = true;
+			return tResult;
+		}
 		tResult.m_bReplaced = true;
 		tResult.m_dLemmas.Add ( std::move ( sWord ) );
 		return tResult;

@@ -41,6 +41,7 @@ TEST_F ( LemmaRewrite, WordsBecomeTheirLemmas )
 {
 	m_tFolder.Write ( "leaf", "leaf" );
 	m_tFolder.Write ( "leaves", "leaves" );
+	m_tFolder.Write ( "wolf", "wolf" );
 	const std::string sLemmas = "morphology = lemmatize_en_all\n";
 	const struct
 	{
@@ -58,6 +59,8 @@ TEST_F ( LemmaRewrite, WordsBecomeTheirLemmas )
 			"( \"=cats ( leaf | leave )\" )", "=cats:1 leaf:2 leave:2" },
 		{ sLemmas + "index_exact_words = 1", "cats", "( cat | =cats )", "cat:1 =cats:1" },
 		{ sLemmas + File ( "wordforms", "forms" ), "fox dogs", "( wolf   hound )", "wolf:1 hound:2" },
+		{ sLemmas + File ( "wordforms", "forms" ) + File ( "stopwords", "wolf" ) + "stopwords_unstemmed = 1",
+			"fox dogs", "hound", "hound:2" },
 	};
 	for ( const auto & tCase : dCases )
 	{
