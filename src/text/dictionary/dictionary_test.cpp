@@ -343,7 +343,7 @@ TEST ( Wordforms, KeepWordsThatAreNoTokens )
 	tTest.m_tTokenizer.m_iMinWordLen = 4;
 	tTest.m_tTokenizer.m_sCharsetTable = "a..z, U+159";
 	tTest.m_tTokenizer.m_sExceptions = tTest.m_tFolder.Path ( "exceptions" );
-	tTest.m_tFolder.Write ( "exceptions", "AT & T => AT&T\nC++ => c-plus-plus\n" );
+	tTest.m_tFolder.Write ( "exceptions", "AT & T => AT&T\nC++ => c-plus-plus\nNew York => new york\n" );
 	tTest.m_tSettings.m_dWordforms.Add ( tTest.m_tFolder.Path ( "forms" ) );
 	const struct
 	{
@@ -355,6 +355,7 @@ TEST ( Wordforms, KeepWordsThatAreNoTokens )
 		{ "stem_cz", "~přes > nade", "~p\xc5 > nade" },
 		{ "", "bell > AT & T", "bell > AT&T" },
 		{ "", "C++ > cplus", "c-plus-plus > cplus" },
+		{ "", "bigapple > New York", "bigapple > new\x1fyork" },
 	};
 	for ( const auto & tCase : dCases )
 	{

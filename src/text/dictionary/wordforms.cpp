@@ -91,17 +91,22 @@ void CVexWordforms::Write ( CVexWriter & tWriter ) const
 		iRules += m_pMultiWordforms->GetForms ( i ).m_dForms.GetLength ();
 	tWriter.PutDword ( uint32_t ( iRules ) );
 
+	const auto fnWord = [] ( const CVexString & sWord ) { return vexExchangeChar ( sWord, ' ', VEX_BLANK_OF_WORD ); };
 	for ( int i = 0; i < m_dForms.GetLength (); i++ )
-		tWriter.PutString ( vexFormat (
-			"%s%s > %s", m_dForms[i].m_bAfterMorphology ? "~" : "", m_tFrom[i].scstr (), m_dForms[i].m_sTo.scstr () ) );
+		tWriter.PutString ( vexFormat ( "%s%s > %s", m_dForms[i].m_bAfterMorphology ? "~" : "",
+			fnWord ( m_tFrom[i] ).scstr (), fnWord ( m_dForms[i].m_sTo ).scstr () ) );
 	for ( int i = 0; m_pMultiWordforms && i < m_pMultiWordforms->GetLength (); i++ )
 		for ( const CVexMultiform & tForm : m_pMultiWordforms->GetForms ( i ).m_dForms )
 		{
 			// a rule with one source word has nothing behind the first
-			CVexString sRest = vexJoinTokens ( tForm.m_dTokens );
+			vex::Vector_T<CVexString> dRest, dTo;
+			for ( const CVexString & sToken : tForm.m_dTokens )
+				dRest.Add ( fnWord ( sToken ) );
+			for ( const CVexNormalForm & tTo : tForm.m_dNormalForm )
+				dTo.Add ( fnWord ( tTo.m_sForm ) );
 			tWriter.PutString ( vexFormat ( "%s%s %s > %s", tForm.m_bAfterMorphology ? "~" : "",
-				m_pMultiWordforms->GetFirst ( i ).scstr (), sRest.scstr (),
-				vexJoinTokens ( tForm.m_dNormalForm ).scstr () ) );
+				fnWord ( m_pMultiWordforms->GetFirst ( i ) ).scstr (), vexJoinTokens ( dRest ).scstr (),
+				vexJoinTokens ( dTo ).scstr () ) );
 		}
 }
 

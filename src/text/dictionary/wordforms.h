@@ -7,8 +7,10 @@
 #include "base/saved_file.h"
 #include "base/text_index.h"
 
+#include <algorithm>
 #include <bitset>
 #include <memory>
+#include <string>
 
 class CVexDict;
 class CVexWriter;
@@ -131,6 +133,16 @@ std::shared_ptr<CVexWordforms> vexReadWordforms ( const vex::Vector_T<CVexSavedF
 std::shared_ptr<const CVexWordforms> vexGetWordforms ( const vex::Vector_T<CVexSavedFile> & dFiles,
 	const vex::Vector_T<CVexString> * pEmbedded, const IVexTokenizer * pTokenizer, CVexDict & tDict, uint64_t uDictFNV,
 	const char * sIndex );
+
+/// In an index header blanks part the words of a rule. Those inside a word, which exceptions can make, are kept there
+/// as another byte.
+constexpr char VEX_BLANK_OF_WORD = 0x1F;
+inline CVexString vexExchangeChar ( const CVexString & sWord, char cOld, char cNew )
+{
+	std::string sResult = sWord.scstr ();
+	std::replace ( sResult.begin (), sResult.end (), cOld, cNew );
+	return sResult.c_str ();
+}
 
 /// Texts joined by blanks.
 CVexString vexJoinTokens ( const vex::Vector_T<CVexString> & dTokens );

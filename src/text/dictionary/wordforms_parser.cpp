@@ -96,9 +96,12 @@ private:
 	{
 		vexSplit ( dWords, CVexString ( sText ).cstr (), " " );
 		bool bFit = !dWords.IsEmpty ();
-		for ( const CVexString & sWord : dWords )
+		for ( CVexString & sWord : dWords )
+		{
 			bFit &=
 				!sWord.IsEmpty () && *sWord.cstr () != MAGIC_CODE_SENTENCE && sWord.Length () <= VEX_MAX_TOKEN_BYTES;
+			sWord = vexExchangeChar ( sWord, VEX_BLANK_OF_WORD, ' ' );
+		}
 		return bFit;
 	}
 
