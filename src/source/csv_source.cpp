@@ -56,9 +56,11 @@ CVexSource_BaseSV::Row_e CVexSource_CSV::SplitColumns ( CVexString & sError )
 		}
 		if ( pSpecial == pEnd )
 		{
-			if ( !ReadMore () )
-				return EndOfData ( sError );
-			continue;
+			if ( ReadMore () )
+				continue;
+			if ( bWasQuoted )
+				*GetRow () = '"'; // blanks moved over it, but such a row is not empty
+			return EndOfData ( sError );
 		}
 
 		const int64_t iAt = iScan++;

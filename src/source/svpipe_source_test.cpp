@@ -114,6 +114,8 @@ TEST ( SvpipeSource, CsvQuotesAndBackslashes )
 		ReadRows ( "csvpipe_attr_string = v\ncsvpipe_field = f\ncsvpipe_delimiter = ;", "1;a,;b\n" ) );
 	EXPECT_EQ ( "error: source 's': not all columns found (found=1, total=3, line=0, docid=0, error='Success')\n",
 		ReadRows ( "csvpipe_attr_string = v\ncsvpipe_field = f", "1,\"a,b\n2,c,d\n" ) );
+	EXPECT_EQ ( "1 a@0.1$\nerror: source 's': not all columns found (found=0, total=2, line=1, docid=1)\n",
+		ReadRows ( "csvpipe_field = f", "1,a\n\"\n" ) );
 }
 
 TEST ( SvpipeSource, NamesTextsThatAreNoNumbers )
