@@ -106,6 +106,8 @@ static void ReadBound ( const char *& sText, uint64_t & uBound )
 		return;
 	for ( uBound = 0; *sText >= '0' && *sText <= '9'; sText++ )
 		uBound = uBound * 10 + uint64_t ( *sText - '0' );
+	if ( *sText && !vexIsSpace ( *sText ) )
+		uBound = 0; // no number after all, such as "3e+15"
 }
 
 bool CVexSource_SQL::RunQueryRangeHook ( CVexString & sError )

@@ -124,6 +124,8 @@ TEST_F ( PgsqlSource, RangesEnd )
 	EXPECT_EQ ( "7 c@0.1$\n", Read ( sQueries + "hook_query_range = echo ' 5  9'\n" ) );
 	EXPECT_EQ ( "error: hook_query_range: min_id=9, max_id=5: min_id must be less than max_id\n",
 		Read ( sQueries + "hook_query_range = echo 9 5\n" ) );
+	EXPECT_EQ ( "error: hook_query_range: max_id=0: must be positive 32/64-bit unsigned integer\n",
+		Read ( sQueries + "hook_query_range = echo 5 3e+15\n" ) );
 	// what belongs to the documents follows them
 	EXPECT_EQ ( "7 c@0.1$ m=\njoined 7:x@1.1\nm 7:1\n",
 		Read ( sQueries + "hook_query_range = echo 5 9\n"
