@@ -79,16 +79,11 @@ TEST ( SearchRows, SortsAndGroupsMatches )
 	CheckReplacedColumns ( tDocuments );
 }
 
-TEST ( SearchText, FillsSeveralSortersAtOnce )
+/// Every two of the queries that one search can serve must find what they find alone. Says how often it could.
+static int CompareAtOnce ( std::vector<CVexQuery> dQueries, const std::vector<CVexQueryItem> & dItems,
+	const std::vector<const char *> & dColumns )
 {
 	IndexedDocuments_c tDocuments;
-	const CVexQueryItem tD = Item ( "price-1", "d" );
-	const CVexQueryItem tP = Item ( "SUBSTRING_INDEX(name,'-',1)", "p" );
-	std::vector<CVexQuery> dQueries = { Sorted ( VEX_SORT_RELEVANCE, "" ), Sorted ( VEX_SORT_EXTENDED, "id desc" ),
-		Sorted ( VEX_SORT_ATTR_DESC, "d" ), Sorted ( VEX_SORT_EXTENDED, "name desc" ),
-		Sorted ( VEX_SORT_EXTENDED, "abs(d) desc" ), Grouped ( {}, "gid", "@groupby asc" ),
-		Grouped ( {}, "p", "@count desc, id asc" ), Grouped ( {}, "cats", "@groupby asc" ),
-		Grouped ( {}, "gid", "@count desc", 2 ), Grouped ( {}, "j.tags", "@groupby asc" ) };
 	int iTogether = 0;
 	for ( const char * sText : { "", "a" } )
 	{
@@ -96,22 +91,43 @@ TEST ( SearchText, FillsSeveralSortersAtOnce )
 		{
 			tQuery.m_sQuery = sText;
 			tQuery.m_dItems.Reset ();
-			tQuery.m_dItems.Add ( tD );
-			tQuery.m_dItems.Add ( tP );
+			for ( const CVexQueryItem & tItem : dItems )
+				tQuery.m_dItems.Add ( tItem );
 		}
 		for ( size_t i = 0; i < dQueries.size (); i++ )
 			for ( size_t j = 0; j < dQueries.size (); j++ )
 			{
 				const std::vector<std::string> dFound =
-					tDocuments.SearchAtOnce ( { dQueries[i], dQueries[j] }, { "d", "p" } );
+					tDocuments.SearchAtOnce ( { dQueries[i], dQueries[j] }, dColumns );
 				if ( dFound.empty () )
 					continue;
 				iTogether++;
-				EXPECT_EQ ( tDocuments.Search ( dQueries[i], { "d", "p" } ), dFound[0] ) << sText << i << ' ' << j;
-				EXPECT_EQ ( tDocuments.Search ( dQueries[j], { "d", "p" } ), dFound[1] ) << sText << i << ' ' << j;
+				EXPECT_EQ ( tDocuments.Search ( dQueries[i], dColumns ), dFound[0] ) << sText << i << ' ' << j;
+				EXPECT_EQ ( tDocuments.Search ( dQueries[j], dColumns ), dFound[1] ) << sText << i << ' ' << j;
 			}
 	}
-	EXPECT_LT ( 50, iTogether );
+	return iTogether;
+}
+
+TEST ( SearchText, FillsSeveralSortersAtOnce )
+{
+	EXPECT_LT (
+		50, CompareAtOnce (
+				{ Sorted ( VEX_SORT_RELEVANCE, "" ), Sorted ( VEX_SORT_EXTENDED, "id desc" ),
+					Sorted ( VEX_SORT_ATTR_DESC, "d" ), Sorted ( VEX_SORT_EXTENDED, "name desc" ),
+					Sorted ( VEX_SORT_EXTENDED, "abs(d) desc" ), Sorted ( VEX_SORT_EXPR, "gid*10+price" ),
+					Grouped ( {}, "gid", "@groupby asc" ), Grouped ( {}, "p", "@count desc, id asc" ),
+					Grouped ( {}, "cats", "@groupby asc" ), Grouped ( {}, "gid", "@count desc", 2 ),
+					Grouped ( {}, "j.tags", "@groupby asc" ), Grouped ( {}, "gid", "@distinct desc", 1, "name" ) },
+				{ Item ( "price-1", "d" ), Item ( "SUBSTRING_INDEX(name,'-',1)", "p" ) }, { "d", "p" } ) );
+	// columns that are computed from groups
+	EXPECT_LT ( 10, CompareAtOnce ( { Grouped ( {}, "gid", "@groupby asc" ), Grouped ( {}, "gid", "b desc" ),
+										Grouped ( {}, "gid", "s*3 desc" ),
+										Grouped ( {}, "cats", "to_string(s) desc, @groupby asc" ),
+										Grouped ( {}, "gid", "s*j.n desc, s*2 asc", 2 ), Grouped ( {}, "gid", "t asc" ),
+										Grouped ( {}, nullptr, "@groupby asc" ) },
+						{ Item ( "id", "s", VEX_AGGR_SUM ), Item ( "s*j.n", "b" ), Item ( "to_string(s)", "t" ) },
+						{ "s", "b", "t" } ) );
 }
 
 TEST ( SearchText, HandsRankingFactorsToPlugins )

@@ -54,12 +54,13 @@ public:
 	bool IsGroupby () const override { return true; }
 	bool CanMulti () const override
 	{
-		return m_tGroup.m_pGrouper->CanMulti () && !m_tState.UsesStringKeys () && !m_tGroupState.UsesStringKeys ();
+		return m_tGroup.m_pGrouper->CanMulti () && !m_tState.UsesStringKeys () && !m_bOwnGroupKeys;
 	}
 	int GetLength () const override { return std::min ( m_iUsed, m_iMaxMatches ); }
 
 	void SetGroupState ( const CVexMatchComparatorState & tState ) override
 	{
+		m_bOwnGroupKeys = tState.UsesStringKeys ();
 		// keys that need more than a column have one by now
 		m_tGroupState.m_fnStrCmp = tState.m_fnStrCmp;
 		m_tGroupState.m_uAttrDesc = tState.m_uAttrDesc;
@@ -208,6 +209,7 @@ private:
 	int m_iMaxMatches;
 	CVexRefcountedPtr<const IVexMatchComparator> m_pMatchComp;
 	CVexMatchComparatorState m_tGroupState;
+	bool m_bOwnGroupKeys = false; ///< the order of groups has columns that other sorters lack
 	CVexUniqounter m_tDistinct;
 	bool m_bSortByDistinct = false;
 	bool m_bSortByFinal = false; ///< the order of groups reads columns that change with the final form

@@ -237,6 +237,8 @@ private:
 		case VEX_SORT_EXPR:
 			m_tMatchState.m_eKeypart[0] = VEX_KEYPART_INT;
 			m_tMatchState.m_tLocator[0] = m_pSchema->GetAttr ( "@expr" )->m_tLocator;
+			// like other computed keys it needs a search of its own: no other sorter has the column
+			m_tMatchState.m_tSubKeys[0] = JsonKey_t ( "@expr", 5 );
 			m_tMatchState.m_eKeypart[1] = VEX_KEYPART_ID;
 			m_tMatchState.m_uAttrDesc = 1;
 			m_eMatchFunc = FUNC_EXPR;
