@@ -166,8 +166,8 @@ bool ExtAndWords_c::MergeHits ( uint64_t uDocid, int & iHits )
 			Word_t & tWord = m_dWords[i];
 			if ( tWord.m_iHit == tWord.m_dHits.GetLength () )
 				continue;
-			const uint64_t uPlace =
-				uint64_t ( tWord.m_dHits[tWord.m_iHit] ) << 16 | uint16_t ( tWord.m_pTerm->m_iAtomPos );
+			const uint64_t uPlace = uint64_t ( tWord.m_dHits[tWord.m_iHit] & ~HitPos::END_FLAG ) << 16 |
+									uint16_t ( tWord.m_pTerm->m_iAtomPos );
 			if ( uPlace < uFirst )
 			{
 				uFirst = uPlace;

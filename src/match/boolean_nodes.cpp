@@ -1,5 +1,6 @@
 #include "match/boolean_nodes.h"
 
+#include "match/operand_reader.h"
 #include "match/posting_reader.h"
 
 ExtTwofer_c::ExtTwofer_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup )
@@ -71,9 +72,9 @@ static bool IsBefore ( const ExtHit_t & tLeft, const ExtHit_t & tRight )
 {
 	if ( tLeft.m_uDocid != tRight.m_uDocid )
 		return tLeft.m_uDocid < tRight.m_uDocid;
-	if ( tLeft.m_uHitpos != tRight.m_uHitpos )
-		return tLeft.m_uHitpos < tRight.m_uHitpos;
-	return tLeft.m_uQuerypos <= tRight.m_uQuerypos;
+	const uint32_t uLeft = HitWithField ( tLeft );
+	const uint32_t uRight = HitWithField ( tRight );
+	return uLeft != uRight ? uLeft < uRight : tLeft.m_uQuerypos <= tRight.m_uQuerypos;
 }
 
 const ExtHit_t * ExtTwofer_c::MergeHits ( const ExtDoc_t * pLeftDocs, const ExtDoc_t * pRightDocs )

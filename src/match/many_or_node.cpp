@@ -1,6 +1,7 @@
 #include "match/many_or_node.h"
 
 #include "base/checksum.h"
+#include "match/operand_reader.h"
 
 #include <algorithm>
 
@@ -91,7 +92,10 @@ void ExtManyOr_c::FindHits ( int iDoc )
 				m_dFound.push_back ( *pHit );
 	std::stable_sort ( m_dFound.begin (), m_dFound.end (),
 		[] ( const ExtHit_t & a, const ExtHit_t & b )
-		{ return a.m_uHitpos != b.m_uHitpos ? a.m_uHitpos < b.m_uHitpos : a.m_uQuerypos < b.m_uQuerypos; } );
+		{
+			return HitWithField ( a ) != HitWithField ( b ) ? HitWithField ( a ) < HitWithField ( b )
+															: a.m_uQuerypos < b.m_uQuerypos;
+		} );
 }
 
 const ExtHit_t * ExtManyOr_c::GetHitsChunk ( const ExtDoc_t * pDocs )

@@ -13,7 +13,8 @@ struct ExtPayloadEntry_t
 
 	bool operator<( const ExtPayloadEntry_t & rhs ) const
 	{
-		return m_uDocid != rhs.m_uDocid ? m_uDocid < rhs.m_uDocid : m_uHitpos < rhs.m_uHitpos;
+		return m_uDocid != rhs.m_uDocid ? m_uDocid < rhs.m_uDocid
+										: ( m_uHitpos & ~HitPos::END_FLAG ) < ( rhs.m_uHitpos & ~HitPos::END_FLAG );
 	}
 };
 

@@ -57,7 +57,10 @@ void ExtNWayT::Reset ( const IVexQwordSetup & tSetup )
 const vex::Vector_T<ExtHit_t> & ExtNWayT::ReadHits ()
 {
 	const auto fnIsLess = [] ( const ExtHit_t & a, const ExtHit_t & b )
-	{ return a.m_uHitpos != b.m_uHitpos ? a.m_uHitpos < b.m_uHitpos : a.m_uQuerypos > b.m_uQuerypos; };
+	{
+		return HitWithField ( a ) != HitWithField ( b ) ? HitWithField ( a ) < HitWithField ( b )
+														: a.m_uQuerypos > b.m_uQuerypos;
+	};
 
 	m_dDocHits.Resize ( 0 );
 	bool bSorted = true;

@@ -37,8 +37,9 @@ bool ExtAndZonespan_c::FindNext ()
 		const ExtHit_t * pRight = tRight.GetHit ();
 		if ( !pLeft || !pRight )
 			break;
-		const bool bLeft = pLeft->m_uHitpos != pRight->m_uHitpos ? pLeft->m_uHitpos < pRight->m_uHitpos
-																 : pLeft->m_uQuerypos <= pRight->m_uQuerypos;
+		const uint32_t uLeft = HitWithField ( *pLeft );
+		const uint32_t uRight = HitWithField ( *pRight );
+		const bool bLeft = uLeft != uRight ? uLeft < uRight : pLeft->m_uQuerypos <= pRight->m_uQuerypos;
 		if ( IsSameZonespan ( *pLeft, *pRight ) )
 			m_dFound.Add ( bLeft ? *pLeft : *pRight );
 		( bLeft ? tLeft : tRight ).NextHit ();

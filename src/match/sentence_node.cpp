@@ -20,7 +20,7 @@ void ExtUnit_c::Reset ( const IVexQwordSetup & tSetup )
 
 static void SkipHitsTo ( OperandReader_c & tOperand, uint32_t uLast )
 {
-	while ( tOperand.GetHit () && tOperand.GetHit ()->m_uHitpos <= uLast )
+	while ( tOperand.GetHit () && HitWithField ( *tOperand.GetHit () ) <= uLast )
 		tOperand.NextHit ();
 }
 
@@ -34,14 +34,14 @@ void ExtUnit_c::FilterHits ( bool bBorders )
 		if ( !bBorders )
 			return NO_BORDER;
 		SkipHitsTo ( m_tBorders, uBehind );
-		return m_tBorders.GetHit () ? m_tBorders.GetHit ()->m_uHitpos : NO_BORDER;
+		return m_tBorders.GetHit () ? HitWithField ( *m_tBorders.GetHit () ) : NO_BORDER;
 	};
 
 	while ( tFirst.GetHit () && tSecond.GetHit () )
 	{
 		// both must stand before the next border
-		const uint32_t uFirst = tFirst.GetHit ()->m_uHitpos;
-		const uint32_t uSecond = tSecond.GetHit ()->m_uHitpos;
+		const uint32_t uFirst = HitWithField ( *tFirst.GetHit () );
+		const uint32_t uSecond = HitWithField ( *tSecond.GetHit () );
 		uint64_t uEnd = fnNextBorder ( std::min ( uFirst, uSecond ) );
 		if ( uEnd < std::max ( uFirst, uSecond ) )
 		{
@@ -55,11 +55,11 @@ void ExtUnit_c::FilterHits ( bool bBorders )
 		{
 			const ExtHit_t * pFirst = tFirst.GetHit ();
 			const ExtHit_t * pSecond = tSecond.GetHit ();
-			const bool bFirst = pFirst && pFirst->m_uHitpos < uEnd;
-			const bool bSecond = pSecond && pSecond->m_uHitpos < uEnd;
+			const bool bFirst = pFirst && HitWithField ( *pFirst ) < uEnd;
+			const bool bSecond = pSecond && HitWithField ( *pSecond ) < uEnd;
 			if ( !bFirst && !bSecond )
 				break;
-			const bool bTakeSecond = !bFirst || ( bSecond && pSecond->m_uHitpos <= pFirst->m_uHitpos );
+			const bool bTakeSecond = !bFirst || ( bSecond && HitWithField ( *pSecond ) <= HitWithField ( *pFirst ) );
 			m_dFound.Add ( bTakeSecond ? *pSecond : *pFirst );
 			( bTakeSecond ? tSecond : tFirst ).NextHit ();
 		}

@@ -81,6 +81,20 @@ TEST ( Matching, KeepsToPartsOfMarkup )
 	CheckSearches ( sRows, "tsvpipe_field = title\n", sKeys, dSpans, R"(,"select":"zonespanlist() as z")" );
 }
 
+// All hits of the last word have a mark, and so have signs behind it. Of a word that comes again there only the last
+// has.
+TEST ( Matching, OrdersTheLastWordsOfAFieldByTheirPlaces )
+{
+	const SearchCase_t dCases[] = {
+		{ "this SENTENCE test", "1" },
+		{ "\"row a-row-row\"", "2" },
+		{ "row << a-row-row", "2" },
+		{ "(row | cat) NEAR/1 a-row-row", "2" },
+	};
+	CheckSearches ( "1\tIs this a test?!\t1\n2\tthe row a-row-row\t1\n", "tsvpipe_field = title\n",
+		"html_strip = 1\nindex_sp = 1\nblend_chars = -", dCases );
+}
+
 TEST ( Matching, DoesWithoutPlacesWhereTheIndexHasNone )
 {
 	const SearchCase_t dCases[] = {
