@@ -194,6 +194,7 @@ TEST ( Matching, ReadsTheQueryLanguage )
 		{ "\" * fox\" NEAR/3 dog", "4" },
 		{ "\"red blue\" NEAR/1 fox", "3" },
 		{ "\"dog cat\" << cat", "" },
+		{ "@title[1] \"red fox\"", "" },
 	};
 	// where stars belong to words, one that stands alone is a word itself, or too short for one
 	for ( const char * sKeys : { "", "min_infix_len = 2", "min_infix_len = 2\nmin_word_len = 2",

@@ -91,12 +91,12 @@ bool IsPair ( const XQKeyword_t & tFirst, const XQKeyword_t & tSecond, const CVe
 
 void TransformBigramPhrases ( XQNode_t & tNode, const CVexIndexSettings & tSettings )
 {
-	// a pair has the place of its first word only, but these ask where the phrase ends
+	// a pair has the place of its first word only, but these ask where the phrase ends, and so does a limit of places
 	if ( tNode.GetOp () == VEX_QUERY_BEFORE || tNode.GetOp () == VEX_QUERY_NEAR || tNode.GetOp () == VEX_QUERY_NOTNEAR )
 		return;
 	for ( XQNode_t * pChild : tNode.m_dChildren )
 		TransformBigramPhrases ( *pChild, tSettings );
-	if ( tNode.GetOp () != VEX_QUERY_PHRASE || tNode.m_dWords.IsEmpty () )
+	if ( tNode.GetOp () != VEX_QUERY_PHRASE || tNode.m_dWords.IsEmpty () || tNode.m_dSpec.m_iFieldMaxPos )
 		return;
 
 	// a word that ends one pair and begins none needs no place of its own
