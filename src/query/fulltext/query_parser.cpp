@@ -184,7 +184,7 @@ XQNode_t * XQParser_t::SetExact ( XQNode_t * pNode )
 {
 	if ( pNode )
 		for ( XQKeyword_t & tWord : pNode->m_dWords )
-			if ( !tWord.m_sWord.IsEmpty () )
+			if ( !tWord.m_sWord.IsEmpty () && !tWord.m_sWord.Begins ( "=" ) )
 				tWord.m_sWord = vexFormat ( "=%s", tWord.m_sWord.cstr () );
 	return pNode;
 }

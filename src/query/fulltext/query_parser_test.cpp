@@ -36,6 +36,7 @@ TEST ( FulltextQuery, BuildsTrees )
 		{ "@!(title,tags) a", "( @body: a )" },
 		{ "@@relaxed @nosuch a | @title b", "( @title: b )" },
 		{ "\"a b\"~3 \"a b\"/2 \"a b\"/0.7 =\"a b\"", "( \"a b\"~3   \"a b\"/2   \"a b\"/70   \"=a =b\" )" },
+		{ "=\"a =b\"", "\"=a =b\"" },
 		{ "\"a the\"", "a" },
 		{ "maybe near", "( maybe   near )" },
 		{ "=a", "=a" },
