@@ -8,6 +8,8 @@
 #include <cerrno>
 #include <cinttypes>
 #include <cstdio>
+#include <cstdlib>
+#include <memory>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -37,7 +39,9 @@ bool CVexStopwordBuilderDict::Save ( const char * sOutput, int iTop, bool bFreqs
 	// A list that people use stays until the new one is complete; but a pipe or a terminal can only be written.
 	struct stat tStat;
 	const bool bReplace = stat ( sOutput, &tStat ) || S_ISREG ( tStat.st_mode );
-	const CVexString sWritten = vexFormat ( bReplace ? "%s.tmpnew" : "%s", sOutput );
+	const std::unique_ptr<char, void ( * ) ( void * )> pLinked ( realpath ( sOutput, nullptr ), free );
+	const CVexString sTarget ( bReplace && pLinked ? pLinked.get () : sOutput ); // else a link would be replaced
+	const CVexString sWritten = vexFormat ( bReplace ? "%s.tmpnew" : "%s", sTarget.cstr () );
 	if ( bReplace )
 		vexAddLeftover ( sWritten );
 	FILE * fp = fopen ( sWritten.cstr (), "w+" );
@@ -49,7 +53,7 @@ bool CVexStopwordBuilderDict::Save ( const char * sOutput, int iTop, bool bFreqs
 	if ( fp && fclose ( fp ) )
 		bWritten = false;
 	if ( bWritten && bReplace )
-		bWritten = !vex::rename ( sWritten.cstr (), sOutput );
+		bWritten = !vex::rename ( sWritten.cstr (), sTarget.cstr () );
 	if ( !bWritten )
 		sError = strerrorm ( errno );
 	if ( bReplace && !bWritten )

@@ -28,6 +28,16 @@ TEST ( Stopwords, KeepsTheOldListWhenNoSourceCanBeRead )
 		tProgram.Index ( "i --buildstops /dev/full 5" ) );
 }
 
+TEST ( Stopwords, WritesThroughALink )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "1\ta\n" );
+	tProgram.Configure ( "tsvpipe_field = f" );
+	tProgram.Shell ( "mkdir lists && echo old >lists/out && ln -s lists/out out" );
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "--buildstops out 5 i" ) );
+	EXPECT_EQ ( "a\n", tProgram.ReadText ( "lists/out" ) );
+}
+
 TEST ( Stopwords, HidesNoWordsThatAreNamedLikeMarks )
 {
 	TestProgram_c tProgram;
