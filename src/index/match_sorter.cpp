@@ -39,6 +39,8 @@ int64_t CVexMatchComparatorState::ConvertKey ( const CVexMatch & tMatch, int iKe
 {
 	if ( m_eKeypart[iKey] == VEX_KEYPART_FLOAT )
 		return vexFloatToInt64 ( GetFloatKey ( tMatch, iKey ) );
+	if ( m_eKeypart[iKey] == VEX_KEYPART_NONE )
+		return 0;
 	const uint8_t * pPacked = reinterpret_cast<const uint8_t *> ( GetKey ( tMatch, iKey ) );
 	if ( !pPacked )
 		return 0;

@@ -16,8 +16,9 @@ enum EVexSortKeyPart : int
 	VEX_KEYPART_WEIGHT = 1,
 	VEX_KEYPART_INT = 2,
 	VEX_KEYPART_FLOAT = 3,
-	VEX_KEYPART_STRING = 4,	  ///< the address of a string in the index's pool
-	VEX_KEYPART_STRINGPTR = 5 ///< a packed string of the match's own
+	VEX_KEYPART_STRING = 4,	   ///< the address of a string in the index's pool
+	VEX_KEYPART_STRINGPTR = 5, ///< a packed string of the match's own
+	VEX_KEYPART_NONE = 6	   ///< all matches are equal
 };
 
 /// What the texts given to a collation are.

@@ -136,7 +136,12 @@ TEST ( LiveSearch, ComputesFromSumsAndJsonOverAllParts )
 	}
 	tRequests.Do ( "live", "search",
 		R"("select":"sum(gid) as s, s*j.f as b","group":"tag","group_sort":"b asc","max_matches":2)" );
-	const std::string sAnswer = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) ).back ();
+	// within a group all are equal in that
+	tRequests.Do ( "live", "search",
+		R"("select":"sum(gid) as s, s*j.f as b","group":"tag","sort":"b desc, id desc","group_sort":"id asc")" );
+	const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) );
+	EXPECT_NE ( std::string::npos, dAnswers.back ().find ( R"("matches":[{"id":3,)" ) ) << dAnswers.back ();
+	const std::string & sAnswer = dAnswers[dAnswers.size () - 2];
 	const size_t uSecond = sAnswer.find ( R"("id":1,)" );
 	EXPECT_LT ( sAnswer.find ( R"("id":5,)" ), uSecond ) << sAnswer;
 	EXPECT_NE ( std::string::npos, sAnswer.find ( R"("s":2,"b":18,)" ) ) << sAnswer;

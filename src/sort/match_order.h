@@ -80,6 +80,7 @@ public:
 		const int iCmp = tState.CmpStrings ( a, b, iKey );
 		return iCmp == 0 ? 0 : ( iCmp > 0 ) == bDesc ? 1 : -1;
 	}
+	case VEX_KEYPART_NONE: return 0;
 	}
 	return 0;
 }

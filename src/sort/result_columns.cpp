@@ -285,7 +285,7 @@ bool vexAddResultColumns ( ResultColumnsContext_t & tCtx )
 	return Columns_c ( tCtx ).Run ();
 }
 
-void PullDependenciesToPresort ( CVexRsetSchema & tSchema, const vex::Vector_T<int> & dColumns )
+void PullDependenciesToPresort ( CVexRsetSchema & tSchema, const vex::Vector_T<int> & dColumns, bool bOfGroups )
 {
 	for ( int iColumn : dColumns )
 	{
@@ -295,10 +295,9 @@ void PullDependenciesToPresort ( CVexRsetSchema & tSchema, const vex::Vector_T<i
 		if ( const auto & pExpr = tSchema.GetAttr ( iColumn ).m_pExpr )
 			dNeeded = GetDependencies ( tSchema, *pExpr );
 		dNeeded.Add ( iColumn );
-		// the sorter computes from whole groups what reads aggregates, but not what else that reads
 		for ( int iNeeded : dNeeded )
 			if ( tSchema.GetAttr ( iNeeded ).m_eStage == VEX_EVAL_FINAL &&
-				 !vexIsComputedFromAggregates ( tSchema, iNeeded ) )
+				 !( bOfGroups && vexIsComputedFromAggregates ( tSchema, iNeeded ) ) )
 				SetStage ( tSchema, iNeeded, VEX_EVAL_PRESORT );
 	}
 }

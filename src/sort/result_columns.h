@@ -42,5 +42,6 @@ struct ResultColumnsContext_t
 /// One of the columns that only groups have.
 bool vexIsGroupbyMagic ( const CVexString & sExpr );
 
-/// Has columns computed before matches are sorted, with all that they read.
-void PullDependenciesToPresort ( CVexRsetSchema & tSchema, const vex::Vector_T<int> & dColumns );
+/// Has columns computed before matches are sorted, with all that they read. An order of groups leaves those to the
+/// sorter that are computed from whole groups.
+void PullDependenciesToPresort ( CVexRsetSchema & tSchema, const vex::Vector_T<int> & dColumns, bool bOfGroups );

@@ -157,6 +157,8 @@ inline void CheckGroups ( SearchedDocuments_i & tDocuments )
 		{ Grouped ( { Item ( "id", "s", VEX_AGGR_SUM ) }, "gid", "s*2 asc" ), { "s" }, "2:6 1:9" },
 		{ Grouped ( { Item ( "id", "s", VEX_AGGR_SUM ), Item ( "to_string(s)", "t" ) }, "gid", "t desc", 2 ), { "t" },
 			"1:9 3:9 2:6 4:6" },
+		{ Grouped ( { Item ( "id", "s", VEX_AGGR_SUM ), Item ( "s*2", "b" ) }, "b", "@groupby asc" ), { "@groupby" },
+			"1:2 2:4 3:6 4:8 5:10" },
 		{ Grouped ( {}, "cats", "@groupby asc" ), { "@groupby", "@count" }, "1:3:2 1:7:3 5:9:1" },
 		{ Grouped ( {}, "cats", "@groupby asc", 2 ), { "@groupby", "@count" }, "1:3:2 4:3:2 1:7:3 2:7:3 5:9:1" },
 		{ Grouped ( {}, "j.tags", "@groupby asc" ), { "@groupby", "@count" },

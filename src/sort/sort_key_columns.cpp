@@ -115,7 +115,7 @@ bool vexIsSortStringInternal ( const char * sColumn )
 	return std::string_view ( sColumn ).starts_with ( SORT_COLUMN_PREFIX );
 }
 
-void SetupSortRemap ( CVexRsetSchema & tSchema, CVexMatchComparatorState & tState )
+void SetupSortRemap ( CVexRsetSchema & tSchema, CVexMatchComparatorState & tState, bool bOfGroups )
 {
 	for ( int i = 0; i < CVexMatchComparatorState::MAX_ATTRS; i++ )
 	{
@@ -142,8 +142,7 @@ void SetupSortRemap ( CVexRsetSchema & tSchema, CVexMatchComparatorState & tStat
 			{
 				tCol.m_eAttrType = tState.m_tSubType[i];
 				tCol.m_pExpr = tState.m_tSubExpr[i];
-				// the sorter of groups computes it
-				if ( vexReadsAggregates ( tSchema, *tCol.m_pExpr, iColumn ) )
+				if ( bOfGroups && vexReadsAggregates ( tSchema, *tCol.m_pExpr, iColumn ) )
 					tCol.m_eStage = VEX_EVAL_FINAL;
 			}
 			else

@@ -8,8 +8,9 @@
 
 bool vexIsSortStringInternal ( const char * sColumn );
 
-/// Gives each key of the order that needs it a column that is computed before sorting.
-void SetupSortRemap ( CVexRsetSchema & tSchema, CVexMatchComparatorState & tState );
+/// Gives each key of the order that needs it a column that is computed before sorting, or by the sorter when groups are
+/// ordered by what is computed from them.
+void SetupSortRemap ( CVexRsetSchema & tSchema, CVexMatchComparatorState & tState, bool bOfGroups );
 
 struct VexStringSorterRemap_t
 {

@@ -248,14 +248,37 @@ private:
 		default: return Fail ( "unknown sorting mode %d", m_tQuery.m_eSort );
 		}
 
-		SetupSortColumns ( m_tMatchState );
+		const bool bWithinGroups = m_bGroups && !m_bPlainHead;
+		if ( bWithinGroups )
+			DropKeysOfGroups ();
+		SetupSortColumns ( m_tMatchState, bWithinGroups );
 		for ( EVexSortKeyPart eKey : m_tMatchState.m_eKeypart )
 			m_bUsesAttrs |= eKey >= VEX_KEYPART_INT;
 		return true;
 	}
 
+	/// All matches of a group are equal in what is computed from the whole of it.
+	void DropKeysOfGroups ()
+	{
+		for ( int i = 0; i < CVexMatchComparatorState::MAX_ATTRS; i++ )
+		{
+			const bool bOfGroup =
+				m_tMatchState.m_dIsExpr[i]
+					? vexReadsAggregates ( *m_pSchema, *m_tMatchState.m_tSubExpr[i], m_pSchema->GetAttrsCount () )
+					: m_tMatchState.m_dAttrs[i] >= 0 &&
+						  vexIsComputedFromAggregates ( *m_pSchema, m_tMatchState.m_dAttrs[i] );
+			if ( !bOfGroup )
+				continue;
+			m_tMatchState.m_eKeypart[i] = VEX_KEYPART_NONE;
+			m_tMatchState.m_dAttrs[i] = -1;
+			m_tMatchState.m_tSubKeys[i] = {};
+			m_tMatchState.m_tSubExpr[i] = nullptr;
+			m_tMatchState.m_dIsExpr[i] = false;
+		}
+	}
+
 	/// Has everything that an order reads computed before matches are sorted.
-	void SetupSortColumns ( CVexMatchComparatorState & tState )
+	void SetupSortColumns ( CVexMatchComparatorState & tState, bool bOfGroups )
 	{
 		vex::Vector_T<int> dColumns;
 		for ( int i = 0; i < CVexMatchComparatorState::MAX_ATTRS; i++ )
@@ -268,8 +291,8 @@ private:
 			if ( tState.m_tSubExpr[i] )
 				tState.m_tSubExpr[i]->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
 		}
-		PullDependenciesToPresort ( *m_pSchema, dColumns );
-		SetupSortRemap ( *m_pSchema, tState );
+		PullDependenciesToPresort ( *m_pSchema, dColumns, bOfGroups );
+		SetupSortRemap ( *m_pSchema, tState, bOfGroups );
 	}
 
 	void AddExtra ( int iAttr )
@@ -291,8 +314,8 @@ private:
 			m_dGroupColumns.Add ( m_pSchema->GetAttrIndex ( m_tQuery.m_sGroupDistinct.cstr () ) );
 		for ( int iColumn : m_dGroupColumns )
 			AddExtra ( iColumn );
-		PullDependenciesToPresort ( *m_pSchema, m_dGroupColumns );
-		SetupSortColumns ( m_tGroupState );
+		PullDependenciesToPresort ( *m_pSchema, m_dGroupColumns, false );
+		SetupSortColumns ( m_tGroupState, true );
 		return SetupHaving ();
 	}
 
