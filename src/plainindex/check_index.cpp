@@ -94,7 +94,8 @@ void IndexCheck_c::OpenFiles ()
 		return;
 	m_tReport.Print ( "checking rows..." );
 	Open ( m_tRows, "vxa", "attributes" );
-	Open ( m_tStrings, "vxs", "strings" );
+	if ( m_tIndex.m_uVersion >= 17 )
+		Open ( m_tStrings, "vxs", "strings" );
 	Open ( m_tMva, "vxm", "MVA" );
 }
 
@@ -274,9 +275,11 @@ int IndexCheck_c::Run ()
 	if ( HasRows () )
 	{
 		CheckRows ();
-		CheckBlocks ();
+		if ( m_tIndex.m_uVersion >= 20 )
+			CheckBlocks ();
 	}
-	CheckKillList ();
+	if ( m_tIndex.m_uVersion >= 10 )
+		CheckKillList ();
 	m_tReport.Summary ( vexMicroTimer () - iStart );
 	return int ( std::min<int64_t> ( m_tReport.GetFails (), 255 ) );
 }

@@ -1,13 +1,9 @@
 // Headers of every format, made by hand: the engine writes only the newest one.
 
-#include "plainindex/plain_index.h"
-
-#include "base/test_folder.h"
 #include "plainindex/build_fixture.h"
+
 #include "text/dictionary/dictionary.h"
 #include "text/tokenizer.h"
-
-#include <gtest/gtest.h>
 
 namespace
 {
@@ -45,7 +41,7 @@ public:
 	Bytes_c & FileRecord () { return Raw<int64_t> ( 0 ).Raw<int64_t> ( 0 ).Raw<int64_t> ( 0 ).Dword ( 0 ); }
 };
 
-constexpr int64_t DICT_END = 8;
+constexpr int64_t DICT_END = 7;
 
 std::string MakeHeader ( uint32_t v )
 {
@@ -156,16 +152,27 @@ void WriteFiles ( const TestFolder_c & tFolder, uint32_t v )
 	tFolder.Write ( "t.vxa", tRows.m_sBytes );
 
 	Bytes_c tDict;
-	tDict.m_sBytes = std::string ( "\1\5\1\2\3\0\x9\0", DICT_END );
+	tDict.m_sBytes = std::string ( "\1\5\1\2\3\0\x9", DICT_END );
 	tDict.Raw<uint64_t> ( 5 );
 	if ( v > 10 )
 		tDict.Raw<int64_t> ( 1 );
 	else
 		tDict.Dword ( 1 );
 	tFolder.Write ( "t.vxi", tDict.m_sBytes );
-	tFolder.Write ( "t.vxd", std::string ( 10, '\0' ) );
-	for ( const char * sName : { "t.vxp", "t.vxe", "t.vxm", "t.vxk", "t.vxs" } )
-		tFolder.Write ( sName, "" );
+
+	// the word is once in the first document, twice in the second
+	const auto fnWrite = [&] ( const char * sName, uint32_t uSince, const std::string & sBytes )
+	{
+		if ( v >= uSince )
+			tFolder.Write ( sName, sBytes );
+	};
+	const bool bInline = v >= 19;
+	fnWrite ( "t.vxd", 2, std::string ( bInline ? "\1\1\1\1\0\2\2\1\1\0" : "\1\1\1\1\1\2\2\1\2\0", 10 ) );
+	fnWrite ( "t.vxp", 3, std::string ( bInline ? "\1\1\1\0" : "\1\1\0\1\1\0", bInline ? 4 : 6 ) );
+	fnWrite ( "t.vxm", 4, "" );
+	fnWrite ( "t.vxk", 10, "" );
+	fnWrite ( "t.vxs", 17, std::string ( 1, '\0' ) );
+	fnWrite ( "t.vxe", 31, "\1" );
 }
 
 /// dict=crc is deprecated, and says so at every load.
@@ -238,6 +245,23 @@ TEST_F ( PlainIndexLoad, ReadsEveryFormat )
 		ASSERT_TRUE ( tIndex.m_tWordlist.GetWord ( tIndex.m_tWordlist.AcquireDict ( pCheckpoint ), 5, tEntry ) );
 		EXPECT_EQ ( 3, tEntry.m_iHits );
 		EXPECT_EQ ( 9, tEntry.m_iDoclistHint );
+	}
+}
+
+// Older formats lack files and the block index.
+TEST_F ( PlainIndexLoad, FindsSoundIndexesOfEveryFormatSound )
+{
+	for ( uint32_t v = 4; v <= 43; v++ )
+	{
+		TestFolder_c tFolder;
+		WriteFiles ( tFolder, v );
+		LoadedIndex_t tIndex ( tFolder );
+		tIndex.SetDebugCheck ();
+		ASSERT_TRUE ( tIndex.Prealloc ( false ) ) << v << ": " << tIndex.GetLastError ().scstr ();
+		int iFails = 0;
+		const std::string sPrinted =
+			BuildTest_t::PrintedBy ( [&] ( FILE * fp ) { iFails = tIndex.DebugCheck ( fp ); } );
+		EXPECT_EQ ( v < 30 ? 0 : 1, iFails ) << v << ": " << sPrinted; // one for the text file that is gone
 	}
 }
 
