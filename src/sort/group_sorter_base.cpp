@@ -33,6 +33,13 @@ static bool IsGroupColumn ( const CVexString & sName )
 	return sName == "@groupby" || sName == "@count" || sName == "@distinct" || sName == "@groupbystr";
 }
 
+bool vexIsOfGroup ( const IVexSchema & tSchema, int iAttr )
+{
+	const CVexColumnInfo & tCol = tSchema.GetAttr ( iAttr );
+	return tCol.m_eAggrFunc != VEX_AGGR_NONE || IsGroupColumn ( tCol.m_sName ) ||
+		   vexIsComputedFromAggregates ( tSchema, iAttr );
+}
+
 bool vexReadsAggregates ( const IVexSchema & tSchema, IVexExpr & tExpr, int iBefore )
 {
 	vex::Vector_T<int> dColumns;
@@ -46,8 +53,7 @@ bool vexReadsAggregates ( const IVexSchema & tSchema, IVexExpr & tExpr, int iBef
 		const bool bOwnText = tCol.m_eAttrType == VEX_ATTR_STRINGPTR && tCol.m_pExpr;
 		if ( !IsNumber ( tCol.m_eAttrType ) && !IsPooled ( tCol.m_eAttrType ) && !bOwnText )
 			return false;
-		bAggregates |= tCol.m_eAggrFunc != VEX_AGGR_NONE || IsGroupColumn ( tCol.m_sName ) ||
-					   vexIsComputedFromAggregates ( tSchema, iColumn );
+		bAggregates |= vexIsOfGroup ( tSchema, iColumn );
 	}
 	return bAggregates;
 }

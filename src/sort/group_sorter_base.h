@@ -34,6 +34,8 @@ struct CVexGroupSorterSettings
 /// What is computed from aggregates and from what matches have before they are sorted. The sorter keeps it up
 /// to date: nobody else knows the value of a whole group.
 bool vexIsComputedFromAggregates ( const IVexSchema & tSchema, int iAttr );
+/// A column that is the same for all matches of a group.
+bool vexIsOfGroup ( const IVexSchema & tSchema, int iAttr );
 /// Columns from iBefore on are none that the expression could mean.
 bool vexReadsAggregates ( const IVexSchema & tSchema, IVexExpr & tExpr, int iBefore );
 

@@ -204,6 +204,12 @@ inline void CheckGroups ( SearchedDocuments_i & tDocuments )
 		EXPECT_EQ ( "1 2 3 4 5", tDocuments.Search ( tQuery ) );
 	}
 
+	// matches of a group have the same sum
+	CVexQuery tWithin = Grouped ( { Item ( "id", "s", VEX_AGGR_SUM ) }, "gid", "@groupby asc" );
+	tWithin.m_eSort = VEX_SORT_EXTENDED;
+	tWithin.m_sSortBy = "s desc, @count asc, id desc";
+	EXPECT_EQ ( "5:9 4:6", tDocuments.Search ( tWithin, { "s" } ) );
+
 	// without room groups go before their last columns are computed
 	CVexQuery tBest = Grouped (
 		{ Item ( "price*-2", "p" ), Item ( "gid", "s", VEX_AGGR_SUM ), Item ( "s+p", "c" ) }, "gid", "c desc" );

@@ -257,7 +257,7 @@ private:
 		return true;
 	}
 
-	/// All matches of a group are equal in what is computed from the whole of it.
+	/// All matches of a group are equal in what it counts, sums up and computes from that.
 	void DropKeysOfGroups ()
 	{
 		for ( int i = 0; i < CVexMatchComparatorState::MAX_ATTRS; i++ )
@@ -265,8 +265,7 @@ private:
 			const bool bOfGroup =
 				m_tMatchState.m_dIsExpr[i]
 					? vexReadsAggregates ( *m_pSchema, *m_tMatchState.m_tSubExpr[i], m_pSchema->GetAttrsCount () )
-					: m_tMatchState.m_dAttrs[i] >= 0 &&
-						  vexIsComputedFromAggregates ( *m_pSchema, m_tMatchState.m_dAttrs[i] );
+					: m_tMatchState.m_dAttrs[i] >= 0 && vexIsOfGroup ( *m_pSchema, m_tMatchState.m_dAttrs[i] );
 			if ( !bOfGroup )
 				continue;
 			m_tMatchState.m_eKeypart[i] = VEX_KEYPART_NONE;
