@@ -79,10 +79,10 @@ bool IsTokenStored ( const char * sWord, CVexDict & tDict )
 	return tDict.GetTokenID ( reinterpret_cast<const uint8_t *> ( sWord ) ) != 0;
 }
 
-/// The word as it was written, for exact search.
+/// The word as it was written, for exact search. The index leaves it out when its normal form is a stopword.
 bool IsExactStored ( const char * sWord, CVexDict & tDict, const CVexIndexSettings & tSettings )
 {
-	return tSettings.m_bIndexExactWords && !tDict.IsStopWord ( reinterpret_cast<const uint8_t *> ( sWord ) );
+	return tSettings.m_bIndexExactWords && IsTokenStored ( sWord, tDict );
 }
 
 void LemmatizeKeywordNode ( XQNode_t & tNode, XQKeyword_t tWord, CVexDict & tDict, const CVexIndexSettings & tSettings )

@@ -42,6 +42,7 @@ TEST_F ( LemmaRewrite, WordsBecomeTheirLemmas )
 	m_tFolder.Write ( "leaf", "leaf" );
 	m_tFolder.Write ( "leaves", "leaves" );
 	m_tFolder.Write ( "wolf", "wolf" );
+	m_tFolder.Write ( "hound", "hound" );
 	const std::string sLemmas = "morphology = lemmatize_en_all\n";
 	const struct
 	{
@@ -57,6 +58,8 @@ TEST_F ( LemmaRewrite, WordsBecomeTheirLemmas )
 		{ sLemmas + File ( "stopwords", "leaf" ), "leaves", "leave", "leave:1" },
 		{ sLemmas + File ( "stopwords", "leaves" ) + "index_exact_words = 1", "=\"cats leaves\"",
 			"( \"=cats ( leaf | leave )\" )", "=cats:1 leaf:2 leave:2" },
+		{ sLemmas + File ( "wordforms", "forms" ) + File ( "stopwords", "hound" ) + "index_exact_words = 1", "dog cats",
+			"( cat | =cats )", "cat:2 =cats:2" },
 		{ sLemmas + "index_exact_words = 1", "cats", "( cat | =cats )", "cat:1 =cats:1" },
 		{ sLemmas + File ( "wordforms", "forms" ), "fox dogs", "( wolf   hound )", "wolf:1 hound:2" },
 		{ sLemmas + File ( "wordforms", "forms" ) + File ( "stopwords", "wolf" ) + "stopwords_unstemmed = 1",
