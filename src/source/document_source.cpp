@@ -251,8 +251,9 @@ uint32_t CVexSource_Document::ParseFieldMVA (
 		if ( b64bit )
 		{
 			char * sEnd;
+			errno = 0;
 			const int64_t iValue = strtoll ( sStart, &sEnd, 10 );
-			bFits &= sEnd == sText && iValue != INT64_MAX && iValue != INT64_MIN;
+			bFits &= sEnd == sText && !errno;
 			dMva.Add ( uint32_t ( iValue ) );
 			dMva.Add ( uint32_t ( uint64_t ( iValue ) >> 32 ) );
 		}

@@ -146,13 +146,17 @@ TEST ( SvpipeSource, NamesListsWithMoreThanNumbers )
 	{
 		const char * sText;
 		const char * sStored; ///< null when the text holds only numbers that fit
+		const char * sType = "multi";
 	} dCases[] = { { "", nullptr }, { "3,7", nullptr }, { "{3, 7}", nullptr }, { "3-7;8", nullptr },
 		{ "4294967295", nullptr }, { "4294967296", "a list of 1" }, { "-3", "a list of 1" }, { "1.5", "a list of 2" },
-		{ "none", "a list of 0" }, { "3,x7", "a list of 2" } };
+		{ "none", "a list of 0" }, { "3,x7", "a list of 2" },
+		{ "9223372036854775807,-9223372036854775808", nullptr, "multi_64" },
+		{ "9223372036854775808", "a list of 1", "multi_64" }, { "3,4-5", "a list of 2", "multi_64" } };
 	for ( const auto & tCase : dCases )
 	{
 		testing::internal::CaptureStdout ();
-		ReadRows ( "tsvpipe_field = t\ntsvpipe_attr_multi = m", std::string ( "1\tx\t" ) + tCase.sText + "\n" );
+		ReadRows ( std::string ( "tsvpipe_field = t\ntsvpipe_attr_" ) + tCase.sType + " = m",
+			std::string ( "1\tx\t" ) + tCase.sText + "\n" );
 		EXPECT_EQ ( tCase.sStored
 						? std::string ( "WARNING: source 's': column 'm': 1 value(s) are no numbers that fit, "
 										"the first is '" ) +
