@@ -13,16 +13,16 @@
 
 using IndexPtr_t = std::unique_ptr<CVexIndex>;
 
-static IndexPtr_t OpenIndex ( const CVexString & sPath )
+static IndexPtr_t OpenIndex ( const MergedIndex_t & tIndex, const CVexString & sPath )
 {
-	return IndexPtr_t ( vexCreateIndexPhrase ( nullptr, sPath.cstr () ) );
+	return IndexPtr_t ( vexCreateIndexPhrase ( tIndex.m_sName, sPath.cstr () ) );
 }
 
 /// Null after printing why.
 static IndexPtr_t CreateConfigured ( const MergedIndex_t & tIndex )
 {
 	CVexString sError;
-	IndexPtr_t pIndex = OpenIndex ( tIndex.m_hSection.GetStr ( "path" ) );
+	IndexPtr_t pIndex = OpenIndex ( tIndex, tIndex.m_hSection.GetStr ( "path" ) );
 	if ( vexFixupIndexSettings ( pIndex.get (), tIndex.m_hSection, sError ) )
 		return pIndex;
 	printf ( "ERROR: index '%s': %s\n", tIndex.m_sName, sError.cstr () );
@@ -148,7 +148,8 @@ bool DoMerge ( const MergedIndex_t & tDst, const MergedIndex_t & tSrc,
 	pDst->Dealloc ();
 
 	const CVexString sNew = vexFormat ( g_tTool.m_bRotate ? "%s.new" : "%s", sPath.cstr () );
-	const IndexPtr_t pMerged = OpenIndex ( sTmp ); // its files are of today's format, whatever the older index had
+	// its files are of today's format, whatever the older index had
+	const IndexPtr_t pMerged = OpenIndex ( tDst, sTmp );
 	if ( pMerged->Rename ( sNew.cstr () ) )
 	{
 		if ( !g_tTool.m_bRotate )

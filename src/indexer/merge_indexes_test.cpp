@@ -144,6 +144,16 @@ TEST_F ( MergeTest, CountsTheWordsThatAreLeft )
 	EXPECT_EQ ( 4, *pIndex->GetFieldLens () ) << "apple pear, plum, apple";
 }
 
+TEST_F ( MergeTest, NamesIndexesInTheirNotices )
+{
+	m_tProgram.Write ( "w.txt", "plum > !\n" );
+	m_tProgram.Configure ( "tsvpipe_field = f\ntsvpipe_attr_uint = gid", "wordforms = w.txt",
+		"source t : s { tsvpipe_command = cat t.tsv\n}\nindex j : i { source = t\npath = j\n}" );
+	m_tProgram.Index ( "i j" );
+	EXPECT_EQ ( "[0] WARNING: index 'j': no destination token found (wordform='plum > !', file='w.txt'). IGNORED.\n",
+		m_tProgram.Index ( "--merge i j" ) );
+}
+
 TEST_F ( MergeTest, IsNotStoppedByNotices )
 {
 	m_tProgram.Write ( "exceptions.txt", "a & b => ab\n" );
