@@ -69,7 +69,6 @@ FSMproximity::FSMproximity ( const ExtOperands_t & dOperands, const XQNode_t & t
 	  m_uQposMask ( GetQposMask ( dOperands, tSetup ) )
 {
 	m_dProx.Resize ( m_iSpan + 1 );
-	m_dDeltas.Resize ( m_iSpan + 1 );
 	ResetFSM ();
 }
 
@@ -86,7 +85,7 @@ static uint32_t CountOrdered ( VecTraits_T<int> dDeltas )
 {
 	dDeltas.Sort ();
 	uint32_t uWeight = 0;
-	for ( int64_t i = 0; i < dDeltas.GetLength () && dDeltas[i] != INT_MAX; )
+	for ( int64_t i = 0; i < dDeltas.GetLength (); )
 	{
 		int64_t iEnd = i + 1;
 		while ( iEnd < dDeltas.GetLength () && dDeltas[iEnd] == dDeltas[i] )
@@ -136,12 +135,13 @@ bool FSMproximity::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
 
 	const uint32_t uStart = m_dProx[m_iLeftmost];
 	uint32_t uLast = 0;
+	m_dDeltas.Resize ( 0 );
 	for ( int i = 0; i <= m_iSpan; i++ )
-	{
-		m_dDeltas[i] = m_dProx[i] == EMPTY ? INT_MAX : int ( m_dProx[i] - uint32_t ( i ) );
 		if ( m_dProx[i] != EMPTY )
+		{
+			m_dDeltas.Add ( int ( m_dProx[i] - uint32_t ( i ) ) );
 			uLast = std::max ( uLast, m_dProx[i] );
-	}
+		}
 	const uint16_t uLen = uint16_t ( uLast - uStart + 1 );
 	tTarget = {
 		tHit.m_uDocid, uStart, uint16_t ( m_iMinAtomPos ), 0, uLen, uLen, CountOrdered ( m_dDeltas ), m_uQposMask };
