@@ -8,7 +8,7 @@
 ExtAndWords_c * ExtAndWords_c::Create (
 	const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup, const uint16_t * pNodepos )
 {
-	if ( !m_bEnabled || dOperands.GetLength () < 2 || tSetup.m_pStats )
+	if ( !m_bEnabled || dOperands.GetLength () < 2 || dOperands.GetLength () > UINT16_MAX || tSetup.m_pStats )
 		return nullptr;
 	for ( const ExtNode_i * pOperand : dOperands )
 		if ( typeid ( *pOperand ) != typeid ( ExtTerm_c ) || !static_cast<const ExtTerm_c *> ( pOperand )->CanJoin () )
@@ -97,12 +97,15 @@ const ExtDoc_t * ExtAndWords_c::GetDocsChunk ()
 
 void ExtAndWords_c::OpenHits ( int iDoc )
 {
+	m_tNextHits.Reset ();
 	for ( int i = 0; i < m_iWords; i++ )
 	{
 		Word_t & tWord = m_dWords[i];
 		tWord.m_dHits.Resize ( 0 );
 		tWord.m_iHit = 0;
 		tWord.m_pTerm->ReadHits ( i ? tWord.m_dKept[iDoc].m_uHitlist : m_dDocs[iDoc].m_uHitlistOffset, tWord.m_dHits );
+		if ( m_iWords > FEW_WORDS && !tWord.m_dHits.IsEmpty () )
+			m_tNextHits.Add ( GetHitKey ( i ) );
 	}
 }
 
@@ -154,8 +157,36 @@ int ExtAndWords_c::KeepPhrases ( int iFirst, int iDocs )
 	return iKept;
 }
 
+uint64_t ExtAndWords_c::GetHitKey ( int iWord ) const
+{
+	const Word_t & tWord = m_dWords[iWord];
+	return uint64_t ( tWord.m_dHits[tWord.m_iHit] & ~HitPos::END_FLAG ) << 32 |
+		   uint32_t ( uint16_t ( tWord.m_pTerm->m_iAtomPos ) ) << 16 | uint16_t ( iWord );
+}
+
+bool ExtAndWords_c::MergeManyHits ( uint64_t uDocid, int & iHits )
+{
+	while ( iHits < m_iMaxChunk )
+	{
+		if ( m_tNextHits.IsEmpty () )
+			return true;
+		const uint64_t uKey = m_tNextHits.Top ();
+		const int iWord = uint16_t ( uKey );
+		Word_t & tWord = m_dWords[iWord];
+		m_dHits[iHits++] = {
+			uDocid, tWord.m_dHits[tWord.m_iHit++], uint16_t ( uKey >> 16 ), tWord.m_uNodepos, 1, 1, 1, 0 };
+		if ( tWord.m_iHit < tWord.m_dHits.GetLength () )
+			m_tNextHits.ReplaceTop ( GetHitKey ( iWord ) );
+		else
+			m_tNextHits.RemoveTop ();
+	}
+	return false;
+}
+
 bool ExtAndWords_c::MergeHits ( uint64_t uDocid, int & iHits )
 {
+	if ( m_iWords > FEW_WORDS )
+		return MergeManyHits ( uDocid, iHits );
 	while ( iHits < m_iMaxChunk )
 	{
 		// the first place, there the first word of the query, and of the same words the first operand

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "match/merge_heap.h"
 #include "match/position_matchers.h"
 #include "match/term_nodes.h"
 
@@ -48,6 +49,9 @@ private:
 	int m_iLastPlace = 0;  ///< of a word in the query, for phrases
 	int m_iHitDoc = 0;	   ///< in the last chunk: the document whose hits are read now or next
 	bool m_bInDoc = false; ///< its hits are being read
+	/// Up to so many words a look at each of them is the fastest way to the next hit.
+	static constexpr int FEW_WORDS = 8;
+	MergeHeap_c<uint64_t> m_tNextHits; ///< of more words
 
 	ExtAndWords_c ( const ExtOperands_t & dOperands, bool bReadsHits, const uint16_t * pNodepos );
 	/// Into the chunk from a place on; returns how many, and -1 at the end.
@@ -59,4 +63,7 @@ private:
 	void OpenHits ( int iDoc );
 	/// Adds hits to the chunk; false when it is full before the document ends.
 	bool MergeHits ( uint64_t uDocid, int & iHits );
+	bool MergeManyHits ( uint64_t uDocid, int & iHits );
+	/// The order of hits: by place, at one place by that of the query, and of the same words the first operand.
+	uint64_t GetHitKey ( int iWord ) const;
 };

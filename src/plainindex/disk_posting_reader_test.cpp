@@ -327,7 +327,15 @@ TEST ( DiskPostingReader, FindsTheSameWhenTheRarestWordLeads )
 		int iFound = 0;
 		for ( int i = 0; i < ( iCase & 2 ? 50 : 400 ); i++ )
 		{
-			const std::string sQuery = tMaker.Make ( 1 + i % 3 );
+			std::string sQuery = tMaker.Make ( 1 + i % 3 );
+			if ( i % 8 == 0 )
+			{
+				// hits of many words are merged in another way than those of a few
+				sQuery = i % 16 ? "(and" : "(near/3";
+				for ( int iWords = 9 + tMaker.Below ( 6 ); iWords; iWords-- )
+					sQuery += tMaker.Below ( 2 ) ? " all" : " most";
+				sQuery += ")";
+			}
 			const auto pQuery = TreeBuilder_c::Build ( sQuery );
 			LimitSomeWords ( *pQuery, tRandom );
 			ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
