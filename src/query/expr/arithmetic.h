@@ -37,17 +37,6 @@ struct Mul_t
 			return T ( Wrapping_T<T> ( a ) * Wrapping_T<T> ( b ) );
 	}
 };
-/// Operations on whole numbers take fractions as 32-bit ones.
-template <typename OP> struct Whole_T
-{
-	template <typename T> static T Do ( T a, T b )
-	{
-		if constexpr ( std::is_same_v<T, float> )
-			return float ( OP::Do ( vexFloatToInt ( a ), vexFloatToInt ( b ) ) );
-		else
-			return OP::Do ( a, b );
-	}
-};
 
 /// Computes in the type that the caller asks for: NODE has the function template Do() for all of them.
 template <typename BASE, typename NODE> class Expr_Numeric_T : public BASE
@@ -70,5 +59,18 @@ public:
 	{
 		const T tSecond = vexEvalAs<T> ( *this->m_pSecond, tMatch );
 		return OP::Do ( vexEvalAs<T> ( *this->m_pFirst, tMatch ), tSecond );
+	}
+};
+
+/// Also where a fraction is wanted the operands stay whole numbers: in single precision they would lose low digits.
+template <typename OP> class Expr_Whole_T final : public Expr_Numeric_T<Expr_Binary_c, Expr_Whole_T<OP>>
+{
+public:
+	using Expr_Numeric_T<Expr_Binary_c, Expr_Whole_T>::Expr_Numeric_T;
+	template <typename T> T Do ( const CVexMatch & tMatch ) const
+	{
+		using Whole_t = std::conditional_t<std::is_same_v<T, float>, int64_t, T>;
+		const Whole_t tSecond = vexEvalAs<Whole_t> ( *this->m_pSecond, tMatch );
+		return T ( OP::Do ( vexEvalAs<Whole_t> ( *this->m_pFirst, tMatch ), tSecond ) );
 	}
 };

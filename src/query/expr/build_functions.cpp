@@ -78,8 +78,11 @@ ExprPtr_t ExprParser_t::CreateFunction ( int iNode )
 	{
 	case FUNC_BIGINT:
 	case FUNC_DOUBLE: return std::move ( dBuilt[0] );
-	case FUNC_INTEGER:
-	case FUNC_UINT: return ToWhole ( std::move ( dBuilt[0] ), tNode.m_eArgType );
+	case FUNC_UINT:
+		if ( tNode.m_eArgType == VEX_ATTR_BIGINT )
+			return vexCreateCut ( std::move ( dBuilt[0] ) );
+		[[fallthrough]];
+	case FUNC_INTEGER: return ToWhole ( std::move ( dBuilt[0] ), tNode.m_eArgType );
 	case FUNC_CRC32: return vexCreateCrc32 ( std::move ( dBuilt[0] ) );
 	case FUNC_TIMEDIFF:
 		return vexCreateTimeDiff ( ToWhole ( std::move ( dBuilt[0] ), Node ( dArgs[0] ).m_eRetType ),
@@ -94,6 +97,10 @@ ExprPtr_t ExprParser_t::CreateFunction ( int iNode )
 	case FUNC_REMAP:
 		return vexCreateRemap (
 			std::move ( dBuilt[0] ), TakeConverted ( tNode.m_iRight ), GetList ( iNode - 2 ), GetList ( iNode - 1 ) );
+	case FUNC_IDIV:
+		for ( size_t i = 0; i < dBuilt.size (); i++ )
+			dBuilt[i] = ToWhole ( std::move ( dBuilt[i] ), Node ( dArgs[i] ).m_eRetType );
+		break;
 	default: break;
 	}
 	if ( ExprPtr_t pDate = dBuilt.size () == 1 ? vexCreateDatePart ( eFunc, dBuilt[0] ) : ExprPtr_t () )

@@ -31,6 +31,10 @@ TEST ( Expression, ComputesValuesOfDocuments )
 		{ "big DIV 2", "-2 3 -3 0" },
 		{ "big % 4", "-1 3 -3 0" },
 		{ "big DIV (gid-10)", "0 0 0 0" },
+		// whole numbers stay whole beside fractions, and keep their 64 bits until uint() cuts them
+		{ "(16777217 % 10 + (16777217 & 1) + (id+50000000000) DIV 50000000000)*0.5", "4.5 4.5 4.5 4.5" },
+		{ "uint((id+1709210096999) DIV 1000)", "1709210097 1709210097 1709210097 1709210097" },
+		{ "timediff((id+1709210096999) DIV 1000, 1709210096)", "'00:00:01' '00:00:01' '00:00:01' '00:00:01'" },
 		{ "price/0", "0 0 0 0" },
 		{ "price*2+1", "4 6 20 19" },
 		{ "2*price*big", "-15 35 -133 0" },

@@ -46,6 +46,16 @@ public:
 	int IntEval ( const CVexMatch & tMatch ) const override { return m_pFirst->IntEval ( tMatch ); }
 };
 
+/// Computed in 64 bits before it is cut to 32.
+class Expr_Cut_c final : public Expr_Unary_c
+{
+public:
+	using Expr_Unary_c::Expr_Unary_c;
+	float Eval ( const CVexMatch & tMatch ) const override { return m_pFirst->Eval ( tMatch ); }
+	int IntEval ( const CVexMatch & tMatch ) const override { return int ( m_pFirst->Int64Eval ( tMatch ) ); }
+	int64_t Int64Eval ( const CVexMatch & tMatch ) const override { return m_pFirst->Int64Eval ( tMatch ); }
+};
+
 /// A function of fractions. Whole numbers come from cutting its result.
 template <typename OP> class Expr_Math_T final : public Expr_Unary_c
 {
@@ -260,7 +270,7 @@ ExprPtr_t vexCreateNumericFunction ( Func_e eFunc, std::vector<ExprPtr_t> & dArg
 	case FUNC_FIBONACCI: return New1<Expr_Fibonacci_c> ( "Expr_Fibonacci_c", dArgs );
 	case FUNC_MIN: return New2<Expr_Arith_T<Min_t>> ( "Expr_Min_c", dArgs );
 	case FUNC_MAX: return New2<Expr_Arith_T<Max_t>> ( "Expr_Max_c", dArgs );
-	case FUNC_IDIV: return New2<Expr_Arith_T<Whole_T<WholeDiv_t>>> ( "Expr_Idiv_c", dArgs );
+	case FUNC_IDIV: return New2<Expr_Whole_T<WholeDiv_t>> ( "Expr_Idiv_c", dArgs );
 	case FUNC_POW: return New2<Expr_Math2_T<Pow_t>> ( "Expr_Pow_c", dArgs );
 	case FUNC_ATAN2: return New2<Expr_Math2_T<Atan2_t>> ( "Expr_Atan2_c", dArgs );
 	case FUNC_IF: return New3<Expr_If_c> ( "Expr_If_c", dArgs );
@@ -273,6 +283,11 @@ ExprPtr_t vexCreateNumericFunction ( Func_e eFunc, std::vector<ExprPtr_t> & dArg
 ExprPtr_t vexCreateTruncation ( ExprPtr_t pArg )
 {
 	return ExprPtr_t ( new Expr_Math_T<Trunc_t> ( "Expr_Trunc_c", std::move ( pArg ) ) );
+}
+
+ExprPtr_t vexCreateCut ( ExprPtr_t pArg )
+{
+	return ExprPtr_t ( new Expr_Cut_c ( "Expr_Cut_c", std::move ( pArg ) ) );
 }
 
 ExprPtr_t vexCreateRand ( ExprPtr_t pSeed, bool bConstSeed )

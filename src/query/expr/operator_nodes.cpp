@@ -144,9 +144,9 @@ ExprPtr_t vexCreateOperator ( int iToken, EVexAttr eArgType, ExprPtr_t a, ExprPt
 	case '-': return NewBinary<Expr_Arith_T<Sub_t>> ( "Expr_Sub_c", a, b );
 	case '*': return NewBinary<Expr_Arith_T<Mul_t>> ( "Expr_Mul_c", a, b );
 	case '/': return NewBinary<Expr_Div_c> ( "Expr_Div_c", a, b );
-	case '%': return NewBinary<Expr_Arith_T<Whole_T<WholeMod_t>>> ( "Expr_Mod_c", a, b );
-	case '&': return NewBinary<Expr_Arith_T<Whole_T<WholeAnd_t>>> ( "Expr_BitAnd_c", a, b );
-	case '|': return NewBinary<Expr_Arith_T<Whole_T<WholeOr_t>>> ( "Expr_BitOr_c", a, b );
+	case '%': return NewBinary<Expr_Whole_T<WholeMod_t>> ( "Expr_Mod_c", a, b );
+	case '&': return NewBinary<Expr_Whole_T<WholeAnd_t>> ( "Expr_BitAnd_c", a, b );
+	case '|': return NewBinary<Expr_Whole_T<WholeOr_t>> ( "Expr_BitOr_c", a, b );
 	case '<':
 		return NewTest<Compare_T<Lt_t>> ( { "Expr_LtInt_c", "Expr_LtInt64_c", "Expr_LtFloat_c" }, eArgType, a, b );
 	case '>':

@@ -87,7 +87,7 @@ public:
 	using Expr_Int_T::Expr_Int_T;
 	int IntEval ( const CVexMatch & tMatch ) const override
 	{
-		return int ( uint32_t ( m_pFirst->IntEval ( tMatch ) ) - uint32_t ( m_pSecond->IntEval ( tMatch ) ) );
+		return int ( uint64_t ( m_pFirst->Int64Eval ( tMatch ) ) - uint64_t ( m_pSecond->Int64Eval ( tMatch ) ) );
 	}
 	int StringEval ( const CVexMatch & tMatch, const uint8_t ** ppStr ) const override
 	{
