@@ -81,8 +81,6 @@ const ExtDoc_t * ExtManyOr_c::GetDocsChunk ()
 
 void ExtManyOr_c::FindHits ( int iDoc )
 {
-	m_dFound.clear ();
-	m_uRead = 0;
 	ExtDoc_t dWanted[2];
 	dWanted[0].m_uDocid = m_dDocs[iDoc].m_uDocid;
 	dWanted[1].m_uDocid = DOCID_MAX;
@@ -100,21 +98,27 @@ void ExtManyOr_c::FindHits ( int iDoc )
 
 const ExtHit_t * ExtManyOr_c::GetHitsChunk ( const ExtDoc_t * pDocs )
 {
+	if ( !pDocs )
+		return nullptr;
 	int iHits = 0;
-	while ( pDocs && iHits < m_iMaxChunk )
+	while ( iHits < m_iMaxChunk )
 	{
-		if ( m_uRead < m_dFound.size () )
-		{
-			m_dHits[iHits++] = m_dFound[m_uRead++];
-			continue;
-		}
 		const uint64_t uDocid = m_dDocs[m_iHitDoc].m_uDocid;
 		while ( pDocs->m_uDocid < uDocid )
 			pDocs++;
-		if ( uDocid == DOCID_MAX )
-			break;
+		if ( pDocs->m_uDocid == DOCID_MAX )
+			break; // the next list goes on from here
 		if ( pDocs->m_uDocid == uDocid )
-			FindHits ( m_iHitDoc );
+		{
+			if ( m_dFound.empty () )
+				FindHits ( m_iHitDoc );
+			while ( iHits < m_iMaxChunk && m_uRead < m_dFound.size () )
+				m_dHits[iHits++] = m_dFound[m_uRead++];
+			if ( m_uRead < m_dFound.size () )
+				break;
+		}
+		m_dFound.clear ();
+		m_uRead = 0;
 		m_iHitDoc++;
 	}
 	return ReturnHitsChunk ( iHits );

@@ -7,8 +7,8 @@
 
 namespace
 {
-/// All documents with their weights and hits; of every third one nobody asks for hits.
-std::string Find ( const XQNode_t & tQuery, const MemoryPostings_c & tPostings )
+/// All documents with their weights and hits; nobody asks for those of every third one.
+std::string Find ( const XQNode_t & tQuery, const MemoryPostings_c & tPostings, bool bOneByOne )
 {
 	const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( &tQuery, tPostings ) );
 	ExtQwordsHash_t hQwords;
@@ -28,11 +28,28 @@ std::string Find ( const XQNode_t & tQuery, const MemoryPostings_c & tPostings )
 			if ( pDoc->m_uDocid % 3 )
 				dWanted.push_back ( *pDoc );
 		}
-		dWanted.push_back ( *pDoc );
-		while ( const ExtHit_t * pHit = pRoot->GetHitsChunk ( dWanted.data () ) )
-			for ( ; pHit->m_uDocid != DOCID_MAX; pHit++ )
-				hFound.at ( pHit->m_uDocid ) +=
-					" " + std::to_string ( pHit->m_uHitpos ) + "q" + std::to_string ( pHit->m_uQuerypos );
+		const auto fnRead = [&] ( const ExtDoc_t * pWanted )
+		{
+			const ExtHit_t * pHit = pRoot->GetHitsChunk ( pWanted );
+			for ( const ExtHit_t * p = pHit; p && p->m_uDocid != DOCID_MAX; p++ )
+				hFound.at ( p->m_uDocid ) +=
+					" " + std::to_string ( p->m_uHitpos ) + "q" + std::to_string ( p->m_uQuerypos );
+			return pHit != nullptr;
+		};
+		if ( bOneByOne )
+			for ( const ExtDoc_t & tWanted : dWanted )
+			{
+				// of some only the first hits
+				const ExtDoc_t dOne[] = { tWanted, *pDoc };
+				while ( fnRead ( dOne ) && tWanted.m_uDocid % 4 )
+					;
+			}
+		else
+		{
+			dWanted.push_back ( *pDoc );
+			while ( fnRead ( dWanted.data () ) )
+				;
+		}
 	}
 	std::string sFound;
 	for ( const auto & tDoc : hFound )
@@ -66,7 +83,9 @@ TEST ( ManyOr, FindsWhatAChainFinds )
 		for ( int iChunk : { ExtNode_i::MAX_CHUNK, 1, 4, 7 } )
 		{
 			ExtNode_i::m_iMaxChunk = iChunk;
-			EXPECT_EQ ( Find ( *pChain, tPostings ), Find ( *pMany, tPostings ) ) << sMany << " by " << iChunk;
+			for ( bool bOneByOne : { false, true } )
+				EXPECT_EQ ( Find ( *pChain, tPostings, bOneByOne ), Find ( *pMany, tPostings, bOneByOne ) )
+					<< sMany << " by " << iChunk;
 		}
 		ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
 	}
