@@ -15,7 +15,11 @@ void yy2lex_unhold ( void * pScanner );
 
 static int yylex ( int * pNode, JsonParser_c * pParser )
 {
-	return yy2lex ( pNode, pParser->m_pScanner );
+	if ( !pParser->IsTooLong () )
+		return yy2lex ( pNode, pParser->m_pScanner );
+	// the text is refused anyway, and its nodes would take many times its size
+	yy2lex_unhold ( pParser->m_pScanner );
+	return YYerror;
 }
 
 void yyerror ( JsonParser_c * pParser, const char * sMessage )

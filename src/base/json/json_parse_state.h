@@ -40,6 +40,8 @@ public:
 	{
 	}
 	bool Parse ( char * sText, size_t uLength );
+	/// Each node takes a byte of the result at least.
+	bool IsTooLong () const { return m_dNodes.GetLength () >= VEX_JSON_MAX_BLOB; }
 
 	const char * const m_sText;
 	const char * m_sLastToken; ///< errors are reported from here on

@@ -140,7 +140,7 @@ bool vexJsonParse (
 	tParser.StoreInt ( 0 );
 	bool bParsed = tParser.Parse ( sText, uLength );
 	dOut.Add ( 0 );
-	if ( dOut.GetLength () >= VEX_JSON_MAX_BLOB )
+	if ( dOut.GetLength () >= VEX_JSON_MAX_BLOB || tParser.IsTooLong () )
 	{
 		sError += "data exceeds 0x400000 bytes";
 		bParsed = false;

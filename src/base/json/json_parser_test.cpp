@@ -64,6 +64,9 @@ TEST ( JsonParser, NamesTheFault )
 	std::string sObjects;
 	for ( int i = 0; i < 66; i++ )
 		sObjects += "{a:";
+	std::string sMany ( "[" );
+	while ( sMany.size () < 0x800001 )
+		sMany += ".,";
 	const struct
 	{
 		std::string sText;
@@ -81,7 +84,8 @@ TEST ( JsonParser, NamesTheFault )
 		{ "['a", "syntax error, unexpected $undefined, expecting ']' or ',' near ''a'" },
 		{ sArrays + sArraysEnd, "memory exhausted near '" + sArraysEnd.substr ( 0, 100 ) + "'" },
 		{ sObjects + "1" + std::string ( 66, '}' ), "memory exhausted near '1" + std::string ( 66, '}' ) + "'" },
-		{ "['" + std::string ( 0x3FFFF1, 'x' ) + "']", "data exceeds 0x400000 bytes" } };
+		{ "['" + std::string ( 0x3FFFF1, 'x' ) + "']", "data exceeds 0x400000 bytes" },
+		{ sMany + "not read any more", "data exceeds 0x400000 bytes" } };
 	for ( const auto & tCase : dCases )
 	{
 		vex::Vector_T<uint8_t> dBlob;
