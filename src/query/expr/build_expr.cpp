@@ -5,6 +5,7 @@
 #include "query/expr/expr_grammar.h"
 #include "query/expr/expr_parser.h"
 #include "query/expr/json_nodes.h"
+#include "query/expr/numeric_functions.h"
 #include "query/expr/operator_nodes.h"
 #include "query/expr/string_functions.h"
 
@@ -147,6 +148,24 @@ void ExprParser_t::BindLoopVariables ( const std::vector<int> & dOrder )
 	}
 }
 
+/// Comparisons have their own types; sums and products of lower halves are those of the whole.
+static bool IsCut ( const ExprNode_t & tNode )
+{
+	if ( tNode.m_eRetType != VEX_ATTR_INTEGER || tNode.m_eArgType != VEX_ATTR_BIGINT )
+		return false;
+	if ( tNode.m_iToken != TOK_FUNC )
+		return tNode.m_iToken == '%';
+	switch ( tNode.m_iFunc )
+	{
+	case FUNC_UINT:
+	case FUNC_IDIV:
+	case FUNC_MIN:
+	case FUNC_MAX:
+	case FUNC_IF: return true;
+	default: return false;
+	}
+}
+
 ExprPtr_t ExprParser_t::CreateTree ()
 {
 	m_dBuilt.resize ( m_dNodes.size () );
@@ -157,7 +176,7 @@ ExprPtr_t ExprParser_t::CreateTree ()
 		ExprPtr_t pNode = CreateNode ( i );
 		if ( !m_sCreateError.IsEmpty () )
 			return {};
-		m_dBuilt[size_t ( i )] = std::move ( pNode );
+		m_dBuilt[size_t ( i )] = IsCut ( Node ( i ) ) ? vexCreateCut ( std::move ( pNode ) ) : std::move ( pNode );
 	}
 	return std::move ( m_dBuilt[size_t ( m_iRoot )] );
 }

@@ -78,11 +78,8 @@ ExprPtr_t ExprParser_t::CreateFunction ( int iNode )
 	{
 	case FUNC_BIGINT:
 	case FUNC_DOUBLE: return std::move ( dBuilt[0] );
-	case FUNC_UINT:
-		if ( tNode.m_eArgType == VEX_ATTR_BIGINT )
-			return vexCreateCut ( std::move ( dBuilt[0] ) );
-		[[fallthrough]];
-	case FUNC_INTEGER: return ToWhole ( std::move ( dBuilt[0] ), tNode.m_eArgType );
+	case FUNC_INTEGER:
+	case FUNC_UINT: return ToWhole ( std::move ( dBuilt[0] ), tNode.m_eArgType );
 	case FUNC_CRC32: return vexCreateCrc32 ( std::move ( dBuilt[0] ) );
 	case FUNC_TIMEDIFF:
 		return vexCreateTimeDiff ( ToWhole ( std::move ( dBuilt[0] ), Node ( dArgs[0] ).m_eRetType ),

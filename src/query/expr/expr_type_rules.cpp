@@ -129,6 +129,15 @@ int ExprParser_t::AddNodeOp ( int iToken, int iLeft, int iRight )
 			return Fail ( "MOD arguments must be integer" );
 	}
 
+	// numbers within JSON have up to 64 bits
+	auto fnWide = [this] ( int i )
+	{
+		return i >= 0 && ( Node ( i ).m_eRetType == VEX_ATTR_JSON_FIELD ||
+							 ( Node ( i ).m_iToken == ',' && Node ( i ).m_eArgType == VEX_ATTR_BIGINT ) );
+	};
+	if ( tNode.m_eArgType == VEX_ATTR_INTEGER && ( fnWide ( iLeft ) || fnWide ( iRight ) ) )
+		tNode.m_eArgType = VEX_ATTR_BIGINT;
+
 	// a loop variable beside a text is a text
 	if ( iToken != ',' && iLeft >= 0 && iRight >= 0 )
 	{
@@ -185,6 +194,8 @@ int ExprParser_t::AddNodeFunc ( int iFunc, int iArgs )
 		break;
 	default: break;
 	}
+	if ( tNode.m_eArgType == VEX_ATTR_INTEGER && Node ( iArgs ).m_iToken == ',' )
+		tNode.m_eArgType = Node ( iArgs ).m_eArgType;
 	return Add ( tNode );
 }
 
