@@ -262,9 +262,10 @@ ExprPtr_t vexCreateWeightNode ()
 
 ExprPtr_t vexCreateConst ( EVexAttr eType, int64_t iValue )
 {
-	if ( eType == VEX_ATTR_INTEGER )
+	if ( eType == VEX_ATTR_INTEGER && iValue == int ( iValue ) )
 		return ExprPtr_t ( new Expr_Const_T<int> ( int ( iValue ), "Expr_GetIntConst_c" ) );
-	if ( eType == VEX_ATTR_BIGINT )
+	// a product of small constants can be large: it is cut only where 32 bits are asked for, as if computed there
+	if ( eType == VEX_ATTR_INTEGER || eType == VEX_ATTR_BIGINT )
 		return ExprPtr_t ( new Expr_Const_T<int64_t> ( iValue, "Expr_GetInt64Const_c" ) );
 	return vexCreateConst ( float ( iValue ) );
 }

@@ -159,6 +159,8 @@ void ExprParser_t::CanonizePass ( int iNode )
 	const int iConst = tLeft.m_iLeft;
 	const int iY = tLeft.m_iRight;
 	const int iZ = tNode.m_iRight;
+	if ( Node ( iY ).m_eRetType == VEX_ATTR_JSON_FIELD && Node ( iZ ).m_eRetType == VEX_ATTR_JSON_FIELD )
+		return; // the constant gives them their type
 	const int iOp0 = tNode.m_iToken;
 	tNode.m_iLeft = iConst;
 	tNode.m_iRight = iLeft;
