@@ -39,6 +39,20 @@ private:
 };
 } // namespace
 
+TEST ( LiveSearch, CountsNoPlaceForAStopwordThatIsKeptAsWritten )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "stops", "run" );
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "morphology = stem_en\nmorphology_skip_fields = title\n"
+												   "index_exact_words = 1\nstopwords = stops\nstopword_step = 0" ) );
+	Requests_c tRequests;
+	tRequests.Put ( "live", 1, "fox running dog" );
+	tRequests.Do ( "live", "commit" );
+	tRequests.Do ( "live", "search", R"("query":"=\"fox running dog\"")" );
+	const std::string sFound = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) ).back ();
+	EXPECT_EQ ( 0u, sFound.find ( R"({"total":1,)" ) ) << sFound;
+}
+
 TEST ( LiveSearch, TellsWhatItsPartsHaveInCommon )
 {
 	const TestProbe_c tProbe;

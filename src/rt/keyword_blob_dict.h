@@ -23,6 +23,8 @@ public:
 	{
 		return m_pDict->GetWordID ( pWord, iLength, bFilterStops ) ? AddKeyword ( pWord, iLength ) : 0;
 	}
+	/// Tells stopwords where only the word as written is stored.
+	void ApplyStemmers ( uint8_t * pWord ) const override { m_pDict->ApplyStemmers ( pWord ); }
 
 	/// A length byte and the text; ids from 1 on.
 	const uint8_t * GetKeyword ( uint64_t uID ) const { return m_dTexts.Begin () + uID; }
