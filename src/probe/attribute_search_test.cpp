@@ -77,6 +77,9 @@ TEST ( AttributeSearch, FiltersAndComputes )
 		{ R"("filters":[{"attr":"gid","values":[10]}],"tree":[{"left":0,"right":0}])", "malformed filter tree" },
 		// what is computed in time for a condition
 		{ R"("query":"red","ranker":"none","filters":[{"attr":"weight()*2","range":[2,2]}])", "1 2" },
+		{ R"("query":"red","ranker":"none","select":"id, weight()*2 AS x","filters":[{"attr":"x+1","range":[3,3]}])",
+			"1 2" },
+		{ R"("select":"id, weight()+id AS x","filters":[{"attr":"x*2","range":[6,8]}])", "2 3" },
 		{ R"("select":"id, price*2 AS x","filters":[{"attr":"x+1","range":[4,6]}])", "1 2" },
 		{ R"("select":"id, j.p AS x","filters":[{"attr":"x+1","range":[10,14]}])", "1" },
 		{ R"("select":"max(gid) AS m","filters":[{"attr":"m+1","range":[0,25]}])",

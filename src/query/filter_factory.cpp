@@ -138,8 +138,12 @@ private:
 		vex::Vector_T<int> dColumns;
 		pExpr->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
 		for ( int iColumn : dColumns )
-			if ( !bHaving && m_tCtx.m_pSchema->GetAttr ( iColumn ).m_eAggrFunc )
+		{
+			const CVexColumnInfo & tCol = m_tCtx.m_pSchema->GetAttr ( iColumn );
+			if ( !bHaving && tCol.m_eAggrFunc )
 				return FailOnAggregate ();
+			m_bUsesWeight |= tCol.m_bWeight;
+		}
 		if ( eType == VEX_ATTR_JSON || eType == VEX_ATTR_JSON_FIELD )
 			return CreateForJson ( *pExpr, eType );
 		return CreateExprFilter ( pExpr.Ptr (), m_tSettings, m_sError, m_tCtx.m_eCollation, eType );
@@ -230,6 +234,7 @@ private:
 	/// In a search without words there are no weights to wait for.
 	void Join ( IVexFilter * pFilter, bool bWeight )
 	{
+		m_tCtx.m_bUsesWeight |= bWeight;
 		std::unique_ptr<IVexFilter> & pTarget = bWeight && !m_tCtx.m_bScan ? m_tCtx.m_pWeightFilter : m_tCtx.m_pFilter;
 		pTarget.reset ( vexJoinFilters ( pTarget.release (), pFilter ) );
 	}

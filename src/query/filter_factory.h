@@ -26,6 +26,7 @@ struct CreateFilterContext_t
 	std::unique_ptr<IVexFilter> m_pFilter;						   ///< for matches that have no weight yet
 	std::unique_ptr<IVexFilter> m_pWeightFilter;				   ///< for weighted ones
 	vex::Vector_T<CVexRefcountedPtr<UservarIntSet_c>> m_dUserVals; ///< they must outlive the filters
+	bool m_bUsesWeight = false;
 	CVexString m_sWarning;
 };
 

@@ -117,6 +117,12 @@ bool CVexQueryContext::CreateFilters ( CreateFilterContext_t & tCtx, CVexString 
 		return false;
 	if ( !tCtx.m_sWarning.IsEmpty () )
 		sWarning = tCtx.m_sWarning;
+	if ( tCtx.m_bScan && tCtx.m_bUsesWeight )
+	{
+		// the filter reads columns that wait for the weight, which a scan knows from the start
+		m_dCalcFilter.Append ( m_dCalcSort );
+		m_dCalcSort.Resize ( 0 );
+	}
 	m_pFilter = std::move ( tCtx.m_pFilter );
 	m_pWeightFilter = std::move ( tCtx.m_pWeightFilter );
 	m_dUserVals = std::move ( tCtx.m_dUserVals );
