@@ -90,7 +90,7 @@ select_expr:
 
 expr:
 	select_atom
-	| '`' select_atom '`'				{ @$ = @2; }
+	| '`' select_atom '`'
 	| '-' expr %prec TOK_NEG
 	| TOK_NOT expr
 	| expr '+' expr

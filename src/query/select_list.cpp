@@ -89,6 +89,9 @@ void SelectParser_t::SyntaxError ( const char * sMessage )
 
 static CVexString LowerColumn ( std::string_view sText )
 {
+	// a name alone goes without its quotes; within an expression they stay
+	if ( sText.size () > 2 && sText[0] == '`' && sText.find ( '`', 1 ) == sText.size () - 1 )
+		sText = sText.substr ( 1, sText.size () - 2 );
 	CVexString sColumn ( sText );
 	if ( !sColumn.IsEmpty () )
 		vexColumnToLowercase ( const_cast<char *> ( sColumn.cstr () ) );

@@ -36,6 +36,7 @@ TEST ( SelectList, CutsItems )
 			"@distinct:count(distinct x):0; count(*):c:0; groupby():groupby():0" },
 		{ "a = 'x' AS f", "a = 'x':f:0" },
 		{ "`gid` g, min(a, b), MIN(a), max ( a ) m", "gid:g:0; min(a, b):min(a, b):0; a:min(a):2; a:m:3" },
+		{ "`gid` + 1, 2*`gid` g, sum(`gid`)", "`gid` + 1:`gid` + 1:0; 2*`gid`:g:0; gid:sum(`gid`):4" },
 		{ "j.count, j.option, j['a b'][0] > 1 x", "j.count:j.count:0; j.option:j.option:0; j['a b'][0] > 1:x:0" },
 		{ "any(x > 2 for x in j.arr) f, in(gid, 1, 2) i, bm25f(1.2, 0.8, {title=3}) b",
 			"any(x > 2 for x in j.arr):f:0; in(gid, 1, 2):i:0; bm25f(1.2, 0.8, {title=3}):b:0" },
