@@ -108,6 +108,35 @@ ExtNode_i * ExtNode_i::Create ( IVexQword * pQword, const XQNode_t * pNode, cons
 	return pTerm;
 }
 
+static bool IsSingleWord ( const XQNode_t * pNode )
+{
+	return pNode->m_dWords.GetLength () == 1;
+}
+
+/// The node of a keyword that is limited to a span of a zone; one of them when it was expanded to several at its place.
+static const XQNode_t * FindZonespanWord ( const XQNode_t & tNode )
+{
+	if ( IsSingleWord ( &tNode ) )
+		return tNode.m_dSpec.m_bZoneSpan ? &tNode : nullptr;
+	const XQNode_t * pFound = nullptr;
+	if ( tNode.GetOp () == VEX_QUERY_OR )
+		for ( const XQNode_t * pChild : tNode.m_dChildren )
+		{
+			const XQNode_t * pWord = FindZonespanWord ( *pChild );
+			if ( !pWord || ( pFound && pWord->m_dWords[0].m_iAtomPos != pFound->m_dWords[0].m_iAtomPos ) )
+				return nullptr;
+			pFound = pWord;
+		}
+	return pFound;
+}
+
+static bool IsZonespan ( const XQNode_t & tNode )
+{
+	return tNode.GetOp () == VEX_QUERY_AND && !tNode.m_dChildren.IsEmpty () &&
+		   std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (),
+			   [] ( const XQNode_t * pChild ) { return FindZonespanWord ( *pChild ) != nullptr; } );
+}
+
 namespace
 {
 /// Tells operands whether somebody may ask them for hits.
@@ -121,7 +150,7 @@ public:
 		const bool bOnlyDocs =
 			eOp == VEX_QUERY_AND || eOp == VEX_QUERY_OR || eOp == VEX_QUERY_MAYBE || eOp == VEX_QUERY_ANDNOT;
 		// what is kept for other queries must have all that they may want
-		tSetup.m_bReadsHits |= !bOnlyDocs || ( tNode.m_iCounter && tSetup.m_pNodeCache );
+		tSetup.m_bReadsHits |= !bOnlyDocs || ( tNode.m_iCounter && tSetup.m_pNodeCache ) || IsZonespan ( tNode );
 	}
 	~ScopedHits_c () { m_tSetup.m_bReadsHits = m_bReadsHits; }
 	ScopedHits_c ( const ScopedHits_c & ) = delete;
@@ -165,11 +194,6 @@ template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNo
 			return pWords;
 	return Fold ( dNodes,
 		[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i * { return new NODE ( pLeft, pRight, tSetup ); } );
-}
-
-static bool IsSingleWord ( const XQNode_t * pNode )
-{
-	return pNode->m_dWords.GetLength () == 1;
 }
 
 static ExtNode_i * CreateOr ( const XQNode_t & tNode, const ExtOperands_t & dNodes, const IVexQwordSetup & tSetup )
@@ -358,17 +382,21 @@ static bool IsAndOfWords ( const XQNode_t & tNode )
 		   std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (), IsSingleWord );
 }
 
-static ExtNode_i * CreateAndOfWords ( const XQNode_t & tNode, const IVexQwordSetup & tSetup, bool & bZonespan )
+static ExtNode_i * CreateAndOfWords ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
 {
 	ExtOperands_t dNodes = CreateChildren ( tNode, tSetup );
 	SortByDocs ( dNodes );
-	bZonespan = std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (),
-		[] ( const XQNode_t * pChild ) { return pChild->m_dSpec.m_bZoneSpan; } );
-	if ( !bZonespan )
-		return FoldInto<ExtAnd_c> ( dNodes, tSetup );
+	return FoldInto<ExtAnd_c> ( dNodes, tSetup );
+}
+
+static ExtNode_i * CreateZonespan ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
+{
+	ExtOperands_t dNodes = CreateChildren ( tNode, tSetup );
+	SortByDocs ( dNodes );
+	const vex::Vector_T<int> & dZones = FindZonespanWord ( *tNode.m_dChildren[0] )->m_dSpec.m_dZones;
 	return Fold ( dNodes,
 		[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i *
-		{ return new ExtAndZonespan_c ( pLeft, pRight, tSetup, tNode.m_dChildren[0]->m_dSpec.m_dZones ); } );
+		{ return new ExtAndZonespan_c ( pLeft, pRight, tSetup, dZones ); } );
 }
 
 ExtNode_i * ExtNode_i::Create ( const XQNode_t * pNode, const IVexQwordSetup & tSetup )
@@ -403,13 +431,10 @@ ExtNode_i * ExtNode_i::Create ( const XQNode_t * pNode, const IVexQwordSetup & t
 	}
 	else if ( tNode.GetOp () == VEX_QUERY_BEFORE )
 		pResult = CreateOrder ( tNode, tSetup );
+	else if ( IsZonespan ( tNode ) )
+		return CreateZonespan ( tNode, tSetup );
 	else if ( IsAndOfWords ( tNode ) )
-	{
-		bool bZonespan = false;
-		pResult = CreateAndOfWords ( tNode, tSetup, bZonespan );
-		if ( bZonespan )
-			return pResult;
-	}
+		pResult = CreateAndOfWords ( tNode, tSetup );
 	else if ( tNode.GetOp () == VEX_QUERY_NEAR )
 		pResult = CreatePositional<ExtNWay_c<FSMmultinear>> ( tNode, tSetup );
 	else if ( tNode.GetOp () == VEX_QUERY_PHRASE )

@@ -79,6 +79,15 @@ TEST ( Matching, KeepsToPartsOfMarkup )
 		{ "ZONE:(h1,h2) fox", "1( 1:2 2:1) 2( 1:1) 3( 1:1 2:1)" },
 	};
 	CheckSearches ( sRows, "tsvpipe_field = title\n", sKeys, dSpans, R"(,"select":"zonespanlist() as z")" );
+	// a wildcard is one word, whatever it finds
+	const SearchCase_t dParts[] = {
+		{ "ZONESPAN:h1 re* fo*", "2 3" },
+		{ "ZONESPAN:h1 re* fox", "2 3" },
+	};
+	CheckSearches ( sRows + "5\t<h1>reed</h1> <h1>fog fox</h1>\t1\n", "tsvpipe_field = title\n",
+		sKeys + "\nmin_prefix_len = 2", dParts );
+	CheckSearches ( sRows + "5\t<h1>reed</h1> <h1>fog fox</h1>\t1\n", "tsvpipe_field = title\n",
+		sKeys + "\nmin_prefix_len = 2", dParts, R"(,"ranker":"none")" );
 }
 
 // All hits of the last word have a mark, and so have signs behind it. Of a word that comes again there only the last
