@@ -262,10 +262,13 @@ private:
 	{
 		CVexRsetSchema tWithColumn = m_tCtx.m_tSchema;
 		tWithColumn.AddAttr ( tCol, true );
+		// a condition on a value within a stored JSON column walks to it by itself
+		const bool bWalks = tCol.m_eAttrType == VEX_ATTR_JSON_FIELD &&
+							std::ranges::none_of ( GetDependencies ( m_tCtx.m_tSchema, *tCol.m_pExpr ),
+								[this] ( int i ) { return m_tCtx.m_tSchema.GetAttr ( i ).m_tLocator.m_bDynamic; } );
 		const auto fnReads = [&] ( const CVexFilterSettings & tFilter )
 		{
-			// a condition on a value within JSON walks to it by itself
-			if ( tCol.m_eAttrType == VEX_ATTR_JSON_FIELD && tFilter.m_sAttrName == tCol.m_sName )
+			if ( bWalks && tFilter.m_eType != FILTER_EXPRESSION && tFilter.m_sAttrName == tCol.m_sName )
 				return false;
 			return vexGetFilterColumns ( tFilter, tWithColumn ).Contains ( tWithColumn.GetAttrsCount () - 1 );
 		};
