@@ -69,6 +69,8 @@ TEST ( AttributeSearch, FiltersAndComputes )
 		{ R"("filters":[{"attr":"price","values":[9]}])", "4" },
 		{ R"("filters":[{"attr":"price","values":[1,9]}])", "unsupported filter type 'intvalues' on float column" },
 		{ R"("filters":[{"attr":"gid","values":[]}])", "" },
+		{ R"("filters":[{"attr":"@id","range":[null,2]}])", "1 2" },
+		{ R"("select":"id, price*1e20 AS x","filters":[{"attr":"x","range":[3,null]}])", "1 2 3 4" },
 		{ R"("overrides":[{"attr":"gid","values":{"1":100}}],"filters":[{"attr":"gid","range":[100,100]}])", "1" },
 		// trees
 		{ R"("filters":[{"attr":"gid","values":[10]},{"attr":"price","range":[9,10]},{"attr":"@id","range":[0,3]}],)"

@@ -257,19 +257,19 @@ IVexFilter * CreateExprFilter ( IVexExpr * pExpr, const CVexFilterSettings & tSe
 		if ( !IsNumber ( eType ) )
 			break;
 		if ( bFloat && bSingle )
-			return vexWithBounds ( tSettings, fnFloatRange );
+			return vexWithRange ( tSettings, fnFloatRange );
 		return new ExprFilterValues_c ( pArg, bFloat );
 	case FILTER_INTRANGE:
 		if ( !IsNumber ( eType ) )
 			break;
 		if ( bFloat )
-			return vexWithBounds ( tSettings, fnFloatRange );
-		return vexWithBounds ( tSettings,
+			return vexWithRange ( tSettings, fnFloatRange );
+		return vexWithRange ( tSettings,
 			[=] ( auto tTest ) -> IVexFilter * { return new ExprFilterRange_c<decltype ( tTest )> ( pArg ); } );
 	case FILTER_FLOATRANGE:
 		if ( !IsNumber ( eType ) )
 			break;
-		return vexWithBounds ( tSettings, fnFloatRange );
+		return vexWithRange ( tSettings, fnFloatRange );
 	case FILTER_STRING:
 		return new ExprFilterString_c ( pArg, eCollation, tSettings.m_bHasEqualMin || tSettings.m_bHasEqualMax );
 	case FILTER_EXPRESSION:

@@ -132,7 +132,7 @@ template <typename T> IVexFilter * Create ( const CVexFilterSettings & tSettings
 	}
 	if ( tSettings.m_eType != FILTER_INTRANGE )
 		return nullptr;
-	return vexWithBounds ( tSettings,
+	return vexWithRange ( tSettings,
 		[=] ( auto tTest ) -> IVexFilter *
 		{
 			if ( bAll )

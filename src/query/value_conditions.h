@@ -61,21 +61,19 @@ template <bool HAS_EQUAL_MIN, bool HAS_EQUAL_MAX, bool OPEN_LEFT = false, bool O
 };
 
 /// Calls the function with the range test that the settings ask for.
-template <typename FN> auto vexWithBounds ( const CVexFilterSettings & tSettings, FN && fnCreate )
-{
-	if ( tSettings.m_bHasEqualMin )
-		return tSettings.m_bHasEqualMax ? fnCreate ( RangeTest_T<true, true> () )
-										: fnCreate ( RangeTest_T<true, false> () );
-	return tSettings.m_bHasEqualMax ? fnCreate ( RangeTest_T<false, true> () )
-									: fnCreate ( RangeTest_T<false, false> () );
-}
 template <typename FN> auto vexWithRange ( const CVexFilterSettings & tSettings, FN && fnCreate )
 {
+	if ( tSettings.m_bOpenLeft && tSettings.m_bOpenRight )
+		return fnCreate ( RangeTest_T<true, true, true, true> () );
 	if ( tSettings.m_bOpenLeft )
 		return tSettings.m_bHasEqualMax ? fnCreate ( RangeTest_T<true, true, true, false> () )
 										: fnCreate ( RangeTest_T<true, false, true, false> () );
 	if ( tSettings.m_bOpenRight )
 		return tSettings.m_bHasEqualMin ? fnCreate ( RangeTest_T<true, true, false, true> () )
 										: fnCreate ( RangeTest_T<false, true, false, true> () );
-	return vexWithBounds ( tSettings, fnCreate );
+	if ( tSettings.m_bHasEqualMin )
+		return tSettings.m_bHasEqualMax ? fnCreate ( RangeTest_T<true, true> () )
+										: fnCreate ( RangeTest_T<true, false> () );
+	return tSettings.m_bHasEqualMax ? fnCreate ( RangeTest_T<false, true> () )
+									: fnCreate ( RangeTest_T<false, false> () );
 }

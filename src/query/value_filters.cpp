@@ -139,7 +139,7 @@ IVexFilter * vexCreateIdFilter ( const CVexFilterSettings & tSettings )
 		return new Filter_IdValues;
 	if ( tSettings.m_eType != FILTER_INTRANGE )
 		return nullptr;
-	return vexWithBounds (
+	return vexWithRange (
 		tSettings, [] ( auto tTest ) -> IVexFilter * { return new Filter_IdRange<decltype ( tTest )>; } );
 }
 
@@ -149,7 +149,7 @@ IVexFilter * vexCreateWeightFilter ( const CVexFilterSettings & tSettings )
 		return new Filter_WeightValues;
 	if ( tSettings.m_eType != FILTER_INTRANGE )
 		return nullptr;
-	return vexWithBounds (
+	return vexWithRange (
 		tSettings, [] ( auto tTest ) -> IVexFilter * { return new Filter_WeightRange<decltype ( tTest )>; } );
 }
 
@@ -169,6 +169,6 @@ IVexFilter * vexCreateIntFilter ( const CVexFilterSettings & tSettings, const CV
 
 IVexFilter * vexCreateFloatFilter ( const CVexFilterSettings & tSettings )
 {
-	return vexWithBounds (
+	return vexWithRange (
 		tSettings, [] ( auto tTest ) -> IVexFilter * { return new Filter_FloatRange<decltype ( tTest )>; } );
 }
