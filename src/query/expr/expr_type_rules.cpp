@@ -440,10 +440,13 @@ bool ExprParser_t::CheckTypes ( CVexString & sError )
 			dStack.push_back ( tNode.m_iRight );
 		if ( tNode.m_iLeft >= 0 )
 			dStack.push_back ( tNode.m_iLeft );
-		if ( tNode.m_iLeft < 0 || tNode.m_iRight < 0 )
+		if ( tNode.m_iLeft < 0 )
 			continue;
-
 		const EVexAttr eLeft = Node ( tNode.m_iLeft ).m_eRetType;
+		if ( tNode.m_iToken == TOK_NEG && !IsArithmeticAttrType ( eLeft ) && eLeft != VEX_ATTR_JSON_FIELD )
+			return vexFail ( sError, "%s", sNumeric );
+		if ( tNode.m_iRight < 0 )
+			continue;
 		const EVexAttr eRight = Node ( tNode.m_iRight ).m_eRetType;
 		switch ( tNode.m_iToken )
 		{

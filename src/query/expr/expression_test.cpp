@@ -270,6 +270,7 @@ TEST ( Expression, RefusesWhatMakesNoSense )
 		{ "gid+cats", "numeric operation applied to non-numeric operands" },
 		{ "gid*2+cats", "numeric operation applied to non-numeric operands" },
 		{ "cats = 5", "numeric operation applied to non-numeric operands" },
+		{ "-cats", "numeric operation applied to non-numeric operands" },
 		{ "j.a + j.b", "numeric operation applied to non-numeric operands" },
 		{ "gid AND 1.5", "AND arguments must be integer" },
 		{ "gid | 1.5", "OR arguments must be integer" },
