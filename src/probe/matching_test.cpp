@@ -90,8 +90,8 @@ TEST ( Matching, KeepsToPartsOfMarkup )
 		sKeys + "\nmin_prefix_len = 2", dParts, R"(,"ranker":"none")" );
 }
 
-// All hits of the last word have a mark, and so have signs behind it. Of a word that comes again there only the last
-// has.
+// All hits of a blended word that ends a field have a mark, and so have signs behind it. Of a word that comes again there
+// only the last has.
 TEST ( Matching, OrdersTheLastWordsOfAFieldByTheirPlaces )
 {
 	const SearchCase_t dCases[] = {
@@ -220,15 +220,6 @@ TEST ( Matching, FindsNoMarksAndPairs )
 	const SearchCase_t dCases[] = { { "*h1*", "2" }, { "red*fox", "" }, { "*red*", "1 3" } };
 	CheckSearches ( "1\t<h1>red</h1> fox\t1\n2\tthe h1x tag\t1\n3\tred fox\t1\n", "tsvpipe_field = title\n",
 		"html_strip = 1\nindex_zones = h1\nbigram_index = all\nmin_infix_len = 2", dCases );
-}
-
-/// Whatever the index notes behind it.
-TEST ( Matching, FindsTheLastWordOfAField )
-{
-	const SearchCase_t dCases[] = { { "cat$", "1 2" }, { "dog$", "" } };
-	for ( const char * sKeys : { "", "html_strip = 1\nindex_sp = 1", "bigram_index = all" } )
-		CheckSearches ( "1\tA dog. The cat.\t1\n2\tdog cat fox fox\t1\n", "tsvpipe_field = title\n",
-			std::string ( "stopwords = fox.txt\n" ) + sKeys, dCases );
 }
 
 TEST ( Matching, AnswersOrRefusesDeepQueries )

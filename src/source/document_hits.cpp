@@ -135,12 +135,12 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 {
 	const uint32_t uField = HitPos::Create ( m_tState.m_iField, 0 );
 	WordPositions_c tPositions = m_tState.m_tPositions;
-	int64_t iLastWord = -1; ///< the first hit of the last word, or of the blended token that it belongs to
+	int64_t iBlendedStart = -1; ///< the first hit of the blended token that the last word belongs to
 	WaitingWords_t tWaiting;
 	const auto fnAddWaiting = [&]
 	{
-		if ( const int64_t iWord = AddHits ( tWaiting ); iWord >= 0 )
-			iLastWord = iWord;
+		if ( AddHits ( tWaiting ) )
+			iBlendedStart = -1;
 	};
 	const uint8_t * sToken = std::exchange ( m_tState.m_sKeptToken, nullptr );
 	for ( m_tState.m_bProcessingHits = false; sToken || ( sToken = tTokenizer.GetToken () ); sToken = nullptr )
@@ -156,9 +156,9 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 		const int64_t iHits = m_tHits.GetLength ();
 		if ( iHits >= tRules.m_iFullBatch ) [[unlikely]]
 		{
-			// the end of the field is marked from the last hit back over the last word, also behind marks
+			// the end of the field is marked from the last hit back over a whole blended token, also behind marks
 			const bool bContinued = tTokenizer.TokenSharesPlace () || ( bBlendedPart && !bBlended ) ||
-									( iLastWord >= 0 && IsMark ( *sToken ) );
+									( iBlendedStart >= 0 && IsMark ( *sToken ) );
 			if ( ( !bContinued || iHits >= tRules.m_iOverflowingBatch ) && EndsBatch ( sToken, iMorph, tRules ) )
 			{
 				m_tState.m_sKeptToken = sToken;
@@ -198,37 +198,32 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 		else
 			bWord = AddSubstrings ( sToken, tRules, uPos );
 
-		if ( iMorph == MORPH_PAIR )
-			continue;
-		if ( bWord )
+		if ( bWord && iMorph != MORPH_PAIR )
 			tPositions.SetStored ();
-		if ( m_tHits.GetLength () > iHits && ( bBlended || !bBlendedPart ) )
-			iLastWord = iHits;
+		if ( m_tHits.GetLength () == iHits )
+			continue;
+		if ( bBlended )
+			iBlendedStart = iHits;
+		else if ( !bBlendedPart )
+			iBlendedStart = -1;
 	}
 	fnAddWaiting ();
 	// a field without words leaves the end of the one before it last
 	if ( !bSkipEndMarker && !m_tHits.IsEmpty () &&
 		 HitPos::GetField ( m_tHits.Last ().m_uWordPos ) == m_tState.m_iField )
-		MarkFieldEnd ( iLastWord );
+		MarkFieldEnd ( iBlendedStart );
 }
 
-/// Returns the hit of the last word, and -1 when there were none but stopwords and pairs.
-int64_t CVexSource_Document::AddHits ( WaitingWords_t & tWords )
+/// Returns false when there were none but stopwords.
+bool CVexSource_Document::AddHits ( WaitingWords_t & tWords )
 {
+	const int64_t iHits = m_tHits.GetLength ();
 	uint64_t dIDs[CVexDict::MAX_TOKENS];
 	m_pDict->GetTokenIDs ( tWords.m_dTokens, tWords.m_iWords, dIDs );
 	for ( int i = 0; i < tWords.m_iWords; i++ )
 		m_tHits.AddHit ( m_tCurrentDoc.m_uDocID, dIDs[i], tWords.m_dPositions[i] );
-
-	int64_t iHit = m_tHits.GetLength ();
-	for ( int i = std::exchange ( tWords.m_iWords, 0 ); i-- > 0; )
-		if ( dIDs[i] )
-		{
-			iHit--;
-			if ( !strchr ( reinterpret_cast<const char *> ( tWords.m_dTokens[i].GetText () ), MAGIC_WORD_BIGRAM ) )
-				return iHit;
-		}
-	return -1;
+	tWords.m_iWords = 0;
+	return m_tHits.GetLength () > iHits;
 }
 
 /// Called for a full batch: the word may begin the next one. A word without hits may not, for it may be the last of the
@@ -239,9 +234,6 @@ bool CVexSource_Document::EndsBatch ( const uint8_t * sToken, int iMorph, const 
 		return true;
 	uint8_t sWord[VEX_WORD_BUFFER];
 	strcpy ( reinterpret_cast<char *> ( sWord ), reinterpret_cast<const char *> ( sToken ) );
-	// a pair may begin with a stopword
-	if ( iMorph == MORPH_PAIR )
-		*strchr ( reinterpret_cast<char *> ( sWord ), MAGIC_WORD_BIGRAM ) = '\0';
 	if ( tRules.m_bStopwordsUnstemmed )
 		return !m_pDict->IsStopWord ( sWord );
 	if ( tRules.m_eWordpart == VEX_WORDPART_WHOLE && iMorph == MORPH_LEMMA )
@@ -386,17 +378,17 @@ void CVexSource_Document::AddMark ( IVexTokenizer & tTokenizer, uint8_t uMark, u
 	tTokenizer.SetBufferPtr ( sEnd + 1 );
 }
 
-/// The last word's hits get the end flag, and all behind it: marks, and pairs of stopwords. The hits of a blended token
-/// all count as the last word.
-void CVexSource_Document::MarkFieldEnd ( int64_t iLastWord )
+/// The last word's hits get the end flag; the hits of a blended token all count as the last word. Where marks follow, only
+/// they get it: to servers of earlier versions a flagged word stands behind them, so it would leave its sentence.
+void CVexSource_Document::MarkFieldEnd ( int64_t iBlendedStart )
 {
 	uint32_t uEnd = m_tHits.Last ().m_uWordPos;
 	const int iFirstLen = m_tSchema.GetAttrId_FirstFieldLen ();
 	if ( iFirstLen >= 0 )
 		m_tCurrentDoc.SetAttr (
 			m_tSchema.GetAttr ( iFirstLen + m_tState.m_iField ).m_tLocator, HitPos::GetPos ( uEnd ) );
-	if ( iLastWord >= 0 )
-		uEnd = std::min ( uEnd, m_tHits[iLastWord].m_uWordPos );
+	if ( iBlendedStart >= 0 )
+		uEnd = std::min ( uEnd, m_tHits[iBlendedStart].m_uWordPos );
 	for ( int64_t i = m_tHits.GetLength () - 1; i >= 0 && m_tHits[i].m_uWordPos >= uEnd; i-- )
 		m_tHits[i].m_uWordPos |= HitPos::END_FLAG;
 }

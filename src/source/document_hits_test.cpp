@@ -54,8 +54,8 @@ TEST ( DocumentHits, Positions )
 			"error: morphology_skip_fields contains out of schema fields: f9\n" },
 		{ "a blended token is the last word with all its parts", { "x a-b" },
 			[] ( auto & t ) { t.m_tTokenizer.m_sBlendChars = "-"; }, "1 x@0.1 a-b@0.2$ a@0.2$ b@0.3$\n" },
-		{ "marks behind the last word leave it last", { "a b\3" }, [] ( auto & t ) { t.m_bMarks = true; },
-			"1 a@0.1 b@0.2$ \\3sentence@0.3$ \\3paragraph@0.3$\n" },
+		{ "marks behind the last word end the field", { "a b\3" }, [] ( auto & t ) { t.m_bMarks = true; },
+			"1 a@0.1 b@0.2 \\3sentence@0.3$ \\3paragraph@0.3$\n" },
 		{ "boundaries count back to 0 and not beyond", { ". a . b" },
 			[] ( auto & t )
 			{
