@@ -106,8 +106,11 @@ static void ReadBound ( const char *& sText, uint64_t & uBound )
 		return;
 	for ( uBound = 0; *sText >= '0' && *sText <= '9'; sText++ )
 		uBound = uBound * 10 + uint64_t ( *sText - '0' );
-	if ( *sText && !vexIsSpace ( *sText ) )
-		uBound = 0; // no number after all, such as "3e+15"
+	if ( *sText == '.' )
+		sText += 1 + strspn ( sText + 1, "0123456789" );
+	// of "3e+15" or "1,000" the first digits would cut the range short
+	if ( *sText == 'e' || *sText == 'E' || ( *sText == ',' && sText[1] >= '0' && sText[1] <= '9' ) )
+		uBound = 0;
 }
 
 bool CVexSource_SQL::RunQueryRangeHook ( CVexString & sError )

@@ -121,7 +121,8 @@ TEST_F ( PgsqlSource, RangesEnd )
 	const std::string sQueries = "sql_query_range = SELECT MIN(id), MAX(id) FROM docs WHERE id>10\n"
 								 "sql_query = SELECT * FROM docs WHERE id>=$start AND id<=$end\n";
 	EXPECT_EQ ( "18446744073709550000 a@0.1$\n18446744073709551614 b@0.1$\n", Read ( sQueries ) );
-	EXPECT_EQ ( "7 c@0.1$\n", Read ( sQueries + "hook_query_range = echo ' 5  9'\n" ) );
+	for ( const char * sOutput : { "' 5  9'", "5 9.0", "'5 9;'" } )
+		EXPECT_EQ ( "7 c@0.1$\n", Read ( sQueries + "hook_query_range = echo " + sOutput + "\n" ) );
 	EXPECT_EQ ( "error: hook_query_range: min_id=9, max_id=5: min_id must be less than max_id\n",
 		Read ( sQueries + "hook_query_range = echo 9 5\n" ) );
 	EXPECT_EQ ( "error: hook_query_range: max_id=0: must be positive 32/64-bit unsigned integer\n",
