@@ -222,6 +222,13 @@ TEST ( Matching, FindsNoMarksAndPairs )
 		"html_strip = 1\nindex_zones = h1\nbigram_index = all\nmin_infix_len = 2", dCases );
 }
 
+TEST ( Matching, ExpandsWildcardsOfExactWords )
+{
+	const SearchCase_t dCases[] = { { "=*olves", "1" }, { "=?ol*", "1 2" }, { "=wol*", "1 2" }, { "=\"*ed *olves\"", "1" } };
+	CheckSearches ( "1\tred wolves\t1\n2\tred wolf\t1\n", "tsvpipe_field = title\n",
+		"min_infix_len = 2\nmorphology = stem_en\nindex_exact_words = 1", dCases );
+}
+
 TEST ( Matching, AnswersOrRefusesDeepQueries )
 {
 #ifdef __SANITIZE_ADDRESS__

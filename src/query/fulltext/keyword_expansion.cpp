@@ -86,6 +86,8 @@ static int CountCharacters ( const char * sText, int iBytes )
 
 bool vexExpandGetWords ( const char * sWord, const ExpansionContext_t & tContext, IVexWordlist::Args_t & tArgs )
 {
+	// wildcards stand for words as written anyway
+	sWord += *sWord == '=';
 	if ( vexIsWild ( *sWord ) && tContext.m_iMinInfixLen > 0 )
 	{
 		const std::string_view sInfix = vexLongestPlainPart ( sWord );
@@ -96,7 +98,6 @@ bool vexExpandGetWords ( const char * sWord, const ExpansionContext_t & tContext
 		return true;
 	}
 
-	sWord += *sWord == '=';
 	while ( vexIsWild ( *sWord ) )
 		sWord++;
 	int iPrefix = 0;
