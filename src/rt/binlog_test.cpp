@@ -63,6 +63,23 @@ TEST ( RtBinlog, BringsBackEveryAnsweredChange )
 	}
 }
 
+TEST ( RtBinlog, BringsBackPartsOfWords )
+{
+	LoggedFixture_c tTest ( "", true, "min_infix_len = 2" );
+	const std::string sFolder = tTest.m_tLive.m_tFolder.Folder ();
+	const TestFolder_c tCrash;
+	tTest.Start ();
+	tTest.m_tLive.AddAnimals ();
+	std::filesystem::copy ( sFolder, tCrash.Folder () + "/1", std::filesystem::copy_options::recursive );
+	tTest.Stop ();
+	std::filesystem::remove_all ( sFolder );
+	std::filesystem::copy ( tCrash.Folder () + "/1", sFolder, std::filesystem::copy_options::recursive );
+	tTest.Start ();
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "*lu*";
+	EXPECT_EQ ( "3", tTest.m_tLive.Search ( tQuery ) );
+}
+
 TEST ( RtBinlog, KeepsItsRecordsReadable )
 {
 	LoggedFixture_c tTest;

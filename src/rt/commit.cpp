@@ -42,13 +42,7 @@ bool RtIndex_t::Commit ( int * pKilled, CVexString & sError, RtAccum_t * pAccum 
 		pAccum->Cleanup ();
 		return vexFail ( sError, "index '%s' was changed since the transaction began", GetName () );
 	}
-	SegmentPtr_t pSegment = pAccum->CreateSegment ( m_iCheckpointStep );
-	if ( pSegment )
-	{
-		const SegmentFormat_t tFormat = GetSegmentFormat ();
-		BuildSegmentInfixes (
-			*pSegment, tFormat.m_bMorphology, m_bKeywords, tFormat.m_iMinInfixLen, m_iCheckpointStep, tFormat.m_bUtf8 );
-	}
+	const SegmentPtr_t pSegment = pAccum->CreateSegment ( m_iCheckpointStep );
 	const vex::Vector_T<uint64_t> dKilled = pAccum->GetKilledIds ();
 	const int64_t iBytes = pAccum->m_iTextBytes;
 	pAccum->Cleanup ();
@@ -186,6 +180,12 @@ void RtIndex_t::UpdateFieldLenTotals ()
 bool RtIndex_t::CommitReplayable (
 	const SegmentPtr_t & pSegment, const vex::Vector_T<uint64_t> & dKilled, int * pKilled, CVexString & sError )
 {
+	if ( pSegment ) // the log has no infixes
+	{
+		const SegmentFormat_t tFormat = GetSegmentFormat ();
+		BuildSegmentInfixes (
+			*pSegment, tFormat.m_bMorphology, m_bKeywords, tFormat.m_iMinInfixLen, m_iCheckpointStep, tFormat.m_bUtf8 );
+	}
 	int iKilled = 0;
 	bool bFull = false;
 	{

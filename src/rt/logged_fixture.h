@@ -13,8 +13,9 @@ class LoggedFixture_c
 public:
 	LiveFixture_c m_tLive;
 
-	/// With more keys of the server's section.
-	explicit LoggedFixture_c ( const std::string & sKeys = "", bool bLog = true )
+	/// With more keys of the server's section and of the index's.
+	explicit LoggedFixture_c ( const std::string & sKeys = "", bool bLog = true, const std::string & sIndexKeys = "" )
+		: m_tLive ( sIndexKeys )
 	{
 		const std::string sText =
 			"lookupd\n{\n" + ( bLog ? "binlog_path = " + LogFolder () + "\n" : "" ) + sKeys + "\n}\n";
