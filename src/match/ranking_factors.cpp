@@ -126,15 +126,13 @@ void RankingFactors_c::UpdateLcsDupes ( const ExtHit_t & tHit, FieldFactors_t & 
 		if ( tField.m_iLcs < int ( uint8_t ( tHit.m_uWeight ) ) )
 		{
 			tField.m_iLcs = uint8_t ( tHit.m_uWeight );
-			tField.m_iMinBestSpanPos = int ( HitPos::GetPos ( uPos ) );
+			tField.m_iMinBestSpanPos = m_iSpanStart = int ( HitPos::GetPos ( uPos ) );
 		}
 	}
 	m_uCurQposMask |= uQposBit;
 	const uint32_t uDelta = m_uCurPos - m_uTailPos;
 	if ( !uDelta || uDelta > 31 || !( m_uCurQposMask >> uDelta & m_uTailQposMask ) )
 		return;
-	if ( m_uCurLcs < 2 )
-		m_iSpanStart = int ( HitPos::GetPos ( m_uTailPos ) );
 	m_uTailPos = m_uCurPos;
 	m_uTailQposMask = uQposBit;
 	m_uCurQposMask = 0;

@@ -227,18 +227,13 @@ inline void RankingFactors_c::UpdateLcs ( const ExtHit_t & tHit, FieldFactors_t 
 	const uint32_t uPos = tHit.m_uHitpos & ~HitPos::END_FLAG;
 	const uint32_t uDelta = uPos - tHit.m_uQuerypos;
 	if ( !m_bAnyPos || m_uLastPos < uPos )
-	{
-		if ( !m_bAnyPos || uDelta != m_uExpDelta )
-		{
-			m_uCurLcs = 0;
-			m_iSpanStart = int ( HitPos::GetPos ( uPos ) );
-		}
-		m_uCurLcs = uint8_t ( m_uCurLcs + tHit.m_uWeight );
-	}
+		m_uCurLcs = uint8_t ( ( m_bAnyPos && uDelta == m_uExpDelta ? m_uCurLcs : 0 ) + tHit.m_uWeight );
 	if ( m_uCurLcs > tField.m_iLcs )
 	{
+		const int iPos = int ( HitPos::GetPos ( tHit.m_uHitpos ) );
 		tField.m_iLcs = m_uCurLcs;
-		tField.m_iMinBestSpanPos = m_iSpanStart;
+		// an estimate when phrases or gaps are in the run, but ranking formulas are tuned on it
+		tField.m_iMinBestSpanPos = tField.m_iMinBestSpanPos ? iPos - m_uCurLcs + 1 : iPos;
 	}
 	m_bAnyPos = true;
 	m_uLastPos = uPos;

@@ -90,8 +90,8 @@ TEST ( Matching, KeepsToPartsOfMarkup )
 		sKeys + "\nmin_prefix_len = 2", dParts, R"(,"ranker":"none")" );
 }
 
-// All hits of a blended word that ends a field have a mark, and so have signs behind it. Of a word that comes again there
-// only the last has.
+// All hits of a blended word that ends a field have a mark, and so have signs behind it. Of a word that comes again
+// there only the last has.
 TEST ( Matching, OrdersTheLastWordsOfAFieldByTheirPlaces )
 {
 	const SearchCase_t dCases[] = {
@@ -224,7 +224,8 @@ TEST ( Matching, FindsNoMarksAndPairs )
 
 TEST ( Matching, ExpandsWildcardsOfExactWords )
 {
-	const SearchCase_t dCases[] = { { "=*olves", "1" }, { "=?ol*", "1 2" }, { "=wol*", "1 2" }, { "=\"*ed *olves\"", "1" } };
+	const SearchCase_t dCases[] = {
+		{ "=*olves", "1" }, { "=?ol*", "1 2" }, { "=wol*", "1 2" }, { "=\"*ed *olves\"", "1" } };
 	CheckSearches ( "1\tred wolves\t1\n2\tred wolf\t1\n", "tsvpipe_field = title\n",
 		"min_infix_len = 2\nmorphology = stem_en\nindex_exact_words = 1", dCases );
 }

@@ -378,8 +378,8 @@ void CVexSource_Document::AddMark ( IVexTokenizer & tTokenizer, uint8_t uMark, u
 	tTokenizer.SetBufferPtr ( sEnd + 1 );
 }
 
-/// The last word's hits get the end flag; the hits of a blended token all count as the last word. Where marks follow, only
-/// they get it: to servers of earlier versions a flagged word stands behind them, so it would leave its sentence.
+/// The last word's hits get the end flag; the hits of a blended token all count as the last word. Where marks follow,
+/// only they get it: to servers of earlier versions a flagged word stands behind them, so it would leave its sentence.
 void CVexSource_Document::MarkFieldEnd ( int64_t iBlendedStart )
 {
 	uint32_t uEnd = m_tHits.Last ().m_uWordPos;
