@@ -15,6 +15,8 @@
 #include "query/query_context.h"
 #include "rt/snapshot.h"
 
+#include <algorithm>
+
 namespace
 {
 /// One listing into all sorters of a request.
@@ -41,9 +43,43 @@ private:
 	CVexAttrLocator m_tText;
 	CVexAttrLocator m_tTags;
 	CVexAttrLocator m_tFilters;
+	vex::Vector_T<uint64_t> m_dJsonQueries; ///< ids of those in the JSON form, ascending
 
 	void FillRow ( const StoredQueryDesc_t & tDesc, CVexMatch & tMatch ) const;
 	bool Push ( CVexMatch & tMatch );
+};
+
+/// Puts the flag of the query language behind the text of each row that is kept. While rows are chosen, computed and put
+/// in order, the text is all that counts.
+class FinalRow_c final : public VexFinalMatchCalc_t
+{
+public:
+	FinalRow_c ( const CVexQueryContext & tCtx, int iTag, const CVexAttrLocator & tText,
+		const vex::Vector_T<uint64_t> & dJsonQueries )
+		: VexFinalMatchCalc_t ( nullptr, tCtx, iTag ), m_tText ( tText ), m_dJsonQueries ( dJsonQueries )
+	{
+	}
+	void Process ( CVexMatch * pMatch ) override
+	{
+		if ( pMatch->m_iTag >= 0 )
+			return;
+		VexFinalMatchCalc_t::Process ( pMatch );
+		const uint8_t * pOld = reinterpret_cast<const uint8_t *> ( pMatch->GetAttr ( m_tText ) );
+		const uint8_t * pText;
+		const int iText = vexUnpackPtrAttr ( pOld, &pText );
+		uint8_t * pTo;
+		const uint8_t * pNew = vexPackPtrAttr ( iText + 2, &pTo );
+		if ( iText )
+			memcpy ( pTo, pText, size_t ( iText ) );
+		pTo[iText] = 0;
+		pTo[iText + 1] = !std::binary_search ( m_dJsonQueries.begin (), m_dJsonQueries.end (), pMatch->m_uDocID );
+		pMatch->SetAttr ( m_tText, reinterpret_cast<uint64_t> ( pNew ) );
+		vexDeallocatePacked ( pOld );
+	}
+
+private:
+	const CVexAttrLocator m_tText;
+	const vex::Vector_T<uint64_t> & m_dJsonQueries;
 };
 } // namespace
 
@@ -84,15 +120,7 @@ void QueryList_c::FillRow ( const StoredQueryDesc_t & tDesc, CVexMatch & tMatch 
 	auto fnPack = [] ( const char * sText, int iLength )
 	{ return vexPackPtrAttr ( reinterpret_cast<const uint8_t *> ( sText ), iLength ); };
 
-	// the flag of the query language stands behind the text
-	const int iText = tDesc.m_sQuery.Length ();
-	uint8_t * pText;
-	fnSet ( m_tText, vexPackPtrAttr ( iText + 2, &pText ) );
-	if ( iText )
-		memcpy ( pText, tDesc.m_sQuery.cstr (), size_t ( iText ) );
-	pText[iText] = 0;
-	pText[iText + 1] = tDesc.m_bQL;
-
+	fnSet ( m_tText, fnPack ( tDesc.m_sQuery.cstr (), tDesc.m_sQuery.Length () ) );
 	fnSet ( m_tTags, fnPack ( tDesc.m_sTags.cstr (), tDesc.m_sTags.Length () ) );
 	StringBuilder_c sFilters;
 	if ( !tDesc.m_dFilters.IsEmpty () )
@@ -121,7 +149,9 @@ void QueryList_c::Scan ( VecTraits_T<const StoredQueryKey_t> dQueries )
 		FillRow ( tKey.m_pQuery->m_tDesc, tMatch );
 		tMatch.m_uDocID = tKey.m_uQueryID;
 		tMatch.m_iWeight = m_tArgs.m_iIndexWeight;
-		tMatch.m_iTag = m_tCtx.m_dCalcFinal.IsEmpty () ? m_tArgs.m_iTag : -1;
+		tMatch.m_iTag = -1;
+		if ( !tKey.m_pQuery->m_tDesc.m_bQL )
+			m_dJsonQueries.Add ( tKey.m_uQueryID );
 		m_tResult.m_iProducedRows++;
 		m_tCtx.CalcFilter ( tMatch );
 		bool bNew = false;
@@ -150,12 +180,9 @@ void QueryList_c::Scan ( VecTraits_T<const StoredQueryKey_t> dQueries )
 
 void QueryList_c::Finish ()
 {
-	if ( !m_tCtx.m_dCalcFinal.IsEmpty () )
-	{
-		VexFinalMatchCalc_t tFinal ( nullptr, m_tCtx, m_tArgs.m_iTag );
-		for ( IVexMatchSorter * pSorter : m_dSorters )
-			pSorter->Finalize ( tFinal, false );
-	}
+	FinalRow_c tFinal ( m_tCtx, m_tArgs.m_iTag, m_tText, m_dJsonQueries );
+	for ( IVexMatchSorter * pSorter : m_dSorters )
+		pSorter->Finalize ( tFinal, false );
 	m_tResult.m_iBadRows += m_tCtx.m_iBadRows;
 }
 

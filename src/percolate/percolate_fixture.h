@@ -129,7 +129,12 @@ public:
 				return std::string ( reinterpret_cast<const char *> ( pText ), size_t ( iLength ) );
 			};
 			std::string sQuery = fnText ( "query" );
-			sQuery.resize ( sQuery.size () - 2 ); // a zero byte and the flag of the language
+			// a zero byte and the flag of the language
+			const bool bPlain = sQuery.ends_with ( std::string ( "\0\1", 2 ) );
+			EXPECT_TRUE ( bPlain || sQuery.ends_with ( std::string ( "\0\0", 2 ) ) );
+			sQuery.resize ( sQuery.size () - 2 );
+			if ( !bPlain )
+				sQuery = "JSON: " + sQuery;
 			hTexts[tMatch.m_uDocID] = { sQuery, fnText ( "tags" ), fnText ( "filters" ) };
 		}
 		return hTexts;

@@ -91,6 +91,20 @@ TEST ( PercolateIndex, OpensFilesOfAllVersions )
 	}
 }
 
+TEST ( PercolateIndex, ListsTheLanguageOfEachQuery )
+{
+	PercolateFixture_c tTest;
+	tTest.Open ();
+	for ( bool bPlain : { true, false, true, false } )
+	{
+		PercolateQueryArgs_t tArgs = StoreArgs ( "fox" );
+		tArgs.m_bQL = bPlain;
+		ASSERT_TRUE ( tTest.Store ( tArgs ) );
+	}
+	const StoredText_t tPlain{ "fox" }, tJson{ "JSON: fox" };
+	EXPECT_EQ ( ( StoredTexts_t{ { 1, tPlain }, { 2, tJson }, { 3, tPlain }, { 4, tJson } } ), tTest.List () );
+}
+
 TEST ( PercolateIndex, ChoosesIdsAndFindsTags )
 {
 	PercolateFixture_c tTest;

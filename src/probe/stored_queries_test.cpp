@@ -52,6 +52,20 @@ TEST ( StoredQueries, AreMatchedAndListed )
 	EXPECT_EQ ( R"({"error":"documents to match have no ids"})", dAnswers[13] );
 }
 
+TEST ( StoredQueries, AreListedByTheirTexts )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", STORED + std::string ( "}\n" ) );
+	const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask (
+		SIX_QUERIES +
+		R"({"do":"search","index":"stored","filters":[{"attr":"query","string":"red fox"}]}
+{"do":"search","index":"stored","select":"*, regex(query,'dog$') as dogs","filters":[{"attr":"dogs","values":[1]}]}
+)" ) );
+	ASSERT_EQ ( 8u, dAnswers.size () );
+	EXPECT_NE ( std::string::npos, dAnswers[6].find ( R"({"total":1,"matches":[{"id":1,)" ) ) << dAnswers[6];
+	EXPECT_NE ( std::string::npos, dAnswers[7].find ( R"({"total":2,"matches":[{"id":2,)" ) ) << dAnswers[7];
+}
+
 TEST ( StoredQueries, SurviveACrashBesideANewIndex )
 {
 	const TestProbe_c tProbe;
