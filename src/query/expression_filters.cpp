@@ -186,7 +186,7 @@ private:
 	const bool m_bIsNull;
 };
 
-/// A condition by itself: the value is above 0.
+/// A condition by itself: the value is above 0, or the list has one.
 class ExprFilterProxy_c final : public ExprFilter_T<>
 {
 public:
@@ -195,9 +195,13 @@ public:
 	{
 		switch ( m_eType )
 		{
-		case VEX_ATTR_INTEGER:
+		case VEX_ATTR_INTEGER: return m_pExpr->IntEval ( tMatch ) > 0;
 		case VEX_ATTR_UINT32SET:
-		case VEX_ATTR_INT64SET: return m_pExpr->IntEval ( tMatch ) > 0;
+		case VEX_ATTR_INT64SET:
+		{
+			const uint32_t * pList = m_pExpr->MvaEval ( tMatch );
+			return pList && *pList;
+		}
 		case VEX_ATTR_BIGINT:
 		case VEX_ATTR_JSON_FIELD: return m_pExpr->Int64Eval ( tMatch ) > 0;
 		default: return m_pExpr->Eval ( tMatch ) > 0.0f;

@@ -137,6 +137,7 @@ TEST_F ( FilterKinds, PassesTheRightDocuments )
 		{ String ( "substring_index(tag,'.',1)", "a" ), "3" },
 		{ Null ( "gid+1", true ), "" },
 		{ Filter ( "gid=10 OR gid=20 AND price>5", FILTER_EXPRESSION ), "1" },
+		{ Filter ( "cats", FILTER_EXPRESSION ), "1 3 4" },
 		{ Filter ( "to_string(gid)", FILTER_EXPRESSION ), "filter expression must evaluate to integer or float" },
 		{ Range ( "gid*", 1, 2 ), "no such filter attribute 'gid*'" },
 	};

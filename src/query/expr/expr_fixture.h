@@ -83,10 +83,9 @@ private:
 		return uOffset;
 	}
 
+	/// Also an empty one, as a build does beside one with values.
 	uint32_t AddList ( const std::vector<uint32_t> & dWords )
 	{
-		if ( dWords.empty () )
-			return 0;
 		const uint32_t uOffset = uint32_t ( m_dMva.GetLength () );
 		m_dMva.Add ( uint32_t ( dWords.size () ) );
 		for ( uint32_t uWord : dWords )
