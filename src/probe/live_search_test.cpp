@@ -132,6 +132,25 @@ stopwords = stop.txt
 	EXPECT_EQ ( "{\"total\":1 has 1\n{\"total\":1\n{\"total\":1 has 1\n{\"total\":1\n{\"total\":2 has 1\n", sFound );
 }
 
+/// The chunk has no file of lists any more when they come.
+TEST ( LiveSearch, GroupsByListsThatOnlyUpdatesBrought )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "rt_attr_multi = old" ) );
+	Requests_c tRequests;
+	tRequests.Put ( "live", 1, "fox" );
+	tRequests.Put ( "live", 2, "fox" );
+	tRequests.Do ( "live", "commit" );
+	tRequests.Do ( "live", "chunk" );
+	tRequests.Do ( "live", "drop_attribute", R"("name":"old")" );
+	tRequests.Do ( "live", "add_attribute", R"("name":"cats","type":"multi")" );
+	tRequests.Do ( "live", "update", R"("values":{"cats":{"1":[7],"2":[7,8]}})" );
+	tRequests.Do ( "live", "search", R"("group":"cats","select":"id")" );
+	const std::string sFound = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) ).back ();
+	EXPECT_NE ( std::string::npos, sFound.find ( R"("@groupby":7,"@count":2})" ) ) << sFound;
+	EXPECT_NE ( std::string::npos, sFound.find ( R"("@groupby":8,"@count":1})" ) ) << sFound;
+}
+
 /// Sums are whole only in the end; by then the JSON values that they are multiplied by lie in several parts.
 TEST ( LiveSearch, ComputesFromSumsAndJsonOverAllParts )
 {
