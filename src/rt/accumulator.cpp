@@ -39,6 +39,8 @@ void RtAccum_t::ReleaseIndex ( const CVexIndex * pIndex )
 
 bool RtAccum_t::Bind ( CVexIndex * pIndex, int64_t iSettingsVersion, bool bKeywords, CVexString & sError )
 {
+	if ( m_pOwnerIndex && IsEmpty () )
+		Cleanup (); // all that it got was refused
 	if ( m_pOwnerIndex && m_pOwnerIndex != pIndex )
 		return vexFail ( sError, "current txn is working with another index ('%s')", m_pOwnerIndex->GetName () );
 	if ( m_pOwnerIndex )

@@ -75,6 +75,22 @@ TEST ( RtIndex, KeepsTheOrderOfATransaction )
 	EXPECT_FALSE ( tWords.UnzipWord () );
 }
 
+TEST ( RtIndex, BeginsNoTransactionWithADocumentThatItRefuses )
+{
+	LiveFixture_c tLive, tOther;
+	tLive.Open ();
+	tOther.Open ();
+	ASSERT_TRUE ( tLive.Add ( { 1, "old" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	EXPECT_FALSE ( tLive.Add ( { 1, "again" } ) );
+	EXPECT_TRUE ( tOther.Add ( { 1, "new" } ) ) << tOther.m_sError.scstr ();
+	EXPECT_EQ ( 0, tOther.Commit () );
+	EXPECT_FALSE ( tLive.Add ( { 1, "again" } ) );
+	ASSERT_TRUE ( tLive.Index ().AddRemoveAttribute ( true, "stock", VEX_ATTR_INTEGER, tLive.m_sError ) );
+	EXPECT_TRUE ( tLive.Add ( { 2, "new" } ) );
+	EXPECT_EQ ( 0, tLive.Commit () ) << tLive.m_sError.scstr ();
+}
+
 TEST ( RtIndex, KeepsItsFilesReadable )
 {
 	LiveFixture_c tLive;
