@@ -139,7 +139,10 @@ bool MvaCheck_c::CheckBlock ( const CheckedRow_t & tRow, uint64_t uBlockID, bool
 /// further ahead, but behind the previous record, and the old lists lead from it to the first that is still used.
 void MvaCheck_c::SeekToRecord ( uint64_t uDocid, uint32_t uFirstList )
 {
-	for ( uint32_t uWord = GetWordPos (); uWord + 2 < uFirstList; uWord++ )
+	const uint32_t uReached = GetWordPos ();
+	SeekToWord ( uFirstList - 2 );
+	const bool bRightBefore = uint64_t ( m_tMva.GetOffset () ) == uDocid; // old values further ahead may look like it
+	for ( uint32_t uWord = uReached; !bRightBefore && uWord + 2 < uFirstList; uWord++ )
 	{
 		SeekToWord ( uWord );
 		if ( uint64_t ( m_tMva.GetOffset () ) != uDocid )

@@ -311,6 +311,9 @@ TEST ( UpdateAttributes, LeavesRecordsThatTheCheckFinds )
 	ASSERT_TRUE ( tTest.Build ( "title:field mv:mva mw:mva64", "10\tx\t1\t12\n12\tx\t5\t7\n" ) );
 	tTest.Poke ( "t.vxa", 12, std::string ( 4, '\0' ) );
 	EXPECT_EQ ( "", tTest.Check () );
+	ASSERT_TRUE ( tTest.Build ( "title:field mv:mva mw:mva64", "1\tx\t\t0,1,3\n6\tx\t5\t\n" ) );
+	tTest.Poke ( "t.vxa", 12, std::string ( 4, '\0' ) );
+	EXPECT_EQ ( "", tTest.Check () );
 }
 
 TEST ( ReplaceKillList, SortsTheIds )
