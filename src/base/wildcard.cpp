@@ -27,7 +27,7 @@ template <typename T1, typename T2> static bool MatchRecursive ( const T1 * s, c
 			const T2 uNext = *++p;
 			if ( uNext == '*' )
 				break;
-			if ( uNext == '%' || uNext == '?' || ( uNext == *s && s[1] == *s ) )
+			if ( uNext == '%' || uNext == '?' || uNext == '\\' || ( uNext == *s && s[1] == *s ) )
 			{
 				// it can go either way
 				if ( MatchRecursive ( s, p ) )
@@ -39,9 +39,9 @@ template <typename T1, typename T2> static bool MatchRecursive ( const T1 * s, c
 			break;
 		}
 		case '*':
-			for ( p++; *p == '*' || *p == '?'; p++ )
-				if ( *p == '?' && !*++s )
-					return !p[1];
+			for ( p++; *p == '*' || *p == '?' || *p == '%'; p++ )
+				if ( *p == '?' && !*s++ )
+					return false;
 			if ( !*p )
 				return true;
 			for ( ; *s; s++ )
@@ -52,9 +52,9 @@ template <typename T1, typename T2> static bool MatchRecursive ( const T1 * s, c
 			if ( *s++ != *p++ )
 				return false;
 		}
-	while ( *p == '*' )
+	while ( *p == '*' || *p == '%' )
 		p++;
-	return !*p || ( *p == '%' && !p[1] );
+	return !*p;
 }
 
 /// For patterns with many '*' and '%', where recursion takes forever. Row by row: which beginnings of the text fit the

@@ -19,7 +19,9 @@ TEST ( Wildcard, MatchesWholeTexts )
 	} dCases[] = { { "idx_*", "idx_main", true }, { "idx_*", "idx_", true }, { "idx_?", "idx_", false },
 		{ "idx_%", "idx_", true }, { "idx_%", "idx_a", true }, { "idx_%", "idx_ab", false }, { "a\\*", "a*", true },
 		{ "a\\*", "ab", false }, { "*\\b", "ab", false }, { "*\\b", "a\\b", true }, { "", "", false },
-		{ "a", "", false }, { "*", "a", true }, { "a*b%c", "axxbc", true }, { "A", "a", false },
+		{ "a", "", false }, { "*", "a", true }, { "a*b%c", "axxbc", true }, { "run%%", "run", true },
+		{ "run%%", "runny", true }, { "run%*", "run", true }, { "*%n", "run", true }, { "*?*", "a", true },
+		{ "a%\\*", "a*", true }, { "A", "a", false },
 		// the whole text counts with many stars too, however long it is
 		{ "x*a*b*c*d*e*f*g*h*i", "xabcdefghi", true }, { "x*a*b*c*d*e*f*g*h*i", "yxabcdefghi", false },
 		{ "*a*a*a*a*a*a*a*a*a*a*a*b", sLong, false }, { "*a*a*a*a*a*a*a*a*a*a*a*b", sLong + "b", true },
@@ -72,11 +74,6 @@ TEST ( Wildcard, AgreesWithThePlainRules )
 		std::string sPattern ( 1 + vexRand () % ( i % 10 ? 8 : 24 ), 'a' );
 		for ( char & c : sPattern )
 			c = "abab*?%*"[vexRand () % 8];
-		// a star takes the character behind it for itself, and at the end of a text only one '%' can match nothing
-		std::string sEnd = sPattern.substr ( sPattern.find_last_not_of ( "*%" ) + 1 );
-		if ( sPattern.find ( "*%" ) != std::string::npos || sPattern.find ( "*?" ) != std::string::npos ||
-			 ( sEnd.size () > 1 && sEnd[0] == '%' ) )
-			continue;
 		bool bMatch = MatchPlainly ( sText.c_str (), sPattern.c_str () );
 		ASSERT_EQ ( bMatch, vexWildcardMatch ( sText.c_str (), sPattern.c_str () ) ) << sPattern << " " << sText;
 		iMatches += bMatch;
