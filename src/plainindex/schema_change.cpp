@@ -184,6 +184,9 @@ bool CVexIndex_VLN::AddRemoveAttribute (
 		return false;
 	if ( m_tAttr.IsEmpty () )
 		return vexFail ( sError, "index must have at least one attribute" );
+	// what the log still has of an attribute must not come back to another one of its name
+	if ( !SaveAttributes ( sError ) )
+		return false;
 
 	const CVexColumnInfo * pColumn = m_tSchema.GetAttr ( sAttrName.scstr () );
 	const bool bDropsLists = !bAddAttr && vexIsMvaAttr ( pColumn->m_eAttrType );
@@ -241,7 +244,6 @@ bool CVexIndex_VLN::AddRemoveAttribute (
 	m_iMinMaxIndex = iMinMaxIndex;
 	m_dMinRow.Resize ( m_tSchema.GetRowSize () );
 	m_dMinRow.Fill ( 0 );
-	m_uAttrsStatus &= ATTRS_STRINGS_UPDATED;
 	m_tMinMaxComputed.Reset ();
 	ForgetCachedResults ();
 	if ( !m_tAttr.Setup ( GetIndexFileName ( "vxa" ), sError, true ) || !LoadRowCounts ( m_tAttr.GetLength () ) )

@@ -83,6 +83,19 @@ TEST_F ( Probe, LeavesAnIndexWholeWhenASaveFindsNoRoom )
 	EXPECT_EQ ( 0, m_tProbe.Shell ( "rm -f i.vxl built/i.vxl; for f in i.*; do cmp $f built/$f || exit 1; done" ) );
 }
 
+TEST_F ( Probe, GivesANewAttributeNothingOfAnOldOneOfItsName )
+{
+	m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", "", "lookupd {\nbinlog_path = .\n}" );
+	EXPECT_EQ ( "{\"updated\":1}\n{}\n{}\n", m_tProbe.Ask ( R"({"do":"update","index":"i","values":{"gid":{"1":9}}}
+{"do":"drop_attribute","index":"i","name":"gid"}
+{"do":"add_attribute","index":"i","name":"gid","type":"uint"}
+)" ) );
+	// the next server starts with what the log has
+	EXPECT_EQ ( R"({"total":6,"matches":[{"id":1,"weight":1,"gid":0}],"words":[]})"
+				"\n",
+		m_tProbe.Ask ( R"({"do":"search","index":"i","sort":"@id asc","limit":1})" ) );
+}
+
 TEST_F ( Probe, ListsTheLemmasOfAWord )
 {
 	ASSERT_EQ ( 0, m_tProbe.Shell ( VEX_BINARY_DIR "/make_pak en " VEX_SOURCE_DIR
