@@ -35,6 +35,14 @@ void vexColumnToLowercase ( char * sName )
 	}
 }
 
+CVexString vexLowerColumn ( std::string_view sName )
+{
+	CVexString sColumn ( sName );
+	if ( !sColumn.IsEmpty () )
+		vexColumnToLowercase ( const_cast<char *> ( sColumn.cstr () ) );
+	return sColumn;
+}
+
 void CVexSchemaHelper::ResetDynamic ()
 {
 	m_dDataPtrAttrs.Reset ();

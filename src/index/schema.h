@@ -57,6 +57,8 @@ struct CVexColumnInfo
 
 /// Lower-cases a column name up to the first '[', ',' or '.', leaving text in single quotes alone.
 void vexColumnToLowercase ( char * sName );
+/// The same with a copy: schemas know columns by these names, whatever the case in a query.
+CVexString vexLowerColumn ( std::string_view sName );
 
 class IVexSchema
 {

@@ -58,7 +58,7 @@ bool KeptAttrs_c::SelectAttrs ( const vex::Vector_T<CVexString> & dNames, const 
 	m_tKept.Init ( tSchema.GetAttrsCount () );
 	for ( const CVexString & sName : dNames )
 	{
-		int iAttr = tSchema.GetAttrIndex ( sName.scstr () );
+		int iAttr = tSchema.GetAttrIndex ( vexLowerColumn ( sName.View () ).scstr () );
 		if ( iAttr < 0 )
 		{
 			vexWarn ( "no attribute found '%s'; ignoring --keep-attrs", sName.scstr () );

@@ -22,9 +22,7 @@ static IVexFilter * ReportUnsupportedFilterType ( CVexString & sError, const cha
 
 const CVexColumnInfo * vexFindFilterColumn ( const IVexSchema & tSchema, const CVexString & sName )
 {
-	CVexString sColumn = sName.scstr ();
-	vexColumnToLowercase ( const_cast<char *> ( sColumn.cstr () ) );
-	const int iAttr = tSchema.GetAttrIndex ( sColumn.cstr () );
+	const int iAttr = tSchema.GetAttrIndex ( vexLowerColumn ( sName.View () ).cstr () );
 	return iAttr < 0 ? nullptr : &tSchema.GetAttr ( iAttr );
 }
 

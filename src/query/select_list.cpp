@@ -92,10 +92,7 @@ static CVexString LowerColumn ( std::string_view sText )
 	// a name alone goes without its quotes; within an expression they stay
 	if ( sText.size () > 2 && sText[0] == '`' && sText.find ( '`', 1 ) == sText.size () - 1 )
 		sText = sText.substr ( 1, sText.size () - 2 );
-	CVexString sColumn ( sText );
-	if ( !sColumn.IsEmpty () )
-		vexColumnToLowercase ( const_cast<char *> ( sColumn.cstr () ) );
-	return sColumn;
+	return vexLowerColumn ( sText );
 }
 
 void SelectParser_t::AddItem ( const SelectBounds_t & tExpr, EVexAggrFunc eAggr, const SelectBounds_t & tWhole )

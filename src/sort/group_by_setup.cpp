@@ -29,7 +29,7 @@ static bool SetupMultiple ( const CVexQuery & tQuery, const IVexSchema & tSchema
 		sText += strspn ( sText, " " );
 		const size_t iLength = strcspn ( sText, "," );
 		if ( iLength || sText[iLength] )
-			dNames.emplace ( sText, iLength );
+			dNames.emplace ( vexLowerColumn ( { sText, iLength } ).scstr () );
 		sText += iLength + ( sText[iLength] ? 1 : 0 );
 	}
 
@@ -64,14 +64,15 @@ static bool SetupMultiple ( const CVexQuery & tQuery, const IVexSchema & tSchema
 /// The column that GROUP BY names, itself or through an item of the select list.
 static int FindGroupColumn ( const CVexQuery & tQuery, const IVexSchema & tSchema )
 {
-	const int iAttr = tSchema.GetAttrIndex ( tQuery.m_sGroupBy.cstr () );
+	const CVexString sColumn = vexLowerColumn ( tQuery.m_sGroupBy.View () );
+	const int iAttr = tSchema.GetAttrIndex ( sColumn.cstr () );
 	if ( iAttr >= 0 )
 		return iAttr;
 	for ( const CVexQueryItem & tItem : tQuery.m_dItems )
 	{
-		if ( tItem.m_sExpr == tQuery.m_sGroupBy )
+		if ( tItem.m_sExpr == sColumn )
 			return tSchema.GetAttrIndex ( tItem.m_sAlias.cstr () );
-		if ( tItem.m_sAlias == tQuery.m_sGroupBy )
+		if ( tItem.m_sAlias == sColumn )
 			return tSchema.GetAttrIndex ( tItem.m_sExpr.cstr () );
 	}
 	return -1;
@@ -173,7 +174,7 @@ bool SetupGroupBy ( const CVexQuery & tQuery, const IVexSchema & tSchema, bool b
 		if ( !SetupMultiple ( tQuery, tSchema, tSettings, dColumns, sError ) )
 			return false;
 	}
-	else if ( vexJsonNameSplit ( tQuery.m_sGroupBy.cstr (), &sColumn, &sPath ) )
+	else if ( vexJsonNameSplit ( vexLowerColumn ( tQuery.m_sGroupBy.View () ).cstr (), &sColumn, &sPath ) )
 	{
 		if ( !SetupPath ( tQuery, sColumn, tSchema, tSettings, dColumns, sError ) )
 			return false;
@@ -183,7 +184,7 @@ bool SetupGroupBy ( const CVexQuery & tQuery, const IVexSchema & tSchema, bool b
 
 	if ( tQuery.m_sGroupDistinct.IsEmpty () )
 		return true;
-	const int iDistinct = tSchema.GetAttrIndex ( tQuery.m_sGroupDistinct.cstr () );
+	const int iDistinct = tSchema.GetAttrIndex ( vexLowerColumn ( tQuery.m_sGroupDistinct.View () ).cstr () );
 	if ( iDistinct < 0 )
 		return vexFail ( sError, "group-count-distinct attribute '%s' not found", tQuery.m_sGroupDistinct.cstr () );
 	tSettings.m_tDistinctLoc = tSchema.GetAttr ( iDistinct ).m_tLocator;

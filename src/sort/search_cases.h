@@ -104,7 +104,7 @@ inline void CheckOrders ( SearchedDocuments_i & tDocuments )
 		const char * sIds;
 		bool bItem = false;
 	} dCases[] = { { VEX_SORT_RELEVANCE, "", "1 2 3 4 5" }, { VEX_SORT_ATTR_DESC, "name", "3 1 4 2 5" },
-		{ VEX_SORT_ATTR_ASC, "name", "5 2 4 1 3" }, { VEX_SORT_ATTR_DESC, "price", "2 3 1 5 4" },
+		{ VEX_SORT_ATTR_ASC, "name", "5 2 4 1 3" }, { VEX_SORT_ATTR_DESC, "Price", "2 3 1 5 4" },
 		{ VEX_SORT_ATTR_ASC, "price", "5 1 3 2 4" }, { VEX_SORT_EXTENDED, "price desc", "2 3 1 5 4" },
 		{ VEX_SORT_EXTENDED, "price asc", "5 1 3 2 4" }, { VEX_SORT_EXTENDED, "gid ASC, name desc", "3 1 5 4 2" },
 		{ VEX_SORT_EXPR, "j.n", "2 4 1 5 3" }, { VEX_SORT_EXTENDED, "gid asc, price*id", "1 3 5 2 4" },
@@ -176,6 +176,9 @@ inline void CheckGroups ( SearchedDocuments_i & tDocuments )
 			  nullptr, "@groupby desc", 1, "gid" ),
 			{ "@count", "s", "a", "@distinct" }, "1:5:7:1.4:2" },
 		{ Grouped ( {}, "gid", "COUNT (*) DESC" ), { "@count" }, "1:3 2:2" },
+		// names in any case
+		{ Grouped ( { tKind }, "GID", "@groupby asc", 1, "P" ), { "@distinct" }, "1:2 2:2" },
+		{ Grouped ( {}, "J.kind", "id asc" ), { "@count" }, "1:1 2:2 3:1 5:1" },
 		// errors
 		{ Grouped ( {}, "j.kind", "@count desc", 2 ), {},
 			"internal error: unhandled sorting mode (match-sort=0, group=1, group-sort=4)" },
@@ -197,7 +200,7 @@ inline void CheckGroups ( SearchedDocuments_i & tDocuments )
 		EXPECT_EQ ( tCase.sResult, tDocuments.Search ( tCase.tQuery, tCase.dColumns ) )
 			<< tCase.tQuery.m_sGroupBy.scstr () << ' ' << tCase.tQuery.m_sGroupSortBy.scstr ();
 
-	for ( const char * sColumns : { "gid,name", "name, gid" } )
+	for ( const char * sColumns : { "gid,name", "Name, gid" } )
 	{
 		CVexQuery tQuery = Grouped ( {}, sColumns, "id asc" );
 		tQuery.m_eGroupFunc = VEX_GROUPBY_MULTIPLE;
@@ -224,7 +227,7 @@ inline void CheckHaving ( SearchedDocuments_i & tDocuments )
 {
 	CVexFilterSettings tHaving;
 	tHaving.m_eType = FILTER_INTRANGE;
-	tHaving.m_sAttrName = "@count";
+	tHaving.m_sAttrName = "COUNT(*)";
 	tHaving.m_iMinValue = 3;
 	EXPECT_EQ ( "1:3:-5", tDocuments.Search ( Grouped ( { Item ( "price*2", "p" ) }, "gid", "@groupby asc" ),
 							  { "@count", "p" }, &tHaving ) );

@@ -134,9 +134,10 @@ private:
 			return true;
 		if ( !m_bGroups )
 			return Fail ( "can not use HAVING without GROUP BY" );
-		if ( vexIsGroupbyMagic ( pHaving->m_sAttrName ) )
+		const CVexString sColumn = vexLowerColumn ( pHaving->m_sAttrName.View () );
+		if ( vexIsGroupbyMagic ( sColumn ) )
 			return true;
-		const CVexQueryItem * pItem = FindItem ( pHaving->m_sAttrName );
+		const CVexQueryItem * pItem = FindItem ( sColumn );
 		if ( pItem && ( pItem->m_eAggrFunc != VEX_AGGR_NONE || vexIsGroupbyMagic ( pItem->m_sExpr ) ) )
 			return true;
 		return Fail ( "can not use HAVING with attribute not related to GROUP BY" );
@@ -209,7 +210,7 @@ private:
 		case VEX_SORT_ATTR_ASC:
 		case VEX_SORT_TIME_SEGMENTS:
 		{
-			const int iAttr = m_pSchema->GetAttrIndex ( m_tQuery.m_sSortBy.cstr () );
+			const int iAttr = m_pSchema->GetAttrIndex ( vexLowerColumn ( m_tQuery.m_sSortBy.View () ).cstr () );
 			if ( iAttr < 0 )
 				return Fail ( "sort-by attribute '%s' not found", m_tQuery.m_sSortBy.scstr () );
 			if ( !vexSetSortColumn (
@@ -310,7 +311,8 @@ private:
 		case SORT_CLAUSE_OK: break;
 		}
 		if ( m_tGroup.m_bDistinct )
-			m_dGroupColumns.Add ( m_pSchema->GetAttrIndex ( m_tQuery.m_sGroupDistinct.cstr () ) );
+			m_dGroupColumns.Add (
+				m_pSchema->GetAttrIndex ( vexLowerColumn ( m_tQuery.m_sGroupDistinct.View () ).cstr () ) );
 		for ( int iColumn : m_dGroupColumns )
 			AddExtra ( iColumn );
 		PullDependenciesToPresort ( *m_pSchema, m_dGroupColumns, false );
@@ -323,7 +325,7 @@ private:
 		const CVexFilterSettings * pHaving = m_tSettings.m_pAggrFilter;
 		if ( !pHaving || pHaving->m_sAttrName.IsEmpty () )
 			return true;
-		CVexString sColumn = pHaving->m_sAttrName;
+		CVexString sColumn = vexLowerColumn ( pHaving->m_sAttrName.View () );
 		if ( m_pSchema->GetAttrIndex ( sColumn.cstr () ) < 0 )
 			if ( const CVexQueryItem * pItem = FindItem ( sColumn ) )
 				sColumn = pItem->m_sExpr;
