@@ -37,8 +37,10 @@ class LateRows_c final : public IVexMatchProcessor
 {
 public:
 	LateRows_c ( CVexQueryContext & tCtx, const VexChunkGuard_t & tGuard, int iRowSize )
-		: m_tCtx ( tCtx ), m_tGuard ( tGuard ), m_dEmptyRow ( iRowSize + 2 )
+		: m_tCtx ( tCtx ), m_tGuard ( tGuard ), m_dOffsets ( tGuard.m_dRamSegs.GetLength () ),
+		  m_dEmptyRow ( iRowSize + 2 )
 	{
+		m_dOffsets.Fill ( 0 );
 		m_dEmptyRow.Fill ( 0 );
 	}
 	void Process ( CVexMatch * pMatch ) override
@@ -46,7 +48,8 @@ public:
 		const int iSegment = pMatch->m_iTag - 1;
 		if ( iSegment >= m_tGuard.m_dRamSegs.GetLength () )
 			return;
-		const uint32_t * pRow = m_tGuard.m_dRamSegs[iSegment].m_pRows->FindRow ( pMatch->m_uDocID );
+		const uint32_t * pRow =
+			m_tGuard.m_dRamSegs[iSegment].m_pRows->FindNextRow ( pMatch->m_uDocID, m_dOffsets[iSegment] );
 		m_tCtx.m_iBadRows += !pRow;
 		m_tCtx.AttachRow ( *pMatch, pRow ? pRow : m_dEmptyRow.Begin () );
 	}
@@ -54,6 +57,7 @@ public:
 private:
 	CVexQueryContext & m_tCtx;
 	const VexChunkGuard_t & m_tGuard;
+	CVexFixedVector<uint64_t> m_dOffsets; ///< between the ids and the rows of each segment
 	CVexFixedVector<uint32_t> m_dEmptyRow;
 };
 
