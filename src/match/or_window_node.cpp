@@ -41,6 +41,11 @@ public:
 				return true;
 			} );
 	}
+	/// Costs little when all documents were taken, as they are but for a search that ends early.
+	void Clear ()
+	{
+		Take ( [] ( uint64_t, const Cell_t & ) { return true; } );
+	}
 	/// Moves up to so many documents to pDocs and returns their number.
 	int Take ( ExtDoc_t * pDocs, int iWanted )
 	{
@@ -135,7 +140,8 @@ void ExtOrWindow_c::Reset ( const IVexQwordSetup & tSetup )
 	ExtTwofer_c::Reset ( tSetup );
 	for ( Operand_t * pOperand : { &m_tFirst, &m_tSecond } )
 		*pOperand = Operand_t ( pOperand->m_pNode );
-	m_pWindow = nullptr;
+	if ( m_pWindow )
+		m_pWindow->Clear ();
 }
 
 void ExtOrWindow_c::AddTo ( Window_c & tWindow )
