@@ -47,19 +47,22 @@ static int ReadPostings ( const uint8_t *& pData, const uint8_t * pEnd, std::spa
 }
 
 /// Whether a document has a single hit is anybody's guess, so there are no branches on it.
-template <bool INLINE_HITS>
+template <StoredHits_e HITS>
 static int MakeDocs ( std::span<const StoredPosting_t> dPostings, DoclistPlace_t & tPlace, const DocsWanted_t & tWanted,
 	ExtDoc_t * pDocs )
 {
 	int iDocs = 0;
-	for ( const auto & [uGap, dRest] : dPostings )
+	for ( const StoredPosting_t & tPosting : dPostings )
 	{
-		const uint32_t uHits = dRest[INLINE_HITS ? 0 : 2];
+		const auto & [uGap, dRest] = tPosting;
+		const uint32_t uHits = dRest[HITS == HITS_APART ? 2 : 0];
 		uint32_t uFields = dRest[1];
-		const uint32_t uDistance = dRest[INLINE_HITS ? 2 : 0];
+		const uint32_t uDistance = dRest[HITS == HITS_APART ? 0 : 2];
 		tPlace.m_uDocid += uGap;
 		uint64_t uHitlist = uint64_t ( tPlace.m_iHitlist ) + uDistance;
-		if constexpr ( INLINE_HITS )
+		if constexpr ( HITS == HITS_IN_SEGMENT )
+			uHitlist = vexGetSegmentHits ( tPosting );
+		else if constexpr ( HITS == HITS_INLINE )
 		{
 			const uint64_t uSingle = -uint64_t ( tWanted.m_bHasHitlist & ( uHits == 1 ) );
 			const uint64_t uHit = INLINE_HIT | ( uFields | uDistance << 23 );
@@ -77,7 +80,8 @@ static int MakeDocs ( std::span<const StoredPosting_t> dPostings, DoclistPlace_t
 	return iDocs;
 }
 
-const DoclistDecoder_t g_tPlainDoclistDecoder = { ReadPostings, { MakeDocs<false>, MakeDocs<true> } };
+const DoclistDecoder_t g_tPlainDoclistDecoder = {
+	ReadPostings, { MakeDocs<HITS_APART>, MakeDocs<HITS_INLINE>, MakeDocs<HITS_IN_SEGMENT> } };
 
 #ifdef __x86_64__
 #include <immintrin.h>
@@ -162,7 +166,7 @@ AVX2 static __m128i SumUp ( __m128i tValues )
 	return _mm_add_epi32 ( tValues, _mm_slli_si128 ( tValues, 8 ) );
 }
 
-template <bool INLINE_HITS>
+template <StoredHits_e HITS>
 AVX2 static int MakeDocsAvx2 ( std::span<const StoredPosting_t> dPostings, DoclistPlace_t & tPlace,
 	const DocsWanted_t & tWanted, ExtDoc_t * pDocs )
 {
@@ -183,12 +187,21 @@ AVX2 static int MakeDocsAvx2 ( std::span<const StoredPosting_t> dPostings, Docli
 		const __m128i tSecond = _mm_unpackhi_epi64 ( tLow01, tLow23 );
 		__m128i tFields = _mm_unpacklo_epi64 ( tHigh01, tHigh23 );
 		const __m128i tFourth = _mm_unpackhi_epi64 ( tHigh01, tHigh23 );
-		const __m128i tHits = INLINE_HITS ? tSecond : tFourth;
-		__m128i tDistances = INLINE_HITS ? tFourth : tSecond;
+		const __m128i tHits = HITS == HITS_APART ? tFourth : tSecond;
+		__m128i tDistances = HITS == HITS_APART ? tSecond : tFourth;
 
 		tDocids = _mm256_add_epi64 ( tDocids, _mm256_cvtepu32_epi64 ( SumUp ( tGaps ) ) );
 		__m256i tHitPlaces;
-		if constexpr ( INLINE_HITS )
+		if constexpr ( HITS == HITS_IN_SEGMENT )
+		{
+			// the number of a field is the exponent of its bit
+			const __m128i tExponents = _mm_slli_epi32 ( _mm_castps_si128 ( _mm_cvtepi32_ps ( tFields ) ), 1 );
+			const __m128i tField = _mm_sub_epi32 (
+				_mm_andnot_si128 ( _mm_set1_epi32 ( 0xFFFFFF ), tExponents ), _mm_set1_epi32 ( 127 << 24 ) );
+			const __m128i tHit = _mm_or_si128 ( tDistances, _mm_and_si128 ( tField, _mm_cmpeq_epi32 ( tHits, tOne ) ) );
+			tHitPlaces = _mm256_set_m128i ( _mm_unpackhi_epi32 ( tHit, tHits ), _mm_unpacklo_epi32 ( tHit, tHits ) );
+		}
+		else if constexpr ( HITS == HITS_INLINE )
 		{
 			const __m128i tSingle =
 				_mm_and_si128 ( _mm_cmpeq_epi32 ( tHits, tOne ), _mm_set1_epi32 ( -int ( tWanted.m_bHasHitlist ) ) );
@@ -235,10 +248,11 @@ AVX2 static int MakeDocsAvx2 ( std::span<const StoredPosting_t> dPostings, Docli
 	tPlace = { uint64_t ( _mm256_extract_epi64 ( tDocids, 0 ) ), _mm256_extract_epi64 ( tHitlists, 0 ) };
 	// the compiler leaves it out here, and all that computes with floats afterwards would take three times as long
 	_mm256_zeroupper ();
-	return int ( pDoc - pDocs ) + MakeDocs<INLINE_HITS> ( dPostings, tPlace, tWanted, pDoc );
+	return int ( pDoc - pDocs ) + MakeDocs<HITS> ( dPostings, tPlace, tWanted, pDoc );
 }
 
-static constexpr DoclistDecoder_t AVX2_DECODER = { ReadPostingsAvx2, { MakeDocsAvx2<false>, MakeDocsAvx2<true> } };
+static constexpr DoclistDecoder_t AVX2_DECODER = {
+	ReadPostingsAvx2, { MakeDocsAvx2<HITS_APART>, MakeDocsAvx2<HITS_INLINE>, MakeDocsAvx2<HITS_IN_SEGMENT> } };
 const DoclistDecoder_t & g_tDoclistDecoder =
 	__builtin_cpu_supports ( "avx2" ) && __builtin_cpu_supports ( "bmi2" ) ? AVX2_DECODER : g_tPlainDoclistDecoder;
 

@@ -1,8 +1,10 @@
 // Reads doclists by the batch, as far as they lie in memory and hold no attributes; posting_writer.h shows how they are
-// laid out. First the numbers of many postings are found, then documents are made of them.
+// laid out. First the numbers of many postings are found, then documents are made of them. The memory of live indexes
+// has doclists of its own, and shares only the second step.
 
 #pragma once
 
+#include <bit>
 #include <cstdint>
 #include <span>
 
@@ -15,12 +17,27 @@ struct alignas ( 16 ) StoredPosting_t
 	uint32_t m_dRest[3];
 };
 
+/// What the numbers behind the gap say.
+enum StoredHits_e : int
+{
+	HITS_APART,		///< distance of the hitlist, fields, number of hits
+	HITS_INLINE,	///< number of hits, fields, distance of the hitlist; a single hit has their places
+	HITS_IN_SEGMENT ///< number of hits, fields, place of the hits; a single hit has its lower 24 bits there
+};
+
 /// What the next posting counts from.
 struct DoclistPlace_t
 {
 	uint64_t m_uDocid;
 	int64_t m_iHitlist;
 };
+
+/// HITS_IN_SEGMENT: the number of hits, and below it their place or the single hit, whose field is the only one.
+inline uint64_t vexGetSegmentHits ( const StoredPosting_t & tPosting )
+{
+	const auto & [uHits, uFields, uPlace] = tPosting.m_dRest;
+	return uint64_t ( uHits ) << 32 | uPlace | ( uHits == 1 ? uint32_t ( std::countr_zero ( uFields ) ) << 24 : 0 );
+}
 
 struct DocsWanted_t
 {
@@ -35,8 +52,8 @@ struct DoclistDecoder_t
 	/// Returns the number of postings, and moves pData behind them. Some are left to readers that take one at a time:
 	/// the last ones before pEnd, and those with large numbers; so is the end of the list.
 	int ( *m_fnReadPostings ) ( const uint8_t *& pData, const uint8_t * pEnd, std::span<StoredPosting_t> dPostings );
-	/// Returns the number of documents, for which pDocs has room as if all were wanted. Without and with inline hits.
-	int ( *m_dMakeDocs[2] ) ( std::span<const StoredPosting_t> dPostings, DoclistPlace_t & tPlace,
+	/// Returns the number of documents, for which pDocs has room as if all were wanted. By StoredHits_e.
+	int ( *m_dMakeDocs[3] ) ( std::span<const StoredPosting_t> dPostings, DoclistPlace_t & tPlace,
 		const DocsWanted_t & tWanted, ExtDoc_t * pDocs );
 };
 

@@ -39,6 +39,7 @@ bool RtQword_t::Setup ( const RtQwordSetup_t & tSetup )
 	}
 	m_pView = nullptr;
 	m_tDocs = RtDocReader_t ( EMPTY, {} );
+	m_iNextPosting = m_iPostings = 0;
 	m_tMatch.m_uDocID = 0;
 	const Found_t * pFound = std::lower_bound ( m_dFound.begin (), m_dFound.end (), tSetup.m_iSegment,
 		[] ( const Found_t & tFound, int iSegment ) { return tFound.m_iSegment < iSegment; } );
@@ -56,33 +57,85 @@ void RtQword_t::ReadWord ( const RtSegmentView_t & tView, const RtWord_t & tWord
 	m_tDocs = RtDocReader_t ( *tView.m_pSegment, tWord );
 }
 
+void RtQword_t::StandOn ( uint32_t uFields, uint64_t uHitlist )
+{
+	m_dQwordFields.UnsetAll ();
+	m_dQwordFields.m_dMask[0] = uFields;
+	m_uMatchHits = uint32_t ( uHitlist >> 32 );
+	m_iHitlistPos = int64_t ( uHitlist );
+	m_bAllFieldsKnown = false;
+}
+
 const CVexMatch & RtQword_t::GetNextDoc ( uint32_t * )
 {
 	const RtDoc_t * pDoc = UnzipAliveDoc ();
 	m_tMatch.m_uDocID = pDoc ? pDoc->m_uDocumentId : 0;
-	if ( !pDoc )
-		return m_tMatch;
-	m_dQwordFields.UnsetAll ();
-	m_dQwordFields.m_dMask[0] = pDoc->m_uFieldMask;
-	m_uMatchHits = pDoc->m_uHitCount;
-	m_iHitlistPos = int64_t ( GetHitlistPos ( *pDoc ) );
-	m_bAllFieldsKnown = false;
+	if ( pDoc )
+		StandOn ( pDoc->m_uFieldMask, GetHitlistPos ( *pDoc ) );
 	return m_tMatch;
 }
 
 int RtQword_t::ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF )
 {
-	int iDocs = 0;
-	while ( iDocs < iWanted )
+	ExtDoc_t * pDoc = pDocs;
+	ExtDoc_t * const pEnd = pDocs + iWanted;
+	while ( pDoc < pEnd )
 	{
-		const RtDoc_t * pDoc = UnzipAliveDoc ();
-		if ( !pDoc )
+		StoredPosting_t dPostings[128];
+		const std::span dRead =
+			m_tDocs.ReadPostings ( { dPostings, std::min ( std::size ( dPostings ), size_t ( pEnd - pDoc ) ) } );
+		if ( !dRead.empty () )
+		{
+			DoclistPlace_t tPlace = { m_tDocs.GetDocid (), 0 };
+			ExtDoc_t * pNew = pDoc;
+			pDoc += g_tDoclistDecoder.m_dMakeDocs[HITS_IN_SEGMENT]( dRead, tPlace, { true, uFields, fIDF }, pDoc );
+			m_tDocs.SetDocid ( tPlace.m_uDocid );
+			if ( HasKilled () )
+				pDoc = std::remove_if (
+					pNew, pDoc, [this] ( const ExtDoc_t & tDoc ) { return IsKilled ( tDoc.m_uDocid ); } );
+			continue;
+		}
+		const RtDoc_t * pRead = UnzipAliveDoc ();
+		if ( !pRead )
 			break;
-		if ( const uint32_t uFound = pDoc->m_uFieldMask & uFields )
-			pDocs[iDocs++] = { pDoc->m_uDocumentId, nullptr, GetHitlistPos ( *pDoc ), uFound,
-				vexTermWeight ( pDoc->m_uHitCount, fIDF ) };
+		if ( const uint32_t uFound = pRead->m_uFieldMask & uFields )
+			*pDoc++ = { pRead->m_uDocumentId, nullptr, GetHitlistPos ( *pRead ), uFound,
+				vexTermWeight ( pRead->m_uHitCount, fIDF ) };
 	}
-	return iDocs;
+	return int ( pDoc - pDocs );
+}
+
+int RtQword_t::KeepDocs ( ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept )
+{
+	// the documents come from this segment too, so none of them is killed
+	return KeepDocsT ( pDocs, iDocs, uFields, fIDF, pKept,
+		[this] ( uint64_t uFrom ) -> uint64_t
+		{
+			while ( true )
+			{
+				uint64_t uDocid = m_tDocs.GetDocid ();
+				while ( uDocid < uFrom && m_iNextPosting < m_iPostings )
+					uDocid += m_dPostings[m_iNextPosting++].m_uGap;
+				m_tDocs.SetDocid ( uDocid );
+				if ( uDocid >= uFrom )
+				{
+					const StoredPosting_t & tPosting = m_dPostings[m_iNextPosting - 1];
+					StandOn ( tPosting.m_dRest[1], vexGetSegmentHits ( tPosting ) );
+					return uDocid;
+				}
+				m_iNextPosting = 0;
+				m_iPostings = int ( m_tDocs.ReadPostings ( m_dPostings ).size () );
+				if ( m_iPostings )
+					continue;
+				const RtDoc_t * pDoc = m_tDocs.UnzipDoc ();
+				if ( !pDoc )
+					return 0;
+				if ( pDoc->m_uDocumentId < uFrom )
+					continue;
+				StandOn ( pDoc->m_uFieldMask, GetHitlistPos ( *pDoc ) );
+				return pDoc->m_uDocumentId;
+			}
+		} );
 }
 
 void RtQword_t::SeekHitlist ( int64_t iPos )
@@ -91,6 +144,14 @@ void RtQword_t::SeekHitlist ( int64_t iPos )
 	tDoc.m_uHitCount = uint32_t ( uint64_t ( iPos ) >> 32 );
 	tDoc.m_uHitData = uint32_t ( iPos );
 	m_tHits.Seek ( m_pView ? *m_pView->m_pSegment : EMPTY, tDoc );
+}
+
+void RtQword_t::ReadHits ( int64_t iPos, vex::Vector_T<uint32_t> & dHits )
+{
+	RtQword_t::SeekHitlist ( iPos );
+	RtHitReader_t tHits = m_tHits;
+	while ( const uint32_t uHit = tHits.UnzipHit () )
+		dHits.Add ( uHit );
 }
 
 RtQwordPayload_t::RtQwordPayload_t ( const RtSubstringPayload_t & tPayload ) : m_tPayload ( tPayload )

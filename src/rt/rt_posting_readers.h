@@ -17,8 +17,10 @@ public:
 
 	const CVexMatch & GetNextDoc ( uint32_t * ) override;
 	int ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF ) override;
+	int KeepDocs ( ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept ) override;
 	void SeekHitlist ( int64_t iPos ) override;
 	uint32_t GetNextHit () override { return m_tHits.UnzipHit (); }
+	void ReadHits ( int64_t iPos, vex::Vector_T<uint32_t> & dHits ) override;
 
 protected:
 	void ReadWord ( const RtSegmentView_t & tView, const RtWord_t & tWord );
@@ -35,6 +37,10 @@ private:
 	RtDocReader_t m_tDocs{ EMPTY, {} };
 	RtHitReader_t m_tHits;
 	CVexMatch m_tMatch;
+	// read by KeepDocs(), but not passed yet
+	int m_iNextPosting = 0;
+	int m_iPostings = 0;
+	StoredPosting_t m_dPostings[32];
 
 	static const RtSegment_t EMPTY;
 
@@ -43,12 +49,15 @@ private:
 	const RtDoc_t * UnzipAliveDoc ()
 	{
 		const RtDoc_t * pDoc = m_tDocs.UnzipDoc ();
-		if ( !m_pView || m_pView->m_pKilledIds->m_dIds.IsEmpty () )
-			return pDoc;
-		while ( pDoc && m_pView->m_pKilledIds->Contains ( pDoc->m_uDocumentId ) )
-			pDoc = m_tDocs.UnzipDoc ();
+		if ( HasKilled () )
+			while ( pDoc && IsKilled ( pDoc->m_uDocumentId ) )
+				pDoc = m_tDocs.UnzipDoc ();
 		return pDoc;
 	}
+	bool HasKilled () const { return m_pView && !m_pView->m_pKilledIds->m_dIds.IsEmpty (); }
+	bool IsKilled ( uint64_t uDocid ) const { return m_pView->m_pKilledIds->Contains ( uDocid ); }
+	/// What a document has of the word.
+	void StandOn ( uint32_t uFields, uint64_t uHitlist );
 };
 
 /// Walks the documents of many rare words, one after the other.

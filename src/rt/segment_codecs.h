@@ -13,6 +13,7 @@
 
 #pragma once
 
+#include "plainindex/doclist_decoder.h"
 #include "rt/segment.h"
 
 #include <algorithm>
@@ -210,11 +211,17 @@ public:
 			m_tDoc.m_uHitData |= uint32_t ( vexUnzipLow ( m_pData, m_pEnd ) << 24 );
 		return &m_tDoc;
 	}
+	/// Reads many documents at once, as HITS_IN_SEGMENT has them, but leaves it to the caller to move the id. None when
+	/// the next one has to be read alone, or at the end.
+	std::span<const StoredPosting_t> ReadPostings ( std::span<StoredPosting_t> dPostings );
+	uint64_t GetDocid () const { return m_tDoc.m_uDocumentId; }
+	void SetDocid ( uint64_t uDocid ) { m_tDoc.m_uDocumentId = uDocid; }
 
 private:
 	const uint8_t * m_pData;
 	const uint8_t * m_pEnd;
 	uint32_t m_uLeft;
+	int m_iAlone = 0; ///< documents to read alone: those with large numbers rarely come one at a time
 	RtDoc_t m_tDoc;
 };
 

@@ -1,0 +1,74 @@
+#include "match/eval_node.h"
+#include "rt/segment_codecs.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+/// Mixes batches and single documents.
+TEST ( SegmentPostings, AreTheSameByTheBatchAndAlone )
+{
+	std::mt19937_64 tRandom ( 7 );
+	const auto fnNumber = [&] ( int iMostBits ) { return tRandom () >> ( 64 - 1 - tRandom () % iMostBits ); };
+	size_t uRead = 0;
+	for ( int iCase = 0; iCase < 2000; iCase++ )
+	{
+		// large numbers are rare in most lists
+		const int iRare = std::array{ 3, 50, 5000 }[tRandom () % 3];
+		const auto fnSize = [&] ( int iUsual, int iMost ) { return tRandom () % iRare ? iUsual : iMost; };
+		RtSegment_t tSegment;
+		RtDocWriter_t tWriter ( tSegment );
+		std::vector<RtDoc_t> dStored ( tRandom () % 300 );
+		RtWord_t tWord;
+		tWord.m_uDoclistPos = tWriter.BeginWord ();
+		tWord.m_uDocCount = uint32_t ( dStored.size () );
+		uint64_t uDocid = 0;
+		for ( RtDoc_t & tDoc : dStored )
+		{
+			uDocid += 1 + fnNumber ( fnSize ( 9, 40 ) );
+			const uint32_t uHits = tRandom () % 2 ? 1 : uint32_t ( 1 + fnNumber ( fnSize ( 4, 20 ) ) );
+			const int iField = int ( tRandom () ) & ( tRandom () % iRare ? 3 : 31 );
+			tDoc = { uDocid, uint32_t ( 1 ) << iField, uHits, uint32_t ( fnNumber ( fnSize ( 21, 32 ) ) ) };
+			if ( uHits == 1 )
+				tDoc.m_uHitData = ( tDoc.m_uHitData & 0xFFFFFF ) | uint32_t ( iField ) << 24;
+			else
+				tDoc.m_uFieldMask |= uint32_t ( tRandom () % 4 );
+			tWriter.ZipDoc ( tDoc );
+		}
+
+		for ( const DoclistDecoder_t * pDecoder : { &g_tPlainDoclistDecoder, &g_tDoclistDecoder } )
+		{
+			RtDocReader_t tReader ( tSegment, tWord );
+			std::vector<ExtDoc_t> dDocs ( dStored.size () );
+			size_t uDocs = 0;
+			while ( true )
+			{
+				StoredPosting_t dPostings[100];
+				const auto dBatch = tReader.ReadPostings ( { dPostings, 1 + tRandom () % std::size ( dPostings ) } );
+				uRead += dBatch.size ();
+				ASSERT_LE ( uDocs + dBatch.size (), dStored.size () );
+				DoclistPlace_t tPlace = { tReader.GetDocid (), 0 };
+				uDocs += size_t ( pDecoder->m_dMakeDocs[HITS_IN_SEGMENT](
+					dBatch, tPlace, { true, UINT32_MAX, 0.3f }, dDocs.data () + uDocs ) );
+				tReader.SetDocid ( tPlace.m_uDocid );
+				const RtDoc_t * pDoc = tReader.UnzipDoc ();
+				if ( !pDoc )
+					break;
+				dDocs[uDocs++] = { pDoc->m_uDocumentId, nullptr,
+					uint64_t ( pDoc->m_uHitCount ) << 32 | pDoc->m_uHitData, pDoc->m_uFieldMask,
+					vexTermWeight ( pDoc->m_uHitCount, 0.3f ) };
+			}
+			ASSERT_EQ ( dStored.size (), uDocs );
+			for ( size_t i = 0; i < uDocs; i++ )
+			{
+				const RtDoc_t & tDoc = dStored[i];
+				ASSERT_EQ ( tDoc.m_uDocumentId, dDocs[i].m_uDocid ) << iCase;
+				ASSERT_EQ ( tDoc.m_uFieldMask, dDocs[i].m_uDocFields );
+				ASSERT_EQ ( uint64_t ( tDoc.m_uHitCount ) << 32 | tDoc.m_uHitData, dDocs[i].m_uHitlistOffset );
+				ASSERT_EQ ( vexTermWeight ( tDoc.m_uHitCount, 0.3f ), dDocs[i].m_fTFIDF );
+			}
+		}
+	}
+#ifdef __x86_64__
+	EXPECT_TRUE ( uRead > 100000 || !__builtin_cpu_supports ( "avx2" ) ) << uRead;
+#endif
+}
