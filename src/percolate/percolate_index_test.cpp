@@ -319,6 +319,44 @@ TEST ( PercolateIndex, ParsesItsQueriesAnewForNewSettings )
 	}
 }
 
+TEST ( PercolateIndex, NoticesEverySettingOfWords )
+{
+	const auto fnExceptions = [] ( CVexReconfigureSettings & tNew, const char * sFile )
+	{ tNew.m_tTokenizer.m_sExceptions = sFile; };
+	const auto fnSkipFields = [] ( CVexReconfigureSettings & tNew, const char * sFields )
+	{ tNew.m_tDict.m_sMorphologySkipFields = sFields; };
+	PercolateFixture_c tTest ( "morphology = stem_en\nindex_exact_words = 1" );
+	const CVexString sFile = tTest.m_tFolder.Path ( "exceptions" );
+	const std::vector<uint64_t> dNone, dFirst{ 1 }, dSecond{ 2 };
+	const struct
+	{
+		void ( *m_fnSet ) ( CVexReconfigureSettings &, const char * );
+		const char * m_sValue;
+		const char * m_sExceptions;
+		const std::vector<uint64_t> & m_dFound;
+	} dSteps[] = { { fnExceptions, sFile.cstr (), "running => walk\n", dSecond },
+		{ fnExceptions, sFile.cstr (), "running => other\n", dNone }, { fnExceptions, nullptr, "", dFirst },
+		{ fnSkipFields, "title", "", dNone } };
+	tTest.Open ();
+	ASSERT_TRUE ( tTest.Store ( "runs" ) && tTest.Store ( "walk" ) );
+	EXPECT_EQ ( dFirst, tTest.Match ( "running" ) );
+	for ( const auto & tStep : dSteps )
+	{
+		tTest.m_tFolder.Write ( "exceptions", tStep.m_sExceptions );
+		CVexReconfigureSettings tNew;
+		CVexReconfigureSetup tSetup;
+		tNew.m_tSchema = tTest.Index ().GetInternalSchema ();
+		tNew.m_tIndex.m_bIndexExactWords = true;
+		tNew.m_tDict.m_sMorphology = "stem_en";
+		tStep.m_fnSet ( tNew, tStep.m_sValue );
+		EXPECT_FALSE ( tTest.Index ().IsSameSettings ( tNew, tSetup, tTest.m_sError ) );
+		ASSERT_TRUE ( tTest.Index ().Reconfigure ( tSetup, tTest.m_sError ) ) << tTest.m_sError.scstr ();
+		EXPECT_EQ ( tStep.m_dFound, tTest.Match ( "running" ) );
+		tTest.Open ();
+		EXPECT_TRUE ( tTest.Index ().IsSameSettings ( tNew, tSetup, tTest.m_sError ) );
+	}
+}
+
 namespace
 {
 /// With a write-ahead log, as a server starts and ends it.

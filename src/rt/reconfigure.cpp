@@ -60,6 +60,20 @@ static bool SameRegexps ( const IVexFieldFilter * pFilter, const CVexFieldFilter
 	return true;
 }
 
+/// Their hashes leave some settings out.
+static bool SameWords ( const IVexTokenizer & tA, const IVexTokenizer & tB )
+{
+	return tA.GetSettingsFNV () == tB.GetSettingsFNV () &&
+		   tA.GetMaxCodepointLength () == tB.GetMaxCodepointLength () &&
+		   tA.GetSynFileInfo ().m_uCRC32 == tB.GetSynFileInfo ().m_uCRC32;
+}
+
+static bool SameWords ( const CVexDict & tA, const CVexDict & tB )
+{
+	return tA.GetSettingsFNV () == tB.GetSettingsFNV () &&
+		   tA.GetSettings ().m_sMorphologySkipFields == tB.GetSettings ().m_sMorphologySkipFields;
+}
+
 bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings & tSettings,
 	CVexReconfigureSetup & tSetup, CVexString & sError, bool bSameSchema )
 {
@@ -97,9 +111,8 @@ bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings
 		}
 	}
 	sError = nullptr; // what is left is a notice
-	if ( bSameSchema && bSameFilter && pTokenizer->GetSettingsFNV () == tIndex.GetTokenizer ()->GetSettingsFNV () &&
-		 pDict->GetSettingsFNV () == tIndex.GetDictionary ()->GetSettingsFNV () &&
-		 pTokenizer->GetMaxCodepointLength () == tIndex.GetTokenizer ()->GetMaxCodepointLength () &&
+	if ( bSameSchema && bSameFilter && SameWords ( *pTokenizer, *tIndex.GetTokenizer () ) &&
+		 SameWords ( *pDict, *tIndex.GetDictionary () ) &&
 		 vexGetSettingsFNV ( tNew ) == vexGetSettingsFNV ( tIndex.GetSettings () ) )
 		return true;
 	tSetup.m_tSettings = tNew;
