@@ -85,6 +85,7 @@ TEST ( AttributeSearch, FiltersAndComputes )
 		{ R"("select":"id, price*2 AS x","filters":[{"attr":"x+1","range":[4,6]}])", "1 2" },
 		{ R"("select":"id, j.p AS x","filters":[{"attr":"x+1","range":[10,14]}])", "1" },
 		{ R"("select":"id, j.p AS x","filters":[{"attr":"x","expr":true}])", "1 2" },
+		{ R"("select":"id, gid*2 AS x, gid*3 AS y","filters":[{"attr":"x+y","range":[50,100]}])", "1 2" },
 		{ R"("select":"id, j.p AS x, x AS y","filters":[{"attr":"y","range":[0,15]}])", "1" },
 		{ R"("select":"max(gid) AS m","filters":[{"attr":"m+1","range":[0,25]}])",
 			"unsupported filter 'm+1' on aggregate column" },

@@ -15,11 +15,9 @@ void SetStage ( CVexRsetSchema & tSchema, int iAttr, EVexEvalStage eStage )
 	const_cast<CVexColumnInfo &> ( tSchema.GetAttr ( iAttr ) ).m_eStage = eStage;
 }
 
-/// The columns that an expression reads, and those that they are computed from.
-vex::Vector_T<int> GetDependencies ( const IVexSchema & tSchema, IVexExpr & tExpr )
+/// These columns, and those that they are computed from.
+vex::Vector_T<int> WithDependencies ( const IVexSchema & tSchema, vex::Vector_T<int> dColumns )
 {
-	vex::Vector_T<int> dColumns;
-	tExpr.Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
 	dColumns.Uniq ();
 	for ( int i = 0; i < dColumns.GetLength (); i++ )
 	{
@@ -31,6 +29,14 @@ vex::Vector_T<int> GetDependencies ( const IVexSchema & tSchema, IVexExpr & tExp
 				dColumns.Add ( iColumn );
 	}
 	return dColumns;
+}
+
+/// The columns that an expression reads, and those that they are computed from.
+vex::Vector_T<int> GetDependencies ( const IVexSchema & tSchema, IVexExpr & tExpr )
+{
+	vex::Vector_T<int> dColumns;
+	tExpr.Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
+	return WithDependencies ( tSchema, std::move ( dColumns ) );
 }
 
 void PullTo ( CVexRsetSchema & tSchema, const vex::Vector_T<int> & dColumns, EVexEvalStage eStage )
@@ -64,6 +70,8 @@ public:
 			for ( int i = 0; i < m_tCtx.m_tQuery.m_dItems.GetLength (); i++ )
 				if ( !AddItem ( i ) )
 					return false;
+		for ( const CVexFilterSettings & tFilter : m_tCtx.m_tQuery.m_dFilters )
+			PullForFilter ( tFilter );
 		return true;
 	}
 
@@ -129,7 +137,7 @@ private:
 		EVexAttr eType = VEX_ATTR_NONE;
 		const auto fnParse = [&] ( const CVexString & sExpr )
 		{
-			return vexExprParse ( sExpr.scstr (), m_tCtx.m_tSchema, &eType, nullptr, m_tCtx.m_sError,
+			return vexExprParse ( sExpr.scstr (), m_tCtx.m_tSchema, &eType, &tCol.m_bWeight, m_tCtx.m_sError,
 				m_tCtx.m_pProfiler, m_tCtx.m_tQuery.m_eCollation, nullptr, &m_tCtx.m_bZonespanlist );
 		};
 		tCol.m_pExpr = fnParse ( m_tCtx.m_tQuery.m_sSortBy );
@@ -244,35 +252,28 @@ private:
 			PullTo ( tSchema, GetDependencies ( tSchema, *tCol.m_pExpr ), VEX_EVAL_PRESORT );
 			AddExtra ( tCol.m_sName );
 		}
-		else if ( IsFiltered ( tCol ) )
-		{
-			const vex::Vector_T<int> dColumns = GetDependencies ( tSchema, *tCol.m_pExpr );
-			for ( int iColumn : dColumns )
+		else
+			for ( int iColumn : GetDependencies ( tSchema, *tCol.m_pExpr ) )
 				tCol.m_bWeight |= tSchema.GetAttr ( iColumn ).m_bWeight;
-			tCol.m_eStage = tCol.m_bWeight ? VEX_EVAL_PRESORT : VEX_EVAL_PREFILTER;
-			PullTo ( tSchema, dColumns, tCol.m_eStage );
-		}
 		tSchema.AddAttr ( tCol, true );
 		m_hUsed.Add ( tItem.m_sAlias );
 		return true;
 	}
 
-	/// Conditions read a column by its name or within an expression.
-	bool IsFiltered ( const CVexColumnInfo & tCol ) const
+	/// A condition reads columns by their names or within an expression, and needs them computed in time.
+	void PullForFilter ( const CVexFilterSettings & tFilter )
 	{
-		CVexRsetSchema tWithColumn = m_tCtx.m_tSchema;
-		tWithColumn.AddAttr ( tCol, true );
-		// a condition on a value within a stored JSON column walks to it by itself
-		const bool bWalks = tCol.m_eAttrType == VEX_ATTR_JSON_FIELD &&
-							std::ranges::none_of ( GetDependencies ( m_tCtx.m_tSchema, *tCol.m_pExpr ),
-								[this] ( int i ) { return m_tCtx.m_tSchema.GetAttr ( i ).m_tLocator.m_bDynamic; } );
-		const auto fnReads = [&] ( const CVexFilterSettings & tFilter )
-		{
-			if ( bWalks && tFilter.m_eType != FILTER_EXPRESSION && tFilter.m_sAttrName == tCol.m_sName )
-				return false;
-			return vexGetFilterColumns ( tFilter, tWithColumn ).Contains ( tWithColumn.GetAttrsCount () - 1 );
-		};
-		return std::ranges::any_of ( m_tCtx.m_tQuery.m_dFilters, fnReads );
+		CVexRsetSchema & tSchema = m_tCtx.m_tSchema;
+		const vex::Vector_T<int> dColumns = WithDependencies ( tSchema, vexGetFilterColumns ( tFilter, tSchema ) );
+		// one on a value within a stored JSON column walks to it by itself
+		const CVexColumnInfo * pColumn = vexFindFilterColumn ( tSchema, tFilter.m_sAttrName );
+		const auto fnComputed = [&] ( int iColumn ) { return tSchema.GetAttr ( iColumn ).m_tLocator.m_bDynamic; };
+		if ( pColumn && pColumn->m_eAttrType == VEX_ATTR_JSON_FIELD && tFilter.m_eType != FILTER_EXPRESSION &&
+			 std::ranges::count_if ( dColumns, fnComputed ) == 1 )
+			return;
+		const bool bWeight =
+			std::ranges::any_of ( dColumns, [&] ( int iColumn ) { return tSchema.GetAttr ( iColumn ).m_bWeight; } );
+		PullTo ( tSchema, dColumns, bWeight ? VEX_EVAL_PRESORT : VEX_EVAL_PREFILTER );
 	}
 };
 } // namespace
