@@ -96,6 +96,21 @@ TEST_F ( Probe, GivesANewAttributeNothingOfAnOldOneOfItsName )
 		m_tProbe.Ask ( R"({"do":"search","index":"i","sort":"@id asc","limit":1})" ) );
 }
 
+TEST_F ( Probe, CountsPartsOfWordsAsItFindsThem )
+{
+	for ( const char * sDict : { "crc", "keywords" } )
+	{
+		m_tProbe.Configure (
+			"tsvpipe_field = title\ntsvpipe_attr_uint = gid", std::string ( "min_infix_len = 2\ndict = " ) + sDict );
+		ASSERT_EQ ( 0, m_tProbe.Run ( "--quiet --config x.conf i" ).m_iStatus );
+		EXPECT_EQ ( R"({"keywords":[["*ir*","*ir*",3,3,1],["do*","do*",2,2,2],["cat","cat",2,2,3]]})"
+					"\n",
+			m_tProbe.Ask (
+				R"({"do":"keywords","index":"i","text":"*ir* do* cat","stats":true,"fold_wildcards":true})" ) )
+			<< sDict;
+	}
+}
+
 TEST_F ( Probe, ListsTheLemmasOfAWord )
 {
 	ASSERT_EQ ( 0, m_tProbe.Shell ( VEX_BINARY_DIR "/make_pak en " VEX_SOURCE_DIR

@@ -67,6 +67,9 @@ void IVexQueryFilter::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, 
 {
 	int iQpos = 1;
 	vex::Vector_T<int> dWildcards;
+	// dictionaries of numbers have parts of words as words of their own
+	const bool bExpand =
+		m_pDict->GetSettings ().m_bKeywordsDict && ( !m_tFoldSettings.m_bFoldWildcards || m_tFoldSettings.m_bStats );
 	// the token lies in the tokenizer's memory, and the dictionary changes words in place
 	uint8_t sWord[VEX_WORD_BUFFER];
 	uint8_t sTokenized[VEX_WORD_BUFFER];
@@ -76,7 +79,7 @@ void IVexQueryFilter::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, 
 		CopyWord ( sWord, reinterpret_cast<const char *> ( sToken ) );
 		CopyWord ( sTokenized, reinterpret_cast<const char *> ( sMultiform ? sMultiform : sToken ) );
 		const char * sText = reinterpret_cast<const char *> ( sWord );
-		if ( ( !m_tFoldSettings.m_bFoldWildcards || m_tFoldSettings.m_bStats ) && vexHasExpandableWildcards ( sText ) )
+		if ( bExpand && vexHasExpandableWildcards ( sText ) )
 		{
 			dWildcards.Add ( iQpos );
 			AddExpanded ( sText, iQpos, tCtx, dKeywords );
