@@ -96,6 +96,23 @@ TEST_F ( Probe, GivesANewAttributeNothingOfAnOldOneOfItsName )
 		m_tProbe.Ask ( R"({"do":"search","index":"i","sort":"@id asc","limit":1})" ) );
 }
 
+TEST_F ( Probe, StartsAfterAStartThatFailed )
+{
+	m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", "", "lookupd {\nbinlog_path = .\n}" );
+	ASSERT_TRUE ( m_tProbe.PrepareFaults () );
+	const std::string sRequest = R"({"do":"search","index":"i","query":"dog","limit":0})"
+								 "\n";
+	const std::string sAnswer = m_tProbe.Ask ( sRequest );
+	const int iCalls = m_tProbe.CountChanges ( sRequest );
+	ASSERT_GT ( iCalls, 5 );
+	for ( int i = 1; i <= iCalls; i++ )
+	{
+		int iStatus;
+		m_tProbe.AskWithFaults ( sRequest, "FAIL_CALLS=changes FAIL_AT=" + std::to_string ( i ), iStatus );
+		ASSERT_EQ ( sAnswer, m_tProbe.Ask ( sRequest ) ) << i;
+	}
+}
+
 TEST_F ( Probe, CountsPartsOfWordsAsItFindsThem )
 {
 	for ( const char * sDict : { "crc", "keywords" } )

@@ -101,7 +101,10 @@ bool RtBinlog_c::OpenNewLog ( vex::Vector_T<File_t> dFiles, int iNumber, CVexStr
 	if ( !bDone )
 	{
 		SafeClose ( iFile );
-		::unlink ( sName.scstr () );
+		// one that took the number of an empty file is listed already: without it no server would start
+		if ( std::none_of ( m_dFiles.begin (), m_dFiles.end (),
+				 [&] ( const File_t & tOld ) { return tOld.m_iNumber == iNumber; } ) )
+			::unlink ( sName.scstr () );
 		return false;
 	}
 	SafeClose ( m_iFile );
