@@ -294,7 +294,8 @@ bool DiskIndexQwordSetup_c::FindWord ( const DiskIndexQwordTraits_c & tQword, CV
 			int iMin = tSettings.m_iMinPrefixLen;
 			if ( tSettings.m_iMinInfixLen && ( !iMin || tSettings.m_iMinInfixLen < iMin ) )
 				iMin = tSettings.m_iMinInfixLen;
-			if ( iLength < iMin )
+			const bool bMark = uint8_t ( *sWord ) < 0x20; // of an exact word
+			if ( iLength - bMark < iMin )
 				return false;
 		}
 		if ( *sWord == '*' )

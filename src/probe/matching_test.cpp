@@ -228,6 +228,11 @@ TEST ( Matching, ExpandsWildcardsOfExactWords )
 		{ "=*olves", "1" }, { "=?ol*", "1 2" }, { "=wol*", "1 2" }, { "=\"*ed *olves\"", "1" } };
 	CheckSearches ( "1\tred wolves\t1\n2\tred wolf\t1\n", "tsvpipe_field = title\n",
 		"min_infix_len = 2\nmorphology = stem_en\nindex_exact_words = 1", dCases );
+	// the mark of an exact word is no part of its length
+	const SearchCase_t dShort[] = {
+		{ "=f*", "", "Query word length is less than min prefix length. word: '=f*' " }, { "=fo*", "1" } };
+	CheckSearches ( "1\tf fox\t1\n", "tsvpipe_field = title\n",
+		"min_prefix_len = 2\nmorphology = stem_en\nindex_exact_words = 1", dShort );
 }
 
 TEST ( Matching, AnswersOrRefusesDeepQueries )
