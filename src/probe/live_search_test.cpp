@@ -132,6 +132,24 @@ stopwords = stop.txt
 	EXPECT_EQ ( "{\"total\":1 has 1\n{\"total\":1\n{\"total\":1 has 1\n{\"total\":1\n{\"total\":2 has 1\n", sFound );
 }
 
+TEST ( LiveSearch, CountsPairsOfExactWordsInAllChunks )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write (
+		"x.conf", IndexConfig ( "live",
+					  "morphology = stem_en\nindex_exact_words = 1\nexpand_keywords = 1\nbigram_index = all" ) );
+	Requests_c tRequests;
+	for ( int i = 1; i < 3; i++ )
+	{
+		tRequests.Put ( "live", i, "red foxes" );
+		tRequests.Do ( "live", "commit" );
+		tRequests.Do ( "live", "chunk" );
+	}
+	tRequests.Do ( "live", "search", R"("query":"\"red foxes\"","limit":0)" );
+	EXPECT_EQ ( R"({"total":2,"matches":[],"words":[["\"red fox\"",2,2],["=red\u0003foxes",2,2]]})",
+		SplitLines ( tProbe.Ask ( tRequests.m_sAll ) ).back () );
+}
+
 /// The chunk has no file of lists any more when they come.
 TEST ( LiveSearch, GroupsByListsThatOnlyUpdatesBrought )
 {

@@ -65,7 +65,11 @@ bool LiveSearch_c::SearchChunk ( int iChunk, const KillListVector & dKilled )
 	const bool bFirst = !m_tResult.m_hWordStats.GetLength ();
 	for ( const auto & tWord : tResult.m_hWordStats )
 		if ( bFirst || m_tResult.m_hWordStats.Exists ( tWord.m_tKey ) )
-			m_tResult.AddStat ( tWord.m_tKey, tWord.m_tValue.m_iDocs, tWord.m_tValue.m_iHits );
+		{
+			CVexQueryResultMeta::WordStat_t & tStat = m_tResult.m_hWordStats.AddUnique ( tWord.m_tKey );
+			tStat.m_iDocs += tWord.m_tValue.m_iDocs;
+			tStat.m_iHits += tWord.m_tValue.m_iHits;
+		}
 	if ( iChunk == m_tGuard.m_dDiskChunks.GetLength () - 1 )
 		m_tNewWords.Set ( tResult.m_hWordStats );
 	if ( !iChunk )
