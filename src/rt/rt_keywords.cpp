@@ -44,41 +44,60 @@ using Segments_t = vex::Vector_T<RtSegmentView_t>;
 } // namespace
 
 /// Makes one list of those of several dictionaries, ordered as one dictionary would have it.
-static void MergeKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords )
+static vex::Vector_T<CVexKeywordInfo> MergeKeywords ( VecTraits_T<const vex::Vector_T<CVexKeywordInfo>> dLists )
 {
-	VexStrHash_T<CVexKeywordInfo> hRows;
-	for ( const CVexKeywordInfo & tKeyword : dKeywords )
+	struct Row_t
 	{
-		const CVexString sKey = vexFormat ( "%d %s", tKeyword.m_iQpos, tKeyword.m_sNormalized.scstr () );
-		if ( CVexKeywordInfo * pRow = hRows ( sKey ) )
+		CVexKeywordInfo m_tInfo;
+		int64_t m_iWord = 0; ///< of the text: the parts of a blended word share its place, and follow it
+	};
+	VexStrHash_T<int64_t> hWords;
+	VexStrHash_T<Row_t> hRows;
+	for ( const auto & dKeywords : dLists )
+	{
+		VexStrHash_T<int> hTimes; // blending may give the same word twice
+		for ( const CVexKeywordInfo & tKeyword : dKeywords )
 		{
-			pRow->m_iDocs = int ( std::min<int64_t> ( int64_t ( pRow->m_iDocs ) + tKeyword.m_iDocs, INT_MAX ) );
-			pRow->m_iHits = int ( std::min<int64_t> ( int64_t ( pRow->m_iHits ) + tKeyword.m_iHits, INT_MAX ) );
+			int64_t & iWord =
+				hWords.AddUnique ( vexFormat ( "%d %s", tKeyword.m_iQpos, tKeyword.m_sTokenized.scstr () ) );
+			if ( !iWord )
+				iWord = hWords.GetLength ();
+			const CVexString sKey = vexFormat ( "%d %s", tKeyword.m_iQpos, tKeyword.m_sNormalized.scstr () );
+			Row_t & tRow = hRows.AddUnique ( vexFormat ( "%d %s", hTimes.AddUnique ( sKey )++, sKey.cstr () ) );
+			if ( tRow.m_iWord )
+			{
+				CVexKeywordInfo & tInfo = tRow.m_tInfo;
+				tInfo.m_iDocs = int ( std::min<int64_t> ( int64_t ( tInfo.m_iDocs ) + tKeyword.m_iDocs, INT_MAX ) );
+				tInfo.m_iHits = int ( std::min<int64_t> ( int64_t ( tInfo.m_iHits ) + tKeyword.m_iHits, INT_MAX ) );
+			}
+			else
+				tRow = { tKeyword, iWord };
 		}
-		else
-			hRows.Add ( tKeyword, sKey );
 	}
-	vex::Vector_T<CVexKeywordInfo> dRows;
+	vex::Vector_T<Row_t> dRows;
 	for ( const auto & tRow : hRows )
 		dRows.Add ( tRow.m_tValue );
-	auto fnKey = [] ( const CVexKeywordInfo & tRow )
+	auto fnKey = [] ( const Row_t & tRow )
 	{
-		const bool bExpanded = vexHasExpandableWildcards ( tRow.m_sTokenized.scstr () );
-		return std::make_tuple ( tRow.m_iQpos, bExpanded ? tRow.m_sNormalized.View () : std::string_view () );
+		const bool bExpanded = vexHasExpandableWildcards ( tRow.m_tInfo.m_sTokenized.scstr () );
+		return std::make_tuple (
+			tRow.m_tInfo.m_iQpos, tRow.m_iWord, bExpanded ? tRow.m_tInfo.m_sNormalized.View () : std::string_view () );
 	};
 	std::stable_sort ( dRows.begin (), dRows.end (),
-		[fnKey] ( const CVexKeywordInfo & a, const CVexKeywordInfo & b ) { return fnKey ( a ) < fnKey ( b ); } );
+		[fnKey] ( const Row_t & a, const Row_t & b ) { return fnKey ( a ) < fnKey ( b ); } );
 
 	// a wildcard stands for itself where a dictionary has no word for it; others may have some
-	dKeywords.Resize ( 0 );
-	for ( int64_t i = 0; i < dRows.GetLength (); i++ )
-	{
-		const int iQpos = dRows[i].m_iQpos;
-		const bool bAlone =
-			( !i || dRows[i - 1].m_iQpos != iQpos ) && ( i + 1 == dRows.GetLength () || dRows[i + 1].m_iQpos != iQpos );
-		if ( bAlone || dRows[i].m_iDocs || !vexHasExpandableWildcards ( dRows[i].m_sNormalized.scstr () ) )
-			dKeywords.Add ( dRows[i] );
-	}
+	auto fnIsWord = [] ( const CVexKeywordInfo & tInfo )
+	{ return tInfo.m_iDocs || !vexHasExpandableWildcards ( tInfo.m_sNormalized.scstr () ); };
+	CVexBitvec tHasWords ( int ( hWords.GetLength () ) + 1 );
+	for ( const Row_t & tRow : dRows )
+		if ( fnIsWord ( tRow.m_tInfo ) )
+			tHasWords.SetBit ( int ( tRow.m_iWord ) );
+	vex::Vector_T<CVexKeywordInfo> dMerged;
+	for ( const Row_t & tRow : dRows )
+		if ( fnIsWord ( tRow.m_tInfo ) || !tHasWords.TestBit ( int ( tRow.m_iWord ) ) )
+			dMerged.Add ( tRow.m_tInfo );
+	return dMerged;
 }
 
 CVexRefcountedPtr<CVexDict> RtIndex_t::GetQueryDict ( IVexTokenizer * pTokenizer ) const
@@ -152,13 +171,11 @@ void RtIndex_t::DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, cons
 
 	if ( !tSettings.m_bStats || tGuard.m_dDiskChunks.IsEmpty () )
 		return;
+	vex::Vector_T<vex::Vector_T<CVexKeywordInfo>> dLists;
+	dLists.Add ( dKeywords );
 	for ( const CVexIndex * pChunk : tGuard.m_dDiskChunks )
-	{
-		vex::Vector_T<CVexKeywordInfo> dOfChunk;
-		pChunk->GetKeywords ( dOfChunk, sQuery, tSettings, pError );
-		dKeywords.Append ( dOfChunk );
-	}
-	MergeKeywords ( dKeywords );
+		pChunk->GetKeywords ( dLists.Add (), sQuery, tSettings, pError );
+	dKeywords = MergeKeywords ( dLists );
 }
 
 void RtIndex_t::GetSuggest ( const SuggestArgs_t & tArgs, SuggestResult_t & tRes ) const

@@ -51,3 +51,19 @@ TEST ( RtKeywords, AreTheSameWhereverTheDocumentsLie )
 			<< iInChunk;
 	}
 }
+
+TEST ( RtKeywords, KeepTheOrderOfBlendedParts )
+{
+	LiveFixture_c tLive ( "min_infix_len = 2\nblend_chars = &\nblend_mode = trim_head, trim_both" );
+	tLive.Open ();
+	ASSERT_TRUE ( tLive.Add ( { 1, "at&t" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	const char * const dTexts[] = { "at&t", "at&t*", "x&y*" };
+	std::string dInMemory[3];
+	for ( int i = 0; i < 3; i++ )
+		dInMemory[i] = Keywords ( tLive.Index (), dTexts[i] );
+	EXPECT_EQ ( "at&t at&t 1 1 1\nat&t at&t 1 1 1\nat at 1 1 1\nt t 1 1 2\n", dInMemory[0] );
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
+	for ( int i = 0; i < 3; i++ )
+		EXPECT_EQ ( dInMemory[i], Keywords ( tLive.Index (), dTexts[i] ) );
+}
