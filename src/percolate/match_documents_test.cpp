@@ -128,6 +128,22 @@ TEST ( MatchDocuments, TakesDocumentsWithAnyIds )
 	EXPECT_EQ ( "1 4000000000 2 7 900 2 80 4000000000", Join ( tResult.m_dDocs ) );
 }
 
+TEST ( MatchDocuments, WeighsWordsThatAreAlsoExcluded )
+{
+	PercolateFixture_c tStored;
+	tStored.Open ();
+	PercolateQueryArgs_t tArgs = StoreArgs ( "(cat -dog) | dog" );
+	tArgs.m_dFilters.Add ( RangeFilter ( "@weight", 1590 ) );
+	ASSERT_TRUE ( tStored.Store ( tArgs ) );
+	uint64_t uID = 0;
+	for ( const char * sText : { "dog", "cat", "fox", "fox" } )
+		ASSERT_TRUE ( tStored.Add ( ++uID, sText ) );
+	PercolateMatchResult_t tResult;
+	tResult.m_bGetDocs = true;
+	ASSERT_TRUE ( tStored.Index ().MatchDocuments ( tResult, tStored.m_sError ) );
+	EXPECT_EQ ( "2 1 2", Join ( tResult.m_dDocs ) );
+}
+
 TEST ( MatchDocuments, LooksIntoAllFields )
 {
 	std::string sFields = "morphology = stem_en\nindex_exact_words = 1\nmorphology_skip_fields = f39\n";

@@ -55,7 +55,12 @@ public:
 		: m_tSegment ( tSegment ), m_tFormat ( tFormat )
 	{
 	}
-	IVexQword * QwordSpawn ( const XQKeyword_t & ) const override { return new PercolateQword_t; }
+	IVexQword * QwordSpawn ( const XQKeyword_t & tWord ) const override
+	{
+		IVexQword * pQword = new PercolateQword_t;
+		pQword->m_bExcluded = tWord.m_bExcluded;
+		return pQword;
+	}
 	bool QwordSetup ( IVexQword * pQword ) const override
 	{
 		return static_cast<PercolateQword_t *> ( pQword )->Setup ( m_tSegment, m_tFormat );
