@@ -64,10 +64,32 @@ int RtWordReader_t::FindBlock ( std::string_view sWord, uint64_t uWordID ) const
 	{
 		if ( !m_bKeywords )
 			return uID < tBlock.m_uWordKey;
-		const uint8_t * sFirst = m_tSegment.m_dCheckpointText.Begin () + tBlock.m_uWordKey;
-		return sWord < std::string_view ( reinterpret_cast<const char *> ( sFirst ) );
+		// most differ at once, so their length is not worth a look
+		const uint8_t * pFirst = m_tSegment.m_dCheckpointText.Begin () + tBlock.m_uWordKey;
+		for ( char cByte : sWord )
+			if ( const uint8_t uFirst = *pFirst++; uFirst != uint8_t ( cByte ) )
+				return uint8_t ( cByte ) < uFirst;
+		return *pFirst != 0;
 	};
 	return int ( std::upper_bound ( dBlocks.begin (), dBlocks.end (), uWordID, fnBehind ) - dBlocks.begin () );
+}
+
+inline bool RtWordReader_t::UnzipParts ( int & iShared, std::string_view & sAdded )
+{
+	int iAdded = *m_pData++;
+	iShared = iAdded & 15;
+	if ( iAdded & 0x80 )
+		iAdded = ( iAdded - 0x80 ) / 16 + 1;
+	else
+		iShared = m_pData < m_pEnd ? *m_pData++ : 0;
+	if ( iAdded > m_pEnd - m_pData || iShared + iAdded > 255 )
+	{
+		m_pData = m_pEnd;
+		return false;
+	}
+	sAdded = { reinterpret_cast<const char *> ( m_pData ), size_t ( iAdded ) };
+	m_pData += iAdded;
+	return true;
 }
 
 const RtWord_t * RtWordReader_t::FindWord ( std::string_view sWord, uint64_t uWordID )
@@ -126,24 +148,6 @@ const RtWord_t * RtWordReader_t::UnzipWord ()
 		return nullptr;
 	UnzipNumbers ();
 	return &m_tWord;
-}
-
-bool RtWordReader_t::UnzipParts ( int & iShared, std::string_view & sAdded )
-{
-	int iAdded = *m_pData++;
-	iShared = iAdded & 15;
-	if ( iAdded & 0x80 )
-		iAdded = ( iAdded - 0x80 ) / 16 + 1;
-	else
-		iShared = m_pData < m_pEnd ? *m_pData++ : 0;
-	if ( iAdded > m_pEnd - m_pData || iShared + iAdded > 255 )
-	{
-		m_pData = m_pEnd;
-		return false;
-	}
-	sAdded = { reinterpret_cast<const char *> ( m_pData ), size_t ( iAdded ) };
-	m_pData += iAdded;
-	return true;
 }
 
 bool RtWordReader_t::UnzipText ()
