@@ -183,7 +183,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	if ( !pChunk )
 		vexDie ( "%s", sError.scstr () );
 	{
-		WriteLock_t tList ( m_tListLock );
+		const ListChange_c tChange ( *this );
 		m_dDiskChunkList.Add ( pChunk );
 		m_tChunkKills.Reset ( {} );
 	}

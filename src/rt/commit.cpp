@@ -240,7 +240,7 @@ bool RtIndex_t::CommitReplayable (
 		if ( !dInChunks.IsEmpty () )
 			tChunkKills.Add ( dInChunks );
 		{
-			WriteLock_t tList ( m_tListLock );
+			const ListChange_c tChange ( *this );
 			for ( vex::Vector_T<PendingSegment_t> * pPending : { &dOld, &dWorking } )
 				for ( PendingSegment_t & tPending : *pPending )
 				{

@@ -135,7 +135,7 @@ inline std::vector<uint64_t> LiveFixture_c::Ids ()
 		EXPECT_TRUE ( tGuard.m_dDiskChunks[iChunk]->BuildDocList ( &pIds, &iIds, &sError ) ) << sError.scstr ();
 		for ( int64_t i = 0; i < iIds; i++ )
 		{
-			bool bKilled = tGuard.m_tChunkKills.Contains ( pIds[i] );
+			bool bKilled = tGuard.GetChunkKills ().Contains ( pIds[i] );
 			for ( int64_t iNewer = iChunk + 1; iNewer < tGuard.m_dDiskChunks.GetLength (); iNewer++ )
 			{
 				const CVexIndex & tNewer = *tGuard.m_dDiskChunks[iNewer];

@@ -39,7 +39,7 @@ RtIndex_t::~RtIndex_t ()
 
 VexChunkGuard_t RtIndex_t::GetReaderChunks () const
 {
-	return VexChunkGuard_t ( m_tQueryLock, m_tListLock, m_dSegments, m_dDiskChunkList, m_tChunkKills );
+	return VexChunkGuard_t ( m_tQueryLock, m_tListLock, m_pMemory, m_dDiskChunkList );
 }
 
 const int64_t * RtIndex_t::GetFieldLens () const

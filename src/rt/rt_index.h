@@ -231,6 +231,18 @@ private:
 		}
 	};
 
+	/// Holds the list lock for a change of segments or kill-lists, which searches see when it goes.
+	class ListChange_c
+	{
+	public:
+		explicit ListChange_c ( RtIndex_t & tIndex ) : m_tIndex ( tIndex ), m_tLock ( tIndex.m_tListLock ) {}
+		~ListChange_c () { m_tIndex.m_pMemory = new RtMemory_t ( m_tIndex.m_dSegments, m_tIndex.m_tChunkKills ); }
+
+	private:
+		RtIndex_t & m_tIndex;
+		WriteLock_t m_tLock;
+	};
+
 	const int64_t m_iRamBudget;
 	bool m_bKeywords;
 
@@ -250,6 +262,7 @@ private:
 	vex::Vector_T<SegmentPtr_t> m_dRetiredSegments; ///< replaced, but searches may still read them
 	vex::Vector_T<CVexIndex *> m_dDiskChunkList;	///< owned; the oldest first
 	CVexKilllist m_tChunkKills;
+	RtMemoryPtr_t m_pMemory{ new RtMemory_t ( {}, {} ) }; ///< what searches see of the lists
 	int m_iSavingSegments = 0;
 	vex::Vector_T<uint64_t> m_dKilledDuringSave; ///< what the new chunk will lack
 	RtUpdates_t m_dUpdatesDuringSave;			 ///< to be repeated on the new chunk

@@ -40,7 +40,7 @@ constexpr int MAX_SEGMENTS = 1 << ( 32 - SEGMENT_SHIFT );
 /// The chunks are asked for suggestions until so many in a row have changed nothing.
 constexpr int MAX_USELESS_CHUNKS = 3;
 
-using Segments_t = vex::Vector_T<RtSegmentView_t>;
+using Segments_t = VecTraits_T<const RtSegmentView_t>;
 } // namespace
 
 /// Makes one list of those of several dictionaries, ordered as one dictionary would have it.

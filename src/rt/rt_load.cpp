@@ -188,6 +188,7 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 			for ( int i = 0; i < m_tSchema.GetFieldsCount (); i++ )
 				m_dFieldLenDisk[i] += pLens[i];
 	}
+	const ListChange_c tChange ( *this );
 	if ( !LoadKillList () || !LoadRamChunk ( uVersion, bRebuildInfixes ) )
 		return false;
 	UpdateFieldLenTotals ();

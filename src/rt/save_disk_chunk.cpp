@@ -104,7 +104,7 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError, bool bCommitLocked )
 	for ( int i = 0; i < iSaved; i++ )
 		m_dRetiredSegments.Add ( m_dSegments[i] );
 	{
-		WriteLock_t tList ( m_tListLock );
+		const ListChange_c tChange ( *this );
 		m_dSegments.SwapData ( dSegments );
 		m_dDiskChunkList.Add ( pChunk.Leak () );
 		m_tChunkKills.Reset ( m_dKilledDuringSave );

@@ -27,7 +27,7 @@ bool LiveSearch_c::SearchChunks ()
 {
 	m_tOldWords.Set ( m_tResult.m_hWordStats );
 	KillListVector dKilled;
-	for ( const KlistRefcounted_t * pList : m_tGuard.m_tChunkKills.GetLists () )
+	for ( const KlistRefcounted_t * pList : m_tGuard.GetChunkKills ().GetLists () )
 		if ( !pList->m_dIds.IsEmpty () )
 			dKilled.Add ( pList->m_dIds );
 	for ( int i = int ( m_tGuard.m_dDiskChunks.GetLength () ) - 1; i >= 0; i-- )

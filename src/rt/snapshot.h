@@ -71,25 +71,42 @@ private:
 	KlistPtr_t m_pRecent;
 };
 
+/// What searches see of an index's memory. It is replaced with each change, so that a search counts only one reference.
+struct RtMemory_t : public IVexRefcountedMT
+{
+	vex::Vector_T<RtSegmentView_t> m_dSegments;
+	CVexKilllist m_tChunkKills; ///< applies to all disk chunks, and to no segment
+
+	/// Under the index's list lock.
+	RtMemory_t ( const vex::Vector_T<SegmentPtr_t> & dSegments, const CVexKilllist & tChunkKills )
+		: m_tChunkKills ( tChunkKills )
+	{
+		m_dSegments.Reserve ( dSegments.GetLength () );
+		for ( const SegmentPtr_t & pSegment : dSegments )
+			m_dSegments.Add ( RtSegmentView_t ( pSegment ) );
+	}
+};
+using RtMemoryPtr_t = CVexRefcountedPtr<const RtMemory_t>;
+
 /// Take one with RtIndex_t::GetReaderChunks(). Until it goes, no disk chunk is replaced or deleted: don't keep it long,
 /// and let it go on the thread that took it.
 struct VexChunkGuard_t
 {
-	vex::Vector_T<RtSegmentView_t> m_dRamSegs;
+	VecTraits_T<const RtSegmentView_t> m_dRamSegs;
 	vex::Vector_T<CVexIndex *> m_dDiskChunks; ///< the oldest first
-	CVexKilllist m_tChunkKills;				  ///< applies to all disk chunks, and to no segment
 
-	VexChunkGuard_t ( CVexRwlock & tQueryLock, CVexRwlock & tListLock, const vex::Vector_T<SegmentPtr_t> & dSegments,
-		const vex::Vector_T<CVexIndex *> & dDiskChunks, const CVexKilllist & tChunkKills )
+	VexChunkGuard_t ( CVexRwlock & tQueryLock, CVexRwlock & tListLock, const RtMemoryPtr_t & pMemory,
+		const vex::Vector_T<CVexIndex *> & dDiskChunks )
 		: m_tLock ( tQueryLock )
 	{
 		ReadLock_t tList ( tListLock );
-		for ( const SegmentPtr_t & pSegment : dSegments )
-			m_dRamSegs.Add ( RtSegmentView_t ( pSegment ) );
+		m_pMemory = pMemory;
+		m_dRamSegs = m_pMemory->m_dSegments;
 		m_dDiskChunks = dDiskChunks;
-		m_tChunkKills = tChunkKills;
 	}
+	const CVexKilllist & GetChunkKills () const { return m_pMemory->m_tChunkKills; }
 
 private:
+	RtMemoryPtr_t m_pMemory; ///< outlives the lock, as it may be the last to free segments
 	ReadLock_t m_tLock;
 };

@@ -34,7 +34,7 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 	}
 
 	{
-		WriteLock_t tList ( m_tListLock );
+		const ListChange_c tChange ( *this );
 		m_dSegments.Reset ();
 		m_tChunkKills.Reset ( {} );
 	}

@@ -137,7 +137,7 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 			{
 				CVexRefcountedPtr<RtRows_t> pRows ( new RtRows_t ( *pSegment->m_pRows ) );
 				pRows->m_bSaving = false;
-				WriteLock_t tList ( m_tListLock );
+				const ListChange_c tChange ( *this );
 				pSegment->m_pRows = pRows;
 				dCopied.Add ( pSegment );
 			}
