@@ -189,6 +189,7 @@ TEST ( QueryDictionaries, LookWordsUpAsIndexesStoreThem )
 {
 	DictTest_t tTest;
 	tTest.m_tSettings.m_sMorphology = "stem_en";
+	tTest.m_tSettings.m_bKeywordsDict = false;
 	Dict_t pDict = tTest.Create ( vexCreateDictionaryCRC );
 	const Dict_t pStar ( new CVexDictStar ( pDict.Ptr () ) );
 	const Dict_t pPrefixes ( new CVexDictStarV8 ( pDict.Ptr (), false ) );
@@ -217,6 +218,14 @@ TEST ( QueryDictionaries, LookWordsUpAsIndexesStoreThem )
 	};
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( GetPlainID ( *pDict, tCase.m_sKey ), GetID ( *tCase.m_pDict, tCase.m_sWord ) ) << tCase.m_sWord;
+
+	// lemmas, which no stemmer may touch, are whole words too
+	for ( const auto & [sWord, sKey] : { std::pair{ "walks", "\1walks\1" }, std::pair{ "\2walks", "\2walks" } } )
+	{
+		uint8_t sBuffer[VEX_WORD_BUFFER] = {};
+		strcpy ( reinterpret_cast<char *> ( sBuffer ), sWord );
+		EXPECT_EQ ( GetPlainID ( *pDict, sKey ), pPrefixes->GetWordIDNonStemmed ( sBuffer ) ) << sWord;
+	}
 }
 
 TEST ( Wordforms, TakesLinesOfAnyLength )

@@ -72,6 +72,7 @@ public:
 	CVexDictStarV8 ( CVexDict * pDict, bool bInfixes ) : CVexDictStar ( pDict ), m_bInfixes ( bInfixes ) {}
 	using CVexDictTraits::GetWordID;
 	uint64_t GetWordID ( uint8_t * pWord ) override;
+	uint64_t GetWordIDNonStemmed ( uint8_t * pWord ) override;
 
 private:
 	bool m_bInfixes;
