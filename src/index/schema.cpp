@@ -30,7 +30,9 @@ void vexColumnToLowercase ( char * sName )
 	{
 		if ( *sName == '\'' )
 			bQuoted = !bQuoted;
-		else if ( !bQuoted )
+		else if ( bQuoted )
+			sName += *sName == '\\' && sName[1]; // an escaped quote ends nothing
+		else
 			*sName = char ( tolower ( (unsigned char)*sName ) );
 	}
 }

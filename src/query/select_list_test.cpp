@@ -43,6 +43,7 @@ TEST ( SelectList, CutsItems )
 		{ "a*2+weight() w, j.a is not null n, -a m", "a*2+weight():w:0; j.a is not null:n:0; -a:m:0" },
 		{ "a 'xyz", "a:a:0" },
 		{ "'c:\\\\' = a", "syntax error, unexpected TOK_CONST_STRING near ''c:\\\\' = a'" },
+		{ "CRC32('It\\'s RED') x", "crc32('It\\'s RED'):x:0" },
 		{ "crc32('c:\\\\') x, b", "crc32('c:\\\\'):x:0; b:b:0" },
 		{ "a, 'xyz", "syntax error, unexpected $end near ''xyz'" },
 		{ "AVG(price) + 1", "syntax error, unexpected '+', expecting $end near '+ 1'" },
