@@ -30,15 +30,6 @@ void CVexMatch::Combine ( const CVexMatch & tSource, int iDynamicWords )
 		memcpy ( m_pDynamic, tSource.m_pDynamic, iDynamicWords * sizeof ( uint32_t ) );
 }
 
-void CVexMatch::Swap ( CVexMatch & rhs ) noexcept
-{
-	std::swap ( m_uDocID, rhs.m_uDocID );
-	std::swap ( m_pStatic, rhs.m_pStatic );
-	std::swap ( m_pDynamic, rhs.m_pDynamic );
-	std::swap ( m_iWeight, rhs.m_iWeight );
-	std::swap ( m_iTag, rhs.m_iTag );
-}
-
 const uint32_t * CVexMatch::GetAttrMVA (
 	const CVexAttrLocator & tLoc, const uint32_t * pPool, bool bArenaProhibit ) const
 {

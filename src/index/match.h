@@ -5,6 +5,7 @@
 #include "base/attr_types.h"
 
 #include <bit>
+#include <utility>
 
 constexpr uint64_t DOCID_MAX = UINT64_MAX;
 
@@ -30,7 +31,14 @@ public:
 	void Reset ( int iDynamicWords );
 	/// Takes everything from another match; its dynamic row is copied word by word.
 	void Combine ( const CVexMatch & tSource, int iDynamicWords );
-	void Swap ( CVexMatch & rhs ) noexcept;
+	void Swap ( CVexMatch & rhs ) noexcept
+	{
+		std::swap ( m_uDocID, rhs.m_uDocID );
+		std::swap ( m_pStatic, rhs.m_pStatic );
+		std::swap ( m_pDynamic, rhs.m_pDynamic );
+		std::swap ( m_iWeight, rhs.m_iWeight );
+		std::swap ( m_iTag, rhs.m_iTag );
+	}
 
 	uint64_t GetAttr ( const CVexAttrLocator & tLoc ) const
 	{
