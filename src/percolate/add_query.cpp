@@ -160,8 +160,9 @@ bool Parse ( StoredQuery_t & tQuery, QueryChain_t & tChain, CVexString & sError 
 	// too high a tree would end the process at each match, and after each restart
 	if ( !vexCheckQueryHeight ( tParsed.m_pRoot, sError ) )
 		return false;
-	vexTransformExtendedQuery ( &tParsed.m_pRoot, tSettings, false, nullptr );
-	if ( const int iFlags = ExpandKeywords ( tChain.m_tIndex.m_iExpandKeywords, QUERY_OPT_DEFAULT, tSettings ) )
+	const int iFlags = ExpandKeywords ( tChain.m_tIndex.m_iExpandKeywords, QUERY_OPT_DEFAULT, tSettings );
+	vexTransformExtendedQuery ( &tParsed.m_pRoot, tSettings, false, nullptr, !( iFlags & KWE_STAR ) );
+	if ( iFlags )
 		tParsed.m_pRoot = vexQueryExpandKeywords ( tParsed.m_pRoot, tSettings, iFlags );
 	if ( tSettings.m_uLemmatizeAllMask )
 		TransformAotFilter ( tParsed.m_pRoot, *tChain.m_pDict, tSettings );

@@ -79,8 +79,9 @@ bool CVexIndex_VLN::ParseAndExpand ( const CVexQuery & tQuery, const char * sQue
 		return false;
 
 	SwitchState ( tResult, VEX_QSTATE_TRANSFORMS );
-	vexTransformExtendedQuery ( &tParsed.m_pRoot, m_tSettings, tQuery.m_bSimplify, this );
-	if ( int iExpand = ExpandKeywords ( m_iExpandKeywords, QueryOption_e ( tQuery.m_iExpandKeywords ), m_tSettings ) )
+	const int iExpand = ExpandKeywords ( m_iExpandKeywords, QueryOption_e ( tQuery.m_iExpandKeywords ), m_tSettings );
+	vexTransformExtendedQuery ( &tParsed.m_pRoot, m_tSettings, tQuery.m_bSimplify, this, !( iExpand & KWE_STAR ) );
+	if ( iExpand )
 		tParsed.m_pRoot = vexQueryExpandKeywords ( tParsed.m_pRoot, m_tSettings, iExpand );
 	if ( m_tSettings.m_uLemmatizeAllMask )
 		TransformAotFilter ( tParsed.m_pRoot, tDict, m_tSettings );

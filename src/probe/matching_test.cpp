@@ -210,9 +210,10 @@ TEST ( Matching, ReadsTheQueryLanguage )
 			  "min_prefix_len = 2\nstopword_step = 0", "bigram_index = all" } )
 		CheckSearches ( sRows, "tsvpipe_field = title\ntsvpipe_field = body\n", sKeys, dCases,
 			*sKeys ? R"(,"simplify":true)" : "" );
-	const SearchCase_t dWide[] = { { "re*", "1 2 3 4 6" }, { "re", "1 2 3 4 6" } };
-	CheckSearches (
-		sRows, "tsvpipe_field = title\ntsvpipe_field = body\n", "min_infix_len = 2", dWide, R"(,"expand_keywords":2)" );
+	const SearchCase_t dWide[] = { { "re*", "1 2 3 4 6" }, { "re", "1 2 3 4 6" }, { "\"re fo\"", "1" } };
+	for ( const char * sKeys : { "min_infix_len = 2", "min_infix_len = 2\nbigram_index = all" } )
+		CheckSearches (
+			sRows, "tsvpipe_field = title\ntsvpipe_field = body\n", sKeys, dWide, R"(,"expand_keywords":2)" );
 }
 
 TEST ( Matching, FindsNoMarksAndPairs )

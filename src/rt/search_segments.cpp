@@ -34,9 +34,11 @@ bool LiveSearch_c::ParseText ( bool & bScan )
 		return false;
 
 	SwitchState ( VEX_QSTATE_TRANSFORMS );
-	vexTransformExtendedQuery ( &m_tParsed.m_pRoot, tSettings, m_tQuery.m_bSimplify, &m_tIndex );
-	if ( const int iFlags =
-			 ExpandKeywords ( m_tIndex.m_iExpandKeywords, QueryOption_e ( m_tQuery.m_iExpandKeywords ), tSettings ) )
+	const int iFlags =
+		ExpandKeywords ( m_tIndex.m_iExpandKeywords, QueryOption_e ( m_tQuery.m_iExpandKeywords ), tSettings );
+	vexTransformExtendedQuery (
+		&m_tParsed.m_pRoot, tSettings, m_tQuery.m_bSimplify, &m_tIndex, !( iFlags & KWE_STAR ) );
+	if ( iFlags )
 		m_tParsed.m_pRoot = vexQueryExpandKeywords ( m_tParsed.m_pRoot, tSettings, iFlags );
 	if ( tSettings.m_uLemmatizeAllMask )
 		TransformAotFilter ( m_tParsed.m_pRoot, *m_pDict, tSettings );

@@ -132,13 +132,13 @@ void MarkExcludedKeywords ( XQNode_t & tNode, bool bExcluded )
 }
 } // namespace
 
-void vexTransformExtendedQuery (
-	XQNode_t ** ppRoot, const CVexIndexSettings & tSettings, bool bOptimize, const IVexKeywordsStat * pStats )
+void vexTransformExtendedQuery ( XQNode_t ** ppRoot, const CVexIndexSettings & tSettings, bool bOptimize,
+	const IVexKeywordsStat * pStats, bool bPairs )
 {
 	TransformQuorumOne ( **ppRoot );
 	FlattenNearAndOperands ( **ppRoot );
 	// places tell neighbours only while a stopword takes one
-	if ( tSettings.m_eBigramIndex != VEX_BIGRAM_NONE && tSettings.m_iStopwordStep )
+	if ( bPairs && tSettings.m_eBigramIndex != VEX_BIGRAM_NONE && tSettings.m_iStopwordStep )
 		TransformBigramPhrases ( **ppRoot, tSettings );
 	MarkExcludedKeywords ( **ppRoot, false );
 	if ( bOptimize )

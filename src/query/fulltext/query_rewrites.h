@@ -6,6 +6,7 @@ class IVexKeywordsStat;
 struct CVexIndexSettings;
 struct XQNode_t;
 
-/// The root may change. The statistics are asked only when bOptimize is set.
-void vexTransformExtendedQuery (
-	XQNode_t ** ppRoot, const CVexIndexSettings & tSettings, bool bOptimize, const IVexKeywordsStat * pStats );
+/// The root may change. The statistics are asked only when bOptimize is set. Keywords that will stand for parts of
+/// words must not be joined to pairs, since a pair stands for its two words alone.
+void vexTransformExtendedQuery ( XQNode_t ** ppRoot, const CVexIndexSettings & tSettings, bool bOptimize,
+	const IVexKeywordsStat * pStats, bool bPairs = true );
