@@ -147,8 +147,13 @@ template <bool IS_QUERY> uint8_t * CVexTokenizer_UTF8<IS_QUERY>::GetBlendedPart 
 	const auto tTokenBefore = std::apply ( fnCopy, tToken );
 	const auto tStateBefore = std::apply ( fnCopy, tState );
 
-	// variants that are still to come stay so
+	// variants that are still to come stay so, also when a blended word follows, which has its own
 	const bool bVariants = std::exchange ( m_bBlendAdd, false );
+	auto tVariants = std::tie ( m_uBlendVariantsPending, m_iBlendNormalStart, m_iBlendNormalEnd );
+	const auto tVariantsBefore = std::apply ( fnCopy, tVariants );
+	uint8_t sBlendBefore[VEX_TOKEN_BUFFER];
+	if ( bVariants )
+		memcpy ( sBlendBefore, m_sBlendAccum, VEX_TOKEN_BUFFER );
 	BeginToken ();
 	uint8_t * sToken = GetTokenOrPart ();
 	if ( !sToken || m_pTokenStart >= pBlendEnd )
@@ -158,6 +163,11 @@ template <bool IS_QUERY> uint8_t * CVexTokenizer_UTF8<IS_QUERY>::GetBlendedPart 
 	}
 	tToken = tTokenBefore;
 	m_bBlendAdd = bVariants;
+	if ( bVariants )
+	{
+		tVariants = tVariantsBefore;
+		memcpy ( m_sBlendAccum, sBlendBefore, VEX_TOKEN_BUFFER );
+	}
 	return sToken;
 }
 

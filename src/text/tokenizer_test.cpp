@@ -151,6 +151,23 @@ TEST ( Tokenizer, SkipsThePartsOfABlendedToken )
 	EXPECT_EQ ( 0, pTokenizer->SkipBlended () );
 }
 
+TEST ( Tokenizer, KeepsTheVariantsOfABlendedTokenWhileItsPartsAreSkipped )
+{
+	CVexTokenizerSettings tSettings;
+	tSettings.m_sBlendChars = "@";
+	tSettings.m_sBlendMode = "trim_none, trim_all";
+	Tokenizer_t pTokenizer = Make ( tSettings );
+	const uint8_t sText[] = "ab@ c@de f";
+	pTokenizer->SetBuffer ( sText, 10 );
+	std::string sTokens;
+	while ( const uint8_t * sToken = sTokens.size () < 100 ? pTokenizer->GetToken () : nullptr )
+	{
+		sTokens += reinterpret_cast<const char *> ( sToken ) + std::string ( " " );
+		pTokenizer->SkipBlended ();
+	}
+	EXPECT_EQ ( "ab@ ab c@de cde f ", sTokens );
+}
+
 TEST ( Tokenizer, TellsSentenceEndsFromOtherFullStops )
 {
 	Tokenizer_t pTokenizer = Make ( {} );
