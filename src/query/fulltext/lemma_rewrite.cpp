@@ -76,7 +76,9 @@ Lemmas_t GetLemmas ( const char * sText, CVexDict & tDict, const CVexIndexSettin
 
 bool IsTokenStored ( const char * sWord, CVexDict & tDict )
 {
-	return tDict.GetTokenID ( reinterpret_cast<const uint8_t *> ( sWord ) ) != 0;
+	uint8_t sToken[VEX_TOKEN_BUFFER]; // read beyond the end of short tokens
+	vexCopyToken ( sToken, sWord );
+	return tDict.GetTokenID ( sToken ) != 0;
 }
 
 /// The word as it was written, for exact search. The index leaves it out when its normal form is a stopword.
