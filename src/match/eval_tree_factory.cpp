@@ -44,6 +44,7 @@ IVexQword * CreateQueryWord ( const XQKeyword_t & tWord, const IVexQwordSetup & 
 	IVexQword * pQword = tSetup.QwordSpawn ( tWord );
 	pQword->m_sWord = tWord.m_sWord;
 	pQword->m_uWordID = tWord.m_bMorphed ? pDict->GetWordIDNonStemmed ( sBuffer ) : pDict->GetWordID ( sBuffer );
+	sBuffer[VEX_MAX_KEYWORD] = '\0';
 	pQword->m_sDictWord = reinterpret_cast<const char *> ( sBuffer );
 	pQword->m_bExpanded = tWord.m_bExpanded;
 	tSetup.QwordSetup ( pQword );

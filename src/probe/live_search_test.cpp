@@ -150,6 +150,27 @@ TEST ( LiveSearch, CountsPairsOfExactWordsInAllChunks )
 		SplitLines ( tProbe.Ask ( tRequests.m_sAll ) ).back () );
 }
 
+TEST ( LiveSearch, FindsWordsThatAreTooLongToBeStored )
+{
+	for ( const char * sKeys : { "exceptions = long.txt", "exceptions = long.txt\nmin_infix_len = 2" } )
+	{
+		const TestProbe_c tProbe;
+		tProbe.Write ( "long.txt", "long => " + std::string ( 130, 'z' ) + "\n" );
+		tProbe.Write ( "x.conf", IndexConfig ( "live", sKeys ) );
+		Requests_c tRequests;
+		tRequests.Put ( "live", 1, "long fox" );
+		tRequests.Do ( "live", "commit" );
+		for ( const char * sThen : { "chunk", "status" } )
+		{
+			tRequests.Do ( "live", "search", R"("query":"long","limit":0)" );
+			tRequests.Do ( "live", sThen );
+		}
+		const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) );
+		EXPECT_EQ ( R"({"total":1,"matches":[],"words":[[")" + std::string ( 126, 'z' ) + R"(",1,1]]})", dAnswers[2] );
+		EXPECT_EQ ( dAnswers[2], dAnswers[4] ) << sKeys;
+	}
+}
+
 /// The chunk has no file of lists any more when they come.
 TEST ( LiveSearch, GroupsByListsThatOnlyUpdatesBrought )
 {

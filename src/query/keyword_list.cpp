@@ -157,6 +157,7 @@ void IVexQueryFilter::AddKeywordStats (
 	const uint64_t uWordID = m_pDict->GetWordID ( sWord );
 	if ( !uWordID )
 		return;
+	sWord[VEX_MAX_KEYWORD] = '\0';
 	const char * sDictWord = reinterpret_cast<const char *> ( sWord );
 	CVexString sNormalized = sDictWord;
 	RemoveDictSpecials ( sNormalized );
@@ -172,7 +173,9 @@ void IVexQueryFilter::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords 
 	{
 		uint8_t sWord[VEX_WORD_BUFFER];
 		CopyWord ( sWord, tKeyword.m_sTokenized.scstr () );
-		if ( const uint64_t uWordID = m_pDict->GetWordID ( sWord ) )
+		const uint64_t uWordID = m_pDict->GetWordID ( sWord );
+		sWord[VEX_MAX_KEYWORD] = '\0';
+		if ( uWordID )
 			AddCounts ( tKeyword, tKeyword.m_sTokenized, reinterpret_cast<const char *> ( sWord ), uWordID );
 	}
 }

@@ -41,12 +41,12 @@ uint64_t CRtDictKeywords::AddKeyword ( const uint8_t * pWord, int iLength )
 {
 	if ( !iLength )
 		return 0;
-	if ( iLength > MAX_BYTES )
+	if ( iLength > VEX_MAX_KEYWORD )
 	{
 		m_sWarning.SetSprintf ( m_iClipped++ ? "word overrun buffer, clipped!!! clipped='%.*s', length=%d(%d)"
 											 : ", clipped='%.*s', length=%d(%d)",
-			MAX_BYTES, reinterpret_cast<const char *> ( pWord ), MAX_BYTES, iLength );
-		iLength = MAX_BYTES;
+			VEX_MAX_KEYWORD, reinterpret_cast<const char *> ( pWord ), VEX_MAX_KEYWORD, iLength );
+		iLength = VEX_MAX_KEYWORD;
 	}
 	uint32_t * pBucket = FindBucket ( pWord, iLength );
 	if ( *pBucket )

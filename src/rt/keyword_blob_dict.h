@@ -37,8 +37,6 @@ public:
 	void GrabLastWarning ( CVexString & sWarning );
 
 private:
-	static constexpr int MAX_BYTES = 126;
-
 	vex::Vector_T<uint8_t> m_dTexts;
 	vex::Vector_T<uint32_t> m_dWords;
 	vex::Vector_T<uint32_t> m_dBuckets; ///< ids, 0 for a free one; a power of two, at most half full

@@ -29,6 +29,9 @@ constexpr uint8_t MAGIC_WORD_BIGRAM = 3;		  ///< between the two words of a pair
 
 /// The buffer of every word that a dictionary may rewrite: a mark, the longest token, a tail mark and a zero byte.
 constexpr int VEX_WORD_BUFFER = 1 + 129 + 1 + 1;
+/// Bytes of a word, with its mark, that indexes keep as its text: the length of its new part must stay below 128.
+/// Longer ones are cut, and searches cut them as well.
+constexpr int VEX_MAX_KEYWORD = 126;
 
 enum EVexMorphResult : int
 {

@@ -2,9 +2,6 @@
 
 #include "base/log.h"
 
-/// Longer words are cut: the length of a word's new part must stay below 128.
-static constexpr int MAX_KEYWORD = 126;
-
 static int GetLength ( const uint8_t * pWord )
 {
 	return int ( strlen ( reinterpret_cast<const char *> ( pWord ) ) );
@@ -79,12 +76,12 @@ uint64_t CVexDictKeywords::GetHitblockID ( const uint8_t * pWord, int iLength, u
 {
 	if ( !uCrc || !m_pHitblock )
 		return uCrc;
-	if ( iLength <= MAX_KEYWORD ) [[likely]]
+	if ( iLength <= VEX_MAX_KEYWORD ) [[likely]]
 		return m_pHitblock->GetID ( pWord, iLength, uint32_t ( uCrc ) );
 
 	vexWarning ( "word overrun buffer, clipped!!!\nclipped (len=%d, word='%.*s')\noriginal (len=%d, word='%.*s')",
-		MAX_KEYWORD, MAX_KEYWORD, pWord, iLength, iLength, pWord );
-	return m_pHitblock->GetID ( pWord, MAX_KEYWORD, vexCRC32 ( pWord, MAX_KEYWORD ) );
+		VEX_MAX_KEYWORD, VEX_MAX_KEYWORD, pWord, iLength, iLength, pWord );
+	return m_pHitblock->GetID ( pWord, VEX_MAX_KEYWORD, vexCRC32 ( pWord, VEX_MAX_KEYWORD ) );
 }
 
 /// Searches find a word by the text that this leaves, so it is cut as in the index.
@@ -92,8 +89,8 @@ uint64_t CVexDictKeywords::GetKeywordID ( uint8_t * pWord, uint64_t uCrc )
 {
 	const int iLength = GetLength ( pWord );
 	const uint64_t uID = GetHitblockID ( pWord, iLength, uCrc );
-	if ( iLength > MAX_KEYWORD ) [[unlikely]]
-		pWord[MAX_KEYWORD] = '\0';
+	if ( iLength > VEX_MAX_KEYWORD ) [[unlikely]]
+		pWord[VEX_MAX_KEYWORD] = '\0';
 	return uID;
 }
 
