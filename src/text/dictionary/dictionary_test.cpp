@@ -219,8 +219,8 @@ TEST ( QueryDictionaries, LookWordsUpAsIndexesStoreThem )
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( GetPlainID ( *pDict, tCase.m_sKey ), GetID ( *tCase.m_pDict, tCase.m_sWord ) ) << tCase.m_sWord;
 
-	// lemmas, which no stemmer may touch, are whole words too
-	for ( const auto & [sWord, sKey] : { std::pair{ "walks", "\1walks\1" }, std::pair{ "\2walks", "\2walks" } } )
+	// lemmas are whole words too, which the other morphology has changed
+	for ( const auto & [sWord, sKey] : { std::pair{ "walks", "\1walk\1" }, std::pair{ "\2walks", "\2walks" } } )
 	{
 		uint8_t sBuffer[VEX_WORD_BUFFER] = {};
 		strcpy ( reinterpret_cast<char *> ( sBuffer ), sWord );

@@ -75,17 +75,15 @@ uint64_t CVexDictStarV8::GetWordID ( uint8_t * pWord )
 
 uint64_t CVexDictStarV8::GetWordIDNonStemmed ( uint8_t * pWord )
 {
-	const uint64_t uWord = m_pDict->GetWordIDNonStemmed ( pWord );
-	if ( !uWord || *pWord < 0x20 || m_pDict->GetSettings ().m_bKeywordsDict )
-		return uWord;
-	// without the marks of a whole word this would be a part of longer ones
+	if ( *pWord < 0x20 || m_pDict->GetSettings ().m_bKeywordsDict )
+		return m_pDict->GetWordIDNonStemmed ( pWord );
+	// without the marks of a whole word this would be a part of longer ones; and marked words are always stemmed
 	uint8_t sKey[MAX_KEY + 3];
 	const int iLength = GetLength ( pWord );
 	sKey[0] = MAGIC_WORD_HEAD;
 	memcpy ( sKey + 1, pWord, iLength );
-	sKey[iLength + 1] = MAGIC_WORD_TAIL;
-	sKey[iLength + 2] = '\0';
-	return m_pDict->GetWordID ( sKey, iLength + 2, false );
+	sKey[iLength + 1] = '\0';
+	return m_pDict->GetWordIDWithMarkers ( sKey );
 }
 
 uint64_t CVexDictExact::GetWordID ( uint8_t * pWord )
