@@ -55,6 +55,7 @@ void RtQword_t::ReadWord ( const RtSegmentView_t & tView, const RtWord_t & tWord
 {
 	m_pView = &tView;
 	m_tDocs = RtDocReader_t ( *tView.m_pSegment, tWord );
+	m_tKilled = KlistCursor_c ( *tView.m_pKilledIds );
 }
 
 void RtQword_t::StandOn ( uint32_t uFields, uint64_t uHitlist )
@@ -90,9 +91,9 @@ int RtQword_t::ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float
 			ExtDoc_t * pNew = pDoc;
 			pDoc += g_tDoclistDecoder.m_dMakeDocs[HITS_IN_SEGMENT]( dRead, tPlace, { true, uFields, fIDF }, pDoc );
 			m_tDocs.SetDocid ( tPlace.m_uDocid );
-			if ( HasKilled () )
+			if ( !m_tKilled.IsAtEnd () )
 				pDoc = std::remove_if (
-					pNew, pDoc, [this] ( const ExtDoc_t & tDoc ) { return IsKilled ( tDoc.m_uDocid ); } );
+					pNew, pDoc, [this] ( const ExtDoc_t & tDoc ) { return m_tKilled.Contains ( tDoc.m_uDocid ); } );
 			continue;
 		}
 		const RtDoc_t * pRead = UnzipAliveDoc ();

@@ -35,6 +35,7 @@ private:
 	vex::Vector_T<Found_t> m_dFound;
 	const RtSegmentView_t * m_pView = nullptr;
 	RtDocReader_t m_tDocs{ EMPTY, {} };
+	KlistCursor_c m_tKilled;
 	RtHitReader_t m_tHits;
 	CVexMatch m_tMatch;
 	// read by KeepDocs(), but not passed yet
@@ -48,14 +49,12 @@ private:
 	/// Null at the end.
 	const RtDoc_t * UnzipAliveDoc ()
 	{
-		const RtDoc_t * pDoc = m_tDocs.UnzipDoc ();
-		if ( HasKilled () )
-			while ( pDoc && IsKilled ( pDoc->m_uDocumentId ) )
-				pDoc = m_tDocs.UnzipDoc ();
+		const RtDoc_t * pDoc;
+		do
+			pDoc = m_tDocs.UnzipDoc ();
+		while ( pDoc && m_tKilled.Contains ( pDoc->m_uDocumentId ) );
 		return pDoc;
 	}
-	bool HasKilled () const { return m_pView && !m_pView->m_pKilledIds->m_dIds.IsEmpty (); }
-	bool IsKilled ( uint64_t uDocid ) const { return m_pView->m_pKilledIds->Contains ( uDocid ); }
 	/// What a document has of the word.
 	void StandOn ( uint32_t uFields, uint64_t uHitlist );
 };

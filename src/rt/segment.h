@@ -41,6 +41,36 @@ struct KlistRefcounted_t : public IVexRefcountedMT
 };
 using KlistPtr_t = CVexRefcountedPtr<const KlistRefcounted_t>;
 
+/// Tells of ascending ids whether a list has them. Most steps are short.
+class KlistCursor_c
+{
+public:
+	KlistCursor_c () = default;
+	explicit KlistCursor_c ( const KlistRefcounted_t & tList )
+		: m_pNext ( tList.m_dIds.begin () ), m_pEnd ( tList.m_dIds.end () )
+	{
+	}
+	bool IsAtEnd () const { return m_pNext == m_pEnd; }
+	bool Contains ( uint64_t uID )
+	{
+		if ( m_pNext < m_pEnd && *m_pNext < uID )
+			SkipTo ( uID );
+		return m_pNext < m_pEnd && *m_pNext == uID;
+	}
+
+private:
+	const uint64_t * m_pNext = nullptr;
+	const uint64_t * m_pEnd = nullptr;
+
+	void SkipTo ( uint64_t uID )
+	{
+		int64_t iStep = 1;
+		for ( ; iStep < m_pEnd - m_pNext && m_pNext[iStep] < uID; iStep *= 2 )
+			m_pNext += iStep;
+		m_pNext = std::lower_bound ( m_pNext + 1, m_pNext + std::min ( iStep, m_pEnd - m_pNext ), uID );
+	}
+};
+
 /// The rows of a segment in the order of their ids, and the values that don't fit into a row. A row is the id in two
 /// words, the low one first, then the attributes.
 struct RtRows_t : public IVexRefcountedMT

@@ -72,3 +72,23 @@ TEST ( SegmentPostings, AreTheSameByTheBatchAndAlone )
 	EXPECT_TRUE ( uRead > 100000 || !__builtin_cpu_supports ( "avx2" ) ) << uRead;
 #endif
 }
+
+TEST ( KlistCursor, FindsWhatTheListHas )
+{
+	std::mt19937 tRandom ( 11 );
+	for ( int iCase = 0; iCase < 500; iCase++ )
+	{
+		const auto fnMakeIds = [&]
+		{
+			vex::Vector_T<uint64_t> dIds;
+			for ( uint32_t i = tRandom () % 400; i--; )
+				dIds.Add ( 1 + tRandom () % 3000 );
+			dIds.Uniq ();
+			return dIds;
+		};
+		const KlistRefcounted_t tList ( fnMakeIds () );
+		KlistCursor_c tCursor ( tList );
+		for ( uint64_t uID : fnMakeIds () )
+			ASSERT_EQ ( tList.Contains ( uID ), tCursor.Contains ( uID ) ) << iCase << ": " << uID;
+	}
+}
