@@ -92,6 +92,47 @@ TEST ( LiveSearch, TellsWhatItsPartsHaveInCommon )
 	EXPECT_NE ( std::string::npos, dNew[uFirst + 4].find ( R"("fetched":[8,0,0])" ) ) << dNew[uFirst + 4];
 }
 
+TEST ( LiveSearch, KeepsTheKindOfItsDictionary )
+{
+	for ( const char * sKind : { "crc", "keywords" } )
+	{
+		const TestProbe_c tProbe;
+		tProbe.Write ( "x.conf", IndexConfig ( "live", std::string ( "dict = " ) + sKind ) );
+		Requests_c tOld;
+		tOld.Put ( "live", 1, "foxes" );
+		tOld.Do ( "live", "commit" );
+		tProbe.Ask ( tOld.m_sAll );
+		tProbe.Write ( "x.conf", IndexConfig ( "live", std::string ( "morphology = stem_en\ndict = " ) +
+														   ( *sKind == 'c' ? "keywords" : "crc" ) ) );
+		Requests_c tNew;
+		tNew.Do ( "live", "reconfigure" );
+		for ( int i = 2; i < 4; i++ )
+		{
+			tNew.Put ( "live", i, "foxes" );
+			tNew.Do ( "live", "commit" );
+			if ( i == 2 )
+				tNew.Do ( "live", "chunk" );
+		}
+		EXPECT_EQ ( "{}\n{}\n{\"killed\":0}\n{}\n{}\n{\"killed\":0}\n", tProbe.Ask ( tNew.m_sAll ) ) << sKind;
+		EXPECT_EQ ( 0u, tProbe.Ask ( R"({"do":"search","index":"live","query":"foxes"})" ).find ( R"({"total":3,)" ) );
+		if ( *sKind != 'c' )
+			continue;
+
+		// wildcards need the other kind, which an empty index takes over
+		tProbe.Write ( "x.conf", IndexConfig ( "live", "min_infix_len = 2" ) );
+		Requests_c tWild;
+		tWild.Do ( "live", "reconfigure" );
+		tWild.Do ( "live", "truncate" );
+		tWild.Do ( "live", "reconfigure" );
+		tWild.Put ( "live", 1, "foxes" );
+		tWild.Do ( "live", "commit" );
+		EXPECT_EQ ( "{\"error\":\"'live' has documents with dict=crc, which supports no prefixes and infixes\"}\n"
+					"{}\n{}\n{}\n{\"killed\":0}\n",
+			tProbe.Ask ( tWild.m_sAll ) );
+		EXPECT_EQ ( 0u, tProbe.Ask ( R"({"do":"search","index":"live","query":"*oxe*"})" ).find ( R"({"total":1,)" ) );
+	}
+}
+
 TEST ( LiveSearch, KnowsStopwordsAfterAnIndexWasAttached )
 {
 	const TestProbe_c tProbe;

@@ -161,7 +161,17 @@ bool RtIndex_t::SwitchMeta ( FileSwitch_c & tSwitch, CVexString & sError )
 bool RtIndex_t::IsSameSettings (
 	const CVexReconfigureSettings & tSettings, CVexReconfigureSetup & tSetup, CVexString & sError ) const
 {
-	return CreateReconfigure ( *this, tSettings, tSetup, sError );
+	// chunks of two kinds could not be merged, so only an empty index takes over another kind of dictionary
+	CVexReconfigureSettings tNew = tSettings;
+	const VexChunkGuard_t tGuard = GetReaderChunks ();
+	if ( !tGuard.m_dRamSegs.IsEmpty () || !tGuard.m_dDiskChunks.IsEmpty () )
+		tNew.m_tDict.m_bKeywordsDict = m_bKeywords;
+	if ( !tNew.m_tDict.m_bKeywordsDict && ( tNew.m_tIndex.m_iMinPrefixLen || tNew.m_tIndex.m_iMinInfixLen ) )
+	{
+		vexFail ( sError, "'%s' has documents with dict=crc, which supports no prefixes and infixes", GetName () );
+		return true;
+	}
+	return CreateReconfigure ( *this, tNew, tSetup, sError, tNew.m_tDict.m_bKeywordsDict == m_bKeywords );
 }
 
 bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & sError )
@@ -173,6 +183,9 @@ bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & 
 	std::optional<CVexScopedLock<CVexMutex>> tCommit;
 	if ( !SaveAllMemory ( tCommit, sError ) )
 		return false;
+	const bool bKeywords = tSetup.m_pDict->GetSettings ().m_bKeywordsDict;
+	if ( bKeywords != m_bKeywords && !m_dDiskChunkList.IsEmpty () )
+		return vexFail ( sError, "index '%s' is no longer empty", GetName () );
 	WriteLock_t tQuery ( m_tQueryLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	// the log forgets the updates that came before the new ".meta"
@@ -188,6 +201,7 @@ bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & 
 		Setup ( tNew.m_tSettings );
 		m_pTokenizer = tNew.m_pTokenizer;
 		m_pDict = tNew.m_pDict;
+		m_bKeywords = m_pDict->GetSettings ().m_bKeywordsDict;
 		m_pFieldFilter = tNew.m_pFieldFilter;
 		PostSetup ();
 	};
