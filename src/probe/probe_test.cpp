@@ -142,4 +142,17 @@ TEST_F ( Probe, ListsTheLemmasOfAWord )
 		m_tProbe.Ask ( R"({"do":"keywords","index":"i","text":"cats leaves","stats":true}
 {"do":"keywords","index":"i","text":"cats leaves","stats":true,"fold_lemmas":true}
 )" ) );
+
+	// a lemma is no exact form, also where parts of words are words of their own
+	for ( const char * sKeys : { "dict = crc", "dict = crc\nmin_infix_len = 2" } )
+	{
+		m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid",
+			std::string ( "morphology = lemmatize_en_all\nindex_exact_words = 1\n" ) + sKeys,
+			"common {\nlemmatizer_base = " + m_tProbe.Folder () + "\n}" );
+		ASSERT_EQ ( 0, m_tProbe.Run ( "--quiet --config x.conf i" ).m_iStatus );
+		EXPECT_EQ ( R"({"total":1,"matches":[],"words":[["=leaf",1,2]]})"
+					"\n",
+			m_tProbe.Ask ( R"({"do":"search","index":"i","query":"=leaf","limit":0})" ) )
+			<< sKeys;
+	}
 }

@@ -196,7 +196,7 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 		else if ( tRules.m_eWordpart == VEX_WORDPART_WHOLE )
 			bWord = AddWordForms ( sToken, iMorph, tRules, uPos );
 		else
-			bWord = AddSubstrings ( sToken, tRules, uPos );
+			bWord = AddSubstrings ( sToken, iMorph, tRules, uPos );
 
 		if ( bWord && iMorph != MORPH_PAIR )
 			tPositions.SetStored ();
@@ -294,13 +294,14 @@ void CVexSource_Document::AddTextHit ( const uint8_t * pText, int iLength, bool 
 }
 
 /// Only a dictionary that keeps no words needs this: every part that a search may ask for is a word of its own.
-bool CVexSource_Document::AddSubstrings ( const uint8_t * sToken, const FieldRules_t & tRules, uint32_t uPos )
+bool CVexSource_Document::AddSubstrings (
+	const uint8_t * sToken, int iMorph, const FieldRules_t & tRules, uint32_t uPos )
 {
 	const uint64_t uDocID = m_tCurrentDoc.m_uDocID;
 	const int iBytes = int ( strlen ( reinterpret_cast<const char *> ( sToken ) ) );
 	uint8_t sWord[VEX_WORD_BUFFER];
 	uint64_t uExact = 0;
-	if ( tRules.m_bExactWords )
+	if ( tRules.m_bExactWords && iMorph != MORPH_LEMMA )
 	{
 		sWord[0] = MAGIC_WORD_HEAD_NONSTEMMED;
 		memcpy ( sWord + 1, sToken, iBytes + 1 );

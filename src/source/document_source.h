@@ -120,7 +120,7 @@ private:
 	bool EndsBatch ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules ) const;
 	// Both return false for a stopword
 	bool AddWordForms ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules, uint32_t uPos );
-	bool AddSubstrings ( const uint8_t * sToken, const FieldRules_t & tRules, uint32_t uPos );
+	bool AddSubstrings ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules, uint32_t uPos );
 	void AddMark ( IVexTokenizer & tTokenizer, uint8_t uMark, uint32_t uPos );
 	void AddTextHit ( const uint8_t * pText, int iLength, bool bFilterStops, uint32_t uPos );
 	void MarkFieldEnd ( int64_t iBlendedStart );
