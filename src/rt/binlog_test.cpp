@@ -80,6 +80,27 @@ TEST ( RtBinlog, BringsBackPartsOfWords )
 	EXPECT_EQ ( "3", tTest.m_tLive.Search ( tQuery ) );
 }
 
+TEST ( RtBinlog, BringsBackDocumentsAsTheyWereMade )
+{
+	const TestFolder_c tCrash;
+	{
+		LoggedFixture_c tTest ( "", true, "dict = crc" );
+		tTest.Start ();
+		tTest.m_tLive.AddAnimals ();
+		std::filesystem::copy (
+			tTest.m_tLive.m_tFolder.Folder (), tCrash.Folder () + "/1", std::filesystem::copy_options::recursive );
+	}
+	// the section was edited before the next start
+	LoggedFixture_c tTest;
+	const std::string sFolder = tTest.m_tLive.m_tFolder.Folder ();
+	std::filesystem::remove_all ( sFolder );
+	std::filesystem::copy ( tCrash.Folder () + "/1", sFolder, std::filesystem::copy_options::recursive );
+	tTest.Start ();
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "blue fox";
+	EXPECT_EQ ( "3", tTest.m_tLive.Search ( tQuery ) );
+}
+
 TEST ( RtBinlog, KeepsItsRecordsReadable )
 {
 	LoggedFixture_c tTest;

@@ -46,7 +46,7 @@ bool RtIndex_t::Commit ( int * pKilled, CVexString & sError, RtAccum_t * pAccum 
 	const vex::Vector_T<uint64_t> dKilled = pAccum->GetKilledIds ();
 	const int64_t iBytes = pAccum->m_iTextBytes;
 	pAccum->Cleanup ();
-	if ( !CommitReplayable ( pSegment, dKilled, pKilled, sError ) )
+	if ( !WriteFirstMeta ( sError ) || !CommitReplayable ( pSegment, dKilled, pKilled, sError ) )
 		return false;
 	CVexScopedLock<CVexMutex> tLock ( m_tCommitLock );
 	m_tTotals.m_iTotalBytes += iBytes;

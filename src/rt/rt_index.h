@@ -279,7 +279,8 @@ private:
 	uint32_t m_uDirtyAttrs = 0;
 	bool m_bMvaUpdated = false;
 	int m_iLockFile = -1;
-	bool m_bLoaded = false; ///< nothing is saved before a load that succeeded
+	bool m_bLoaded = false;			   ///< nothing is saved before a load that succeeded
+	std::atomic<bool> m_bNew{ false }; ///< there is no ".meta" yet
 	bool m_bStripPath = false;
 	bool m_bCheckMode = false;
 	bool m_bLockMemory = false;
@@ -343,6 +344,7 @@ private:
 	// schema_change.cpp
 	[[nodiscard]] bool SaveAllMemory ( std::optional<CVexScopedLock<CVexMutex>> & tCommit, CVexString & sError );
 	[[nodiscard]] bool SwitchMeta ( FileSwitch_c & tSwitch, CVexString & sError );
+	[[nodiscard]] bool WriteFirstMeta ( CVexString & sError );
 	void ReloadChunks ();
 
 	// attach.cpp

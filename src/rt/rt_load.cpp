@@ -165,7 +165,7 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 	m_bStripPath = bStripPath;
 	m_tmLastSave = vexMicroTimer ();
 	if ( IsMissing ( Path ( "meta" ) ) )
-		return m_bLoaded = true;
+		return m_bLoaded = m_bNew = true;
 
 	CVexAutoreader tReader;
 	uint32_t uVersion = 0;

@@ -157,6 +157,7 @@ bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, int iNewChunk, CVexSt
 /// The files show that state now.
 void RtIndex_t::Saved ( const RtSavedState_t & tState, bool bShutdown )
 {
+	m_bNew = false;
 	m_iSavedTxn = tState.m_iTID;
 	m_tSavedTotals = tState.m_tTotals;
 	m_tmLastSave = vexMicroTimer ();

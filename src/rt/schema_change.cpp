@@ -158,6 +158,26 @@ bool RtIndex_t::SwitchMeta ( FileSwitch_c & tSwitch, CVexString & sError )
 	return true;
 }
 
+/// The log does not tell how its documents were made: without the file, an index whose section has changed when the
+/// server starts again would take them for its own.
+bool RtIndex_t::WriteFirstMeta ( CVexString & sError )
+{
+	if ( !m_bNew || !g_pBinlog || !g_pBinlog->IsActive () )
+		return true;
+	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
+	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	if ( m_bNew && m_iTID == m_iSavedTxn )
+	{
+		FileSwitch_c tSwitch ( m_sFilename );
+		tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
+		if ( !WriteMeta ( TakeState (), -1, sError ) || !tSwitch.Commit ( sError ) )
+			return false;
+	}
+	m_bNew = false;
+	return true;
+}
+
 bool RtIndex_t::IsSameSettings (
 	const CVexReconfigureSettings & tSettings, CVexReconfigureSetup & tSetup, CVexString & sError ) const
 {
