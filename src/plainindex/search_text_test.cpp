@@ -7,6 +7,7 @@
 #include "sort/sorter_factory.h"
 
 #include <algorithm>
+#include <atomic>
 #include <random>
 #include <thread>
 
@@ -16,7 +17,7 @@ class SearchTest_c
 {
 public:
 	CVexIndex_VLN m_tIndex;
-	int64_t m_iTotal = 0; ///< of the last search
+	std::atomic<int64_t> m_iTotal = 0; ///< of the last search
 
 	explicit SearchTest_c ( const BuildTest_t & tTest ) : m_tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () )
 	{
