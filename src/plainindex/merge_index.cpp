@@ -222,8 +222,13 @@ bool IndexMerge_c::WriteHeader ( const DictHeader_t & tDictHeader, int iKilled )
 	tBuild.m_iKillListSize = iKilled;
 	tBuild.m_iMinMaxIndex = m_iRowsWritten * ( m_tSchema.GetRowSize () + 2 );
 
+	const CVexIndexSettings & tDst = m_tDst.GetSettings ();
+	const CVexIndexSettings & tSrc = m_tSrc.GetSettings ();
+	CVexIndexSettings tSettings = m_tSettingsIndex.GetSettings ();
+	if ( tDst.m_eBigramIndex != tSrc.m_eBigramIndex || !( tDst.m_sBigramFreqWords == tSrc.m_sBigramFreqWords ) )
+		tSettings.m_eBigramIndex = VEX_BIGRAM_NONE; // phrases would ask for pairs that some documents lack
 	WriteHeader_t tWrite;
-	tWrite.m_pSettings = &m_tSettingsIndex.GetSettings ();
+	tWrite.m_pSettings = &tSettings;
 	tWrite.m_pSchema = &m_tSettingsIndex.GetMatchSchema ();
 	tWrite.m_pTokenizer = m_tSettingsIndex.GetTokenizer ();
 	tWrite.m_pDict = m_tSettingsIndex.GetDictionary ();

@@ -133,6 +133,25 @@ TEST ( LiveSearch, KeepsTheKindOfItsDictionary )
 	}
 }
 
+TEST ( LiveSearch, FindsPhrasesOfMergedChunksThatHaveNoPairs )
+{
+	const TestProbe_c tProbe;
+	for ( const char * sKeys : { "", "bigram_index = all" } )
+	{
+		tProbe.Write ( "x.conf", IndexConfig ( "live", sKeys ) );
+		Requests_c tRequests;
+		tRequests.Do ( "live", "reconfigure" );
+		tRequests.Put ( "live", *sKeys ? 1 : 2, "red fox" );
+		tRequests.Do ( "live", "commit" );
+		tRequests.Do ( "live", "chunk" );
+		tRequests.Do ( "live", "optimize" );
+		tRequests.Do ( "live", "search", R"("query":"\"red fox\"","ranker":"none")" );
+		EXPECT_EQ ( 0u, SplitLines ( tProbe.Ask ( tRequests.m_sAll ) )
+							.back ()
+							.find ( *sKeys ? R"({"total":2,)" : R"({"total":1,)" ) );
+	}
+}
+
 TEST ( LiveSearch, KnowsStopwordsAfterAnIndexWasAttached )
 {
 	const TestProbe_c tProbe;
