@@ -18,8 +18,8 @@ public:
 	virtual ~IVexBinlog () = default;
 
 	// Each counts the index's last change on and writes it with the record. False when the record can't be written:
-	// then nothing has changed, and the caller drops its change. A log that is off returns true, and counts only changes
-	// of stored queries.
+	// then nothing has changed, and the caller drops its change. A log that is off returns true, and counts only
+	// changes of stored queries.
 	/// A transaction: its documents as a segment, null for none, and the ids that lose their older documents.
 	virtual bool BinlogCommit ( int64_t * pTID, const char * sIndexName, const RtSegment_t * pSegment,
 		const vex::Vector_T<uint64_t> & dKilled, bool bKeywords ) = 0;

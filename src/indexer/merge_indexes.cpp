@@ -32,8 +32,8 @@ static IndexPtr_t CreateConfigured ( const MergedIndex_t & tIndex )
 static void PrintLocked ( const char * sName, const CVexString & sError )
 {
 	const bool bHeld = strstr ( sError.cstr (), "failed to lock" ) != nullptr;
-	printf ( bHeld ? "ERROR: index '%s' is already locked; lock: %s\n" : "ERROR: index '%s': %s\n", sName,
-		sError.cstr () );
+	printf (
+		bHeld ? "ERROR: index '%s' is already locked; lock: %s\n" : "ERROR: index '%s': %s\n", sName, sError.cstr () );
 }
 
 /// The server takes this set next, and the live one goes.

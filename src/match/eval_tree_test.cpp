@@ -114,8 +114,8 @@ TEST_F ( EvalTree, WeighsProximityAlikeInEveryField )
 	MemoryPostings_c tPostings;
 	// without a schema a document needs its words in one of the first fields, too
 	for ( int iField : { 1, 127, 128, 255 } )
-		tPostings.AddDoc (
-			uint64_t ( iField ), "a x x x x b x x x x c x x x x d" + std::string ( size_t ( iField ), '|' ) + "c d a b" );
+		tPostings.AddDoc ( uint64_t ( iField ),
+			"a x x x x b x x x x c x x x x d" + std::string ( size_t ( iField ), '|' ) + "c d a b" );
 	const Found_t hFound = Search ( tPostings, "(proximity/1 a b c d)" );
 	EXPECT_EQ ( 4u, hFound.size () );
 	for ( const auto & [uField, sHits] : hFound )

@@ -11,10 +11,7 @@ public:
 	ExtNotNear_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup, int iDistance );
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
-	bool GotHitless () override
-	{
-		return m_dOperands[0].Node ().GotHitless () || m_dOperands[1].Node ().GotHitless ();
-	}
+	bool GotHitless () override { return m_dOperands[0].Node ().GotHitless () || m_dOperands[1].Node ().GotHitless (); }
 	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtNotNear_c:", iLevel ); }
 
 private:

@@ -121,7 +121,8 @@ TEST ( RankingStates, KeepRunsWithinAField )
 	{
 		RankerState_Proximity_fn<false, true> tState;
 		tState.m_tWeights.Set ( VEX_MAX_FIELDS, dWeights.data () );
-		for ( const auto & [iHitField, uPlace] : std::initializer_list<std::pair<int, uint16_t>>{ { 0, 1 }, { 0, 2 }, { iField, 3 } } )
+		for ( const auto & [iHitField, uPlace] :
+			std::initializer_list<std::pair<int, uint16_t>>{ { 0, 1 }, { 0, 2 }, { iField, 3 } } )
 			tState.Update ( { 1, HitPos::Create ( iHitField, uPlace ), uPlace, 0, 1, 1, 1, 0 } );
 		EXPECT_EQ ( 3, tState.Finalize ( CVexMatch () ) ) << iField;
 	}

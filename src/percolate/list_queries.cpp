@@ -49,8 +49,8 @@ private:
 	bool Push ( CVexMatch & tMatch );
 };
 
-/// Puts the flag of the query language behind the text of each row that is kept. While rows are chosen, computed and put
-/// in order, the text is all that counts.
+/// Puts the flag of the query language behind the text of each row that is kept. While rows are chosen, computed and
+/// put in order, the text is all that counts.
 class FinalRow_c final : public VexFinalMatchCalc_t
 {
 public:

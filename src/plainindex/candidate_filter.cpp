@@ -6,7 +6,8 @@
 /// In a hitlist position: its low half is the only hit itself.
 static constexpr uint64_t INLINE_HIT = 1ull << 63;
 
-/// What the hitlist of the next posting counts from moves by this. Single hits come and go, so a branch would cost more.
+/// What the hitlist of the next posting counts from moves by this. Single hits come and go, so a branch would cost
+/// more.
 template <bool INLINE_HITS> static uint32_t GetHitlistStep ( const StoredPosting_t & tPosting, bool bHasHitlist )
 {
 	if constexpr ( INLINE_HITS )
@@ -140,7 +141,7 @@ private:
 	DiskIndexQwordTraits_c & m_tQword;
 	int64_t & m_iHitlist = INLINE_HITS ? m_tQword.m_iHitPos : m_tQword.m_iHitlistPos;
 	uint64_t m_uHitlist = uint64_t ( m_iHitlist ); ///< of the last posting read
-	uint64_t m_uLast = 0; ///< of the wanted ones
+	uint64_t m_uLast = 0;						   ///< of the wanted ones
 	int m_iNext = 0;
 	int m_iFound = 0;
 	Found_t m_dFound[Batch_t::SIZE];

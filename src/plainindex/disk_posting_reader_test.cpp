@@ -221,8 +221,8 @@ TEST ( DiskPostingReader, TakesNoSkiplistFromOutsideItsFile )
 	BuildTest_t tTest;
 	tTest.m_tDictSettings.m_bKeywordsDict = false;
 	ASSERT_TRUE ( tTest.Build ( "title:field", sLines ) ) << tTest.m_sError;
-	// the first word: 300 documents, 300 hits, and a skiplist at 1, which becomes a place far before the file; there the
-	// block ends
+	// the first word: 300 documents, 300 hits, and a skiplist at 1, which becomes a place far before the file; there
+	// the block ends
 	const size_t uCounts = tTest.m_tFolder.ReadText ( "t.vxi" ).find ( "\x82\x2c\x82\x2c\1" );
 	ASSERT_NE ( std::string::npos, uCounts );
 	tTest.Poke ( "t.vxi", uCounts + 4, std::string ( "\x81\x80\x80\x80\x80\x80\x80\x80\x80\0\0", 11 ) );

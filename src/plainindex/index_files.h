@@ -54,8 +54,8 @@ public:
 	/// Only warns when a file cannot be deleted.
 	void Unlink ( const char * sSuffix );
 
-	// Each moves the whole set as one or, on a failure, not at all. A set that is already there is replaced. The caller has
-	// the lock of what changes.
+	// Each moves the whole set as one or, on a failure, not at all. A set that is already there is replaced. The caller
+	// has the lock of what changes.
 	[[nodiscard]] bool Rename ( const CVexString & sFrom, const CVexString & sTo );
 	[[nodiscard]] bool RenameSuffix ( const char * sFromSuffix, const char * sToSuffix );
 	[[nodiscard]] bool RenameBase ( const CVexString & sToBase ) { return Rename ( m_sFilename, sToBase ); }
@@ -78,7 +78,6 @@ private:
 	CVexString m_sFilename;
 	CVexString m_sLastError;
 	bool m_bFatal = false;
-
 };
 
 /// Completes a new set whose header still waits as ".vex.tmpnew": from then on no power failure can take it back.

@@ -33,8 +33,7 @@ public:
 	bool GetWord ( std::span<const uint8_t> dBlock, uint64_t uWordID, CVexDictEntry & tWord ) const;
 
 	// Words for wildcards (dict_expansion.cpp)
-	void GetPrefixedWords (
-		const char * sPrefix, int iLength, const char * sWildcard, Args_t & tArgs ) const override;
+	void GetPrefixedWords ( const char * sPrefix, int iLength, const char * sWildcard, Args_t & tArgs ) const override;
 	void GetInfixedWords ( const char * sInfix, int iLength, const char * sWildcard, Args_t & tArgs ) const override;
 	// and for suggestions; the result's word reader is a KeywordsBlockReader_c
 	void SuffixGetChekpoints ( const SuggestResult_t & tRes, const char * sSuffix, int iLen,

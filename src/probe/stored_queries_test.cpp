@@ -56,9 +56,9 @@ TEST ( StoredQueries, AreListedByTheirTexts )
 {
 	const TestProbe_c tProbe;
 	tProbe.Write ( "x.conf", STORED + std::string ( "}\n" ) );
-	const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask (
-		SIX_QUERIES +
-		R"({"do":"search","index":"stored","filters":[{"attr":"query","string":"red fox"}]}
+	const std::vector<std::string> dAnswers =
+		SplitLines ( tProbe.Ask ( SIX_QUERIES +
+								  R"({"do":"search","index":"stored","filters":[{"attr":"query","string":"red fox"}]}
 {"do":"search","index":"stored","select":"*, regex(query,'dog$') as dogs","filters":[{"attr":"dogs","values":[1]}]}
 )" ) );
 	ASSERT_EQ ( 8u, dAnswers.size () );

@@ -63,8 +63,7 @@ static bool SameRegexps ( const IVexFieldFilter * pFilter, const CVexFieldFilter
 /// Their hashes leave some settings out.
 static bool SameWords ( const IVexTokenizer & tA, const IVexTokenizer & tB )
 {
-	return tA.GetSettingsFNV () == tB.GetSettingsFNV () &&
-		   tA.GetMaxCodepointLength () == tB.GetMaxCodepointLength () &&
+	return tA.GetSettingsFNV () == tB.GetSettingsFNV () && tA.GetMaxCodepointLength () == tB.GetMaxCodepointLength () &&
 		   tA.GetSynFileInfo ().m_uCRC32 == tB.GetSynFileInfo ().m_uCRC32;
 }
 

@@ -151,8 +151,8 @@ private:
 			dRanks[i] = COMP::Rank ( dMatches[i], m_tState );
 			iBetter += dRanks[i] > m_iWorstRank;
 		}
-		const int64_t iLeast = iBetter > m_iSize * 2 ? std::max ( m_iWorstRank, ReachedByEnough ( dRanks, iMatches ) )
-													 : m_iWorstRank;
+		const int64_t iLeast =
+			iBetter > m_iSize * 2 ? std::max ( m_iWorstRank, ReachedByEnough ( dRanks, iMatches ) ) : m_iWorstRank;
 		for ( int i = 0; i < iMatches; i++ )
 			if ( dRanks[i] >= iLeast && !IsRefused ( dMatches[i], dRanks[i] ) )
 				Insert ( dMatches[i] );

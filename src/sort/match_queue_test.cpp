@@ -164,7 +164,8 @@ TEST ( MatchQueues, KeepTheSameOfBatches )
 					{
 						uDocid += 1 + vexRand () % 3;
 						const int iKey = iSlope * int ( uDocid / 20 ) + int ( vexRand () % 5 );
-						const float fPrice = vexRand () % 50 ? float ( iKey ) : std::numeric_limits<float>::quiet_NaN ();
+						const float fPrice =
+							vexRand () % 50 ? float ( iKey ) : std::numeric_limits<float>::quiet_NaN ();
 						tSingle.Fill ( tMatch, uDocid, iKey, vexRand () & 3, fPrice );
 						tSingle.m_pSorter->Push ( tMatch );
 					}

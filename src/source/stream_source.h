@@ -24,8 +24,8 @@ protected:
 	[[nodiscard]] bool ConnectStream ( CVexString & sError );
 	/// Reads until the buffer is full or the stream ends; -1 on failure, with errno.
 	int64_t ReadStream ( uint8_t * pBuffer, int64_t iSize );
-	/// At the end of the stream: waits for the command. One that was killed, or that failed and wrote nothing, fails the
-	/// source; any other failure is a warning.
+	/// At the end of the stream: waits for the command. One that was killed, or that failed and wrote nothing, fails
+	/// the source; any other failure is a warning.
 	[[nodiscard]] bool FinishCommand ( CVexString & sError );
 
 private:
