@@ -45,8 +45,7 @@ void ExtAndWords_c::Reset ( const IVexQwordSetup & tSetup )
 	for ( int i = 0; i < m_iWords; i++ )
 		m_dWords[i].m_pTerm->Reset ( tSetup );
 	m_dDocs[0].m_uDocid = DOCID_MAX;
-	m_iHitDoc = 0;
-	m_bInDoc = false;
+	m_tHitDoc = {};
 }
 
 void ExtAndWords_c::FollowDocs ( int iWord, int iFirst, const KeptDoc_t * pKept, int iKept )
@@ -81,8 +80,7 @@ int ExtAndWords_c::FindDocs ( int iFirst )
 
 const ExtDoc_t * ExtAndWords_c::GetDocsChunk ()
 {
-	m_iHitDoc = 0;
-	m_bInDoc = false;
+	m_tHitDoc = {};
 	int iDocs = 0;
 	// a chunk that is half full is not worth another look at a few documents
 	while ( iDocs <= m_iMaxChunk / 2 )
@@ -215,28 +213,9 @@ bool ExtAndWords_c::MergeHits ( uint64_t uDocid, int & iHits )
 
 const ExtHit_t * ExtAndWords_c::GetHitsChunk ( const ExtDoc_t * pDocs )
 {
-	if ( !pDocs )
-		return nullptr;
-	int iHits = 0;
-	while ( iHits < m_iMaxChunk )
-	{
-		const uint64_t uDocid = m_dDocs[m_iHitDoc].m_uDocid;
-		while ( pDocs->m_uDocid < uDocid )
-			pDocs++;
-		if ( pDocs->m_uDocid == DOCID_MAX )
-			break; // the next list goes on from here
-		if ( uDocid == pDocs->m_uDocid )
-		{
-			if ( !m_bInDoc )
-				OpenHits ( m_iHitDoc );
-			m_bInDoc = !MergeHits ( uDocid, iHits );
-			if ( m_bInDoc )
-				break;
-		}
-		m_bInDoc = false;
-		m_iHitDoc++;
-	}
-	return ReturnHitsChunk ( iHits );
+	return ReadHitsChunk (
+		pDocs, m_tHitDoc, [this] ( int iDoc ) { OpenHits ( iDoc ); },
+		[this] ( uint64_t uDocid, int & iHits ) { return MergeHits ( uDocid, iHits ); } );
 }
 
 int ExtAndWords_c::GetQwords ( ExtQwordsHash_t & hQwords )

@@ -46,9 +46,8 @@ private:
 	std::unique_ptr<Word_t[]> m_dWords;
 	const bool m_bReadsHits; ///< somebody may ask for them
 	bool m_bPhrase = false;
-	int m_iLastPlace = 0;  ///< of a word in the query, for phrases
-	int m_iHitDoc = 0;	   ///< in the last chunk: the document whose hits are read now or next
-	bool m_bInDoc = false; ///< its hits are being read
+	int m_iLastPlace = 0; ///< of a word in the query, for phrases
+	HitDoc_t m_tHitDoc;
 	/// Up to so many words a look at each of them is the fastest way to the next hit.
 	static constexpr int FEW_WORDS = 8;
 	MergeHeap_c<uint64_t> m_tNextHits; ///< of more words

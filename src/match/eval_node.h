@@ -182,6 +182,40 @@ protected:
 		m_dHits[iCount].m_uDocid = DOCID_MAX;
 		return iCount ? m_dHits : nullptr;
 	}
+	/// The document of the last chunk whose hits are read now or next.
+	struct HitDoc_t
+	{
+		int m_iDoc = 0;
+		bool m_bOpen = false; ///< some hits may have been read
+	};
+	/// GetHitsChunk() of a node that has no hits before somebody asks for them. fnOpen gets the place of a document in
+	/// the chunk; fnRead adds its next hits to m_dHits and their number to the one given, and returns false when some
+	/// are left.
+	template <typename OPEN, typename READ>
+	const ExtHit_t * ReadHitsChunk ( const ExtDoc_t * pDocs, HitDoc_t & tDoc, const OPEN & fnOpen, const READ & fnRead )
+	{
+		if ( !pDocs )
+			return nullptr;
+		int iHits = 0;
+		while ( iHits < m_iMaxChunk )
+		{
+			const uint64_t uDocid = m_dDocs[tDoc.m_iDoc].m_uDocid;
+			while ( pDocs->m_uDocid < uDocid )
+				pDocs++;
+			if ( pDocs->m_uDocid == DOCID_MAX )
+				break; // the next list goes on from here
+			if ( pDocs->m_uDocid == uDocid )
+			{
+				if ( !tDoc.m_bOpen )
+					fnOpen ( tDoc.m_iDoc );
+				tDoc.m_bOpen = !fnRead ( uDocid, iHits );
+				if ( tDoc.m_bOpen )
+					break;
+			}
+			tDoc = { tDoc.m_iDoc + 1 };
+		}
+		return ReturnHitsChunk ( iHits );
+	}
 	static void PrintIndent ( int iLevel );
 	void DebugDumpName ( const char * sName, int iLevel );
 };

@@ -44,9 +44,7 @@ const ExtDoc_t * ExtManyOr_c::GetDocsChunk ()
 		}
 	m_dEnded.clear ();
 	m_dOwners.clear ();
-	m_dFound.clear ();
-	m_uRead = 0;
-	m_iHitDoc = 0;
+	m_tHitDoc = {};
 
 	int iDocs = 0;
 	for ( ; iDocs < m_iMaxChunk && m_dEnded.empty () && !m_tNextDocs.IsEmpty (); iDocs++ )
@@ -81,6 +79,8 @@ const ExtDoc_t * ExtManyOr_c::GetDocsChunk ()
 
 void ExtManyOr_c::FindHits ( int iDoc )
 {
+	m_dFound.clear ();
+	m_uRead = 0;
 	ExtDoc_t dWanted[2];
 	dWanted[0].m_uDocid = m_dDocs[iDoc].m_uDocid;
 	dWanted[1].m_uDocid = DOCID_MAX;
@@ -98,30 +98,14 @@ void ExtManyOr_c::FindHits ( int iDoc )
 
 const ExtHit_t * ExtManyOr_c::GetHitsChunk ( const ExtDoc_t * pDocs )
 {
-	if ( !pDocs )
-		return nullptr;
-	int iHits = 0;
-	while ( iHits < m_iMaxChunk )
-	{
-		const uint64_t uDocid = m_dDocs[m_iHitDoc].m_uDocid;
-		while ( pDocs->m_uDocid < uDocid )
-			pDocs++;
-		if ( pDocs->m_uDocid == DOCID_MAX )
-			break; // the next list goes on from here
-		if ( pDocs->m_uDocid == uDocid )
+	return ReadHitsChunk (
+		pDocs, m_tHitDoc, [this] ( int iDoc ) { FindHits ( iDoc ); },
+		[this] ( uint64_t, int & iHits )
 		{
-			if ( m_dFound.empty () )
-				FindHits ( m_iHitDoc );
 			while ( iHits < m_iMaxChunk && m_uRead < m_dFound.size () )
 				m_dHits[iHits++] = m_dFound[m_uRead++];
-			if ( m_uRead < m_dFound.size () )
-				break;
-		}
-		m_dFound.clear ();
-		m_uRead = 0;
-		m_iHitDoc++;
-	}
-	return ReturnHitsChunk ( iHits );
+			return m_uRead == m_dFound.size ();
+		} );
 }
 
 int ExtManyOr_c::GetQwords ( ExtQwordsHash_t & hQwords )

@@ -41,8 +41,8 @@ private:
 
 	std::vector<uint32_t> m_dOwners; ///< the operands that have a document, for all documents of the chunk
 	size_t m_dFirstOwner[MAX_CHUNK + 1];
-	int m_iHitDoc = 0;				///< in the chunk: the next one whose hits are read
-	std::vector<ExtHit_t> m_dFound; ///< hits of the document before
+	HitDoc_t m_tHitDoc;
+	std::vector<ExtHit_t> m_dFound; ///< all hits of that document
 	size_t m_uRead = 0;
 
 	void FindHits ( int iDoc );
