@@ -84,34 +84,13 @@ const DoclistDecoder_t g_tPlainDoclistDecoder = {
 	ReadPostings, { MakeDocs<HITS_APART>, MakeDocs<HITS_INLINE>, MakeDocs<HITS_IN_SEGMENT> } };
 
 #ifdef __x86_64__
+#include "plainindex/number_shuffles.h"
+
 #include <immintrin.h>
 
-#define AVX2 __attribute__ ( ( target ( "avx2,bmi,bmi2" ) ) )
-
-/// Where the two bytes of each of four numbers come from, the low one first, for each set of bytes that end numbers.
-/// Sets without four ends are not looked up.
-struct alignas ( 16 ) Shuffle_t
-{
-	uint8_t m_dFrom[4][4];
-};
-static constexpr auto g_dShuffles = []
-{
-	constexpr uint8_t NONE = 0x80;
-	std::array<Shuffle_t, 256> dShuffles{};
-	for ( uint32_t uEnds = 0; uEnds < dShuffles.size (); uEnds++ )
-	{
-		int iBegin = 0;
-		for ( auto & dFrom : dShuffles[uEnds].m_dFrom )
-		{
-			const int iEnd = std::min ( iBegin + std::countr_zero ( uEnds >> iBegin ), 7 );
-			dFrom[0] = uint8_t ( iEnd );
-			dFrom[1] = iEnd > iBegin ? uint8_t ( iEnd - 1 ) : NONE;
-			dFrom[2] = dFrom[3] = NONE;
-			iBegin = iEnd + 1;
-		}
-	}
-	return dShuffles;
-}();
+/// The last byte of a number is its lowest.
+static constexpr auto g_dShuffles =
+	vexMakeShuffles ( { 0, 1, 2, 3 }, [] ( int, int iEnd, int i ) { return iEnd - i; } );
 
 AVX2 static int ReadPostingsAvx2 ( const uint8_t *& pData, const uint8_t * pEnd, std::span<StoredPosting_t> dPostings )
 {

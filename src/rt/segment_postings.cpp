@@ -4,35 +4,13 @@
 #include "rt/segment_codecs.h"
 
 #ifdef __x86_64__
-#include <array>
-#include <bit>
+#include "plainindex/number_shuffles.h"
+
 #include <immintrin.h>
 
-#define AVX2 __attribute__ ( ( target ( "avx2,bmi,bmi2" ) ) )
-
-/// Where the bytes of the first four numbers of a posting come from, for each set of bytes that end numbers. Sets
-/// without four ends are not looked up.
-struct alignas ( 16 ) Shuffle_t
-{
-	uint8_t m_dFrom[4][4];
-};
-static constexpr auto g_dShuffles = []
-{
-	constexpr uint8_t NONE = 0x80;
-	std::array<Shuffle_t, 256> dShuffles{};
-	for ( uint32_t uEnds = 0; uEnds < dShuffles.size (); uEnds++ )
-	{
-		int iBegin = 0;
-		for ( int iPlace : { 0, 2, 1, 3 } ) // the fields are stored before the number of hits
-		{
-			const int iEnd = std::min ( iBegin + std::countr_zero ( uEnds >> iBegin ), 7 );
-			for ( int i = 0; i < 4; i++ )
-				dShuffles[uEnds].m_dFrom[iPlace][i] = iBegin + i <= iEnd ? uint8_t ( iBegin + i ) : NONE;
-			iBegin = iEnd + 1;
-		}
-	}
-	return dShuffles;
-}();
+/// The first byte of a number is its lowest, and the fields are stored before the number of hits.
+static constexpr auto g_dShuffles =
+	vexMakeShuffles ( { 0, 2, 1, 3 }, [] ( int iBegin, int, int i ) { return iBegin + i; } );
 
 /// The highest bits of 64 bytes.
 AVX2 static uint64_t GetHighBits ( __m256i tLow, __m256i tHigh )
