@@ -14,6 +14,11 @@ target_compile_options ( vex_options INTERFACE -Wall -Wextra -Wnon-virtual-dtor 
 	# clang takes a format that a template hands on for one from outside
 	$<$<CXX_COMPILER_ID:Clang>:-Wno-format-security> $<$<BOOL:${VEX_WERROR}>:-Werror> )
 target_link_libraries ( vex_options INTERFACE PkgConfig::RE2 Threads::Threads ${CMAKE_DL_LIBS} )
+if ( CMAKE_SYSTEM_PROCESSOR STREQUAL x86_64 )
+	# else the time of inner loops depends on where the linker puts them, by up to 16 %
+	target_compile_options ( vex_options INTERFACE
+		$<IF:$<CXX_COMPILER_ID:Clang>,-mbranches-within-32B-boundaries,-Wa$<COMMA>-mbranches-within-32B-boundaries> )
+endif ()
 target_link_options ( vex_options INTERFACE -rdynamic )
 if ( VEX_SANITIZE )
 	target_compile_definitions ( vex_options INTERFACE VEX_SANITIZED )
