@@ -47,15 +47,16 @@ void WriterWithHash_c::Flush ()
 	CVexWriter::Flush ();
 }
 
-void WriterWithHash_c::CloseFile ()
+bool WriterWithHash_c::CloseFile ()
 {
-	CVexWriter::CloseFile ();
+	const bool bDone = CVexWriter::CloseFile ();
 	if ( std::exchange ( m_bFinished, true ) )
-		return;
+		return bDone;
 	uint8_t dDigest[SHA1_c::DIGEST_SIZE];
 	m_tHasher.Final ( dDigest );
 	if ( m_pCollection )
 		m_pCollection->AppendNewHash ( m_sTagName, dDigest );
+	return bDone;
 }
 
 CVexString BinToHex ( VecTraits_T<const uint8_t> dBytes )

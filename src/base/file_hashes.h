@@ -38,7 +38,7 @@ public:
 	}
 	void Flush () override;
 	/// Only this adds the digest to the collection.
-	void CloseFile ();
+	[[nodiscard]] bool CloseFile ();
 
 private:
 	const char * m_sTagName;

@@ -38,9 +38,8 @@ TEST ( FileHashes, AgreeWithTheSystemsTool )
 	ASSERT_TRUE ( tWriter.OpenFile ( tFolder.Path ( "data" ), sError ) );
 	for ( uint32_t i = 0; i < 300000; i++ )
 		tWriter.ZipInt ( i * 2654435761u );
-	tWriter.CloseFile ();
-	tWriter.CloseFile ();
-	ASSERT_FALSE ( tWriter.IsError () );
+	EXPECT_TRUE ( tWriter.CloseFile () );
+	EXPECT_TRUE ( tWriter.CloseFile () );
 	ASSERT_EQ ( 1, dHashes.GetLength () );
 
 	ASSERT_EQ ( 0, tFolder.Shell ( "sha1sum -b data > sum" ) );
@@ -53,7 +52,7 @@ TEST ( FileHashes, AgreeWithTheSystemsTool )
 	HashCollection_c dNothing;
 	WriterWithHash_c tEmpty ( "empty", &dNothing );
 	ASSERT_TRUE ( tEmpty.OpenFile ( tFolder.Path ( "empty" ), sError ) );
-	tEmpty.CloseFile ();
+	EXPECT_TRUE ( tEmpty.CloseFile () );
 	EXPECT_STREQ ( "da39a3ee5e6b4b0d3255bfef95601890afd80709 *empty\n", dNothing[0].ToFIPS ().cstr () );
 }
 

@@ -27,8 +27,7 @@ void WriteZipped ( const std::vector<uint32_t> & dValues, const CVexString & sPa
 	if ( tWriter.OpenFile ( sPath, sError ) )
 		for ( uint32_t uValue : dValues )
 			tWriter.ZipInt ( uValue );
-	tWriter.CloseFile ();
-	if ( tWriter.IsError () )
+	if ( !tWriter.CloseFile () )
 		tState.SkipWithError ( sError.cstr () );
 }
 } // namespace

@@ -25,7 +25,7 @@ std::string HexOfZipped ( uint64_t uValue )
 	CVexWriter tWriter;
 	EXPECT_TRUE ( tWriter.OpenFile ( tFolder.Path ( "zip" ), sError ) );
 	tWriter.ZipOffset ( uValue );
-	tWriter.CloseFile ();
+	EXPECT_TRUE ( tWriter.CloseFile () );
 	return tFolder.Hex ( "zip" );
 }
 } // namespace
@@ -62,8 +62,7 @@ TEST ( CVexWriter, ItsReaderGetsEveryValueBackAcrossBuffers )
 	tWriter.PutString ( sLong.c_str () );
 	tWriter.PutString ( nullptr );
 	int64_t iSize = tWriter.GetPos ();
-	tWriter.CloseFile ();
-	ASSERT_FALSE ( tWriter.IsError () ) << sError.scstr ();
+	ASSERT_TRUE ( tWriter.CloseFile () ) << sError.scstr ();
 
 	CVexAutoreader tReader;
 	ASSERT_TRUE ( tReader.Open ( tFolder.Path ( "data" ), sError ) );
@@ -138,7 +137,7 @@ TEST ( CVexWriter, SeekingBackMovesTheSharedCell )
 	EXPECT_EQ ( 262140, iCell );
 	EXPECT_EQ ( 262140, lseek ( tFile.GetFD (), 0, SEEK_CUR ) );
 	tWriter.PutByte ( 'b' );
-	tWriter.CloseFile ( true );
+	EXPECT_TRUE ( tWriter.CloseFile ( true ) );
 	EXPECT_EQ ( std::string ( 262140, 'a' ) + "b", tFolder.ReadText ( "shared" ) );
 }
 
@@ -157,9 +156,9 @@ TEST ( CVexWriter, ReportsAFullDiskAtAnyByte )
 		bool bOpened = tWriter.OpenFile ( tFolder.Path ( "full" ), sError );
 		std::string sData ( 300000, 'a' );
 		tWriter.PutBytes ( sData.data (), 300000 );
-		tWriter.CloseFile ();
+		const bool bClosed = tWriter.CloseFile ();
 		setrlimit ( RLIMIT_FSIZE, &tOld );
-		EXPECT_TRUE ( bOpened && tWriter.IsError () ) << uLimit;
+		EXPECT_TRUE ( bOpened && !bClosed ) << uLimit;
 		EXPECT_TRUE ( strstr ( sError.scstr (), "full: write error: " ) ) << sError.scstr ();
 	}
 }
@@ -177,8 +176,7 @@ TEST ( CVexWriter, KeepsWithinItsBufferWhenTheDescriptorCannotMove )
 	std::string sData ( 1000000, 'a' );
 	tWriter.PutBytes ( sData.data (), int64_t ( sData.size () ) );
 	EXPECT_EQ ( 1000000, tWriter.GetPos () );
-	tWriter.CloseFile ();
-	EXPECT_TRUE ( tWriter.IsError () );
+	EXPECT_FALSE ( tWriter.CloseFile () );
 	EXPECT_TRUE ( strstr ( sError.scstr (), "pipe: write error: Illegal seek" ) ) << sError.scstr ();
 }
 

@@ -99,7 +99,7 @@ TEST_F ( PluginHost, ReloadsAllPluginsOfALibraryOrNone )
 	CVexWriter tWriter;
 	ASSERT_TRUE ( tWriter.OpenFile ( Folder ().Path ( "state" ), sError ) );
 	vexPluginSaveState ( tWriter );
-	tWriter.CloseFile ();
+	ASSERT_TRUE ( tWriter.CloseFile () );
 	EXPECT_EQ ( "CREATE FUNCTION one RETURNS BIGINT SONAME 'Live.so';\n"
 				"CREATE FUNCTION two RETURNS BIGINT SONAME 'Live.so';\n",
 		Folder ().ReadText ( "state" ) );

@@ -16,8 +16,7 @@ CVexWriter::~CVexWriter ()
 	if ( m_iFD >= 0 && !m_bError )
 	{
 		m_pError = &sError;
-		CVexWriter::CloseFile ();
-		if ( m_bError )
+		if ( !CVexWriter::CloseFile () )
 			vexWarning ( "%s", sError.scstr () );
 	}
 	if ( m_bOwnFile )
@@ -57,6 +56,7 @@ bool CVexWriter::OpenFile ( const CVexString & sName, CVexString & sError )
 void CVexWriter::SetFile ( CVexAutofile & tFile, int64_t * pSharedOffset, CVexString & sError )
 {
 	Bind ( tFile.GetFilename (), tFile.GetFD (), false, pSharedOffset, sError );
+	m_bError = false;
 }
 
 void CVexWriter::PutBytes ( const void * pData, int64_t iSize )
@@ -148,10 +148,10 @@ void CVexWriter::Flush ()
 		*m_pSharedOffset = m_iDiskPos;
 }
 
-void CVexWriter::CloseFile ( bool bTruncate )
+bool CVexWriter::CloseFile ( bool bTruncate )
 {
 	if ( m_iFD < 0 )
-		return;
+		return !m_bError;
 	Flush ();
 	bool bDone = !bTruncate || vexTruncate ( m_iFD );
 	if ( m_bOwnFile )
@@ -163,6 +163,7 @@ void CVexWriter::CloseFile ( bool bTruncate )
 		if ( m_pError )
 			vexFail ( *m_pError, "%s: write error: %s", m_sName.scstr (), strerrorm ( errno ) );
 	}
+	return !m_bError;
 }
 
 void CVexWriter::UnlinkFile ()
@@ -176,4 +177,13 @@ void CVexWriter::UnlinkFile ()
 	m_iFD = -1;
 	m_iPoolUsed = 0;
 	delete[] std::exchange ( m_pBuffer, nullptr );
+}
+
+bool vexWriteIds ( const CVexString & sName, VecTraits_T<const uint64_t> dIds, CVexString & sError )
+{
+	CVexWriter tWriter;
+	if ( !tWriter.OpenFile ( sName, sError ) )
+		return false;
+	tWriter.PutBytes ( dIds.Begin (), dIds.GetLengthBytes () );
+	return tWriter.CloseFile ();
 }

@@ -1,8 +1,7 @@
 // The one buffered writer of the engine. It never stops the program: an error sets a flag and fills the text given at
 // opening, and later writes go on into the buffer. So write straight down, then
 //
-//   tWriter.CloseFile ();
-//   if ( tWriter.IsError () )
+//   if ( !tWriter.CloseFile () )
 //       return false;
 //
 // before any rename and before any success is reported. The destructor is no substitute: it can only warn.
@@ -53,8 +52,8 @@ public:
 	/// Goes back to a place already written; what stood behind it is dropped.
 	void SeekTo ( int64_t iPos );
 	virtual void Flush ();
-	/// Flushes, and with bTruncate cuts the file there. Test IsError() afterwards.
-	void CloseFile ( bool bTruncate = false );
+	/// Flushes, and with bTruncate cuts the file there. Returns whether all that was ever written has arrived.
+	[[nodiscard]] bool CloseFile ( bool bTruncate = false );
 	/// Closes and deletes an owned file.
 	void UnlinkFile ();
 
@@ -102,3 +101,6 @@ private:
 			FlushSpare ();
 	}
 };
+
+/// A file of nothing but these ids, 8 bytes each: what kill-lists are.
+[[nodiscard]] bool vexWriteIds ( const CVexString & sName, VecTraits_T<const uint64_t> dIds, CVexString & sError );

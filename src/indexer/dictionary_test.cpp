@@ -76,7 +76,7 @@ TEST ( Dictionary, WritesWordsToTheByte )
 	CVexString sError;
 	ASSERT_TRUE ( tWriter.OpenFile ( tProgram.Path ( "rules" ), sError ) );
 	tIndex.GetDictionary ()->WriteWordforms ( tWriter );
-	tWriter.CloseFile ();
+	ASSERT_TRUE ( tWriter.CloseFile () );
 	EXPECT_EQ ( sRules, tProgram.ReadText ( "rules" ) );
 }
 

@@ -85,8 +85,7 @@ bool PercolateIndex_c::WriteMeta ( VecTraits_T<const StoredQueryKey_t> dQueries,
 	for ( const StoredQueryKey_t & tKey : dQueries )
 		SaveStoredQuery ( tKey.m_pQuery->m_tDesc, tWriter );
 	tWriter.PutOffset ( m_iTID );
-	tWriter.CloseFile ();
-	return !tWriter.IsError ();
+	return tWriter.CloseFile ();
 }
 
 bool PercolateIndex_c::SwitchMeta ( int64_t iTID, bool bShutdown, CVexString & sError )

@@ -211,17 +211,11 @@ bool IndexBuild_c::ReserveGap ( CVexAutofile & tFile, int64_t & iGap, int iSetti
 		   vexFail ( m_sError, "failed to seek in %s", tFile.GetFilename () );
 }
 
-/// The file has the ids ascending, in 8 bytes each.
 bool IndexBuild_c::WriteKillList ()
 {
 	m_tRowsOutput.Close ();
-	CVexWriter tWriter;
-	if ( !tWriter.OpenFile ( Path ( "vxk" ), m_sError ) )
-		return false;
 	m_dKillList.Uniq ();
-	tWriter.PutBytes ( m_dKillList.Begin (), m_dKillList.GetLengthBytes () );
-	tWriter.CloseFile ();
-	return !tWriter.IsError ();
+	return vexWriteIds ( Path ( "vxk" ), m_dKillList, m_sError );
 }
 
 bool IndexBuild_c::WriteHeader ()

@@ -35,8 +35,7 @@ bool IndexBuild_c::CollectSources ()
 	if ( ( m_tRows && !m_tRows->Flush ( m_tRowsFile.GetFD (), m_sError ) ) || !m_tMvas.Flush ( m_sError ) )
 		return false;
 	m_tMvas.FreeBuffer ();
-	m_tStrings.CloseFile ();
-	if ( m_tStrings.IsError () )
+	if ( !m_tStrings.CloseFile () )
 		return FailStrings ();
 
 	m_tProgress.m_iDocuments = iDocuments;

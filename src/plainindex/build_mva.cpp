@@ -23,9 +23,8 @@ bool IndexBuild_c::BuildMVA ()
 	CVexWriter tWriter;
 	if ( !tWriter.OpenFile ( Path ( "vxm" ), m_sError ) || ( m_tMvaAttrs.GetLength () && !MergeMvas ( tWriter ) ) )
 		return false;
-	tWriter.CloseFile ();
 	m_tMvas.Close ();
-	return !tWriter.IsError ();
+	return tWriter.CloseFile ();
 }
 
 bool IndexBuild_c::CollectQueryMvas ( CVexSource & tSource )

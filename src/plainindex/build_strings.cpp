@@ -181,9 +181,8 @@ bool IndexBuild_c::MoveStrings ()
 				return false;
 		}
 	}
-	tWriter.CloseFile ();
 	m_tStringsFile.Close ();
-	return !tWriter.IsError () && tNew.Rewind () &&
+	return tWriter.CloseFile () && tNew.Rewind () &&
 		   ForEachString (
 			   true, [&] ( uint32_t & uOffset ) { return tNew.Read ( GetStringBlock ( uOffset ), uOffset ); } );
 }

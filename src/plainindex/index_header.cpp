@@ -54,8 +54,7 @@ bool IndexWriteHeaderFile (
 	if ( !tWriter.OpenFile ( sName, sError ) )
 		return false;
 	IndexWriteHeader ( tBuild, tWrite, tWriter );
-	tWriter.CloseFile ();
-	return !tWriter.IsError ();
+	return tWriter.CloseFile ();
 }
 
 const char * CheckFmtMagic ( uint32_t uMagic )

@@ -36,7 +36,7 @@ struct InfixTest_t
 				(const uint8_t *)dWords[i].c_str (), int ( dWords[i].size () ), int ( i / 64 + 1 ), false );
 		EXPECT_TRUE ( pBuilder->SaveEntries ( tWriter, sError ) ) << sError.scstr ();
 		const int64_t iTable = pBuilder->SaveEntryBlocks ( tWriter );
-		tWriter.CloseFile ();
+		EXPECT_TRUE ( tWriter.CloseFile () );
 
 		m_dData = tFolder.Read ( "infixes" );
 		const uint8_t * p = m_dData.data () + iTable;

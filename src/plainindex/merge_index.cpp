@@ -124,12 +124,6 @@ CVexString IndexMerge_c::Path ( const char * sExt ) const
 	return m_tDst.GetIndexFileName ( vexFormat ( "tmp.%s", sExt ).cstr () );
 }
 
-bool IndexMerge_c::CloseFile ( CVexWriter & tWriter )
-{
-	tWriter.CloseFile ();
-	return !tWriter.IsError ();
-}
-
 bool IndexMerge_c::CheckCompatible ()
 {
 	if ( !m_tDst.GetMatchSchema ().CompareTo ( m_tSrc.GetMatchSchema (), m_sError ) )
@@ -175,7 +169,7 @@ bool IndexMerge_c::MergeAll ()
 	m_tStrings.PutByte ( 0 );
 	if ( HasRows () && !MergeRows () )
 		return false;
-	if ( !CheckSizes () || !CloseFile ( m_tRows ) || !CloseFile ( m_tMva ) || !CloseFile ( m_tStrings ) )
+	if ( !CheckSizes () || !m_tRows.CloseFile () || !m_tMva.CloseFile () || !m_tStrings.CloseFile () )
 		return false;
 	if ( !m_iRowsWritten )
 		m_uMinDocid = std::min ( m_tDst.m_uMinDocid, m_tSrc.m_uMinDocid );
@@ -202,11 +196,7 @@ bool IndexMerge_c::WriteKillList ( int & iKilled )
 			dKilled.Append ( { pIndex->GetKillList (), pIndex->GetKillListSize () } );
 	dKilled.Uniq ();
 	iKilled = int ( dKilled.GetLength () );
-	CVexWriter tWriter;
-	if ( !tWriter.OpenFile ( Path ( "vxk" ), m_sError ) )
-		return false;
-	tWriter.PutBytes ( dKilled.Begin (), dKilled.GetLengthBytes () );
-	return CloseFile ( tWriter );
+	return vexWriteIds ( Path ( "vxk" ), dKilled, m_sError );
 }
 
 bool IndexMerge_c::WriteHeader ( const DictHeader_t & tDictHeader, int iKilled )

@@ -64,7 +64,6 @@ private:
 	static bool HasTextsBelowRows ( const CVexIndex_VLN & tIndex );
 	CVexString Path ( const char * sExt ) const;
 	bool CheckCompatible ();
-	bool CloseFile ( CVexWriter & tWriter );
 
 	// merge_rows.cpp
 	bool MergeRows ();

@@ -131,6 +131,5 @@ bool CVexIndex_VLN::WritePersistentMVA (
 			const uint32_t * pList = g_pMvaArena + ( uOffset & ~MVA_ARENA_FLAG );
 			tWriter.PutBytes ( pList, ( int64_t ( *pList ) + 1 ) * 4 );
 		}
-	tWriter.CloseFile ();
-	return !tWriter.IsError ();
+	return tWriter.CloseFile ();
 }

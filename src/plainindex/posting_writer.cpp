@@ -292,8 +292,6 @@ bool CVexHitBuilder::cidxDone ( int iMemoryLimit, int & iMinInfixLen, int iMaxCo
 	}
 	if ( !m_pDict->DictEnd ( &tHeader, iMemoryLimit, m_sError ) )
 		return false;
-	m_tDoclists.CloseFile ();
-	m_tHitlists.CloseFile ( m_bInplace );
-	m_tSkiplists.CloseFile ();
-	return !IsError ();
+	return m_tDoclists.CloseFile () && m_tHitlists.CloseFile ( m_bInplace ) && m_tSkiplists.CloseFile () &&
+		   !m_bSkiplistOverflow;
 }

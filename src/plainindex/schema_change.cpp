@@ -157,11 +157,7 @@ public:
 		}
 		return true;
 	}
-	bool Close ()
-	{
-		m_tWriter.CloseFile ();
-		return !m_tWriter.IsError ();
-	}
+	bool Close () { return m_tWriter.CloseFile (); }
 
 private:
 	const VecTraits_T<const uint32_t> m_dPool;
@@ -215,8 +211,7 @@ bool CVexIndex_VLN::AddRemoveAttribute (
 	for ( int64_t i = 0; i < ( m_iMinMaxBlocks + 1 ) * 2 && m_pMinMax && !tWriter.IsError (); i++ )
 		tWriter.PutBytes (
 			tConversion.Convert ( m_pMinMax + i * tConversion.GetOldStride () ), tConversion.GetNewStride () * 4 );
-	tWriter.CloseFile ();
-	if ( tWriter.IsError () )
+	if ( !tWriter.CloseFile () )
 		return vexFail ( sError, "error writing to %s", sRows.scstr () );
 	if ( bDropsLists && !tPool.Close () )
 		return false;
@@ -261,12 +256,7 @@ bool CVexIndex_VLN::ReplaceKillList ( const uint64_t * pKillist, int iCount )
 	dIds.Append ( { pKillist, iCount } );
 	dIds.Uniq ();
 	NewFiles_c tFiles ( *this );
-	CVexWriter tWriter;
-	if ( !tWriter.OpenFile ( tFiles.Add ( "vxk" ), m_sLastError ) )
-		return false;
-	tWriter.PutBytes ( dIds.Begin (), dIds.GetLengthBytes () );
-	tWriter.CloseFile ();
-	if ( tWriter.IsError () ||
+	if ( !vexWriteIds ( tFiles.Add ( "vxk" ), dIds, m_sLastError ) ||
 		 !WriteChangedHeader (
 			 m_tSchema, int ( dIds.GetLength () ), m_iMinMaxIndex, tFiles.Add ( "vex" ), m_sLastError ) ||
 		 !tFiles.Commit ( m_sLastError ) )

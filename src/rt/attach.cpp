@@ -124,12 +124,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	const CVexString sChunk = vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk );
 	DeleteChunkFiles ( sChunk );
 	const CVexString sKills = Path ( "attach.vxk" );
-	CVexWriter tKills;
-	if ( !tKills.OpenFile ( sKills, sError ) )
-		return false;
-	tKills.PutBytes ( dKilled.Begin (), dKilled.GetLengthBytes () );
-	tKills.CloseFile ();
-	if ( tKills.IsError () )
+	if ( !vexWriteIds ( sKills, dKilled, sError ) )
 		return false;
 
 	FileSwitch_c tSwitch ( m_sFilename );

@@ -72,10 +72,11 @@ bool RtBinlog_c::SaveMeta ( const vex::Vector_T<File_t> & dFiles, CVexString & s
 	tWriter.ZipInt ( uint32_t ( dFiles.GetLength () ) );
 	for ( const File_t & tFile : dFiles )
 		tWriter.ZipInt ( uint32_t ( tFile.m_iNumber ) );
-	tWriter.CloseFile ();
+	if ( !tWriter.CloseFile () )
+		return false;
 	FileSwitch_c tSwitch ( vexFormat ( "%s/binlog", m_sPath.scstr () ) );
 	tSwitch.Move ( sNew, sMeta );
-	return !tWriter.IsError () && tSwitch.Commit ( sError );
+	return tSwitch.Commit ( sError );
 }
 
 bool RtBinlog_c::OpenNewLog ( vex::Vector_T<File_t> dFiles, int iNumber, CVexString & sError )

@@ -86,11 +86,6 @@ private:
 	CVexWriter m_tStrings;
 
 	CVexString Path ( const char * sExt ) const { return vexFormat ( "%s.%s", m_sBase.scstr (), sExt ); }
-	static bool Close ( CVexWriter & tWriter )
-	{
-		tWriter.CloseFile ();
-		return !tWriter.IsError ();
-	}
 	bool WriteRows ();
 	void CopyValues ( const RtRows_t & tFrom, uint32_t * pRow );
 	CVexDict * CreateDict ();
@@ -196,7 +191,7 @@ bool ChunkWriter_c::WriteRows ()
 	}
 	if ( m_tStrings.GetPos () > int64_t ( 1 ) << 32 )
 		return vexFail ( m_sError, "resulting .vxs file is over 4 GB" );
-	return Close ( m_tRows ) && Close ( m_tMva ) && Close ( m_tStrings );
+	return m_tRows.CloseFile () && m_tMva.CloseFile () && m_tStrings.CloseFile ();
 }
 
 /// The words come as they were stored, so the dictionary gets the morphology alone.
@@ -295,12 +290,8 @@ bool ChunkWriter_c::WriteWords ()
 
 bool ChunkWriter_c::WriteKillList ()
 {
-	CVexWriter tWriter;
-	if ( !tWriter.OpenFile ( Path ( "vxk" ), m_sError ) )
-		return false;
 	m_tHeader.m_iKillListSize = int ( m_tState.m_dChunkKills.GetLength () );
-	tWriter.PutBytes ( m_tState.m_dChunkKills.Begin (), m_tState.m_dChunkKills.GetLengthBytes () );
-	return Close ( tWriter );
+	return vexWriteIds ( Path ( "vxk" ), m_tState.m_dChunkKills, m_sError );
 }
 
 bool ChunkWriter_c::WriteHeader ()

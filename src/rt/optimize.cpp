@@ -24,16 +24,6 @@ static void AppendKills ( const CVexIndex & tChunk, vex::Vector_T<uint64_t> & dI
 	dIds.Append ( { tChunk.GetKillList (), tChunk.GetKillListSize () } );
 }
 
-static bool WriteIds ( const CVexString & sPath, const vex::Vector_T<uint64_t> & dIds, CVexString & sError )
-{
-	CVexWriter tWriter;
-	if ( !tWriter.OpenFile ( sPath, sError ) )
-		return false;
-	tWriter.PutBytes ( dIds.Begin (), dIds.GetLengthBytes () );
-	tWriter.CloseFile ();
-	return !tWriter.IsError ();
-}
-
 bool RtIndex_t::IsOptimizeStopped () const
 {
 	return m_bOptimizeCancel || vexGetShutdown ();
@@ -149,8 +139,8 @@ bool RtIndex_t::MergeTwoChunks ( CVexString & sError )
 	if ( !vexMerge ( &tOlder, &tNewer, dKilled, sReason, tProgress, &m_bOptimizeCancel, true ) )
 		vexFail ( sError, "rt optimize: index %s: failed to merge %s to %s (error %s)", GetName (), sNewer.scstr (),
 			sOlder.scstr (), sReason.scstr () );
-	else if ( !WriteIds ( vexFormat ( "%s.vxk", sTemp.scstr () ), dMerged, sReason ) ||
-			  ( !bNeighbours && !WriteIds ( sNewKills, dNeighbour, sReason ) ) )
+	else if ( !vexWriteIds ( vexFormat ( "%s.vxk", sTemp.scstr () ), dMerged, sReason ) ||
+			  ( !bNeighbours && !vexWriteIds ( sNewKills, dNeighbour, sReason ) ) )
 		vexFail ( sError, "rt optimize: index %s: %s", GetName (), sReason.scstr () );
 	else
 	{

@@ -62,8 +62,7 @@ template <typename VECTOR> static void PutVector ( CVexWriter & tWriter, const V
 
 static bool Close ( CVexWriter & tWriter )
 {
-	tWriter.CloseFile ();
-	if ( !tWriter.IsError () )
+	if ( tWriter.CloseFile () )
 		return true;
 	::unlink ( tWriter.GetFilename () );
 	return false;

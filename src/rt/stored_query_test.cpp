@@ -83,7 +83,7 @@ TEST ( StoredQuery, HasTheLayoutsOfFilesAndPeers )
 	tPlain.m_dFilters.Add ();
 	tPlain.m_dFilterTree.Add ().m_iFilterItem = 0;
 	SaveStoredQuery ( tPlain, tWriter );
-	tWriter.CloseFile ();
+	ASSERT_TRUE ( tWriter.CloseFile () );
 	EXPECT_EQ ( std::string ( RED_FOX ) + "822c0100000000000000000101" +
 					"00000000000101000000000"
 					"0"

@@ -222,7 +222,7 @@ TEST ( Tokenizer, ReplacesExceptionsWhereTheyEndAtASeparator )
 	CVexWriter tWriter;
 	ASSERT_TRUE ( tWriter.OpenFile ( tFolder.Path ( "embedded" ), sError ) );
 	pTokenizer->WriteSynonyms ( tWriter );
-	tWriter.CloseFile ();
+	ASSERT_TRUE ( tWriter.CloseFile () );
 	std::string sEmbedded ( "\x05\0\0\0", 4 );
 	CVexEmbeddedFiles tFiles;
 	tFiles.m_bEmbeddedSynonyms = true;

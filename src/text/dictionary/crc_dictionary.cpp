@@ -66,7 +66,6 @@ void CVexDictCRC::GetTokenIDs ( const ShortToken_t * pTokens, int iTokens, uint6
 
 void CVexDiskDictTraits::DictBegin ( CVexAutofile &, CVexAutofile & tDict, int )
 {
-	m_wrDict.CloseFile ();
 	m_wrDict.SetFile ( tDict, nullptr, m_sWriterError );
 	m_wrDict.PutByte ( 1 );
 }
@@ -108,8 +107,5 @@ bool CVexDiskDictTraits::DictEnd ( DictHeader_t * pHeader, int, CVexString & sEr
 		m_wrDict.PutOffset ( int64_t ( tCheckpoint.m_uWordID ) );
 		m_wrDict.PutOffset ( tCheckpoint.m_iWordlistOffset );
 	}
-	m_wrDict.CloseFile ();
-	if ( m_wrDict.IsError () )
-		return vexFail ( sError, "%s", m_sWriterError.scstr () );
-	return true;
+	return m_wrDict.CloseFile () || vexFail ( sError, "%s", m_sWriterError.scstr () );
 }

@@ -31,7 +31,7 @@ struct DictTest_t
 		CVexWriter tWriter;
 		EXPECT_TRUE ( tWriter.OpenFile ( m_tFolder.Path ( "rules" ), m_sError ) );
 		pDict->WriteWordforms ( tWriter );
-		tWriter.CloseFile ();
+		EXPECT_TRUE ( tWriter.CloseFile () );
 		const std::string sBytes = m_tFolder.ReadText ( "rules" );
 		std::vector<std::string> dRules;
 		for ( size_t i = 4; i < sBytes.size (); i += 4 + dRules.back ().size () )

@@ -24,10 +24,8 @@ static constexpr int KEYWORD_MEMORY = 32;
 void CVexDictKeywords::DictBegin ( CVexAutofile & tTempDict, CVexAutofile & tDict, int iDictLimit )
 {
 	m_iTmpFD = tTempDict.GetFD ();
-	m_wrTmpDict.CloseFile ();
 	m_iTmpOffset = 0;
 	m_wrTmpDict.SetFile ( tTempDict, &m_iTmpOffset, m_sWriterError );
-	m_wrDict.CloseFile ();
 	m_wrDict.SetFile ( tDict, nullptr, m_sWriterError );
 	m_wrDict.PutByte ( 1 );
 	m_iMemLimit = std::max ( iDictLimit, MIN_DICT_MEMORY );
@@ -180,9 +178,8 @@ bool CVexDictKeywords::DictEnd ( DictHeader_t * pHeader, int iMemLimit, CVexStri
 	}
 	else if ( bDone )
 		bDone = WriteKeywords ( pHeader, iMemLimit, sError );
-	m_wrTmpDict.CloseFile ();
-	m_wrDict.CloseFile ();
-	if ( m_wrTmpDict.IsError () || m_wrDict.IsError () )
+	const bool bTmpWritten = m_wrTmpDict.CloseFile ();
+	if ( !m_wrDict.CloseFile () || !bTmpWritten )
 		return vexFail ( sError, "dictionary write error (out of space?)" );
 	return bDone;
 }

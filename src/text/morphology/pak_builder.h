@@ -231,8 +231,7 @@ public:
 		tWriter.Tag ( "prediction-automaton" );
 		m_tPrediction.Write ( tWriter );
 		tWriter.Tag ( "eof" );
-		tWriter.CloseFile ();
-		if ( tWriter.IsError () )
+		if ( !tWriter.CloseFile () )
 			vexDie ( "%s", sError.scstr () );
 	}
 
