@@ -42,11 +42,11 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError, bool bCommitLocked )
 		return vexFail ( sError, "index '%s' is not loaded", GetName () );
 	RtSavedState_t tState;
 	int iChunk = 0;
-	std::optional<CVexScopedLock<CVexMutex>> tCommit;
+	std::unique_ptr<CVexScopedLock<CVexMutex>> pCommit;
 	auto fnLockCommits = [&]
 	{
 		if ( !bCommitLocked )
-			tCommit.emplace ( m_tCommitLock );
+			pCommit = std::make_unique<CVexScopedLock<CVexMutex>> ( m_tCommitLock );
 	};
 	fnLockCommits ();
 	{
@@ -60,7 +60,7 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError, bool bCommitLocked )
 		m_dKilledDuringSave.Resize ( 0 );
 		m_dUpdatesDuringSave.Resize ( 0 );
 	}
-	tCommit.reset ();
+	pCommit.reset ();
 
 	const CVexString sChunk = vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk );
 	DeleteChunkFiles ( sChunk );
