@@ -42,9 +42,26 @@ bool IsFailure ( SQLRETURN iResult )
 	return iResult == SQL_ERROR || iResult == SQL_INVALID_HANDLE;
 }
 
-bool IsNumber ( SQLSMALLINT iType )
+/// The buffer for the texts of a column. Drivers tell its size in characters, in digits or, of long texts, some
+/// default; and not every database holds its values to it.
+int GetBufferSize ( SQLSMALLINT iType, SQLULEN uColumnSize )
 {
-	return ( iType >= SQL_NUMERIC && iType <= SQL_DOUBLE ) || iType == SQL_BIGINT || iType == SQL_TINYINT;
+	static constexpr SQLULEN VALUE = 1024;
+	static constexpr SQLULEN TEXT = 64 * 1024;
+	static constexpr SQLULEN LONG_TEXT = 1024 * 1024;
+	static constexpr SQLULEN LARGEST = 8 * 1024 * 1024;
+	SQLULEN uLeast = VALUE;
+	switch ( iType )
+	{
+	case SQL_CHAR:
+	case SQL_VARCHAR:
+	case SQL_WCHAR:
+	case SQL_WVARCHAR: uLeast = uColumnSize ? TEXT : LONG_TEXT; break;
+	case SQL_LONGVARCHAR:
+	case SQL_WLONGVARCHAR: uLeast = LONG_TEXT; break;
+	default: break;
+	}
+	return int ( std::clamp ( std::min ( uColumnSize, LARGEST ) * 4 + 1, uLeast, LARGEST ) );
 }
 
 SQLCHAR * ToOdbc ( const char * sText )
@@ -235,11 +252,7 @@ bool CVexSource_ODBC::Execute ( const char * sQuery )
 
 bool CVexSource_ODBC::BindColumn ( int iColumn )
 {
-	static constexpr int64_t MAX_BUFFER = 8 * 1024 * 1024;
-	static constexpr int UNKNOWN_TEXT = 1024 * 1024;
-	static constexpr int UNKNOWN_VALUE = 1024;
 	static constexpr int SPARE = 16;
-	static constexpr int SIGNS = 16; // two signs, a point, an exponent and the end
 
 	SQLCHAR sName[512] = {};
 	SQLSMALLINT iNameLength = 0;
@@ -257,25 +270,9 @@ bool CVexSource_ODBC::BindColumn ( int iColumn )
 	if ( !( tColumn.m_sName == sLower ) )
 		tColumn.m_bTruncated = false;
 	tColumn.m_sName = sLower;
-	const bool bWide = iType == SQL_WLONGVARCHAR || iType == SQL_WVARCHAR || iType == SQL_WCHAR;
-	const bool bLong = iType == SQL_LONGVARCHAR || iType == SQL_WLONGVARCHAR;
-	tColumn.m_bUCS2 = m_bUnicode && bWide;
-
-	if ( const int * pConfigured = m_hColBuffers ( sLower ) )
-		tColumn.m_iBufferSize = *pConfigured;
-	else if ( uColumnSize )
-	{
-		// the size counts characters, and those of a number are its digits only
-		const int iExtra = IsNumber ( iType ) ? SIGNS : 1;
-		const int64_t iBytes =
-			int64_t ( std::min ( uColumnSize, SQLULEN ( MAX_BUFFER ) ) + iExtra ) * ( tColumn.m_bUCS2 ? 2 : 1 );
-		tColumn.m_iBufferSize = int ( std::min ( iBytes, MAX_BUFFER ) );
-		// of long texts the driver tells a default, which limits nothing
-		if ( bLong )
-			tColumn.m_iBufferSize = std::max ( tColumn.m_iBufferSize, UNKNOWN_TEXT );
-	}
-	else
-		tColumn.m_iBufferSize = bWide || bLong || iType == SQL_VARCHAR ? UNKNOWN_TEXT : UNKNOWN_VALUE;
+	tColumn.m_bUCS2 = m_bUnicode && ( iType == SQL_WLONGVARCHAR || iType == SQL_WVARCHAR || iType == SQL_WCHAR );
+	const int * pConfigured = m_hColBuffers ( sLower );
+	tColumn.m_iBufferSize = pConfigured ? *pConfigured : GetBufferSize ( iType, uColumnSize );
 
 	// two bytes of a wide character become up to three
 	const int64_t iSize = tColumn.m_iBufferSize + SPARE;
