@@ -25,7 +25,7 @@ CVexSource_CSV::CVexSource_CSV ( const char * sName, FILE * pPipe, char cDelimit
 		m_dSpecial[uByte] = true;
 }
 
-/// Drops quotes and backslashes on the way: what is kept moves up over them.
+/// Drops quotes on the way, and backslashes that protect something: what is kept moves up over them.
 CVexSource_BaseSV::Row_e CVexSource_CSV::SplitColumns ( CVexString & sError )
 {
 	if ( !StartRow () )
@@ -72,7 +72,7 @@ CVexSource_BaseSV::Row_e CVexSource_CSV::SplitColumns ( CVexString & sError )
 		}
 		else if ( uByte != m_uDelimiter && iAt == iEscaped )
 		{
-			pRow[iOut++] = uByte;
+			pRow[iOut - 1] = uByte; // in place of the backslash
 			bOnlySpace = false;
 		}
 		else if ( uByte == '"' && uByte != m_uDelimiter )
@@ -85,7 +85,11 @@ CVexSource_BaseSV::Row_e CVexSource_CSV::SplitColumns ( CVexString & sError )
 			bOnlySpace = false;
 		}
 		else if ( uByte == '\\' && uByte != m_uDelimiter )
+		{
+			pRow[iOut++] = uByte; // most are text
 			iEscaped = iScan;
+			bOnlySpace = false;
+		}
 		else
 		{
 			AddColumn ( iStart, iOut - iStart );

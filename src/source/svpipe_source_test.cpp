@@ -104,7 +104,7 @@ TEST ( SvpipeSource, CsvQuotesAndBackslashes )
 		{ "a\\\nb", "a\nb" },
 		{ "\"\"", "" },
 		{ "\"a\" b", "a b" },
-		{ "\\d\\", "d" },
+		{ "C:\\temp\\new\\", "C:\\temp\\new\\" },
 	};
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( std::string ( "1 v='" ) + tCase.m_sText + "' w='end'\n",
