@@ -49,7 +49,9 @@ int HandleUnknownEncoding ( void *, const char * sEncoding, XML_Encoding * pInfo
 		uint8_t dOut[4] = {};
 		char * pOut = reinterpret_cast<char *> ( dOut );
 		size_t uOut = sizeof ( dOut );
-		const bool bConverted = iconv ( pConversion, &pIn, &uIn, &pOut, &uOut ) != size_t ( -1 );
+		// a letter that a sign may follow is kept back until a call without input
+		const bool bConverted = iconv ( pConversion, &pIn, &uIn, &pOut, &uOut ) != size_t ( -1 ) &&
+								iconv ( pConversion, nullptr, nullptr, &pOut, &uOut ) != size_t ( -1 );
 		pInfo->map[i] = bConverted ? dOut[0] << 8 | dOut[1] : 0;
 	}
 	iconv_close ( pConversion );

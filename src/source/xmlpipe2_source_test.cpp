@@ -197,9 +197,24 @@ TEST ( Xmlpipe2Source, Encodings )
 {
 	const std::string sDocument = "<vexlor:document id=\"1\"><title>";
 	const std::string sEnd = "</title></vexlor:document></vexlor:docset>";
-	EXPECT_EQ ( "1 привет@0.1$ text='' gid=7 tags=\n",
-		ReadXml ( "<?xml version=\"1.0\" encoding=\"windows-1251\"?><vexlor:docset>" + SCHEMA + sDocument +
-				  "\xCF\xF0\xE8\xE2\xE5\xF2" + sEnd ) );
+	const struct
+	{
+		const char * m_sEncoding;
+		const char * m_sSent;
+		const char * m_sText;
+	} dCases[] = {
+		{ "windows-1251", "\xCF\xF0\xE8\xE2\xE5\xF2", "Привет" },
+		{ "windows-1255", "\xF9\xEC\xE5\xED", "שלום" },
+		{ "windows-1258", "\xF0\xEAm H\xE0", "đêm Hà" },
+		{ "TCVN", "\xAE\xAAm H\xB5 N\xE9i", "đêm Hà Nội" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		const std::string sRead = ReadXml ( "<?xml version=\"1.0\" encoding=\"" + std::string ( tCase.m_sEncoding ) +
+											"\"?><vexlor:docset>" + SCHEMA + "<vexlor:document id=\"1\"><text>" +
+											tCase.m_sSent + "</text></vexlor:document></vexlor:docset>" );
+		EXPECT_NE ( std::string::npos, sRead.find ( "text='" + std::string ( tCase.m_sText ) + "' " ) ) << sRead;
+	}
 	EXPECT_EQ ( "error: source 's': XML parse error: not well-formed (invalid token) (line=2, pos=1, docid=0)\n",
 		ReadXml ( "<vexlor:docset>" + SCHEMA + sDocument + "\na\x01z" + sEnd ) );
 	EXPECT_EQ (
