@@ -28,6 +28,7 @@ public:
 			m_sFirst = vexFormat ( "'%.64s', stored as %lu", sText, uID );
 		return uID;
 	}
+	bool IsEmpty () const { return !m_iCount; }
 	/// Names the place of the values, as "column 'price'", and starts anew.
 	void Warn ( const char * sSource, const CVexString & sWhere )
 	{

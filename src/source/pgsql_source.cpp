@@ -89,6 +89,9 @@ bool CVexSource_PgSQL::IterateStart ( CVexString & sError )
 	for ( int i = 0; i < m_tSchema.GetAttrsCount (); i++ )
 		if ( m_tSchema.GetAttr ( i ).m_eAttrType == VEX_ATTR_BOOL )
 			m_dIsColumnBool[m_tSchema.GetAttr ( i ).m_iIndex] = true;
+	// not before: queries that ran first may have changed it
+	if ( m_sPgClientEncoding.IsEmpty () && !std::exchange ( m_bCheckedEncoding, true ) )
+		CheckEncoding ();
 	return true;
 }
 
@@ -116,11 +119,7 @@ bool CVexSource_PgSQL::SqlConnect ()
 	if ( m_tParams.m_bPrintQueries )
 		printf ( bOk ? "SQL-CONNECT: ok\n" : "SQL-CONNECT: FAIL\n" );
 	if ( bOk )
-	{
-		if ( m_sPgClientEncoding.IsEmpty () && !std::exchange ( m_bCheckedEncoding, true ) )
-			CheckEncoding ();
 		return true;
-	}
 	// the text goes with the connection
 	m_sError = g_tPostgres.errorMessage ( m_tPgDriver );
 	g_tPostgres.finish ( std::exchange ( m_tPgDriver, nullptr ) );

@@ -186,6 +186,9 @@ uint8_t ** CVexSource_SQL::NextDocument ( CVexString & sError )
 				vexFail ( sError, "sql_fetch_row: %s", SqlError () );
 			else if ( RunQueryStep ( m_tParams.m_sQuery, sError ) )
 				continue;
+			else if ( sError.IsEmpty () && !m_uMaxFetchedID && !m_tBadIDs.IsEmpty () )
+				vexFail ( sError, "source '%s': none of %d documents has an id, which the first column should be",
+					GetName (), m_iSkippedZeroIds + m_iSkippedMaxIds );
 			m_tCurrentDoc.m_uDocID = bBroken || !sError.IsEmpty ();
 			if ( !m_tCurrentDoc.m_uDocID )
 				RunPostQueries ();

@@ -98,18 +98,31 @@ TEST_F ( PgsqlSource, MainQueryInSteps )
 
 TEST_F ( PgsqlSource, TellsOfTextsThatAreNoUTF8 )
 {
-	Sql ( "alter database " + m_sDatabase + " set client_encoding = 'LATIN1'" );
-	for ( const bool bConvert : { false, true } )
+	const std::string sLatin = "sql_query = SELECT 1, 'm-ller'";
+	const std::string sWide = "sql_query = SELECT 1, 'ель'";
+	const struct
 	{
+		const char * m_sDatabase;
+		std::string m_sKeys;
+		bool m_bWarns;
+	} dCases[] = {
+		{ "LATIN1", sLatin, true },
+		{ "LATIN1", "sql_client_encoding = UTF8\n" + sWide, false },
+		{ "LATIN1", "sql_query_pre = SET client_encoding TO 'UTF8'\n" + sWide, false },
+		{ "UTF8", sWide, false },
+		{ "UTF8", "sql_query_pre = SET client_encoding TO 'LATIN1'\n" + sLatin, true },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		Sql ( "alter database " + m_sDatabase + " set client_encoding = '" + tCase.m_sDatabase + "'" );
 		testing::internal::CaptureStdout ();
-		EXPECT_EQ ( bConvert ? "1 ель@0.1$\n" : "1 m@0.1 ller@0.2$\n",
-			Read ( bConvert ? "sql_client_encoding = UTF8\nsql_query = SELECT 1, 'ель'"
-							: "sql_query = SELECT 1, 'm-ller'" ) );
-		EXPECT_EQ ( bConvert
-						? ""
-						: "WARNING: source 's': the database sends texts in LATIN1, but they are read as UTF-8; "
-						  "set sql_client_encoding to UTF8 to convert them, or to LATIN1 to read them as they are\n",
-			testing::internal::GetCapturedStdout () );
+		EXPECT_EQ ( tCase.m_bWarns ? "1 m@0.1 ller@0.2$\n" : "1 ель@0.1$\n", Read ( tCase.m_sKeys ) );
+		EXPECT_EQ ( tCase.m_bWarns
+						? "WARNING: source 's': the database sends texts in LATIN1, but they are read as UTF-8; "
+						  "set sql_client_encoding to UTF8 to convert them, or to LATIN1 to read them as they are\n"
+						: "",
+			testing::internal::GetCapturedStdout () )
+			<< tCase.m_sKeys;
 	}
 }
 
@@ -194,6 +207,26 @@ TEST_F ( PgsqlSource, FailuresAreReported )
 							  "id>=$start AND id<=$end; SELECT 1, 300\n";
 	EXPECT_EXIT (
 		Read ( "sql_query = SELECT 1, 'a' AS t\nsql_range_step = 128\n" + sTags ), testing::ExitedWithCode ( 1 ), "" );
+}
+
+TEST_F ( PgsqlSource, RowsWithoutAnyIdAreNoIndex )
+{
+	TestProgram_c tProgram;
+	const struct
+	{
+		const char * m_sQuery;
+		const char * m_sResult;
+	} dCases[] = {
+		{ "SELECT 'fox ' || n, n FROM generate_series ( 1, 1000 ) n", "" },
+		{ "SELECT MAX ( n ), 'fox' FROM generate_series ( 1, 0 ) n",
+			"[0] WARNING: source s: skipped 1 document(s) with zero/NULL ids\n" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		tProgram.Write ( "x.conf",
+			"source s {\n" + Login () + "sql_query = " + tCase.m_sQuery + "\n}\nindex i {\nsource = s\npath = i\n}\n" );
+		EXPECT_EQ ( tCase.m_sResult, tProgram.Index () );
+	}
 }
 
 TEST_F ( PgsqlSource, ValuesOfOtherQueries )
