@@ -134,8 +134,9 @@ bool vexWriteThrottled ( int iFD, const void * pData, int64_t iSize, const char 
 		}
 		if ( iGot < 0 )
 			return vexFail ( sError, "%s: write error: %s", sName, strerrorm ( iError ) );
-		if ( iGot != iWant )
+		if ( !iGot )
 			return vexFail ( sError, "%s: write error: %d of %d bytes written", sName, int ( iGot ), iWant );
+		// when less was written than asked, the next call names the reason
 		p += iGot;
 		iSize -= iGot;
 	}

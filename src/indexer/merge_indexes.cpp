@@ -156,7 +156,7 @@ bool DoMerge ( const MergedIndex_t & tDst, const MergedIndex_t & tSrc,
 			DropWaiting ( tDst.m_sName, sPath, dLocks.Last () );
 		return true;
 	}
-	printf ( "ERROR: index '%s': failed to rename '%s' to '%s': %s", tDst.m_sName, sTmp.cstr (), sNew.cstr (),
+	printf ( "ERROR: index '%s': failed to rename '%s' to '%s': %s\n", tDst.m_sName, sTmp.cstr (), sNew.cstr (),
 		pMerged->GetLastError ().cstr () );
 	return false;
 }

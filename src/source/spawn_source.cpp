@@ -55,7 +55,7 @@ static FILE * OpenPipe ( const CVexConfigSection & hSource, const char * sSource
 	const char * sCommand = hSource.GetStr ( sKey.cstr () );
 	FILE * pPipe = popen ( sCommand, "r" );
 	if ( !pPipe )
-		printf ( "ERROR: %s: failed to popen '%s'", sType, sCommand );
+		printf ( "ERROR: %s: failed to popen '%s'\n", sType, sCommand );
 	return pPipe;
 }
 
@@ -68,7 +68,7 @@ static CVexSource * SpawnSourceXMLPipe ( const CVexConfigSection & hSource, cons
 	CVexSource * pSource =
 		vexCreateSourceXmlpipe2 ( hSource, pPipe, sSourceName, g_tSourceLimits.m_iMaxXmlpipe2Field, sError );
 	if ( !pSource )
-		printf ( "ERROR: xmlpipe: %s", sError.cstr () );
+		printf ( "ERROR: xmlpipe: %s\n", sError.cstr () );
 	return pSource;
 }
 

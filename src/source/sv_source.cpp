@@ -199,6 +199,6 @@ CVexSource * SetupSource ( CVexSource_BaseSV * pSource, const CVexConfigSection 
 	CVexString sError;
 	if ( pSource->Setup ( hSource, sType, sError ) )
 		return tOwner.release ();
-	printf ( "ERROR: %s: %s", sType, sError.cstr () );
+	printf ( "ERROR: %s: %s\n", sType, sError.cstr () );
 	return nullptr;
 }
