@@ -154,6 +154,52 @@ TEST_F ( MergeTest, NamesIndexesInTheirNotices )
 		m_tProgram.Index ( "--merge i j" ) );
 }
 
+TEST_F ( MergeTest, SaysThatTheWordsOfTheNewerIndexAreOthers )
+{
+	const std::string sColumns = "tsvpipe_field = f\ntsvpipe_attr_uint = gid";
+	const auto fnMerge = [&] ( const char * sKeys, const char * sOtherKeys )
+	{
+		m_tProgram.Configure ( sColumns, sKeys,
+			std::string ( "source t : s { tsvpipe_command = cat t.tsv\n}\nindex j { source = t\npath = j\n" ) +
+				sOtherKeys + "\n}" );
+		EXPECT_EQ ( "[0] ", m_tProgram.Index ( "i j" ) );
+		return m_tProgram.Index ( "--merge i j" );
+	};
+	m_tProgram.Write ( "words.txt", "red > blue\n" );
+	EXPECT_EQ (
+		"[0] WARNING: index 'i': 'j' was built with another morphology; some of its documents may not be found\n",
+		fnMerge ( "morphology = stem_en", "" ) );
+	EXPECT_EQ ( "[0] WARNING: index 'i': 'j' was built with another charset_table, min_word_len, stopwords, wordforms, "
+				"regexp_filter; some of its documents may not be found\n",
+		fnMerge ( "charset_table = a..z\nregexp_filter = a => b", "min_word_len = 2\nstopwords = words.txt\n"
+																  "wordforms = words.txt" ) );
+	EXPECT_EQ ( "[0] ", fnMerge ( "morphology = none", "phrase_boundary = ." ) );
+}
+
+TEST_F ( MergeTest, CountsDocumentsWithoutAttributesOnce )
+{
+	m_tProgram.Write ( "t.xml", "<vexlor:docset><vexlor:document id=\"2\"><f>red fox</f></vexlor:document>"
+								"<vexlor:killlist><id>2</id><id>9</id></vexlor:killlist></vexlor:docset>" );
+	for ( const char * sDocinfo : { "none", "inline" } )
+	{
+		const std::string sAttr = *sDocinfo == 'i' ? "_attr_uint = gid\n" : "_field = gid\n";
+		m_tProgram.Configure ( "tsvpipe_field = f\ntsvpipe" + sAttr, "docinfo = " + std::string ( sDocinfo ),
+			"source t { type = xmlpipe2\nxmlpipe_command = cat t.xml\nxmlpipe_field = f\nxmlpipe" + sAttr +
+				"}\nindex j : i { source = t\npath = j\n}" );
+		ASSERT_EQ ( "[0] ", m_tProgram.Index ( "i j" ) );
+		const auto fnCount = [&] ( const std::string & sArgs )
+		{
+			EXPECT_EQ ( "[0] ", m_tProgram.Index ( "--merge i j " + sArgs ) );
+			const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( "", m_tProgram.Path ( "i" ).cstr () ) );
+			EXPECT_TRUE ( pIndex->Prealloc ( false ) );
+			return pIndex->GetStats ().m_iTotalDocuments;
+		};
+		for ( int i = 0; i < 3; i++ )
+			EXPECT_EQ ( 2, fnCount ( "" ) ) << sDocinfo;
+		EXPECT_EQ ( 1, fnCount ( "--merge-dst-range @id 2 9" ) ) << sDocinfo;
+	}
+}
+
 TEST_F ( MergeTest, IsNotStoppedByNotices )
 {
 	m_tProgram.Write ( "exceptions.txt", "a & b => ab\n" );

@@ -33,6 +33,48 @@ private:
 	const std::unique_ptr<IVexFilter> m_pFilter;
 	mutable CVexHash<bool> m_hAnswers;
 };
+
+/// A query gets the words of the older index's settings. Of files the names are compared, for their contents may well
+/// change from build to build.
+void WarnOfOtherWords ( CVexIndex & tDst, CVexIndex & tSrc )
+{
+	StringBuilder_c tKeys ( ", " );
+	const auto fnCompare = [&] ( const char * sKey, const auto & tOfDst, const auto & tOfSrc )
+	{
+		if ( !( tOfDst == tOfSrc ) )
+			tKeys += sKey;
+	};
+	const auto fnCompareLists =
+		[&] ( const char * sKey, const vex::Vector_T<CVexString> & dDst, const vex::Vector_T<CVexString> & dSrc )
+	{
+		if ( !std::equal ( dDst.begin (), dDst.end (), dSrc.begin (), dSrc.end () ) )
+			tKeys += sKey;
+	};
+	const auto fnMorphology = [] ( const CVexDictSettings & tDict )
+	{ return tDict.m_sMorphology == "none" ? CVexString () : tDict.m_sMorphology; };
+
+	const CVexTokenizerSettings & tDstText = tDst.GetTokenizer ()->GetSettings ();
+	const CVexTokenizerSettings & tSrcText = tSrc.GetTokenizer ()->GetSettings ();
+	fnCompare ( "charset_table", tDstText.m_sCharsetTable, tSrcText.m_sCharsetTable );
+	fnCompare ( "ignore_chars", tDstText.m_sIgnoreChars, tSrcText.m_sIgnoreChars );
+	fnCompare ( "blend_chars", tDstText.m_sBlendChars, tSrcText.m_sBlendChars );
+	fnCompare ( "ngram_chars", tDstText.m_sNgramChars, tSrcText.m_sNgramChars );
+	fnCompare ( "min_word_len", tDstText.m_iMinWordLen, tSrcText.m_iMinWordLen );
+	fnCompare ( "exceptions", tDstText.m_sExceptions, tSrcText.m_sExceptions );
+	const CVexDictSettings & tDstDict = tDst.GetDictionary ()->GetSettings ();
+	const CVexDictSettings & tSrcDict = tSrc.GetDictionary ()->GetSettings ();
+	fnCompare ( "morphology", fnMorphology ( tDstDict ), fnMorphology ( tSrcDict ) );
+	fnCompare ( "stopwords", tDstDict.m_sStopwords, tSrcDict.m_sStopwords );
+	fnCompareLists ( "wordforms", tDstDict.m_dWordforms, tSrcDict.m_dWordforms );
+	CVexFieldFilterSettings tDstFilter, tSrcFilter;
+	tDst.GetFieldFilterSettings ( tDstFilter );
+	tSrc.GetFieldFilterSettings ( tSrcFilter );
+	fnCompareLists ( "regexp_filter", tDstFilter.m_dRegexps, tSrcFilter.m_dRegexps );
+	fnCompare ( "index_exact_words", tDst.GetSettings ().m_bIndexExactWords, tSrc.GetSettings ().m_bIndexExactWords );
+	if ( !tKeys.IsEmpty () )
+		vexWarn ( "index '%s': '%s' was built with another %s; some of its documents may not be found", tDst.GetName (),
+			tSrc.GetName (), tKeys.cstr () );
+}
 } // namespace
 
 bool CVexIndex_VLN::Merge (
@@ -43,6 +85,9 @@ bool CVexIndex_VLN::Merge (
 		return false;
 	if ( !tSource.LoadForMerge () )
 		return vexFail ( m_sLastError, "source index preload failed: %s", tSource.GetLastError ().scstr () );
+
+	if ( !tSource.m_bIsEmpty )
+		WarnOfOtherWords ( *this, tSource );
 
 	MergeOptions_t tOptions;
 	CreateFilterContext_t tFilterCtx;
@@ -203,7 +248,7 @@ bool IndexMerge_c::WriteHeader ( const DictHeader_t & tDictHeader, int iKilled )
 {
 	BuildHeader_t tBuild ( m_tDst.GetStats () );
 	static_cast<DictHeader_t &> ( tBuild ) = tDictHeader;
-	tBuild.m_iTotalDocuments += m_tSrc.GetStats ().m_iTotalDocuments;
+	tBuild.m_iTotalDocuments += m_tSrc.GetStats ().m_iTotalDocuments - m_iPassedOver;
 	tBuild.m_iTotalBytes += m_tSrc.GetStats ().m_iTotalBytes;
 	if ( HasRows () )
 		tBuild.m_iTotalDocuments = m_iRowsWritten;

@@ -56,6 +56,7 @@ private:
 	uint64_t m_uMinDocid = 0;
 	/// Documents whose postings the older index loses, ascending.
 	vex::Vector_T<uint64_t> m_dDropped;
+	int64_t m_iPassedOver = 0; ///< how many of them an index without rows had
 	CVexFixedVector<int64_t> m_dFieldLens;
 
 	bool MergeAll ();

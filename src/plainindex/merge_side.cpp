@@ -4,7 +4,8 @@
 
 MergeSide_c::MergeSide_c (
 	const CVexIndex_VLN & tIndex, VecTraits_T<const uint64_t> dDropped, const IVexFilter * pFilter )
-	: m_tIndex ( tIndex ), m_dDropped ( dDropped ), m_pFilter ( pFilter )
+	: m_tIndex ( tIndex ), m_dDropped ( dDropped ), m_pFilter ( pFilter ),
+	  m_tMetDropped ( tIndex.GetSettings ().m_eDocinfo == VEX_DOCINFO_EXTERN ? 0 : int ( dDropped.GetLength () ) )
 {
 }
 
@@ -124,7 +125,10 @@ bool MergeSide_c::IsDropped ()
 	}
 	m_pDropped =
 		std::lower_bound ( m_pDropped, m_pDropped + std::min<int64_t> ( iStep + 1, pEnd - m_pDropped ), m_uDocID );
-	return m_pDropped < pEnd && *m_pDropped == m_uDocID;
+	const bool bDropped = m_pDropped < pEnd && *m_pDropped == m_uDocID;
+	if ( bDropped && !m_tMetDropped.IsEmpty () )
+		m_tMetDropped.SetBit ( int ( m_pDropped - m_dDropped.begin () ) );
+	return bDropped;
 }
 
 bool MergeSide_c::IsRejected ()
@@ -143,6 +147,8 @@ bool MergeSide_c::IsRejected ()
 	}
 	bool bPasses = m_pFilter->Eval ( tMatch );
 	tMatch.m_pDynamic = nullptr; // it stays ours
+	if ( !bPasses )
+		m_hMetRejected.Acquire ( int64_t ( m_uDocID ) );
 	return !bPasses;
 }
 

@@ -3,6 +3,8 @@
 
 #pragma once
 
+#include "base/bitvec.h"
+#include "base/open_hash.h"
 #include "plainindex/dict_scanner.h"
 #include "plainindex/disk_posting_reader.h"
 #include "plainindex/docid_set.h"
@@ -51,6 +53,9 @@ public:
 	void EndRun ( CVexHitBuilder & tBuilder );
 	[[nodiscard]] bool EndWord ( CVexHitBuilder & tBuilder, CVexString & sError );
 
+	/// Documents that had words and were passed over. Without attribute rows nothing else tells how many are left.
+	int64_t GetPassedOver () const { return m_tMetDropped.BitCount () + m_hMetRejected.GetLength (); }
+
 private:
 	const CVexIndex_VLN & m_tIndex;
 	const VecTraits_T<const uint64_t> m_dDropped;
@@ -65,6 +70,8 @@ private:
 	bool m_bWord = false;
 	uint64_t m_uDocID = 0;
 	const uint64_t * m_pDropped = nullptr; ///< first entry that is not below the last document
+	CVexBitvec m_tMetDropped;			   ///< by their places in the list; no bits for an index with rows
+	CVexHash<bool> m_hMetRejected;
 
 	// the word so far
 	int m_iDocs = 0;

@@ -25,6 +25,7 @@ bool IndexMerge_c::MergePostings ( DictHeader_t & tDictHeader )
 	MergeSide_c tSrc ( m_tSrc, {}, nullptr );
 	if ( !tDst.Open ( m_sError ) || !tSrc.Open ( m_sError ) || !MergeWords ( tDst, tSrc, tBuilder ) )
 		return false;
+	m_iPassedOver = tDst.GetPassedOver ();
 	int iMinInfixLen = m_tSettingsIndex.GetSettings ().m_iMinInfixLen;
 	return tBuilder.cidxDone (
 		MEMORY, iMinInfixLen, m_tSettingsIndex.GetTokenizer ()->GetMaxCodepointLength (), tDictHeader );
