@@ -15,15 +15,14 @@ static bool IsMark ( uint8_t uByte )
 struct CVexSource_Document::FieldRules_t
 {
 	EVexWordpart m_eWordpart;
-	bool m_bPayload;			 ///< all words share one position
-	bool m_bPlain;				 ///< each word gives one hit
-	bool m_bCanWait;			 ///< and positions don't depend on its id
-	bool m_bMarkers;			 ///< whole words are marked, to tell them from parts of words
-	bool m_bExactWords;			 ///< each word is indexed as written, too
-	bool m_bMorphology;			 ///< words are stemmed in this field
-	bool m_bStopwordsUnstemmed;	 ///< stopwords are found before stemming
-	int64_t m_iFullBatch;		 ///< a batch of this many hits ends before the next word
-	int64_t m_iOverflowingBatch; ///< and here even if the word belongs to the one before it
+	bool m_bPayload;			///< all words share one position
+	bool m_bPlain;				///< each word gives one hit
+	bool m_bCanWait;			///< and positions don't depend on its id
+	bool m_bMarkers;			///< whole words are marked, to tell them from parts of words
+	bool m_bExactWords;			///< each word is indexed as written, too
+	bool m_bMorphology;			///< words are stemmed in this field
+	bool m_bStopwordsUnstemmed; ///< stopwords are found before stemming
+	int64_t m_iFullBatch;		///< a batch of this many hits has no room for every word
 };
 
 /// Plain words of one document whose ids are looked up together.
@@ -62,17 +61,7 @@ CVexSource_Document::FieldRules_t CVexSource_Document::GetFieldRules () const
 	tRules.m_bPlain = tField.m_eWordpart == VEX_WORDPART_WHOLE && !tRules.m_bMarkers && !m_bIndexExactWords;
 	tRules.m_bCanWait = tRules.m_bPlain && m_iStopwordStep == 1;
 
-	if ( !m_iMaxHits )
-	{
-		tRules.m_iFullBatch = tRules.m_iOverflowingBatch = INT64_MAX;
-		return tRules;
-	}
-	static constexpr int VARIANTS = 5;
-	static constexpr int PARTS = VEX_MAX_WORD_LEN / 2;
-	tRules.m_iOverflowingBatch = m_iMaxHits - GetMaxHits ( tField.m_eWordpart, VEX_MAX_TOKEN_BYTES );
-	tRules.m_iFullBatch = tRules.m_iOverflowingBatch -
-						  ( VARIANTS + 1 ) * GetMaxHits ( tField.m_eWordpart, VEX_MAX_WORD_LEN ) -
-						  PARTS * WHOLE_WORD_HITS;
+	tRules.m_iFullBatch = m_iMaxHits ? m_iMaxHits - GetMaxHits ( tField.m_eWordpart, VEX_MAX_TOKEN_BYTES ) : INT64_MAX;
 	return tRules;
 }
 
@@ -81,6 +70,8 @@ IVexHits * CVexSource_Document::IterateHits ( CVexString & )
 	if ( m_tState.m_bDocumentDone )
 		return nullptr;
 	m_tHits.Resize ( 0 );
+	m_tHits.Append ( m_tState.m_dKeptHits );
+	m_tState.m_dKeptHits.Resize ( 0 );
 	BuildHits ( false );
 	return &m_tHits;
 }
@@ -125,6 +116,7 @@ bool CVexSource_Document::StartField ()
 	m_tStats.m_iTotalBytes += iLength;
 	m_pTokenizer->BeginField ( m_tState.m_iField );
 	m_pTokenizer->SetBuffer ( sText, iLength );
+	m_tState.m_iBlendedStart = -1;
 	m_tState.m_tPositions =
 		WordPositions_c ( m_tState.m_iStartPos, m_iStopwordStep, m_iOvershortStep, m_iPhraseBoundaryStep );
 	return true;
@@ -135,38 +127,37 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 {
 	const uint32_t uField = HitPos::Create ( m_tState.m_iField, 0 );
 	WordPositions_c tPositions = m_tState.m_tPositions;
-	int64_t iBlendedStart = -1; ///< the first hit of the blended token that the last word belongs to
+	int64_t iBlendedStart = m_tState.m_iBlendedStart;
 	WaitingWords_t tWaiting;
 	const auto fnAddWaiting = [&]
 	{
 		if ( AddHits ( tWaiting ) )
 			iBlendedStart = -1;
 	};
-	const uint8_t * sToken = std::exchange ( m_tState.m_sKeptToken, nullptr );
-	for ( m_tState.m_bProcessingHits = false; sToken || ( sToken = tTokenizer.GetToken () ); sToken = nullptr )
+	m_tState.m_bProcessingHits = false;
+	while ( true )
 	{
+		if ( m_tHits.GetLength () + tWaiting.m_iWords >= tRules.m_iFullBatch ) [[unlikely]]
+		{
+			fnAddWaiting ();
+			m_tState.m_bProcessingHits = true;
+			m_tState.m_tPositions = tPositions;
+			m_tState.m_iBlendedStart = iBlendedStart;
+			if ( !bSkipEndMarker )
+				KeepLastWord ();
+			return;
+		}
+		const uint8_t * sToken = tTokenizer.GetToken ();
+		if ( !sToken )
+			break;
 		const int iMorph = tTokenizer.GetTokenMorph ();
 		const bool bBlended = tTokenizer.TokenIsBlended () && iMorph == MORPH_ORDINARY;
 		const bool bBlendedPart = tTokenizer.TokenIsBlendedPart ();
 		ShortToken_t tShort;
 		const bool bCanWait = tRules.m_bCanWait && !bBlended && !bBlendedPart && *sToken >= 0x20 &&
 							  iMorph != MORPH_LEMMA && tShort.Set ( sToken );
-		if ( !bCanWait || m_tHits.GetLength () + tWaiting.m_iWords >= tRules.m_iFullBatch )
+		if ( !bCanWait )
 			fnAddWaiting ();
-		const int64_t iHits = m_tHits.GetLength ();
-		if ( iHits >= tRules.m_iFullBatch ) [[unlikely]]
-		{
-			// the end of the field is marked from the last hit back over a whole blended token, also behind marks
-			const bool bContinued = tTokenizer.TokenSharesPlace () || ( bBlendedPart && !bBlended ) ||
-									( iBlendedStart >= 0 && IsMark ( *sToken ) );
-			if ( ( !bContinued || iHits >= tRules.m_iOverflowingBatch ) && EndsBatch ( sToken, iMorph, tRules ) )
-			{
-				m_tState.m_sKeptToken = sToken;
-				m_tState.m_bProcessingHits = true;
-				m_tState.m_tPositions = tPositions;
-				return;
-			}
-		}
 
 		if ( !tRules.m_bPayload )
 			tPositions.Take ( tTokenizer );
@@ -186,6 +177,7 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 			continue;
 		}
 
+		const int64_t iHits = m_tHits.GetLength ();
 		bool bWord;
 		if ( tRules.m_bPlain && iMorph != MORPH_LEMMA ) [[likely]]
 		{
@@ -208,10 +200,9 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 			iBlendedStart = -1;
 	}
 	fnAddWaiting ();
-	// a field without words leaves the end of the one before it last
-	if ( !bSkipEndMarker && !m_tHits.IsEmpty () &&
-		 HitPos::GetField ( m_tHits.Last ().m_uWordPos ) == m_tState.m_iField )
-		MarkFieldEnd ( iBlendedStart );
+	m_tState.m_iBlendedStart = iBlendedStart;
+	if ( !bSkipEndMarker )
+		MarkFieldEnd ();
 }
 
 /// Returns false when there were none but stopwords.
@@ -224,28 +215,6 @@ bool CVexSource_Document::AddHits ( WaitingWords_t & tWords )
 		m_tHits.AddHit ( m_tCurrentDoc.m_uDocID, dIDs[i], tWords.m_dPositions[i] );
 	tWords.m_iWords = 0;
 	return m_tHits.GetLength () > iHits;
-}
-
-/// Called for a full batch: the word may begin the next one. A word without hits may not, for it may be the last of the
-/// field, and the end of the field must find a hit to mark.
-bool CVexSource_Document::EndsBatch ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules ) const
-{
-	if ( *sToken < 0x20 )
-		return true;
-	uint8_t sWord[VEX_WORD_BUFFER];
-	strcpy ( reinterpret_cast<char *> ( sWord ), reinterpret_cast<const char *> ( sToken ) );
-	if ( tRules.m_bStopwordsUnstemmed )
-		return !m_pDict->IsStopWord ( sWord );
-	if ( tRules.m_eWordpart == VEX_WORDPART_WHOLE && iMorph == MORPH_LEMMA )
-	{
-		if ( !m_pDict->IsStopWord ( sWord ) )
-			return true;
-		if ( !tRules.m_bMarkers )
-			return false;
-	}
-	// a marked word is a stopword only by its stem
-	m_pDict->ApplyStemmers ( sWord );
-	return *sWord && !m_pDict->IsStopWord ( sWord );
 }
 
 bool CVexSource_Document::AddWordForms (
@@ -379,17 +348,45 @@ void CVexSource_Document::AddMark ( IVexTokenizer & tTokenizer, uint8_t uMark, u
 	tTokenizer.SetBufferPtr ( sEnd + 1 );
 }
 
-/// The last word's hits get the end flag; the hits of a blended token all count as the last word. Where marks follow,
-/// only they get it: to servers of earlier versions a flagged word stands behind them, so it would leave its sentence.
-void CVexSource_Document::MarkFieldEnd ( int64_t iBlendedStart )
+/// Where the last word of the current field begins among the hits: all hits at its place, or those of the whole blended
+/// token that it belongs to.
+int64_t CVexSource_Document::FindLastWord () const
 {
-	uint32_t uEnd = m_tHits.Last ().m_uWordPos;
+	int64_t iFirst = m_tHits.GetLength ();
+	// a field without words leaves the end of the one before it last
+	if ( !iFirst || HitPos::GetField ( m_tHits.Last ().m_uWordPos ) != m_tState.m_iField )
+		return iFirst;
+	uint32_t uPlace = m_tHits.Last ().m_uWordPos;
+	if ( m_tState.m_iBlendedStart >= 0 )
+		uPlace = std::min ( uPlace, m_tHits[m_tState.m_iBlendedStart].m_uWordPos );
+	while ( iFirst && m_tHits[iFirst - 1].m_uWordPos >= uPlace )
+		iFirst--;
+	return iFirst;
+}
+
+/// The last word of a full batch begins the next one, for the field may end without another.
+void CVexSource_Document::KeepLastWord ()
+{
+	int64_t iFirst = FindLastWord ();
+	if ( !iFirst ) // marks without end behind a blended token
+		iFirst = m_tHits.GetLength () - 1;
+	m_tState.m_dKeptHits.Append ( { m_tHits.Begin () + iFirst, m_tHits.GetLength () - iFirst } );
+	m_tHits.Resize ( iFirst );
+	if ( m_tState.m_iBlendedStart >= 0 )
+		m_tState.m_iBlendedStart = std::max<int64_t> ( m_tState.m_iBlendedStart - iFirst, 0 );
+}
+
+/// Where marks follow the last word, only they get the end flag: to servers of earlier versions a flagged word stands
+/// behind them, so it would leave its sentence.
+void CVexSource_Document::MarkFieldEnd ()
+{
+	const int64_t iFirst = FindLastWord ();
+	if ( iFirst == m_tHits.GetLength () )
+		return;
 	const int iFirstLen = m_tSchema.GetAttrId_FirstFieldLen ();
 	if ( iFirstLen >= 0 )
-		m_tCurrentDoc.SetAttr (
-			m_tSchema.GetAttr ( iFirstLen + m_tState.m_iField ).m_tLocator, HitPos::GetPos ( uEnd ) );
-	if ( iBlendedStart >= 0 )
-		uEnd = std::min ( uEnd, m_tHits[iBlendedStart].m_uWordPos );
-	for ( int64_t i = m_tHits.GetLength () - 1; i >= 0 && m_tHits[i].m_uWordPos >= uEnd; i-- )
+		m_tCurrentDoc.SetAttr ( m_tSchema.GetAttr ( iFirstLen + m_tState.m_iField ).m_tLocator,
+			HitPos::GetPos ( m_tHits.Last ().m_uWordPos ) );
+	for ( int64_t i = iFirst; i < m_tHits.GetLength (); i++ )
 		m_tHits[i].m_uWordPos |= HitPos::END_FLAG;
 }

@@ -19,7 +19,7 @@ void CVexSource_Document::CVexBuildHitsState_t::Start (
 	m_iStartPos = 0;
 	m_iField = m_iStartField = iStartField;
 	m_iEndField = iEndField;
-	m_sKeptToken = nullptr;
+	m_dKeptHits.Resize ( 0 );
 }
 
 bool CVexSource_Document::IterateDocument ( CVexString & sError )

@@ -42,8 +42,8 @@ protected:
 		int m_iField = 0;
 		int m_iStartField = 0;
 		int m_iEndField = 0;
-		/// The first word of the next batch. It lies in the tokenizer, which is not asked in between.
-		const uint8_t * m_sKeptToken = nullptr;
+		int64_t m_iBlendedStart = -1;			///< the first hit of the blended token that the last word belongs to
+		vex::Vector_T<CVexWordHit> m_dKeptHits; ///< begin the next batch
 
 		/// Starts on the texts of the fields from iStartField to before iEndField; null for none.
 		void Start ( int iStartField, int iEndField, uint8_t ** dFields, const int * dLengths );
@@ -117,11 +117,12 @@ private:
 	template <typename TOKENIZER>
 	void BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRules_t & tRules, bool bSkipEndMarker );
 	bool AddHits ( WaitingWords_t & tWords );
-	bool EndsBatch ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules ) const;
 	// Both return false for a stopword
 	bool AddWordForms ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules, uint32_t uPos );
 	bool AddSubstrings ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules, uint32_t uPos );
 	void AddMark ( IVexTokenizer & tTokenizer, uint8_t uMark, uint32_t uPos );
 	void AddTextHit ( const uint8_t * pText, int iLength, bool bFilterStops, uint32_t uPos );
-	void MarkFieldEnd ( int64_t iBlendedStart );
+	int64_t FindLastWord () const;
+	void KeepLastWord ();
+	void MarkFieldEnd ();
 };
