@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <string>
 #include <strings.h>
 
 static constexpr int MAX_LINE = 8192;
@@ -17,19 +18,6 @@ static const char * const DEFAULT_CONFIG = "/etc/vexlor/vexlor.conf";
 
 namespace
 {
-enum State_e : int
-{
-	S_OUTER,
-	S_TOK,
-	S_TYPE,
-	S_NAME,
-	S_PARENT,
-	S_EXPECT,
-	S_BODY,
-	S_KEY,
-	S_VALUE
-};
-
 const KeySection_t * FindSectionType ( const char * sType )
 {
 	for ( const KeySection_t & tSection : vexGetKeySections () )
@@ -147,6 +135,7 @@ bool CVexConfigParser::AddSection ( const char * sType, const char * sName )
 {
 	m_sSectionType = sType;
 	m_sSectionName = sName;
+	m_hLastValues.Reset ();
 	return m_tConfig.AddUnique ( m_sSectionType ).Add ( CVexConfigSection (), m_sSectionName ) ||
 		   Fail ( "section '%s' (type='%s') already exists", sName, sType );
 }
@@ -168,20 +157,16 @@ void CVexConfigParser::AddKey ( const char * sKey, std::string_view sValue )
 {
 	CVexConfigSection & hSection = GetSection ();
 	CVexVariant tValue ( CVexString ( vexTrimSpaces ( sValue ) ).scstr (), hSection.m_iKeyCount++ );
-	CVexVariant * pGiven = hSection ( sKey );
-	if ( !pGiven )
+	CVexVariant *& pLast = m_hLastValues.AddUnique ( sKey );
+	if ( pLast )
 	{
-		hSection.Add ( std::move ( tValue ), sKey );
+		pLast->m_pNext = std::make_unique<CVexVariant> ( std::move ( tValue ) );
+		pLast = pLast->m_pNext.get ();
 		return;
 	}
-	if ( pGiven->m_bInherited )
-	{
-		*pGiven = std::move ( tValue );
-		return;
-	}
-	while ( pGiven->m_pNext )
-		pGiven = pGiven->m_pNext.get ();
-	pGiven->m_pNext = std::make_unique<CVexVariant> ( std::move ( tValue ) );
+	// the first one here replaces what was inherited
+	pLast = &hSection.AddUnique ( sKey );
+	*pLast = std::move ( tValue );
 }
 
 bool CVexConfigParser::Parse ( const char * sFileName, const char * sText )
@@ -215,202 +200,203 @@ void CVexConfigParser::ParseOutput ( const char * sCommand )
 	(void)Parse ( sFileName.scstr (), dGenerated.Begin () );
 }
 
+/// What the next character belongs to. Each state takes characters of its own, and leaves the one that ends it to the
+/// next state.
+class CVexConfigParser::Syntax_c
+{
+public:
+	explicit Syntax_c ( CVexConfigParser & tParser ) : m_tParser ( tParser ) {}
+
+	/// Returns the column where it ended.
+	int ParseLine ( const char * sLine )
+	{
+		for ( m_p = sLine; *m_p && m_tParser.m_sError.IsEmpty (); )
+			( this->*m_fnState ) ();
+		return int ( m_p - sLine ) + 1;
+	}
+	/// The last value needs no line end.
+	void Finish ()
+	{
+		if ( m_fnState == &Syntax_c::Value )
+			EndValue ();
+	}
+
+private:
+	using State_fn = void ( Syntax_c::* ) ();
+
+	CVexConfigParser & m_tParser;
+	const char * m_p = nullptr;
+	State_fn m_fnState = &Syntax_c::Outside;
+	std::string m_sToken;
+	std::string m_sValue;
+	char m_cExpected = '\0';
+	State_fn m_fnBehindExpected = nullptr;
+
+	bool Skip ()
+	{
+		if ( *m_p == '#' )
+			m_p += strlen ( m_p );
+		else if ( IsBlank ( *m_p ) )
+			m_p++;
+		else
+			return false;
+		return true;
+	}
+	void ReadToken ( State_fn fnNext )
+	{
+		m_sToken.clear ();
+		m_fnState = fnNext;
+		for ( ; *m_p; m_sToken += *m_p++ )
+		{
+			if ( m_sToken.size () == MAX_TOKEN )
+				m_tParser.Fail ( "token too long" );
+			if ( m_sToken.size () == MAX_TOKEN || !vexIsAlpha ( *m_p ) )
+				return;
+		}
+	}
+	void Expect ( char c, State_fn fnNext )
+	{
+		m_cExpected = c;
+		m_fnBehindExpected = fnNext;
+		m_fnState = &Syntax_c::Expected;
+	}
+	void EndValue ()
+	{
+		m_tParser.AddKey ( m_sToken.c_str (), m_sValue );
+		m_sValue.clear ();
+		m_fnState = &Syntax_c::Body;
+	}
+
+	// The states
+	void Outside ()
+	{
+		if ( Skip () )
+			return;
+		if ( vexIsAlpha ( *m_p ) )
+			ReadToken ( &Syntax_c::Type );
+		else
+			m_tParser.Fail ( "invalid token" );
+	}
+	void Type ()
+	{
+		if ( Skip () )
+			return;
+		const KeySection_t * pSection = FindSectionType ( m_sToken.c_str () );
+		if ( !pSection )
+			m_tParser.Fail ( "invalid section type '%s'", m_sToken.c_str () );
+		else if ( pSection->m_bNamed )
+		{
+			m_tParser.m_sSectionType = m_sToken.c_str ();
+			m_sToken.clear ();
+			m_fnState = &Syntax_c::Name;
+		}
+		else if ( m_tParser.AddSection ( m_sToken.c_str (), m_sToken.c_str () ) )
+			Expect ( '{', &Syntax_c::Body );
+	}
+	void Name ()
+	{
+		if ( IsBlank ( *m_p ) )
+			m_p++;
+		else if ( m_sToken.empty () )
+		{
+			if ( vexIsAlpha ( *m_p ) )
+				ReadToken ( &Syntax_c::Name );
+			else
+				m_tParser.Fail ( "named section: expected name, got '%c'", *m_p );
+		}
+		else if ( !m_tParser.AddSection ( CVexString ( m_tParser.m_sSectionType ).cstr (), m_sToken.c_str () ) )
+			return;
+		else if ( *m_p == ':' || *m_p == '{' )
+		{
+			m_sToken.clear ();
+			m_fnState = *m_p++ == ':' ? &Syntax_c::Parent : &Syntax_c::Body;
+		}
+		else
+			m_tParser.Fail ( "named section: expected ':' or '{', got '%c'", *m_p );
+	}
+	void Parent ()
+	{
+		if ( IsBlank ( *m_p ) )
+			m_p++;
+		else if ( !m_sToken.empty () )
+		{
+			if ( m_tParser.Inherit ( m_sToken.c_str () ) )
+				Expect ( '{', &Syntax_c::Body );
+		}
+		else if ( vexIsAlpha ( *m_p ) )
+			ReadToken ( &Syntax_c::Parent );
+		else
+			m_tParser.Fail ( "named section: expected parent name, got '%c'", *m_p );
+	}
+	void Expected ()
+	{
+		if ( Skip () )
+			return;
+		if ( *m_p != m_cExpected )
+		{
+			m_tParser.Fail ( "expected '%c', got '%c'", m_cExpected, *m_p );
+			return;
+		}
+		m_p++;
+		m_fnState = m_fnBehindExpected;
+	}
+	void Body ()
+	{
+		if ( Skip () )
+			return;
+		if ( *m_p == '}' )
+		{
+			m_p++;
+			m_fnState = &Syntax_c::Outside;
+		}
+		else if ( vexIsAlpha ( *m_p ) )
+			ReadToken ( &Syntax_c::Key );
+		else
+			m_tParser.Fail ( "section contents: expected token, got '%c'", *m_p );
+	}
+	void Key ()
+	{
+		if ( m_tParser.ValidateKey ( m_sToken.c_str () ) )
+			Expect ( '=', &Syntax_c::Value );
+	}
+	void Value ()
+	{
+		const bool bEscaped = *m_p == '\\';
+		if ( *m_p == '\n' || *m_p == '#' )
+			EndValue ();
+		else if ( bEscaped && ( m_p[1] == '\n' || m_p[1] == '\r' ) )
+			m_p += strlen ( m_p );
+		else
+		{
+			m_p += bEscaped && m_p[1] == '#';
+			m_sValue += *m_p++;
+		}
+	}
+};
+
 int CVexConfigParser::ParseLines ( LineSource_c & tSource )
 {
 	char sLine[MAX_LINE];
-	char sToken[MAX_TOKEN + 1] = "";
-	int iToken = 0;
-	vex::Vector_T<char> dValue;
-	State_e dStack[8];
-	int iStack = 0;
-	State_e eState = S_OUTER;
-	char cExpected = '\0';
-
-	auto fnPush = [&] ( State_e eReturn ) { dStack[iStack++] = eReturn; };
-	auto fnPop = [&] { eState = dStack[--iStack]; };
-	auto fnStartToken = [&] ( State_e eReturn )
-	{
-		fnPush ( eReturn );
-		iToken = 0;
-		sToken[0] = '\0';
-		eState = S_TOK;
-	};
-	auto fnExpect = [&] ( char c, State_e eNext )
-	{
-		fnPush ( eNext );
-		cExpected = c;
-		eState = S_EXPECT;
-	};
-	auto fnEndValue = [&]
-	{
-		AddKey ( sToken, { dValue.Begin (), size_t ( dValue.GetLength () ) } );
-		dValue.Resize ( 0 );
-		fnPop ();
-	};
-
+	Syntax_c tSyntax ( *this );
 	while ( tSource.GetLine ( sLine ) )
 	{
 		m_iLine++;
-		size_t uLength = strlen ( sLine );
-		if ( !uLength )
-			Fail ( "internal error; fgets() returned empty string" );
-		else if ( uLength == MAX_LINE - 1 && sLine[uLength - 1] != '\n' )
+		const size_t uLength = strlen ( sLine );
+		if ( uLength == MAX_LINE - 1 && sLine[uLength - 1] != '\n' )
 			Fail ( "line too long" );
 		else if ( tSource.IsFile () && m_iLine == 1 && sLine[0] == '#' && sLine[1] == '!' )
 		{
 			ParseOutput ( sLine + 2 );
 			return 1;
 		}
-
-		// each turn looks at one character; a state that ends on a character of the next state leaves it there
-		const char * p = sLine;
-		auto fnSkip = [&p]
-		{
-			if ( IsBlank ( *p ) )
-				p++;
-			else if ( *p == '#' )
-				p += strlen ( p );
-			else
-				return false;
-			return true;
-		};
-		while ( *p && m_sError.IsEmpty () )
-		{
-			const char c = *p;
-			switch ( eState )
-			{
-			case S_OUTER:
-				if ( fnSkip () )
-					break;
-				if ( vexIsAlpha ( c ) )
-				{
-					fnPush ( S_OUTER );
-					fnStartToken ( S_TYPE );
-				}
-				else
-					Fail ( "invalid token" );
-				break;
-
-			case S_TOK:
-				if ( iToken == MAX_TOKEN )
-					Fail ( "token too long" );
-				else if ( vexIsAlpha ( c ) )
-				{
-					sToken[iToken++] = c;
-					sToken[iToken] = '\0';
-					p++;
-				}
-				else
-					fnPop ();
-				break;
-
-			case S_TYPE:
-				if ( fnSkip () )
-					break;
-				if ( const KeySection_t * pSection = FindSectionType ( sToken ); !pSection )
-					Fail ( "invalid section type '%s'", sToken );
-				else if ( pSection->m_bNamed )
-				{
-					m_sSectionType = sToken;
-					sToken[0] = '\0';
-					eState = S_NAME;
-				}
-				else if ( AddSection ( sToken, sToken ) )
-					fnExpect ( '{', S_BODY );
-				break;
-
-			case S_NAME:
-				if ( IsBlank ( c ) )
-					p++;
-				else if ( !*sToken )
-				{
-					if ( vexIsAlpha ( c ) )
-						fnStartToken ( S_NAME );
-					else
-						Fail ( "named section: expected name, got '%c'", c );
-				}
-				else if ( !AddSection ( CVexString ( m_sSectionType ).cstr (), sToken ) )
-					break;
-				else if ( c == ':' || c == '{' )
-				{
-					sToken[0] = '\0';
-					eState = c == ':' ? S_PARENT : S_BODY;
-					p++;
-				}
-				else
-					Fail ( "named section: expected ':' or '{', got '%c'", c );
-				break;
-
-			case S_PARENT:
-				if ( IsBlank ( c ) )
-					p++;
-				else if ( *sToken )
-				{
-					if ( Inherit ( sToken ) )
-						fnExpect ( '{', S_BODY );
-				}
-				else if ( vexIsAlpha ( c ) )
-					fnStartToken ( S_PARENT );
-				else
-					Fail ( "named section: expected parent name, got '%c'", c );
-				break;
-
-			case S_EXPECT:
-				if ( fnSkip () )
-					break;
-				if ( c == cExpected )
-				{
-					fnPop ();
-					p++;
-				}
-				else
-					Fail ( "expected '%c', got '%c'", cExpected, c );
-				break;
-
-			case S_BODY:
-				if ( fnSkip () )
-					break;
-				if ( c == '}' )
-				{
-					fnPop ();
-					p++;
-				}
-				else if ( vexIsAlpha ( c ) )
-				{
-					fnPush ( S_BODY );
-					fnStartToken ( S_KEY );
-				}
-				else
-					Fail ( "section contents: expected token, got '%c'", c );
-				break;
-
-			case S_KEY:
-				if ( ValidateKey ( sToken ) )
-					fnExpect ( '=', S_VALUE );
-				break;
-
-			case S_VALUE:
-				if ( c == '\n' || c == '#' )
-					fnEndValue ();
-				else if ( c == '\\' && ( p[1] == '\n' || p[1] == '\r' ) )
-					p += strlen ( p );
-				else
-				{
-					if ( c == '\\' && p[1] == '#' )
-						p++;
-					dValue.Add ( *p++ );
-				}
-				break;
-			}
-		}
+		const int iColumn = tSyntax.ParseLine ( sLine );
 		if ( !m_sError.IsEmpty () )
-			return int ( p - sLine ) + 1;
+			return iColumn;
 	}
-
 	if ( tSource.IsBroken () )
 		Fail ( "read error: %s", strerrorm ( errno ) );
-	else if ( eState == S_VALUE )
-		fnEndValue ();
+	else
+		tSyntax.Finish ();
 	return 1;
 }
 

@@ -17,12 +17,14 @@ public:
 
 private:
 	class LineSource_c;
+	class Syntax_c;
 
 	CVexString m_sFileName;
 	int m_iLine = 0;
 	CVexString m_sSectionType;
 	CVexString m_sSectionName;
-	CVexString m_sError; ///< the parse has failed as soon as this is not empty
+	VexStrHash_T<CVexVariant *> m_hLastValues; ///< of the keys that the section itself has
+	CVexString m_sError;					   ///< the parse has failed as soon as this is not empty
 	int m_iWarnings = 0;
 
 	/// Returns the column at which the parse ended.

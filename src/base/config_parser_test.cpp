@@ -105,6 +105,20 @@ TEST ( CVexConfigParser, LosesNothingOfALongValue )
 	EXPECT_EQ ( "index i: charset_table0=[" + sValue + "]\n", ParseText ( sText ) );
 }
 
+TEST ( CVexConfigParser, TakesAsManyValuesOfAKeyAsThereAre )
+{
+	std::string sText = "index a {\n";
+	for ( int i = 0; i < 300000; i++ )
+		sText += "wordforms = x\n";
+	CVexConfigParser tParser;
+	ASSERT_TRUE ( tParser.Parse ( "x.conf", ( sText + "}\nindex b : a {\n}\n" ).c_str () ) );
+	int iValues = 0;
+	const CVexConfigSection & hChild = *( *tParser.m_tConfig ( "index" ) ) ( "b" );
+	for ( const CVexVariant * pValue = hChild ( "wordforms" ); pValue; pValue = pValue->m_pNext.get () )
+		iValues++;
+	EXPECT_EQ ( 300000, iValues );
+}
+
 TEST ( CVexConfigParser, LosesNoKeyBehindAZeroByte )
 {
 	TestFolder_c tFolder;

@@ -20,19 +20,26 @@ CVexVariant & CVexVariant::operator= ( const CVexVariant & rhs )
 {
 	if ( this == &rhs )
 		return *this;
-	m_sValue = rhs.m_sValue;
-	m_iValue = rhs.m_iValue;
-	m_i64Value = rhs.m_i64Value;
-	m_fValue = rhs.m_fValue;
-	m_bInherited = rhs.m_bInherited;
-	m_iOrdinal = rhs.m_iOrdinal;
-	m_pNext = rhs.m_pNext ? std::make_unique<CVexVariant> ( *rhs.m_pNext ) : nullptr;
-	return *this;
+	// one by one: a long chain must not need as deep a recursion
+	CVexVariant * pTo = this;
+	for ( const CVexVariant * pFrom = &rhs;; pTo = pTo->m_pNext.get () )
+	{
+		pTo->m_sValue = pFrom->m_sValue;
+		pTo->m_iValue = pFrom->m_iValue;
+		pTo->m_i64Value = pFrom->m_i64Value;
+		pTo->m_fValue = pFrom->m_fValue;
+		pTo->m_bInherited = pFrom->m_bInherited;
+		pTo->m_iOrdinal = pFrom->m_iOrdinal;
+		pFrom = pFrom->m_pNext.get ();
+		pTo->m_pNext = pFrom ? std::make_unique<CVexVariant> () : nullptr;
+		if ( !pFrom )
+			return *this;
+	}
 }
 
 CVexVariant::~CVexVariant ()
 {
-	// a long chain must not end in as deep a recursion
+	// as above
 	while ( m_pNext )
 		m_pNext = std::move ( m_pNext->m_pNext );
 }
