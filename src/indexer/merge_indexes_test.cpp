@@ -165,14 +165,15 @@ TEST_F ( MergeTest, SaysThatTheWordsOfTheNewerIndexAreOthers )
 		EXPECT_EQ ( "[0] ", m_tProgram.Index ( "i j" ) );
 		return m_tProgram.Index ( "--merge i j" );
 	};
-	m_tProgram.Write ( "words.txt", "red > blue\n" );
+	m_tProgram.Write ( "forms.txt", "red > blue\n" );
+	m_tProgram.Write ( "stops.txt", "the\n" );
 	EXPECT_EQ (
 		"[0] WARNING: index 'i': 'j' was built with another morphology; some of its documents may not be found\n",
 		fnMerge ( "morphology = stem_en", "" ) );
 	EXPECT_EQ ( "[0] WARNING: index 'i': 'j' was built with another charset_table, min_word_len, stopwords, wordforms, "
 				"regexp_filter; some of its documents may not be found\n",
-		fnMerge ( "charset_table = a..z\nregexp_filter = a => b", "min_word_len = 2\nstopwords = words.txt\n"
-																  "wordforms = words.txt" ) );
+		fnMerge ( "charset_table = a..z\nregexp_filter = a => b", "min_word_len = 2\nstopwords = stops.txt\n"
+																  "wordforms = forms.txt" ) );
 	EXPECT_EQ ( "[0] ", fnMerge ( "morphology = none", "phrase_boundary = ." ) );
 }
 
@@ -186,10 +187,10 @@ TEST_F ( MergeTest, CountsDocumentsWithoutAttributesOnce )
 		m_tProgram.Configure ( "tsvpipe_field = f\ntsvpipe" + sAttr, "docinfo = " + std::string ( sDocinfo ),
 			"source t { type = xmlpipe2\nxmlpipe_command = cat t.xml\nxmlpipe_field = f\nxmlpipe" + sAttr +
 				"}\nindex j : i { source = t\npath = j\n}" );
-		ASSERT_EQ ( "[0] ", m_tProgram.Index ( "i j" ) );
+		ASSERT_EQ ( 0, m_tProgram.Run ( "--config x.conf i j" ).m_iStatus );
 		const auto fnCount = [&] ( const std::string & sArgs )
 		{
-			EXPECT_EQ ( "[0] ", m_tProgram.Index ( "--merge i j " + sArgs ) );
+			EXPECT_EQ ( 0, m_tProgram.Run ( "--config x.conf --merge i j " + sArgs ).m_iStatus );
 			const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( "", m_tProgram.Path ( "i" ).cstr () ) );
 			EXPECT_TRUE ( pIndex->Prealloc ( false ) );
 			return pIndex->GetStats ().m_iTotalDocuments;

@@ -2,6 +2,7 @@
 
 #include "base/bitvec.h"
 #include "base/open_hash.h"
+#include "base/string_builder.h"
 #include "base/utilities.h"
 #include "plainindex/index_files.h"
 #include "plainindex/index_header.h"

@@ -134,19 +134,19 @@ TEST_F ( OdbcSource, SqliteColumns )
 TEST_F ( OdbcSource, TextsOfSizedColumnsArriveWhole )
 {
 	const std::string sKeys =
-		"sql_query = SELECT id, v, c FROM t ORDER BY id\nsql_attr_string = v\nsql_attr_string = c\n";
-	EXPECT_EQ ( "1 v='абвгдежзик' c='größ'\n2 v='abcdefghij klmno' c='größer'\n",
+		"sql_query = SELECT id, v, c FROM t ORDER BY id\nsql_field_string = v\nsql_attr_string = c\n";
+	const std::string sFirst = "1 абвгдежзик@0.1$ v='абвгдежзик' c='größ'\n";
+	EXPECT_EQ ( sFirst + "2 abcdefghij@0.1 klmno@0.2$ v='abcdefghij klmno' c='größer'\n",
 		ReadKeys ( "type = odbc\nodbc_dsn = DRIVER={SQLite3};Database=:memory:\n"
 				   "sql_query_pre = CREATE TABLE t ( id INTEGER, v VARCHAR(10), c CHAR(4) )\n"
 				   "sql_query_pre = INSERT INTO t VALUES ( 1, 'абвгдежзик', 'größ' ), "
 				   "( 2, 'abcdefghij klmno', 'größer' )\n" +
 				   sKeys ) );
 	if ( getenv ( "PGHOST" ) )
-		EXPECT_EQ ( "1 v='абвгдежзик' c='größ'\n",
-			ReadKeys ( PostgresLogin () +
-					   "sql_query_pre = CREATE TEMPORARY TABLE t ( id int, v varchar(10), c char(4) )\n"
-					   "sql_query_pre = INSERT INTO t VALUES ( 1, 'абвгдежзик', 'größ' )\n" +
-					   sKeys ) );
+		EXPECT_EQ ( sFirst, ReadKeys ( PostgresLogin () +
+									   "sql_query_pre = CREATE TEMPORARY TABLE t ( id int, v varchar(10), c char(4) )\n"
+									   "sql_query_pre = INSERT INTO t VALUES ( 1, 'абвгдежзик', 'größ' )\n" +
+									   sKeys ) );
 }
 
 TEST_F ( OdbcSource, NumbersAreNeverCut )

@@ -212,14 +212,18 @@ TEST_F ( PgsqlSource, FailuresAreReported )
 TEST_F ( PgsqlSource, RowsWithoutAnyIdAreNoIndex )
 {
 	TestProgram_c tProgram;
+	const std::string sNotice = "WARNING: Attribute count is 0: switching to none docinfo\n";
 	const struct
 	{
 		const char * m_sQuery;
-		const char * m_sResult;
+		std::string m_sResult;
 	} dCases[] = {
-		{ "SELECT 'fox ' || n, n FROM generate_series ( 1, 1000 ) n", "" },
+		{ "SELECT 'fox ' || n, n FROM generate_series ( 1, 1000 ) n",
+			"[1] " + sNotice +
+				"ERROR: index 'i': source 's': none of 1000 documents has an id, which the first column "
+				"should be.\n" },
 		{ "SELECT MAX ( n ), 'fox' FROM generate_series ( 1, 0 ) n",
-			"[0] WARNING: source s: skipped 1 document(s) with zero/NULL ids\n" },
+			"[0] " + sNotice + "WARNING: source s: skipped 1 document(s) with zero/NULL ids\n" },
 	};
 	for ( const auto & tCase : dCases )
 	{
