@@ -72,6 +72,7 @@ TEST ( AttributeSearch, FiltersAndComputes )
 		{ R"("filters":[{"attr":"@id","range":[null,2]}])", "1 2" },
 		{ R"("select":"id, price*1e20 AS x","filters":[{"attr":"x","range":[3,null]}])", "1 2 3 4" },
 		{ R"("overrides":[{"attr":"gid","values":{"1":100}}],"filters":[{"attr":"gid","range":[100,100]}])", "1" },
+		{ R"("overrides":[{"attr":"tag","values":{"1":4000000000}}])", "attribute override: 'tag' is no number" },
 		// trees
 		{ R"("filters":[{"attr":"gid","values":[10]},{"attr":"price","range":[9,10]},{"attr":"@id","range":[0,3]}],)"
 		  R"("tree":[{"filter":0},{"filter":1},{"filter":2},{"left":0,"right":1,"or":true},{"left":3,"right":2}])",
