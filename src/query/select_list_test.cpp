@@ -56,7 +56,8 @@ TEST ( SelectList, CutsItems )
 		EXPECT_EQ ( tCase.sItems, Parse ( tCase.sSelect, tQuery ) ) << tCase.sSelect;
 	}
 	CVexQuery tQuery;
-	const std::string sDeep = std::string ( 300, '(' ) + "a" + std::string ( 300, ')' );
+	std::string sDeep ( 300, '(' );
+	sDeep.append ( "a" ).append ( 300, ')' );
 	EXPECT_EQ ( 0u, Parse ( sDeep.c_str (), tQuery ).find ( "memory exhausted near '" ) );
 }
 

@@ -185,7 +185,8 @@ TEST ( BsonView, ConvertsTrees )
 	cJSON_AddItemToObjectCS ( tTree.GetRoot (), "LITERAL", cJSON_CreateNull () );
 	ASSERT_TRUE ( JsonObjToBson ( tTree, dBlob, true, true ) );
 	dBlob.Add ( 0 );
-	std::string sParsed = std::string ( sText, strlen ( sText ) - 1 ) + ",\"LITERAL\":null}";
+	std::string sParsed ( sText, strlen ( sText ) - 1 );
+	sParsed += ",\"LITERAL\":null}";
 	EXPECT_EQ ( HexOfJson ( sParsed.c_str (), true ), HexText ( dBlob ) );
 	EXPECT_STREQ ( "literal", tTree.GetItem ( "LITERAL" ).Name () );
 
