@@ -41,6 +41,12 @@ inline bool vexIsMvaAttr ( EVexAttr eType )
 {
 	return eType == VEX_ATTR_UINT32SET || eType == VEX_ATTR_INT64SET;
 }
+/// The row holds the value itself, neither an address nor a place in a pool.
+inline bool vexIsNumberAttr ( EVexAttr eType )
+{
+	return eType == VEX_ATTR_INTEGER || eType == VEX_ATTR_TIMESTAMP || eType == VEX_ATTR_BOOL ||
+		   eType == VEX_ATTR_FLOAT || eType == VEX_ATTR_BIGINT || eType == VEX_ATTR_TOKENCOUNT;
+}
 
 /// The bits of an attribute inside a row.
 struct CVexAttrLocator

@@ -13,23 +13,13 @@ const uint8_t * IVexExpr::StringEvalPacked ( const CVexMatch & tMatch ) const
 	return pPacked;
 }
 
-uint64_t vexCalcExprDepHash (
-	const char * sTag, IVexExpr * pExpr, const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable )
+uint64_t vexCalcExprDepHash ( const char * sTag, int iColumn, const CVexAttrLocator & tLocator,
+	const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable )
 {
-	uint64_t uHash = vexFNV64cont ( sTag, uPrevHash );
-	vex::Vector_T<int> dCols;
-	pExpr->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dCols );
-	for ( int iCol : dCols )
-	{
-		const CVexColumnInfo & tCol = tSchema.GetAttr ( iCol );
-		if ( tCol.m_pExpr )
-		{
-			uHash = tCol.m_pExpr->GetHash ( tSchema, uHash, bDisable );
-			if ( bDisable )
-				return 0;
-		}
-		else
-			uHash = vexCalcLocatorHash ( tCol.m_tLocator, uHash );
-	}
-	return uHash;
+	const uint64_t uHash = vexFNV64cont ( sTag, uPrevHash );
+	if ( iColumn < 0 || !tSchema.GetAttr ( iColumn ).m_pExpr )
+		return vexCalcLocatorHash ( tLocator, uHash );
+	const uint64_t uColumn = tSchema.GetAttr ( iColumn ).m_uExprHash;
+	bDisable |= !uColumn;
+	return vexFNV64 ( &uColumn, sizeof ( uColumn ), uHash );
 }

@@ -54,6 +54,8 @@ public:
 	virtual int IntEval ( const CVexMatch & tMatch ) const { return vexFloatToInt ( Eval ( tMatch ) ); }
 	/// Of a value within a JSON attribute: its offset in the string pool and, from bit 32 on, its type; 0 for none.
 	virtual int64_t Int64Eval ( const CVexMatch & tMatch ) const { return vexFloatToInt64 ( Eval ( tMatch ) ); }
+	/// What Int64Eval() cuts off a number within a JSON attribute, which comparisons must not lose.
+	virtual float GetFraction ( const CVexMatch & ) const { return 0; }
 	/// Returns the length. The caller frees the text with delete[] when IsDataPtrAttr() says so.
 	virtual int StringEval ( const CVexMatch &, const uint8_t ** ppStr ) const
 	{
@@ -77,7 +79,6 @@ public:
 	/// Reads the attributes of the same names in the new schema from now on.
 	virtual void FixupLocator ( const IVexSchema * pOldSchema, const IVexSchema * pNewSchema ) = 0;
 	virtual void Command ( EVexExprCommand, void * ) {}
-	virtual bool IsConst () const { return false; }
 	/// True for a value within a JSON attribute; bConverted tells whether it answers as a number and text already.
 	virtual bool IsJson ( bool & /* bConverted */ ) const { return false; }
 
@@ -85,7 +86,6 @@ public:
 	virtual uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) = 0;
 };
 
-/// The last step of every GetHash(): the kind of node and the columns that it reads, computed ones by their
-/// expressions.
-uint64_t vexCalcExprDepHash (
-	const char * sTag, IVexExpr * pExpr, const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable );
+/// Continues a hash over a column that an expression reads; a computed one counts by what computes it.
+uint64_t vexCalcExprDepHash ( const char * sTag, int iColumn, const CVexAttrLocator & tLocator,
+	const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable );

@@ -1,6 +1,7 @@
 #include "index/filter_settings.h"
 
 #include "base/checksum.h"
+#include "base/format.h"
 #include "base/threads.h"
 
 template <typename T> static uint64_t HashOf ( const T & tValue, uint64_t uPrev )
@@ -11,7 +12,7 @@ template <typename T> static uint64_t HashOf ( const T & tValue, uint64_t uPrev 
 bool CVexFilterSettings::operator== ( const CVexFilterSettings & rhs ) const
 {
 	if ( m_sAttrName != rhs.m_sAttrName || m_bExclude != rhs.m_bExclude || m_eType != rhs.m_eType ||
-		 GetBounds () != rhs.GetBounds () )
+		 m_eMvaFunc != rhs.m_eMvaFunc || GetBounds () != rhs.GetBounds () )
 		return false;
 	const auto fnSameList = [] ( const auto & dA, const auto & dB )
 	{ return dA.GetLength () == dB.GetLength () && std::equal ( dA.begin (), dA.end (), dB.begin () ); };
@@ -22,7 +23,7 @@ bool CVexFilterSettings::operator== ( const CVexFilterSettings & rhs ) const
 	case FILTER_FLOATRANGE: return m_fMinValue == rhs.m_fMinValue && m_fMaxValue == rhs.m_fMaxValue;
 	case FILTER_STRING:
 	case FILTER_USERVAR:
-	case FILTER_STRINGLIST: return m_eMvaFunc == rhs.m_eMvaFunc && fnSameList ( m_dStrings, rhs.m_dStrings );
+	case FILTER_STRINGLIST: return fnSameList ( m_dStrings, rhs.m_dStrings );
 	default: return false;
 	}
 }
@@ -48,11 +49,11 @@ uint64_t CVexFilterSettings::GetHash () const
 			if ( m_dStrings.GetLength () > 1 )
 				uHash = HashOf ( sString.Length (), uHash );
 		}
-		if ( m_eMvaFunc != MVA_FUNC_NONE )
-			uHash = HashOf ( m_eMvaFunc, uHash );
 		break;
 	default: break;
 	}
+	if ( m_eMvaFunc != MVA_FUNC_NONE )
+		uHash = HashOf ( m_eMvaFunc, uHash );
 	// these select other documents, so a cached answer must not serve for them
 	return GetBounds () == CVexFilterSettings ().GetBounds () ? uHash : HashOf ( GetBounds (), uHash );
 }
@@ -62,10 +63,9 @@ uint64_t FilterTreeItem_t::GetHash () const
 	return HashOf ( m_bOr, HashOf ( m_iFilterItem, HashOf ( m_iRight, HashOf ( m_iLeft, VEX_FNV64_SEED ) ) ) );
 }
 
-bool vexIsFilterTreeSound ( const vex::Vector_T<FilterTreeItem_t> & dTree, int64_t iFilters )
+bool vexIsFilterTreeSound ( const vex::Vector_T<FilterTreeItem_t> & dTree, int64_t iFilters, CVexString & sError )
 {
 	static constexpr int64_t STACK_PER_LEVEL = 512;
-	const int64_t iMaxDepth = ( g_iThreadStackSize - vexGetStackUsed () ) / STACK_PER_LEVEL;
 	struct Step_t
 	{
 		int m_iNode;
@@ -76,20 +76,22 @@ bool vexIsFilterTreeSound ( const vex::Vector_T<FilterTreeItem_t> & dTree, int64
 	dReached.Resize ( dTree.GetLength () );
 	dReached.Fill ( false );
 	dWay.Add ( { int ( dTree.GetLength () ) - 1, 1 } );
+	int iDeepest = 0;
 	while ( !dWay.IsEmpty () )
 	{
 		const Step_t tStep = dWay.Pop ();
-		if ( tStep.m_iNode < 0 || tStep.m_iNode >= dTree.GetLength () || tStep.m_iDepth > iMaxDepth )
-			return false;
-		if ( std::exchange ( dReached[tStep.m_iNode], true ) )
-			return false;
+		if ( tStep.m_iNode < 0 || tStep.m_iNode >= dTree.GetLength () ||
+			 std::exchange ( dReached[tStep.m_iNode], true ) || dTree[tStep.m_iNode].m_iFilterItem >= iFilters )
+			return vexFail ( sError, "malformed filter tree" );
+		iDeepest = std::max ( iDeepest, tStep.m_iDepth );
 		const FilterTreeItem_t & tNode = dTree[tStep.m_iNode];
-		if ( tNode.m_iFilterItem >= iFilters )
-			return false;
 		if ( tNode.m_iFilterItem >= 0 )
 			continue;
 		dWay.Add ( { tNode.m_iLeft, tStep.m_iDepth + 1 } );
 		dWay.Add ( { tNode.m_iRight, tStep.m_iDepth + 1 } );
 	}
-	return true;
+	const int64_t iNeed = vexGetStackUsed () + iDeepest * STACK_PER_LEVEL;
+	return iNeed <= g_iThreadStackSize ||
+		   vexFail ( sError, "filter tree too deep, not enough stack (thread_stack=%dK or higher required)",
+			   int ( iNeed / 1024 + 1 ) );
 }

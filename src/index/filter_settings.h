@@ -92,4 +92,5 @@ struct FilterTreeItem_t
 
 /// Trees come from stored queries and from the log too, so this is to be asked before one is followed: every index is
 /// in range, no item is reached twice, and the thread's stack is enough for the longest way down.
-[[nodiscard]] bool vexIsFilterTreeSound ( const vex::Vector_T<FilterTreeItem_t> & dTree, int64_t iFilters );
+[[nodiscard]] bool vexIsFilterTreeSound (
+	const vex::Vector_T<FilterTreeItem_t> & dTree, int64_t iFilters, CVexString & sError );

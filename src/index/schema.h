@@ -40,8 +40,11 @@ struct CVexColumnInfo
 	EVexEvalStage m_eStage = VEX_EVAL_STATIC;
 	bool m_bPayload = false;
 	bool m_bFilename = false; ///< the value names a file whose contents are indexed
-	bool m_bWeight = false;
-	int m_iNextHash = -1; ///< next attribute in the same bucket of the name hash
+	// What follows from its expression and the earlier columns that this reads
+	bool m_bWeight = false;		///< has no value before the document is ranked
+	bool m_bAggregates = false; ///< or before its group is whole
+	uint64_t m_uExprHash = 0;	///< 0 for a value that can be another one next time
+	int m_iNextHash = -1;		///< next attribute in the same bucket of the name hash
 
 	CVexColumnInfo ();
 	/// The name is lower-cased.

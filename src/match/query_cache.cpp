@@ -31,8 +31,9 @@ public:
 		return m_tStatus;
 	}
 	CVexRefcountedPtr<QcacheEntry_c> Find (
-		int64_t iIndexId, const CVexQueryContext & tCtx, const IVexSchema & tSchema );
-	void Add ( const CVexQueryContext & tCtx, QcacheEntry_c & tEntry, const IVexSchema & tSchema );
+		int64_t iIndexId, const CVexQueryContext & tCtx, const IVexSchema & tSchema, const CVexSchema & tIndexSchema );
+	void Add ( const CVexQueryContext & tCtx, QcacheEntry_c & tEntry, const IVexSchema & tSchema,
+		const CVexSchema & tIndexSchema );
 	void DeleteIndex ( int64_t iIndexId );
 
 private:
@@ -97,11 +98,11 @@ void Qcache_c::Setup ( int64_t iMaxBytes, int iThreshMsec, int iTtlSec )
 }
 
 CVexRefcountedPtr<QcacheEntry_c> Qcache_c::Find (
-	int64_t iIndexId, const CVexQueryContext & tCtx, const IVexSchema & tSchema )
+	int64_t iIndexId, const CVexQueryContext & tCtx, const IVexSchema & tSchema, const CVexSchema & tIndexSchema )
 {
 	if ( !m_iCachedQueries )
 		return {};
-	const uint64_t uKey = QcacheGetKey ( iIndexId, tCtx.m_tQuery );
+	const uint64_t uKey = QcacheGetKey ( iIndexId, tCtx.m_tQuery, tIndexSchema );
 	{
 		CVexScopedLock<CVexMutex> tLock ( m_tMutex );
 		if ( !m_hKeys.contains ( uKey ) )
@@ -134,14 +135,15 @@ CVexRefcountedPtr<QcacheEntry_c> Qcache_c::Find (
 	return {};
 }
 
-void Qcache_c::Add ( const CVexQueryContext & tCtx, QcacheEntry_c & tEntry, const IVexSchema & tSchema )
+void Qcache_c::Add (
+	const CVexQueryContext & tCtx, QcacheEntry_c & tEntry, const IVexSchema & tSchema, const CVexSchema & tIndexSchema )
 {
 	if ( tEntry.GetMsec () < m_iThreshMsec )
 		return;
 	tEntry.Finish ();
-	if ( tEntry.GetSize () > m_iMaxBytes || !CalcFilterHashes ( tEntry.m_dFilters, tCtx, tSchema ) )
+	tEntry.m_uKey = QcacheGetKey ( tEntry.m_iIndexId, tCtx.m_tQuery, tIndexSchema );
+	if ( !tEntry.m_uKey || tEntry.GetSize () > m_iMaxBytes || !CalcFilterHashes ( tEntry.m_dFilters, tCtx, tSchema ) )
 		return;
-	tEntry.m_uKey = QcacheGetKey ( tEntry.m_iIndexId, tCtx.m_tQuery );
 
 	CVexScopedLock<CVexMutex> tLock ( m_tMutex );
 	m_dEntries.push_front ( CVexRefcountedPtr<QcacheEntry_c>::Share ( &tEntry ) );
@@ -174,14 +176,16 @@ int64_t QcacheGetMaxBytes ()
 	return g_tQcache.m_iMaxBytes;
 }
 
-QcacheEntry_c * QcacheFind ( int64_t iIndexId, const CVexQueryContext & tCtx, const IVexSchema & tSchema )
+QcacheEntry_c * QcacheFind (
+	int64_t iIndexId, const CVexQueryContext & tCtx, const IVexSchema & tSchema, const CVexSchema & tIndexSchema )
 {
-	return g_tQcache.Find ( iIndexId, tCtx, tSchema ).Leak ();
+	return g_tQcache.Find ( iIndexId, tCtx, tSchema, tIndexSchema ).Leak ();
 }
 
-void QcacheAdd ( const CVexQueryContext & tCtx, QcacheEntry_c * pEntry, const IVexSchema & tSchema )
+void QcacheAdd (
+	const CVexQueryContext & tCtx, QcacheEntry_c * pEntry, const IVexSchema & tSchema, const CVexSchema & tIndexSchema )
 {
-	g_tQcache.Add ( tCtx, *pEntry, tSchema );
+	g_tQcache.Add ( tCtx, *pEntry, tSchema, tIndexSchema );
 }
 
 void QcacheDeleteIndex ( int64_t iIndexId )

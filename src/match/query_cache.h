@@ -12,6 +12,8 @@
 #include <cstdint>
 
 class CVexQueryContext;
+class CVexSchema;
+class IVexSchema;
 class QcacheEntry_c;
 
 struct QcacheStatus_t
@@ -30,11 +32,14 @@ QcacheStatus_t QcacheGetStatus ();
 /// Takes no lock.
 int64_t QcacheGetMaxBytes ();
 
-// Only for searches that CanCacheQuery() lets pass.
+// Only for searches that CanCacheQuery() lets pass. One schema is that of the sorter, whose columns conditions read;
+// the other that of the index.
 /// The caller owns a reference; null when nothing fits.
-QcacheEntry_c * QcacheFind ( int64_t iIndexId, const CVexQueryContext & tCtx, const IVexSchema & tSchema );
+QcacheEntry_c * QcacheFind (
+	int64_t iIndexId, const CVexQueryContext & tCtx, const IVexSchema & tSchema, const CVexSchema & tIndexSchema );
 /// Nothing can be appended to the entry any more. The caller keeps its own reference.
-void QcacheAdd ( const CVexQueryContext & tCtx, QcacheEntry_c * pEntry, const IVexSchema & tSchema );
+void QcacheAdd ( const CVexQueryContext & tCtx, QcacheEntry_c * pEntry, const IVexSchema & tSchema,
+	const CVexSchema & tIndexSchema );
 
 /// Drops every entry of the index.
 void QcacheDeleteIndex ( int64_t iIndexId );

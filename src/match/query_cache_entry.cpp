@@ -129,6 +129,9 @@ void QcacheEntry_c::Finish ()
 int64_t QcacheEntry_c::GetSize () const
 {
 	static constexpr int64_t OWN_SIZE = 192;
+	int64_t iWords = int64_t ( sizeof ( Word_t ) ) * m_dWords.GetLimit ();
+	for ( const Word_t & tWord : m_dWords )
+		iWords += tWord.m_sWord.Length ();
 	return OWN_SIZE + m_dFrames.GetLimit () + int64_t ( sizeof ( uint64_t ) ) * m_dFilters.GetLimit () +
-		   int64_t ( sizeof ( uint32_t ) ) * m_dWeights.GetLimit ();
+		   int64_t ( sizeof ( uint32_t ) ) * m_dWeights.GetLimit () + iWords;
 }

@@ -1,9 +1,11 @@
-// The matches of one search for words, packed: document ids and weights, nothing else. One ranker fills an entry; after
-// Finish() it never changes again and any number of searches replay it.
+// The matches of one search for words, packed: document ids and weights, nothing else. Besides them only what the
+// result says of the words. One ranker fills an entry; after Finish() it never changes again and any number of searches
+// replay it.
 
 #pragma once
 
 #include "base/open_hash.h"
+#include "base/owned_string.h"
 #include "base/refcount.h"
 #include "base/vector.h"
 
@@ -26,6 +28,14 @@ public:
 	// what the cache finds it by
 	uint64_t m_uKey = 0;
 	vex::Vector_T<uint64_t> m_dFilters; ///< ascending
+
+	struct Word_t
+	{
+		CVexString m_sWord;
+		int64_t m_iDocs;
+		int64_t m_iHits;
+	};
+	vex::Vector_T<Word_t> m_dWords;
 
 	explicit QcacheEntry_c ( int64_t iIndexId );
 	~QcacheEntry_c () override;

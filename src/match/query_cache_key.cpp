@@ -2,6 +2,7 @@
 
 #include "base/checksum.h"
 #include "index/schema.h"
+#include "match/ranking_expression.h"
 #include "query/filter_factory.h"
 #include "query/query_context.h"
 
@@ -20,12 +21,17 @@ bool CanCacheQuery ( const CVexQueryContext & tCtx )
 	return bWords && !bWantsMore && !bDependsOnMore && !tCtx.m_bSkipQCache;
 }
 
-uint64_t QcacheGetKey ( int64_t iIndexId, const CVexQuery & tQuery )
+uint64_t QcacheGetKey ( int64_t iIndexId, const CVexQuery & tQuery, const CVexSchema & tIndexSchema )
 {
 	uint64_t uKey = vexFNV64cont ( tQuery.m_sQuery.cstr (), HashOf ( iIndexId, VEX_FNV64_SEED ) );
 	uKey = HashOf ( uint8_t ( tQuery.m_eRanker ), uKey );
 	if ( tQuery.m_eRanker == VEX_RANK_EXPR )
-		uKey = vexFNV64cont ( tQuery.m_sRankerExpr.cstr (), uKey );
+	{
+		const uint64_t uFormula = vexHashRankingFormula ( tQuery.m_sRankerExpr, tIndexSchema );
+		if ( !uFormula )
+			return 0;
+		uKey = HashOf ( uFormula, uKey );
+	}
 	if ( tQuery.m_eRanker == VEX_RANK_PLUGIN )
 		uKey = vexFNV64cont ( tQuery.m_sUDRankerOpts.cstr (), vexFNV64cont ( tQuery.m_sUDRanker.cstr (), uKey ) );
 
@@ -60,19 +66,9 @@ static bool AddFilter (
 {
 	if ( tFilter.m_eType == FILTER_EXPRESSION || tFilter.m_eType == FILTER_USERVAR )
 		return false;
-	uint64_t uHash = tFilter.GetHash ();
-	bool bChanges = false;
-	if ( const CVexColumnInfo * pColumn = vexFindFilterColumn ( tSchema, tFilter.m_sAttrName ) )
-		uHash = pColumn->m_pExpr ? pColumn->m_pExpr->GetHash ( tSchema, uHash, bChanges )
-								 : vexCalcLocatorHash ( pColumn->m_tLocator, uHash );
-	else
-	{
-		// an expression in place of a column; what it calls may be random
-		uHash = vexFNV64cont ( tFilter.m_sAttrName.cstr (), uHash );
-		bChanges = strchr ( tFilter.m_sAttrName.scstr (), '(' ) != nullptr;
-	}
-	dHashes.Add ( uHash );
-	return !bChanges;
+	const uint64_t uValue = vexHashFilterValue ( tFilter, tSchema );
+	dHashes.Add ( HashOf ( uValue, tFilter.GetHash () ) );
+	return uValue;
 }
 
 bool CalcFilterHashes ( vex::Vector_T<uint64_t> & dHashes, const CVexQueryContext & tCtx, const IVexSchema & tSchema )

@@ -9,12 +9,14 @@
 
 class CVexQuery;
 class CVexQueryContext;
+class CVexSchema;
 class IVexSchema;
 
 /// False for searches that want more than ids and weights, or whose answers depend on more than is hashed here.
 bool CanCacheQuery ( const CVexQueryContext & tCtx );
 
-uint64_t QcacheGetKey ( int64_t iIndexId, const CVexQuery & tQuery );
+/// 0 when documents may weigh differently next time. The schema is that of the index, which ranking formulas read.
+uint64_t QcacheGetKey ( int64_t iIndexId, const CVexQuery & tQuery, const CVexSchema & tIndexSchema );
 
 /// Ascending. False when a condition may change its mind.
 [[nodiscard]] bool CalcFilterHashes (

@@ -38,12 +38,12 @@ protected:
 		const CVexRefcountedPtr<QcacheEntry_c> pEntry ( new QcacheEntry_c ( INDEX_ID ) );
 		for ( int i = 1; i <= iMatches; i++ )
 			pEntry->Append ( uint64_t ( i ), 1 );
-		QcacheAdd ( m_tCtx, pEntry.Ptr (), m_tSchema );
+		QcacheAdd ( m_tCtx, pEntry.Ptr (), m_tSchema, m_tSchema );
 	}
 	bool Find ( const char * sQuery )
 	{
 		m_tQuery.m_sQuery = sQuery;
-		return bool ( CVexRefcountedPtr<QcacheEntry_c> ( QcacheFind ( INDEX_ID, m_tCtx, m_tSchema ) ) );
+		return bool ( CVexRefcountedPtr<QcacheEntry_c> ( QcacheFind ( INDEX_ID, m_tCtx, m_tSchema, m_tSchema ) ) );
 	}
 	void AddFilter ( const char * sColumn, FilterType_e eType, int64_t iMin )
 	{
@@ -116,10 +116,9 @@ TEST_F ( QueryCache, HandsOutWhatWentIn )
 TEST_F ( QueryCache, TellsSearchesApart )
 {
 	m_tQuery.m_sQuery = "cat dog";
-	EXPECT_EQ ( 0x53bd82c16a7aad10u, QcacheGetKey ( 7, m_tQuery ) );
+	EXPECT_EQ ( 0x53bd82c16a7aad10u, QcacheGetKey ( 7, m_tQuery, m_tSchema ) );
 	m_tQuery.m_eRanker = VEX_RANK_EXPR;
 	m_tQuery.m_sRankerExpr = "bm25";
-	EXPECT_EQ ( 0xb33cac38601abd1cu, QcacheGetKey ( 7, m_tQuery ) );
 
 	void ( *const dChanges[] ) ( CVexQuery & ) = {
 		[] ( CVexQuery & ) {},
@@ -138,13 +137,27 @@ TEST_F ( QueryCache, TellsSearchesApart )
 		},
 	};
 	std::map<uint64_t, int> hKeys;
+	for ( const char * sFormula : { "rand()", "now()", "sum(rand())", "no formula" } )
+	{
+		m_tQuery.m_sRankerExpr = sFormula;
+		EXPECT_EQ ( 0u, QcacheGetKey ( 7, m_tQuery, m_tSchema ) ) << sFormula;
+	}
+	const char * const dFormulas[] = { "gid", "sum(lcs)", "top(lcs)", "sum(gid)", "sum(lcs*gid)",
+		"sum(max_window_hits(2))", "sum(max_window_hits(3))", "bm25f(1.2,0.5)", "bm25f(1.2,0.5,{title=2})",
+		"bm25f(1.2,0.5,{title=3})" };
+	for ( const char * sFormula : dFormulas )
+	{
+		m_tQuery.m_sRankerExpr = sFormula;
+		hKeys[QcacheGetKey ( 7, m_tQuery, m_tSchema )]++;
+	}
+	m_tQuery.m_sRankerExpr = " BM25 ";
 	for ( const auto fnChange : dChanges )
 	{
 		CVexQuery tChanged = m_tQuery;
 		fnChange ( tChanged );
-		hKeys[QcacheGetKey ( 7, tChanged )]++;
+		hKeys[QcacheGetKey ( 7, tChanged, m_tSchema )]++;
 	}
-	EXPECT_EQ ( std::size ( dChanges ), hKeys.size () );
+	EXPECT_EQ ( std::size ( dChanges ) + std::size ( dFormulas ), hKeys.size () );
 }
 
 /// An answer serves searches with more conditions, never with fewer or others.

@@ -89,7 +89,12 @@ void ExtRanker_c::FinalizeCache ( const IVexSchema & tSorterSchema )
 	CVexScopedProfile tProfile ( m_pCtx->m_pProfile, VEX_QSTATE_QCACHE_FINAL );
 	// a part of the answer is none
 	if ( m_bComplete && !*m_pStopped )
-		QcacheAdd ( *m_pCtx, m_pCacheEntry.Ptr (), tSorterSchema );
+		QcacheAdd ( *m_pCtx, m_pCacheEntry.Ptr (), tSorterSchema, m_pIndex->GetMatchSchema () );
+	m_pCacheEntry = nullptr;
+}
+
+void ExtRanker_c::ForgetAnswer ()
+{
 	m_pCacheEntry = nullptr;
 }
 

@@ -68,6 +68,9 @@ public:
 	int GetMatches () final;
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	void FinalizeCache ( const IVexSchema & tSorterSchema ) final;
+	/// What the query cache may keep; null when it must not.
+	QcacheEntry_c * GetCacheEntry () const { return m_pCacheEntry.Ptr (); }
+	void ForgetAnswer ();
 
 	// Set-up, in this order. The hash has the words of the query and their weights.
 	/// Returns the greatest position of a word in the query, -1 for none.

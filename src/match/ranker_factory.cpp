@@ -4,6 +4,7 @@
 #include "match/expr_ranker.h"
 #include "match/plugin_ranking.h"
 #include "match/query_cache.h"
+#include "match/query_cache_entry.h"
 #include "match/query_cache_key.h"
 #include "match/ranker_match_loop.h"
 #include "match/ranking_states.h"
@@ -147,8 +148,8 @@ static void SetIDFs (
 	}
 }
 
-/// In the order of the query. Words that a wildcard stands for are not listed.
-static void AddStats ( const ExtQwordsHash_t & hQwords, CVexQueryResult & tResult )
+/// In the order of the query. Words that a wildcard stands for are not listed. The cache entry can be null.
+static void AddStats ( const ExtQwordsHash_t & hQwords, CVexQueryResult & tResult, QcacheEntry_c * pEntry )
 {
 	vex::Vector_T<const ExtQword_t *> dQwords;
 	for ( const auto & tEntry : hQwords )
@@ -157,7 +158,11 @@ static void AddStats ( const ExtQwordsHash_t & hQwords, CVexQueryResult & tResul
 	std::stable_sort ( dQwords.begin (), dQwords.end (),
 		[] ( const ExtQword_t * a, const ExtQword_t * b ) { return a->m_iQueryPos < b->m_iQueryPos; } );
 	for ( const ExtQword_t * pQword : dQwords )
+	{
 		tResult.AddStat ( pQword->m_sDictWord, pQword->m_iDocs, pQword->m_iHits );
+		if ( pEntry )
+			pEntry->m_dWords.Add ( { pQword->m_sDictWord, pQword->m_iDocs, pQword->m_iHits } );
+	}
 }
 
 IVexRanker * vexCreateRanker ( const XQQuery_t & tXQ, const CVexQuery * pQuery, CVexQueryResult * pResult,
@@ -167,19 +172,28 @@ IVexRanker * vexCreateRanker ( const XQQuery_t & tXQ, const CVexQuery * pQuery, 
 	// attributes that lie in the posting lists would be missed in a cached answer
 	const bool bSkipQCache = tTermSetup.m_iInlineRowitems || !CanCacheQuery ( tCtx );
 	if ( !bSkipQCache )
-		if ( QcacheEntry_c * pEntry = QcacheFind ( tIndex.GetIndexId (), tCtx, tSorterSchema ) )
+		if ( QcacheEntry_c * pEntry =
+				 QcacheFind ( tIndex.GetIndexId (), tCtx, tSorterSchema, tIndex.GetMatchSchema () ) )
+		{
+			for ( const QcacheEntry_c::Word_t & tWord : pEntry->m_dWords )
+				pResult->AddStat ( tWord.m_sWord, tWord.m_iDocs, tWord.m_iHits );
 			return QcacheRanker ( pEntry, tTermSetup );
+		}
 
 	const RankerArgs_t tArgs = {
 		tXQ, *pQuery, *pResult, tTermSetup, bSkipQCache, HasDupes ( tXQ.m_pRoot, pQuery->m_eRanker ) };
 	const uint32_t uPayloadMask = GetPayloadMask ( tIndex.GetMatchSchema () );
 
+	const CVexString sWarning = pResult->m_sWarning;
 	std::unique_ptr<ExtRanker_c> pRanker ( MakeRanker ( tArgs, uPayloadMask ) );
+	// who finds the answer in the cache would miss what the words gave rise to
+	if ( !( pResult->m_sWarning == sWarning ) )
+		pRanker->ForgetAnswer ();
 	pRanker->m_uPayloadMask = uPayloadMask;
 	ExtQwordsHash_t hQwords;
 	pRanker->m_iMaxQpos = pRanker->GetQwords ( hQwords );
 	SetIDFs ( hQwords, *pQuery, tCtx, tIndex );
-	AddStats ( hQwords, *pResult );
+	AddStats ( hQwords, *pResult, pRanker->GetCacheEntry () );
 	pRanker->SetQwordsIDF ( hQwords );
 	if ( tArgs.m_bDupes )
 		pRanker->SetTermDupes ( hQwords, pRanker->m_iMaxQpos );

@@ -5,6 +5,7 @@
 #include "query/expr/node_bases.h"
 
 #include <limits>
+#include <memory>
 #include <strings.h>
 
 namespace
@@ -79,18 +80,31 @@ constexpr FactorName_t g_dFactors[] = {
 };
 static_assert ( std::size ( g_dFactors ) == FACTOR_TOP + 1 );
 
+/// What hashes know a factor by: its name and its arguments, which are constants.
+struct FactorHash_t
+{
+	uint64_t m_uHash;
+};
+
 template <typename BASE> class Expr_Factor_T : public BASE
 {
 public:
-	uint64_t GetHash ( const IVexSchema &, uint64_t, bool & ) override { return 0; }
+	explicit Expr_Factor_T ( FactorHash_t tHash ) : m_tHash ( tHash ) {}
+	uint64_t GetHash ( const IVexSchema &, uint64_t uPrevHash, bool & ) override
+	{
+		return vexFNV64 ( &m_tHash, sizeof ( m_tHash ), uPrevHash );
+	}
+
+private:
+	const FactorHash_t m_tHash;
 };
 
 /// Of the field that the sum around it is at.
 template <typename T> class Expr_FieldFactor_c final : public Expr_Factor_T<Expr_NoLocator_c>
 {
 public:
-	Expr_FieldFactor_c ( const RankingFactors_c & tFactors, T FieldFactors_t::*pValue )
-		: m_tFactors ( tFactors ), m_pValue ( pValue )
+	Expr_FieldFactor_c ( FactorHash_t tHash, const RankingFactors_c & tFactors, T FieldFactors_t::*pValue )
+		: Expr_Factor_T ( tHash ), m_tFactors ( tFactors ), m_pValue ( pValue )
 	{
 	}
 	float Eval ( const CVexMatch & ) const override { return float ( Get () ); }
@@ -112,7 +126,7 @@ private:
 class Expr_IntPtr_c final : public Expr_Factor_T<Expr_Int_T<Expr_NoLocator_c>>
 {
 public:
-	explicit Expr_IntPtr_c ( const int * pValue ) : m_pValue ( pValue ) {}
+	Expr_IntPtr_c ( FactorHash_t tHash, const int * pValue ) : Expr_Factor_T ( tHash ), m_pValue ( pValue ) {}
 	float Eval ( const CVexMatch & ) const override { return float ( uint32_t ( *m_pValue ) ); }
 	int IntEval ( const CVexMatch & ) const override { return *m_pValue; }
 
@@ -123,7 +137,7 @@ private:
 class Expr_FloatPtr_c final : public Expr_Factor_T<Expr_NoLocator_c>
 {
 public:
-	explicit Expr_FloatPtr_c ( const float * pValue ) : m_pValue ( pValue ) {}
+	Expr_FloatPtr_c ( FactorHash_t tHash, const float * pValue ) : Expr_Factor_T ( tHash ), m_pValue ( pValue ) {}
 	float Eval ( const CVexMatch & ) const override { return *m_pValue; }
 
 private:
@@ -133,7 +147,7 @@ private:
 class Expr_FieldMask_c final : public Expr_Factor_T<Expr_NoLocator_c>
 {
 public:
-	explicit Expr_FieldMask_c ( const FieldMask_t & tMask ) : m_tMask ( tMask ) {}
+	Expr_FieldMask_c ( FactorHash_t tHash, const FieldMask_t & tMask ) : Expr_Factor_T ( tHash ), m_tMask ( tMask ) {}
 	float Eval ( const CVexMatch & ) const override { return float ( m_tMask.m_dMask[0] ); }
 	int IntEval ( const CVexMatch & ) const override { return int ( m_tMask.m_dMask[0] ); }
 
@@ -144,7 +158,7 @@ private:
 class Expr_GetIntConst_Rank_c final : public Expr_Factor_T<Expr_Int_T<Expr_NoLocator_c>>
 {
 public:
-	explicit Expr_GetIntConst_Rank_c ( int iValue ) : m_iValue ( iValue ) {}
+	Expr_GetIntConst_Rank_c ( FactorHash_t tHash, int iValue ) : Expr_Factor_T ( tHash ), m_iValue ( iValue ) {}
 	int IntEval ( const CVexMatch & ) const override { return m_iValue; }
 
 private:
@@ -155,9 +169,13 @@ private:
 template <bool TOP> class Expr_Aggregate_T final : public Expr_Factor_T<Expr_NoLocator_c>
 {
 public:
-	Expr_Aggregate_T ( RankingFactors_c & tFactors, ExprPtr_t pArg )
-		: m_tFactors ( tFactors ), m_pArg ( std::move ( pArg ) )
+	Expr_Aggregate_T ( FactorHash_t tHash, RankingFactors_c & tFactors, ExprPtr_t pArg )
+		: Expr_Factor_T ( tHash ), m_tFactors ( tFactors ), m_pArg ( std::move ( pArg ) )
 	{
+	}
+	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
+	{
+		return m_pArg->GetHash ( tSchema, Expr_Factor_T::GetHash ( tSchema, uPrevHash, bDisable ), bDisable );
 	}
 	float Eval ( const CVexMatch & tMatch ) const override { return Aggregate<float> ( tMatch ); }
 	int IntEval ( const CVexMatch & tMatch ) const override { return int ( Aggregate<int> ( tMatch ) ); }
@@ -204,8 +222,8 @@ struct BM25Settings_t
 class Expr_BM25F_c final : public Expr_Factor_T<Expr_NoLocator_c>
 {
 public:
-	Expr_BM25F_c ( RankingFactors_c & tFactors, const IVexExpr & tArgs, const IVexSchema & tSchema )
-		: m_tFactors ( tFactors ), m_tSettings ( tArgs ), m_dWeights ( tFactors.m_iFields )
+	Expr_BM25F_c ( FactorHash_t tHash, RankingFactors_c & tFactors, const IVexExpr & tArgs, const IVexSchema & tSchema )
+		: Expr_Factor_T ( tHash ), m_tFactors ( tFactors ), m_tSettings ( tArgs ), m_dWeights ( tFactors.m_iFields )
 	{
 		m_dWeights.Fill ( 1 );
 		if ( tArgs.GetNumArgs () > 2 )
@@ -354,8 +372,13 @@ IVexExpr * ExprRankerHook_c::CreateNode ( int iId, IVexExpr * pLeft, EVexEvalSta
 	if ( iId < 0 || iId > FACTOR_TOP )
 		return nullptr;
 	m_tFactors.m_uNeeds |= g_dFactors[iId].m_uNeeds;
-	const auto fnField = [this]<typename T> ( T FieldFactors_t::*pValue ) -> IVexExpr *
-	{ return new Expr_FieldFactor_c<T> ( m_tFactors, pValue ); };
+	const bool bAggregate = iId == FACTOR_SUM || iId == FACTOR_TOP; // they ask their argument themselves
+	FactorHash_t tHash = { vexFNV64 ( g_dFactors[iId].m_sName ) };
+	bool bDisable = false;
+	if ( pLeft && !bAggregate )
+		tHash.m_uHash = pLeft->GetHash ( m_tSchema, tHash.m_uHash, bDisable );
+	const auto fnField = [&]<typename T> ( T FieldFactors_t::*pValue ) -> IVexExpr *
+	{ return new Expr_FieldFactor_c<T> ( tHash, m_tFactors, pValue ); };
 	switch ( Factor_e ( iId ) )
 	{
 	case FACTOR_LCS: return fnField ( &FieldFactors_t::m_iLcs );
@@ -377,21 +400,36 @@ IVexExpr * ExprRankerHook_c::CreateNode ( int iId, IVexExpr * pLeft, EVexEvalSta
 	case FACTOR_MAX_WINDOW_HITS:
 		m_tFactors.m_iWindowSize = pLeft->GetArg ( 0 )->IntEval ( CVexMatch () );
 		return fnField ( &FieldFactors_t::m_iMaxWindowHits );
-	case FACTOR_BM25: return new Expr_IntPtr_c ( &m_tFactors.m_iBM25 );
-	case FACTOR_MAX_LCS: return new Expr_GetIntConst_Rank_c ( m_tFactors.m_iMaxLcs );
-	case FACTOR_FIELD_MASK: return new Expr_FieldMask_c ( m_tFactors.m_tMatched );
-	case FACTOR_QUERY_WORD_COUNT: return new Expr_GetIntConst_Rank_c ( m_tFactors.m_iQueryWordCount );
-	case FACTOR_DOC_WORD_COUNT: return new Expr_IntPtr_c ( &m_tFactors.m_iDocWordCount );
+	case FACTOR_BM25: return new Expr_IntPtr_c ( tHash, &m_tFactors.m_iBM25 );
+	case FACTOR_MAX_LCS: return new Expr_GetIntConst_Rank_c ( tHash, m_tFactors.m_iMaxLcs );
+	case FACTOR_FIELD_MASK: return new Expr_FieldMask_c ( tHash, m_tFactors.m_tMatched );
+	case FACTOR_QUERY_WORD_COUNT: return new Expr_GetIntConst_Rank_c ( tHash, m_tFactors.m_iQueryWordCount );
+	case FACTOR_DOC_WORD_COUNT: return new Expr_IntPtr_c ( tHash, &m_tFactors.m_iDocWordCount );
 	case FACTOR_BM25A:
 	{
 		const BM25Settings_t tSettings ( *pLeft );
 		m_tFactors.m_k1 = tSettings.m_k1;
 		m_tFactors.m_b = tSettings.m_b;
-		return new Expr_FloatPtr_c ( &m_tFactors.m_fBM25A );
+		return new Expr_FloatPtr_c ( tHash, &m_tFactors.m_fBM25A );
 	}
-	case FACTOR_BM25F: return new Expr_BM25F_c ( m_tFactors, *pLeft, m_tSchema );
-	case FACTOR_SUM: return new Expr_Aggregate_T<false> ( m_tFactors, ExprPtr_t::Share ( pLeft->GetArg ( 0 ) ) );
-	case FACTOR_TOP: return new Expr_Aggregate_T<true> ( m_tFactors, ExprPtr_t::Share ( pLeft->GetArg ( 0 ) ) );
+	case FACTOR_BM25F: return new Expr_BM25F_c ( tHash, m_tFactors, *pLeft, m_tSchema );
+	case FACTOR_SUM: return new Expr_Aggregate_T<false> ( tHash, m_tFactors, ExprPtr_t::Share ( pLeft->GetArg ( 0 ) ) );
+	case FACTOR_TOP: return new Expr_Aggregate_T<true> ( tHash, m_tFactors, ExprPtr_t::Share ( pLeft->GetArg ( 0 ) ) );
 	}
 	return nullptr;
+}
+
+uint64_t vexHashRankingFormula ( const CVexString & sFormula, const IVexSchema & tSchema )
+{
+	// nobody will compute it
+	const auto pFactors = std::make_unique<RankingFactors_c> ();
+	ExprRankerHook_c tHook ( *pFactors, tSchema );
+	CVexString sError;
+	const ExprPtr_t pExpr (
+		vexExprParse ( sFormula.scstr (), tSchema, nullptr, nullptr, sError, nullptr, VEX_COLLATION_LIBC_CI, &tHook ) );
+	if ( !pExpr )
+		return 0;
+	bool bChanges = false;
+	const uint64_t uHash = pExpr->GetHash ( tSchema, VEX_FNV64_SEED, bChanges );
+	return bChanges ? 0 : uHash;
 }

@@ -31,3 +31,7 @@ private:
 	const IVexSchema & m_tSchema;
 	bool m_bInAggregate = false;
 };
+
+/// Of what the formula computes, whatever the query; 0 when that can be another weight next time, or for a wrong
+/// formula.
+uint64_t vexHashRankingFormula ( const CVexString & sFormula, const IVexSchema & tSchema );

@@ -182,11 +182,8 @@ vex::Vector_T<uint64_t> HashTags ( const CVexString & sTags )
 StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tChain, CVexString & sError )
 {
 	if ( !tArgs.m_dFilterTree.IsEmpty () &&
-		 !vexIsFilterTreeSound ( tArgs.m_dFilterTree, tArgs.m_dFilters.GetLength () ) )
-	{
-		sError = "the conditions of the query form no tree";
+		 !vexIsFilterTreeSound ( tArgs.m_dFilterTree, tArgs.m_dFilters.GetLength (), sError ) )
 		return nullptr;
-	}
 	auto pQuery = std::make_unique<StoredQuery_t> ();
 	pQuery->m_tDesc = tArgs;
 	pQuery->m_bReplace = tArgs.m_bReplace;

@@ -107,7 +107,7 @@ bool CVexIndex_VLN::Merge (
 			m_sLastWarning = sWarning;
 			continue;
 		}
-		if ( m_tSettings.m_eDocinfo != VEX_DOCINFO_EXTERN && !vexIsFilterRepeatable ( tSettings, m_tSchema ) )
+		if ( m_tSettings.m_eDocinfo != VEX_DOCINFO_EXTERN && !vexHashFilterValue ( tSettings, m_tSchema ) )
 			pNext = new FirstAnswerFilter_c ( pNext );
 		pFilter.reset ( vexJoinFilters ( pFilter.release (), pNext ) );
 	}

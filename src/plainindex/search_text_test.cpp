@@ -4,6 +4,7 @@
 #include "match/query_cache.h"
 #include "plainindex/build_fixture.h"
 #include "query/suggest.h"
+#include "query/user_variables.h"
 #include "sort/sorter_factory.h"
 
 #include <algorithm>
@@ -24,8 +25,8 @@ public:
 		EXPECT_TRUE ( m_tIndex.Prealloc ( false ) ) << m_tIndex.GetLastError ().scstr ();
 		m_tIndex.Preread ();
 	}
-	/// Ids with weights, or the error.
-	std::string Find ( const CVexQuery & tQuery, bool bWeights = true )
+	/// Ids with weights, or the error. *pWords gets the words with their documents.
+	std::string Find ( const CVexQuery & tQuery, bool bWeights = true, std::string * pWords = nullptr )
 	{
 		CVexString sError;
 		VexQueueSettings_t tSettings ( tQuery, m_tIndex.GetMatchSchema (), sError );
@@ -37,6 +38,9 @@ public:
 		if ( !m_tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( KillListVector (), 1 ) ) )
 			return tResult.m_sError.scstr ();
 		m_iTotal = pOne->GetTotalCount ();
+		for ( const auto & tWord : tResult.m_hWordStats )
+			if ( pWords )
+				*pWords += tWord.m_tKey.cstr () + std::to_string ( tWord.m_tValue.m_iDocs ) + " ";
 		vexFlattenQueue ( pOne, &tResult, 0 );
 		std::string sFound;
 		for ( CVexMatch & tMatch : tResult.m_dMatches )
@@ -314,6 +318,92 @@ TEST ( SearchText, FindsTheSameInASmallQueue )
 				}
 	}
 	QcacheSetup ( tUsual.m_iMaxBytes, tUsual.m_iThreshMsec, tUsual.m_iTtlSec );
+}
+
+/// Two searches that differ in anything at all: the second one must not get the answer of the first.
+TEST ( SearchText, AnswersTheSecondOfAnyTwoSearchesRight )
+{
+	BuildTest_t tTest;
+	std::string sLines;
+	std::mt19937 tRandom ( 33 );
+	const auto fnPick = [&tRandom] ( std::initializer_list<const char *> dTexts )
+	{ return dTexts.begin ()[tRandom () % dTexts.size ()]; };
+	for ( int i = 1; i <= 200; i++ )
+	{
+		const int iCat = int ( tRandom () % 5 );
+		sLines += vexFormat ( "%d\t%s %s\t%d\t%d,%d\n", i, fnPick ( { "cat", "dog", "cat dog" } ),
+			fnPick ( { "red", "blue cat", "" } ), int ( tRandom () % 9 ), iCat, iCat + int ( tRandom () % 9 ) )
+					  .cstr ();
+	}
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint cats:mva", sLines ) );
+	SearchTest_c tSearch ( tTest );
+	static int64_t iVariable;
+	g_pUservarsHook = [] ( const CVexString & ) -> UservarIntSet_c *
+	{
+		UservarIntSet_c * pValues = new UservarIntSet_c;
+		pValues->Add ( iVariable );
+		return pValues;
+	};
+
+	const auto fnFind = [&] ( const CVexQuery & tQuery, int64_t iValue )
+	{
+		iVariable = iValue;
+		std::string sWords;
+		const std::string sFound = tSearch.Find ( tQuery, true, &sWords );
+		return sFound + " " + sWords;
+	};
+	const auto fnRandomSearch = [&]
+	{
+		CVexQuery tQuery;
+		tQuery.m_sQuery = fnPick ( { "cat", "dog", "\"cat dog\"/5" } );
+		tQuery.m_iMaxMatches = 300;
+		if ( tRandom () % 2 )
+		{
+			tQuery.m_eRanker = VEX_RANK_EXPR;
+			tQuery.m_sRankerExpr = fnPick ( { "in(gid,@v)*100+sum(lcs)", "sum(lcs*gid)", "sum(lcs)", "bm25+gid" } );
+		}
+		CVexQueryItem & tItem = tQuery.m_dItems.Add ();
+		tItem.m_sExpr = fnPick ( { "gid*1", "9-gid", "gid*weight()", "in(gid,@v)" } );
+		tItem.m_sAlias = "x";
+		for ( int i = int ( tRandom () % 3 ); i; i-- )
+		{
+			CVexFilterSettings & tFilter = tQuery.m_dFilters.Add ();
+			tFilter = {};
+			tFilter.m_sAttrName = fnPick ( { "cats", "x", "x+1", "gid+1", "in(gid,@v)" } );
+			tFilter.m_eType = FILTER_INTRANGE;
+			tFilter.m_eMvaFunc = tRandom () % 2 ? MVA_FUNC_ANY : MVA_FUNC_ALL;
+			tFilter.m_iMinValue = int64_t ( tRandom () % 3 );
+			tFilter.m_iMaxValue = 6;
+		}
+		return tQuery;
+	};
+
+	const QcacheStatus_t tUsual = QcacheGetStatus ();
+	for ( int i = 0; i < 3000; i++ )
+	{
+		const CVexQuery tFirst = fnRandomSearch ();
+		CVexQuery tSecond = fnRandomSearch ();
+		// most pairs differ in one thing only
+		if ( tRandom () % 4 )
+			tSecond.m_sQuery = tFirst.m_sQuery;
+		if ( tRandom () % 4 )
+		{
+			tSecond.m_eRanker = tFirst.m_eRanker;
+			tSecond.m_sRankerExpr = tFirst.m_sRankerExpr;
+		}
+		if ( tRandom () % 2 )
+			tSecond.m_dFilters = tFirst.m_dFilters;
+		QcacheSetup ( 0, 0, 60 );
+		const std::string sExpected = fnFind ( tSecond, i % 3 );
+		QcacheSetup ( 16 << 20, 0, 60 );
+		fnFind ( tFirst, 1 );
+		EXPECT_EQ ( sExpected, fnFind ( tSecond, i % 3 ) )
+			<< tFirst.m_sRankerExpr.scstr () << " " << tFirst.m_dItems[0].m_sExpr.cstr () << " "
+			<< tSecond.m_sRankerExpr.scstr () << " " << tSecond.m_dItems[0].m_sExpr.cstr ();
+	}
+	EXPECT_LT ( tUsual.m_uHits + 300, QcacheGetStatus ().m_uHits );
+	QcacheSetup ( tUsual.m_iMaxBytes, tUsual.m_iThreshMsec, tUsual.m_iTtlSec );
+	g_pUservarsHook = nullptr;
 }
 
 TEST ( SearchText, CachesOnlyWholeAnswers )

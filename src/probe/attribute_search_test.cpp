@@ -13,7 +13,8 @@ namespace
 struct AttributeSearch_t
 {
 	const char * m_sRequest; ///< more fields of the search
-	const char * m_sFound;	 ///< ids; each with the columns "a", "b" and "@groupby" where there are such; or the error
+	const char * m_sFound; ///< ids; each with the columns "a", "b", "@groupby" and "@distinct" where there are such; or
+						   ///< the error
 };
 
 std::string Found ( const JsonObj_c & tAnswer )
@@ -25,7 +26,7 @@ std::string Found ( const JsonObj_c & tAnswer )
 	for ( int i = 0; i < tMatches.Size (); i++ )
 	{
 		sFound += ( i ? " " : "" ) + std::to_string ( tMatches[i].GetItem ( "id" ).IntVal () );
-		for ( const char * sColumn : { "a", "b", "@groupby" } )
+		for ( const char * sColumn : { "a", "b", "@groupby", "@distinct" } )
 			if ( tMatches[i].HasItem ( sColumn ) )
 				sFound += std::string ( ":" ) + tMatches[i].GetItem ( sColumn ).AsString ().scstr ();
 	}
@@ -63,6 +64,12 @@ TEST ( AttributeSearch, FiltersAndComputes )
 		{ R"("filters":[{"attr":"j.p","null":true}])", "3 4" },
 		{ R"("filters":[{"attr":"j.p","null":false}])", "1 2" },
 		{ R"("filters":[{"attr":"j.p","range":[0,15],"exclude":true}])", "2" },
+		{ R"("filters":[{"attr":"j.p","range":[0,20]}])", "1" },
+		{ R"("filters":[{"attr":"j.p","range":[20,30]}])", "2" },
+		{ R"("filters":[{"attr":"j.p","values":[12,20]}])", "1" },
+		{ R"("filters":[{"attr":"j.p>20","expr":true}])", "2" },
+		{ R"("filters":[{"attr":"j.p=20","expr":true}])", "" },
+		{ R"-("filters":[{"attr":"bigint(j.p)","range":[20,20]}])-", "2" },
 		{ R"("filters":[{"attr":"cats","values":[3,5,9],"mva":"all"}])", "1 3" },
 		{ R"("filters":[{"attr":"cats","range":[0,9],"mva":"all"}])", "1 3" },
 		// numbers
@@ -83,6 +90,11 @@ TEST ( AttributeSearch, FiltersAndComputes )
 		{ R"("query":"red","ranker":"none","select":"id, weight()*2 AS x","filters":[{"attr":"x+1","range":[3,3]}])",
 			"1 2" },
 		{ R"("select":"id, weight()+id AS x","filters":[{"attr":"x*2","range":[6,8]}])", "2 3" },
+		{ R"("select":"*, weight()+id AS v","filters":[{"attr":"v","range":[3,3]}])", "2" },
+		{ R"("select":"*, weight() AS v","filters":[{"attr":"v","range":[3,3]}])", "1 2 3 4" },
+		{ R"("query":"red","ranker":"expr","ranker_expr":"bm25","select":"id, bm25f(1.2,0.75) AS v",)"
+		  R"("filters":[{"attr":"v","float_range":[0.1,9]}])",
+			"1 2" },
 		{ R"("select":"id, price*2 AS x","filters":[{"attr":"x+1","range":[4,6]}])", "1 2" },
 		{ R"("select":"id, j.p AS x","filters":[{"attr":"x+1","range":[10,14]}])", "1" },
 		{ R"("select":"id, j.p AS x","filters":[{"attr":"x","expr":true}])", "1 2" },
@@ -90,8 +102,21 @@ TEST ( AttributeSearch, FiltersAndComputes )
 		{ R"("select":"id, j.p AS x, x AS y","filters":[{"attr":"y","range":[0,15]}])", "1" },
 		{ R"("select":"max(gid) AS m","filters":[{"attr":"m+1","range":[0,25]}])",
 			"unsupported filter 'm+1' on aggregate column" },
+		{ R"("select":"sum(gid) AS s, s*2 AS z, z+1 AS y","filters":[{"attr":"y","range":[0,25]}])",
+			"unsupported filter 'y' on aggregate column" },
+		{ R"("select":"sum(gid) AS s, s*2 AS z, max(z) AS m","group":"gid")",
+			"can not aggregate 'z', which is computed from whole groups" },
+		{ R"("select":"sum(gid) AS s, s*2 AS z","group":"gid","distinct":"z")",
+			"can not count the values of 'z', which is computed from whole groups" },
+		{ R"("query":"red","select":"packedfactors() AS f","sort":"f asc")", "order by ranking factors is undefined" },
+		// groups
+		{ R"("select":"(price-2)*0 AS x","group":"x","distinct":"x")", "1:0:1" },
+		{ R"("select":"count(*), j.a AS t","distinct":"t")", "1:1:3" },
+		{ R"-("select":"count(*)","distinct":"cats")-", "1:1:4" },
+		{ R"-("select":"count(*)","distinct":"j")-", "1:1:4" },
 		// columns
 		{ R"("select":"to_string(gid) AS a, crc32(a) AS b","limit":1)", R"(1:"10":2707236321)" },
+		{ R"("select":"in(tag,'','alpha') AS a")", "1:1 2:1 3:0 4:0" },
 		{ R"("select":"interval(price,2,9) AS a, greatest(cats) AS b")", "1:0:5 2:1:0 3:2:9 4:2:10" },
 		{ R"("select":"double(j.p)*2 AS a, substring_index(tag,'.',-2) AS b")",
 			R"(1:24:"alpha" 2:41.8:"" 3:0:"b.c" 4:0:"7 up")" },

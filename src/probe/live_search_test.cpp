@@ -1,5 +1,6 @@
 // Live indexes answer as plain ones do, wherever their documents lie.
 
+#include "base/format.h"
 #include "probe/test_probe.h"
 
 #include <gtest/gtest.h>
@@ -248,6 +249,23 @@ TEST ( LiveSearch, GroupsByListsThatOnlyUpdatesBrought )
 	const std::string sFound = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) ).back ();
 	EXPECT_NE ( std::string::npos, sFound.find ( R"("@groupby":7,"@count":2})" ) ) << sFound;
 	EXPECT_NE ( std::string::npos, sFound.find ( R"("@groupby":8,"@count":1})" ) ) << sFound;
+}
+
+TEST ( LiveSearch, CountsTheDifferentListsOfAllParts )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "rt_attr_multi = cats" ) );
+	Requests_c tRequests;
+	int iID = 0;
+	for ( const char * sCats : { "[5]", "[6]", "[5]" } )
+	{
+		tRequests.Do ( "live", "insert", vexFormat ( R"("doc":{"id":%d,"cats":%s})", ++iID, sCats ).cstr () );
+		tRequests.Do ( "live", "commit" );
+		tRequests.Do ( "live", "chunk" );
+	}
+	tRequests.Do ( "live", "search", R"-("select":"count(*)","distinct":"cats")-" );
+	const std::string sFound = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) ).back ();
+	EXPECT_NE ( std::string::npos, sFound.find ( R"("@distinct":2)" ) ) << sFound;
 }
 
 /// Sums are whole only in the end; by then the JSON values that they are multiplied by lie in several parts.

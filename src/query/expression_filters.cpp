@@ -13,7 +13,11 @@ namespace
 template <typename BASE = IVexFilter> class ExprFilter_T : public BASE
 {
 public:
-	explicit ExprFilter_T ( IVexExpr * pExpr ) : m_pExpr ( CVexRefcountedPtr<IVexExpr>::Share ( pExpr ) ) {}
+	template <typename... ARGS>
+	explicit ExprFilter_T ( IVexExpr * pExpr, ARGS &&... tArgs )
+		: BASE ( std::forward<ARGS> ( tArgs )... ), m_pExpr ( CVexRefcountedPtr<IVexExpr>::Share ( pExpr ) )
+	{
+	}
 	void SetMVAStorage ( const uint32_t * pMva, bool bArenaProhibit ) override
 	{
 		ExprMvaPool_t tPool{ pMva, 0, bArenaProhibit };
@@ -30,60 +34,55 @@ protected:
 	bool m_bStrings = false; ///< the pool is known
 };
 
-class ExprFilterValues_c final : public ExprFilter_T<IFilter_Values<>>
+class ExprFilterValues_c final : public ExprFilter_T<IFilter_Values>
 {
 public:
-	ExprFilterValues_c ( IVexExpr * pExpr, bool bFloat ) : ExprFilter_T ( pExpr ), m_bFloat ( bFloat ) {}
+	ExprFilterValues_c ( IVexExpr * pExpr, const CVexFilterSettings & tSettings, bool bFloat )
+		: ExprFilter_T ( pExpr, tSettings ), m_bFloat ( bFloat )
+	{
+	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		return m_tValues.Has (
-			m_bFloat ? vexFloatToInt64 ( m_pExpr->Eval ( tMatch ) ) : m_pExpr->Int64Eval ( tMatch ) );
+		if ( m_bFloat )
+			return m_tValues.Has ( vexFloatToInt64 ( m_pExpr->Eval ( tMatch ) ) );
+		return m_tValues.Has ( m_pExpr->Int64Eval ( tMatch ) ) && m_pExpr->GetFraction ( tMatch ) == 0.0f;
 	}
 
 private:
 	const bool m_bFloat;
 };
 
-template <typename TEST> class ExprFilterRange_c final : public ExprFilter_T<IFilter_Range<>>
+template <typename TEST> class ExprFilterRange_c final : public ExprFilter_T<IFilter_Range>
 {
 public:
 	using ExprFilter_T::ExprFilter_T;
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		return TEST::Has ( m_pExpr->Int64Eval ( tMatch ), m_iMinValue, m_iMaxValue );
+		const int64_t iValue = m_pExpr->Int64Eval ( tMatch );
+		if ( iValue != m_iMinValue && iValue != m_iMaxValue )
+			return TEST::Has ( iValue, m_iMinValue, m_iMaxValue );
+		using Number_t = std::pair<int64_t, float>;
+		return TEST::Has ( Number_t{ iValue, m_pExpr->GetFraction ( tMatch ) }, Number_t{ m_iMinValue, 0 },
+			Number_t{ m_iMaxValue, 0 } );
 	}
 };
 
-template <typename TEST> class ExprFilterFloatRange_c final : public ExprFilter_T<>
+template <typename TEST> class ExprFilterFloatRange_c final : public ExprFilter_T<FilterFloatRange_c>
 {
 public:
 	using ExprFilter_T::ExprFilter_T;
-	void SetRangeFloat ( float fMin, float fMax ) override
-	{
-		m_fMinValue = fMin;
-		m_fMaxValue = fMax;
-	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		return TEST::Has ( m_pExpr->Eval ( tMatch ), m_fMinValue, m_fMaxValue );
 	}
-
-private:
-	float m_fMinValue = 0.0f;
-	float m_fMaxValue = 0.0f;
 };
 
 class ExprFilterString_c final : public ExprFilter_T<>
 {
 public:
-	ExprFilterString_c ( IVexExpr * pExpr, EVexCollation eCollation, bool bEqual )
-		: ExprFilter_T ( pExpr ), m_fnStrCmp ( CmpFn ( eCollation ) ), m_bEqual ( bEqual )
+	ExprFilterString_c ( IVexExpr * pExpr, EVexCollation eCollation, const CVexString & sRef, bool bEqual )
+		: ExprFilter_T ( pExpr ), m_fnStrCmp ( CmpFn ( eCollation ) ), m_bEqual ( bEqual ), m_sRef ( sRef )
 	{
-	}
-	void SetRefString ( const CVexString * pStrings, int ) override
-	{
-		if ( pStrings )
-			m_sRef = *pStrings;
 	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
@@ -96,7 +95,7 @@ public:
 private:
 	const VexStringCmp_fn m_fnStrCmp;
 	const bool m_bEqual;
-	CVexString m_sRef;
+	const CVexString m_sRef;
 };
 
 /// Null is a key that is missing or has the value null.
@@ -141,13 +140,6 @@ public:
 		  m_bExclude ( bExclude )
 	{
 	}
-	void SetRange ( int64_t iMin, int64_t iMax ) override { m_pCondition->SetRange ( iMin, iMax ); }
-	void SetRangeFloat ( float fMin, float fMax ) override { m_pCondition->SetRangeFloat ( fMin, fMax ); }
-	void SetValues ( const int64_t * pValues, int iValues ) override { m_pCondition->SetValues ( pValues, iValues ); }
-	void SetRefString ( const CVexString * pStrings, int iStrings ) override
-	{
-		m_pCondition->SetRefString ( pStrings, iStrings );
-	}
 	void SetStringStorage ( const uint8_t * pStrings ) override
 	{
 		ExprFilter_T::SetStringStorage ( pStrings );
@@ -179,7 +171,10 @@ private:
 class Filter_JsonNull_c final : public IFilter_Attr<>
 {
 public:
-	explicit Filter_JsonNull_c ( bool bIsNull ) : m_bIsNull ( bIsNull ) {}
+	Filter_JsonNull_c ( const CVexAttrLocator & tLocator, bool bIsNull )
+		: IFilter_Attr ( tLocator ), m_bIsNull ( bIsNull )
+	{
+	}
 	bool Eval ( const CVexMatch & tMatch ) const override { return !tMatch.GetAttr ( m_tLocator ) == m_bIsNull; }
 
 private:
@@ -215,17 +210,7 @@ private:
 /// Lists, texts and ranking factors have no number to compare.
 bool IsNumber ( EVexAttr eType )
 {
-	switch ( eType )
-	{
-	case VEX_ATTR_INTEGER:
-	case VEX_ATTR_TIMESTAMP:
-	case VEX_ATTR_BOOL:
-	case VEX_ATTR_FLOAT:
-	case VEX_ATTR_BIGINT:
-	case VEX_ATTR_TOKENCOUNT:
-	case VEX_ATTR_JSON_FIELD: return true;
-	default: return false;
-	}
+	return vexIsNumberAttr ( eType ) || eType == VEX_ATTR_JSON_FIELD;
 }
 
 IVexFilter * CreateNullFilter ( IVexExpr * pExpr, bool bIsNull, EVexAttr eType )
@@ -234,7 +219,7 @@ IVexFilter * CreateNullFilter ( IVexExpr * pExpr, bool bIsNull, EVexAttr eType )
 	if ( pExpr->IsJson ( bConverted ) && !bConverted )
 		return new ExprFilterNull_c ( pExpr, bIsNull );
 	if ( eType == VEX_ATTR_STRING || eType == VEX_ATTR_STRINGPTR )
-		return new ExprFilterString_c ( pExpr, VEX_COLLATION_BINARY, bIsNull );
+		return new ExprFilterString_c ( pExpr, VEX_COLLATION_BINARY, "", bIsNull );
 	return new Filter_Const_c ( !bIsNull );
 }
 } // namespace
@@ -253,8 +238,8 @@ IVexFilter * CreateExprFilter ( IVexExpr * pExpr, const CVexFilterSettings & tSe
 
 	const bool bFloat = eType == VEX_ATTR_FLOAT;
 	const bool bSingle = tSettings.GetValues ().GetLength () == 1;
-	const auto fnFloatRange = [=] ( auto tTest ) -> IVexFilter *
-	{ return new ExprFilterFloatRange_c<decltype ( tTest )> ( pArg ); };
+	const auto fnFloatRange = [&] ( auto tTest ) -> IVexFilter *
+	{ return new ExprFilterFloatRange_c<decltype ( tTest )> ( pArg, tSettings ); };
 	switch ( tSettings.m_eType )
 	{
 	case FILTER_INTVALUES:
@@ -262,20 +247,23 @@ IVexFilter * CreateExprFilter ( IVexExpr * pExpr, const CVexFilterSettings & tSe
 			break;
 		if ( bFloat && bSingle )
 			return vexWithRange ( tSettings, fnFloatRange );
-		return new ExprFilterValues_c ( pArg, bFloat );
+		return new ExprFilterValues_c ( pArg, tSettings, bFloat );
 	case FILTER_INTRANGE:
 		if ( !IsNumber ( eType ) )
 			break;
 		if ( bFloat )
 			return vexWithRange ( tSettings, fnFloatRange );
 		return vexWithRange ( tSettings,
-			[=] ( auto tTest ) -> IVexFilter * { return new ExprFilterRange_c<decltype ( tTest )> ( pArg ); } );
+			[&] ( auto tTest ) -> IVexFilter *
+			{ return new ExprFilterRange_c<decltype ( tTest )> ( pArg, tSettings ); } );
 	case FILTER_FLOATRANGE:
 		if ( !IsNumber ( eType ) )
 			break;
 		return vexWithRange ( tSettings, fnFloatRange );
 	case FILTER_STRING:
-		return new ExprFilterString_c ( pArg, eCollation, tSettings.m_bHasEqualMin || tSettings.m_bHasEqualMax );
+		return new ExprFilterString_c ( pArg, eCollation,
+			tSettings.m_dStrings.IsEmpty () ? CVexString () : tSettings.m_dStrings[0],
+			tSettings.m_bHasEqualMin || tSettings.m_bHasEqualMax );
 	case FILTER_EXPRESSION:
 		if ( eType == VEX_ATTR_INTEGER || eType == VEX_ATTR_FLOAT || eType == VEX_ATTR_BIGINT ||
 			 eType == VEX_ATTR_JSON_FIELD || vexIsMvaAttr ( eType ) )
@@ -298,7 +286,7 @@ IVexFilter * CreateJsonFilter ( IVexExpr * pExpr, const CVexFilterSettings & tSe
 	return pCondition ? new ExprFilterJson_c ( pExpr, pFound, pCondition, tSettings.m_bExclude ) : nullptr;
 }
 
-IVexFilter * vexCreateJsonNullFilter ( bool bIsNull )
+IVexFilter * vexCreateJsonNullFilter ( const CVexAttrLocator & tLocator, bool bIsNull )
 {
-	return new Filter_JsonNull_c ( bIsNull );
+	return new Filter_JsonNull_c ( tLocator, bIsNull );
 }

@@ -16,4 +16,4 @@ IVexFilter * CreateExprFilter ( IVexExpr * pExpr, const CVexFilterSettings & tSe
 IVexFilter * CreateJsonFilter ( IVexExpr * pExpr, const CVexFilterSettings & tSettings, CVexString & sError,
 	EVexCollation eCollation, EVexAttr eType );
 /// For a whole JSON attribute, of which nothing else can be tested.
-IVexFilter * vexCreateJsonNullFilter ( bool bIsNull );
+IVexFilter * vexCreateJsonNullFilter ( const CVexAttrLocator & tLocator, bool bIsNull );

@@ -1,9 +1,8 @@
-// Conditions on one match, ready to be asked. The factory makes them from settings (filter_factory.h), sets them up and
-// chains them.
+// Conditions on one match, ready to be asked. The factory makes them from settings (filter_factory.h), whose lists of
+// values must outlive them, and chains them.
 
 #pragma once
 
-#include "base/owned_string.h"
 #include "base/vector.h"
 #include "index/match.h"
 
@@ -13,16 +12,9 @@ public:
 	/// False for a filter that reads no more than the document id or the weight.
 	bool m_bUsesAttrs = true;
 
-	// Set-up; a filter ignores what does not concern it. Values and strings stay the caller's.
-	virtual void SetLocator ( const CVexAttrLocator & ) {}
-	virtual void SetRange ( int64_t, int64_t ) {}
-	virtual void SetRangeFloat ( float, float ) {}
-	/// Ascending.
-	virtual void SetValues ( const int64_t *, int ) {}
-	/// The pools of the index whose matches come next.
+	// The pools of the index whose matches come next.
 	virtual void SetMVAStorage ( const uint32_t *, bool /* bArenaProhibit */ ) {}
 	virtual void SetStringStorage ( const uint8_t * ) {}
-	virtual void SetRefString ( const CVexString *, int ) {}
 
 	virtual ~IVexFilter () = default;
 	/// Returns what takes the place of this filter, which may be gone then.

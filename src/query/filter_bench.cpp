@@ -120,8 +120,7 @@ void BlockOverList ( benchmark::State & tState )
 	std::vector<int64_t> dValues;
 	for ( int i = 0; i < 100000; i++ )
 		dValues.push_back ( int64_t ( i ) * 100 );
-	ValueList_c tList;
-	tList.Set ( dValues.data (), int ( dValues.size () ) );
+	const ValueList_c tList ( { dValues.data (), int64_t ( dValues.size () ) } );
 	int64_t iMin = 0;
 	for ( auto _ : tState )
 	{

@@ -3,6 +3,7 @@
 #include "base/checksum.h"
 #include "base/format.h"
 #include "index/expression.h"
+#include "query/expr/attribute_nodes.h"
 #include "query/expr/build_expr.h"
 #include "query/expression_filters.h"
 #include "query/multi_value_filters.h"
@@ -35,6 +36,13 @@ static bool IsWeightFilterColumn ( const CVexString & sName, const IVexSchema & 
 	return pAttr && pAttr->m_bWeight;
 }
 
+/// The weight under any name. Without words all documents weigh the same, so conditions on it mean nothing.
+static bool IsBareWeight ( const CVexString & sName, const IVexSchema & tSchema )
+{
+	const CVexColumnInfo * pAttr = vexFindFilterColumn ( tSchema, sName );
+	return sName == "@weight" || ( pAttr && pAttr->m_pExpr && vexIsWeightNode ( *pAttr->m_pExpr ) );
+}
+
 namespace
 {
 /// Makes one filter.
@@ -54,7 +62,8 @@ public:
 		std::unique_ptr<IVexFilter> pFilter ( CreateFilter ( bHaving ) );
 		if ( !pFilter )
 			return nullptr;
-		SetUp ( *pFilter );
+		pFilter->SetMVAStorage ( m_tCtx.m_pMvaPool, m_tCtx.m_bArenaProhibit );
+		pFilter->SetStringStorage ( m_tCtx.m_pStrings );
 		const bool bExclude = m_tSettings.m_bExclude && !m_bExcludes;
 		return bExclude ? vexCreateFilterNot ( pFilter.release () ) : pFilter.release ();
 	}
@@ -70,25 +79,6 @@ private:
 	IVexFilter * Unsupported ( const char * sColumn )
 	{
 		return ReportUnsupportedFilterType ( m_sError, sColumn, m_tSettings.m_eType );
-	}
-
-	/// Gives the filter all that any may want; each takes what it needs.
-	void SetUp ( IVexFilter & tFilter ) const
-	{
-		const VecTraits_T<const int64_t> dValues = m_tSettings.GetValues ();
-		tFilter.SetMVAStorage ( m_tCtx.m_pMvaPool, m_tCtx.m_bArenaProhibit );
-		tFilter.SetStringStorage ( m_tCtx.m_pStrings );
-		tFilter.SetRange ( m_tSettings.m_iMinValue, m_tSettings.m_iMaxValue );
-		if ( m_tSettings.m_eType == FILTER_FLOATRANGE )
-			tFilter.SetRangeFloat ( m_tSettings.m_fMinValue, m_tSettings.m_fMaxValue );
-		else if ( m_tSettings.m_eType == FILTER_INTVALUES && dValues.GetLength () == 1 )
-			tFilter.SetRangeFloat ( float ( dValues[0] ), float ( dValues[0] ) );
-		else
-			tFilter.SetRangeFloat ( float ( m_tSettings.m_iMinValue ), float ( m_tSettings.m_iMaxValue ) );
-		tFilter.SetRefString ( m_tSettings.m_dStrings.IsEmpty () ? nullptr : m_tSettings.m_dStrings.Begin (),
-			int ( m_tSettings.m_dStrings.GetLength () ) );
-		if ( !dValues.IsEmpty () )
-			tFilter.SetValues ( dValues.Begin (), int ( dValues.GetLength () ) );
 	}
 
 	IVexFilter * CreateFilter ( bool bHaving )
@@ -108,14 +98,15 @@ private:
 			m_tSettings.m_eType == FILTER_EXPRESSION ? nullptr : vexFindFilterColumn ( *m_tCtx.m_pSchema, m_sName );
 		if ( !pAttr )
 			return CreateExpressionFilter ( bHaving );
-		if ( !bHaving && pAttr->m_eAggrFunc )
+		if ( !bHaving && IsAggregate ( *pAttr ) )
 			return FailOnAggregate ();
-		IVexFilter * pFilter = CreateAttrFilter ( *pAttr );
-		if ( pFilter )
-			pFilter->SetLocator ( pAttr->m_tLocator );
-		return pFilter;
+		return CreateAttrFilter ( *pAttr );
 	}
 
+	static bool IsAggregate ( const CVexColumnInfo & tCol )
+	{
+		return tCol.m_eAggrFunc != VEX_AGGR_NONE || tCol.m_bAggregates;
+	}
 	IVexFilter * FailOnAggregate ()
 	{
 		vexFail ( m_sError, "unsupported filter '%s' on aggregate column", m_sName.scstr () );
@@ -138,7 +129,7 @@ private:
 		for ( int iColumn : dColumns )
 		{
 			const CVexColumnInfo & tCol = m_tCtx.m_pSchema->GetAttr ( iColumn );
-			if ( !bHaving && tCol.m_eAggrFunc )
+			if ( !bHaving && IsAggregate ( tCol ) )
 				return FailOnAggregate ();
 			m_bUsesWeight |= tCol.m_bWeight;
 		}
@@ -169,12 +160,12 @@ private:
 		case VEX_ATTR_FLOAT:
 			sColumn = "float column";
 			if ( eType == FILTER_INTRANGE || eType == FILTER_FLOATRANGE || ( eType == FILTER_INTVALUES && bSingle ) )
-				pFilter = vexCreateFloatFilter ( m_tSettings );
+				pFilter = vexCreateFloatFilter ( m_tSettings, tAttr.m_tLocator );
 			break;
 		case VEX_ATTR_UINT32SET:
 		case VEX_ATTR_INT64SET:
 			sColumn = "MVA column";
-			pFilter = vexCreateMvaFilter ( m_tSettings, tAttr.m_eAttrType );
+			pFilter = vexCreateMvaFilter ( m_tSettings, tAttr.m_eAttrType, tAttr.m_tLocator );
 			if ( pFilter && m_tSettings.m_eMvaFunc == MVA_FUNC_NONE )
 				m_sWarning = "suggest an explicit ANY()/ALL() around a filter on MVA column";
 			break;
@@ -182,7 +173,7 @@ private:
 		case VEX_ATTR_STRINGPTR:
 			if ( eType != FILTER_STRINGLIST )
 				sColumn = "string column";
-			pFilter = vexCreateStringFilter ( m_tSettings, tAttr.m_eAttrType, m_tCtx.m_eCollation );
+			pFilter = vexCreateStringFilter ( m_tSettings, tAttr.m_eAttrType, tAttr.m_tLocator, m_tCtx.m_eCollation );
 			break;
 		case VEX_ATTR_JSON_FIELD:
 			if ( tAttr.m_pExpr.Ptr () )
@@ -193,7 +184,7 @@ private:
 		case VEX_ATTR_JSON_FIELD_PTR:
 			sColumn = "JSON column";
 			if ( eType == FILTER_NULL )
-				pFilter = vexCreateJsonNullFilter ( m_tSettings.m_bIsNull );
+				pFilter = vexCreateJsonNullFilter ( tAttr.m_tLocator, m_tSettings.m_bIsNull );
 			break;
 		case VEX_ATTR_UINT32SET_PTR:
 		case VEX_ATTR_INT64SET_PTR: sColumn = "MVA column"; break;
@@ -241,9 +232,10 @@ private:
 	{
 		for ( const CVexFilterSettings & tSettings : *m_tCtx.m_pFilters )
 		{
-			bool bWeight = IsWeightFilterColumn ( tSettings.m_sAttrName, *m_tCtx.m_pSchema );
-			if ( tSettings.m_sAttrName.IsEmpty () || ( bWeight && m_tCtx.m_bScan ) )
+			const CVexString & sName = tSettings.m_sAttrName;
+			if ( sName.IsEmpty () || ( m_tCtx.m_bScan && IsBareWeight ( sName, *m_tCtx.m_pSchema ) ) )
 				continue;
+			bool bWeight = IsWeightFilterColumn ( sName, *m_tCtx.m_pSchema );
 			IVexFilter * pFilter = CreateOne ( tSettings, bWeight );
 			if ( !pFilter )
 				return false;
@@ -255,8 +247,8 @@ private:
 	bool AddTree ()
 	{
 		const vex::Vector_T<FilterTreeItem_t> & dTree = *m_tCtx.m_pFilterTree;
-		if ( !vexIsFilterTreeSound ( dTree, m_tCtx.m_pFilters->GetLength () ) )
-			return vexFail ( m_sError, "malformed filter tree" );
+		if ( !vexIsFilterTreeSound ( dTree, m_tCtx.m_pFilters->GetLength (), m_sError ) )
+			return false;
 		bool bWeight = false;
 		IVexFilter * pRoot = CreateFilterTreeNode ( int ( dTree.GetLength () ) - 1, bWeight );
 		if ( pRoot )
@@ -361,10 +353,16 @@ vex::Vector_T<int> vexGetFilterColumns ( const CVexFilterSettings & tSettings, c
 	return dColumns;
 }
 
-bool vexIsFilterRepeatable ( const CVexFilterSettings & tSettings, const IVexSchema & tSchema )
+uint64_t vexHashFilterValue ( const CVexFilterSettings & tSettings, const IVexSchema & tSchema )
 {
-	bool bChanges = false;
 	if ( const auto pExpr = ParseCondition ( tSettings, tSchema ) )
-		pExpr->GetHash ( tSchema, VEX_FNV64_SEED, bChanges );
-	return !bChanges;
+	{
+		bool bChanges = false;
+		const uint64_t uHash = pExpr->GetHash ( tSchema, VEX_FNV64_SEED, bChanges );
+		return bChanges ? 0 : uHash;
+	}
+	const CVexColumnInfo * pColumn = vexFindFilterColumn ( tSchema, tSettings.m_sAttrName );
+	if ( !pColumn )
+		return vexFNV64 ( tSettings.m_sAttrName.scstr () );
+	return pColumn->m_pExpr ? pColumn->m_uExprHash : vexCalcLocatorHash ( pColumn->m_tLocator, VEX_FNV64_SEED );
 }

@@ -43,5 +43,5 @@ IVexFilter * vexCreateAggrFilter ( const CVexFilterSettings & tSettings, const C
 
 /// The columns that a condition reads, by its name or within its expression.
 vex::Vector_T<int> vexGetFilterColumns ( const CVexFilterSettings & tSettings, const IVexSchema & tSchema );
-/// False for a condition that can answer differently when it is asked again, as one with rand() does.
-bool vexIsFilterRepeatable ( const CVexFilterSettings & tSettings, const IVexSchema & tSchema );
+/// Of what the condition tests, a column or an expression; 0 when that can be another value next time, as with rand().
+uint64_t vexHashFilterValue ( const CVexFilterSettings & tSettings, const IVexSchema & tSchema );

@@ -117,7 +117,8 @@ TEST_F ( FilterKinds, PassesTheRightDocuments )
 		// values within JSON; a document without the key never passes
 		{ Range ( "j.p", 0, 15 ), "1" },
 		{ Not ( Range ( "j.p", 0, 15 ) ), "2" },
-		{ Range ( "j.p", 20, 20 ), "2" },
+		{ Range ( "j.p", 20, 20 ), "" },
+		{ Range ( "j.p", 20, 21 ), "2" },
 		{ Range ( "j[1]", 2, 2 ), "4" },
 		{ String ( "j.s", "red" ), "1" },
 		{ Null ( "j.p", true ), "3 4" },

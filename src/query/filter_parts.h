@@ -1,17 +1,24 @@
-// What filters are put together from: each part keeps one piece of a filter's set-up.
+// What filters are put together from: each part keeps one piece of a condition. Constructors take the pieces from the
+// outermost part to the innermost one.
 
 #pragma once
 
 #include "query/filter.h"
 #include "query/value_conditions.h"
 
+#include <utility>
+
 template <typename BASE = IVexFilter> class IFilter_Attr : public BASE
 {
 public:
-	void SetLocator ( const CVexAttrLocator & tLocator ) override { m_tLocator = tLocator; }
+	template <typename... ARGS>
+	explicit IFilter_Attr ( const CVexAttrLocator & tLocator, ARGS &&... tArgs )
+		: BASE ( std::forward<ARGS> ( tArgs )... ), m_tLocator ( tLocator )
+	{
+	}
 
 protected:
-	CVexAttrLocator m_tLocator;
+	const CVexAttrLocator m_tLocator;
 
 	/// What is computed during a query is not in the rows of a block.
 	bool IsKnownOfBlocks () const { return !m_tLocator.m_bDynamic; }
@@ -19,25 +26,47 @@ protected:
 	uint64_t GetBlockAttr ( const uint32_t * pRow ) const { return GetRowAttr ( pRow + 2, m_tLocator ); }
 };
 
-template <typename BASE = IVexFilter> class IFilter_Values : public BASE
+class IFilter_Values : public IVexFilter
 {
 public:
-	void SetValues ( const int64_t * pValues, int iValues ) override { m_tValues.Set ( pValues, iValues ); }
+	explicit IFilter_Values ( const CVexFilterSettings & tSettings ) : m_tValues ( tSettings.GetValues () ) {}
 
 protected:
-	ValueList_c m_tValues;
+	const ValueList_c m_tValues;
 };
 
-template <typename BASE = IVexFilter> class IFilter_Range : public BASE
+class IFilter_Range : public IVexFilter
 {
 public:
-	void SetRange ( int64_t iMin, int64_t iMax ) override
+	explicit IFilter_Range ( const CVexFilterSettings & tSettings )
+		: m_iMinValue ( tSettings.m_iMinValue ), m_iMaxValue ( tSettings.m_iMaxValue )
 	{
-		m_iMinValue = iMin;
-		m_iMaxValue = iMax;
 	}
 
 protected:
-	int64_t m_iMinValue = 0;
-	int64_t m_iMaxValue = 0;
+	const int64_t m_iMinValue;
+	const int64_t m_iMaxValue;
+};
+
+/// A range of fractions, from a condition of any kind with numbers.
+class FilterFloatRange_c : public IVexFilter
+{
+public:
+	explicit FilterFloatRange_c ( const CVexFilterSettings & tSettings )
+	{
+		const VecTraits_T<const int64_t> dValues = tSettings.GetValues ();
+		const bool bValue = tSettings.m_eType == FILTER_INTVALUES && dValues.GetLength () == 1;
+		if ( tSettings.m_eType == FILTER_FLOATRANGE )
+		{
+			m_fMinValue = tSettings.m_fMinValue;
+			m_fMaxValue = tSettings.m_fMaxValue;
+			return;
+		}
+		m_fMinValue = float ( bValue ? dValues[0] : tSettings.m_iMinValue );
+		m_fMaxValue = float ( bValue ? dValues[0] : tSettings.m_iMaxValue );
+	}
+
+protected:
+	float m_fMinValue;
+	float m_fMaxValue;
 };

@@ -266,6 +266,21 @@ TEST ( Filter, ReadsLikeAQuery )
 	EXPECT_STREQ ( "a=1 AND b=2 AND c=3", tBuf.cstr () );
 }
 
+TEST ( Filter, SaysHowMuchStackATreeNeeds )
+{
+	vex::Vector_T<FilterTreeItem_t> dTree = { { -1, -1, 0, false } };
+	for ( int i = 1; i < 2050; i++ )
+	{
+		dTree.Add ( { -1, -1, i, false } );
+		dTree.Add ( { int ( dTree.GetLength () ) - 2, int ( dTree.GetLength () ) - 1, -1, true } );
+	}
+	CVexString sError;
+	EXPECT_FALSE ( vexIsFilterTreeSound ( dTree, 2050, sError ) );
+	EXPECT_TRUE ( sError.Begins ( "filter tree too deep, not enough stack (thread_stack=" ) ) << sError.cstr ();
+	dTree.Resize ( 2001 );
+	EXPECT_TRUE ( vexIsFilterTreeSound ( dTree, 2050, sError ) );
+}
+
 TEST ( Filter, ComparesAndHashesConditions )
 {
 	EXPECT_TRUE ( RangeFilter ( "a", 1, 2 ) == RangeFilter ( "a", 1, 2 ) );
@@ -275,6 +290,10 @@ TEST ( Filter, ComparesAndHashesConditions )
 	tOpen.m_bHasEqualMax = false;
 	EXPECT_FALSE ( tOpen == RangeFilter ( "a", 1, 2 ) );
 	EXPECT_NE ( RangeFilter ( "a", 1, 2 ).GetHash (), tOpen.GetHash () );
+	const CVexFilterSettings tAll =
+		With ( RangeFilter ( "a", 1, 2 ), [] ( CVexFilterSettings & t ) { t.m_eMvaFunc = MVA_FUNC_ALL; } );
+	EXPECT_FALSE ( tAll == RangeFilter ( "a", 1, 2 ) );
+	EXPECT_NE ( RangeFilter ( "a", 1, 2 ).GetHash (), tAll.GetHash () );
 	EXPECT_EQ ( 0x756e7bbd3d79f197u, ( FilterTreeItem_t{ -1, -1, 0, false }.GetHash () ) );
 	EXPECT_EQ ( 0x816544ea6df3ee23u, ( FilterTreeItem_t{ 0, 1, -1, true }.GetHash () ) );
 

@@ -150,10 +150,11 @@ void FormatFiltersQL ( const vex::Vector_T<CVexFilterSettings> & dFilters,
 {
 	if ( pTree && !pTree->IsEmpty () )
 	{
-		if ( vexIsFilterTreeSound ( *pTree, dFilters.GetLength () ) )
+		CVexString sError;
+		if ( vexIsFilterTreeSound ( *pTree, dFilters.GetLength (), sError ) )
 			tBuf << FormatFilterTreeQL ( int ( pTree->GetLength () ) - 1, *pTree, dFilters, iCompactLimit );
 		else
-			tBuf << "1 /* oops, malformed filter tree */";
+			tBuf << vexFormat ( "1 /* oops, %s */", sError.cstr () );
 		return;
 	}
 	ScopedComma_c tAnd ( tBuf, " AND " );

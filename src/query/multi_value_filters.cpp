@@ -49,6 +49,7 @@ private:
 template <typename T, typename BASE> class IFilter_MVA : public IFilter_Attr<BASE>
 {
 public:
+	using IFilter_Attr<BASE>::IFilter_Attr;
 	void SetMVAStorage ( const uint32_t * pMva, bool bArenaProhibit ) override
 	{
 		m_pMvaStorage = pMva;
@@ -66,9 +67,10 @@ private:
 	bool m_bArenaProhibit = false;
 };
 
-template <typename T> class Filter_MVAValues_Any final : public IFilter_MVA<T, IFilter_Values<>>
+template <typename T> class Filter_MVAValues_Any final : public IFilter_MVA<T, IFilter_Values>
 {
 public:
+	using IFilter_MVA<T, IFilter_Values>::IFilter_MVA;
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		const MvaValues_T<T> tList = this->LoadMVA ( tMatch );
@@ -85,9 +87,10 @@ public:
 	}
 };
 
-template <typename T> class Filter_MVAValues_All final : public IFilter_MVA<T, IFilter_Values<>>
+template <typename T> class Filter_MVAValues_All final : public IFilter_MVA<T, IFilter_Values>
 {
 public:
+	using IFilter_MVA<T, IFilter_Values>::IFilter_MVA;
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		const MvaValues_T<T> tList = this->LoadMVA ( tMatch );
@@ -98,9 +101,10 @@ public:
 	}
 };
 
-template <typename T, typename TEST> class Filter_MVARange_Any final : public IFilter_MVA<T, IFilter_Range<>>
+template <typename T, typename TEST> class Filter_MVARange_Any final : public IFilter_MVA<T, IFilter_Range>
 {
 public:
+	using IFilter_MVA<T, IFilter_Range>::IFilter_MVA;
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		const MvaValues_T<T> tList = this->LoadMVA ( tMatch );
@@ -110,9 +114,10 @@ public:
 	}
 };
 
-template <typename T, typename TEST> class Filter_MVARange_All final : public IFilter_MVA<T, IFilter_Range<>>
+template <typename T, typename TEST> class Filter_MVARange_All final : public IFilter_MVA<T, IFilter_Range>
 {
 public:
+	using IFilter_MVA<T, IFilter_Range>::IFilter_MVA;
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		const MvaValues_T<T> tList = this->LoadMVA ( tMatch );
@@ -121,28 +126,30 @@ public:
 	}
 };
 
-template <typename T> IVexFilter * Create ( const CVexFilterSettings & tSettings )
+template <typename T> IVexFilter * Create ( const CVexFilterSettings & tSettings, const CVexAttrLocator & tLocator )
 {
 	const bool bAll = tSettings.m_eMvaFunc == MVA_FUNC_ALL;
 	if ( tSettings.m_eType == FILTER_INTVALUES )
 	{
 		if ( bAll )
-			return new Filter_MVAValues_All<T>;
-		return new Filter_MVAValues_Any<T>;
+			return new Filter_MVAValues_All<T> ( tLocator, tSettings );
+		return new Filter_MVAValues_Any<T> ( tLocator, tSettings );
 	}
 	if ( tSettings.m_eType != FILTER_INTRANGE )
 		return nullptr;
 	return vexWithRange ( tSettings,
-		[=] ( auto tTest ) -> IVexFilter *
+		[&] ( auto tTest ) -> IVexFilter *
 		{
 			if ( bAll )
-				return new Filter_MVARange_All<T, decltype ( tTest )>;
-			return new Filter_MVARange_Any<T, decltype ( tTest )>;
+				return new Filter_MVARange_All<T, decltype ( tTest )> ( tLocator, tSettings );
+			return new Filter_MVARange_Any<T, decltype ( tTest )> ( tLocator, tSettings );
 		} );
 }
 } // namespace
 
-IVexFilter * vexCreateMvaFilter ( const CVexFilterSettings & tSettings, EVexAttr eType )
+IVexFilter * vexCreateMvaFilter (
+	const CVexFilterSettings & tSettings, EVexAttr eType, const CVexAttrLocator & tLocator )
 {
-	return eType == VEX_ATTR_INT64SET ? Create<int64_t> ( tSettings ) : Create<uint32_t> ( tSettings );
+	return eType == VEX_ATTR_INT64SET ? Create<int64_t> ( tSettings, tLocator )
+									  : Create<uint32_t> ( tSettings, tLocator );
 }

@@ -7,4 +7,5 @@
 #include "query/filter.h"
 
 /// For settings of the types FILTER_INTVALUES and FILTER_INTRANGE; null for any other. Anything but ALL means ANY.
-IVexFilter * vexCreateMvaFilter ( const CVexFilterSettings & tSettings, EVexAttr eType );
+IVexFilter * vexCreateMvaFilter (
+	const CVexFilterSettings & tSettings, EVexAttr eType, const CVexAttrLocator & tLocator );

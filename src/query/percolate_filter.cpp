@@ -8,10 +8,7 @@ namespace
 class PercolateFilterValues_c final : public PercolateFilter_i
 {
 public:
-	explicit PercolateFilterValues_c ( VecTraits_T<const int64_t> dValues )
-	{
-		m_tValues.Set ( dValues.Begin (), int ( dValues.GetLength () ) );
-	}
+	explicit PercolateFilterValues_c ( const CVexFilterSettings & tSettings ) : m_tValues ( tSettings.GetValues () ) {}
 	bool Eval ( int64_t iValue ) const override { return m_tValues.IsEmpty () || m_tValues.Has ( iValue ); }
 
 private:
@@ -21,16 +18,15 @@ private:
 template <typename TEST> class PercolateFilterRange_c final : public PercolateFilter_i
 {
 public:
-	void SetRange ( int64_t iMin, int64_t iMax ) override
+	explicit PercolateFilterRange_c ( const CVexFilterSettings & tSettings )
+		: m_iMinValue ( tSettings.m_iMinValue ), m_iMaxValue ( tSettings.m_iMaxValue )
 	{
-		m_iMinValue = iMin;
-		m_iMaxValue = iMax;
 	}
 	bool Eval ( int64_t iValue ) const override { return TEST::Has ( iValue, m_iMinValue, m_iMaxValue ); }
 
 private:
-	int64_t m_iMinValue = 0;
-	int64_t m_iMaxValue = 0;
+	const int64_t m_iMinValue;
+	const int64_t m_iMaxValue;
 };
 } // namespace
 
@@ -39,9 +35,8 @@ PercolateFilter_i * CreatePercolateFilter ( const CVexFilterSettings * pSettings
 	if ( !pSettings )
 		return nullptr;
 	if ( pSettings->m_eType == FILTER_INTVALUES )
-		return new PercolateFilterValues_c ( pSettings->GetValues () );
-	PercolateFilter_i * pFilter = vexWithRange ( *pSettings,
-		[] ( auto tTest ) -> PercolateFilter_i * { return new PercolateFilterRange_c<decltype ( tTest )>; } );
-	pFilter->SetRange ( pSettings->m_iMinValue, pSettings->m_iMaxValue );
-	return pFilter;
+		return new PercolateFilterValues_c ( *pSettings );
+	return vexWithRange ( *pSettings,
+		[=] ( auto tTest ) -> PercolateFilter_i *
+		{ return new PercolateFilterRange_c<decltype ( tTest )> ( *pSettings ); } );
 }

@@ -9,7 +9,6 @@ class PercolateFilter_i
 public:
 	virtual ~PercolateFilter_i () = default;
 	virtual bool Eval ( int64_t iValue ) const = 0;
-	virtual void SetRange ( int64_t, int64_t ) {}
 };
 
 /// Null for null. The settings must outlive the filter, which the caller owns.

@@ -129,13 +129,6 @@ bool CVexQueryContext::CreateFilters ( CreateFilterContext_t & tCtx, CVexString 
 	return true;
 }
 
-/// Anything else is an address or a place in a pool, which no request can know.
-static bool IsNumber ( EVexAttr eType )
-{
-	return eType == VEX_ATTR_INTEGER || eType == VEX_ATTR_TIMESTAMP || eType == VEX_ATTR_BOOL ||
-		   eType == VEX_ATTR_FLOAT || eType == VEX_ATTR_BIGINT || eType == VEX_ATTR_TOKENCOUNT;
-}
-
 bool CVexQueryContext::SetupOverrides ( const CVexQuery * pQuery, CVexQueryResult * pResult,
 	const CVexSchema & tIndexSchema, const IVexSchema & tOutgoingSchema )
 {
@@ -151,7 +144,8 @@ bool CVexQueryContext::SetupOverrides ( const CVexQuery * pQuery, CVexQueryResul
 		if ( pIn->m_eAttrType != tOverride.m_eAttrType )
 			return vexFail ( pResult->m_sError, "attribute override: attribute '%s' type mismatch (index=%d, query=%d)",
 				sName, int ( pIn->m_eAttrType ), int ( tOverride.m_eAttrType ) );
-		if ( !IsNumber ( pIn->m_eAttrType ) )
+		// anything else is an address or a place in a pool, which no request can know
+		if ( !vexIsNumberAttr ( pIn->m_eAttrType ) )
 			return vexFail ( pResult->m_sError, "attribute override: '%s' is no number", sName );
 		const CVexColumnInfo * pOut = tOutgoingSchema.GetAttr ( sName );
 		if ( !pOut )

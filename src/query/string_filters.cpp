@@ -2,8 +2,8 @@
 
 #include "base/checksum.h"
 #include "base/utilities.h"
-#include "query/collation.h"
 #include "query/filter_parts.h"
+#include "query/text_list.h"
 
 #include <string_view>
 
@@ -12,8 +12,9 @@ namespace
 class IFilter_Str : public IFilter_Attr<>
 {
 public:
-	explicit IFilter_Str ( EVexAttr eType )
-		: m_eSource ( eType == VEX_ATTR_STRING ? StringSource_e::STATIC : StringSource_e::PACKED )
+	IFilter_Str ( const CVexAttrLocator & tLocator, EVexAttr eType )
+		: IFilter_Attr ( tLocator ),
+		  m_eSource ( eType == VEX_ATTR_STRING ? StringSource_e::STATIC : StringSource_e::PACKED )
 	{
 	}
 	void SetStringStorage ( const uint8_t * pStrings ) override { m_pStrings = pStrings; }
@@ -41,9 +42,10 @@ private:
 class Filter_StringValues_c final : public IFilter_Str
 {
 public:
-	Filter_StringValues_c (
-		EVexAttr eType, EVexCollation eCollation, const vex::Vector_T<CVexString> & dStrings, bool bEqual )
-		: IFilter_Str ( eType ), m_fnStrCmp ( CmpFn ( eCollation ) ), m_dStrings ( dStrings ), m_bEqual ( bEqual )
+	Filter_StringValues_c ( const CVexAttrLocator & tLocator, EVexAttr eType, EVexCollation eCollation,
+		const vex::Vector_T<CVexString> & dStrings, bool bEqual )
+		: IFilter_Str ( tLocator, eType ), m_tStrings ( { dStrings.begin (), dStrings.end () }, CmpFn ( eCollation ) ),
+		  m_bEqual ( bEqual )
 	{
 	}
 	bool Eval ( const CVexMatch & tMatch ) const override
@@ -51,18 +53,12 @@ public:
 		if ( !HasStorage () )
 			return !m_bEqual;
 		const std::string_view sText = GetStr ( tMatch );
-		const auto fnSame = [&] ( const CVexString & sString )
-		{
-			return !m_fnStrCmp ( reinterpret_cast<const uint8_t *> ( sText.data () ),
-				reinterpret_cast<const uint8_t *> ( sString.scstr () ), StringSource_e::PLAIN, int ( sText.size () ),
-				int ( sString.Length () ) );
-		};
-		return std::any_of ( m_dStrings.begin (), m_dStrings.end (), fnSame ) == m_bEqual;
+		return m_tStrings.Has ( reinterpret_cast<const uint8_t *> ( sText.data () ), int ( sText.size () ) ) ==
+			   m_bEqual;
 	}
 
 private:
-	const VexStringCmp_fn m_fnStrCmp;
-	const vex::Vector_T<CVexString> m_dStrings;
+	const TextList_c m_tStrings;
 	const bool m_bEqual;
 };
 
@@ -70,8 +66,9 @@ private:
 class Filter_StringTags_c final : public IFilter_Str
 {
 public:
-	Filter_StringTags_c ( EVexAttr eType, const vex::Vector_T<CVexString> & dTags, bool bAll )
-		: IFilter_Str ( eType ), m_bAll ( bAll )
+	Filter_StringTags_c (
+		const CVexAttrLocator & tLocator, EVexAttr eType, const vex::Vector_T<CVexString> & dTags, bool bAll )
+		: IFilter_Str ( tLocator, eType ), m_bAll ( bAll )
 	{
 		for ( const CVexString & sTag : dTags )
 			m_dTags.Add ( vexFNV64 ( sTag.scstr () ) );
@@ -102,21 +99,22 @@ private:
 };
 } // namespace
 
-IVexFilter * vexCreateStringFilter ( const CVexFilterSettings & tSettings, EVexAttr eType, EVexCollation eCollation )
+IVexFilter * vexCreateStringFilter (
+	const CVexFilterSettings & tSettings, EVexAttr eType, const CVexAttrLocator & tLocator, EVexCollation eCollation )
 {
 	const vex::Vector_T<CVexString> & dStrings = tSettings.m_dStrings;
 	vex::Vector_T<CVexString> dOne = { dStrings.IsEmpty () || tSettings.m_eType == FILTER_NULL ? "" : dStrings[0] };
 	switch ( tSettings.m_eType )
 	{
-	case FILTER_NULL: return new Filter_StringValues_c ( eType, eCollation, dOne, tSettings.m_bIsNull );
+	case FILTER_NULL: return new Filter_StringValues_c ( tLocator, eType, eCollation, dOne, tSettings.m_bIsNull );
 	case FILTER_STRING:
 		return new Filter_StringValues_c (
-			eType, eCollation, dOne, tSettings.m_bHasEqualMin || tSettings.m_bHasEqualMax );
+			tLocator, eType, eCollation, dOne, tSettings.m_bHasEqualMin || tSettings.m_bHasEqualMax );
 	case FILTER_STRINGLIST:
 		if ( tSettings.m_eMvaFunc == MVA_FUNC_NONE )
-			return new Filter_StringValues_c ( eType, eCollation, dStrings, true );
+			return new Filter_StringValues_c ( tLocator, eType, eCollation, dStrings, true );
 		if ( tSettings.m_eMvaFunc == MVA_FUNC_ANY || tSettings.m_eMvaFunc == MVA_FUNC_ALL )
-			return new Filter_StringTags_c ( eType, dStrings, tSettings.m_eMvaFunc == MVA_FUNC_ALL );
+			return new Filter_StringTags_c ( tLocator, eType, dStrings, tSettings.m_eMvaFunc == MVA_FUNC_ALL );
 		return nullptr;
 	default: return nullptr;
 	}

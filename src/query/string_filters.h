@@ -8,4 +8,5 @@
 #include "query/filter.h"
 
 /// For settings of the types FILTER_STRING, FILTER_NULL and FILTER_STRINGLIST; null for any other.
-IVexFilter * vexCreateStringFilter ( const CVexFilterSettings & tSettings, EVexAttr eType, EVexCollation eCollation );
+IVexFilter * vexCreateStringFilter (
+	const CVexFilterSettings & tSettings, EVexAttr eType, const CVexAttrLocator & tLocator, EVexCollation eCollation );

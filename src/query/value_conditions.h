@@ -8,14 +8,13 @@
 #include <algorithm>
 #include <type_traits>
 
-/// Without values nothing passes.
+/// Ascending values, which stay the caller's. Without any nothing passes.
 class ValueList_c
 {
 public:
-	void Set ( const int64_t * pValues, int iValues )
+	explicit ValueList_c ( VecTraits_T<const int64_t> dValues )
+		: m_pValues ( dValues.Begin () ), m_iValues ( dValues.GetLength () )
 	{
-		m_pValues = pValues;
-		m_iValues = iValues;
 	}
 	bool IsEmpty () const { return !m_iValues; }
 	const int64_t * begin () const { return m_pValues; }
@@ -35,8 +34,8 @@ public:
 	}
 
 private:
-	const int64_t * m_pValues = nullptr;
-	int m_iValues = 0;
+	const int64_t * const m_pValues;
+	const int64_t m_iValues;
 };
 
 template <bool HAS_EQUAL_MIN, bool HAS_EQUAL_MAX, bool OPEN_LEFT = false, bool OPEN_RIGHT = false> struct RangeTest_T

@@ -4,9 +4,10 @@
 
 namespace
 {
-class Filter_Values final : public IFilter_Values<IFilter_Attr<>>
+class Filter_Values final : public IFilter_Attr<IFilter_Values>
 {
 public:
+	using IFilter_Attr::IFilter_Attr;
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		return m_tValues.Has ( int64_t ( tMatch.GetAttr ( m_tLocator ) ) );
@@ -21,7 +22,10 @@ public:
 class Filter_SingleValue : public IFilter_Attr<>
 {
 public:
-	void SetValues ( const int64_t * pValues, int ) override { m_iValue = *pValues; }
+	Filter_SingleValue ( const CVexAttrLocator & tLocator, int64_t iValue )
+		: IFilter_Attr ( tLocator ), m_iValue ( iValue )
+	{
+	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		return int64_t ( tMatch.GetAttr ( m_tLocator ) ) == m_iValue;
@@ -33,28 +37,30 @@ public:
 	}
 
 protected:
-	int64_t m_iValue = 0;
+	const int64_t m_iValue;
 };
 
 /// The most frequent filter of all: one word of the stored row.
 class Filter_SingleValueStatic32 final : public Filter_SingleValue
 {
 public:
-	void SetLocator ( const CVexAttrLocator & tLocator ) override
+	Filter_SingleValueStatic32 ( const CVexAttrLocator & tLocator, int64_t iValue )
+		: Filter_SingleValue ( tLocator, iValue ), m_iWord ( tLocator.m_iBitOffset / 32 )
 	{
-		Filter_SingleValue::SetLocator ( tLocator );
-		m_iWord = tLocator.m_iBitOffset / 32;
 	}
 	bool Eval ( const CVexMatch & tMatch ) const override { return int64_t ( tMatch.m_pStatic[m_iWord] ) == m_iValue; }
 
 private:
-	int m_iWord = 0;
+	const int m_iWord;
 };
 
-class Filter_IdValues final : public IFilter_Values<>
+class Filter_IdValues final : public IFilter_Values
 {
 public:
-	Filter_IdValues () { m_bUsesAttrs = false; }
+	explicit Filter_IdValues ( const CVexFilterSettings & tSettings ) : IFilter_Values ( tSettings )
+	{
+		m_bUsesAttrs = false;
+	}
 	bool Eval ( const CVexMatch & tMatch ) const override { return m_tValues.Has ( int64_t ( tMatch.m_uDocID ) ); }
 	bool EvalBlock ( const uint32_t * pMin, const uint32_t * pMax ) const override
 	{
@@ -62,16 +68,20 @@ public:
 	}
 };
 
-class Filter_WeightValues final : public IFilter_Values<>
+class Filter_WeightValues final : public IFilter_Values
 {
 public:
-	Filter_WeightValues () { m_bUsesAttrs = false; }
+	explicit Filter_WeightValues ( const CVexFilterSettings & tSettings ) : IFilter_Values ( tSettings )
+	{
+		m_bUsesAttrs = false;
+	}
 	bool Eval ( const CVexMatch & tMatch ) const override { return m_tValues.Has ( tMatch.m_iWeight ); }
 };
 
-template <typename TEST> class Filter_Range final : public IFilter_Range<IFilter_Attr<>>
+template <typename TEST> class Filter_Range final : public IFilter_Attr<IFilter_Range>
 {
 public:
+	using IFilter_Attr::IFilter_Attr;
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		return TEST::Has ( int64_t ( tMatch.GetAttr ( m_tLocator ) ), m_iMinValue, m_iMaxValue );
@@ -83,14 +93,10 @@ public:
 	}
 };
 
-template <typename TEST> class Filter_FloatRange final : public IFilter_Attr<>
+template <typename TEST> class Filter_FloatRange final : public IFilter_Attr<FilterFloatRange_c>
 {
 public:
-	void SetRangeFloat ( float fMin, float fMax ) override
-	{
-		m_fMinValue = fMin;
-		m_fMaxValue = fMax;
-	}
+	using IFilter_Attr::IFilter_Attr;
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		return TEST::Has ( tMatch.GetAttrFloat ( m_tLocator ), m_fMinValue, m_fMaxValue );
@@ -101,16 +107,15 @@ public:
 		{ return std::bit_cast<float> ( uint32_t ( GetBlockAttr ( pRow ) ) ); };
 		return !IsKnownOfBlocks () || TEST::HasBlock ( fnFloat ( pMin ), fnFloat ( pMax ), m_fMinValue, m_fMaxValue );
 	}
-
-private:
-	float m_fMinValue = 0.0f;
-	float m_fMaxValue = 0.0f;
 };
 
-template <typename TEST> class Filter_IdRange final : public IFilter_Range<>
+template <typename TEST> class Filter_IdRange final : public IFilter_Range
 {
 public:
-	Filter_IdRange () { m_bUsesAttrs = false; }
+	explicit Filter_IdRange ( const CVexFilterSettings & tSettings ) : IFilter_Range ( tSettings )
+	{
+		m_bUsesAttrs = false;
+	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		return TEST::Has ( tMatch.m_uDocID, uint64_t ( m_iMinValue ), uint64_t ( m_iMaxValue ) );
@@ -122,10 +127,13 @@ public:
 	}
 };
 
-template <typename TEST> class Filter_WeightRange final : public IFilter_Range<>
+template <typename TEST> class Filter_WeightRange final : public IFilter_Range
 {
 public:
-	Filter_WeightRange () { m_bUsesAttrs = false; }
+	explicit Filter_WeightRange ( const CVexFilterSettings & tSettings ) : IFilter_Range ( tSettings )
+	{
+		m_bUsesAttrs = false;
+	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		return TEST::Has ( int64_t ( tMatch.m_iWeight ), m_iMinValue, m_iMaxValue );
@@ -136,39 +144,42 @@ public:
 IVexFilter * vexCreateIdFilter ( const CVexFilterSettings & tSettings )
 {
 	if ( tSettings.m_eType == FILTER_INTVALUES )
-		return new Filter_IdValues;
+		return new Filter_IdValues ( tSettings );
 	if ( tSettings.m_eType != FILTER_INTRANGE )
 		return nullptr;
-	return vexWithRange (
-		tSettings, [] ( auto tTest ) -> IVexFilter * { return new Filter_IdRange<decltype ( tTest )>; } );
+	return vexWithRange ( tSettings,
+		[&] ( auto tTest ) -> IVexFilter * { return new Filter_IdRange<decltype ( tTest )> ( tSettings ); } );
 }
 
 IVexFilter * vexCreateWeightFilter ( const CVexFilterSettings & tSettings )
 {
 	if ( tSettings.m_eType == FILTER_INTVALUES )
-		return new Filter_WeightValues;
+		return new Filter_WeightValues ( tSettings );
 	if ( tSettings.m_eType != FILTER_INTRANGE )
 		return nullptr;
-	return vexWithRange (
-		tSettings, [] ( auto tTest ) -> IVexFilter * { return new Filter_WeightRange<decltype ( tTest )>; } );
+	return vexWithRange ( tSettings,
+		[&] ( auto tTest ) -> IVexFilter * { return new Filter_WeightRange<decltype ( tTest )> ( tSettings ); } );
 }
 
 IVexFilter * vexCreateIntFilter ( const CVexFilterSettings & tSettings, const CVexAttrLocator & tLocator, bool bSingle )
 {
 	if ( tSettings.m_eType == FILTER_INTRANGE )
-		return vexWithRange (
-			tSettings, [] ( auto tTest ) -> IVexFilter * { return new Filter_Range<decltype ( tTest )>; } );
+		return vexWithRange ( tSettings,
+			[&] ( auto tTest ) -> IVexFilter *
+			{ return new Filter_Range<decltype ( tTest )> ( tLocator, tSettings ); } );
 	if ( tSettings.m_eType != FILTER_INTVALUES )
 		return nullptr;
 	if ( !bSingle )
-		return new Filter_Values;
+		return new Filter_Values ( tLocator, tSettings );
+	const int64_t iValue = tSettings.GetValues ()[0];
 	if ( !tLocator.m_bDynamic && tLocator.m_iBitCount == 32 && tLocator.m_iBitOffset % 32 == 0 )
-		return new Filter_SingleValueStatic32;
-	return new Filter_SingleValue;
+		return new Filter_SingleValueStatic32 ( tLocator, iValue );
+	return new Filter_SingleValue ( tLocator, iValue );
 }
 
-IVexFilter * vexCreateFloatFilter ( const CVexFilterSettings & tSettings )
+IVexFilter * vexCreateFloatFilter ( const CVexFilterSettings & tSettings, const CVexAttrLocator & tLocator )
 {
-	return vexWithRange (
-		tSettings, [] ( auto tTest ) -> IVexFilter * { return new Filter_FloatRange<decltype ( tTest )>; } );
+	return vexWithRange ( tSettings,
+		[&] ( auto tTest ) -> IVexFilter *
+		{ return new Filter_FloatRange<decltype ( tTest )> ( tLocator, tSettings ); } );
 }

@@ -1,5 +1,4 @@
-// Filters for columns that hold a number, for the document id and for the weight. The caller still gives them the
-// column and the values.
+// Filters for columns that hold a number, for the document id and for the weight.
 
 #pragma once
 
@@ -9,8 +8,8 @@
 // For settings of the types FILTER_INTVALUES and FILTER_INTRANGE; null for any other.
 IVexFilter * vexCreateIdFilter ( const CVexFilterSettings & tSettings );
 IVexFilter * vexCreateWeightFilter ( const CVexFilterSettings & tSettings );
-/// bSingle asks for one value only.
+/// bSingle: the settings have one value, and the column's type takes it as it is.
 IVexFilter * vexCreateIntFilter (
 	const CVexFilterSettings & tSettings, const CVexAttrLocator & tLocator, bool bSingle );
 /// A range.
-IVexFilter * vexCreateFloatFilter ( const CVexFilterSettings & tSettings );
+IVexFilter * vexCreateFloatFilter ( const CVexFilterSettings & tSettings, const CVexAttrLocator & tLocator );

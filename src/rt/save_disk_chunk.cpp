@@ -10,7 +10,7 @@
 #include "rt/rt_index.h"
 #include "rt/saved_state.h"
 
-#include <memory>
+#include <optional>
 #include <unistd.h>
 
 /// After a save that failed; the disk may have room again then.

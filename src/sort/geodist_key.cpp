@@ -55,9 +55,11 @@ void ExprGeodist_t::Command ( EVexExprCommand eCommand, void * pArg )
 
 uint64_t ExprGeodist_t::GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable )
 {
-	static constexpr char sTag[] = "ExprGeodist_t";
-	uint64_t uHash = vexCalcExprDepHash ( nullptr, this, tSchema, uPrevHash, bDisable );
-	uHash = vexFNV64 ( sTag, sizeof ( sTag ) - 1, uHash );
-	uHash = vexFNV64 ( &m_tLat.m_fAnchor, sizeof ( float ), uHash );
-	return vexFNV64 ( &m_tLon.m_fAnchor, sizeof ( float ), uHash );
+	for ( const Coordinate_t & tCoordinate : { m_tLat, m_tLon } )
+	{
+		uPrevHash = vexFNV64 ( &tCoordinate.m_fAnchor, sizeof ( float ), uPrevHash );
+		uPrevHash = vexCalcExprDepHash (
+			"ExprGeodist_t", tCoordinate.m_iAttr, tCoordinate.m_tLocator, tSchema, uPrevHash, bDisable );
+	}
+	return uPrevHash;
 }

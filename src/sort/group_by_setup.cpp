@@ -121,8 +121,10 @@ static bool SetupColumn ( const CVexQuery & tQuery, const IVexSchema & tSchema, 
 			tSettings.m_pGrouper = CreateGrouperJson ( tCol.m_tLocator, pExpr );
 			tSettings.m_bJson = true;
 		}
+		else if ( eType == VEX_ATTR_FACTORS || eType == VEX_ATTR_FACTORS_JSON )
+			return vexFail ( sError, "can not group by ranking factors" );
 		else
-			tSettings.m_pGrouper = CreateGrouperAttr ( tCol.m_tLocator );
+			tSettings.m_pGrouper = CreateGrouperAttr ( tCol.m_tLocator, eType );
 		break;
 	default: return FailMode ( tQuery, sError );
 	}

@@ -1,12 +1,13 @@
 // Groups of matches, at most 4K rows of them however many come: when the room is full, the best groups with 2K rows
 // stay.
 //
-// Each group is a chain of rows, the best match first. Only this head has the columns of the group while matches come.
-// Finalize() brings all groups to their final form (aggregates.h), and the next push takes them back.
+// Only the head of a group (group_rows.h) has the columns of the group while matches come. Finalize() brings all groups
+// to their final form (aggregates.h), and the next push takes them back.
 
 #pragma once
 
 #include "sort/distinct_counter.h"
+#include "sort/group_rows.h"
 #include "sort/group_sorter_base.h"
 #include "sort/match_queue.h"
 
@@ -44,11 +45,9 @@ public:
 		: CVexMatchQueueTraits ( tArgs.m_iMaxMatches * 4, true ), BaseGroupSorter_c ( tArgs.m_tSettings ),
 		  m_fnSortGroups ( tArgs.m_fnSortGroups ), m_iPerGroup ( tArgs.m_iPerGroup ),
 		  m_pMatchComp ( CVexRefcountedPtr<const IVexMatchComparator>::Share ( &tArgs.m_tMatchComp ) ),
-		  m_hGroups ( m_iSize ), m_dHeads ( m_iSize ), m_dFree ( m_iSize ), m_dNext ( m_iSize ), m_dLength ( m_iSize ),
-		  m_dKeys ( m_iSize ), m_dPools ( 0 )
+		  m_tRows ( m_iSize ), m_dPools ( 0 )
 	{
 		m_iMaxMatches = tArgs.m_iMaxMatches;
-		Clear ();
 	}
 
 	bool IsGroupby () const override { return true; }
@@ -56,7 +55,7 @@ public:
 	{
 		return m_tGroup.m_pGrouper->CanMulti () && !m_tState.UsesStringKeys () && !m_bOwnGroupKeys;
 	}
-	int GetLength () const override { return std::min ( m_iUsed, m_iMaxMatches ); }
+	int GetLength () const override { return std::min ( m_tRows.GetUsed (), m_iMaxMatches ); }
 
 	void SetGroupState ( const CVexMatchComparatorState & tState ) override
 	{
@@ -101,7 +100,7 @@ public:
 
 	bool Push ( const CVexMatch & tEntry ) override
 	{
-		return PushEx ( tEntry, m_tGroup.m_pGrouper->KeyFromMatch ( tEntry ), false, false, nullptr );
+		return PushMatch ( tEntry, m_tGroup.m_pGrouper->KeyFromMatch ( tEntry ) );
 	}
 	void PushAll ( VecTraits_T<CVexMatch> dMatches ) override
 	{
@@ -117,22 +116,35 @@ public:
 			PushRuns ( dBatch, dKeys );
 		}
 	}
-	/// Takes a row of another sorter's result. Of the rows of one group in one result only the first is counted.
+	/// Takes a row of another sorter's result. Of the rows of one group in one result only the first is counted. True
+	/// when it found room in its group.
 	bool PushGrouped ( const CVexMatch & tEntry, bool bNewSet ) override
 	{
-		return PushEx ( tEntry, tEntry.GetAttr ( m_tGroup.m_tLocGroupby ), true, bNewSet, nullptr );
+		StartPush ();
+		const uint64_t uKey = tEntry.GetAttr ( m_tGroup.m_tLocGroupby );
+		const bool bCounted = m_iPerGroup > 1 && !bNewSet && m_tLastKey == uKey;
+		m_tLastKey = uKey;
+		const int * pHead = m_tRows.FindHead ( uKey );
+		if ( !pHead )
+			return OpenGroup ( tEntry, uKey, true );
+		if ( !bCounted )
+			Count ( *pHead, tEntry, uKey, true );
+		if ( m_iPerGroup > 1 )
+			return InsertMatch ( *pHead, tEntry, uKey, true );
+		ReplaceHead ( *pHead, tEntry );
+		return false;
 	}
 
 	void Finalize ( IVexMatchProcessor & tProcessor, bool ) override
 	{
-		if ( !m_iUsed )
+		if ( !m_tRows.GetUsed () )
 			return;
-		if ( m_iUsed > m_iMaxMatches )
+		if ( m_tRows.GetUsed () > m_iMaxMatches )
 			CutWorst ( m_iMaxMatches );
 		FreeUnkeptRows ();
 		SetFinalForm ();
-		for ( int iHead : Heads () )
-			for ( int iRow = iHead; iRow >= 0; iRow = m_dNext[iRow] )
+		for ( int iHead : m_tRows.GetHeads () )
+			for ( int iRow = iHead; iRow >= 0; iRow = m_tRows.GetNext ( iRow ) )
 				tProcessor.Process ( &m_dData[iRow] );
 	}
 
@@ -140,15 +152,15 @@ public:
 	int Flatten ( CVexMatch * pTo, int iTag ) override
 	{
 		SetFinalForm ();
-		m_fnSortGroups ( Heads (), m_dData.Begin (), m_tGroupState );
+		m_fnSortGroups ( m_tRows.GetHeads (), m_dData.Begin (), m_tGroupState );
 		CVexMatch * pOut = pTo;
 		int iLeft = GetLength ();
-		for ( int iHead : Heads () )
+		for ( int iHead : m_tRows.GetHeads () )
 		{
 			if ( !iLeft )
 				break;
 			const bool bPasses = !m_pHaving || m_pHaving->Eval ( m_dData[iHead] );
-			for ( int iRow = iHead; iRow >= 0 && iLeft; iRow = m_dNext[iRow], iLeft-- )
+			for ( int iRow = iHead; iRow >= 0 && iLeft; iRow = m_tRows.GetNext ( iRow ), iLeft-- )
 				if ( bPasses )
 				{
 					m_pSchema->FreeDataPtrs ( *pOut );
@@ -165,42 +177,19 @@ public:
 protected:
 	RowPools_t m_tPools; ///< of the matches that come now
 
-	/// True when a group was added, or when a row of another result found room in its group.
-	bool PushEx ( const CVexMatch & tEntry, uint64_t uKey, bool bGrouped, bool bNewSet, const int64_t * pGroupValue )
+	/// True when it opens a group. The value in the string pool is what a JSON group stands for.
+	bool PushMatch ( const CVexMatch & tEntry, uint64_t uKey, const int64_t * pGroupValue = nullptr )
 	{
-		if constexpr ( NOTIFY )
-		{
-			m_iJustPushed = 0;
-			m_dJustPopped.Resize ( 0 );
-		}
-		if ( m_bFinal )
-			SetRunningForm ();
-
-		const int * pHead = m_hGroups.Find ( uKey );
+		StartPush ();
+		const int * pHead = m_tRows.FindHead ( uKey );
 		if ( !pHead )
-		{
-			OpenGroup ( tEntry, uKey, bGrouped, pGroupValue );
-			return true;
-		}
-
-		const int iHead = *pHead;
-		if ( !bGrouped || m_iPerGroup == 1 || bNewSet || m_tLastKey != uKey )
-		{
-			CVexMatch & tHead = m_dData[iHead];
-			AddToCount ( tHead, bGrouped ? tEntry.GetAttr ( m_tGroup.m_tLocCount ) : 1 );
-			for ( const auto & pAggregate : m_dAggregates )
-				pAggregate->Update ( tHead, tEntry, bGrouped );
-			AddDistinct ( tEntry, uKey, bGrouped );
-		}
-		if ( bGrouped )
-			m_tLastKey = uKey;
-
-		if ( m_iPerGroup == 1 )
-		{
-			ReplaceHead ( iHead, tEntry, pGroupValue );
-			return false;
-		}
-		return InsertMatch ( iHead, tEntry, uKey, bGrouped );
+			return OpenGroup ( tEntry, uKey, false, pGroupValue );
+		Count ( *pHead, tEntry, uKey, false );
+		if ( m_iPerGroup > 1 )
+			InsertMatch ( *pHead, tEntry, uKey, false );
+		else
+			ReplaceHead ( *pHead, tEntry, pGroupValue );
+		return false;
 	}
 
 private:
@@ -216,42 +205,50 @@ private:
 	bool m_bFinal = false;
 	std::optional<uint64_t> m_tLastKey; ///< of the last row from another result
 
-	CVexFixedHash<int> m_hGroups; ///< from keys to heads
-	CVexFixedVector<int> m_dHeads;
-	int m_iHeads = 0;
-	CVexFixedVector<int> m_dFree; ///< rows without a match; all but the m_iUsed last
-	// by row; the last two of heads only
-	CVexFixedVector<int> m_dNext; ///< the next best match of the group, -1 for none
-	CVexFixedVector<int> m_dLength;
-	CVexFixedVector<uint64_t> m_dKeys;
+	GroupRows_c m_tRows;
 	CVexFixedVector<RowPools_t> m_dPools; ///< by row, where columns are computed from them
-
-	VecTraits_T<int> Heads () const { return { m_dHeads.Begin (), m_iHeads }; }
-	int GetFreeRow () { return m_dFree[m_iSize - ++m_iUsed]; }
 
 	void FreeUnkeptRows () override
 	{
-		for ( int i = 0; i < m_iSize - m_iUsed; i++ )
-			FreeRow ( m_dData[m_dFree[i]] );
+		for ( int iRow : m_tRows.GetFree () )
+			FreeRow ( m_dData[iRow] );
 	}
 
 	void Clear ()
 	{
-		m_iUsed = m_iHeads = 0;
 		m_iTotal = 0;
 		m_bFinal = false;
 		m_tLastKey.reset ();
-		m_hGroups.Reset ();
+		m_tRows.Clear ();
 		m_tDistinct.Reset ();
-		for ( int i = 0; i < m_iSize; i++ )
-			m_dFree[i] = m_iSize - 1 - i;
+	}
+
+	void StartPush ()
+	{
+		if constexpr ( NOTIFY )
+		{
+			m_iJustPushed = 0;
+			m_dJustPopped.Resize ( 0 );
+		}
+		if ( m_bFinal )
+			SetRunningForm ();
+	}
+
+	/// Adds a match, or with bGrouped a whole group, to what a group says.
+	void Count ( int iHead, const CVexMatch & tEntry, uint64_t uKey, bool bGrouped )
+	{
+		CVexMatch & tHead = m_dData[iHead];
+		AddToCount ( tHead, bGrouped ? tEntry.GetAttr ( m_tGroup.m_tLocCount ) : 1 );
+		for ( const auto & pAggregate : m_dAggregates )
+			pAggregate->Update ( tHead, tEntry, bGrouped );
+		AddDistinct ( tEntry, uKey, bGrouped );
 	}
 
 	void AddDistinct ( const CVexMatch & tEntry, uint64_t uKey, bool bGrouped )
 	{
 		if constexpr ( DISTINCT )
 			m_tDistinct.Add ( int64_t ( uKey ),
-				CalcDistinctValue ( tEntry, m_tGroup.m_tDistinctLoc, m_tGroup.m_eDistinctAttr, m_tPools.m_pStrings ),
+				CalcDistinctValue ( tEntry, m_tGroup.m_tDistinctLoc, m_tGroup.m_eDistinctAttr, m_tPools ),
 				bGrouped ? int ( tEntry.GetAttr ( m_tGroup.m_tLocDistinct ) ) : 1 );
 	}
 
@@ -275,10 +272,10 @@ private:
 		{
 			iTo = iFrom + 1;
 			const uint64_t uKey = pKeys[iFrom];
-			const int * pHead = m_hGroups.Find ( uKey );
+			const int * pHead = m_tRows.FindHead ( uKey );
 			if ( !pHead )
 			{
-				OpenGroup ( dMatches[iFrom], uKey, false, nullptr );
+				OpenGroup ( dMatches[iFrom], uKey, false );
 				continue;
 			}
 			while ( iTo < iMatches && pKeys[iTo] == uKey )
@@ -306,28 +303,18 @@ private:
 		}
 	}
 
-	void OpenGroup ( const CVexMatch & tEntry, uint64_t uKey, bool bGrouped, const int64_t * pGroupValue )
+	/// Always true: there is a new group.
+	bool OpenGroup ( const CVexMatch & tEntry, uint64_t uKey, bool bGrouped, const int64_t * pGroupValue = nullptr )
 	{
-		if ( m_iUsed == m_iSize )
+		if ( m_tRows.IsFull () )
 			CutWorst ( m_iMaxMatches * 2 );
-		const int iHead = GetFreeRow ();
+		const int iHead = m_tRows.OpenGroup ( uKey );
 		CVexMatch & tHead = m_dData[iHead];
-		m_pSchema->CloneMatch ( tHead, tEntry );
-		NotePools ( iHead );
-		m_dHeads[m_iHeads++] = iHead;
-		m_dNext[iHead] = -1;
-		m_dLength[iHead] = 1;
-		m_dKeys[iHead] = uKey;
-		m_hGroups.Add ( iHead, uKey );
+		SetMatch ( iHead, tEntry );
 		m_iTotal++;
-		if constexpr ( NOTIFY )
-			m_iJustPushed = tEntry.m_uDocID;
 
 		if ( bGrouped )
-		{
 			UngroupGroup ( tHead );
-			m_tLastKey = uKey;
-		}
 		else
 		{
 			tHead.SetAttr ( m_tGroup.m_tLocGroupby, uKey );
@@ -340,154 +327,120 @@ private:
 				pAggregate->Start ( tHead );
 		}
 		AddDistinct ( tEntry, uKey, bGrouped );
+		return true;
 	}
 
-	void ReplaceHead ( int iHead, const CVexMatch & tEntry, const int64_t * pGroupValue )
+	void SetMatch ( int iRow, const CVexMatch & tEntry )
+	{
+		m_pSchema->CloneMatch ( m_dData[iRow], tEntry );
+		NotePools ( iRow );
+		if constexpr ( NOTIFY )
+			m_iJustPushed = tEntry.m_uDocID;
+	}
+	void NoteDropped ( int iRow )
+	{
+		if constexpr ( NOTIFY )
+			m_dJustPopped.Add ( m_dData[iRow].m_uDocID );
+	}
+
+	void ReplaceHead ( int iHead, const CVexMatch & tEntry, const int64_t * pGroupValue = nullptr )
 	{
 		CVexMatch & tHead = m_dData[iHead];
 		if ( !m_pMatchComp->VirtualIsLess ( tHead, tEntry, m_tState ) )
 			return;
+		NoteDropped ( iHead );
 		if constexpr ( NOTIFY )
-		{
 			m_iJustPushed = tEntry.m_uDocID;
-			m_dJustPopped.Add ( tHead.m_uDocID );
-		}
 		m_tCloner.Clone ( tHead, tEntry );
 		NotePools ( iHead );
 		if ( pGroupValue )
 			SetGroupValue ( tHead, *pGroupValue );
 	}
 
-	/// Puts a counted match in its place among the rows of its group.
+	bool IsBetter ( const CVexMatch & tEntry, int iRow ) const
+	{
+		return m_pMatchComp->VirtualIsLess ( m_dData[iRow], tEntry, m_tState );
+	}
+
+	/// Puts a counted match in its place among the rows of its group. True when a group of another result has grown
+	/// this one.
 	bool InsertMatch ( int iHead, const CVexMatch & tEntry, uint64_t uKey, bool bGrouped )
 	{
-		int iBefore = -1;
-		int iAfter = iHead;
-		while ( iAfter >= 0 && !m_pMatchComp->VirtualIsLess ( m_dData[iAfter], tEntry, m_tState ) )
+		const bool bRoom = m_tRows.GetLength ( iHead ) < m_iPerGroup;
+		if ( !bRoom )
 		{
-			iBefore = iAfter;
-			iAfter = m_dNext[iAfter];
+			const int iLast = m_tRows.GetLast ( iHead );
+			if ( !IsBetter ( tEntry, iLast ) )
+				return false;
+			NoteDropped ( iLast );
+			m_tRows.DropLast ( iHead );
 		}
-
-		const bool bRoom = m_dLength[iHead] < m_iPerGroup;
-		if ( !bRoom && iAfter < 0 )
-			return false;
-		if ( bRoom && m_iUsed == m_iSize )
+		else if ( m_tRows.IsFull () )
 		{
 			// the group may be gone afterwards, with what it counted
 			CutWorst ( m_iMaxMatches * 2 );
-			if ( const int * pHead = m_hGroups.Find ( uKey ) )
+			if ( const int * pHead = m_tRows.FindHead ( uKey ) )
 				InsertMatch ( *pHead, tEntry, uKey, bGrouped );
 			else
-				OpenGroup ( tEntry, uKey, bGrouped, nullptr );
+				OpenGroup ( tEntry, uKey, bGrouped );
 			return false;
 		}
-
-		int iRow;
-		if ( bRoom )
-		{
-			iRow = GetFreeRow ();
-			m_dLength[iHead]++;
-			m_iTotal += !bGrouped;
-		}
 		else
-		{
-			// the last row gives way
-			int iNewLast = iHead;
-			for ( iRow = m_dNext[iHead]; m_dNext[iRow] >= 0; iRow = m_dNext[iRow] )
-				iNewLast = iRow;
-			m_dNext[iNewLast] = -1;
-			if ( iAfter == iRow )
-				iAfter = -1;
-			if constexpr ( NOTIFY )
-				m_dJustPopped.Add ( m_dData[iRow].m_uDocID );
-		}
-		if constexpr ( NOTIFY )
-			m_iJustPushed = tEntry.m_uDocID;
+			m_iTotal += !bGrouped;
 
-		if ( iAfter == iHead )
+		if ( IsBetter ( tEntry, iHead ) )
 		{
+			const int iRow = m_tRows.InsertBehind ( iHead, iHead );
 			CVexMatch & tHead = m_dData[iHead];
 			m_dData[iRow].Swap ( tHead );
-			m_pSchema->CloneMatch ( tHead, tEntry );
-			m_tCloner.TakeGroupColumns ( tHead, m_dData[iRow] );
 			if ( m_bComputesFromPools )
 				m_dPools[iRow] = m_dPools[iHead];
-			NotePools ( iHead );
-			iBefore = iHead;
-			iAfter = m_dNext[iHead];
+			SetMatch ( iHead, tEntry );
+			m_tCloner.TakeGroupColumns ( tHead, m_dData[iRow] );
 		}
 		else
 		{
-			m_pSchema->CloneMatch ( m_dData[iRow], tEntry );
-			NotePools ( iRow );
+			int iBefore = iHead;
+			for ( int i; ( i = m_tRows.GetNext ( iBefore ) ) >= 0 && !IsBetter ( tEntry, i ); )
+				iBefore = i;
+			SetMatch ( m_tRows.InsertBehind ( iBefore, iHead ), tEntry );
 		}
-		m_dNext[iBefore] = iRow;
-		m_dNext[iRow] = iAfter;
 		return bRoom && bGrouped;
 	}
 
-	void FreeChain ( int iRow )
-	{
-		for ( ; iRow >= 0; iRow = m_dNext[iRow] )
-		{
-			if constexpr ( NOTIFY )
-				m_dJustPopped.Add ( m_dData[iRow].m_uDocID );
-			m_pSchema->FreeDataPtrs ( m_dData[iRow] );
-			m_dFree[m_iSize - m_iUsed--] = iRow;
-		}
-	}
-
-	/// Keeps the best groups with iRows rows in all. The last of them may lose its worst rows.
+	/// Keeps the best groups with iRows rows in all.
 	void CutWorst ( int iRows )
 	{
 		const bool bFinalize = m_bSortByFinal && !m_bFinal;
 		if ( m_bSortByDistinct )
 			CountDistinct ();
 		if ( bFinalize )
-			for ( int iHead : Heads () )
+			for ( int iHead : m_tRows.GetHeads () )
 				FinalizeHead ( iHead );
-		m_fnSortGroups ( Heads (), m_dData.Begin (), m_tGroupState );
+		m_fnSortGroups ( m_tRows.GetHeads (), m_dData.Begin (), m_tGroupState );
 		if ( bFinalize )
-			for ( int iHead : Heads () )
+			for ( int iHead : m_tRows.GetHeads () )
 				UngroupGroup ( m_dData[iHead] );
 
-		int iKeptHeads = 0;
-		for ( int iHead : Heads () )
-		{
-			if ( !iRows )
+		m_tRows.Cut ( iRows,
+			[this] ( int iRow )
 			{
-				FreeChain ( iHead );
-				continue;
-			}
-			iKeptHeads++;
-			if ( m_dLength[iHead] > iRows )
-			{
-				int iLast = iHead;
-				for ( int i = 1; i < iRows; i++ )
-					iLast = m_dNext[iLast];
-				FreeChain ( std::exchange ( m_dNext[iLast], -1 ) );
-				m_dLength[iHead] = iRows;
-			}
-			iRows -= m_dLength[iHead];
-		}
-		m_iHeads = iKeptHeads;
-
-		m_hGroups.Reset ();
-		for ( int iHead : Heads () )
-			m_hGroups.Add ( iHead, m_dKeys[iHead] );
+				NoteDropped ( iRow );
+				m_pSchema->FreeDataPtrs ( m_dData[iRow] );
+			} );
 		if constexpr ( DISTINCT )
-			m_tDistinct.Compact ( [this] ( int64_t iKey ) { return m_hGroups.Find ( uint64_t ( iKey ) ) != nullptr; } );
+			m_tDistinct.Compact (
+				[this] ( int64_t iKey ) { return m_tRows.FindHead ( uint64_t ( iKey ) ) != nullptr; } );
 	}
 
 	void CountDistinct ()
 	{
-		for ( int iHead : Heads () )
+		for ( int iHead : m_tRows.GetHeads () )
 			m_dData[iHead].SetAttr ( m_tGroup.m_tLocDistinct, 0 );
 		m_tDistinct.ForEach (
 			[this] ( int64_t iKey, int iCount )
 			{
-				CVexMatch & tHead = m_dData[*m_hGroups.Find ( uint64_t ( iKey ) )];
+				CVexMatch & tHead = m_dData[*m_tRows.FindHead ( uint64_t ( iKey ) )];
 				tHead.SetAttr (
 					m_tGroup.m_tLocDistinct, tHead.GetAttr ( m_tGroup.m_tLocDistinct ) + uint64_t ( iCount ) );
 			} );
@@ -518,10 +471,10 @@ private:
 			return;
 		if constexpr ( DISTINCT )
 			CountDistinct ();
-		for ( int iHead : Heads () )
+		for ( int iHead : m_tRows.GetHeads () )
 		{
 			FinalizeHead ( iHead );
-			for ( int iRow = m_dNext[iHead]; iRow >= 0; iRow = m_dNext[iRow] )
+			for ( int iRow = m_tRows.GetNext ( iHead ); iRow >= 0; iRow = m_tRows.GetNext ( iRow ) )
 			{
 				m_tCloner.Combine ( m_dData[iRow], m_dData[iHead] );
 				ComputeRow ( iRow );
@@ -531,7 +484,7 @@ private:
 	}
 	void SetRunningForm ()
 	{
-		for ( int iHead : Heads () )
+		for ( int iHead : m_tRows.GetHeads () )
 			UngroupGroup ( m_dData[iHead] );
 		m_bFinal = false;
 	}

@@ -16,12 +16,6 @@ void CVexGroupSorterSettings::FixupLocators ( const IVexSchema * pOldSchema, con
 			m_eDistinctAttr = pNewSchema->GetAttr ( i ).m_eAttrType;
 }
 
-static bool IsNumber ( EVexAttr eType )
-{
-	return eType == VEX_ATTR_INTEGER || eType == VEX_ATTR_TIMESTAMP || eType == VEX_ATTR_BOOL ||
-		   eType == VEX_ATTR_FLOAT || eType == VEX_ATTR_BIGINT || eType == VEX_ATTR_TOKENCOUNT;
-}
-
 /// What lies in the pools of an index.
 static bool IsPooled ( EVexAttr eType )
 {
@@ -33,37 +27,36 @@ static bool IsGroupColumn ( const CVexString & sName )
 	return sName == "@groupby" || sName == "@count" || sName == "@distinct" || sName == "@groupbystr";
 }
 
-bool vexIsOfGroup ( const IVexSchema & tSchema, int iAttr )
+bool vexIsOfGroup ( const CVexColumnInfo & tCol )
 {
-	const CVexColumnInfo & tCol = tSchema.GetAttr ( iAttr );
-	return tCol.m_eAggrFunc != VEX_AGGR_NONE || IsGroupColumn ( tCol.m_sName ) ||
-		   vexIsComputedFromAggregates ( tSchema, iAttr );
+	return tCol.m_eAggrFunc != VEX_AGGR_NONE || IsGroupColumn ( tCol.m_sName ) || tCol.m_bAggregates;
 }
 
-bool vexReadsAggregates ( const IVexSchema & tSchema, IVexExpr & tExpr, int iBefore )
+static vex::Vector_T<int> GetReadColumns ( IVexExpr & tExpr )
 {
 	vex::Vector_T<int> dColumns;
 	tExpr.Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
-	bool bAggregates = false;
-	for ( int iColumn : dColumns )
-	{
-		if ( iColumn >= iBefore )
-			return false;
-		const CVexColumnInfo & tCol = tSchema.GetAttr ( iColumn );
-		const bool bOwnText = tCol.m_eAttrType == VEX_ATTR_STRINGPTR && tCol.m_pExpr;
-		if ( !IsNumber ( tCol.m_eAttrType ) && !IsPooled ( tCol.m_eAttrType ) && !bOwnText )
-			return false;
-		bAggregates |= vexIsOfGroup ( tSchema, iColumn );
-	}
-	return bAggregates;
+	return dColumns;
 }
 
-bool vexIsComputedFromAggregates ( const IVexSchema & tSchema, int iAttr )
+bool vexReadsAggregates ( const IVexSchema & tSchema, IVexExpr & tExpr )
 {
-	const CVexColumnInfo & tCol = tSchema.GetAttr ( iAttr );
-	return tCol.m_eStage == VEX_EVAL_FINAL && tCol.m_eAggrFunc == VEX_AGGR_NONE && tCol.m_pExpr &&
-		   ( IsNumber ( tCol.m_eAttrType ) || tCol.m_eAttrType == VEX_ATTR_STRINGPTR ) &&
-		   vexReadsAggregates ( tSchema, *tCol.m_pExpr, iAttr );
+	return std::ranges::any_of (
+		GetReadColumns ( tExpr ), [&] ( int iColumn ) { return vexIsOfGroup ( tSchema.GetAttr ( iColumn ) ); } );
+}
+
+bool vexIsComputedFromAggregates ( const IVexSchema & tSchema, const CVexColumnInfo & tCol )
+{
+	if ( !tCol.m_bAggregates || tCol.m_eStage != VEX_EVAL_FINAL ||
+		 ( !vexIsNumberAttr ( tCol.m_eAttrType ) && tCol.m_eAttrType != VEX_ATTR_STRINGPTR ) )
+		return false;
+	return std::ranges::all_of ( GetReadColumns ( *tCol.m_pExpr ),
+		[&] ( int iColumn )
+		{
+			const CVexColumnInfo & tRead = tSchema.GetAttr ( iColumn );
+			const bool bOwnText = tRead.m_eAttrType == VEX_ATTR_STRINGPTR && tRead.m_pExpr;
+			return vexIsNumberAttr ( tRead.m_eAttrType ) || IsPooled ( tRead.m_eAttrType ) || bOwnText;
+		} );
 }
 
 void MatchCloner_t::Reset ()
@@ -132,12 +125,10 @@ void BaseGroupSorter_c::SetupBaseGrouper ( const IVexSchema * pOldSchema, const 
 	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
 	{
 		const CVexColumnInfo & tCol = tSchema.GetAttr ( i );
-		if ( vexIsComputedFromAggregates ( tSchema, i ) )
+		if ( vexIsComputedFromAggregates ( tSchema, tCol ) )
 		{
 			m_dComputed.push_back ( { tCol.m_tLocator, tCol.m_eAttrType, tCol.m_pExpr } );
-			vex::Vector_T<int> dColumns;
-			tCol.m_pExpr->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
-			for ( int iColumn : dColumns )
+			for ( int iColumn : GetReadColumns ( *tCol.m_pExpr ) )
 				m_bComputesFromPools |= IsPooled ( tSchema.GetAttr ( iColumn ).m_eAttrType );
 		}
 		if ( tCol.m_eStage == VEX_EVAL_SORTER && tCol.m_pExpr )

@@ -31,13 +31,13 @@ struct CVexGroupSorterSettings
 	void FixupLocators ( const IVexSchema * pOldSchema, const IVexSchema * pNewSchema );
 };
 
-/// What is computed from aggregates and from what matches have before they are sorted. The sorter keeps it up
-/// to date: nobody else knows the value of a whole group.
-bool vexIsComputedFromAggregates ( const IVexSchema & tSchema, int iAttr );
 /// A column that is the same for all matches of a group.
-bool vexIsOfGroup ( const IVexSchema & tSchema, int iAttr );
-/// Columns from iBefore on are none that the expression could mean.
-bool vexReadsAggregates ( const IVexSchema & tSchema, IVexExpr & tExpr, int iBefore );
+bool vexIsOfGroup ( const CVexColumnInfo & tCol );
+/// The expression reads such columns.
+bool vexReadsAggregates ( const IVexSchema & tSchema, IVexExpr & tExpr );
+/// Besides aggregates the column reads only what matches have before they are sorted. The sorter keeps it up to date:
+/// nobody else knows the value of a whole group.
+bool vexIsComputedFromAggregates ( const IVexSchema & tSchema, const CVexColumnInfo & tCol );
 
 /// Replaces the match that stands for a group, and leaves the group's columns.
 class MatchCloner_t
@@ -62,13 +62,6 @@ private:
 	CVexMatch m_tSpare;
 
 	void Reset ();
-};
-
-/// Where the texts and lists of a match lie, which comes from one of several parts of a live index.
-struct RowPools_t
-{
-	const uint8_t * m_pStrings = nullptr;
-	ExprMvaPool_t m_tMva;
 };
 
 class BaseGroupSorter_c

@@ -72,7 +72,7 @@ struct Groups_t
 		m_tSettings.m_bDistinct = true;
 		m_tSettings.m_eDistinctAttr = VEX_ATTR_INTEGER;
 		m_tSettings.m_bMVA = bLists;
-		m_tSettings.m_pGrouper = CreateGrouperAttr ( tKey );
+		m_tSettings.m_pGrouper = CreateGrouperAttr ( tKey, VEX_ATTR_BIGINT );
 
 		CVexMatchComparatorState tOrder;
 		int iKey = 0;

@@ -1,5 +1,6 @@
 #include "sort/groupers.h"
 
+#include "base/json/bson_reader.h"
 #include "index/match_sorter.h"
 #include "index/packed_attrs.h"
 #include "query/collation.h"
@@ -10,6 +11,13 @@
 
 namespace
 {
+/// 0 and -0 are one number with two patterns of bits.
+uint64_t WithoutMinusZero ( uint64_t uFloat )
+{
+	static constexpr uint64_t MINUS_ZERO = 0x80000000;
+	return uFloat == MINUS_ZERO ? 0 : uFloat;
+}
+
 class CVexGrouperAttr : public CVexGrouper
 {
 public:
@@ -27,6 +35,16 @@ public:
 
 protected:
 	const CVexAttrLocator m_tLocator;
+};
+
+class GrouperFloat_c final : public CVexGrouperAttr
+{
+public:
+	using CVexGrouperAttr::CVexGrouperAttr;
+	uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const override
+	{
+		return WithoutMinusZero ( tMatch.GetAttr ( m_tLocator ) );
+	}
 };
 
 /// The value itself, without another virtual call.
@@ -236,7 +254,10 @@ public:
 					uKey = HashJsonValue ( EVexJsonType ( uJson >> 32 & 0xFF ), m_pStrings + uint32_t ( uJson ), uKey );
 			}
 			else
-				uKey = vexFNV64 ( &uValue, 8, uKey );
+			{
+				const uint64_t uNumber = tPart.m_eType == VEX_ATTR_FLOAT ? WithoutMinusZero ( uValue ) : uValue;
+				uKey = vexFNV64 ( &uNumber, 8, uKey );
+			}
 		}
 		return uKey;
 	}
@@ -299,8 +320,10 @@ template <typename CREATE> CVexGrouper * WithHash ( EVexCollation eCollation, CR
 }
 } // namespace
 
-CVexGrouper * CreateGrouperAttr ( const CVexAttrLocator & tLoc )
+CVexGrouper * CreateGrouperAttr ( const CVexAttrLocator & tLoc, EVexAttr eType )
 {
+	if ( eType == VEX_ATTR_FLOAT )
+		return new GrouperFloat_c ( tLoc );
 	return new CVexGrouperValue ( tLoc );
 }
 
@@ -347,29 +370,59 @@ uint64_t HashJsonValue ( EVexJsonType eType, const uint8_t * pValue, uint64_t uP
 	}
 }
 
-int64_t CalcDistinctValue (
-	const CVexMatch & tMatch, const CVexAttrLocator & tLoc, EVexAttr eType, const uint8_t * pStrings )
+/// Within one kind of value HashJsonValue() tells them apart; what it leaves out counts by its bytes.
+static uint64_t HashDistinctJson ( EVexJsonType eType, const uint8_t * pValue )
 {
-	const uint64_t uValue = tMatch.GetAttr ( tLoc );
-	const uint8_t * pText = nullptr;
 	switch ( eType )
 	{
-	case VEX_ATTR_STRING:
-	case VEX_ATTR_STRINGPTR:
+	case VEX_JSON_END:
+	case VEX_JSON_NULL: return 0;
+	case VEX_JSON_INT32:
+	case VEX_JSON_INT64:
+	case VEX_JSON_DOUBLE:
+	case VEX_JSON_STRING: return HashJsonValue ( eType, pValue, VEX_FNV64_SEED );
+	default:
+		return vexFNV64 (
+			pValue, vexJsonNodeSize ( eType, pValue ), vexFNV64 ( &eType, sizeof ( eType ), VEX_FNV64_SEED ) );
+	}
+}
+
+static uint64_t HashBytes ( const void * pData, int64_t iLength )
+{
+	return iLength ? vexFNV64 ( pData, iLength, VEX_FNV64_SEED ) : 0;
+}
+
+int64_t CalcDistinctValue (
+	const CVexMatch & tMatch, const CVexAttrLocator & tLoc, EVexAttr eType, const RowPools_t & tPools )
+{
+	const uint64_t uValue = tMatch.GetAttr ( tLoc );
+	if ( vexIsNumberAttr ( eType ) )
+		return int64_t ( eType == VEX_ATTR_FLOAT ? WithoutMinusZero ( uValue ) : uValue );
+	if ( !uValue )
+		return 0;
+
+	const uint8_t * pData = nullptr;
+	switch ( eType )
 	{
-		const int iLength = GetText ( uValue, eType, pStrings, &pText );
-		return iLength ? int64_t ( vexFNV64 ( pText, iLength, VEX_FNV64_SEED ) ) : 0;
+	case VEX_ATTR_UINT32SET:
+	case VEX_ATTR_INT64SET:
+	{
+		const uint32_t * pList = tMatch.GetAttrMVA ( tLoc, tPools.m_tMva.m_pPool, tPools.m_tMva.m_bArenaProhibit );
+		return int64_t ( HashBytes ( pList + 1, int64_t ( *pList ) * int64_t ( sizeof ( *pList ) ) ) );
 	}
 	case VEX_ATTR_JSON_FIELD:
-		if ( !uValue || !pStrings )
-			return 0;
-		return int64_t (
-			HashJsonValue ( EVexJsonType ( uValue >> 32 & 0xFF ), pStrings + uint32_t ( uValue ), VEX_FNV64_SEED ) );
+		return tPools.m_pStrings ? int64_t ( HashDistinctJson (
+									   EVexJsonType ( uValue >> 32 & 0xFF ), tPools.m_pStrings + uint32_t ( uValue ) ) )
+								 : 0;
 	case VEX_ATTR_JSON_FIELD_PTR:
 		// the type, then the value
-		if ( !vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> ( uValue ), &pText ) )
-			return 0;
-		return int64_t ( HashJsonValue ( EVexJsonType ( *pText ), pText + 1, VEX_FNV64_SEED ) );
-	default: return int64_t ( uValue );
+		vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> ( uValue ), &pData );
+		return int64_t ( HashDistinctJson ( EVexJsonType ( *pData ), pData + 1 ) );
+	default:
+	{
+		const int iLength =
+			GetText ( uValue, eType == VEX_ATTR_JSON ? VEX_ATTR_STRING : eType, tPools.m_pStrings, &pData );
+		return int64_t ( HashBytes ( pData, iLength ) );
+	}
 	}
 }

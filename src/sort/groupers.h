@@ -8,6 +8,13 @@
 #include "index/query_modes.h"
 #include "index/schema.h"
 
+/// Where the texts and lists of a match lie, which comes from one of several parts of a live index.
+struct RowPools_t
+{
+	const uint8_t * m_pStrings = nullptr;
+	ExprMvaPool_t m_tMva;
+};
+
 class CVexGrouper : public IVexRefcounted
 {
 public:
@@ -38,7 +45,7 @@ struct GroupPart_t
 // The caller gets the only reference.
 
 /// The value itself, or its day, week, month or year.
-CVexGrouper * CreateGrouperAttr ( const CVexAttrLocator & tLoc );
+CVexGrouper * CreateGrouperAttr ( const CVexAttrLocator & tLoc, EVexAttr eType );
 CVexGrouper * CreateGrouperDate ( const CVexAttrLocator & tLoc, EVexAttr eType, EVexGroupFunc eFunc );
 /// Texts that the collation calls equal share a key.
 CVexGrouper * CreateGrouperString ( const CVexAttrLocator & tLoc, EVexAttr eType, EVexCollation eCollation );
@@ -52,6 +59,6 @@ CVexGrouper * CreateGrouperOne ();
 /// Continues a hash over a number or text within a JSON attribute; other values add nothing.
 uint64_t HashJsonValue ( EVexJsonType eType, const uint8_t * pValue, uint64_t uPrev );
 
-/// What COUNT(DISTINCT) takes for the value of a match.
+/// What COUNT(DISTINCT) takes for the value of a match: the number itself, or a hash over what lies elsewhere.
 int64_t CalcDistinctValue (
-	const CVexMatch & tMatch, const CVexAttrLocator & tLoc, EVexAttr eType, const uint8_t * pStrings );
+	const CVexMatch & tMatch, const CVexAttrLocator & tLoc, EVexAttr eType, const RowPools_t & tPools );

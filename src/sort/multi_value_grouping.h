@@ -63,7 +63,7 @@ public:
 protected:
 	bool PushValue ( const CVexMatch & tEntry, uint64_t uKey, const int64_t * pGroupValue )
 	{
-		const bool bAdded = this->PushEx ( tEntry, uKey, false, false, pGroupValue );
+		const bool bAdded = this->PushMatch ( tEntry, uKey, pGroupValue );
 		if constexpr ( NOTIFY )
 			m_tRows.Note ( *this );
 		return bAdded;

@@ -58,6 +58,20 @@ void HideColumn ( CVexRsetSchema & tSchema, int iAttr, IVexExpr * pNewExpr )
 		pNewExpr->FixupLocator ( &tOld, &tSchema );
 }
 
+/// Adds a computed column with all that follows from the earlier ones that it reads.
+void AddComputedColumn ( CVexRsetSchema & tSchema, CVexColumnInfo & tCol )
+{
+	vex::Vector_T<int> dColumns;
+	tCol.m_pExpr->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
+	for ( int iColumn : dColumns )
+		tCol.m_bWeight |= tSchema.GetAttr ( iColumn ).m_bWeight;
+	tCol.m_bAggregates = tCol.m_eAggrFunc == VEX_AGGR_NONE && vexReadsAggregates ( tSchema, *tCol.m_pExpr );
+	bool bChanges = false;
+	const uint64_t uHash = tCol.m_pExpr->GetHash ( tSchema, VEX_FNV64_SEED, bChanges );
+	tCol.m_uExprHash = bChanges ? 0 : uHash;
+	tSchema.AddAttr ( tCol, true );
+}
+
 class Columns_c
 {
 public:
@@ -123,7 +137,7 @@ private:
 		CVexColumnInfo tCol ( "@geodist", VEX_ATTR_FLOAT );
 		tCol.m_pExpr = pExpr.Leak ();
 		tCol.m_eStage = VEX_EVAL_PREFILTER;
-		m_tCtx.m_tSchema.AddAttr ( tCol, true );
+		AddComputedColumn ( m_tCtx.m_tSchema, tCol );
 		AddExtra ( tCol.m_sName );
 		m_hUsed.Add ( tCol.m_sName );
 		return true;
@@ -147,7 +161,7 @@ private:
 		if ( !tCol.m_pExpr )
 			return false;
 		tCol.m_eStage = VEX_EVAL_PRESORT;
-		m_tCtx.m_tSchema.AddAttr ( tCol, true );
+		AddComputedColumn ( m_tCtx.m_tSchema, tCol );
 		m_hUsed.Add ( tCol.m_sName );
 		return true;
 	}
@@ -223,6 +237,8 @@ private:
 				m_tCtx.m_tQuery.m_eCollation, m_tCtx.m_pHook, &bZonespanlist, &uFactorFlags, &tCol.m_eStage );
 		if ( !tCol.m_pExpr )
 			return Fail ( "parse error: %s", sError.scstr () );
+		// what comes from the ranker besides the weight is there no earlier
+		tCol.m_bWeight |= uFactorFlags || tCol.m_eStage == VEX_EVAL_PRESORT;
 		m_tCtx.m_bZonespanlist |= bZonespanlist;
 		m_tCtx.m_uPackedFactorFlags |= uFactorFlags;
 		// after the expression, which may read what it replaces
@@ -249,13 +265,15 @@ private:
 		if ( tItem.m_eAggrFunc != VEX_AGGR_NONE )
 		{
 			tCol.m_eStage = VEX_EVAL_PRESORT;
-			PullTo ( tSchema, GetDependencies ( tSchema, *tCol.m_pExpr ), VEX_EVAL_PRESORT );
+			const vex::Vector_T<int> dRead = GetDependencies ( tSchema, *tCol.m_pExpr );
+			for ( int iColumn : dRead )
+				if ( tSchema.GetAttr ( iColumn ).m_bAggregates )
+					return Fail ( "can not aggregate '%s', which is computed from whole groups",
+						tSchema.GetAttr ( iColumn ).m_sName.cstr () );
+			PullTo ( tSchema, dRead, VEX_EVAL_PRESORT );
 			AddExtra ( tCol.m_sName );
 		}
-		else
-			for ( int iColumn : GetDependencies ( tSchema, *tCol.m_pExpr ) )
-				tCol.m_bWeight |= tSchema.GetAttr ( iColumn ).m_bWeight;
-		tSchema.AddAttr ( tCol, true );
+		AddComputedColumn ( tSchema, tCol );
 		m_hUsed.Add ( tItem.m_sAlias );
 		return true;
 	}
@@ -301,7 +319,7 @@ void PullDependenciesToPresort ( CVexRsetSchema & tSchema, const vex::Vector_T<i
 		dNeeded.Add ( iColumn );
 		for ( int iNeeded : dNeeded )
 			if ( tSchema.GetAttr ( iNeeded ).m_eStage == VEX_EVAL_FINAL &&
-				 !( bOfGroups && vexIsComputedFromAggregates ( tSchema, iNeeded ) ) )
+				 !( bOfGroups && vexIsComputedFromAggregates ( tSchema, tSchema.GetAttr ( iNeeded ) ) ) )
 				SetStage ( tSchema, iNeeded, VEX_EVAL_PRESORT );
 	}
 }

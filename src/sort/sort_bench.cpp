@@ -99,7 +99,7 @@ void GroupByDay ( benchmark::State & tState )
 		CVexGroupSorterSettings tSettings;
 		tSettings.m_tLocGroupby = pSchema->GetAttr ( "@groupby" )->m_tLocator;
 		tSettings.m_tLocCount = pSchema->GetAttr ( "@count" )->m_tLocator;
-		tSettings.m_pGrouper = CreateGrouperAttr ( tMatches.m_tSchema.GetAttr ( 1 ).m_tLocator );
+		tSettings.m_pGrouper = CreateGrouperAttr ( tMatches.m_tSchema.GetAttr ( 1 ).m_tLocator, VEX_ATTR_INTEGER );
 		const CVexScopedPtr<IVexMatchSorter> pSorter (
 			CreateGroupSorter ( FUNC_REL_DESC, FUNC_GENERIC2, MAX_MATCHES, 1, tSettings, false ) );
 		pSorter->SetSchema ( pSchema, false );

@@ -98,9 +98,13 @@ int FindColumn ( const CVexQuery & tQuery, const char * sName, const IVexSchema 
 	return -1;
 }
 
-bool IsList ( EVexAttr eType )
+bool HasOrder ( EVexAttr eType, CVexString & sError )
 {
-	return vexIsMvaAttr ( eType ) || eType == VEX_ATTR_UINT32SET_PTR || eType == VEX_ATTR_INT64SET_PTR;
+	if ( vexIsMvaAttr ( eType ) || eType == VEX_ATTR_UINT32SET_PTR || eType == VEX_ATTR_INT64SET_PTR )
+		return vexFail ( sError, "order by MVA is undefined" );
+	if ( eType == VEX_ATTR_FACTORS || eType == VEX_ATTR_FACTORS_JSON )
+		return vexFail ( sError, "order by ranking factors is undefined" );
+	return true;
 }
 
 bool ParseKey ( const CVexQuery & tQuery, const char * sKey, const IVexSchema & tSchema, int iKey,
@@ -137,8 +141,8 @@ bool ParseKey ( const CVexQuery & tQuery, const char * sKey, const IVexSchema & 
 			return vexFail ( sError, "sort-by attribute '%s' not found", sKey );
 		return vexSetSortColumn ( tSchema, iText, sKey, iKey, tState, sError );
 	}
-	if ( IsList ( eType ) )
-		return vexFail ( sError, "order by MVA is undefined" );
+	if ( !HasOrder ( eType, sError ) )
+		return false;
 
 	tState.m_tSubKeys[iKey] = JsonKey_t ( sKey, int ( strlen ( sKey ) ) );
 	tState.m_tSubExpr[iKey] = pExpr;
@@ -164,8 +168,8 @@ bool vexSetSortColumn ( const IVexSchema & tSchema, int iAttr, const char * sNam
 {
 	const CVexColumnInfo & tCol = tSchema.GetAttr ( iAttr );
 	const EVexAttr eType = tCol.m_eAttrType;
-	if ( IsList ( eType ) )
-		return vexFail ( sError, "order by MVA is undefined" );
+	if ( !HasOrder ( eType, sError ) )
+		return false;
 	if ( eType == VEX_ATTR_JSON || eType == VEX_ATTR_JSON_FIELD || eType == VEX_ATTR_JSON_PTR ||
 		 eType == VEX_ATTR_JSON_FIELD_PTR )
 	{

@@ -142,8 +142,10 @@ void SetupSortRemap ( CVexRsetSchema & tSchema, CVexMatchComparatorState & tStat
 			{
 				tCol.m_eAttrType = tState.m_tSubType[i];
 				tCol.m_pExpr = tState.m_tSubExpr[i];
-				if ( bOfGroups && vexReadsAggregates ( tSchema, *tCol.m_pExpr, iColumn ) )
-					tCol.m_eStage = VEX_EVAL_FINAL;
+				tCol.m_bAggregates = bOfGroups && vexReadsAggregates ( tSchema, *tCol.m_pExpr );
+				tCol.m_eStage = VEX_EVAL_FINAL;
+				if ( !vexIsComputedFromAggregates ( tSchema, tCol ) )
+					tCol.m_eStage = VEX_EVAL_PRESORT;
 			}
 			else
 			{

@@ -263,10 +263,10 @@ private:
 	{
 		for ( int i = 0; i < CVexMatchComparatorState::MAX_ATTRS; i++ )
 		{
-			const bool bOfGroup =
-				m_tMatchState.m_dIsExpr[i]
-					? vexReadsAggregates ( *m_pSchema, *m_tMatchState.m_tSubExpr[i], m_pSchema->GetAttrsCount () )
-					: m_tMatchState.m_dAttrs[i] >= 0 && vexIsOfGroup ( *m_pSchema, m_tMatchState.m_dAttrs[i] );
+			const bool bOfGroup = m_tMatchState.m_dIsExpr[i]
+									  ? vexReadsAggregates ( *m_pSchema, *m_tMatchState.m_tSubExpr[i] )
+									  : m_tMatchState.m_dAttrs[i] >= 0 &&
+											vexIsOfGroup ( m_pSchema->GetAttr ( m_tMatchState.m_dAttrs[i] ) );
 			if ( !bOfGroup )
 				continue;
 			m_tMatchState.m_eKeypart[i] = VEX_KEYPART_NONE;
@@ -311,8 +311,14 @@ private:
 		case SORT_CLAUSE_OK: break;
 		}
 		if ( m_tGroup.m_bDistinct )
-			m_dGroupColumns.Add (
-				m_pSchema->GetAttrIndex ( vexLowerColumn ( m_tQuery.m_sGroupDistinct.View () ).cstr () ) );
+		{
+			const int iDistinct =
+				m_pSchema->GetAttrIndex ( vexLowerColumn ( m_tQuery.m_sGroupDistinct.View () ).cstr () );
+			if ( m_pSchema->GetAttr ( iDistinct ).m_bAggregates )
+				return Fail ( "can not count the values of '%s', which is computed from whole groups",
+					m_tQuery.m_sGroupDistinct.cstr () );
+			m_dGroupColumns.Add ( iDistinct );
+		}
 		for ( int iColumn : m_dGroupColumns )
 			AddExtra ( iColumn );
 		PullDependenciesToPresort ( *m_pSchema, m_dGroupColumns, false );

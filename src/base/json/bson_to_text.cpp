@@ -2,6 +2,17 @@
 
 #include "base/json/bson_reader.h"
 
+#include <cmath>
+
+/// JSON has no word for what exceeds all numbers: this one reads back as that.
+static void FormatDouble ( JsonEscapedBuilder_c & tOut, double fValue )
+{
+	if ( std::isfinite ( fValue ) )
+		tOut.Appendf ( "%f", fValue );
+	else
+		tOut += std::isnan ( fValue ) ? "null" : fValue > 0 ? "1e999" : "-1e999";
+}
+
 static const uint8_t * FormatNumber ( JsonEscapedBuilder_c & tOut, const uint8_t * p, EVexJsonType eType )
 {
 	if ( eType == VEX_JSON_INT32 )
@@ -12,7 +23,7 @@ static const uint8_t * FormatNumber ( JsonEscapedBuilder_c & tOut, const uint8_t
 	if ( eType == VEX_JSON_INT64 )
 		tOut.Sprintf ( "%l", vexJsonLoad<int64_t> ( p ) );
 	else
-		tOut.Appendf ( "%f", vexJsonLoad<double> ( p ) );
+		FormatDouble ( tOut, vexJsonLoad<double> ( p ) );
 	return p + 8;
 }
 

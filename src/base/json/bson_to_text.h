@@ -12,13 +12,14 @@ enum EVexEscape : uint8_t
 	VEX_ESCAPE_SKIP_COMMA = 4 ///< no separator in front
 };
 
-/// What JSON needs escaped. Other control characters pass as they are.
+/// What JSON needs escaped: these characters have a letter for it, other control characters a number.
 struct EscapeJsonString_t
 {
 	static constexpr bool IsEscapeChar ( char c )
 	{
-		return c == '"' || c == '\\' || c == '\0' || ( c >= '\b' && c <= '\r' && c != '\v' );
+		return c == '"' || c == '\\' || ( c >= '\b' && c <= '\r' && c != '\v' );
 	}
+	static constexpr bool IsNumbered ( char c ) { return uint8_t ( c ) < ' ' && !IsEscapeChar ( c ); }
 	static constexpr char GetEscapedChar ( char c )
 	{
 		switch ( c )
@@ -57,27 +58,28 @@ public:
 	}
 
 private:
-	static constexpr std::string_view ZERO = "\\u0000";
-
 	void AppendQuoted ( const char * sText, const char * pEnd )
 	{
+		static constexpr char HEX[] = "0123456789abcdef";
 		int iLength = 1;
 		for ( const char * p = sText; p < pEnd; p++ )
-			iLength += !*p ? int ( ZERO.size () ) : ESCAPE::IsEscapeChar ( *p ) ? 2 : 1;
+			iLength += ESCAPE::IsNumbered ( *p ) ? 6 : ESCAPE::IsEscapeChar ( *p ) ? 2 : 1;
 
 		AppendChars ( "\"", 1 );
 		GrowEnough ( iLength );
 		char * pOut = end ();
 		for ( ; sText < pEnd; sText++ )
 		{
-			if ( !*sText )
+			const char c = *sText;
+			if ( ESCAPE::IsNumbered ( c ) )
 			{
-				pOut = std::copy ( ZERO.begin (), ZERO.end (), pOut );
+				for ( char cPart : { '\\', 'u', '0', '0', HEX[c >> 4], HEX[c & 15] } )
+					*pOut++ = cPart;
 				continue;
 			}
-			if ( ESCAPE::IsEscapeChar ( *sText ) )
+			if ( ESCAPE::IsEscapeChar ( c ) )
 				*pOut++ = '\\';
-			*pOut++ = ESCAPE::GetEscapedChar ( *sText );
+			*pOut++ = ESCAPE::GetEscapedChar ( c );
 		}
 		*pOut++ = '"';
 		*pOut = '\0';

@@ -96,7 +96,7 @@ bool TreePrinter_c::PrintText ( const char * sText )
 			sEscaped[0] = '\\';
 			sEscaped[1] = EscapeJsonString_t::GetEscapedChar ( *sText );
 		}
-		else if ( uint8_t ( *sText ) < ' ' )
+		else if ( EscapeJsonString_t::IsNumbered ( *sText ) )
 			snprintf ( sEscaped, sizeof ( sEscaped ), "\\u%04x", uint8_t ( *sText ) );
 		bDone = Put ( sEscaped );
 	}

@@ -62,7 +62,7 @@ public:
 	int64_t Int64Eval ( const CVexMatch & tMatch ) const override { return int64_t ( tMatch.GetAttr ( m_tLocator ) ); }
 	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
 	{
-		return vexCalcExprDepHash ( m_sTag, this, tSchema, uPrevHash, bDisable );
+		return HashColumn ( m_sTag, tSchema, uPrevHash, bDisable );
 	}
 
 private:
@@ -76,7 +76,7 @@ public:
 	int IntEval ( const CVexMatch & tMatch ) const override { return int ( tMatch.GetAttr ( m_tLocator ) ); }
 	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
 	{
-		return vexCalcExprDepHash ( "Expr_GetSint_c", this, tSchema, uPrevHash, bDisable );
+		return HashColumn ( "Expr_GetSint_c", tSchema, uPrevHash, bDisable );
 	}
 };
 
@@ -87,7 +87,7 @@ public:
 	float Eval ( const CVexMatch & tMatch ) const override { return tMatch.GetAttrFloat ( m_tLocator ); }
 	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
 	{
-		return vexCalcExprDepHash ( "Expr_GetFloat_c", this, tSchema, uPrevHash, bDisable );
+		return HashColumn ( "Expr_GetFloat_c", tSchema, uPrevHash, bDisable );
 	}
 };
 
@@ -106,7 +106,7 @@ public:
 	}
 	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
 	{
-		return vexCalcExprDepHash ( "Expr_GetString_c", this, tSchema, uPrevHash, bDisable );
+		return m_tColumn.HashColumn ( "Expr_GetString_c", tSchema, uPrevHash, bDisable );
 	}
 
 private:
@@ -126,7 +126,7 @@ public:
 	}
 	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
 	{
-		return vexCalcExprDepHash ( "Expr_GetMva_c", this, tSchema, m_tColumn.HashFlag ( uPrevHash ), bDisable );
+		return m_tColumn.HashColumn ( "Expr_GetMva_c", tSchema, m_tColumn.HashFlag ( uPrevHash ), bDisable );
 	}
 
 private:
@@ -150,7 +150,7 @@ public:
 	}
 	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
 	{
-		return vexCalcExprDepHash ( "Expr_GetFactorsAttr_c", this, tSchema, uPrevHash, bDisable );
+		return HashColumn ( "Expr_GetFactorsAttr_c", tSchema, uPrevHash, bDisable );
 	}
 };
 
@@ -160,9 +160,9 @@ public:
 	float Eval ( const CVexMatch & tMatch ) const override { return float ( tMatch.m_uDocID ); }
 	int IntEval ( const CVexMatch & tMatch ) const override { return int ( tMatch.m_uDocID ); }
 	int64_t Int64Eval ( const CVexMatch & tMatch ) const override { return int64_t ( tMatch.m_uDocID ); }
-	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
+	uint64_t GetHash ( const IVexSchema &, uint64_t uPrevHash, bool & ) override
 	{
-		return vexCalcExprDepHash ( "Expr_GetId_c", this, tSchema, uPrevHash, bDisable );
+		return vexFNV64cont ( "Expr_GetId_c", uPrevHash );
 	}
 };
 
@@ -170,9 +170,9 @@ class Expr_GetWeight_c final : public Expr_Int_T<Expr_NoLocator_c>
 {
 public:
 	int IntEval ( const CVexMatch & tMatch ) const override { return tMatch.m_iWeight; }
-	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
+	uint64_t GetHash ( const IVexSchema &, uint64_t uPrevHash, bool & ) override
 	{
-		return vexCalcExprDepHash ( "Expr_GetWeight_c", this, tSchema, uPrevHash, bDisable );
+		return vexFNV64cont ( "Expr_GetWeight_c", uPrevHash );
 	}
 };
 
@@ -195,11 +195,9 @@ public:
 		else
 			return m_tValue;
 	}
-	bool IsConst () const override { return true; }
-	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
+	uint64_t GetHash ( const IVexSchema &, uint64_t uPrevHash, bool & ) override
 	{
-		return vexCalcExprDepHash (
-			m_sTag, this, tSchema, vexFNV64 ( &m_tValue, sizeof ( m_tValue ), uPrevHash ), bDisable );
+		return vexFNV64cont ( m_sTag, vexFNV64 ( &m_tValue, sizeof ( m_tValue ), uPrevHash ) );
 	}
 
 private:
@@ -216,11 +214,9 @@ public:
 		*ppStr = reinterpret_cast<const uint8_t *> ( m_sText.scstr () );
 		return m_iLength;
 	}
-	bool IsConst () const override { return true; }
-	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
+	uint64_t GetHash ( const IVexSchema &, uint64_t uPrevHash, bool & ) override
 	{
-		return vexCalcExprDepHash (
-			"Expr_GetStrConst_c", this, tSchema, vexFNV64 ( m_sText.scstr (), m_iLength, uPrevHash ), bDisable );
+		return vexFNV64cont ( "Expr_GetStrConst_c", vexFNV64 ( m_sText.scstr (), m_iLength, uPrevHash ) );
 	}
 
 private:
@@ -258,6 +254,11 @@ ExprPtr_t vexCreateIdNode ()
 ExprPtr_t vexCreateWeightNode ()
 {
 	return ExprPtr_t ( new Expr_GetWeight_c );
+}
+
+bool vexIsWeightNode ( const IVexExpr & tExpr )
+{
+	return dynamic_cast<const Expr_GetWeight_c *> ( &tExpr );
 }
 
 ExprPtr_t vexCreateConst ( EVexAttr eType, int64_t iValue )

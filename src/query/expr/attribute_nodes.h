@@ -10,6 +10,7 @@
 ExprPtr_t vexCreateAttrNode ( const ExprLocatorTraits_t & tAttr, bool bSigned = false );
 ExprPtr_t vexCreateIdNode ();
 ExprPtr_t vexCreateWeightNode ();
+bool vexIsWeightNode ( const IVexExpr & tExpr );
 
 /// By the type: integer, bigint or, for any other, float.
 ExprPtr_t vexCreateConst ( EVexAttr eType, int64_t iValue );

@@ -14,7 +14,9 @@
 /// For what computes in whole numbers: asked for one, a fraction would compute with the whole parts of its operands.
 static ExprPtr_t ToWhole ( ExprPtr_t pArg, EVexAttr eType )
 {
-	return eType == VEX_ATTR_FLOAT ? vexCreateTruncation ( std::move ( pArg ) ) : pArg;
+	return eType == VEX_ATTR_FLOAT		  ? vexCreateTruncation ( std::move ( pArg ) )
+		   : eType == VEX_ATTR_JSON_FIELD ? vexCreateBigint ( std::move ( pArg ) )
+										  : pArg;
 }
 
 ExprPtr_t ExprParser_t::CreateFunction ( int iNode )
@@ -77,6 +79,9 @@ ExprPtr_t ExprParser_t::CreateFunction ( int iNode )
 	switch ( eFunc )
 	{
 	case FUNC_BIGINT:
+		if ( tNode.m_eArgType == VEX_ATTR_JSON_FIELD )
+			return vexCreateBigint ( std::move ( dBuilt[0] ) );
+		[[fallthrough]];
 	case FUNC_DOUBLE: return std::move ( dBuilt[0] );
 	case FUNC_INTEGER:
 	case FUNC_UINT: return ToWhole ( std::move ( dBuilt[0] ), tNode.m_eArgType );

@@ -77,6 +77,7 @@ public:
 		const Result_t tResult = Fold ( tMatch );
 		return tResult.m_bWhole ? tResult.m_iValue : vexFloatToInt64 ( tResult.m_fValue );
 	}
+	float GetFraction ( const CVexMatch & ) const override { return 0; }
 	int StringEval ( const CVexMatch & tMatch, const uint8_t ** ppStr ) const override
 	{
 		*ppStr = nullptr;

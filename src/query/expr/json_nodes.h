@@ -36,6 +36,7 @@ public:
 	float Eval ( const CVexMatch & tMatch ) const override;
 	int IntEval ( const CVexMatch & tMatch ) const override;
 	int64_t Int64Eval ( const CVexMatch & tMatch ) const override;
+	float GetFraction ( const CVexMatch & tMatch ) const override;
 	int StringEval ( const CVexMatch & tMatch, const uint8_t ** ppStr ) const override;
 	bool IsJson ( bool & bConverted ) const override { return bConverted = true; }
 	void Command ( EVexExprCommand eCmd, void * pArg ) override;

@@ -4,6 +4,8 @@
 #include "query/expr/build_expr.h"
 #include "text/common_settings.h"
 
+#include <cmath>
+
 namespace
 {
 class Expr_JsonField_c : public Expr_WithLocator_c
@@ -54,7 +56,7 @@ public:
 			uPrevHash = vexFNV64 ( &eType, sizeof ( eType ), uPrevHash );
 		for ( ExprPtr_t & pKey : m_tPath.m_dKeys )
 			uPrevHash = pKey->GetHash ( tSchema, uPrevHash, bDisable );
-		return vexCalcExprDepHash ( "Expr_JsonField_c", this, tSchema, uPrevHash, bDisable );
+		return HashColumn ( "Expr_JsonField_c", tSchema, uPrevHash, bDisable );
 	}
 
 protected:
@@ -163,7 +165,7 @@ public:
 	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
 	{
 		const uint64_t uHash = vexFNV64 ( m_tKey.m_sKey.scstr (), m_tKey.m_iLength, uPrevHash );
-		return vexCalcExprDepHash ( "Expr_JsonFastKey_c", this, tSchema, uHash, bDisable );
+		return HashColumn ( "Expr_JsonFastKey_c", tSchema, uHash, bDisable );
 	}
 
 private:
@@ -213,7 +215,7 @@ template <typename T, typename FUNC> static T ConvertNumber ( const BsonNode_t &
 	case VEX_JSON_INT32: return fnConvert ( int64_t ( vexJsonLoad<int32_t> ( tNode.m_pValue ) ) );
 	case VEX_JSON_INT64: return fnConvert ( vexJsonLoad<int64_t> ( tNode.m_pValue ) );
 	case VEX_JSON_DOUBLE: return fnConvert ( vexJsonLoad<double> ( tNode.m_pValue ) );
-	case VEX_JSON_TRUE: return 1;
+	case VEX_JSON_TRUE: return fnConvert ( int64_t ( 1 ) );
 	case VEX_JSON_STRING: break;
 	default: return 0;
 	}
@@ -254,6 +256,16 @@ int64_t Expr_JsonFieldConv_c::Int64Eval ( const CVexMatch & tMatch ) const
 				return vexFloatToInt64 ( tValue );
 			else
 				return tValue;
+		} );
+}
+
+float Expr_JsonFieldConv_c::GetFraction ( const CVexMatch & tMatch ) const
+{
+	return ConvertNumber<float> ( GetValue ( tMatch ),
+		[] ( auto tValue )
+		{
+			double fWhole;
+			return float ( std::modf ( double ( tValue ), &fWhole ) );
 		} );
 }
 

@@ -97,7 +97,7 @@ public:
 	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
 	{
 		const uint64_t uHash = m_tColumn.HashFlag ( uPrevHash ) ^ m_uParamHash;
-		return vexCalcExprDepHash ( m_sTag, this, tSchema, uHash, bDisable );
+		return m_tColumn.HashColumn ( m_sTag, tSchema, uHash, bDisable );
 	}
 
 protected:

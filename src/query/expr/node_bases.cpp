@@ -50,5 +50,5 @@ uint64_t Expr_Args_c::GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, 
 {
 	for ( ExprPtr_t & pArg : m_dArgs )
 		uPrevHash = pArg->GetHash ( tSchema, uPrevHash, bDisable );
-	return vexCalcExprDepHash ( m_sTag, this, tSchema, uPrevHash, bDisable );
+	return vexFNV64cont ( m_sTag, uPrevHash );
 }

@@ -82,6 +82,7 @@ public:
 	using BASE::BASE;
 	float Eval ( const CVexMatch & tMatch ) const override { return float ( this->IntEval ( tMatch ) ); }
 	int64_t Int64Eval ( const CVexMatch & tMatch ) const override { return this->IntEval ( tMatch ); }
+	float GetFraction ( const CVexMatch & ) const override { return 0; }
 };
 
 /// The attribute that a node reads.
@@ -96,6 +97,10 @@ struct ExprLocatorTraits_t
 	{
 	}
 	void HandleCommand ( EVexExprCommand eCmd, void * pArg ) const;
+	uint64_t HashColumn ( const char * sTag, const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) const
+	{
+		return vexCalcExprDepHash ( sTag, m_iLocator, m_tLocator, tSchema, uPrevHash, bDisable );
+	}
 	/// A column that the new schema lacks has the index -1 from then on.
 	void FixupLocator ( const IVexSchema * pOldSchema, const IVexSchema * pNewSchema );
 };
@@ -138,7 +143,7 @@ protected:
 	{
 		if ( m_pFirst )
 			uHash = m_pFirst->GetHash ( tSchema, uHash, bDisable );
-		return vexCalcExprDepHash ( m_sTag, this, tSchema, uHash, bDisable );
+		return vexFNV64cont ( m_sTag, uHash );
 	}
 };
 
@@ -163,7 +168,7 @@ public:
 	{
 		uint64_t uHash = m_pFirst->GetHash ( tSchema, uPrevHash, bDisable );
 		uHash = m_pSecond->GetHash ( tSchema, uHash, bDisable );
-		return vexCalcExprDepHash ( m_sTag, this, tSchema, uHash, bDisable );
+		return vexFNV64cont ( m_sTag, uHash );
 	}
 
 protected:
@@ -200,7 +205,6 @@ public:
 		return i >= 0 && i < GetNumArgs () ? m_dArgs[size_t ( i )].Ptr () : nullptr;
 	}
 	int GetNumArgs () const override { return int ( m_dArgs.size () ); }
-	uint64_t GetHash ( const IVexSchema &, uint64_t, bool & ) override { return 0; }
 };
 
 /// Options in braces, as a hook gets them. They have no value of their own.
@@ -211,5 +215,13 @@ public:
 
 	explicit Expr_MapArg_c ( MapArg_t dValues ) : m_dValues ( std::move ( dValues ) ) {}
 	float Eval ( const CVexMatch & ) const override { return 0; }
-	uint64_t GetHash ( const IVexSchema &, uint64_t, bool & ) override { return 0; }
+	uint64_t GetHash ( const IVexSchema &, uint64_t uPrevHash, bool & ) override
+	{
+		for ( const CVexNamedVariant & tValue : m_dValues )
+		{
+			uPrevHash = vexFNV64cont ( tValue.m_sValue.cstr (), vexFNV64cont ( tValue.m_sKey.cstr (), uPrevHash ) );
+			uPrevHash = vexFNV64 ( &tValue.m_iValue, sizeof ( tValue.m_iValue ), uPrevHash );
+		}
+		return uPrevHash;
+	}
 };

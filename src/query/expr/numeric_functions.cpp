@@ -30,12 +30,10 @@ public:
 	int64_t Int64Eval ( const CVexMatch & tMatch ) const override { return Abs<int64_t> ( tMatch ); }
 
 private:
-	/// Evaluates twice: random numbers make this visible.
 	template <typename T> T Abs ( const CVexMatch & tMatch ) const
 	{
-		const bool bPositive = vexEvalAs<T> ( *m_pFirst, tMatch ) > 0;
 		const T tValue = vexEvalAs<T> ( *m_pFirst, tMatch );
-		return bPositive ? tValue : Sub_t::Do<T> ( 0, tValue );
+		return tValue > 0 ? tValue : Sub_t::Do<T> ( 0, tValue );
 	}
 };
 
@@ -44,6 +42,16 @@ class Expr_Sint_c final : public Expr_Int_T<Expr_Unary_c>
 public:
 	using Expr_Int_T::Expr_Int_T;
 	int IntEval ( const CVexMatch & tMatch ) const override { return m_pFirst->IntEval ( tMatch ); }
+};
+
+/// Reads a number within a JSON attribute without its fraction.
+class Expr_Bigint_c final : public Expr_Unary_c
+{
+public:
+	using Expr_Unary_c::Expr_Unary_c;
+	float Eval ( const CVexMatch & tMatch ) const override { return float ( m_pFirst->Int64Eval ( tMatch ) ); }
+	int IntEval ( const CVexMatch & tMatch ) const override { return m_pFirst->IntEval ( tMatch ); }
+	int64_t Int64Eval ( const CVexMatch & tMatch ) const override { return m_pFirst->Int64Eval ( tMatch ); }
 };
 
 /// Computed in 64 bits before it is cut to 32.
@@ -208,7 +216,7 @@ public:
 		uint64_t uHash = m_pFirst->GetHash ( tSchema, uPrevHash, bDisable );
 		uHash = m_pSecond->GetHash ( tSchema, uHash, bDisable );
 		uHash = m_pThird->GetHash ( tSchema, uHash, bDisable );
-		return vexCalcExprDepHash ( m_sTag, this, tSchema, uHash, bDisable );
+		return vexFNV64cont ( m_sTag, uHash );
 	}
 
 protected:
@@ -283,6 +291,11 @@ ExprPtr_t vexCreateNumericFunction ( Func_e eFunc, std::vector<ExprPtr_t> & dArg
 ExprPtr_t vexCreateTruncation ( ExprPtr_t pArg )
 {
 	return ExprPtr_t ( new Expr_Math_T<Trunc_t> ( "Expr_Trunc_c", std::move ( pArg ) ) );
+}
+
+ExprPtr_t vexCreateBigint ( ExprPtr_t pArg )
+{
+	return ExprPtr_t ( new Expr_Bigint_c ( "Expr_Bigint_c", std::move ( pArg ) ) );
 }
 
 ExprPtr_t vexCreateCut ( ExprPtr_t pArg )

@@ -9,6 +9,8 @@
 ExprPtr_t vexCreateNumericFunction ( Func_e eFunc, std::vector<ExprPtr_t> & dArgs );
 /// A fraction as a whole number, cut towards zero.
 ExprPtr_t vexCreateTruncation ( ExprPtr_t pArg );
+/// The whole part of a number within a JSON attribute.
+ExprPtr_t vexCreateBigint ( ExprPtr_t pArg );
 /// For a 64-bit value that counts as one of 32 bits: asked for one, it would compute with the lower halves of its
 /// operands.
 ExprPtr_t vexCreateCut ( ExprPtr_t pArg );

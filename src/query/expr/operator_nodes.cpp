@@ -46,7 +46,13 @@ template <typename COMP> struct Compare_T
 {
 	template <typename T> static bool Do ( const IVexExpr & a, const IVexExpr & b, const CVexMatch & tMatch )
 	{
-		return COMP::Do ( vexEvalAs<T> ( a, tMatch ), vexEvalAs<T> ( b, tMatch ) );
+		const T tFirst = vexEvalAs<T> ( a, tMatch );
+		const T tSecond = vexEvalAs<T> ( b, tMatch );
+		// 64 bits are what numbers within JSON are compared in
+		if constexpr ( sizeof ( T ) == 8 )
+			if ( tFirst == tSecond )
+				return COMP::Do ( a.GetFraction ( tMatch ), b.GetFraction ( tMatch ) );
+		return COMP::Do ( tFirst, tSecond );
 	}
 };
 struct Lt_t

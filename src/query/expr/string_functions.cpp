@@ -2,6 +2,7 @@
 
 #include "base/json/bson_to_text.h"
 #include "query/expr/json_nodes.h"
+#include "query/text_list.h"
 
 #include <charconv>
 #include <re2/re2.h>
@@ -104,20 +105,14 @@ class Expr_StrIn_c final : public Expr_Int_T<IVexExpr>
 {
 public:
 	Expr_StrIn_c ( const ExprLocatorTraits_t & tAttr, std::vector<CVexString> dValues, VexStringCmp_fn fnCollation )
-		: m_tColumn ( tAttr ), m_dValues ( std::move ( dValues ) ), m_fnCollation ( fnCollation )
+		: m_tColumn ( tAttr ), m_tValues ( std::move ( dValues ), fnCollation ), m_fnCollation ( fnCollation )
 	{
 	}
 	int IntEval ( const CVexMatch & tMatch ) const override
 	{
 		const uint8_t * pStr;
 		const int iLength = m_tColumn.GetText ( tMatch, &pStr );
-		if ( !pStr )
-			return 0;
-		for ( const CVexString & sValue : m_dValues )
-			if ( !m_fnCollation ( pStr, reinterpret_cast<const uint8_t *> ( sValue.scstr () ), StringSource_e::PLAIN,
-					 iLength, sValue.Length () ) )
-				return 1;
-		return 0;
+		return m_tValues.Has ( pStr, iLength );
 	}
 	void Command ( EVexExprCommand eCmd, void * pArg ) override { m_tColumn.HandleCommand ( eCmd, pArg ); }
 	void FixupLocator ( const IVexSchema * pOldSchema, const IVexSchema * pNewSchema ) override
@@ -127,14 +122,14 @@ public:
 	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
 	{
 		uint64_t uHash = HashCollation ( m_fnCollation, false, uPrevHash );
-		for ( const CVexString & sValue : m_dValues )
+		for ( const CVexString & sValue : m_tValues.GetTexts () )
 			uHash = vexFNV64 ( sValue.scstr (), sValue.Length () + 1, uHash ); // with the zero between two texts
-		return vexCalcExprDepHash ( "Expr_StrIn_c", this, tSchema, uHash, bDisable );
+		return m_tColumn.HashColumn ( "Expr_StrIn_c", tSchema, uHash, bDisable );
 	}
 
 private:
 	StringColumn_t m_tColumn;
-	std::vector<CVexString> m_dValues;
+	TextList_c m_tValues;
 	VexStringCmp_fn m_fnCollation;
 };
 
@@ -258,7 +253,6 @@ public:
 		return int ( sResult.size () );
 	}
 	bool IsDataPtrAttr () const override { return m_pFirst->IsDataPtrAttr (); }
-	bool IsConst () const override { return true; }
 	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
 	{
 		uint64_t uHash = vexFNV64 ( m_sDelimiter.scstr (), m_sDelimiter.Length (), uPrevHash );

@@ -32,10 +32,10 @@ class Expr_Now_c final : public Expr_Int_T<Expr_NoLocator_c>
 public:
 	explicit Expr_Now_c ( int iNow ) : m_iNow ( iNow ) {}
 	int IntEval ( const CVexMatch & ) const override { return m_iNow; }
-	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
+	uint64_t GetHash ( const IVexSchema &, uint64_t, bool & bDisable ) override
 	{
-		return vexCalcExprDepHash (
-			"Expr_Now_c", this, tSchema, vexFNV64 ( &m_iNow, sizeof ( m_iNow ), uPrevHash ), bDisable );
+		bDisable = true;
+		return 0;
 	}
 
 private:
