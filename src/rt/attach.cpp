@@ -1,15 +1,13 @@
 // Takes over the files of a plain index as the newest disk chunk.
 
+#include "base/file.h"
 #include "base/file_switch.h"
 #include "base/log.h"
-#include "base/writer.h"
-#include "plainindex/index_files.h"
-#include "plainindex/index_header.h"
+#include "rt/chunk_files.h"
 #include "rt/rt_index.h"
 #include "rt/saved_state.h"
 
 #include <optional>
-#include <unistd.h>
 
 static bool SameFiles ( const vex::Vector_T<CVexSavedFile> & dA, const vex::Vector_T<CVexSavedFile> & dB )
 {
@@ -120,22 +118,26 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	}
 	dKilled.Uniq ();
 
+	// it is opened over second names first: once the files have moved nothing may fail
 	const int iChunk = bEmpty ? 0 : GetChunkNumber ( *m_dDiskChunkList.Last () ) + 1;
-	const CVexString sChunk = vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk );
-	DeleteChunkFiles ( sChunk );
-	const CVexString sKills = Path ( "attach.vxk" );
-	if ( !vexWriteIds ( sKills, dKilled, sError ) )
+	const ChunkFiles_c tFiles ( vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk ) );
+	const ChunkFiles_c tPlainFiles ( tPlain.GetFilename () );
+	const NewChunkFiles_c tLinked ( Path ( "attach" ) );
+	tFiles.Remove ();
+	if ( !tPlainFiles.Link ( tLinked, sError ) || !tLinked.WriteKills ( dKilled, sError ) )
 		return false;
+	const ChunkPtr_t pChunk = LoadDiskChunk ( tLinked.GetBase (), sError );
+	if ( !pChunk )
+		return false;
+	pChunk->SetBase ( tFiles.GetBase ().cstr () );
+	ChunkList_t dChunks = m_dDiskChunkList;
+	dChunks.Add ( pChunk );
 
 	FileSwitch_c tSwitch ( m_sFilename );
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Delete ( Path ( "kill" ) );
-	for ( int i = 0; i < vexGetExtCount ( INDEX_FORMAT_VERSION ); i++ )
-	{
-		const char * sExt = vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION )[i];
-		const CVexString sFile = vexFormat ( "%s%s", tPlain.GetFilename (), sExt );
-		tSwitch.Move ( strcmp ( sExt, ".vxk" ) ? sFile : sKills, vexFormat ( "%s%s", sChunk.scstr (), sExt ) );
-	}
+	tPlainFiles.Move ( tFiles, tSwitch );
+	tSwitch.Move ( tLinked.Path ( "vxk" ), tFiles.Path ( "vxk" ) );
 	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
 
 	// the new ".meta" needs the new state, and a failure the old one
@@ -162,7 +164,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	RtSavedState_t tState;
 	tState.m_tTotals = m_tTotals;
 	tState.m_iTID = m_iTID;
-	if ( !WriteMeta ( tState, iChunk, sError ) || !tSwitch.Commit ( sError ) )
+	if ( !WriteMeta ( tState, dChunks, sError ) || !tSwitch.Commit ( sError ) )
 	{
 		m_tSchema = tOld.m_tSchema;
 		m_tSettings = tOld.m_tSettings;
@@ -170,16 +172,12 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		m_pDict = tOld.m_pDict;
 		m_tTotals = tOld.m_tTotals;
 		m_bKeywords = tOld.m_bKeywords;
-		::unlink ( sKills.scstr () );
 		return false;
 	}
 
-	CVexIndex * pChunk = LoadDiskChunk ( sChunk, sError );
-	if ( !pChunk )
-		vexDie ( "%s", sError.scstr () );
 	{
 		const ListChange_c tChange ( *this );
-		m_dDiskChunkList.Add ( pChunk );
+		m_dDiskChunkList.SwapData ( dChunks );
 		m_tChunkKills.Reset ( {} );
 	}
 	if ( const int64_t * pLens = pChunk->GetFieldLens (); pLens && m_tSchema.GetAttrId_FirstFieldLen () >= 0 )

@@ -58,7 +58,7 @@ inline Model_t Contents ( LiveFixture_c & tLive )
 			if ( const uint32_t * pFound = tView.FindAliveRow ( uID ) )
 				pRow = pFound;
 		for ( int64_t i = tGuard.m_dDiskChunks.GetLength (); i-- && !pRow; )
-			pRow = static_cast<const CVexIndex_VLN *> ( tGuard.m_dDiskChunks[i] )->FindDocinfo ( uID );
+			pRow = static_cast<const CVexIndex_VLN *> ( tGuard.m_dDiskChunks[i].get () )->FindDocinfo ( uID );
 		EXPECT_TRUE ( hContents.emplace ( uID, pRow ? pRow[2] : 0 ).second ) << uID << " is there twice";
 	}
 	return hContents;

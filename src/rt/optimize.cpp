@@ -4,20 +4,13 @@
 #include "base/log.h"
 #include "base/utf8_text.h"
 #include "base/utilities.h"
-#include "base/writer.h"
-#include "plainindex/index_files.h"
-#include "plainindex/index_header.h"
 #include "plainindex/merge_index.h"
+#include "rt/chunk_files.h"
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
 #include "rt/saved_state.h"
 
 #include <unistd.h>
-
-static const char * const * GetExts ()
-{
-	return vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION );
-}
 
 static void AppendKills ( const CVexIndex & tChunk, vex::Vector_T<uint64_t> & dIds )
 {
@@ -30,14 +23,14 @@ bool RtIndex_t::IsOptimizeStopped () const
 }
 
 /// The two chunks of the next pass, the older one first: the first two or, for less writing, the smallest ones.
-static void PickChunks ( const vex::Vector_T<CVexIndex *> & dChunks, int & iOlder, int & iNewer )
+static void PickChunks ( const ChunkList_t & dChunks, int & iOlder, int & iNewer )
 {
 	iOlder = 0;
 	iNewer = 1;
 	if ( !vexGetProgressiveMerge () )
 		return;
 	vex::Vector_T<int64_t> dSizes;
-	for ( const CVexIndex * pChunk : dChunks )
+	for ( const ChunkPtr_t & pChunk : dChunks )
 	{
 		CVexIndexStatus tStatus;
 		pChunk->GetStatus ( &tStatus );
@@ -55,7 +48,7 @@ static void PickChunks ( const vex::Vector_T<CVexIndex *> & dChunks, int & iOlde
 }
 
 /// For holders of the maintenance lock: nobody else removes chunks, but saves may add some at the end.
-vex::Vector_T<CVexIndex *> RtIndex_t::GetChunks () const
+ChunkList_t RtIndex_t::GetChunks () const
 {
 	ReadLock_t tList ( m_tListLock );
 	return m_dDiskChunkList;
@@ -101,7 +94,7 @@ bool RtIndex_t::MergeTwoChunks ( CVexString & sError )
 			return false;
 		dKilled = m_dSavedKills;
 	}
-	const vex::Vector_T<CVexIndex *> dChunks = GetChunks ();
+	const ChunkList_t dChunks = GetChunks ();
 	int iOlder, iNewer;
 	PickChunks ( dChunks, iOlder, iNewer );
 	const CVexIndex & tOlder = *dChunks[iOlder];
@@ -126,89 +119,74 @@ bool RtIndex_t::MergeTwoChunks ( CVexString & sError )
 	else
 		AppendKills ( tNewer, dMerged );
 
-	const CVexString sTemp = vexFormat ( "%s.tmp", tOlder.GetFilename () );
-	const CVexString sOlder = tOlder.GetFilename ();
-	const CVexString sNewer = tNewer.GetFilename ();
-	const CVexString sNeighbour = dChunks[iOlder + 1]->GetFilename ();
-	const CVexString sNewKills = vexFormat ( "%s.vxk.new", sNeighbour.scstr () );
-	DeleteChunkFiles ( sTemp );
+	const NewChunkFiles_c tTemp ( vexFormat ( "%s.tmp", tOlder.GetFilename () ) );
+	const NewChunkFiles_c tNewKills ( vexFormat ( "%s.kills", dChunks[iOlder + 1]->GetFilename () ) );
 	CVexIndexProgress tProgress;
 	CVexString sReason;
-	CVexScopedPtr<CVexIndex> pMerged;
+	ChunkPtr_t pMerged;
 	// the document counts of the merged set come from its rows, so killed documents are gone from both
 	if ( !vexMerge ( &tOlder, &tNewer, dKilled, sReason, tProgress, &m_bOptimizeCancel, true ) )
-		vexFail ( sError, "rt optimize: index %s: failed to merge %s to %s (error %s)", GetName (), sNewer.scstr (),
-			sOlder.scstr (), sReason.scstr () );
-	else if ( !vexWriteIds ( vexFormat ( "%s.vxk", sTemp.scstr () ), dMerged, sReason ) ||
-			  ( !bNeighbours && !vexWriteIds ( sNewKills, dNeighbour, sReason ) ) )
+		vexFail ( sError, "rt optimize: index %s: failed to merge %s to %s (error %s)", GetName (),
+			tNewer.GetFilename (), tOlder.GetFilename (), sReason.scstr () );
+	else if ( !tTemp.WriteKills ( dMerged, sReason ) ||
+			  ( !bNeighbours && !tNewKills.WriteKills ( dNeighbour, sReason ) ) )
 		vexFail ( sError, "rt optimize: index %s: %s", GetName (), sReason.scstr () );
 	else
 	{
-		pMerged = LoadDiskChunk ( sTemp, sReason );
+		pMerged = LoadDiskChunk ( tTemp.GetBase (), sReason );
 		if ( !pMerged )
 			vexFail (
 				sError, "rt optimize: index %s: failed to load merged chunk (error %s)", GetName (), sReason.scstr () );
 	}
 
-	if ( !pMerged || !ReplaceTwoChunks ( iOlder, iNewer, bNeighbours ? CVexString () : sNewKills, *pMerged,
-						 tNotes.m_dUpdates, sError ) )
+	if ( !pMerged || !ReplaceTwoChunks ( iOlder, iNewer, bNeighbours ? CVexString () : tNewKills.Path ( "vxk" ),
+						 pMerged, tNotes.m_dUpdates, sError ) )
 	{
 		vexWarning ( "%s", sError.scstr () );
-		pMerged.Reset ();
-		DeleteChunkFiles ( sTemp );
-		::unlink ( sNewKills.scstr () );
 		return false;
 	}
 	return true;
 }
 
 /// Puts the merged files in the place of the newer chunk and opens what has changed.
-bool RtIndex_t::ReplaceTwoChunks ( int iOlder, int iNewer, const CVexString & sNewKills, CVexIndex & tMerged,
+bool RtIndex_t::ReplaceTwoChunks ( int iOlder, int iNewer, const CVexString & sNewKills, const ChunkPtr_t & pMerged,
 	const RtUpdates_t & dUpdates, CVexString & sError )
 {
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
-	WriteLock_t tQuery ( m_tQueryLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	if ( m_bMvaUpdated )
 		return vexFail ( sError, "rt optimize: index %s: lists were updated meanwhile", GetName () );
-	if ( !RepeatUpdates ( dUpdates, tMerged, sError ) )
+	if ( !RepeatUpdates ( dUpdates, *pMerged, sError ) )
 		return false;
-	CVexIndex * pOlder = m_dDiskChunkList[iOlder];
-	CVexIndex * pNewer = m_dDiskChunkList[iNewer];
-	CVexIndex * pNeighbour = sNewKills.IsEmpty () ? nullptr : m_dDiskChunkList[iOlder + 1];
-	if ( pNeighbour && !pNeighbour->SaveAttributes ( sError ) ) // it is opened anew
+	const ChunkFiles_c tNewer ( m_dDiskChunkList[iNewer]->GetFilename () );
+	const ChunkFiles_c tNeighbour ( m_dDiskChunkList[iOlder + 1]->GetFilename () );
+	const bool bNewKills = !sNewKills.IsEmpty ();
+	if ( bNewKills && !m_dDiskChunkList[iOlder + 1]->SaveAttributes ( sError ) ) // it is opened anew
 		return false;
-	const CVexString sNewer = pNewer->GetFilename ();
 
 	FileSwitch_c tSwitch ( m_sFilename );
-	for ( const char * const * ppExt = GetExts (); *ppExt; ppExt++ )
-		tSwitch.Delete ( vexFormat ( "%s%s", pOlder->GetFilename (), *ppExt ) );
-	for ( int i = 0; i < vexGetExtCount ( INDEX_FORMAT_VERSION ); i++ )
-		tSwitch.Move ( vexFormat ( "%s%s", tMerged.GetFilename (), GetExts ()[i] ),
-			vexFormat ( "%s%s", sNewer.scstr (), GetExts ()[i] ) );
-	if ( pNeighbour )
-		tSwitch.Move ( sNewKills, vexFormat ( "%s.vxk", pNeighbour->GetFilename () ) );
+	ChunkFiles_c ( m_dDiskChunkList[iOlder]->GetFilename () ).Delete ( tSwitch );
+	ChunkFiles_c ( pMerged->GetFilename () ).Move ( tNewer, tSwitch );
+	if ( bNewKills )
+		tSwitch.Move ( sNewKills, tNeighbour.Path ( "vxk" ) );
 	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
 
-	vex::Vector_T<CVexIndex *> dChunks = m_dDiskChunkList;
-	m_dDiskChunkList.Remove ( iOlder ); // as the new ".meta" has them
+	pMerged->SetBase ( tNewer.GetBase ().cstr () );
+	ChunkList_t dChunks = m_dDiskChunkList;
+	dChunks[iNewer] = pMerged;
+	dChunks.Remove ( iOlder );
 	RtSavedState_t tState;
 	tState.m_iTID = m_iSavedTxn;
 	tState.m_tTotals = m_tSavedTotals;
-	if ( !WriteMeta ( tState, -1, sError ) || !tSwitch.Commit ( sError ) )
-	{
-		m_dDiskChunkList.SwapData ( dChunks );
+	if ( !WriteMeta ( tState, dChunks, sError ) || !tSwitch.Commit ( sError ) )
 		return false;
+	if ( bNewKills )
+	{
+		dChunks[iOlder] = LoadDiskChunk ( tNeighbour.GetBase (), sError );
+		if ( !dChunks[iOlder] )
+			vexDie ( "%s", sError.scstr () );
 	}
-	for ( CVexIndex *& pChunk : m_dDiskChunkList )
-		if ( pChunk == pNewer || pChunk == pNeighbour )
-		{
-			const CVexString sPath = pChunk->GetFilename ();
-			delete pChunk;
-			pChunk = LoadDiskChunk ( sPath, sError );
-			if ( !pChunk )
-				vexDie ( "%s", sError.scstr () );
-		}
-	delete pOlder;
+	const ListChange_c tChange ( *this );
+	m_dDiskChunkList.SwapData ( dChunks );
 	return true;
 }

@@ -28,8 +28,6 @@ RtIndex_t::~RtIndex_t ()
 	CVexString sError;
 	if ( bSave && !ForceRamFlush ( false, sError ) )
 		vexWarning ( "rt: index %s: ramchunk save FAILED! (error=%s)", GetName (), sError.scstr () );
-	for ( CVexIndex * pChunk : m_dDiskChunkList )
-		delete pChunk;
 	SafeClose ( m_iLockFile );
 	const int64_t tmTook = vexMicroTimer () - tmStart;
 	if ( bSave && tmTook > 999 )
@@ -39,7 +37,7 @@ RtIndex_t::~RtIndex_t ()
 
 VexChunkGuard_t RtIndex_t::GetReaderChunks () const
 {
-	return VexChunkGuard_t ( m_tQueryLock, m_tListLock, m_pMemory, m_dDiskChunkList );
+	return VexChunkGuard_t ( m_tQueryLock, m_tListLock, m_pMemory );
 }
 
 const int64_t * RtIndex_t::GetFieldLens () const
@@ -70,7 +68,7 @@ void RtIndex_t::GetStatus ( CVexIndexStatus * pRes ) const
 	}
 	for ( const char * sExt : { "meta", "kill", "ram" } )
 		pRes->m_iDiskUse += std::max<int64_t> ( vexGetFileSize ( Path ( sExt ).scstr () ), 0 );
-	for ( const CVexIndex * pChunk : tGuard.m_dDiskChunks )
+	for ( const ChunkPtr_t & pChunk : tGuard.m_dDiskChunks )
 	{
 		CVexIndexStatus tChunk;
 		pChunk->GetStatus ( &tChunk );
@@ -86,7 +84,7 @@ bool RtIndex_t::SaveAttributes ( CVexString & sError ) const
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	bool bSaved = true;
-	for ( CVexIndex * pChunk : m_dDiskChunkList )
+	for ( const ChunkPtr_t & pChunk : m_dDiskChunkList )
 		bSaved &= pChunk->SaveAttributes ( sError );
 	return bSaved;
 }

@@ -7,7 +7,7 @@
 //   saved_state.cpp      the files beside the chunks, and how all of them change as one
 //   rt_load.cpp          opens an index
 //   save_disk_chunk.cpp  memory to disk
-//   disk_chunk_writer.h  the files of a chunk
+//   disk_chunk_writer.h  makes the files of a chunk, chunk_files.h moves them
 //   optimize.cpp         merges chunks
 //   attach.cpp           takes over a plain index, truncate.cpp removes everything
 //   live_search.h        searches, over rt_posting_readers.h
@@ -231,12 +231,16 @@ private:
 		}
 	};
 
-	/// Holds the list lock for a change of segments or kill-lists, which searches see when it goes.
+	/// Holds the list lock for a change of segments, chunks or kill-lists, which searches see when it goes.
 	class ListChange_c
 	{
 	public:
 		explicit ListChange_c ( RtIndex_t & tIndex ) : m_tIndex ( tIndex ), m_tLock ( tIndex.m_tListLock ) {}
-		~ListChange_c () { m_tIndex.m_pMemory = new RtMemory_t ( m_tIndex.m_dSegments, m_tIndex.m_tChunkKills ); }
+		~ListChange_c ()
+		{
+			m_tIndex.m_pMemory =
+				new RtMemory_t ( m_tIndex.m_dSegments, m_tIndex.m_dDiskChunkList, m_tIndex.m_tChunkKills );
+		}
 
 	private:
 		RtIndex_t & m_tIndex;
@@ -260,9 +264,9 @@ private:
 
 	vex::Vector_T<SegmentPtr_t> m_dSegments;		///< a running save writes the first m_iSavingSegments
 	vex::Vector_T<SegmentPtr_t> m_dRetiredSegments; ///< replaced, but searches may still read them
-	vex::Vector_T<CVexIndex *> m_dDiskChunkList;	///< owned; the oldest first
+	ChunkList_t m_dDiskChunkList;					///< the oldest first
 	CVexKilllist m_tChunkKills;
-	RtMemoryPtr_t m_pMemory{ new RtMemory_t ( {}, {} ) }; ///< what searches see of the lists
+	RtMemoryPtr_t m_pMemory{ new RtMemory_t ( {}, {}, {} ) }; ///< what searches see of the lists
 	int m_iSavingSegments = 0;
 	vex::Vector_T<uint64_t> m_dKilledDuringSave; ///< what the new chunk will lack
 	RtUpdates_t m_dUpdatesDuringSave;			 ///< to be repeated on the new chunk
@@ -311,8 +315,8 @@ private:
 	RtSavedState_t TakeState () const;
 	[[nodiscard]] bool WriteRamChunk ( const RtSavedState_t & tState, CVexString & sError ) const;
 	[[nodiscard]] bool WriteKillList ( const RtSavedState_t & tState, CVexString & sError ) const;
-	/// With the chunks that are in the list now, and one more for a number that is not negative.
-	[[nodiscard]] bool WriteMeta ( const RtSavedState_t & tState, int iNewChunk, CVexString & sError ) const;
+	[[nodiscard]] bool WriteMeta (
+		const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError ) const;
 	CVexString Path ( const char * sExt ) const;
 	/// Under the save lock.
 	[[nodiscard]] bool SaveRam ( bool bPeriodic, CVexString & sError );
@@ -326,23 +330,28 @@ private:
 		CVexReader & tReader, uint32_t & uVersion, bool & bRebuildInfixes, vex::Vector_T<int> & dChunks );
 	[[nodiscard]] bool LoadKillList ();
 	[[nodiscard]] bool LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes );
-	CVexIndex * LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const;
+	/// Null with the reason.
+	ChunkPtr_t LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const;
 
 	// save_disk_chunk.cpp
 	/// Under the save lock.
-	[[nodiscard]] bool SaveDiskChunk ( CVexString & sError, bool bCommitLocked = false );
-
+	[[nodiscard]] bool SaveDiskChunk ( CVexString & sError );
+	[[nodiscard]] bool SaveAllMemory ( std::optional<CVexScopedLock<CVexMutex>> & tCommit, CVexString & sError );
+	// Its steps; the first and the last one under the commit lock
+	[[nodiscard]] bool BeginDiskChunk ( RtSavedState_t & tState );
+	ChunkPtr_t WriteDiskChunk ( const RtSavedState_t & tState, CVexString & sError ) const;
+	[[nodiscard]] bool AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChunk, CVexString & sError );
+	[[nodiscard]] bool ListNewChunk ( const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError );
 	[[nodiscard]] static bool RepeatUpdates ( const RtUpdates_t & dUpdates, CVexIndex & tChunk, CVexString & sError );
 
 	// optimize.cpp
-	vex::Vector_T<CVexIndex *> GetChunks () const;
+	ChunkList_t GetChunks () const;
 	bool IsOptimizeStopped () const;
 	[[nodiscard]] bool MergeTwoChunks ( CVexString & sError );
-	[[nodiscard]] bool ReplaceTwoChunks ( int iOlder, int iNewer, const CVexString & sNewKills, CVexIndex & tMerged,
-		const RtUpdates_t & dUpdates, CVexString & sError );
+	[[nodiscard]] bool ReplaceTwoChunks ( int iOlder, int iNewer, const CVexString & sNewKills,
+		const ChunkPtr_t & pMerged, const RtUpdates_t & dUpdates, CVexString & sError );
 
 	// schema_change.cpp
-	[[nodiscard]] bool SaveAllMemory ( std::optional<CVexScopedLock<CVexMutex>> & tCommit, CVexString & sError );
 	[[nodiscard]] bool SwitchMeta ( FileSwitch_c & tSwitch, CVexString & sError );
 	[[nodiscard]] bool WriteFirstMeta ( CVexString & sError );
 	void ReloadChunks ();

@@ -133,7 +133,7 @@ bool RtIndex_t::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) cons
 	CVexRtQueryFilter tFilter ( tGuard, GetSegmentFormat () );
 	tFilter.m_pDict = pDict.Ptr ();
 	tFilter.FillKeywords ( dKeywords );
-	for ( const CVexIndex * pChunk : tGuard.m_dDiskChunks )
+	for ( const ChunkPtr_t & pChunk : tGuard.m_dDiskChunks )
 		pChunk->FillKeywords ( dKeywords );
 	return true;
 }
@@ -173,7 +173,7 @@ void RtIndex_t::DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, cons
 		return;
 	vex::Vector_T<vex::Vector_T<CVexKeywordInfo>> dLists;
 	dLists.Add ( dKeywords );
-	for ( const CVexIndex * pChunk : tGuard.m_dDiskChunks )
+	for ( const ChunkPtr_t & pChunk : tGuard.m_dDiskChunks )
 		pChunk->GetKeywords ( dLists.Add (), sQuery, tSettings, pError );
 	dKeywords = MergeKeywords ( dLists );
 }

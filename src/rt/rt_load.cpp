@@ -65,6 +65,7 @@ public:
 	{
 		m_bBinlog = false; // the live index logs updates for all its parts
 	}
+	void SetBase ( const char * sNewBase ) override { m_sIndexName = m_sFilename = sNewBase; }
 };
 
 constexpr int64_t MAX_LIST = 0x3FFFFFFF;
@@ -121,9 +122,9 @@ bool RtIndex_t::LoadMeta (
 		   vexFail ( m_sLastError, "%s: unexpected end of file", sPath );
 }
 
-CVexIndex * RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const
+ChunkPtr_t RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const
 {
-	CVexScopedPtr<CVexIndex> pChunk ( new DiskChunk_c ( sPath ) );
+	const ChunkPtr_t pChunk = std::make_shared<DiskChunk_c> ( sPath );
 	pChunk->m_iExpandKeywords = m_iExpandKeywords;
 	pChunk->m_iExpansionLimit = m_iExpansionLimit;
 	pChunk->SetMemorySettings ( m_bLockMemory, m_bAttrsOnDisk, m_bPoolsOnDisk );
@@ -137,7 +138,7 @@ CVexIndex * RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sE
 	}
 	if ( !m_bCheckMode )
 		pChunk->Preread ();
-	return pChunk.Leak ();
+	return pChunk;
 }
 
 bool IsMissing ( const CVexString & sPath )
@@ -177,7 +178,7 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 	{
 		const CVexString sPath = vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk );
 		CVexString sError;
-		CVexIndex * pChunk = LoadDiskChunk ( sPath, sError );
+		const ChunkPtr_t pChunk = LoadDiskChunk ( sPath, sError );
 		if ( !pChunk )
 			vexDie ( "%s", sError.scstr () );
 		m_dDiskChunkList.Add ( pChunk );

@@ -4,8 +4,7 @@
 #include "base/log.h"
 #include "base/utf8_text.h"
 #include "index/attr_update.h"
-#include "plainindex/index_files.h"
-#include "plainindex/index_header.h"
+#include "rt/chunk_files.h"
 #include "rt/disk_chunk_writer.h"
 #include "rt/rt_index.h"
 #include "rt/saved_state.h"
@@ -36,34 +35,52 @@ bool RtIndex_t::RepeatUpdates ( const RtUpdates_t & dUpdates, CVexIndex & tChunk
 	return dUpdates.IsEmpty () || tChunk.SaveAttributes ( sError );
 }
 
-bool RtIndex_t::SaveDiskChunk ( CVexString & sError, bool bCommitLocked )
+bool RtIndex_t::SaveDiskChunk ( CVexString & sError )
 {
 	if ( !m_bLoaded )
 		return vexFail ( sError, "index '%s' is not loaded", GetName () );
 	RtSavedState_t tState;
-	int iChunk = 0;
-	std::unique_ptr<CVexScopedLock<CVexMutex>> pCommit;
-	auto fnLockCommits = [&]
 	{
-		if ( !bCommitLocked )
-			pCommit = std::make_unique<CVexScopedLock<CVexMutex>> ( m_tCommitLock );
-	};
-	fnLockCommits ();
-	{
-		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-		if ( m_dSegments.IsEmpty () )
+		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+		if ( !BeginDiskChunk ( tState ) )
 			return true;
-		tState = TakeState ();
-		if ( !m_dDiskChunkList.IsEmpty () )
-			iChunk = GetChunkNumber ( *m_dDiskChunkList.Last () ) + 1;
-		m_iSavingSegments = int ( m_dSegments.GetLength () );
-		m_dKilledDuringSave.Resize ( 0 );
-		m_dUpdatesDuringSave.Resize ( 0 );
 	}
-	pCommit.reset ();
+	const ChunkPtr_t pChunk = WriteDiskChunk ( tState, sError );
+	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+	return AddDiskChunk ( tState, pChunk, sError );
+}
 
-	const CVexString sChunk = vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk );
-	DeleteChunkFiles ( sChunk );
+/// Under the save lock; returns with the commit lock held by the caller's object, and nothing in memory.
+bool RtIndex_t::SaveAllMemory ( std::optional<CVexScopedLock<CVexMutex>> & tCommit, CVexString & sError )
+{
+	// most of it while transactions go on, and what they add after that with them waiting
+	if ( !SaveDiskChunk ( sError ) )
+		return false;
+	tCommit.emplace ( m_tCommitLock );
+	RtSavedState_t tState;
+	return !BeginDiskChunk ( tState ) || AddDiskChunk ( tState, WriteDiskChunk ( tState, sError ), sError );
+}
+
+/// False without documents.
+bool RtIndex_t::BeginDiskChunk ( RtSavedState_t & tState )
+{
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	if ( m_dSegments.IsEmpty () )
+		return false;
+	tState = TakeState ();
+	m_iSavingSegments = int ( m_dSegments.GetLength () );
+	m_dKilledDuringSave.Resize ( 0 );
+	m_dUpdatesDuringSave.Resize ( 0 );
+	return true;
+}
+
+/// Null with the reason.
+ChunkPtr_t RtIndex_t::WriteDiskChunk ( const RtSavedState_t & tState, CVexString & sError ) const
+{
+	const ChunkList_t dChunks = GetChunks ();
+	const ChunkFiles_c tFiles (
+		vexFormat ( "%s.%d", m_sFilename.scstr (), dChunks.IsEmpty () ? 0 : GetChunkNumber ( *dChunks.Last () ) + 1 ) );
+	tFiles.Remove ();
 	ChunkSettings_t tSettings;
 	tSettings.m_pSchema = &m_tSchema;
 	tSettings.m_pSettings = &m_tSettings;
@@ -71,29 +88,23 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError, bool bCommitLocked )
 	tSettings.m_pDict = m_pDict.Ptr ();
 	tSettings.m_pFieldFilter = m_pFieldFilter.Ptr ();
 	tSettings.m_tFormat = GetSegmentFormat ();
-	CVexScopedPtr<CVexIndex> pChunk;
-	if ( vexWriteDiskChunk ( sChunk, tState, tSettings, sError ) )
-		pChunk = LoadDiskChunk ( sChunk, sError );
+	ChunkPtr_t pChunk;
+	if ( vexWriteDiskChunk ( tFiles.GetBase (), tState, tSettings, sError ) )
+		pChunk = LoadDiskChunk ( tFiles.GetBase (), sError );
+	if ( !pChunk )
+		tFiles.Remove ();
+	return pChunk;
+}
 
-	fnLockCommits ();
+/// In the place of the segments; without a chunk they stay.
+bool RtIndex_t::AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChunk, CVexString & sError )
+{
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	bool bSaved = false;
-	if ( pChunk && RepeatUpdates ( m_dUpdatesDuringSave, *pChunk, sError ) && SaveChunkAttrs ( sError ) )
-	{
-		FileSwitch_c tSwitch ( m_sFilename );
-		for ( int i = 0; i < vexGetExtCount ( INDEX_FORMAT_VERSION ); i++ )
-			tSwitch.Sync (
-				vexFormat ( "%s%s", sChunk.scstr (), vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION )[i] ) );
-		tSwitch.Delete ( Path ( "ram" ) );
-		tSwitch.Delete ( Path ( "kill" ) );
-		tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
-		bSaved = WriteMeta ( tState, iChunk, sError ) && tSwitch.Commit ( sError );
-	}
+	ChunkList_t dChunks = m_dDiskChunkList;
+	dChunks.Add ( pChunk );
 	const int iSaved = std::exchange ( m_iSavingSegments, 0 );
-	if ( !bSaved )
+	if ( !pChunk || !ListNewChunk ( tState, dChunks, sError ) )
 	{
-		pChunk.Reset ();
-		DeleteChunkFiles ( sChunk );
 		m_tmNextSave = vexMicroTimer () + RETRY_MICROSECONDS;
 		return false;
 	}
@@ -106,7 +117,7 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError, bool bCommitLocked )
 	{
 		const ListChange_c tChange ( *this );
 		m_dSegments.SwapData ( dSegments );
-		m_dDiskChunkList.Add ( pChunk.Leak () );
+		m_dDiskChunkList.SwapData ( dChunks );
 		m_tChunkKills.Reset ( m_dKilledDuringSave );
 	}
 	for ( int i = 0; i < m_tSchema.GetFieldsCount () && m_tSchema.GetAttrId_FirstFieldLen () >= 0; i++ )
@@ -121,4 +132,21 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError, bool bCommitLocked )
 	m_dUpdatesDuringSave.Reset ();
 	Saved ( tState, false );
 	return true;
+}
+
+/// The files show the last chunk of the list from then on.
+bool RtIndex_t::ListNewChunk ( const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError )
+{
+	CVexIndex & tChunk = *dChunks.Last ();
+	const ChunkFiles_c tFiles ( tChunk.GetFilename () );
+	FileSwitch_c tSwitch ( m_sFilename );
+	tFiles.Sync ( tSwitch );
+	tSwitch.Delete ( Path ( "ram" ) );
+	tSwitch.Delete ( Path ( "kill" ) );
+	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
+	if ( RepeatUpdates ( m_dUpdatesDuringSave, tChunk, sError ) && SaveChunkAttrs ( sError ) &&
+		 WriteMeta ( tState, dChunks, sError ) && tSwitch.Commit ( sError ) )
+		return true;
+	tFiles.Remove ();
+	return false;
 }

@@ -14,7 +14,6 @@
 #include "rt/rt_module.h"
 
 #include <cstdlib>
-#include <filesystem>
 #include <unistd.h>
 
 CVexString RtIndex_t::Path ( const char * sExt ) const
@@ -42,16 +41,6 @@ RtSavedState_t RtIndex_t::TakeState () const
 	tState.m_dFieldLens = m_dFieldLenRam;
 	tState.m_iTID = m_iTID;
 	return tState;
-}
-
-void DeleteChunkFiles ( const CVexString & sChunk )
-{
-	const std::filesystem::path tChunk ( sChunk.scstr () );
-	const std::filesystem::path tFolder = tChunk.has_parent_path () ? tChunk.parent_path () : ".";
-	std::error_code tCode;
-	for ( const auto & tEntry : std::filesystem::directory_iterator ( tFolder, tCode ) )
-		if ( tEntry.path ().filename ().string ().starts_with ( tChunk.filename ().string () + "." ) )
-			::unlink ( tEntry.path ().c_str () );
 }
 
 template <typename VECTOR> static void PutVector ( CVexWriter & tWriter, const VECTOR & dValues )
@@ -122,19 +111,17 @@ bool RtIndex_t::WriteKillList ( const RtSavedState_t & tState, CVexString & sErr
 	return Close ( tWriter );
 }
 
-bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, int iNewChunk, CVexString & sError ) const
+bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError ) const
 {
 	CVexWriter tWriter;
 	if ( !tWriter.OpenFile ( Path ( "meta.new" ), sError ) )
 		return false;
-	vex::Vector_T<uint32_t> dChunks;
-	for ( const CVexIndex * pChunk : m_dDiskChunkList )
-		dChunks.Add ( uint32_t ( GetChunkNumber ( *pChunk ) ) );
-	if ( iNewChunk >= 0 )
-		dChunks.Add ( uint32_t ( iNewChunk ) );
+	vex::Vector_T<uint32_t> dNumbers;
+	for ( const ChunkPtr_t & pChunk : dChunks )
+		dNumbers.Add ( uint32_t ( GetChunkNumber ( *pChunk ) ) );
 	tWriter.PutDword ( RT_META_MAGIC );
 	tWriter.PutDword ( RT_META_VERSION );
-	tWriter.PutDword ( uint32_t ( dChunks.GetLength () ) );
+	tWriter.PutDword ( uint32_t ( dNumbers.GetLength () ) );
 	tWriter.PutDword ( 0 ); // the first chunk, in old versions
 	tWriter.PutDword ( uint32_t ( tState.m_tTotals.m_iTotalDocuments ) );
 	tWriter.PutOffset ( tState.m_tTotals.m_iTotalBytes );
@@ -149,7 +136,7 @@ bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, int iNewChunk, CVexSt
 	tWriter.PutByte ( BLOOM_PER_ENTRY_VALS_COUNT );
 	tWriter.PutByte ( BLOOM_HASHES_COUNT );
 	SaveFieldFilterSettings ( tWriter, m_pFieldFilter.Ptr () );
-	PutVector ( tWriter, dChunks );
+	PutVector ( tWriter, dNumbers );
 	return Close ( tWriter );
 }
 
@@ -166,7 +153,7 @@ void RtIndex_t::Saved ( const RtSavedState_t & tState, bool bShutdown )
 
 bool RtIndex_t::SaveChunkAttrs ( CVexString & sError )
 {
-	for ( CVexIndex * pChunk : m_dDiskChunkList )
+	for ( const ChunkPtr_t & pChunk : m_dDiskChunkList )
 		if ( pChunk->GetAttributeStatus () && !pChunk->SaveAttributes ( sError ) )
 			return false;
 	m_uDirtyAttrs = 0;
@@ -224,7 +211,7 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 				return false;
 			iTID = m_iTID;
 		}
-		if ( !WriteMeta ( tState, -1, sError ) || !tSwitch.Commit ( sError ) )
+		if ( !WriteMeta ( tState, m_dDiskChunkList, sError ) || !tSwitch.Commit ( sError ) )
 			return false;
 		iLastTID = m_iSavedTxn;
 		m_dSavedKills = tState.m_dChunkKills;

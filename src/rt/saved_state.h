@@ -12,8 +12,5 @@ constexpr uint32_t RT_META_VERSION = 13;
 /// Takes the lock of an index, and completes the change of its files that an earlier process left. The file is the
 /// caller's to close; -1 when there is no lock.
 [[nodiscard]] bool LockIndexFiles ( const CVexString & sBase, int & iLockFile, CVexString & sError );
-/// Deletes the files of a chunk that is not listed, with whatever a killed process left beside them: a list of a change
-/// to their values would be carried out on the next chunk of that name.
-void DeleteChunkFiles ( const CVexString & sChunk );
 /// A file that can't be looked at must not pass for a missing one: the next save would replace it.
 bool IsMissing ( const CVexString & sPath );

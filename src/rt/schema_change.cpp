@@ -5,83 +5,20 @@
 #include "base/log.h"
 #include "base/utf8_text.h"
 #include "index/binlog.h"
-#include "plainindex/index_files.h"
-#include "plainindex/index_header.h"
+#include "rt/chunk_files.h"
 #include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 #include "rt/saved_state.h"
 
-#include <cerrno>
-#include <unistd.h>
-
-namespace
-{
-const char * const * GetExts ()
-{
-	return vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION );
-}
-
-/// A second set of the files of a chunk, which an operation may replace. It goes with this object.
-class LinkedSet_c
-{
-public:
-	explicit LinkedSet_c ( const CVexString & sFrom )
-		: m_sFrom ( sFrom ), m_sBase ( vexFormat ( "%s.alter", sFrom.scstr () ) )
-	{
-		DeleteChunkFiles ( m_sBase );
-	}
-	~LinkedSet_c () { DeleteChunkFiles ( m_sBase ); }
-	LinkedSet_c ( const LinkedSet_c & ) = delete;
-	LinkedSet_c & operator= ( const LinkedSet_c & ) = delete;
-
-	[[nodiscard]] bool Link ( CVexString & sError ) const
-	{
-		for ( const char * const * ppExt = GetExts (); *ppExt; ppExt++ )
-			if ( ::link ( File ( m_sFrom, *ppExt ).scstr (), File ( m_sBase, *ppExt ).scstr () ) &&
-				 ( errno != ENOENT || strcmp ( *ppExt, ".mvp" ) ) )
-				return vexFail (
-					sError, "link to %s failed: %s", File ( m_sFrom, *ppExt ).scstr (), strerrorm ( errno ) );
-		return true;
-	}
-	void MoveBack ( FileSwitch_c & tSwitch ) const
-	{
-		for ( const char * const * ppExt = GetExts (); *ppExt; ppExt++ )
-			if ( !::access ( File ( m_sBase, *ppExt ).scstr (), F_OK ) )
-				tSwitch.Move ( File ( m_sBase, *ppExt ), File ( m_sFrom, *ppExt ) );
-			else
-				tSwitch.Delete ( File ( m_sFrom, *ppExt ) );
-	}
-	const CVexString & GetBase () const { return m_sBase; }
-
-private:
-	const CVexString m_sFrom;
-	const CVexString m_sBase;
-
-	static CVexString File ( const CVexString & sBase, const char * sExt )
-	{
-		return vexFormat ( "%s%s", sBase.scstr (), sExt );
-	}
-};
-} // namespace
-
-/// Under the save lock; returns with the commit lock held by the caller's object, and nothing in memory.
-bool RtIndex_t::SaveAllMemory ( std::optional<CVexScopedLock<CVexMutex>> & tCommit, CVexString & sError )
-{
-	// most of it while transactions go on, and what they add after that with them waiting
-	if ( !SaveDiskChunk ( sError ) )
-		return false;
-	tCommit.emplace ( m_tCommitLock );
-	return SaveDiskChunk ( sError, true );
-}
-
 /// Opens the chunks anew. Their files were proved sound before they were put in place.
 void RtIndex_t::ReloadChunks ()
 {
-	for ( CVexIndex *& pChunk : m_dDiskChunkList )
+	const ListChange_c tChange ( *this );
+	for ( ChunkPtr_t & pChunk : m_dDiskChunkList )
 	{
 		const CVexString sPath = pChunk->GetFilename ();
 		CVexString sError;
-		delete pChunk;
+		pChunk.reset ();
 		pChunk = LoadDiskChunk ( sPath, sError );
 		if ( !pChunk )
 			vexDie ( "%s", sError.scstr () );
@@ -110,13 +47,13 @@ bool RtIndex_t::AddRemoveAttribute (
 		if ( !SaveChunkAttrs ( sError ) )
 			return false;
 	}
-	vex::Vector_T<std::shared_ptr<LinkedSet_c>> dSets;
-	for ( const CVexIndex * pChunk : m_dDiskChunkList )
+	vex::Vector_T<std::shared_ptr<NewChunkFiles_c>> dSets;
+	for ( const ChunkPtr_t & pChunk : m_dDiskChunkList )
 	{
-		dSets.Add ( std::make_shared<LinkedSet_c> ( pChunk->GetFilename () ) );
-		if ( !dSets.Last ()->Link ( sError ) )
+		dSets.Add ( std::make_shared<NewChunkFiles_c> ( vexFormat ( "%s.alter", pChunk->GetFilename () ) ) );
+		if ( !ChunkFiles_c ( pChunk->GetFilename () ).Link ( *dSets.Last (), sError ) )
 			return false;
-		CVexScopedPtr<CVexIndex> pCopy ( LoadDiskChunk ( dSets.Last ()->GetBase (), sError ) );
+		const ChunkPtr_t pCopy = LoadDiskChunk ( dSets.Last ()->GetBase (), sError );
 		if ( !pCopy || !pCopy->AddRemoveAttribute ( bAddAttr, sAttrName, eAttrType, sError ) )
 			return false;
 	}
@@ -125,14 +62,14 @@ bool RtIndex_t::AddRemoveAttribute (
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	for ( int64_t i = 0; i < dSets.GetLength () && !tNotes.m_dUpdates.IsEmpty (); i++ )
 	{
-		CVexScopedPtr<CVexIndex> pCopy ( LoadDiskChunk ( dSets[i]->GetBase (), sError ) );
+		const ChunkPtr_t pCopy = LoadDiskChunk ( dSets[i]->GetBase (), sError );
 		if ( !pCopy || !RepeatUpdates ( tNotes.m_dUpdates, *pCopy, sError ) )
 			return false;
 	}
 	std::swap ( m_tSchema, tSchema ); // as the new ".meta" has it
 	FileSwitch_c tSwitch ( m_sFilename );
-	for ( const std::shared_ptr<LinkedSet_c> & pSet : dSets )
-		pSet->MoveBack ( tSwitch );
+	for ( int64_t i = 0; i < dSets.GetLength (); i++ )
+		dSets[i]->Move ( ChunkFiles_c ( m_dDiskChunkList[i]->GetFilename () ), tSwitch );
 	if ( !SwitchMeta ( tSwitch, sError ) )
 	{
 		std::swap ( m_tSchema, tSchema );
@@ -151,7 +88,8 @@ bool RtIndex_t::SwitchMeta ( FileSwitch_c & tSwitch, CVexString & sError )
 	tSwitch.Move ( Path ( "kill.new" ), Path ( "kill" ) );
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
-	if ( !WriteKillList ( tState, sError ) || !WriteMeta ( tState, -1, sError ) || !tSwitch.Commit ( sError ) )
+	if ( !WriteKillList ( tState, sError ) || !WriteMeta ( tState, m_dDiskChunkList, sError ) ||
+		 !tSwitch.Commit ( sError ) )
 		return false;
 	m_dSavedKills = tState.m_dChunkKills;
 	Saved ( tState, false );
@@ -171,7 +109,7 @@ bool RtIndex_t::WriteFirstMeta ( CVexString & sError )
 	{
 		FileSwitch_c tSwitch ( m_sFilename );
 		tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
-		if ( !WriteMeta ( TakeState (), -1, sError ) || !tSwitch.Commit ( sError ) )
+		if ( !WriteMeta ( TakeState (), m_dDiskChunkList, sError ) || !tSwitch.Commit ( sError ) )
 			return false;
 	}
 	m_bNew = false;

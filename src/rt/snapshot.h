@@ -6,6 +6,7 @@
 #include "rt/segment.h"
 
 #include <array>
+#include <memory>
 
 class CVexIndex;
 
@@ -71,15 +72,22 @@ private:
 	KlistPtr_t m_pRecent;
 };
 
-/// What searches see of an index's memory. It is replaced with each change, so that a search counts only one reference.
+/// Disk chunks, the oldest first. One that was replaced lives until the last search lets it go: its files are open, and
+/// may have other names by then, or none.
+using ChunkPtr_t = std::shared_ptr<CVexIndex>;
+using ChunkList_t = vex::Vector_T<ChunkPtr_t>;
+
+/// What searches see of an index. It is replaced with each change, so that a search counts only one reference.
 struct RtMemory_t : public IVexRefcountedMT
 {
 	vex::Vector_T<RtSegmentView_t> m_dSegments;
-	CVexKilllist m_tChunkKills; ///< applies to all disk chunks, and to no segment
+	const ChunkList_t m_dChunks;
+	const CVexKilllist m_tChunkKills; ///< applies to all disk chunks, and to no segment
 
 	/// Under the index's list lock.
-	RtMemory_t ( const vex::Vector_T<SegmentPtr_t> & dSegments, const CVexKilllist & tChunkKills )
-		: m_tChunkKills ( tChunkKills )
+	RtMemory_t (
+		const vex::Vector_T<SegmentPtr_t> & dSegments, const ChunkList_t & dChunks, const CVexKilllist & tChunkKills )
+		: m_dChunks ( dChunks ), m_tChunkKills ( tChunkKills )
 	{
 		m_dSegments.Reserve ( dSegments.GetLength () );
 		for ( const SegmentPtr_t & pSegment : dSegments )
@@ -88,25 +96,24 @@ struct RtMemory_t : public IVexRefcountedMT
 };
 using RtMemoryPtr_t = CVexRefcountedPtr<const RtMemory_t>;
 
-/// Take one with RtIndex_t::GetReaderChunks(). Until it goes, no disk chunk is replaced or deleted: don't keep it long,
+/// Take one with RtIndex_t::GetReaderChunks(). Until it goes, schema and settings stay as they are: don't keep it long,
 /// and let it go on the thread that took it.
 struct VexChunkGuard_t
 {
 	VecTraits_T<const RtSegmentView_t> m_dRamSegs;
-	vex::Vector_T<CVexIndex *> m_dDiskChunks; ///< the oldest first
+	VecTraits_T<const ChunkPtr_t> m_dDiskChunks; ///< the oldest first
 
-	VexChunkGuard_t ( CVexRwlock & tQueryLock, CVexRwlock & tListLock, const RtMemoryPtr_t & pMemory,
-		const vex::Vector_T<CVexIndex *> & dDiskChunks )
+	VexChunkGuard_t ( CVexRwlock & tQueryLock, CVexRwlock & tListLock, const RtMemoryPtr_t & pMemory )
 		: m_tLock ( tQueryLock )
 	{
 		ReadLock_t tList ( tListLock );
 		m_pMemory = pMemory;
 		m_dRamSegs = m_pMemory->m_dSegments;
-		m_dDiskChunks = dDiskChunks;
+		m_dDiskChunks = m_pMemory->m_dChunks;
 	}
 	const CVexKilllist & GetChunkKills () const { return m_pMemory->m_tChunkKills; }
 
 private:
-	RtMemoryPtr_t m_pMemory; ///< outlives the lock, as it may be the last to free segments
+	RtMemoryPtr_t m_pMemory; ///< outlives the lock, as it may be the last to free segments and chunks
 	ReadLock_t m_tLock;
 };

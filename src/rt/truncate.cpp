@@ -2,7 +2,7 @@
 
 #include "base/file_switch.h"
 #include "plainindex/index_files.h"
-#include "plainindex/index_header.h"
+#include "rt/chunk_files.h"
 #include "rt/rt_index.h"
 
 bool RtIndex_t::Truncate ( CVexString & sError )
@@ -12,35 +12,27 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 	OptimizeStops_t tStop ( m_bOptimizeCancel, m_tMaintenanceLock );
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
-	WriteLock_t tQuery ( m_tQueryLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 
 	RtSavedState_t tEmpty;
 	tEmpty.m_iTID = m_iTID;
-	vex::Vector_T<CVexIndex *> dChunks;
-	dChunks.SwapData ( m_dDiskChunkList ); // the new ".meta" lists none
 	FileSwitch_c tSwitch ( m_sFilename );
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Delete ( Path ( "kill" ) );
 	if ( vexGetUnlinkOld () )
-		for ( const CVexIndex * pChunk : dChunks )
-			for ( const char * const * ppExt = vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION ); *ppExt; ppExt++ )
-				tSwitch.Delete ( vexFormat ( "%s%s", pChunk->GetFilename (), *ppExt ) );
+		for ( const ChunkPtr_t & pChunk : m_dDiskChunkList )
+			ChunkFiles_c ( pChunk->GetFilename () ).Delete ( tSwitch );
 	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
-	if ( !WriteMeta ( tEmpty, -1, sError ) || !tSwitch.Commit ( sError ) )
-	{
-		dChunks.SwapData ( m_dDiskChunkList );
+	if ( !WriteMeta ( tEmpty, {}, sError ) || !tSwitch.Commit ( sError ) )
 		return false;
-	}
 
 	{
 		const ListChange_c tChange ( *this );
 		m_dSegments.Reset ();
+		m_dDiskChunkList.Reset ();
 		m_tChunkKills.Reset ( {} );
 	}
 	m_dRetiredSegments.Reset ();
-	for ( CVexIndex * pChunk : dChunks )
-		delete pChunk;
 	m_tTotals = CVexSourceStats ();
 	m_bMvaUpdated = false;
 	m_uDirtyAttrs = 0;

@@ -1,0 +1,47 @@
+// The files of a disk chunk, updated lists included, which change together.
+
+#pragma once
+
+#include "base/owned_string.h"
+#include "base/vector.h"
+
+class FileSwitch_c;
+
+class ChunkFiles_c
+{
+public:
+	explicit ChunkFiles_c ( const CVexString & sBase ) : m_sBase ( sBase ) {}
+
+	const CVexString & GetBase () const { return m_sBase; }
+	/// The extension has no dot.
+	CVexString Path ( const char * sExt ) const;
+	/// The ids that the chunk hides in older ones; ascending and unique.
+	[[nodiscard]] bool WriteKills ( VecTraits_T<const uint64_t> dIds, CVexString & sError ) const;
+
+	// Steps of a change
+	/// For new files that have their names already.
+	void Sync ( FileSwitch_c & tSwitch ) const;
+	void Delete ( FileSwitch_c & tSwitch ) const;
+	/// What lies there goes.
+	void Move ( const ChunkFiles_c & tTo, FileSwitch_c & tSwitch ) const;
+
+	// At once
+	/// Gives the files a second name each. Changes replace files, so they leave those of the other name alone.
+	[[nodiscard]] bool Link ( const ChunkFiles_c & tTo, CVexString & sError ) const;
+	/// Deletes the files with whatever a killed process left beside them: a list of a change to their values would be
+	/// carried out on the next chunk of that name.
+	void Remove () const;
+
+private:
+	CVexString m_sBase;
+};
+
+/// Files that no index lists yet. Those that nobody has moved to their place go with this object.
+class NewChunkFiles_c : public ChunkFiles_c
+{
+public:
+	explicit NewChunkFiles_c ( const CVexString & sBase ) : ChunkFiles_c ( sBase ) { Remove (); }
+	~NewChunkFiles_c () { Remove (); }
+	NewChunkFiles_c ( const NewChunkFiles_c & ) = delete;
+	NewChunkFiles_c & operator= ( const NewChunkFiles_c & ) = delete;
+};
