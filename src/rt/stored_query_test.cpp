@@ -84,13 +84,13 @@ TEST ( StoredQuery, HasTheLayoutsOfFilesAndPeers )
 	tPlain.m_dFilterTree.Add ().m_iFilterItem = 0;
 	SaveStoredQuery ( tPlain, tWriter );
 	ASSERT_TRUE ( tWriter.CloseFile () );
-	EXPECT_EQ ( std::string ( RED_FOX ) + "822c0100000000000000000101" +
-					"00000000000101000000000"
-					"0"
-					"81808080808080808000"
-					"ffffffffffffffff7f"
-					"0000"
-					"8fffffff7f8fffffff7f0000",
+	EXPECT_EQ ( std::string ( RED_FOX ).append ( "822c0100000000000000000101"
+												 "00000000000101000000000"
+												 "0"
+												 "81808080808080808000"
+												 "ffffffffffffffff7f"
+												 "0000"
+												 "8fffffff7f8fffffff7f0000" ),
 		tFolder.Hex ( "q" ) );
 
 	// peers get the lowest group of a number first
