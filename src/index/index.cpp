@@ -74,6 +74,12 @@ void CVexIndex::SetInplaceSettings ( int iHitGap, int iDocinfoGap, float fRelocF
 	m_fWriteFactor = fWriteFactor;
 }
 
+int64_t CVexIndex::CopySchema ( RowsOf_e, CVexSchema & tCopy ) const
+{
+	tCopy = GetMatchSchema ();
+	return 0;
+}
+
 bool CVexIndex::BuildDocList ( uint64_t ** ppDocList, int64_t * pCount, CVexString * ) const
 {
 	*ppDocList = nullptr;

@@ -44,6 +44,13 @@ struct CVexIndexStatus
 	int64_t m_iMemLimit = 0;
 };
 
+/// What the rows of a schema are: documents, as they are added, or what a search finds. Stored queries have two.
+enum class RowsOf_e
+{
+	DOCUMENTS,
+	MATCHES
+};
+
 /// Fills in the document and hit counts of keywords.
 class IVexKeywordsStat
 {
@@ -120,6 +127,9 @@ public:
 	virtual const CVexString & GetLastError () const { return m_sLastError; }
 	virtual const CVexString & GetLastWarning () const { return m_sLastWarning; }
 	virtual const CVexSchema & GetMatchSchema () const { return m_tSchema; }
+	/// The schema of a live index may change at any time. So rows and sorters are made over a copy, whose version goes
+	/// with them: the index refuses those of another version.
+	virtual int64_t CopySchema ( RowsOf_e eRows, CVexSchema & tCopy ) const;
 	virtual const uint64_t * GetKillList () const = 0;
 	virtual int GetKillListSize () const = 0;
 	virtual bool HasDocid ( uint64_t uDocid ) const = 0;

@@ -125,6 +125,7 @@ struct CVexMultiQueryArgs
 	const VexStrHash_T<int64_t> * m_pLocalDocs = nullptr; ///< documents of each keyword, in place of the index's own
 	int64_t m_iTotalDocs = 0;							  ///< 0 for the index's own
 	bool m_bModifySorterSchemas = true;					  ///< at the end of the search matches stand without the index
+	int64_t m_iSchemaVersion = 0;						  ///< of the copy that the sorters were made over
 
 	CVexMultiQueryArgs ( const KillListVector & dKillList, int iIndexWeight )
 		: m_dKillList ( dKillList ), m_iIndexWeight ( iIndexWeight )

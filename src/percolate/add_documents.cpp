@@ -11,9 +11,9 @@ RtAccum_t * PercolateIndex_c::AcquireAccum ( RtAccum_t * pAccum, CVexString & sE
 {
 	if ( !pAccum )
 		pAccum = &RtAccum_t::OfThread ();
-	if ( !pAccum->Bind ( this, m_iSettingsVersion, true, sError ) )
+	if ( !pAccum->Bind ( this, sError ) )
 		return nullptr;
-	if ( pAccum->GetSettingsVersion () == m_iSettingsVersion )
+	if ( pAccum->SetupTexts ( { true, PERCOLATE_CHECKPOINT_STEP }, m_iSettingsVersion ) )
 		return pAccum;
 	pAccum->Cleanup ();
 	vexFail ( sError, "index '%s' was changed since the first document was added", GetName () );
@@ -27,6 +27,8 @@ bool PercolateIndex_c::AddDocument ( VecTraits_T<const VecTraits_T<const char>> 
 	if ( !tDoc.m_uDocID || tDoc.m_uDocID > UINT32_MAX )
 		return vexFail ( sError, "document id %lu is out of range", (unsigned long)tDoc.m_uDocID );
 	const ReadLock_t tLock ( m_tListLock );
+	if ( !CheckSchemaVersion ( tValues.m_iSchemaVersion, sError ) )
+		return false;
 	pAccum = AcquireAccum ( pAccum, sError );
 	if ( !pAccum )
 		return false;
@@ -61,7 +63,7 @@ bool PercolateIndex_c::MatchDocuments ( PercolateMatchResult_t & tResult, CVexSt
 		return false;
 	SegmentPtr_t pSegment;
 	if ( !m_dQueries.IsEmpty () )
-		pSegment = pAccum->CreateSegment ( PERCOLATE_CHECKPOINT_STEP );
+		pSegment = pAccum->CreateSegment ();
 	pAccum->Cleanup ();
 	if ( !pSegment )
 		return true;

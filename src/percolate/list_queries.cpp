@@ -201,7 +201,7 @@ bool PercolateIndex_c::MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * 
 	QueryList_c tList ( *pQuery, *pResult, dSorters, tArgs );
 	{
 		ReadLock_t tLock ( m_tListLock );
-		if ( !tList.Setup ( m_tMatchSchema ) )
+		if ( !CheckSchemaVersion ( tArgs.m_iSchemaVersion, pResult->m_sError ) || !tList.Setup ( m_tMatchSchema ) )
 			return false;
 		CVexScopedProfile tProfile ( pResult->m_pProfile, VEX_QSTATE_FULLSCAN );
 		tList.Scan ( m_dQueries );

@@ -308,8 +308,7 @@ void vexMatchDocuments (
 	constexpr int MIN_QUERIES = 5; ///< fewer are not worth a thread
 	const int64_t tmStart = vexMicroTimer ();
 	const SegmentFormat_t tFormat = GetFormat ( tIndex );
-	BuildSegmentInfixes ( tSegment, tFormat.m_bMorphology, tFormat.m_bKeywords, tFormat.m_iMinInfixLen,
-		tFormat.m_iCheckpointStep, tFormat.m_bUtf8 );
+	BuildSegmentInfixes ( tSegment, tFormat );
 	std::unique_ptr<SegmentReject_t> pReject;
 	if ( g_bPercolateShortWays )
 		pReject = std::make_unique<SegmentReject_t> (

@@ -86,7 +86,8 @@ private:
 		const std::vector<std::string> dAll ( dWords.begin (), dWords.end () );
 		for ( int i = 0; i < MATCHING; i++ )
 			Store ( dAll[vexRand () % DOCUMENT_WORDS] + " " + dAll[vexRand () % DOCUMENT_WORDS], m_dMatching );
-		const bool bBound = tAccum.Bind ( m_pIndex.get (), 0, true, sError );
+		const bool bBound =
+			tAccum.Bind ( m_pIndex.get (), sError ) && tAccum.SetupTexts ( { true, PERCOLATE_CHECKPOINT_STEP }, 0 );
 		const auto pSource = vexCreateTextSource ( *m_pIndex, m_tSchema, tTokenizer, "", tAccum.GetDict (), sError );
 		const VecTraits_T<const char> dField ( sText.data (), int64_t ( sText.size () ) );
 		const IVexHits * pHits = bBound && pSource ? pSource->GetHits ( 1, { &dField, 1 }, sError ) : nullptr;
@@ -94,7 +95,7 @@ private:
 		tDoc.m_uDocID = 1;
 		if ( !pHits || !tAccum.AddDocument ( *pHits, tDoc, true, m_tSchema, RtValues_t (), sError, sWarning ) )
 			vexDie ( "%s", sError.scstr () );
-		m_pSegment = tAccum.CreateSegment ( PERCOLATE_CHECKPOINT_STEP );
+		m_pSegment = tAccum.CreateSegment ();
 		tAccum.Cleanup ();
 	}
 	void Store ( const std::string & sQuery, vex::Vector_T<StoredQueryKey_t> & dQueries )

@@ -108,13 +108,16 @@ public:
 	{
 		CVexQuery tQuery;
 		tQuery.m_iMaxMatches = 1000000;
-		VexQueueSettings_t tSettings ( tQuery, m_pIndex->GetMatchSchema (), m_sError );
+		CVexSchema tSchema;
+		const int64_t iSchemaVersion = m_pIndex->CopySchema ( RowsOf_e::MATCHES, tSchema );
+		VexQueueSettings_t tSettings ( tQuery, tSchema, m_sError );
 		const std::unique_ptr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
 		IVexMatchSorter * pBorrowed = pSorter.get ();
 		CVexQueryResult tResult;
 		const KillListVector dNone;
-		EXPECT_TRUE ( m_pIndex->MultiQuery ( &tQuery, &tResult, 1, &pBorrowed, CVexMultiQueryArgs ( dNone, 1 ) ) )
-			<< tResult.m_sError.scstr ();
+		CVexMultiQueryArgs tArgs ( dNone, 1 );
+		tArgs.m_iSchemaVersion = iSchemaVersion;
+		EXPECT_TRUE ( m_pIndex->MultiQuery ( &tQuery, &tResult, 1, &pBorrowed, tArgs ) ) << tResult.m_sError.scstr ();
 		tResult.m_tSchema = *pSorter->GetSchema ();
 		vexFlattenQueue ( pSorter.get (), &tResult, 0 );
 		StoredTexts_t hTexts;
@@ -147,7 +150,9 @@ public:
 	bool AddFields (
 		uint64_t uID, std::vector<VecTraits_T<const char>> dFields, uint32_t uGid = 0, RtAccum_t * pAccum = nullptr )
 	{
-		const CVexSchema & tSchema = m_pIndex->GetInternalSchema ();
+		CVexSchema tSchema;
+		RtValues_t tValues;
+		tValues.m_iSchemaVersion = m_pIndex->CopySchema ( RowsOf_e::DOCUMENTS, tSchema );
 		std::vector<uint32_t> dRow ( size_t ( tSchema.GetRowSize () ) );
 		vexSetRowAttr ( dRow.data (), tSchema.GetAttr ( "gid" )->m_tLocator, uGid );
 		CVexMatch tMatch;
@@ -155,7 +160,7 @@ public:
 		tMatch.m_pStatic = dRow.data ();
 		CVexString sWarning;
 		return m_pIndex->AddDocument (
-			{ dFields.data (), int64_t ( dFields.size () ) }, tMatch, RtValues_t (), m_sError, sWarning, pAccum );
+			{ dFields.data (), int64_t ( dFields.size () ) }, tMatch, tValues, m_sError, sWarning, pAccum );
 	}
 
 	/// The queries that match one document, by ids.

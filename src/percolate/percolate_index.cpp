@@ -77,10 +77,20 @@ void PercolateIndex_c::SettleTexts ()
 		tMatchSchema.AddField ( tField );
 	for ( const char * sName : { "query", "tags", "filters" } )
 		tMatchSchema.AddAttr ( CVexColumnInfo ( sName, VEX_ATTR_STRINGPTR ), true );
-	// sorters of running listings look into it
-	CVexString sDifference;
-	if ( !m_tMatchSchema.CompareTo ( tMatchSchema, sDifference ) )
-		m_tMatchSchema = std::move ( tMatchSchema );
+	m_tMatchSchema = std::move ( tMatchSchema );
+}
+
+int64_t PercolateIndex_c::CopySchema ( RowsOf_e eRows, CVexSchema & tCopy ) const
+{
+	ReadLock_t tLock ( m_tListLock );
+	tCopy = eRows == RowsOf_e::DOCUMENTS ? m_tSchema : m_tMatchSchema;
+	return m_iSchemaVersion;
+}
+
+bool PercolateIndex_c::CheckSchemaVersion ( int64_t iVersion, CVexString & sError ) const
+{
+	return iVersion == m_iSchemaVersion ||
+		   vexFail ( sError, "index '%s': the schema was changed meanwhile", GetName () );
 }
 
 vex::Vector_T<StoredQueryKey_t> PercolateIndex_c::ParseAll ( VecTraits_T<const StoredQueryDesc_t> dDescs ) const
@@ -278,6 +288,8 @@ bool PercolateIndex_c::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexSt
 		return vexFail ( sError, "index '%s' is not loaded", GetName () );
 	auto fnApply = [this] ( const CVexReconfigureSetup & tNew )
 	{
+		CVexString sDifference;
+		m_iSchemaVersion += !m_tSchema.CompareTo ( tNew.m_tSchema, sDifference );
 		m_tSchema = tNew.m_tSchema;
 		Setup ( tNew.m_tSettings );
 		m_pTokenizer = tNew.m_pTokenizer;

@@ -79,6 +79,7 @@ public:
 
 	// CVexIndex
 	const CVexSchema & GetMatchSchema () const override { return m_tMatchSchema; }
+	int64_t CopySchema ( RowsOf_e eRows, CVexSchema & tCopy ) const override;
 	bool IsStarDict () const override { return m_tSettings.m_iMinPrefixLen > 0 || m_tSettings.m_iMinInfixLen > 0; }
 	bool Prealloc ( bool bStripPath ) override;
 	void PostSetup () override;
@@ -127,7 +128,8 @@ private:
 	mutable CVexRwlock m_tListLock;
 
 	vex::Vector_T<StoredQueryKey_t> m_dQueries; ///< ascending ids; owns the queries
-	int m_iSettingsVersion = 0;					///< counts the changes of the settings
+	int m_iSettingsVersion = 0;					///< counts the changes of schema and settings
+	int m_iSchemaVersion = 0;					///< of the schemas alone
 	int m_iMaxCharBytes = 1;
 	CVexRefcountedPtr<IVexTokenizer> m_pIndexingTokenizer;
 
@@ -144,6 +146,7 @@ private:
 	RtAccum_t * AcquireAccum ( RtAccum_t * pAccum, CVexString & sError );
 
 	void SettleTexts ();
+	[[nodiscard]] bool CheckSchemaVersion ( int64_t iVersion, CVexString & sError ) const;
 	/// The place of the first query whose id is not below this one.
 	int64_t FindPlace ( uint64_t uID ) const;
 	uint64_t GetNextID () const { return m_dQueries.IsEmpty () ? 1 : m_dQueries.Last ().m_uQueryID + 1; }

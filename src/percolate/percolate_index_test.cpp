@@ -319,6 +319,36 @@ TEST ( PercolateIndex, ParsesItsQueriesAnewForNewSettings )
 	}
 }
 
+TEST ( PercolateIndex, RefusesRowsOfAnotherSchema )
+{
+	PercolateFixture_c tTest;
+	tTest.Open ();
+	tTest.Store ( "red" );
+	CVexSchema tDocuments, tListing;
+	RtValues_t tValues;
+	tValues.m_iSchemaVersion = tTest.Index ().CopySchema ( RowsOf_e::DOCUMENTS, tDocuments );
+	EXPECT_EQ ( tValues.m_iSchemaVersion, tTest.Index ().CopySchema ( RowsOf_e::MATCHES, tListing ) );
+	EXPECT_TRUE ( tDocuments.GetAttr ( "gid" ) && tListing.GetAttr ( "query" ) );
+
+	CVexReconfigureSettings tSettings;
+	CVexReconfigureSetup tSetup;
+	tSettings.m_tSchema = tDocuments;
+	for ( const char * sName : { "a", "b", "c", "d" } )
+		tSettings.m_tSchema.AddAttr ( CVexColumnInfo ( sName, VEX_ATTR_BIGINT ), false );
+	ASSERT_FALSE ( tTest.Index ().IsSameSettings ( tSettings, tSetup, tTest.m_sError ) ) << tTest.m_sError.scstr ();
+	ASSERT_TRUE ( tTest.Index ().Reconfigure ( tSetup, tTest.m_sError ) ) << tTest.m_sError.scstr ();
+
+	std::vector<uint32_t> dRow ( size_t ( tDocuments.GetRowSize () ) );
+	CVexMatch tDoc;
+	tDoc.m_uDocID = 1;
+	tDoc.m_pStatic = dRow.data ();
+	const VecTraits_T<const char> dField ( "red", 3 );
+	CVexString sWarning;
+	EXPECT_FALSE ( tTest.Index ().AddDocument ( { &dField, 1 }, tDoc, tValues, tTest.m_sError, sWarning ) );
+	EXPECT_EQ ( std::vector<uint64_t>{ 1 }, tTest.Match ( "red" ) );
+	EXPECT_EQ ( 1u, tTest.List ().size () );
+}
+
 TEST ( PercolateIndex, NoticesEverySettingOfWords )
 {
 	const auto fnExceptions = [] ( CVexReconfigureSettings & tNew, const char * sFile )

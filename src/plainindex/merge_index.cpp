@@ -132,12 +132,12 @@ bool CVexIndex_VLN::LoadForMerge ()
 }
 
 bool vexMerge ( const CVexIndex * pDst, const CVexIndex * pSrc, const vex::Vector_T<uint64_t> & dKilled,
-	CVexString & sError, CVexIndexProgress & tProgress, const volatile bool * pStop, bool bSrcSettings )
+	CVexString & sError, CVexIndexProgress & tProgress, const std::atomic<int> * pStops, bool bSrcSettings )
 {
 	MergeOptions_t tOptions;
 	tOptions.m_dKilled = dKilled;
 	tOptions.m_bSrcSettings = bSrcSettings;
-	tOptions.m_pStop = pStop;
+	tOptions.m_pStops = pStops;
 	return IndexMerge_c ( static_cast<const CVexIndex_VLN &> ( *pDst ), static_cast<const CVexIndex_VLN &> ( *pSrc ),
 		std::move ( tOptions ), tProgress, sError )
 		.Run ();
@@ -156,7 +156,7 @@ IndexMerge_c::IndexMerge_c ( const CVexIndex_VLN & tDst, const CVexIndex_VLN & t
 
 bool IndexMerge_c::IsStopped () const
 {
-	return vexGetShutdown () || ( m_tOptions.m_pStop && *m_tOptions.m_pStop );
+	return vexGetShutdown () || ( m_tOptions.m_pStops && *m_tOptions.m_pStops );
 }
 
 bool IndexMerge_c::HasRows () const

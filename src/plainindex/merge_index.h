@@ -12,6 +12,8 @@
 
 #include "base/writer.h"
 
+#include <atomic>
+
 class CVexHitBuilder;
 class IVexFilter;
 class MergeSide_c;
@@ -22,8 +24,8 @@ struct MergeOptions_t
 	const IVexFilter * m_pDstFilter = nullptr; ///< documents of the older index must pass it
 	vex::Vector_T<uint64_t> m_dKilled;		   ///< ids that the older index loses
 	bool m_bMergeKillLists = false;
-	bool m_bSrcSettings = false; ///< the header takes the newer index's settings
-	const volatile bool * m_pStop = nullptr;
+	bool m_bSrcSettings = false;				 ///< the header takes the newer index's settings
+	const std::atomic<int> * m_pStops = nullptr; ///< asks to stop when it is not 0
 };
 
 class IndexMerge_c
@@ -86,4 +88,4 @@ private:
 
 /// For callers that have loaded both indexes with SetPreopen(); no filter, and the kill-lists are not merged.
 [[nodiscard]] bool vexMerge ( const CVexIndex * pDst, const CVexIndex * pSrc, const vex::Vector_T<uint64_t> & dKilled,
-	CVexString & sError, CVexIndexProgress & tProgress, const volatile bool * pStop, bool bSrcSettings );
+	CVexString & sError, CVexIndexProgress & tProgress, const std::atomic<int> * pStops, bool bSrcSettings );

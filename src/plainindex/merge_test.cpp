@@ -341,8 +341,8 @@ TEST ( PlainIndexMerge, ServesIndexesThatAreLoaded )
 	CVexIndexProgress tProgress;
 	for ( bool bStop : { true, false } )
 	{
-		const volatile bool bStopped = bStop;
-		EXPECT_EQ ( !bStop, vexMerge ( &tDst, &tSrc, { 0, 1, UINT64_MAX }, sError, tProgress, &bStopped, true ) );
+		const std::atomic<int> iStops{ bStop };
+		EXPECT_EQ ( !bStop, vexMerge ( &tDst, &tSrc, { 0, 1, UINT64_MAX }, sError, tProgress, &iStops, true ) );
 		EXPECT_TRUE ( sError.IsEmpty () ) << sError.cstr ();
 		EXPECT_EQ ( bStop, tTest.Leftovers ().empty () ) << tTest.Leftovers ();
 	}

@@ -1,6 +1,7 @@
 #include "probe/document.h"
 
 #include "base/json/bson_from_tree.h"
+#include "index/index.h"
 
 #include <bit>
 
@@ -62,8 +63,10 @@ bool Document_c::SetValue ( const CVexColumnInfo & tAttr, const cJSON * pValue )
 	return true;
 }
 
-bool Document_c::Fill ( const cJSON * pDoc, const CVexSchema & tSchema, CVexString & sError, int64_t iNumber )
+bool Document_c::Fill ( const cJSON * pDoc, const CVexIndex & tIndex, CVexString & sError, int64_t iNumber )
 {
+	CVexSchema tSchema;
+	m_tValues.m_iSchemaVersion = tIndex.CopySchema ( RowsOf_e::DOCUMENTS, tSchema );
 	auto fnFind = [pDoc] ( const CVexString & sName ) { return cJSON_GetObjectItem ( pDoc, sName.cstr () ); };
 	for ( const cJSON * pItem = pDoc->m_pChild; pItem; pItem = pItem->m_pNext )
 	{

@@ -16,8 +16,7 @@ public:
 	vex::Vector_T<VecTraits_T<const char>> m_dFields;
 
 	/// Borrows the texts of the object. It must have an id, unless it gets a number.
-	[[nodiscard]] bool Fill (
-		const cJSON * pDoc, const CVexSchema & tSchema, CVexString & sError, int64_t iNumber = 0 );
+	[[nodiscard]] bool Fill ( const cJSON * pDoc, const CVexIndex & tIndex, CVexString & sError, int64_t iNumber = 0 );
 
 private:
 	vex::Vector_T<uint32_t> m_dRow;

@@ -37,7 +37,7 @@ static bool AddDocument (
 	RtIndex_t * pIndex = OpenLive ( tEngine, tRequest, sName, sError );
 	Document_c tDoc;
 	CVexString sWarning;
-	if ( !pIndex || !tDoc.Fill ( pDoc, pIndex->GetInternalSchema (), sError ) ||
+	if ( !pIndex || !tDoc.Fill ( pDoc, *pIndex, sError ) ||
 		 !pIndex->AddDocument ( tDoc.m_dFields, tDoc.m_tMatch, bReplace, "", tDoc.m_tValues, sError, sWarning ) )
 		return false;
 	if ( !sWarning.IsEmpty () )

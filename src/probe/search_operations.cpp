@@ -31,22 +31,24 @@ public:
 class Search_c
 {
 public:
-	explicit Search_c ( SearchQuery_t & tSearch ) : m_tSearch ( tSearch ), m_pParser ( vexCreatePlainQueryParser () )
+	Search_c ( const CVexIndex & tIndex, SearchQuery_t & tSearch )
+		: m_tSearch ( tSearch ), m_pParser ( vexCreatePlainQueryParser () ),
+		  m_iSchemaVersion ( tIndex.CopySchema ( RowsOf_e::MATCHES, m_tSchema ) )
 	{
 		m_tSearch.m_tQuery.m_pQueryParser = m_pParser.get ();
 		if ( m_tSearch.m_bExplain )
 			m_tResult.m_pProfile = &m_tProfile;
 	}
 
-	[[nodiscard]] bool CreateSorter ( const CVexIndex & tIndex, CVexString & sError )
+	[[nodiscard]] bool CreateSorter ( CVexString & sError )
 	{
 		CVexQuery & tQuery = m_tSearch.m_tQuery;
 		if ( !ParseSelectList ( sError, tQuery ) )
 			return false;
 		for ( CVexAttrOverride & tOverride : tQuery.m_dOverrides )
-			if ( const CVexColumnInfo * pColumn = tIndex.GetMatchSchema ().GetAttr ( tOverride.m_sAttr.scstr () ) )
+			if ( const CVexColumnInfo * pColumn = m_tSchema.GetAttr ( tOverride.m_sAttr.scstr () ) )
 				tOverride.m_eAttrType = pColumn->m_eAttrType;
-		VexQueueSettings_t tSettings ( tQuery, tIndex.GetMatchSchema (), sError );
+		VexQueueSettings_t tSettings ( tQuery, m_tSchema, sError );
 		tSettings.m_pAggrFilter = m_tSearch.m_pHaving.get ();
 		m_pSorter.reset ( vexCreateQueue ( tSettings ) );
 		tQuery.m_bZSlist = tSettings.m_bZonespanlist;
@@ -57,6 +59,7 @@ public:
 	IVexMatchSorter * Sorter () const { return m_pSorter.get (); }
 	CVexQueryResult & Result () { return m_tResult; }
 	uint32_t PackedFactorFlags () const { return m_uPackedFactorFlags; }
+	int64_t SchemaVersion () const { return m_iSchemaVersion; }
 
 	JsonObj_c Answer ()
 	{
@@ -86,6 +89,8 @@ public:
 private:
 	SearchQuery_t & m_tSearch;
 	std::unique_ptr<QueryParser_i> m_pParser;
+	CVexSchema m_tSchema; ///< of the index; outlives the sorter
+	const int64_t m_iSchemaVersion;
 	std::unique_ptr<IVexMatchSorter> m_pSorter;
 	PlanProfile_c m_tProfile;
 	CVexQueryResult m_tResult;
@@ -129,14 +134,15 @@ static KillListVector KillListOf ( const SearchQuery_t & tSearch )
 static bool RunSearch (
 	const CVexIndex & tIndex, SearchQuery_t & tSearch, JsonObj_c & tAnswer, int64_t & iTime, CVexString & sError )
 {
-	Search_c tRun ( tSearch );
+	Search_c tRun ( tIndex, tSearch );
 	const KillListVector dKillList = KillListOf ( tSearch );
 	const int64_t iStart = vexMicroTimer ();
-	if ( !tRun.CreateSorter ( tIndex, sError ) )
+	if ( !tRun.CreateSorter ( sError ) )
 		return false;
 	CVexMultiQueryArgs tArgs ( dKillList, tSearch.m_iIndexWeight );
 	tArgs.m_uPackedFactorFlags = tRun.PackedFactorFlags ();
 	tArgs.m_bLocalDF = tSearch.m_bLocalDF;
+	tArgs.m_iSchemaVersion = tRun.SchemaVersion ();
 	IVexMatchSorter * pSorter = tRun.Sorter ();
 	const bool bFound = tIndex.MultiQuery ( &tSearch.m_tQuery, &tRun.Result (), 1, &pSorter, tArgs );
 	iTime = vexMicroTimer () - iStart;
@@ -218,12 +224,14 @@ static bool Batch ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnswe
 	std::vector<CVexQueryResult *> dResults;
 	std::vector<IVexMatchSorter *> dSorters;
 	uint32_t uFactorFlags = 0;
+	int64_t iSchemaVersion = 0;
 	for ( const auto & pSearch : dSearches )
 	{
-		Search_c & tRun = *dRuns.emplace_back ( std::make_unique<Search_c> ( *pSearch ) );
-		if ( !tRun.CreateSorter ( *pServed->m_pIndex, sError ) )
+		Search_c & tRun = *dRuns.emplace_back ( std::make_unique<Search_c> ( *pServed->m_pIndex, *pSearch ) );
+		if ( !tRun.CreateSorter ( sError ) )
 			return false;
 		uFactorFlags |= tRun.PackedFactorFlags ();
+		iSchemaVersion = tRun.SchemaVersion ();
 		dQueries.push_back ( pSearch->m_tQuery );
 		dResults.push_back ( &tRun.Result () );
 		dSorters.push_back ( tRun.Sorter () );
@@ -231,6 +239,7 @@ static bool Batch ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnswe
 	const KillListVector dNoKillList;
 	CVexMultiQueryArgs tArgs ( dNoKillList, 1 );
 	tArgs.m_uPackedFactorFlags = uFactorFlags;
+	tArgs.m_iSchemaVersion = iSchemaVersion;
 	// each result tells how its own search went
 	(void)pServed->m_pIndex->MultiQueryEx (
 		int ( dQueries.size () ), dQueries.data (), dResults.data (), dSorters.data (), tArgs );

@@ -46,7 +46,7 @@ static bool MatchIn ( PercolateIndex_c & tIndex, const cJSON * pDocs, CPqResult 
 	{
 		Document_c tDoc;
 		CVexString sWarning;
-		if ( !tDoc.Fill ( pDoc, tIndex.GetInternalSchema (), sError, ++iDocs ) ||
+		if ( !tDoc.Fill ( pDoc, tIndex, sError, ++iDocs ) ||
 			 !tIndex.AddDocument ( tDoc.m_dFields, tDoc.m_tMatch, tDoc.m_tValues, sError, sWarning ) )
 		{
 			tIndex.RollBack ();

@@ -37,34 +37,36 @@ void RtAccum_t::ReleaseIndex ( const CVexIndex * pIndex )
 			pAccum->Cleanup ();
 }
 
-bool RtAccum_t::Bind ( CVexIndex * pIndex, int64_t iSettingsVersion, bool bKeywords, CVexString & sError )
+bool RtAccum_t::Bind ( CVexIndex * pIndex, CVexString & sError )
 {
 	if ( m_pOwnerIndex && IsEmpty () )
 		Cleanup (); // all that it got was refused
 	if ( m_pOwnerIndex && m_pOwnerIndex != pIndex )
 		return vexFail ( sError, "current txn is working with another index ('%s')", m_pOwnerIndex->GetName () );
-	if ( m_pOwnerIndex )
-		return true;
-	if ( pIndex->GetIndexId () != m_iIndexId || iSettingsVersion != m_iSettingsVersion )
-		m_pSource.reset ();
 	m_pOwnerIndex = pIndex;
-	m_iIndexId = pIndex->GetIndexId ();
-	m_iSettingsVersion = iSettingsVersion;
-	SetupDict ( bKeywords );
 	return true;
 }
 
-void RtAccum_t::SetupDict ( bool bKeywords )
+bool RtAccum_t::SetupTexts ( const SegmentFormat_t & tFormat, int64_t iSettingsVersion )
 {
-	CVexDict * pDict = m_pOwnerIndex->GetDictionary ();
-	if ( pDict == m_pSourceDict.Ptr () && bKeywords == m_bKeywords )
-		return;
+	const int64_t iIndexId = m_pOwnerIndex->GetIndexId ();
+	if ( iIndexId == m_iIndexId && iSettingsVersion == m_iSettingsVersion )
+		return true;
+	if ( m_pRows->m_iRowCount )
+		return false;
 	m_pSource.reset ();
-	m_bKeywords = bKeywords;
-	m_pSourceDict = CVexRefcountedPtr<CVexDict>::Share ( pDict );
-	m_pWorkDict = GetStatelessDict ( pDict );
+	m_iIndexId = iIndexId;
+	m_iSettingsVersion = iSettingsVersion;
+	m_tFormat = tFormat;
+	SetupDict ();
+	return true;
+}
+
+void RtAccum_t::SetupDict ()
+{
+	m_pWorkDict = GetStatelessDict ( m_pOwnerIndex->GetDictionary () );
 	m_pKeywordWrapper = nullptr;
-	if ( !bKeywords )
+	if ( !m_tFormat.m_bKeywords )
 		return;
 	m_pKeywordWrapper = new CRtDictKeywords ( m_pWorkDict.Ptr () );
 	m_pWorkDict = m_pKeywordWrapper;

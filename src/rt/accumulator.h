@@ -23,6 +23,7 @@ struct RtValues_t
 {
 	vex::Vector_T<VecTraits_T<const uint8_t>> m_dStrings;
 	vex::Vector_T<uint32_t> m_dMvas;
+	int64_t m_iSchemaVersion = 0; ///< of the copy that row and values were made by
 };
 
 class RtAccum_t
@@ -35,16 +36,19 @@ public:
 	/// The calling thread's own.
 	static RtAccum_t & OfThread ();
 
-	/// Binds it to an index; false with the reason while it has changes of another one. The version counts the changes
-	/// of the index's schema and settings.
-	[[nodiscard]] bool Bind ( CVexIndex * pIndex, int64_t iSettingsVersion, bool bKeywords, CVexString & sError );
+	/// Binds it to an index; false with the reason while it has changes of another one.
+	[[nodiscard]] bool Bind ( CVexIndex * pIndex, CVexString & sError );
+	/// Before each document, with the schema and settings of the bound index locked. The version counts their changes;
+	/// false when there are documents of another one.
+	[[nodiscard]] bool SetupTexts ( const SegmentFormat_t & tFormat, int64_t iSettingsVersion );
 	/// Drops all changes.
 	void Cleanup ();
 	/// An index that is about to go frees the accumulators of all threads.
 	static void ReleaseIndex ( const CVexIndex * pIndex );
 	const CVexIndex * GetIndex () const { return m_pOwnerIndex; }
-	/// The state of schema and settings that the changes were made for.
+	/// The state of schema and settings that the documents were made for.
 	int64_t GetSettingsVersion () const { return m_iSettingsVersion; }
+	const SegmentFormat_t & GetFormat () const { return m_tFormat; }
 	bool IsEmpty () const { return m_dChanges.IsEmpty (); }
 
 	/// The dictionary to index documents with.
@@ -62,7 +66,7 @@ public:
 	bool IsDeleted ( uint64_t uID ) const;
 
 	/// Null when no document is left. The changes stay until Cleanup().
-	SegmentPtr_t CreateSegment ( int iCheckpointStep );
+	SegmentPtr_t CreateSegment ();
 	/// The ids that lose their older documents, ascending and unique.
 	vex::Vector_T<uint64_t> GetKilledIds () const;
 
@@ -83,18 +87,17 @@ private:
 	CVexIndex * m_pOwnerIndex = nullptr;
 	int64_t m_iIndexId = -1; ///< of the last owner
 	int64_t m_iSettingsVersion = 0;
-	bool m_bKeywords = false;
-	CVexRefcountedPtr<CVexDict> m_pSourceDict; ///< the index's dictionary that the working one was made from
+	SegmentFormat_t m_tFormat;
 	CVexRefcountedPtr<CVexDict> m_pWorkDict;
-	CRtDictKeywords * m_pKeywordWrapper = nullptr; ///< the same; dict=keywords
+	CRtDictKeywords * m_pKeywordWrapper = nullptr; ///< the same; null without dict=keywords
 
 	vex::Vector_T<Change_t> m_dChanges;
 	VexTightVector_T<CVexWordHit> m_dHitBuffer;
 	vex::Vector_T<int64_t> m_dHitEnds; ///< behind the hits of each document
 	CVexRefcountedPtr<RtRows_t> m_pRows;
 
-	void SetupDict ( bool bKeywords );
+	void SetupDict ();
 	vex::Vector_T<int> GetSurvivors () const;
 	VexTightVector_T<CVexWordHit> SortHits ( const vex::Vector_T<int> & dDocs ) const;
-	void WriteWords ( VecTraits_T<CVexWordHit> dHits, RtSegment_t & tSegment, int iCheckpointStep ) const;
+	void WriteWords ( VecTraits_T<CVexWordHit> dHits, RtSegment_t & tSegment ) const;
 };

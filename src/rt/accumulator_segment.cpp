@@ -37,7 +37,7 @@ VexTightVector_T<CVexWordHit> RtAccum_t::SortHits ( const vex::Vector_T<int> & d
 			for ( int64_t i = iDoc ? m_dHitEnds[iDoc - 1] : 0; i < m_dHitEnds[iDoc]; i++ )
 				fnHit ( m_dHitBuffer[i] );
 	};
-	if ( !m_bKeywords )
+	if ( !m_tFormat.m_bKeywords )
 	{
 		fnForHits ( [&] ( const CVexWordHit & tHit ) { dHits.Add ( tHit ); } );
 		std::stable_sort ( dHits.begin (), dHits.end (),
@@ -96,9 +96,9 @@ static void CleanPlaces ( VecTraits_T<CVexWordHit> dHits, vex::Vector_T<uint32_t
 	dPlaces.Resize ( iKept );
 }
 
-void RtAccum_t::WriteWords ( VecTraits_T<CVexWordHit> dHits, RtSegment_t & tSegment, int iCheckpointStep ) const
+void RtAccum_t::WriteWords ( VecTraits_T<CVexWordHit> dHits, RtSegment_t & tSegment ) const
 {
-	RtWordWriter_t tWords ( tSegment, m_bKeywords, iCheckpointStep );
+	RtWordWriter_t tWords ( tSegment, m_tFormat.m_bKeywords, m_tFormat.m_iCheckpointStep );
 	RtDocWriter_t tDocs ( tSegment );
 	RtHitWriter_t tHits ( tSegment );
 	vex::Vector_T<uint32_t> dPlaces;
@@ -106,7 +106,7 @@ void RtAccum_t::WriteWords ( VecTraits_T<CVexWordHit> dHits, RtSegment_t & tSegm
 	{
 		RtWord_t tWord;
 		tWord.m_uWordKey = pHit->m_uWordID;
-		if ( m_bKeywords )
+		if ( m_tFormat.m_bKeywords )
 			tWord.m_sWord = m_pKeywordWrapper->GetKeyword ( pHit->m_uWordID );
 		tWord.m_uDoclistPos = tDocs.BeginWord ();
 		while ( pHit < dHits.end () && pHit->m_uWordID == tWord.m_uWordKey )
@@ -140,14 +140,14 @@ void RtAccum_t::WriteWords ( VecTraits_T<CVexWordHit> dHits, RtSegment_t & tSegm
 	}
 }
 
-SegmentPtr_t RtAccum_t::CreateSegment ( int iCheckpointStep )
+SegmentPtr_t RtAccum_t::CreateSegment ()
 {
 	const vex::Vector_T<int> dDocs = GetSurvivors ();
 	if ( dDocs.IsEmpty () )
 		return {};
 	SegmentPtr_t pSegment ( new RtSegment_t );
 	VexTightVector_T<CVexWordHit> dHits = SortHits ( dDocs );
-	WriteWords ( dHits, *pSegment, iCheckpointStep );
+	WriteWords ( dHits, *pSegment );
 
 	// the values stay where they are, those of dropped documents too
 	RtRows_t & tRows = *pSegment->m_pRows;

@@ -7,7 +7,7 @@ RtAccum_t * RtIndex_t::AcquireAccum ( RtAccum_t * pAccum, CVexString & sError )
 {
 	if ( !pAccum )
 		pAccum = &RtAccum_t::OfThread ();
-	return pAccum->Bind ( this, m_iSettingsVersion, m_bKeywords, sError ) ? pAccum : nullptr;
+	return pAccum->Bind ( this, sError ) ? pAccum : nullptr;
 }
 
 bool RtIndex_t::CreateSource ( const CVexString & sTokenFilterOptions, RtAccum_t & tAccum, CVexString & sError )
@@ -25,9 +25,16 @@ bool RtIndex_t::AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields
 {
 	if ( !tDoc.m_uDocID )
 		return true;
+	if ( tDoc.m_uDocID == UINT64_MAX ) // the end of the documents of a word
+		return vexFail ( sError, "document id %lu is out of range", (unsigned long)tDoc.m_uDocID );
+	const ReadLock_t tQuery ( m_tQueryLock );
+	if ( !CheckSchemaVersion ( tValues.m_iSchemaVersion, sError ) )
+		return false;
 	pAccum = AcquireAccum ( pAccum, sError );
 	if ( !pAccum )
 		return false;
+	if ( !pAccum->SetupTexts ( GetSegmentFormat (), m_iSettingsVersion ) )
+		return vexFail ( sError, "index '%s' was changed since the transaction began", GetName () );
 	if ( !bReplace )
 	{
 		bool bKnown = false;

@@ -5,31 +5,10 @@
 #include "base/log.h"
 #include "rt/chunk_files.h"
 #include "rt/rt_index.h"
+#include "rt/same_words.h"
 #include "rt/saved_state.h"
 
 #include <optional>
-
-static bool SameFiles ( const vex::Vector_T<CVexSavedFile> & dA, const vex::Vector_T<CVexSavedFile> & dB )
-{
-	if ( dA.GetLength () != dB.GetLength () )
-		return false;
-	for ( int64_t i = 0; i < dA.GetLength (); i++ )
-		if ( dA[i].m_iSize != dB[i].m_iSize || dA[i].m_uCRC32 != dB[i].m_uCRC32 )
-			return false;
-	return true;
-}
-
-/// Fingerprints don't tell: the kinds of dictionary name stopwords differently.
-static bool SameWords ( const CVexDict & tA, const CVexDict & tB )
-{
-	const CVexDictSettings & a = tA.GetSettings ();
-	const CVexDictSettings & b = tB.GetSettings ();
-	return a.m_sMorphology == b.m_sMorphology && a.m_sMorphologySkipFields == b.m_sMorphologySkipFields &&
-		   a.m_iMinStemmingLen == b.m_iMinStemmingLen && a.m_bKeywordsDict == b.m_bKeywordsDict &&
-		   a.m_bStopwordsUnstemmed == b.m_bStopwordsUnstemmed &&
-		   SameFiles ( tA.GetStopwordsFileInfos (), tB.GetStopwordsFileInfos () ) &&
-		   SameFiles ( tA.GetWordformsFileInfos (), tB.GetWordformsFileInfos () );
-}
 
 /// The dictionary of a built index is of another kind, so the live index makes its own from the same files.
 static CVexDict * CreateLiveDict ( const CVexDict & tDict, const IVexTokenizer * pTokenizer, const char * sIndex,
@@ -52,11 +31,9 @@ bool RtIndex_t::CheckAttach ( const CVexIndex & tPlain, bool bEmpty, CVexString 
 	if ( tSettings.m_eDocinfo != VEX_DOCINFO_EXTERN )
 		return vexFail ( sError, "ATTACH currently requires docinfo=extern in disk index (RT-side support not "
 								 "implemented yet)" );
-	if ( HasMvaUpdated ( tPlain.GetFilename () ) )
-		return vexFail ( sError, "ATTACH failed, the index has updated multi-value attributes" );
 	if ( bEmpty )
 		return true;
-	if ( m_pTokenizer->GetSettingsFNV () != tPlain.GetTokenizer ()->GetSettingsFNV () )
+	if ( !SameWords ( *m_pTokenizer, *tPlain.GetTokenizer () ) )
 		return vexFail ( sError, "ATTACH currently requires same tokenizer settings (RT-side support not implemented "
 								 "yet)" );
 	if ( !SameWords ( *m_pDict, *tPlain.GetDictionary () ) )
@@ -72,12 +49,17 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 {
 	if ( !m_bLoaded )
 		return vexFail ( sError, "index '%s' is not loaded", GetName () );
-	OptimizeStops_t tStop ( m_bOptimizeCancel, m_tMaintenanceLock );
+	const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-	std::optional<CVexScopedLock<CVexMutex>> tCommit;
-	if ( !SaveAllMemory ( tCommit, sError ) )
+	if ( !tPlain.SaveAttributes ( sError ) || !SaveDiskChunk ( sError ) )
 		return false;
-	WriteLock_t tQuery ( m_tQueryLock );
+	// only an empty index takes over schema and settings
+	std::optional<WriteLock_t> tQuery;
+	if ( GetChunks ().IsEmpty () )
+		tQuery.emplace ( m_tQueryLock );
+	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+	if ( !SaveRest ( sError ) )
+		return false;
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	const bool bEmpty = m_dDiskChunkList.IsEmpty ();
 	// the log forgets the updates that came before the new ".meta"
@@ -122,6 +104,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	const int iChunk = bEmpty ? 0 : GetChunkNumber ( *m_dDiskChunkList.Last () ) + 1;
 	const ChunkFiles_c tFiles ( vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk ) );
 	const ChunkFiles_c tPlainFiles ( tPlain.GetFilename () );
+	const bool bLists = HasMvaUpdated ( tPlain.GetFilename () );
 	const NewChunkFiles_c tLinked ( Path ( "attach" ) );
 	tFiles.Remove ();
 	if ( !tPlainFiles.Link ( tLinked, sError ) || !tLinked.WriteKills ( dKilled, sError ) )
@@ -184,8 +167,12 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		for ( int i = 0; i < m_tSchema.GetFieldsCount (); i++ )
 			m_dFieldLenDisk[i] += pLens[i];
 	UpdateFieldLenTotals ();
+	m_bMvaUpdated |= bLists;
 	if ( bEmpty )
+	{
+		m_iSchemaVersion++;
 		PostSetup ();
+	}
 	QcacheDeleteIndex ( m_iIndexId );
 	Saved ( tState, false );
 	return true;

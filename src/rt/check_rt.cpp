@@ -433,23 +433,29 @@ int RtIndex_t::DebugCheck ( FILE * fp )
 		tReport.Fail ( "index lock file id < 0" );
 	if ( m_iCheckpointStep != 1024 && m_iCheckpointStep != RT_CHECKPOINT_STEP )
 		tReport.Fail ( "unexpected number of words per checkpoint (expected 1024 or 48, got %d)", m_iCheckpointStep );
-	const VexChunkGuard_t tGuard = GetReaderChunks ();
-	if ( m_iTID < 0 )
-		tReport.Fail ( "index TID < 0 (current=%li)", long ( m_iTID ) );
-	if ( m_iTID < m_iSavedTxn )
-		tReport.Fail ( "index TID < index saved TID (current=%li, saved=%li)", long ( m_iTID ), long ( m_iSavedTxn ) );
-	const SegmentFormat_t tFormat = GetSegmentFormat ();
-	for ( int i = 0; i < tGuard.m_dRamSegs.GetLength (); i++ )
+	// chunks are opened by their names
+	CVexScopedLock<CVexMutex> tMaintenance ( m_tMaintenanceLock );
+	const RtMemoryPtr_t pMemory = GetMemory ();
 	{
-		fprintf ( fp, "checking RT segment %d(%d)...\n", i, int ( tGuard.m_dRamSegs.GetLength () ) );
-		SegmentCheck_c ( tGuard.m_dRamSegs[i], i, m_tSchema, tFormat, tReport ).Check ();
+		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock ); // updates count changes, too
+		if ( m_iTID < 0 )
+			tReport.Fail ( "index TID < 0 (current=%li)", long ( m_iTID ) );
+		if ( m_iTID < m_iSavedTxn )
+			tReport.Fail (
+				"index TID < index saved TID (current=%li, saved=%li)", long ( m_iTID ), long ( m_iSavedTxn ) );
 	}
-	for ( int i = 0; i < tGuard.m_dDiskChunks.GetLength (); i++ )
+	const SegmentFormat_t tFormat = GetSegmentFormat ();
+	for ( int i = 0; i < pMemory->m_dSegments.GetLength (); i++ )
 	{
-		fprintf ( fp, "checking disk chunk %d(%d)...\n", i, int ( tGuard.m_dDiskChunks.GetLength () ) );
+		fprintf ( fp, "checking RT segment %d(%d)...\n", i, int ( pMemory->m_dSegments.GetLength () ) );
+		SegmentCheck_c ( pMemory->m_dSegments[i], i, m_tSchema, tFormat, tReport ).Check ();
+	}
+	for ( int i = 0; i < pMemory->m_dChunks.GetLength (); i++ )
+	{
+		fprintf ( fp, "checking disk chunk %d(%d)...\n", i, int ( pMemory->m_dChunks.GetLength () ) );
 		// the check reads the files through an object of its own
-		CVexScopedPtr<CVexIndex> pChunk (
-			vexCreateIndexPhrase ( GetName (), tGuard.m_dDiskChunks[i]->GetFilename () ) );
+		CVexScopedPtr<CVexIndex> pChunk ( vexCreateIndexPhrase ( GetName (), pMemory->m_dChunks[i]->GetFilename () ) );
 		pChunk->SetDebugCheck ();
 		if ( !pChunk->Prealloc ( m_bStripPath ) )
 			tReport.Fail ( "disk chunk %d: %s", i, pChunk->GetLastError ().scstr () );

@@ -25,6 +25,14 @@ SegmentFormat_t RtIndex_t::GetSegmentFormat () const
 		m_iMaxCharBytes > 1 };
 }
 
+struct RtIndex_t::Transaction_t
+{
+	SegmentPtr_t m_pSegment; ///< null without documents
+	const vex::Vector_T<uint64_t> & m_dKilled;
+	int64_t m_iSettingsVersion = 0; ///< that the documents were made for
+	int64_t m_iTextBytes = 0;
+};
+
 bool RtIndex_t::Commit ( int * pKilled, CVexString & sError, RtAccum_t * pAccum )
 {
 	if ( pKilled )
@@ -32,25 +40,21 @@ bool RtIndex_t::Commit ( int * pKilled, CVexString & sError, RtAccum_t * pAccum 
 	pAccum = AcquireAccum ( pAccum, sError );
 	if ( !pAccum )
 		return false;
-	if ( pAccum->IsEmpty () )
-	{
-		pAccum->Cleanup ();
-		return true;
-	}
-	if ( pAccum->GetSettingsVersion () != m_iSettingsVersion )
-	{
-		pAccum->Cleanup ();
-		return vexFail ( sError, "index '%s' was changed since the transaction began", GetName () );
-	}
-	const SegmentPtr_t pSegment = pAccum->CreateSegment ( m_iCheckpointStep );
+	const SegmentPtr_t pSegment = pAccum->CreateSegment ();
+	if ( pSegment )
+		BuildSegmentInfixes ( *pSegment, pAccum->GetFormat () );
 	const vex::Vector_T<uint64_t> dKilled = pAccum->GetKilledIds ();
-	const int64_t iBytes = pAccum->m_iTextBytes;
+	const Transaction_t tChange{ pSegment, dKilled, pAccum->GetSettingsVersion (), pAccum->m_iTextBytes };
 	pAccum->Cleanup ();
-	if ( !WriteFirstMeta ( sError ) || !CommitReplayable ( pSegment, dKilled, pKilled, sError ) )
-		return false;
-	CVexScopedLock<CVexMutex> tLock ( m_tCommitLock );
-	m_tTotals.m_iTotalBytes += iBytes;
-	return true;
+	return dKilled.IsEmpty () || ( WriteFirstMeta ( sError ) && Publish ( tChange, pKilled, sError ) );
+}
+
+bool RtIndex_t::CommitReplayable (
+	const SegmentPtr_t & pSegment, const vex::Vector_T<uint64_t> & dKilled, int * pKilled, CVexString & sError )
+{
+	if ( pSegment ) // the log has no infixes
+		BuildSegmentInfixes ( *pSegment, GetSegmentFormat () );
+	return Publish ( { pSegment, dKilled, m_iSettingsVersion }, pKilled, sError );
 }
 
 void RtIndex_t::FreeRetired ()
@@ -60,6 +64,7 @@ void RtIndex_t::FreeRetired ()
 			m_dRetiredSegments.RemoveFast ( i );
 }
 
+/// Replaced segments don't count: no save can free them.
 int64_t RtIndex_t::GetRamLeft ( const vex::Vector_T<PendingSegment_t> & dWorking ) const
 {
 	int64_t iLeft = m_iSavingSegments ? m_iRamBudget / 10 : m_iRamBudget;
@@ -69,8 +74,6 @@ int64_t RtIndex_t::GetRamLeft ( const vex::Vector_T<PendingSegment_t> & dWorking
 		iLeft -= tPending.m_tView.m_pSegment->GetUsedRam ();
 		iTexts += tPending.m_tView.m_pRows->m_dStringPool.GetLength ();
 	}
-	for ( const SegmentPtr_t & pSegment : m_dRetiredSegments )
-		iLeft -= pSegment->GetUsedRam ();
 	return iTexts > MAX_TEXTS ? 0 : std::max<int64_t> ( iLeft, 0 );
 }
 
@@ -177,19 +180,16 @@ void RtIndex_t::UpdateFieldLenTotals ()
 		m_dFieldLenTotal[i] = m_dFieldLenRam[i] + m_dFieldLenDisk[i];
 }
 
-bool RtIndex_t::CommitReplayable (
-	const SegmentPtr_t & pSegment, const vex::Vector_T<uint64_t> & dKilled, int * pKilled, CVexString & sError )
+bool RtIndex_t::Publish ( const Transaction_t & tChange, int * pKilled, CVexString & sError )
 {
-	if ( pSegment ) // the log has no infixes
-	{
-		const SegmentFormat_t tFormat = GetSegmentFormat ();
-		BuildSegmentInfixes (
-			*pSegment, tFormat.m_bMorphology, m_bKeywords, tFormat.m_iMinInfixLen, m_iCheckpointStep, tFormat.m_bUtf8 );
-	}
+	const SegmentPtr_t & pSegment = tChange.m_pSegment;
+	const vex::Vector_T<uint64_t> & dKilled = tChange.m_dKilled;
 	int iKilled = 0;
 	bool bFull = false;
 	{
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+		if ( pSegment && tChange.m_iSettingsVersion != m_iSettingsVersion )
+			return vexFail ( sError, "index '%s' was changed since the transaction began", GetName () );
 		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 		if ( g_pBinlog && !g_pBinlog->BinlogCommit ( &m_iTID, GetName (), pSegment.Ptr (), dKilled, m_bKeywords ) )
 			return vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
@@ -249,10 +249,11 @@ bool RtIndex_t::CommitReplayable (
 				}
 			m_dSegments.SwapData ( dSegments );
 			m_tChunkKills = tChunkKills;
+			m_tTotals.m_iTotalDocuments += ( pSegment ? pSegment->m_iRowCount : 0 ) - iKilled;
 		}
 		if ( m_iSavingSegments )
 			m_dKilledDuringSave.Append ( dInChunks );
-		m_tTotals.m_iTotalDocuments += ( pSegment ? pSegment->m_iRowCount : 0 ) - iKilled;
+		m_tTotals.m_iTotalBytes += tChange.m_iTextBytes;
 		if ( pSegment )
 			AddFieldLens ( *pSegment );
 	}

@@ -48,20 +48,19 @@ bool BuildBloom (
 	return BuildBloom_T ( sWord, iLength, iGroup, bUtf8, iFilterWords, tBloom );
 }
 
-void BuildSegmentInfixes (
-	RtSegment_t & tSegment, bool bHasMorphology, bool bKeywords, int iMinInfixLen, int iCheckpointStep, bool bUtf8 )
+void BuildSegmentInfixes ( RtSegment_t & tSegment, const SegmentFormat_t & tFormat )
 {
-	if ( !bKeywords || !iMinInfixLen )
+	if ( !tFormat.m_bKeywords || !tFormat.m_iMinInfixLen )
 		return;
 	tSegment.m_dBloomWords.Resize ( ( tSegment.m_dCheckpointList.GetLength () + 1 ) * BLOOM_BLOCK_WORDS );
 	tSegment.m_dBloomWords.Fill ( 0 );
-	RtWordReader_t tReader ( tSegment, bKeywords, iCheckpointStep );
+	RtWordReader_t tReader ( tSegment, true, tFormat.m_iCheckpointStep );
 	while ( const RtWord_t * pWord = tReader.UnzipWord () )
 	{
 		const uint8_t * sWord = pWord->m_sWord + 1;
 		int iLength = pWord->m_sWord[0];
 		// with morphology the texts as written are there too, and only they have all parts
-		if ( bHasMorphology && *sWord != MAGIC_WORD_HEAD_NONSTEMMED )
+		if ( tFormat.m_bMorphology && *sWord != MAGIC_WORD_HEAD_NONSTEMMED )
 			continue;
 		if ( *sWord < 0x20 )
 		{
@@ -71,8 +70,8 @@ void BuildSegmentInfixes (
 		if ( tReader.GetBlock () > tSegment.m_dCheckpointList.GetLength () )
 			break; // a damaged stream with too many words
 		uint64_t * pBits = tSegment.m_dBloomWords.Begin () + tReader.GetBlock () * BLOOM_BLOCK_WORDS;
-		BuildBloom ( sWord, iLength, 2, bUtf8, BLOOM_PER_ENTRY_VALS_COUNT, BloomGenTraits_t{ pBits } );
-		BuildBloom ( sWord, iLength, 4, bUtf8, BLOOM_PER_ENTRY_VALS_COUNT,
+		BuildBloom ( sWord, iLength, 2, tFormat.m_bUtf8, BLOOM_PER_ENTRY_VALS_COUNT, BloomGenTraits_t{ pBits } );
+		BuildBloom ( sWord, iLength, 4, tFormat.m_bUtf8, BLOOM_PER_ENTRY_VALS_COUNT,
 			BloomGenTraits_t{ pBits + BLOOM_PER_ENTRY_VALS_COUNT } );
 	}
 }

@@ -75,13 +75,14 @@ public:
 
 	bool Add ( const LiveDoc_t & tDoc, bool bReplace = false, RtAccum_t * pAccum = nullptr )
 	{
-		const CVexSchema & tSchema = m_pIndex->GetInternalSchema ();
+		CVexSchema tSchema;
+		RtValues_t tValues;
+		tValues.m_iSchemaVersion = m_pIndex->CopySchema ( RowsOf_e::DOCUMENTS, tSchema );
 		std::vector<uint32_t> dRow ( size_t ( tSchema.GetRowSize () ) );
 		vexSetRowAttr ( dRow.data (), tSchema.GetAttr ( "gid" )->m_tLocator, tDoc.m_uGid );
 		CVexMatch tMatch;
 		tMatch.m_uDocID = tDoc.m_uID;
 		tMatch.m_pStatic = dRow.data ();
-		RtValues_t tValues;
 		tValues.m_dStrings.Add (
 			{ reinterpret_cast<const uint8_t *> ( tDoc.m_sTag.data () ), int64_t ( tDoc.m_sTag.size () ) } );
 		tValues.m_dMvas.Add ( uint32_t ( tDoc.m_dCats.size () ) );
@@ -110,8 +111,8 @@ public:
 	}
 	/// The ids that a search for everything finds, each as often as it is there.
 	std::vector<uint64_t> Ids ();
-	/// The ids in the order of the result, or the error.
-	std::string Search ( const CVexQuery & tQuery );
+	/// The ids in the order of the result, or the error. An update gets what is found, and the result is empty.
+	std::string Search ( const CVexQuery & tQuery, CVexAttrUpdateEx * pUpdate = nullptr );
 
 private:
 	CVexConfigParser m_tParser;
@@ -151,16 +152,20 @@ inline std::vector<uint64_t> LiveFixture_c::Ids ()
 	return dIds;
 }
 
-inline std::string LiveFixture_c::Search ( const CVexQuery & tQuery )
+inline std::string LiveFixture_c::Search ( const CVexQuery & tQuery, CVexAttrUpdateEx * pUpdate )
 {
-	VexQueueSettings_t tSettings ( tQuery, m_pIndex->GetInternalSchema (), m_sError );
+	CVexSchema tSchema;
+	const int64_t iSchemaVersion = m_pIndex->CopySchema ( RowsOf_e::MATCHES, tSchema );
+	VexQueueSettings_t tSettings ( tQuery, tSchema, m_sError );
+	tSettings.m_pUpdate = pUpdate;
 	const CVexScopedPtr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
 	if ( !pSorter )
 		return m_sError.scstr ();
 	IVexMatchSorter * pOne = pSorter.Ptr ();
 	CVexQueryResult tResult;
 	const KillListVector dNone;
-	const CVexMultiQueryArgs tArgs ( dNone, 1 );
+	CVexMultiQueryArgs tArgs ( dNone, 1 );
+	tArgs.m_iSchemaVersion = iSchemaVersion;
 	if ( !m_pIndex->MultiQuery ( &tQuery, &tResult, 1, &pOne, tArgs ) )
 		return tResult.m_sError.scstr ();
 	tResult.m_tSchema = *static_cast<const CVexSchema *> ( pOne->GetSchema () );

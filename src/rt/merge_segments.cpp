@@ -173,8 +173,7 @@ SegmentPtr_t SegmentMerge_c::Run ( const CVexSchema & tSchema )
 	if ( !m_pMerged->m_iRowCount )
 		return {};
 	MergeWords ();
-	BuildSegmentInfixes ( *m_pMerged, m_tFormat.m_bMorphology, m_tFormat.m_bKeywords, m_tFormat.m_iMinInfixLen,
-		m_tFormat.m_iCheckpointStep, m_tFormat.m_bUtf8 );
+	BuildSegmentInfixes ( *m_pMerged, m_tFormat );
 	return m_pMerged;
 }
 

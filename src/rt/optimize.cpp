@@ -5,12 +5,15 @@
 #include "base/utf8_text.h"
 #include "base/utilities.h"
 #include "plainindex/merge_index.h"
+#include "rt/chunk_copy.h"
 #include "rt/chunk_files.h"
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
+#include "rt/same_words.h"
 #include "rt/saved_state.h"
+#include "rt/update_notes.h"
 
-#include <unistd.h>
+#include <algorithm>
 
 static void AppendKills ( const CVexIndex & tChunk, vex::Vector_T<uint64_t> & dIds )
 {
@@ -19,40 +22,53 @@ static void AppendKills ( const CVexIndex & tChunk, vex::Vector_T<uint64_t> & dI
 
 bool RtIndex_t::IsOptimizeStopped () const
 {
-	return m_bOptimizeCancel || vexGetShutdown ();
+	return m_iOptimizeStops || vexGetShutdown ();
 }
 
-/// The two chunks of the next pass, the older one first: the first two or, for less writing, the smallest ones.
-static void PickChunks ( const ChunkList_t & dChunks, int & iOlder, int & iNewer )
+namespace
 {
-	iOlder = 0;
-	iNewer = 1;
-	if ( !vexGetProgressiveMerge () )
-		return;
-	vex::Vector_T<int64_t> dSizes;
-	for ( const ChunkPtr_t & pChunk : dChunks )
+/// Chooses the two chunks of the next pass, the older one first: the first two or, for less writing, the smallest ones.
+/// Searches make their words by the settings of the chunk, so only those of the same words go together.
+class ChunkPair_c
+{
+public:
+	int m_iOlder = -1;
+	int m_iNewer = -1;
+
+	explicit ChunkPair_c ( const ChunkList_t & dChunks )
 	{
-		CVexIndexStatus tStatus;
-		pChunk->GetStatus ( &tStatus );
-		dSizes.Add ( tStatus.m_iDiskUse );
+		vex::Vector_T<int> dKinds; // the first chunk that has these words
+		vex::Vector_T<int64_t> dSizes;
+		for ( const ChunkPtr_t & pChunk : dChunks )
+		{
+			int iKind = 0;
+			while ( dChunks[iKind] != pChunk && ( dKinds[iKind] != iKind || !SameWords ( *dChunks[iKind], *pChunk ) ) )
+				iKind++;
+			dKinds.Add ( iKind );
+			CVexIndexStatus tStatus;
+			if ( vexGetProgressiveMerge () )
+				pChunk->GetStatus ( &tStatus );
+			dSizes.Add ( tStatus.m_iDiskUse );
+		}
+		// the first one takes no part in the first choice: it is the largest after a while
+		const int iChunks = int ( dChunks.GetLength () );
+		for ( int i = 1; i < iChunks; i++ )
+			if ( HasPartner ( dKinds, i ) && ( m_iNewer < 0 || dSizes[i] < dSizes[m_iNewer] ) )
+				m_iNewer = i;
+		for ( int i = 0; i < iChunks && m_iNewer >= 0; i++ )
+			if ( i != m_iNewer && dKinds[i] == dKinds[m_iNewer] && ( m_iOlder < 0 || dSizes[i] < dSizes[m_iOlder] ) )
+				m_iOlder = i;
+		if ( m_iOlder > m_iNewer )
+			std::swap ( m_iOlder, m_iNewer );
 	}
-	// the first one takes no part in the first choice: it is the largest after a while
-	for ( int i = 2; i < dSizes.GetLength (); i++ )
-		if ( dSizes[i] < dSizes[iNewer] )
-			iNewer = i;
-	for ( int i = 0; i < dSizes.GetLength (); i++ )
-		if ( i != iNewer && ( iOlder == iNewer || dSizes[i] < dSizes[iOlder] ) )
-			iOlder = i;
-	if ( iOlder > iNewer )
-		std::swap ( iOlder, iNewer );
-}
 
-/// For holders of the maintenance lock: nobody else removes chunks, but saves may add some at the end.
-ChunkList_t RtIndex_t::GetChunks () const
-{
-	ReadLock_t tList ( m_tListLock );
-	return m_dDiskChunkList;
-}
+private:
+	static bool HasPartner ( const vex::Vector_T<int> & dKinds, int iChunk )
+	{
+		return std::count ( dKinds.begin (), dKinds.end (), dKinds[iChunk] ) > 1;
+	}
+};
+} // namespace
 
 bool RtIndex_t::Optimize ( CVexString & sError )
 {
@@ -73,20 +89,40 @@ bool RtIndex_t::Optimize ( CVexString & sError )
 	const int64_t tmStart = vexMicroTimer ();
 	const int iChunks = int ( GetChunks ().GetLength () );
 	bool bMerged = iChunks > 1 || ForceRamFlush ( false, sError ); // each merge saves memory, too
-	while ( bMerged && GetChunks ().GetLength () > 1 && !IsOptimizeStopped () )
-		bMerged = MergeTwoChunks ( sError );
+	int iStay = 0;
+	while ( bMerged && !IsOptimizeStopped () )
+	{
+		const ChunkList_t dChunks = GetChunks ();
+		const ChunkPair_c tPair ( dChunks );
+		if ( tPair.m_iOlder < 0 )
+		{
+			iStay = int ( dChunks.GetLength () );
+			break;
+		}
+		bMerged = MergeTwoChunks ( tPair.m_iOlder, tPair.m_iNewer, sError );
+	}
 	const int64_t tmTook = vexMicroTimer () - tmStart;
-	vexInfo ( "rt: index %s: optimized%s chunk(s) %d ( of %d ) in %d.%03d sec", GetName (),
+	vexInfo ( "rt: index %s: optimized%s chunk(s) %d ( of %d ) in %d.%03d sec%s", GetName (),
 		vexGetProgressiveMerge () ? " (progressive)" : "", iChunks - int ( GetChunks ().GetLength () ), iChunks,
-		int ( tmTook / 1000000 ), int ( tmTook / 1000 % 1000 ) );
+		int ( tmTook / 1000000 ), int ( tmTook / 1000 % 1000 ),
+		iStay > 1 ? vexFormat ( "; %d stay, made with different settings", iStay ).cstr () : "" );
 	return bMerged;
 }
 
-bool RtIndex_t::MergeTwoChunks ( CVexString & sError )
+/// Two chunks on their way to one.
+struct RtIndex_t::ChunkMerge_t
+{
+	const int m_iOlder;
+	const int m_iNewer;
+	const UpdateNotes_c & m_tNotes;
+	ChunkPtr_t m_pMerged;
+	std::unique_ptr<ChunkCopy_t> m_pNeighbour; ///< behind the older one, if its kill-list grows
+};
+
+bool RtIndex_t::MergeTwoChunks ( int iOlder, int iNewer, CVexString & sError )
 {
 	// A merge drops killed documents for good. So it may only know of those that are dead in the saved files, too: what
 	// killed the others may still be lost in a crash.
-	UpdateNotes_t tNotes ( m_pUpdatesOfChunks, m_tUpdateLock );
 	vex::Vector_T<uint64_t> dKilled;
 	{
 		CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
@@ -95,8 +131,6 @@ bool RtIndex_t::MergeTwoChunks ( CVexString & sError )
 		dKilled = m_dSavedKills;
 	}
 	const ChunkList_t dChunks = GetChunks ();
-	int iOlder, iNewer;
-	PickChunks ( dChunks, iOlder, iNewer );
 	const CVexIndex & tOlder = *dChunks[iOlder];
 	const CVexIndex & tNewer = *dChunks[iNewer];
 	for ( int64_t i = iOlder + 1; i < dChunks.GetLength (); i++ )
@@ -106,86 +140,83 @@ bool RtIndex_t::MergeTwoChunks ( CVexString & sError )
 	dKilled.Uniq ();
 
 	// What the older one kills in those before it goes on with its neighbour. Behind the first chunk there is nothing.
+	const CVexIndex & tNeighbour = *dChunks[iOlder + 1];
 	vex::Vector_T<uint64_t> dNeighbour, dMerged;
 	if ( iOlder )
-	{
 		AppendKills ( tOlder, dNeighbour );
-		AppendKills ( *dChunks[iOlder + 1], dNeighbour );
-		dNeighbour.Uniq ();
-	}
-	const bool bNeighbours = iOlder + 1 == iNewer;
-	if ( bNeighbours )
+	if ( iOlder || &tNeighbour != &tNewer )
+		AppendKills ( tNeighbour, dNeighbour );
+	dNeighbour.Uniq ();
+	if ( &tNeighbour == &tNewer )
 		dMerged = dNeighbour;
 	else
 		AppendKills ( tNewer, dMerged );
 
+	UpdateNotes_c tNotes ( m_pChunkNotes, m_tUpdateLock );
+	ChunkMerge_t tMerge{ iOlder, iNewer, tNotes, nullptr, nullptr };
 	const NewChunkFiles_c tTemp ( vexFormat ( "%s.tmp", tOlder.GetFilename () ) );
-	const NewChunkFiles_c tNewKills ( vexFormat ( "%s.kills", dChunks[iOlder + 1]->GetFilename () ) );
 	CVexIndexProgress tProgress;
 	CVexString sReason;
-	ChunkPtr_t pMerged;
 	// the document counts of the merged set come from its rows, so killed documents are gone from both
-	if ( !vexMerge ( &tOlder, &tNewer, dKilled, sReason, tProgress, &m_bOptimizeCancel, true ) )
+	if ( !vexMerge ( &tOlder, &tNewer, dKilled, sReason, tProgress, &m_iOptimizeStops, true ) )
+	{
+		if ( IsOptimizeStopped () )
+			return true;
 		vexFail ( sError, "rt optimize: index %s: failed to merge %s to %s (error %s)", GetName (),
 			tNewer.GetFilename (), tOlder.GetFilename (), sReason.scstr () );
-	else if ( !tTemp.WriteKills ( dMerged, sReason ) ||
-			  ( !bNeighbours && !tNewKills.WriteKills ( dNeighbour, sReason ) ) )
+	}
+	else if ( !tTemp.WriteKills ( dMerged, sReason ) )
 		vexFail ( sError, "rt optimize: index %s: %s", GetName (), sReason.scstr () );
 	else
 	{
-		pMerged = LoadDiskChunk ( tTemp.GetBase (), sReason );
-		if ( !pMerged )
+		tMerge.m_pMerged = LoadDiskChunk ( tTemp.GetBase (), sReason );
+		if ( !tMerge.m_pMerged )
 			vexFail (
 				sError, "rt optimize: index %s: failed to load merged chunk (error %s)", GetName (), sReason.scstr () );
 	}
-
-	if ( !pMerged || !ReplaceTwoChunks ( iOlder, iNewer, bNeighbours ? CVexString () : tNewKills.Path ( "vxk" ),
-						 pMerged, tNotes.m_dUpdates, sError ) )
+	bool bDone = tMerge.m_pMerged != nullptr;
+	if ( bDone && &tNeighbour != &tNewer && dNeighbour.GetLength () > tNeighbour.GetKillListSize () )
 	{
-		vexWarning ( "%s", sError.scstr () );
-		return false;
+		tMerge.m_pNeighbour = CopyChunk ( tNeighbour, tNotes, &dNeighbour, sError );
+		bDone = tMerge.m_pNeighbour != nullptr;
 	}
-	return true;
+	if ( bDone && ReplaceTwoChunks ( tMerge, sError ) )
+		return true;
+	vexWarning ( "%s", sError.scstr () );
+	return false;
 }
 
-/// Puts the merged files in the place of the newer chunk and opens what has changed.
-bool RtIndex_t::ReplaceTwoChunks ( int iOlder, int iNewer, const CVexString & sNewKills, const ChunkPtr_t & pMerged,
-	const RtUpdates_t & dUpdates, CVexString & sError )
+/// Puts the merged files in the place of the newer chunk.
+bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 {
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	if ( m_bMvaUpdated )
 		return vexFail ( sError, "rt optimize: index %s: lists were updated meanwhile", GetName () );
-	if ( !RepeatUpdates ( dUpdates, *pMerged, sError ) )
-		return false;
-	const ChunkFiles_c tNewer ( m_dDiskChunkList[iNewer]->GetFilename () );
-	const ChunkFiles_c tNeighbour ( m_dDiskChunkList[iOlder + 1]->GetFilename () );
-	const bool bNewKills = !sNewKills.IsEmpty ();
-	if ( bNewKills && !m_dDiskChunkList[iOlder + 1]->SaveAttributes ( sError ) ) // it is opened anew
-		return false;
-
-	FileSwitch_c tSwitch ( m_sFilename );
-	ChunkFiles_c ( m_dDiskChunkList[iOlder]->GetFilename () ).Delete ( tSwitch );
-	ChunkFiles_c ( pMerged->GetFilename () ).Move ( tNewer, tSwitch );
-	if ( bNewKills )
-		tSwitch.Move ( sNewKills, tNeighbour.Path ( "vxk" ) );
-	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
-
-	pMerged->SetBase ( tNewer.GetBase ().cstr () );
 	ChunkList_t dChunks = m_dDiskChunkList;
-	dChunks[iNewer] = pMerged;
-	dChunks.Remove ( iOlder );
+	FileSwitch_c tSwitch ( m_sFilename );
+	const auto fnPut = [&] ( int iChunk, int64_t iFirstNote, const ChunkPtr_t & pNew )
+	{
+		if ( !tMerge.m_tNotes.Repeat ( iFirstNote, *pNew, sError ) )
+			return false;
+		const ChunkFiles_c tPlace ( dChunks[iChunk]->GetFilename () );
+		ChunkFiles_c ( pNew->GetFilename () ).Move ( tPlace, tSwitch );
+		pNew->SetBase ( tPlace.GetBase ().cstr () );
+		dChunks[iChunk] = pNew;
+		return true;
+	};
+	ChunkFiles_c ( dChunks[tMerge.m_iOlder]->GetFilename () ).Delete ( tSwitch );
+	if ( !fnPut ( tMerge.m_iNewer, 0, tMerge.m_pMerged ) ||
+		 ( tMerge.m_pNeighbour &&
+			 !fnPut ( tMerge.m_iOlder + 1, tMerge.m_pNeighbour->m_iFirstNote, tMerge.m_pNeighbour->m_pChunk ) ) )
+		return false;
+	dChunks.Remove ( tMerge.m_iOlder );
+	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
 	RtSavedState_t tState;
 	tState.m_iTID = m_iSavedTxn;
 	tState.m_tTotals = m_tSavedTotals;
 	if ( !WriteMeta ( tState, dChunks, sError ) || !tSwitch.Commit ( sError ) )
 		return false;
-	if ( bNewKills )
-	{
-		dChunks[iOlder] = LoadDiskChunk ( tNeighbour.GetBase (), sError );
-		if ( !dChunks[iOlder] )
-			vexDie ( "%s", sError.scstr () );
-	}
 	const ListChange_c tChange ( *this );
 	m_dDiskChunkList.SwapData ( dChunks );
 	return true;

@@ -1,6 +1,7 @@
 #include "rt/reconfigure.h"
 
 #include "base/checksum.h"
+#include "rt/same_words.h"
 #include "text/morphology/lemmatize_word.h"
 
 uint64_t vexGetSettingsFNV ( const CVexIndexSettings & tSettings )
@@ -47,32 +48,6 @@ void SettleSettings ( const CVexDict & tDict, CVexIndexSettings & tSettings )
 	tSettings.m_uLemmatizeAllMask = vexParseMorphAot ( tDictSettings.m_sMorphology.cstr () );
 }
 
-static bool SameRegexps ( const IVexFieldFilter * pFilter, const CVexFieldFilterSettings & tNew )
-{
-	CVexFieldFilterSettings tOld;
-	if ( pFilter )
-		pFilter->GetSettings ( tOld );
-	if ( tOld.m_dRegexps.GetLength () != tNew.m_dRegexps.GetLength () )
-		return false;
-	for ( int64_t i = 0; i < tNew.m_dRegexps.GetLength (); i++ )
-		if ( !( tOld.m_dRegexps[i] == tNew.m_dRegexps[i] ) )
-			return false;
-	return true;
-}
-
-/// Their hashes leave some settings out.
-static bool SameWords ( const IVexTokenizer & tA, const IVexTokenizer & tB )
-{
-	return tA.GetSettingsFNV () == tB.GetSettingsFNV () && tA.GetMaxCodepointLength () == tB.GetMaxCodepointLength () &&
-		   tA.GetSynFileInfo ().m_uCRC32 == tB.GetSynFileInfo ().m_uCRC32;
-}
-
-static bool SameWords ( const CVexDict & tA, const CVexDict & tB )
-{
-	return tA.GetSettingsFNV () == tB.GetSettingsFNV () &&
-		   tA.GetSettings ().m_sMorphologySkipFields == tB.GetSettings ().m_sMorphologySkipFields;
-}
-
 bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings & tSettings,
 	CVexReconfigureSetup & tSetup, CVexString & sError, bool bSameSchema )
 {
@@ -93,7 +68,7 @@ bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings
 	CVexIndexSettings tNew = tSettings.m_tIndex;
 	SettleSettings ( *pDict, tNew ); // otherwise the same ones would differ
 
-	const bool bSameFilter = SameRegexps ( tIndex.GetFieldFilter (), tSettings.m_tFieldFilter );
+	const bool bSameFilter = SameWords ( tIndex.GetFieldFilter (), tSettings.m_tFieldFilter );
 	CVexRefcountedPtr<IVexFieldFilter> pFilter = CVexRefcountedPtr<IVexFieldFilter>::Share ( tIndex.GetFieldFilter () );
 	if ( !bSameFilter )
 	{

@@ -10,9 +10,9 @@ RtIndex_t::RtIndex_t (
 	: CVexIndex ( sIndexName, sPath ), m_iRamBudget ( iRamBudget ), m_bKeywords ( bKeywords )
 {
 	m_tSchema = tSchema;
-	for ( CVexRwlock * pLock : { &m_tQueryLock, &m_tListLock } )
-		if ( !pLock->Init () )
-			vexDie ( "index '%s': no more locks", sIndexName );
+	// a change of the schema must not wait until no search comes any more
+	if ( !m_tQueryLock.Init ( true ) || !m_tListLock.Init () )
+		vexDie ( "index '%s': no more locks", sIndexName );
 	for ( vex::Vector_T<int64_t> * pLens : { &m_dFieldLenTotal, &m_dFieldLenRam, &m_dFieldLenDisk } )
 	{
 		pLens->Resize ( VEX_MAX_FIELDS );
@@ -40,6 +40,25 @@ VexChunkGuard_t RtIndex_t::GetReaderChunks () const
 	return VexChunkGuard_t ( m_tQueryLock, m_tListLock, m_pMemory );
 }
 
+int64_t RtIndex_t::CopySchema ( RowsOf_e, CVexSchema & tCopy ) const
+{
+	ReadLock_t tQuery ( m_tQueryLock );
+	tCopy = m_tSchema;
+	return m_iSchemaVersion;
+}
+
+bool RtIndex_t::CheckSchemaVersion ( int64_t iVersion, CVexString & sError ) const
+{
+	return iVersion == m_iSchemaVersion ||
+		   vexFail ( sError, "index '%s': the schema was changed meanwhile", GetName () );
+}
+
+RtMemoryPtr_t RtIndex_t::GetMemory () const
+{
+	ReadLock_t tList ( m_tListLock );
+	return m_pMemory;
+}
+
 const int64_t * RtIndex_t::GetFieldLens () const
 {
 	return m_tSettings.m_bIndexFieldLengths ? m_dFieldLenTotal.Begin () : nullptr;
@@ -57,25 +76,24 @@ void RtIndex_t::GetStatus ( CVexIndexStatus * pRes ) const
 	if ( !pRes )
 		return;
 	*pRes = CVexIndexStatus ();
-	const VexChunkGuard_t tGuard = GetReaderChunks ();
-	for ( const RtSegmentView_t & tView : tGuard.m_dRamSegs )
+	const RtMemoryPtr_t pMemory = GetMemory ();
+	for ( const RtSegmentView_t & tView : pMemory->m_dSegments )
 		pRes->m_iRamChunkSize += tView.GetUsedRam () + int64_t ( sizeof ( RtSegment_t ) );
 	pRes->m_iRamUse = pRes->m_iRamChunkSize + int64_t ( sizeof ( *this ) );
-	{
-		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-		for ( const SegmentPtr_t & pSegment : m_dRetiredSegments )
-			pRes->m_iRamRetired += pSegment->GetUsedRam ();
-	}
 	for ( const char * sExt : { "meta", "kill", "ram" } )
 		pRes->m_iDiskUse += std::max<int64_t> ( vexGetFileSize ( Path ( sExt ).scstr () ), 0 );
-	for ( const ChunkPtr_t & pChunk : tGuard.m_dDiskChunks )
+	// the sizes are those of the files that have the chunk's name now
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	for ( const SegmentPtr_t & pSegment : m_dRetiredSegments )
+		pRes->m_iRamRetired += pSegment->GetUsedRam ();
+	for ( const ChunkPtr_t & pChunk : m_dDiskChunkList )
 	{
 		CVexIndexStatus tChunk;
 		pChunk->GetStatus ( &tChunk );
 		pRes->m_iRamUse += tChunk.m_iRamUse;
 		pRes->m_iDiskUse += tChunk.m_iDiskUse;
 	}
-	pRes->m_iNumChunks = tGuard.m_dDiskChunks.GetLength ();
+	pRes->m_iNumChunks = m_dDiskChunkList.GetLength ();
 	pRes->m_iMemLimit = m_iRamBudget;
 }
 
@@ -83,10 +101,7 @@ bool RtIndex_t::SaveAttributes ( CVexString & sError ) const
 {
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	bool bSaved = true;
-	for ( const ChunkPtr_t & pChunk : m_dDiskChunkList )
-		bSaved &= pChunk->SaveAttributes ( sError );
-	return bSaved;
+	return SaveChunkAttrs ( sError );
 }
 
 RtIndex_t * vexCreateIndexRT (

@@ -33,32 +33,29 @@
 
 #include <atomic>
 #include <memory>
-#include <optional>
 
 class CVexReader;
 class FileSwitch_c;
+class UpdateNotes_c;
+struct ChunkCopy_t;
 struct CVexReconfigureSettings;
 struct CVexReconfigureSetup;
 
-/// Asks a running optimize to stop, and waits for it.
-class OptimizeStops_t
+/// Asks a running optimize to stop, and keeps others from starting.
+class OptimizeStop_c
 {
 public:
-	OptimizeStops_t ( volatile bool & bCancel, CVexMutex & tLock ) : m_bCancel ( bCancel ), m_tLock ( tLock )
+	OptimizeStop_c ( std::atomic<int> & iStops, CVexMutex & tMaintenanceLock ) : m_tLock ( tMaintenanceLock )
 	{
-		m_bCancel = true;
+		iStops++;
 		m_tLock.Lock ();
+		iStops--;
 	}
-	~OptimizeStops_t ()
-	{
-		m_bCancel = false;
-		m_tLock.Unlock ();
-	}
-	OptimizeStops_t ( const OptimizeStops_t & ) = delete;
-	OptimizeStops_t & operator= ( const OptimizeStops_t & ) = delete;
+	~OptimizeStop_c () { m_tLock.Unlock (); }
+	OptimizeStop_c ( const OptimizeStop_c & ) = delete;
+	OptimizeStop_c & operator= ( const OptimizeStop_c & ) = delete;
 
 private:
-	volatile bool & m_bCancel;
 	CVexMutex & m_tLock;
 };
 
@@ -70,32 +67,6 @@ struct RtSavedState_t
 	CVexSourceStats m_tTotals;
 	vex::Vector_T<int64_t> m_dFieldLens; ///< of the segments
 	int64_t m_iTID = 0;
-};
-
-using RtUpdates_t = vex::Vector_T<std::shared_ptr<CVexAttrUpdate>>;
-
-/// Collects updates as long as it lives.
-class UpdateNotes_t
-{
-public:
-	RtUpdates_t m_dUpdates; ///< to be read under the lock
-
-	UpdateNotes_t ( RtUpdates_t *& pNotes, CVexMutex & tLock ) : m_pNotes ( pNotes ), m_tLock ( tLock )
-	{
-		CVexScopedLock<CVexMutex> tUpdate ( m_tLock );
-		m_pNotes = &m_dUpdates;
-	}
-	~UpdateNotes_t ()
-	{
-		CVexScopedLock<CVexMutex> tUpdate ( m_tLock );
-		m_pNotes = nullptr;
-	}
-	UpdateNotes_t ( const UpdateNotes_t & ) = delete;
-	UpdateNotes_t & operator= ( const UpdateNotes_t & ) = delete;
-
-private:
-	RtUpdates_t *& m_pNotes;
-	CVexMutex & m_tLock;
 };
 
 class RtIndex_t : public CVexIndex, public IVexWordlist, public IVexWordlistSuggest
@@ -136,6 +107,8 @@ public:
 
 	// For searches
 	VexChunkGuard_t GetReaderChunks () const;
+	/// The same without schema and settings, for whoever has a lock that keeps them.
+	RtMemoryPtr_t GetMemory () const;
 	bool IsWordDict () const { return m_bKeywords; }
 	/// For the keywords of a text that comes to the tokenizer. The index's own tokenizers for queries need no change:
 	/// null.
@@ -147,7 +120,10 @@ public:
 	SegmentFormat_t GetSegmentFormat () const;
 	/// Of one document: cuts it as the index does.
 	IVexTokenizer * CloneIndexingTokenizer () const { return m_pIndexingTokenizer->Clone ( VEX_CLONE_INDEX ); }
+	/// While nobody changes it; else see CopySchema().
 	const CVexSchema & GetInternalSchema () const { return m_tSchema; }
+	/// Under the query lock. False with the reason.
+	[[nodiscard]] bool CheckSchemaVersion ( int64_t iVersion, CVexString & sError ) const;
 
 	// Settings of the texts
 	/// True when nothing would change, and also, with the reason, when the new
@@ -178,10 +154,12 @@ public:
 	bool IsStarDict () const override { return m_tSettings.m_iMinPrefixLen > 0 || m_tSettings.m_iMinInfixLen > 0; }
 	const int64_t * GetFieldLens () const override;
 	const CVexSourceStats & GetStats () const override { return m_tTotals; }
+	int64_t CopySchema ( RowsOf_e eRows, CVexSchema & tCopy ) const override;
 	void GetStatus ( CVexIndexStatus * pRes ) const override;
 	uint32_t GetAttributeStatus () const override { return m_uDirtyAttrs; }
 
 	bool FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) const override;
+	void FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const VexChunkGuard_t & tGuard ) const;
 	bool EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const override;
 	bool NeedsEarlyReject ( const CVexQueryContext & tCtx ) const override;
 	bool MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters, IVexMatchSorter ** ppSorters,
@@ -231,15 +209,16 @@ private:
 		}
 	};
 
-	/// Holds the list lock for a change of segments, chunks or kill-lists, which searches see when it goes.
+	/// Holds the list lock for a change of segments, chunks, kill-lists or the number of documents, which searches see
+	/// when it goes.
 	class ListChange_c
 	{
 	public:
 		explicit ListChange_c ( RtIndex_t & tIndex ) : m_tIndex ( tIndex ), m_tLock ( tIndex.m_tListLock ) {}
 		~ListChange_c ()
 		{
-			m_tIndex.m_pMemory =
-				new RtMemory_t ( m_tIndex.m_dSegments, m_tIndex.m_dDiskChunkList, m_tIndex.m_tChunkKills );
+			m_tIndex.m_pMemory = new RtMemory_t ( m_tIndex.m_dSegments, m_tIndex.m_dDiskChunkList,
+				m_tIndex.m_tChunkKills, m_tIndex.m_tTotals.m_iTotalDocuments );
 		}
 
 	private:
@@ -250,11 +229,13 @@ private:
 	const int64_t m_iRamBudget;
 	bool m_bKeywords;
 
-	// Locks, in the order in which they are taken. The maintenance lock is held by whatever rebuilds the index, the
-	// save lock by saves of memory to their end. The commit lock is held by each change, and for a moment by a save
-	// that takes the state or puts its files in place. Searches hold the query lock for reading; who replaces or
-	// deletes a chunk takes it for writing. The update lock keeps values of attributes from changing, the list lock the
-	// lists.
+	// Locks, in the order in which they are taken. The maintenance lock is held by whatever rebuilds the index or needs
+	// its files as they are, the save lock by saves of memory to their end. The query lock guards schema and settings:
+	// searches and new documents hold it for reading. It prefers writers, so nobody may take it twice. The commit lock
+	// is held by each transaction, and for a moment by whoever takes the state or puts files in place. The update lock
+	// keeps values of attributes from changing, the list lock the lists of segments and chunks.
+	// Schema and settings change with all of them held, and the list of chunks with the last three: any of these locks
+	// is enough to read them.
 	CVexMutex m_tMaintenanceLock;
 	CVexMutex m_tRamSaveLock;
 	mutable CVexMutex m_tCommitLock;
@@ -266,21 +247,22 @@ private:
 	vex::Vector_T<SegmentPtr_t> m_dRetiredSegments; ///< replaced, but searches may still read them
 	ChunkList_t m_dDiskChunkList;					///< the oldest first
 	CVexKilllist m_tChunkKills;
-	RtMemoryPtr_t m_pMemory{ new RtMemory_t ( {}, {}, {} ) }; ///< what searches see of the lists
+	RtMemoryPtr_t m_pMemory{ new RtMemory_t ( {}, {}, {}, 0 ) }; ///< what searches see of the lists
 	int m_iSavingSegments = 0;
 	vex::Vector_T<uint64_t> m_dKilledDuringSave; ///< what the new chunk will lack
-	RtUpdates_t m_dUpdatesDuringSave;			 ///< to be repeated on the new chunk
-	RtUpdates_t * m_pUpdatesOfChunks = nullptr;	 ///< the same for chunks that are being written anew
-	volatile bool m_bOptimizeCancel = false;
+	UpdateNotes_c * m_pSegmentNotes = nullptr;	 ///< for segments that are being saved
+	UpdateNotes_c * m_pChunkNotes = nullptr;	 ///< for chunks that are being written anew
+	std::atomic<int> m_iOptimizeStops{ 0 };
 	int64_t m_tmNextSave = 0; ///< a save that failed is tried again then
 
-	int64_t m_iSettingsVersion = 0;
+	int64_t m_iSettingsVersion = 0; ///< counts the changes of schema and settings
+	int64_t m_iSchemaVersion = 0;	///< of the schema alone
 	// what the files show
 	int64_t m_iSavedTxn = 0;
 	CVexSourceStats m_tSavedTotals;
 	vex::Vector_T<uint64_t> m_dSavedKills;
 	std::atomic<int64_t> m_tmLastSave{ 0 };
-	uint32_t m_uDirtyAttrs = 0;
+	mutable uint32_t m_uDirtyAttrs = 0;
 	bool m_bMvaUpdated = false;
 	int m_iLockFile = -1;
 	bool m_bLoaded = false;			   ///< nothing is saved before a load that succeeded
@@ -303,6 +285,8 @@ private:
 	[[nodiscard]] bool CreateSource ( const CVexString & sTokenFilterOptions, RtAccum_t & tAccum, CVexString & sError );
 
 	// commit.cpp
+	struct Transaction_t;
+	[[nodiscard]] bool Publish ( const Transaction_t & tChange, int * pKilled, CVexString & sError );
 	bool ClassifyKill ( uint64_t uID, vex::Vector_T<PendingSegment_t> & dPending, bool & bInChunk ) const;
 	void MergeSmall ( vex::Vector_T<PendingSegment_t> & dWorking, int64_t & iRamLeft, bool & bFull );
 	void FreeRetired ();
@@ -322,7 +306,7 @@ private:
 	[[nodiscard]] bool SaveRam ( bool bPeriodic, CVexString & sError );
 	void Saved ( const RtSavedState_t & tState, bool bShutdown );
 	/// Updated values of disk chunks; before the saved change moves on.
-	[[nodiscard]] bool SaveChunkAttrs ( CVexString & sError );
+	[[nodiscard]] bool SaveChunkAttrs ( CVexString & sError ) const;
 	static int GetChunkNumber ( const CVexIndex & tChunk );
 
 	// rt_load.cpp
@@ -336,25 +320,27 @@ private:
 	// save_disk_chunk.cpp
 	/// Under the save lock.
 	[[nodiscard]] bool SaveDiskChunk ( CVexString & sError );
-	[[nodiscard]] bool SaveAllMemory ( std::optional<CVexScopedLock<CVexMutex>> & tCommit, CVexString & sError );
-	// Its steps; the first and the last one under the commit lock
+	/// The same under the commit lock: what has come since the last save.
+	[[nodiscard]] bool SaveRest ( CVexString & sError );
+	// Their steps; the first and the last one under the commit lock
 	[[nodiscard]] bool BeginDiskChunk ( RtSavedState_t & tState );
 	ChunkPtr_t WriteDiskChunk ( const RtSavedState_t & tState, CVexString & sError ) const;
 	[[nodiscard]] bool AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChunk, CVexString & sError );
 	[[nodiscard]] bool ListNewChunk ( const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError );
-	[[nodiscard]] static bool RepeatUpdates ( const RtUpdates_t & dUpdates, CVexIndex & tChunk, CVexString & sError );
 
 	// optimize.cpp
-	ChunkList_t GetChunks () const;
+	ChunkList_t GetChunks () const { return GetMemory ()->m_dChunks; }
 	bool IsOptimizeStopped () const;
-	[[nodiscard]] bool MergeTwoChunks ( CVexString & sError );
-	[[nodiscard]] bool ReplaceTwoChunks ( int iOlder, int iNewer, const CVexString & sNewKills,
-		const ChunkPtr_t & pMerged, const RtUpdates_t & dUpdates, CVexString & sError );
+	struct ChunkMerge_t;
+	[[nodiscard]] bool MergeTwoChunks ( int iOlder, int iNewer, CVexString & sError );
+	[[nodiscard]] bool ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError );
 
 	// schema_change.cpp
+	/// With a new kill-list, if there is one. Null with the reason.
+	std::unique_ptr<ChunkCopy_t> CopyChunk ( const CVexIndex & tChunk, const UpdateNotes_c & tNotes,
+		const vex::Vector_T<uint64_t> * pKills, CVexString & sError ) const;
 	[[nodiscard]] bool SwitchMeta ( FileSwitch_c & tSwitch, CVexString & sError );
 	[[nodiscard]] bool WriteFirstMeta ( CVexString & sError );
-	void ReloadChunks ();
 
 	// attach.cpp
 	[[nodiscard]] bool CheckAttach ( const CVexIndex & tPlain, bool bEmpty, CVexString & sError ) const;

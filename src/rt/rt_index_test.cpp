@@ -91,6 +91,43 @@ TEST ( RtIndex, BeginsNoTransactionWithADocumentThatItRefuses )
 	EXPECT_EQ ( 0, tLive.Commit () ) << tLive.m_sError.scstr ();
 }
 
+TEST ( RtIndex, RefusesWhatWasMadeForAnotherSchema )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	RtIndex_t & tIndex = tLive.Index ();
+	CVexSchema tOld;
+	RtValues_t tValues;
+	tValues.m_iSchemaVersion = tIndex.CopySchema ( RowsOf_e::DOCUMENTS, tOld );
+	std::vector<uint32_t> dRow ( size_t ( tOld.GetRowSize () ) );
+	CVexMatch tDoc;
+	tDoc.m_uDocID = 7;
+	tDoc.m_pStatic = dRow.data ();
+	const VecTraits_T<const char> dField ( "red", 3 );
+	const auto fnAdd = [&] {
+		return tIndex.AddDocument ( { &dField, 1 }, tDoc, false, "", tValues, tLive.m_sError, tLive.m_sWarning );
+	};
+
+	ASSERT_TRUE ( fnAdd () ) << tLive.m_sError.scstr ();
+	ASSERT_TRUE ( tIndex.AddRemoveAttribute ( true, "stock", VEX_ATTR_BIGINT, tLive.m_sError ) );
+	EXPECT_EQ ( -1, tLive.Commit () );
+	EXPECT_STREQ ( "index 'rt' was changed since the transaction began", tLive.m_sError.scstr () );
+	EXPECT_FALSE ( fnAdd () );
+	EXPECT_STREQ ( "index 'rt': the schema was changed meanwhile", tLive.m_sError.scstr () );
+	EXPECT_TRUE ( tLive.Add ( { 8, "red" } ) ) << tLive.m_sError.scstr ();
+	EXPECT_EQ ( 0, tLive.Commit () ) << tLive.m_sError.scstr ();
+	EXPECT_EQ ( Ids_t{ 8 }, tLive.Ids () );
+
+	CVexQuery tQuery;
+	VexQueueSettings_t tSettings ( tQuery, tOld, tLive.m_sError );
+	const std::unique_ptr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+	IVexMatchSorter * pOne = pSorter.get ();
+	CVexQueryResult tResult;
+	const KillListVector dNone;
+	EXPECT_FALSE ( tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( dNone, 1 ) ) );
+	EXPECT_STREQ ( "index 'rt': the schema was changed meanwhile", tResult.m_sError.scstr () );
+}
+
 TEST ( RtIndex, KeepsItsFilesReadable )
 {
 	LiveFixture_c tLive;
@@ -162,6 +199,22 @@ TEST ( RtIndex, MergesSmallSegments )
 			EXPECT_EQ ( ( std::map<int, int>{ { 5, 15 }, { 3, 8 }, { 1, 1 } } ), fnRows () );
 	}
 	EXPECT_EQ ( ( std::map<int, int>{ { 55, 10 }, { 34, 13 }, { 8, 1 } } ), fnRows () );
+}
+
+TEST ( RtIndex, WritesNoChunksForMemoryThatSearchesHold )
+{
+	LiveFixture_c tLive ( "", 1 << 20 );
+	tLive.Open ();
+	const std::string sText ( 20000, 'a' );
+	std::vector<std::unique_ptr<VexChunkGuard_t>> dSearches;
+	for ( uint64_t uID = 1; uID <= 300; uID++ )
+	{
+		dSearches.emplace_back ( new VexChunkGuard_t ( tLive.Index ().GetReaderChunks () ) );
+		ASSERT_TRUE ( tLive.Add ( { uID, "red", 0, sText } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+	}
+	// 6 MB in parts of 1 MB, however much is not free yet
+	EXPECT_LE ( tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength (), 12 );
 }
 
 TEST ( RtIndex, EqualsAMapThroughSavesAndRestarts )

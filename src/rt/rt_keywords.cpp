@@ -8,6 +8,7 @@
 #include "text/dictionary/query_dictionaries.h"
 #include "text/field_filter.h"
 
+#include <optional>
 #include <tuple>
 
 namespace
@@ -126,16 +127,19 @@ ExpansionContext_t RtIndex_t::MakeExpansionContext ( const VexChunkGuard_t & tGu
 
 bool RtIndex_t::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) const
 {
-	if ( dKeywords.IsEmpty () )
-		return true;
-	const VexChunkGuard_t tGuard = GetReaderChunks ();
+	if ( !dKeywords.IsEmpty () )
+		FillKeywords ( dKeywords, GetReaderChunks () );
+	return true;
+}
+
+void RtIndex_t::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const VexChunkGuard_t & tGuard ) const
+{
 	const CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ( nullptr );
 	CVexRtQueryFilter tFilter ( tGuard, GetSegmentFormat () );
 	tFilter.m_pDict = pDict.Ptr ();
 	tFilter.FillKeywords ( dKeywords );
 	for ( const ChunkPtr_t & pChunk : tGuard.m_dDiskChunks )
 		pChunk->FillKeywords ( dKeywords );
-	return true;
 }
 
 bool RtIndex_t::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,

@@ -292,8 +292,7 @@ bool RtIndex_t::LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes )
 		if ( bRebuildInfixes || ( !tSegment.m_dBloomWords.IsEmpty () &&
 									tSegment.m_dBloomWords.GetLength () !=
 										( tSegment.m_dCheckpointList.GetLength () + 1 ) * BLOOM_BLOCK_WORDS ) )
-			BuildSegmentInfixes ( tSegment, tFormat.m_bMorphology, m_bKeywords, tFormat.m_iMinInfixLen,
-				m_iCheckpointStep, tFormat.m_bUtf8 );
+			BuildSegmentInfixes ( tSegment, tFormat );
 		m_dSegments.Add ( pSegment );
 	}
 	if ( uVersion > 9 )

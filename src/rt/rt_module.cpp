@@ -82,6 +82,8 @@ bool vexRTSchemaConfigure ( const CVexConfigSection & hIndex, CVexSchema & tSche
 		for ( const CVexVariant * pValue = hIndex ( tKey.m_sKey ); pValue; pValue = pValue->m_pNext.get () )
 		{
 			const CVexColumnInfo tAttr = ParseAttr ( pValue->m_sValue.scstr (), tKey.m_eType, sError );
+			if ( tSchema.GetAttr ( tAttr.m_sName.cstr () ) )
+				return vexFail ( sError, "duplicate attribute name: %s", tAttr.m_sName.cstr () );
 			tSchema.AddAttr ( tAttr, false );
 			if ( tKey.m_eType != VEX_ATTR_STRING && !bLenient && tSchema.GetFieldIndex ( tAttr.m_sName.cstr () ) >= 0 )
 				return vexFail ( sError, "can not add attribute that shadows '%s' field", tAttr.m_sName.cstr () );

@@ -97,7 +97,7 @@ LiveSearch_c::LiveSearch_c ( const RtIndex_t & tIndex, const CVexQuery & tQuery,
 	: m_tIndex ( tIndex ), m_tQuery ( tQuery ), m_tResult ( tResult ), m_dSorters ( dSorters ), m_tArgs ( tArgs ),
 	  m_tGuard ( tIndex.GetReaderChunks () ), m_bScan ( vexGetQueryParser ( tQuery ).IsFullscan ( tQuery ) ),
 	  m_bPredict ( tQuery.m_iMaxPredictedMsec > 0 ),
-	  m_iTotalDocs ( tArgs.m_iTotalDocs ? tArgs.m_iTotalDocs : tIndex.GetStats ().m_iTotalDocuments ),
+	  m_iTotalDocs ( tArgs.m_iTotalDocs ? tArgs.m_iTotalDocs : m_tGuard.GetTotalDocs () ),
 	  m_pLocalDocs ( tArgs.m_pLocalDocs ), m_tCtx ( tQuery ),
 	  m_iCutoff ( tQuery.m_iCutoff > 0 ? tQuery.m_iCutoff : -1 ),
 	  m_iNanoBudget ( int64_t ( tQuery.m_iMaxPredictedMsec ) * 1000000 )
@@ -212,6 +212,8 @@ void LiveSearch_c::Finish ()
 
 bool LiveSearch_c::Run ()
 {
+	if ( !m_tIndex.CheckSchemaVersion ( m_tArgs.m_iSchemaVersion, m_tResult.m_sError ) )
+		return false;
 	const CVexScopedProfile tProfile ( m_tResult.m_pProfile, VEX_QSTATE_DICT_SETUP );
 	m_dPools.Resize ( 1 + m_tGuard.m_dRamSegs.GetLength () + m_tGuard.m_dDiskChunks.GetLength () );
 	for ( int i = 0; i < m_tGuard.m_dRamSegs.GetLength (); i++ )

@@ -1,6 +1,8 @@
 #include "base/io_throttle.h"
 #include "index/attr_update.h"
+#include "plainindex/index_texts.h"
 #include "rt/live_fixture.h"
+#include "rt/reconfigure.h"
 
 #include <atomic>
 #include <thread>
@@ -59,7 +61,7 @@ TEST ( RtThreads, UpdatesStayWhileFilesAreWrittenAnew )
 	} dCases[] = {
 		{ "rt.1.vxa", [] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.ForceDiskChunk ( sError ); } },
 		{ "rt.0.tmp.vxa", [] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.Optimize ( sError ); } },
-		{ "rt.1.alter.vxa", [] ( RtIndex_t & tIndex, CVexString & sError )
+		{ "rt.0.copy.vxa", [] ( RtIndex_t & tIndex, CVexString & sError )
 			{ return tIndex.AddRemoveAttribute ( true, "stock", VEX_ATTR_INTEGER, sError ); } },
 	};
 	LiveFixture_c tLive;
@@ -151,4 +153,168 @@ TEST ( RtThreads, DeletedDocumentsStayDeadWhileTheyAreSaved )
 	EXPECT_EQ ( 2, tLive.Index ().GetStats ().m_iTotalDocuments );
 	tLive.Open ();
 	EXPECT_EQ ( "1 3", tLive.Search ( tQuery ) );
+}
+
+TEST ( RtThreads, NothingWaitsForSearches )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	RtIndex_t & tIndex = tLive.Index ();
+	for ( uint64_t uID = 1; uID <= 3; uID++ )
+	{
+		ASSERT_TRUE ( tLive.Add ( { uID, "red fox" } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+		ASSERT_TRUE ( tIndex.ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	}
+	{
+		const VexChunkGuard_t tSearch = tIndex.GetReaderChunks ();
+		EXPECT_TRUE ( tIndex.Optimize ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+		EXPECT_EQ ( 1, tIndex.GetReaderChunks ().m_dDiskChunks.GetLength () );
+		EXPECT_EQ ( 1, tLive.Delete ( { 1 } ) );
+		EXPECT_TRUE ( tIndex.Truncate ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+		EXPECT_TRUE ( tLive.Ids ().empty () );
+		// it goes on with what it began with
+		ASSERT_EQ ( 3, tSearch.m_dDiskChunks.GetLength () );
+		for ( int i = 0; i < 3; i++ )
+		{
+			vex::Vector_T<CVexKeywordInfo> dWords;
+			dWords.Add ().m_sTokenized = "fox";
+			tSearch.m_dDiskChunks[i]->FillKeywords ( dWords );
+			EXPECT_EQ ( 1, dWords[0].m_iDocs );
+		}
+	}
+	EXPECT_TRUE ( tLive.Add ( { 4, "red fox" } ) );
+	EXPECT_EQ ( 0, tLive.Commit () );
+	tLive.Open ();
+	EXPECT_EQ ( std::vector<uint64_t>{ 4 }, tLive.Ids () );
+}
+
+// Beside all that changes an index each search finds every document once.
+TEST ( RtThreads, EverythingAtOnce )
+{
+	constexpr uint64_t DOCUMENTS = 60;
+	LiveFixture_c tLive;
+	tLive.Open ();
+	RtIndex_t & tIndex = tLive.Index ();
+	std::string sAll;
+	for ( uint64_t uID = 1; uID <= DOCUMENTS; uID++ )
+	{
+		ASSERT_TRUE ( tLive.Add ( { uID, "red fox" } ) );
+		sAll += ( uID > 1 ? " " : "" ) + std::to_string ( uID );
+	}
+	ASSERT_EQ ( 0, tLive.Commit () );
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "((red | a) fox) | ((red | b) again)";
+	tQuery.m_bSimplify = true;
+	tQuery.m_eSort = VEX_SORT_EXTENDED;
+	tQuery.m_sSortBy = "@id asc";
+
+	std::atomic<bool> bDone{ false };
+	std::vector<std::thread> dThreads;
+	const auto fnStart = [&] ( auto fnStep )
+	{
+		dThreads.emplace_back (
+			[&bDone, fnStep]
+			{
+				for ( int i = 0; !bDone; i++ )
+					fnStep ( i );
+			} );
+	};
+	const auto fnIsRefused = [] ( std::string_view sError )
+	{
+		return sError == "index 'rt': the schema was changed meanwhile" ||
+			   sError == "index 'rt' was changed since the transaction began";
+	};
+	std::atomic<int> iSearches{ 0 };
+	fnStart (
+		[&] ( int )
+		{
+			const std::string sFound = tLive.Search ( tQuery );
+			iSearches += sFound == sAll;
+			EXPECT_TRUE ( sFound == sAll || fnIsRefused ( sFound ) ) << sFound;
+		} );
+	fnStart (
+		[&] ( int i )
+		{
+			CVexAttrUpdate tUpdate;
+			tUpdate.m_dAttributes.Add ( "gid" );
+			tUpdate.m_dTypes.Add ( VEX_ATTR_INTEGER );
+			tUpdate.m_dPool.Add ( uint32_t ( i ) );
+			CVexString sError, sWarning;
+			CVexAttrUpdateEx tFound{ &tUpdate, &tIndex, &sError, &sWarning };
+			CVexQuery tSmall = tQuery;
+			tSmall.m_iMaxMatches = 7; // so that most updates are made while it searches
+			const std::string sResult = tLive.Search ( tSmall, &tFound );
+			EXPECT_TRUE ( sResult.empty () || fnIsRefused ( sResult ) ) << sResult;
+			EXPECT_TRUE ( sError.IsEmpty () ) << sError.scstr ();
+		} );
+	fnStart (
+		[&] ( int i )
+		{
+			CVexString sError;
+			EXPECT_TRUE ( i % 3 == 0   ? tIndex.ForceDiskChunk ( sError )
+						  : i % 3 == 1 ? tIndex.Optimize ( sError )
+									   : tIndex.ForceRamFlush ( false, sError ) )
+				<< sError.scstr ();
+		} );
+	fnStart (
+		[&] ( int i )
+		{
+			CVexString sError;
+			EXPECT_TRUE ( tIndex.AddRemoveAttribute ( i % 2 == 0, "stock", VEX_ATTR_INTEGER, sError ) )
+				<< sError.scstr ();
+		} );
+	fnStart (
+		[&] ( int i )
+		{
+			CVexReconfigureSettings tSettings;
+			CVexReconfigureSetup tSetup;
+			CVexString sError;
+			vexConfTokenizer ( tLive.Section (), tSettings.m_tTokenizer );
+			vexConfDictionary ( tLive.Section (), tSettings.m_tDict );
+			EXPECT_TRUE ( vexConfIndex ( tLive.Section (), tSettings.m_tIndex, sError ) );
+			tSettings.m_tDict.m_sMorphology = i % 2 ? "" : "stem_en";
+			EXPECT_FALSE ( tIndex.IsSameSettings ( tSettings, tSetup, sError ) ) << sError.scstr ();
+			EXPECT_TRUE ( tIndex.Reconfigure ( tSetup, sError ) ) << sError.scstr ();
+		} );
+	fnStart (
+		[&] ( int )
+		{
+			char * sText = nullptr;
+			size_t uText = 0;
+			FILE * pReport = open_memstream ( &sText, &uText );
+			const int iFails = tIndex.DebugCheck ( pReport );
+			fclose ( pReport );
+			EXPECT_EQ ( 0, iFails ) << sText;
+			free ( sText );
+		} );
+
+	static constexpr const char * TEXTS[] = { "red fox", "a fox", "b again", "red again" };
+	int iCommits = 0;
+	const auto tEnd = std::chrono::steady_clock::now () + std::chrono::seconds ( 3 );
+	for ( uint64_t i = 0; std::chrono::steady_clock::now () < tEnd; i++ )
+	{
+		const bool bDoneBoth = tLive.Add ( { 1 + i % DOCUMENTS, TEXTS[i % 4], 1 }, true ) &&
+							   tLive.Add ( { 1 + ( i + 7 ) % DOCUMENTS, TEXTS[( i + 1 ) % 4], 2 }, true );
+		const int iKilled = bDoneBoth ? tLive.Commit () : -1;
+		if ( iKilled < 0 )
+		{
+			EXPECT_TRUE ( fnIsRefused ( tLive.m_sError.scstr () ) ) << tLive.m_sError.scstr ();
+			tIndex.RollBack ();
+			continue;
+		}
+		EXPECT_EQ ( 2, iKilled );
+		iCommits++;
+	}
+	bDone = true;
+	for ( std::thread & tThread : dThreads )
+		tThread.join ();
+	EXPECT_GT ( iCommits, 0 );
+	EXPECT_GT ( iSearches, 0 );
+	EXPECT_EQ ( 0, tIndex.DebugCheck ( stdout ) );
+	EXPECT_EQ ( int64_t ( DOCUMENTS ), tIndex.GetStats ().m_iTotalDocuments );
+	EXPECT_EQ ( sAll, tLive.Search ( tQuery ) );
+	tLive.Open ();
+	EXPECT_EQ ( sAll, tLive.Search ( tQuery ) );
+	EXPECT_EQ ( int64_t ( DOCUMENTS ), tLive.Index ().GetStats ().m_iTotalDocuments );
 }

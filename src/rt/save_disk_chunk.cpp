@@ -3,14 +3,11 @@
 #include "base/file_switch.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
-#include "index/attr_update.h"
 #include "rt/chunk_files.h"
 #include "rt/disk_chunk_writer.h"
 #include "rt/rt_index.h"
 #include "rt/saved_state.h"
-
-#include <optional>
-#include <unistd.h>
+#include "rt/update_notes.h"
 
 /// After a save that failed; the disk may have room again then.
 static constexpr int64_t RETRY_MICROSECONDS = 10000000;
@@ -19,26 +16,15 @@ bool RtIndex_t::ForceDiskChunk ( CVexString & sError )
 {
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	// without new documents there may still be deletions and updated values
-	const bool bDocuments = !GetReaderChunks ().m_dRamSegs.IsEmpty ();
+	const bool bDocuments = !GetMemory ()->m_dSegments.IsEmpty ();
 	return bDocuments ? SaveDiskChunk ( sError ) : SaveRam ( false, sError );
-}
-
-/// What was updated while the chunk was being written.
-bool RtIndex_t::RepeatUpdates ( const RtUpdates_t & dUpdates, CVexIndex & tChunk, CVexString & sError )
-{
-	for ( const std::shared_ptr<CVexAttrUpdate> & pUpdate : dUpdates )
-	{
-		CVexString sWarning; // a JSON value may have no place in a version that is dead
-		if ( tChunk.UpdateAttributes ( *pUpdate, 0, sError, sWarning ) < 0 && sWarning.IsEmpty () )
-			return false;
-	}
-	return dUpdates.IsEmpty () || tChunk.SaveAttributes ( sError );
 }
 
 bool RtIndex_t::SaveDiskChunk ( CVexString & sError )
 {
 	if ( !m_bLoaded )
 		return vexFail ( sError, "index '%s' is not loaded", GetName () );
+	UpdateNotes_c tNotes ( m_pSegmentNotes, m_tUpdateLock );
 	RtSavedState_t tState;
 	{
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
@@ -50,13 +36,9 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError )
 	return AddDiskChunk ( tState, pChunk, sError );
 }
 
-/// Under the save lock; returns with the commit lock held by the caller's object, and nothing in memory.
-bool RtIndex_t::SaveAllMemory ( std::optional<CVexScopedLock<CVexMutex>> & tCommit, CVexString & sError )
+bool RtIndex_t::SaveRest ( CVexString & sError )
 {
-	// most of it while transactions go on, and what they add after that with them waiting
-	if ( !SaveDiskChunk ( sError ) )
-		return false;
-	tCommit.emplace ( m_tCommitLock );
+	UpdateNotes_c tNotes ( m_pSegmentNotes, m_tUpdateLock );
 	RtSavedState_t tState;
 	return !BeginDiskChunk ( tState ) || AddDiskChunk ( tState, WriteDiskChunk ( tState, sError ), sError );
 }
@@ -70,7 +52,6 @@ bool RtIndex_t::BeginDiskChunk ( RtSavedState_t & tState )
 	tState = TakeState ();
 	m_iSavingSegments = int ( m_dSegments.GetLength () );
 	m_dKilledDuringSave.Resize ( 0 );
-	m_dUpdatesDuringSave.Resize ( 0 );
 	return true;
 }
 
@@ -129,7 +110,6 @@ bool RtIndex_t::AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChun
 	tState.m_dSegments.Reset ();
 	dSegments.Reset ();
 	FreeRetired ();
-	m_dUpdatesDuringSave.Reset ();
 	Saved ( tState, false );
 	return true;
 }
@@ -144,7 +124,7 @@ bool RtIndex_t::ListNewChunk ( const RtSavedState_t & tState, const ChunkList_t 
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Delete ( Path ( "kill" ) );
 	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
-	if ( RepeatUpdates ( m_dUpdatesDuringSave, tChunk, sError ) && SaveChunkAttrs ( sError ) &&
+	if ( m_pSegmentNotes->Repeat ( 0, tChunk, sError ) && SaveChunkAttrs ( sError ) &&
 		 WriteMeta ( tState, dChunks, sError ) && tSwitch.Commit ( sError ) )
 		return true;
 	tFiles.Remove ();

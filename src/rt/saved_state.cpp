@@ -151,13 +151,14 @@ void RtIndex_t::Saved ( const RtSavedState_t & tState, bool bShutdown )
 		g_pBinlog->NotifyIndexFlush ( GetName (), tState.m_iTID, bShutdown );
 }
 
-bool RtIndex_t::SaveChunkAttrs ( CVexString & sError )
+bool RtIndex_t::SaveChunkAttrs ( CVexString & sError ) const
 {
+	bool bSaved = true;
 	for ( const ChunkPtr_t & pChunk : m_dDiskChunkList )
-		if ( pChunk->GetAttributeStatus () && !pChunk->SaveAttributes ( sError ) )
-			return false;
-	m_uDirtyAttrs = 0;
-	return true;
+		bSaved &= pChunk->SaveAttributes ( sError );
+	if ( bSaved )
+		m_uDirtyAttrs = 0;
+	return bSaved;
 }
 
 void RtIndex_t::CheckRamFlush ()

@@ -5,24 +5,27 @@
 #include "base/log.h"
 #include "base/utf8_text.h"
 #include "index/binlog.h"
-#include "rt/chunk_files.h"
+#include "rt/chunk_copy.h"
 #include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 #include "rt/saved_state.h"
+#include "rt/update_notes.h"
 
-/// Opens the chunks anew. Their files were proved sound before they were put in place.
-void RtIndex_t::ReloadChunks ()
+std::unique_ptr<ChunkCopy_t> RtIndex_t::CopyChunk ( const CVexIndex & tChunk, const UpdateNotes_c & tNotes,
+	const vex::Vector_T<uint64_t> * pKills, CVexString & sError ) const
 {
-	const ListChange_c tChange ( *this );
-	for ( ChunkPtr_t & pChunk : m_dDiskChunkList )
+	auto pCopy = std::make_unique<ChunkCopy_t> ( vexFormat ( "%s.copy", tChunk.GetFilename () ) );
 	{
-		const CVexString sPath = pChunk->GetFilename ();
-		CVexString sError;
-		pChunk.reset ();
-		pChunk = LoadDiskChunk ( sPath, sError );
-		if ( !pChunk )
-			vexDie ( "%s", sError.scstr () );
+		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+		if ( !tChunk.SaveAttributes ( sError ) ||
+			 !ChunkFiles_c ( tChunk.GetFilename () ).Link ( pCopy->m_tFiles, sError ) )
+			return nullptr;
+		pCopy->m_iFirstNote = tNotes.GetLength ();
 	}
+	if ( pKills && !pCopy->m_tFiles.WriteKills ( *pKills, sError ) )
+		return nullptr;
+	pCopy->m_pChunk = LoadDiskChunk ( pCopy->m_tFiles.GetBase (), sError );
+	return pCopy->m_pChunk ? std::move ( pCopy ) : nullptr;
 }
 
 bool RtIndex_t::AddRemoveAttribute (
@@ -30,53 +33,68 @@ bool RtIndex_t::AddRemoveAttribute (
 {
 	if ( !m_bLoaded )
 		return vexFail ( sError, "index '%s' is not loaded", GetName () );
-	OptimizeStops_t tStop ( m_bOptimizeCancel, m_tMaintenanceLock );
+	const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
 	CVexSchema tSchema = m_tSchema;
 	if ( !vexAddRemoveAttr ( tSchema, bAddAttr, sAttrName, eAttrType, sError ) )
 		return false;
-	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-	std::optional<CVexScopedLock<CVexMutex>> tCommit;
-	if ( !SaveAllMemory ( tCommit, sError ) )
+
+	UpdateNotes_c tNotes ( m_pChunkNotes, m_tUpdateLock );
+	vex::Vector_T<std::unique_ptr<ChunkCopy_t>> dCopies;
+	const auto fnAlterNew = [&]
+	{
+		const ChunkList_t dChunks = GetChunks ();
+		if ( !dChunks.IsEmpty () && !m_tSchema.GetAttrsCount () )
+			return vexFail ( sError, "index must already have attributes" );
+		while ( dCopies.GetLength () < dChunks.GetLength () )
+		{
+			dCopies.Add ( CopyChunk ( *dChunks[dCopies.GetLength ()], tNotes, nullptr, sError ) );
+			if ( !dCopies.Last () ||
+				 !dCopies.Last ()->m_pChunk->AddRemoveAttribute ( bAddAttr, sAttrName, eAttrType, sError ) )
+				return false;
+		}
+		return true;
+	};
+	// While transactions and searches go on: first what takes long, then memory, until no new chunk has come. Little is
+	// left for the end, when all have to wait.
+	if ( !fnAlterNew () )
 		return false;
-	if ( !m_dDiskChunkList.IsEmpty () && !m_tSchema.GetAttrsCount () )
-		return vexFail ( sError, "index must already have attributes" );
-
-	UpdateNotes_t tNotes ( m_pUpdatesOfChunks, m_tUpdateLock );
 	{
-		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-		if ( !SaveChunkAttrs ( sError ) )
+		CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
+		if ( !SaveDiskChunk ( sError ) )
 			return false;
 	}
-	vex::Vector_T<std::shared_ptr<NewChunkFiles_c>> dSets;
-	for ( const ChunkPtr_t & pChunk : m_dDiskChunkList )
-	{
-		dSets.Add ( std::make_shared<NewChunkFiles_c> ( vexFormat ( "%s.alter", pChunk->GetFilename () ) ) );
-		if ( !ChunkFiles_c ( pChunk->GetFilename () ).Link ( *dSets.Last (), sError ) )
+	while ( dCopies.GetLength () < GetChunks ().GetLength () )
+		if ( !fnAlterNew () )
 			return false;
-		const ChunkPtr_t pCopy = LoadDiskChunk ( dSets.Last ()->GetBase (), sError );
-		if ( !pCopy || !pCopy->AddRemoveAttribute ( bAddAttr, sAttrName, eAttrType, sError ) )
-			return false;
-	}
 
+	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	WriteLock_t tQuery ( m_tQueryLock );
+	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+	if ( !SaveRest ( sError ) || !fnAlterNew () )
+		return false;
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	for ( int64_t i = 0; i < dSets.GetLength () && !tNotes.m_dUpdates.IsEmpty (); i++ )
+	ChunkList_t dChunks;
+	FileSwitch_c tSwitch ( m_sFilename );
+	for ( int64_t i = 0; i < dCopies.GetLength (); i++ )
 	{
-		const ChunkPtr_t pCopy = LoadDiskChunk ( dSets[i]->GetBase (), sError );
-		if ( !pCopy || !RepeatUpdates ( tNotes.m_dUpdates, *pCopy, sError ) )
+		const ChunkCopy_t & tCopy = *dCopies[i];
+		if ( !tNotes.Repeat ( tCopy.m_iFirstNote, *tCopy.m_pChunk, sError ) )
 			return false;
+		const ChunkFiles_c tPlace ( m_dDiskChunkList[i]->GetFilename () );
+		tCopy.m_tFiles.Move ( tPlace, tSwitch );
+		tCopy.m_pChunk->SetBase ( tPlace.GetBase ().cstr () );
+		dChunks.Add ( tCopy.m_pChunk );
 	}
 	std::swap ( m_tSchema, tSchema ); // as the new ".meta" has it
-	FileSwitch_c tSwitch ( m_sFilename );
-	for ( int64_t i = 0; i < dSets.GetLength (); i++ )
-		dSets[i]->Move ( ChunkFiles_c ( m_dDiskChunkList[i]->GetFilename () ), tSwitch );
 	if ( !SwitchMeta ( tSwitch, sError ) )
 	{
 		std::swap ( m_tSchema, tSchema );
 		return false;
 	}
-	ReloadChunks ();
+	const ListChange_c tChange ( *this );
+	m_dDiskChunkList.SwapData ( dChunks );
 	m_iSettingsVersion++;
+	m_iSchemaVersion++;
 	QcacheDeleteIndex ( m_iIndexId );
 	return true;
 }
@@ -136,15 +154,17 @@ bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & 
 {
 	if ( !m_bLoaded )
 		return vexFail ( sError, "index '%s' is not loaded", GetName () );
-	OptimizeStops_t tStop ( m_bOptimizeCancel, m_tMaintenanceLock );
+	const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-	std::optional<CVexScopedLock<CVexMutex>> tCommit;
-	if ( !SaveAllMemory ( tCommit, sError ) )
+	if ( !SaveDiskChunk ( sError ) )
+		return false;
+	WriteLock_t tQuery ( m_tQueryLock );
+	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+	if ( !SaveRest ( sError ) )
 		return false;
 	const bool bKeywords = tSetup.m_pDict->GetSettings ().m_bKeywordsDict;
 	if ( bKeywords != m_bKeywords && !m_dDiskChunkList.IsEmpty () )
 		return vexFail ( sError, "index '%s' is no longer empty", GetName () );
-	WriteLock_t tQuery ( m_tQueryLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	// the log forgets the updates that came before the new ".meta"
 	if ( !SaveChunkAttrs ( sError ) )

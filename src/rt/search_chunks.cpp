@@ -20,7 +20,7 @@ void LiveSearch_c::CollectLocalDocs ()
 	for ( const CVexKeywordInfo & tWord : dKeywords )
 		m_hOwnLocalDocs.Add ( tWord.m_iDocs, tWord.m_sNormalized );
 	m_pLocalDocs = &m_hOwnLocalDocs;
-	m_iTotalDocs = m_tIndex.GetStats ().m_iTotalDocuments;
+	m_iTotalDocs = m_tGuard.GetTotalDocs ();
 }
 
 bool LiveSearch_c::SearchChunks ()

@@ -13,6 +13,28 @@
 
 #include <climits>
 
+namespace
+{
+/// Counts words in the parts that the search has: it must not ask the index for others.
+class SnapshotWords_c final : public IVexKeywordsStat
+{
+public:
+	SnapshotWords_c ( const RtIndex_t & tIndex, const VexChunkGuard_t & tGuard )
+		: m_tIndex ( tIndex ), m_tGuard ( tGuard )
+	{
+	}
+	bool FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) const override
+	{
+		m_tIndex.FillKeywords ( dKeywords, m_tGuard );
+		return true;
+	}
+
+private:
+	const RtIndex_t & m_tIndex;
+	const VexChunkGuard_t & m_tGuard;
+};
+} // namespace
+
 bool LiveSearch_c::ParseText ( bool & bScan )
 {
 	const CVexIndexSettings & tSettings = m_tIndex.GetSettings ();
@@ -36,8 +58,8 @@ bool LiveSearch_c::ParseText ( bool & bScan )
 	SwitchState ( VEX_QSTATE_TRANSFORMS );
 	const int iFlags =
 		ExpandKeywords ( m_tIndex.m_iExpandKeywords, QueryOption_e ( m_tQuery.m_iExpandKeywords ), tSettings );
-	vexTransformExtendedQuery (
-		&m_tParsed.m_pRoot, tSettings, m_tQuery.m_bSimplify, &m_tIndex, !( iFlags & KWE_STAR ) );
+	const SnapshotWords_c tWords ( m_tIndex, m_tGuard );
+	vexTransformExtendedQuery ( &m_tParsed.m_pRoot, tSettings, m_tQuery.m_bSimplify, &tWords, !( iFlags & KWE_STAR ) );
 	if ( iFlags )
 		m_tParsed.m_pRoot = vexQueryExpandKeywords ( m_tParsed.m_pRoot, tSettings, iFlags );
 	if ( tSettings.m_uLemmatizeAllMask )

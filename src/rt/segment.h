@@ -121,6 +121,16 @@ struct RtWordCheckpoint_t
 /// one 47 words later.
 constexpr int RT_CHECKPOINT_STEP = 48;
 
+/// How the words of a segment lie in its streams, which does not say it.
+struct SegmentFormat_t
+{
+	bool m_bKeywords = true;
+	int m_iCheckpointStep = RT_CHECKPOINT_STEP;
+	int m_iMinInfixLen = 0;
+	bool m_bMorphology = false;
+	bool m_bUtf8 = true;
+};
+
 struct RtSegment_t : public IVexRefcountedMT
 {
 	static std::atomic<int64_t> m_iSegments; ///< numbers them

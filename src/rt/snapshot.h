@@ -83,11 +83,12 @@ struct RtMemory_t : public IVexRefcountedMT
 	vex::Vector_T<RtSegmentView_t> m_dSegments;
 	const ChunkList_t m_dChunks;
 	const CVexKilllist m_tChunkKills; ///< applies to all disk chunks, and to no segment
+	const int64_t m_iTotalDocs;
 
 	/// Under the index's list lock.
-	RtMemory_t (
-		const vex::Vector_T<SegmentPtr_t> & dSegments, const ChunkList_t & dChunks, const CVexKilllist & tChunkKills )
-		: m_dChunks ( dChunks ), m_tChunkKills ( tChunkKills )
+	RtMemory_t ( const vex::Vector_T<SegmentPtr_t> & dSegments, const ChunkList_t & dChunks,
+		const CVexKilllist & tChunkKills, int64_t iTotalDocs )
+		: m_dChunks ( dChunks ), m_tChunkKills ( tChunkKills ), m_iTotalDocs ( iTotalDocs )
 	{
 		m_dSegments.Reserve ( dSegments.GetLength () );
 		for ( const SegmentPtr_t & pSegment : dSegments )
@@ -112,6 +113,7 @@ struct VexChunkGuard_t
 		m_dDiskChunks = m_pMemory->m_dChunks;
 	}
 	const CVexKilllist & GetChunkKills () const { return m_pMemory->m_tChunkKills; }
+	int64_t GetTotalDocs () const { return m_pMemory->m_iTotalDocs; }
 
 private:
 	RtMemoryPtr_t m_pMemory; ///< outlives the lock, as it may be the last to free segments and chunks

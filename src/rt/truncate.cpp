@@ -9,7 +9,7 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 {
 	if ( !m_bLoaded )
 		return vexFail ( sError, "index '%s' is not loaded", GetName () );
-	OptimizeStops_t tStop ( m_bOptimizeCancel, m_tMaintenanceLock );
+	const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
@@ -28,12 +28,12 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 
 	{
 		const ListChange_c tChange ( *this );
+		m_tTotals = CVexSourceStats ();
 		m_dSegments.Reset ();
 		m_dDiskChunkList.Reset ();
 		m_tChunkKills.Reset ( {} );
 	}
 	m_dRetiredSegments.Reset ();
-	m_tTotals = CVexSourceStats ();
 	m_bMvaUpdated = false;
 	m_uDirtyAttrs = 0;
 	for ( vex::Vector_T<int64_t> * pLens : { &m_dFieldLenTotal, &m_dFieldLenRam, &m_dFieldLenDisk } )

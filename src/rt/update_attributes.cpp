@@ -4,6 +4,7 @@
 #include "index/binlog.h"
 #include "plainindex/updated_attr.h"
 #include "rt/rt_index.h"
+#include "rt/update_notes.h"
 
 #include <algorithm>
 #include <bit>
@@ -55,15 +56,6 @@ CVexAttrUpdate OneOf ( const CVexAttrUpdate & tUpd, int iIndex )
 	tOne.m_dRowOffset = { tUpd.m_dRowOffset[iIndex] };
 	return tOne;
 }
-
-/// For files that are being written and may have an older version of the document.
-std::shared_ptr<CVexAttrUpdate> Note ( const CVexAttrUpdate & tUpd, int iIndex )
-{
-	auto pNote = std::make_shared<CVexAttrUpdate> ( OneOf ( tUpd, iIndex ) );
-	pNote->m_bIgnoreNonexistent = true;
-	pNote->m_bStrict = false;
-	return pNote;
-}
 } // namespace
 
 int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexString & sError, CVexString & sWarning )
@@ -75,7 +67,6 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 		if ( const uint32_t * pRow = std::exchange ( tUpd.m_dRows[i], nullptr ) )
 			tUpd.m_dDocids[i] = vexRowDocid ( pRow ); // rows may have moved since the search that found them
 
-	const VexChunkGuard_t tGuard = GetReaderChunks (); // no chunk goes away
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	vex::Vector_T<UpdatedAttr_t> dAttrs ( tUpd.m_dAttributes.GetLength () );
 	bool bLists = false;
@@ -123,6 +114,19 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 		return -1;
 	}
 	m_bMvaUpdated |= bLists;
+	std::shared_ptr<CVexAttrUpdate> pNoted;
+	const auto fnNote = [&] ( UpdateNotes_c * pNotes )
+	{
+		if ( !pNotes )
+			return;
+		if ( !pNoted )
+		{
+			pNoted = std::make_shared<CVexAttrUpdate> ( tUpd );
+			pNoted->m_bIgnoreNonexistent = true;
+			pNoted->m_bStrict = false;
+		}
+		pNotes->Add ( pNoted );
+	};
 
 	int iUpdated = 0;
 	int iRefused = 0;
@@ -145,7 +149,7 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 				UpdateRow ( dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[i], *pSegment->m_pRows, uID, iRefused );
 			for ( int iSaving = 0; iSaving < m_iSavingSegments; iSaving++ )
 				if ( m_dSegments[iSaving].Ptr () == pSegment )
-					m_dUpdatesDuringSave.Add ( Note ( tUpd, int ( i ) ) );
+					fnNote ( m_pSegmentNotes );
 			continue;
 		}
 		if ( m_tChunkKills.Contains ( uID ) )
@@ -160,8 +164,8 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 					sChunkError.scstr () );
 			m_uDirtyAttrs |= tChunk.GetAttributeStatus ();
 			iUpdated += std::max ( iDone, 0 );
-			if ( iDone > 0 && m_pUpdatesOfChunks )
-				m_pUpdatesOfChunks->Add ( Note ( tUpd, int ( i ) ) );
+			if ( iDone > 0 )
+				fnNote ( m_pChunkNotes );
 			if ( iDone > 0 ||
 				 std::binary_search ( tChunk.GetKillList (), tChunk.GetKillList () + tChunk.GetKillListSize (), uID ) )
 				break;

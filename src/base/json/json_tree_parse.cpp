@@ -2,7 +2,7 @@
 
 #include "base/json/bson_writer.h"
 
-#include <cmath>
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 
@@ -82,8 +82,9 @@ cJSON * TreeParser_c::ParseNumber ()
 	double fValue = strtod ( sNumber, &pEnd );
 	if ( pEnd == sNumber )
 		return nullptr;
-	bool bInteger = !strpbrk ( sNumber, ".eE" ) && std::abs ( fValue ) < 0x1p63;
-	int64_t iValue = bInteger ? strtoll ( sNumber, &pEnd, 10 ) : 0;
+	errno = 0; // the double rounds up to the limit
+	const int64_t iValue = strtoll ( sNumber, nullptr, 10 );
+	const bool bInteger = !strpbrk ( sNumber, ".eE" ) && errno != ERANGE;
 	m_pText += pEnd - sNumber;
 	return bInteger ? cJSON_CreateInteger ( iValue ) : cJSON_CreateNumber ( fValue );
 }

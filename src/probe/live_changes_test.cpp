@@ -1,0 +1,74 @@
+// What changes of a live index leave of its answers: requests, and the whole answer to the last one.
+
+#include "probe/test_probe.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr char ADD_RED[] = R"({"do":"insert","index":"live","doc":{"id":1,"title":"red foxes"}}
+{"do":"commit","index":"live"}
+{"do":"chunk","index":"live"}
+)";
+constexpr char ADD_BLUE[] = R"({"do":"insert","index":"live","doc":{"id":2,"title":"blue foxes"}}
+{"do":"commit","index":"live"}
+{"do":"chunk","index":"live"}
+{"do":"optimize","index":"live"}
+)";
+constexpr char FIND_FOXES[] =
+	R"({"do":"search","index":"live","query":"foxes","ranker":"none","select":"gid","sort":"@id asc"})";
+
+std::string Config ( const std::string & sKeys )
+{
+	return "index live {\ntype = rt\npath = live\nrt_field = title\nrt_attr_uint = gid\n" + sKeys + R"(
+}
+source s {
+type = tsvpipe
+tsvpipe_command = printf '7\told foxes\t10\n'
+tsvpipe_field = title
+tsvpipe_attr_uint = gid
+}
+index main {
+source = s
+path = main
+min_infix_len = 3
+}
+)";
+}
+} // namespace
+
+TEST ( LiveChanges, KeepWordsAndValues )
+{
+	const struct
+	{
+		const char * m_sKeys;
+		std::string m_sRequests;
+		const char * m_sNewKeys;
+		std::string m_sMore;
+		const char * m_sAnswer;
+	} dCases[] = {
+		// chunks that were made with other settings are not merged
+		{ "", ADD_RED, "morphology = stem_en",
+			std::string ( R"({"do":"reconfigure","index":"live"})"
+						  "\n" ) +
+				ADD_BLUE + FIND_FOXES,
+			R"({"total":2,"matches":[{"id":1,"weight":1,"gid":0},{"id":2,"weight":1,"gid":0}],)"
+			R"("words":[["fox",1,1]]})" },
+		// an update that was never saved goes with the index
+		{ "", "", "", R"({"do":"update","index":"main","values":{"gid":{"7":111}}}
+{"do":"attach","index":"live","from":"main"}
+)" + std::string ( FIND_FOXES ),
+			R"({"total":1,"matches":[{"id":7,"weight":1,"gid":111}],"words":[["foxes",1,1]]})" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		TestProbe_c tProbe;
+		tProbe.Write ( "x.conf", Config ( tCase.m_sKeys ) );
+		EXPECT_EQ ( "[0] ", tProbe.Index ( "main" ) );
+		tProbe.Ask ( tCase.m_sRequests );
+		tProbe.Write ( "x.conf", Config ( tCase.m_sNewKeys ) );
+		const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( tCase.m_sMore ) );
+		ASSERT_FALSE ( dAnswers.empty () );
+		EXPECT_EQ ( tCase.m_sAnswer, dAnswers.back () ) << tCase.m_sMore;
+	}
+}
