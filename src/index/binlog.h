@@ -7,6 +7,8 @@
 
 #include <cstdint>
 
+class CVexIndex;
+class CVexString;
 struct CVexAttrUpdate;
 struct CVexReconfigureSetup;
 struct RtSegment_t;
@@ -24,10 +26,15 @@ public:
 	virtual bool BinlogCommit ( int64_t * pTID, const char * sIndexName, const RtSegment_t * pSegment,
 		const vex::Vector_T<uint64_t> & dKilled, bool bKeywords ) = 0;
 	virtual bool BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexName, const CVexAttrUpdate & tUpd ) = 0;
-	/// The index has saved all its changes up to that one; bShutdown when it did so to end.
+	/// The index has saved all its changes up to that one, and its files say so; bShutdown when it did so to end.
 	virtual void NotifyIndexFlush ( const char * sIndexName, int64_t iTID, bool bShutdown ) = 0;
+	/// The same for an index whose files don't tell: a plain one, or one that was dropped. Another index of its name
+	/// will not get these changes.
+	virtual void ForgetChanges ( const char * sIndexName, int64_t iTID ) = 0;
 	virtual bool BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup ) = 0;
 	virtual bool IsActive () = 0;
+	/// Makes the logged changes of an index that could not be opened when the server started. Before others see it.
+	[[nodiscard]] virtual bool CatchUp ( CVexIndex & tIndex, CVexString & sError ) = 0;
 	virtual bool BinlogPqAdd ( int64_t * pTID, const char * sIndexName, const StoredQueryDesc_t & tStored ) = 0;
 	/// The tags count when there are no ids.
 	virtual bool BinlogPqDelete (

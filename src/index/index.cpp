@@ -3,6 +3,7 @@
 #include "base/file.h"
 #include "base/format.h"
 #include "base/log.h"
+#include "index/binlog.h"
 #include "text/dictionary/dictionary.h"
 #include "text/field_filter.h"
 #include "text/tokenizer.h"
@@ -192,5 +193,5 @@ bool vexFixupIndexSettings (
 		fprintf ( stdout, "WARNING: dict=keywords and prefixes and morphology enabled, forcing index_exact_words=1\n" );
 	}
 	pIndex->PostSetup ();
-	return true;
+	return !g_pBinlog || g_pBinlog->CatchUp ( *pIndex, sError );
 }

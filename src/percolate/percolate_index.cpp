@@ -141,7 +141,7 @@ int64_t PercolateIndex_c::FindPlace ( uint64_t uID ) const
 		   m_dQueries.begin ();
 }
 
-StoredQuery_i * PercolateIndex_c::Query ( const PercolateQueryArgs_t & tArgs, CVexString & sError )
+StoredQuery_i * PercolateIndex_c::Query ( const PercolateQueryArgs_t & tArgs, CVexString & sError ) const
 {
 	ReadLock_t tLock ( m_tListLock );
 	QueryChain_t tChain ( *this, m_tSchema );

@@ -44,7 +44,7 @@ public:
 	~PercolateIndex_c () override;
 
 	// Stored queries; from any thread
-	StoredQuery_i * Query ( const PercolateQueryArgs_t & tArgs, CVexString & sError ) override;
+	StoredQuery_i * Query ( const PercolateQueryArgs_t & tArgs, CVexString & sError ) const override;
 	[[nodiscard]] bool CommitPercolate (
 		StoredQuery_i * pQuery, CVexString & sError, uint64_t * pID = nullptr ) override;
 	int DeleteQueries ( VecTraits_T<const uint64_t> dIds, CVexString & sError ) override;

@@ -54,3 +54,16 @@ inline bool vexGetPoolValue ( VecTraits_T<const uint8_t> dPool, uint64_t uOffset
 	dValue = { pValue, iLength };
 	return iLength <= dPool.end () - pValue;
 }
+
+/// The words of the list at an offset that may be wrong; false when they do not lie in the pool.
+inline bool vexGetPoolList ( VecTraits_T<const uint32_t> dPool, uint64_t uOffset, VecTraits_T<const uint32_t> & dList )
+{
+	if ( uOffset >= uint64_t ( dPool.GetLength () ) )
+		return false;
+	const uint32_t * pList = dPool.Begin () + uOffset;
+	const int64_t iWords = *pList++;
+	if ( iWords > dPool.end () - pList )
+		return false;
+	dList = { pList, iWords };
+	return true;
+}

@@ -58,7 +58,7 @@ void CVexIndex_VLN::FinishSave ( const SaveState_t & tState, bool bSaved ) const
 	if ( !tState.m_uStatus )
 		return;
 	if ( m_bBinlog && g_pBinlog )
-		g_pBinlog->NotifyIndexFlush ( m_sIndexName.cstr (), tState.m_iTID, false );
+		g_pBinlog->ForgetChanges ( m_sIndexName.cstr (), tState.m_iTID );
 	vexLogDebug ( "index '%s' attrs (%d) saved", m_sIndexName.scstr (), int ( m_uAttrsStatus ) );
 }
 

@@ -18,6 +18,32 @@ public:
 			   ( iStatus ? "status " + std::to_string ( iStatus ) + "\n" + ReadText ( "log" ) : "" );
 	}
 
+	/// Requests and shell commands in turn: a command runs when all requests before it are answered. The file "pid" has
+	/// the process's id.
+	std::string AskInSteps ( const std::vector<std::string> & dSteps ) const
+	{
+		std::string sScript = "Answered () { for i in $( seq 3000 ); do [ $( wc -l <answers ) -ge $1 ] && break; "
+							  "sleep 0.01; done; }\n";
+		int64_t iRequests = 0;
+		for ( size_t i = 0; i < dSteps.size (); i++ )
+			if ( i % 2 )
+				sScript += "Answered " + std::to_string ( iRequests ) + "\n" + dSteps[i] + "\n";
+			else
+			{
+				Write ( "requests" + std::to_string ( i ), dSteps[i] );
+				sScript += "cat requests" + std::to_string ( i ) + "\n";
+				iRequests += std::count ( dSteps[i].begin (), dSteps[i].end (), '\n' );
+			}
+		Write ( "script", sScript );
+		Shell ( ">answers; sh script | sh -c 'echo $$ >pid; exec " VEX_BINARY_DIR "/probe x.conf >answers 2>log'" );
+		return ReadText ( "answers" );
+	}
+	/// The server is killed behind the last answer.
+	std::string AskAndKill ( const std::string & sRequests ) const
+	{
+		return AskInSteps ( { sRequests, "kill -9 $( cat pid )" } );
+	}
+
 	/// For the next two.
 	[[nodiscard]] bool PrepareFaults () const
 	{

@@ -1,4 +1,3 @@
-#include "index/attr_update.h"
 #include "rt/logged_fixture.h"
 #include "rt/reconfigure.h"
 
@@ -24,20 +23,10 @@ TEST ( RtBinlog, BringsBackEveryAnsweredChange )
 		case 3: ASSERT_TRUE ( tLive.Index ().Optimize ( tLive.m_sError ) ) << tLive.m_sError.scstr (); break;
 		case 4:
 		case 5:
-		{
-			CVexAttrUpdate tUpdate;
-			tUpdate.m_dAttributes.Add ( "gid" );
-			tUpdate.m_dTypes.Add ( VEX_ATTR_INTEGER );
-			tUpdate.m_dPool.Add ( 1000 + uStep );
-			tUpdate.m_dDocids.Add ( uID );
-			tUpdate.m_dRows.Add ( nullptr );
-			tUpdate.m_dRowOffset.Add ( 0 );
-			ASSERT_EQ ( int ( hModel.contains ( uID ) ),
-				tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) );
+			ASSERT_EQ ( int ( hModel.contains ( uID ) ), UpdateGid ( tLive, uID, 1000 + uStep ) );
 			if ( hModel.contains ( uID ) )
 				hModel[uID] = 1000 + uStep;
 			break;
-		}
 		default:
 			ASSERT_TRUE ( tLive.Add ( { uID, "some words " + std::to_string ( uStep ), uStep }, true ) );
 			ASSERT_TRUE ( tLive.Add ( { uID + 100, "more", uStep }, true ) );
@@ -141,6 +130,44 @@ TEST ( RtBinlog, GoesOnWhereAnIndexTookThePlaceOfAnother )
 	tTest.Start (); // dies of changes in another order
 }
 
+TEST ( RtBinlog, GivesNothingOfADroppedIndexToItsSuccessor )
+{
+	LoggedFixture_c tTest;
+	LiveFixture_c & tLive = tTest.m_tLive;
+	const TestFolder_c tKilled;
+	const auto fnKeepLog = [&] ( const char * sName )
+	{ std::filesystem::copy ( tTest.LogFolder (), tKilled.Folder () + "/" + sName ); };
+	// all that is left of the index is what the log has
+	const auto fnStartWith = [&] ( const char * sName )
+	{
+		tTest.Stop ();
+		std::filesystem::remove_all ( tLive.m_tFolder.Folder () );
+		std::filesystem::create_directories ( tLive.m_tFolder.Folder () );
+		std::filesystem::copy ( tKilled.Folder () + "/" + sName, tTest.LogFolder () );
+		tTest.Start ();
+	};
+	tTest.Start ();
+	tLive.AddAnimals ();
+	// the file stays for another index
+	int64_t iTID = 0;
+	const uint64_t uQuery = 1;
+	ASSERT_TRUE ( g_pBinlog->BinlogPqDelete ( &iTID, "other", &uQuery, 1, nullptr ) );
+	fnKeepLog ( "before" );
+	g_pBinlog->ForgetChanges ( "rt", tLive.Index ().m_iTID );
+	fnKeepLog ( "dropped" );
+	fnStartWith ( "before" );
+	EXPECT_EQ ( 3u, tLive.Ids ().size () );
+	fnStartWith ( "dropped" );
+	EXPECT_TRUE ( tLive.Ids ().empty () );
+
+	// the successor's own changes are safe
+	ASSERT_TRUE ( tLive.Add ( { 9, "red fox" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	fnKeepLog ( "successor" );
+	fnStartWith ( "successor" );
+	EXPECT_EQ ( std::vector<uint64_t>{ 9 }, tLive.Ids () );
+}
+
 TEST ( RtBinlog, ReadsALogThatWasCutAnywhere )
 {
 	LoggedFixture_c tTest;
@@ -178,6 +205,85 @@ TEST ( RtBinlog, ReadsALogThatWasCutAnywhere )
 				ASSERT_GE ( tLive.Ids ().size (), uWhole ) << uCut;
 			tTest.Stop ();
 		}
+}
+
+static std::string g_sMessages;
+
+TEST ( RtBinlog, TellsOfLogsThatDoNotAgreeWithThemselves )
+{
+	vexSetLogger (
+		[] ( EVexLogLevel, const char * sFmt, va_list tArgs )
+		{
+			char sLine[1024];
+			vsnprintf ( sLine, sizeof ( sLine ), sFmt, tArgs );
+			g_sMessages += std::string ( sLine ) + "\n";
+		} );
+	LoggedFixture_c tTest;
+	LiveFixture_c & tLive = tTest.m_tLive;
+	const std::string sName = "log/binlog.001";
+	tTest.Start ();
+	tLive.AddAnimals ();
+	ASSERT_TRUE ( tLive.Add ( { 9, "red fox" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	ASSERT_EQ ( 1, UpdateGid ( tLive, 9, 90 ) );
+	const std::string sMeta = tLive.m_tFolder.ReadText ( "log/binlog.meta" );
+	const std::string sLog = tLive.m_tFolder.ReadText ( sName );
+	tTest.Stop ();
+	const std::vector<std::string> dRecords = SplitRecords ( sLog );
+	ASSERT_EQ ( 4u, dRecords.size () ); // the index, two commits, an update
+
+	const auto fnWrite = [&] ( std::initializer_list<std::string> dNew )
+	{
+		std::filesystem::remove_all ( tLive.m_tFolder.Folder () );
+		std::filesystem::create_directories ( tTest.LogFolder () );
+		std::string sNew = sLog.substr ( 0, BINLOG_HEADER ) + dRecords[0] + dRecords[1];
+		for ( const std::string & sRecord : dNew )
+			sNew += sRecord;
+		tLive.m_tFolder.Write ( sName, sNew );
+		tLive.m_tFolder.Write ( "log/binlog.meta", sMeta );
+		g_sMessages.clear ();
+	};
+	const auto fnDies = [&] ( uint32_t uFlags, const char * sWhy )
+	{ EXPECT_EXIT ( ( dup2 ( 2, 1 ), tTest.Start ( uFlags ) ), testing::ExitedWithCode ( 1 ), sWhy ); };
+
+	// the clock was set back
+	fnWrite ( { AtTimeOne ( dRecords[2] ) } );
+	fnDies ( 0, "binlog: commit: descending time \\(index=rt, lasttime=" );
+	tTest.Start ( REPLAY_BACK_IN_TIME );
+	EXPECT_EQ ( 9u, tLive.Ids ().back () );
+	EXPECT_NE ( std::string::npos,
+		g_sMessages.find ( "binlog: commit: replaying txn despite descending time (index=rt, logtid=2, lasttime=" ) )
+		<< g_sMessages;
+	tTest.Stop ();
+	fnWrite ( { dRecords[2], AtTimeOne ( dRecords[3] ) } );
+	fnDies ( REPLAY_BACK_IN_TIME, "binlog: update: descending time" );
+
+	// records are missing before the summary
+	BinlogRecord_c tSummary;
+	tSummary.PutDword ( BINLOG_MARKER );
+	tSummary.Zip ( BLOP_ADD_CACHE );
+	tSummary.Zip ( 1 );
+	tSummary.PutString ( "rt" );
+	for ( uint64_t uValue : { 1, 3, 0, 1, 1 } ) // changes, the saved one, times
+		tSummary.Zip ( uValue );
+	tSummary.PutCrc ( 0 );
+	const char * pSummary = reinterpret_cast<const char *> ( tSummary.m_dBytes.Begin () );
+	fnWrite ( { std::string ( pSummary, size_t ( tSummary.m_dBytes.GetLength () ) ) } );
+	tTest.Start ();
+	EXPECT_NE (
+		std::string::npos, g_sMessages.find ( "binlog: cache mismatch: index rt tid ranges mismatch (cached 1 to "
+											  "3, replayed 1 to 1)" ) )
+		<< g_sMessages;
+	tTest.Stop ();
+
+	// a listed file is missing
+	fnWrite ( {} );
+	std::filesystem::remove ( tLive.m_tFolder.Folder () + "/" + sName );
+	fnDies ( 0, "binlog: log open error: " );
+	tTest.Start ( REPLAY_UNOPENED );
+	EXPECT_NE ( std::string::npos, g_sMessages.find ( "binlog: log open error: " ) ) << g_sMessages;
+	tTest.Stop ();
+	vexSetLogger ( vexLogToStdout );
 }
 
 TEST ( RtBinlog, HasNewSettingsThatNoOtherFileHas )

@@ -3,16 +3,14 @@
 #include "base/file.h"
 #include "base/file_switch.h"
 #include "base/log.h"
+#include "base/reader.h"
 #include "base/utf8_text.h"
 #include "base/writer.h"
-#include "index/attr_update.h"
-#include "plainindex/settings_blocks.h"
-#include "rt/binlog_record.h"
-#include "rt/reconfigure.h"
+#include "index/index.h"
+#include "rt/binlog_bytes.h"
 #include "rt/rt_module.h"
-#include "rt/segment.h"
-#include "rt/stored_query.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <unistd.h>
 
@@ -59,7 +57,38 @@ RtBinlog_c::~RtBinlog_c ()
 	SafeClose ( m_iLockFile );
 }
 
-bool RtBinlog_c::SaveMeta ( const vex::Vector_T<File_t> & dFiles, CVexString & sError ) const
+void RtBinlog_c::LoadMeta ()
+{
+	const CVexString sMeta = vexFormat ( "%s/binlog.meta", m_sPath.scstr () );
+	if ( ::access ( sMeta.scstr (), F_OK ) && errno == ENOENT )
+		return;
+	CVexString sError;
+	CVexAutoreader tReader;
+	if ( !tReader.Open ( sMeta, sError ) )
+		vexDie ( "%s error: %s", sMeta.scstr (), sError.scstr () );
+	if ( tReader.GetDword () != BINLOG_META_MAGIC )
+		vexDie ( "invalid meta file %s", sMeta.scstr () );
+	const uint32_t uVersion = tReader.GetDword ();
+	const bool b64 = tReader.GetByte () != 0;
+	const uint32_t uFiles = tReader.UnzipInt ();
+	if ( uVersion <= 1 || uVersion > BINLOG_VERSION || ( uFiles && uVersion != BINLOG_VERSION ) )
+		vexDie ( "binlog meta file %s is v.%d, binary is v.%d; recovery requires previous binary version",
+			sMeta.scstr (), int ( uVersion ), int ( BINLOG_VERSION ) );
+	if ( uFiles && !b64 )
+		vexDie ( "indexes with 32-bit docids are no longer supported; recovery requires previous binary version" );
+	for ( uint32_t i = 0; i < uFiles && !tReader.IsEof (); i++ )
+		m_dFiles.Add ().m_iNumber = int ( tReader.UnzipInt () );
+	while ( !tReader.IsEof () && !tReader.IsError () && tReader.GetBytesLeft () )
+	{
+		Forgotten_t & tForgotten = m_dForgotten.Add ();
+		tForgotten.m_sName = tReader.GetString ();
+		tForgotten.m_iTID = int64_t ( tReader.UnzipOffset () );
+	}
+	if ( tReader.IsEof () || tReader.IsError () )
+		vexDie ( "invalid meta file %s", sMeta.scstr () );
+}
+
+bool RtBinlog_c::SaveMeta ( const vex::Vector_T<BinlogFileDesc_t> & dFiles, CVexString & sError ) const
 {
 	const CVexString sMeta = vexFormat ( "%s/binlog.meta", m_sPath.scstr () );
 	const CVexString sNew = vexFormat ( "%s.new", sMeta.scstr () );
@@ -70,8 +99,15 @@ bool RtBinlog_c::SaveMeta ( const vex::Vector_T<File_t> & dFiles, CVexString & s
 	tWriter.PutDword ( BINLOG_VERSION );
 	tWriter.PutByte ( 1 ); // document ids have 64 bits
 	tWriter.ZipInt ( uint32_t ( dFiles.GetLength () ) );
-	for ( const File_t & tFile : dFiles )
+	for ( const BinlogFileDesc_t & tFile : dFiles )
 		tWriter.ZipInt ( uint32_t ( tFile.m_iNumber ) );
+	for ( const Forgotten_t & tForgotten : m_dForgotten )
+		if ( std::any_of ( dFiles.begin (), dFiles.end (),
+				 [&] ( const BinlogFileDesc_t & tFile ) { return tFile.FindIndex ( tForgotten.m_sName ) >= 0; } ) )
+		{
+			tWriter.PutString ( tForgotten.m_sName );
+			tWriter.ZipOffset ( uint64_t ( tForgotten.m_iTID ) );
+		}
 	if ( !tWriter.CloseFile () )
 		return false;
 	FileSwitch_c tSwitch ( vexFormat ( "%s/binlog", m_sPath.scstr () ) );
@@ -79,7 +115,7 @@ bool RtBinlog_c::SaveMeta ( const vex::Vector_T<File_t> & dFiles, CVexString & s
 	return tSwitch.Commit ( sError );
 }
 
-bool RtBinlog_c::OpenNewLog ( vex::Vector_T<File_t> dFiles, int iNumber, CVexString & sError )
+bool RtBinlog_c::OpenNewLog ( vex::Vector_T<BinlogFileDesc_t> dFiles, int iNumber, CVexString & sError )
 {
 	// later syncs reach only the new file
 	if ( m_iFile >= 0 && ( !CutOff ( 1 ) || ::fsync ( m_iFile ) ) )
@@ -89,7 +125,7 @@ bool RtBinlog_c::OpenNewLog ( vex::Vector_T<File_t> dFiles, int iNumber, CVexStr
 	if ( iFile < 0 )
 		return vexFail (
 			sError, "failed to create %s: errno=%d, error=%s", sName.scstr (), errno, strerrorm ( errno ) );
-	File_t tFile;
+	BinlogFileDesc_t tFile;
 	tFile.m_iNumber = iNumber;
 	dFiles.Add ( std::move ( tFile ) );
 	const uint32_t dHeader[] = { BINLOG_MAGIC, BINLOG_VERSION };
@@ -104,7 +140,7 @@ bool RtBinlog_c::OpenNewLog ( vex::Vector_T<File_t> dFiles, int iNumber, CVexStr
 		SafeClose ( iFile );
 		// one that took the number of an empty file is listed already: without it no server would start
 		if ( std::none_of ( m_dFiles.begin (), m_dFiles.end (),
-				 [&] ( const File_t & tOld ) { return tOld.m_iNumber == iNumber; } ) )
+				 [&] ( const BinlogFileDesc_t & tOld ) { return tOld.m_iNumber == iNumber; } ) )
 			::unlink ( sName.scstr () );
 		return false;
 	}
@@ -171,11 +207,10 @@ bool RtBinlog_c::Append ( const vex::Vector_T<uint8_t> & dBytes )
 
 int64_t RtBinlog_c::GetMaxTID ( const char * sIndexName ) const
 {
-	int64_t iTID = 0;
-	for ( const File_t & tFile : m_dFiles )
-		for ( const IndexInfo_t & tInfo : tFile.m_dIndexes )
-			if ( tInfo.m_sName == sIndexName )
-				iTID = std::max ( iTID, tInfo.m_iMaxTID );
+	int64_t iTID = GetForgottenTID ( sIndexName );
+	for ( const BinlogFileDesc_t & tFile : m_dFiles )
+		if ( const int64_t iIndex = tFile.FindIndex ( sIndexName ); iIndex >= 0 )
+			iTID = std::max ( iTID, tFile.m_dIndexes[iIndex].m_iMaxTID );
 	return iTID;
 }
 
@@ -184,17 +219,17 @@ bool RtBinlog_c::WriteRecord ( int64_t * pTID, const char * sIndexName, Blop_e e
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
 	// the clock may be set back, but a log that goes back in time is damaged
 	const int64_t iTime = std::max ( vexMicroTimer (), m_iLastTime );
-	vex::Vector_T<IndexInfo_t> & dIndexes = m_dFiles.Last ().m_dIndexes;
-	int64_t iIndex = 0;
-	while ( iIndex < dIndexes.GetLength () && !( dIndexes[iIndex].m_sName == sIndexName ) )
-		iIndex++;
+	BinlogFileDesc_t & tFile = m_dFiles.Last ();
+	int64_t iIndex = tFile.FindIndex ( sIndexName );
+	const bool bNew = iIndex < 0;
+	if ( bNew )
+		iIndex = tFile.m_dIndexes.GetLength ();
 	// So is one whose changes count from 0 again. That does an index of the same name that took the place of another.
-	const bool bListed = iIndex < dIndexes.GetLength ();
-	const int64_t iTID = std::max ( *pTID, bListed ? dIndexes[iIndex].m_iMaxTID : GetMaxTID ( sIndexName ) ) + 1;
+	const int64_t iTID = std::max ( *pTID, bNew ? GetMaxTID ( sIndexName ) : tFile.m_dIndexes[iIndex].m_iMaxTID ) + 1;
 
 	BinlogRecord_c tRecord;
 	tRecord.m_dBytes.Reserve ( tPayload.m_dBytes.GetLength () + 256 );
-	if ( iIndex == dIndexes.GetLength () )
+	if ( bNew )
 	{
 		tRecord.PutDword ( BINLOG_MARKER );
 		tRecord.Zip ( BLOP_ADD_INDEX );
@@ -215,13 +250,10 @@ bool RtBinlog_c::WriteRecord ( int64_t * pTID, const char * sIndexName, Blop_e e
 	if ( !Append ( tRecord.m_dBytes ) )
 		return false;
 
-	if ( iIndex == dIndexes.GetLength () )
-		dIndexes.Add ().m_sName = sIndexName;
-	IndexInfo_t & tInfo = dIndexes[iIndex];
-	tInfo.m_iMinTID = std::min ( tInfo.m_iMinTID, iTID );
-	tInfo.m_iMaxTID = std::max ( tInfo.m_iMaxTID, iTID );
-	tInfo.m_iMinTime = std::min ( tInfo.m_iMinTime, iTime );
-	tInfo.m_iMaxTime = m_iLastTime = iTime;
+	if ( bNew )
+		tFile.m_dIndexes.Add ().m_sName = sIndexName;
+	tFile.m_dIndexes[iIndex].Widen ( iTID, iTime );
+	m_iLastTime = iTime;
 	*pTID = iTID;
 
 	if ( m_iMaxFileSize > 0 && m_iFileSize > m_iMaxFileSize )
@@ -247,7 +279,7 @@ void RtBinlog_c::WriteSummary ()
 	tRecord.PutDword ( BINLOG_MARKER );
 	tRecord.Zip ( BLOP_ADD_CACHE );
 	tRecord.Zip ( uint64_t ( m_dFiles.Last ().m_dIndexes.GetLength () ) );
-	for ( const IndexInfo_t & tInfo : m_dFiles.Last ().m_dIndexes )
+	for ( const BinlogIndexInfo_t & tInfo : m_dFiles.Last ().m_dIndexes )
 	{
 		tRecord.PutString ( tInfo.m_sName.cstr () );
 		for ( int64_t iValue :
@@ -258,146 +290,183 @@ void RtBinlog_c::WriteSummary ()
 	(void)Append ( tRecord.m_dBytes ); // nothing depends on it
 }
 
-bool RtBinlog_c::BinlogCommit ( int64_t * pTID, const char * sIndexName, const RtSegment_t * pSegment,
-	const vex::Vector_T<uint64_t> & dKilled, bool )
-{
-	if ( m_bDisabled || m_bReplaying )
-		return true;
-	BinlogRecord_c tRecord;
-	tRecord.Zip ( pSegment ? uint64_t ( pSegment->m_iRowCount ) : 0 );
-	if ( pSegment && pSegment->m_iRowCount )
-	{
-		tRecord.PutVector ( pSegment->m_dWordStream );
-		tRecord.Zip ( uint64_t ( pSegment->m_dCheckpointList.GetLength () ) );
-		for ( const RtWordCheckpoint_t & tCheckpoint : pSegment->m_dCheckpointList )
-		{
-			tRecord.Zip ( uint64_t ( tCheckpoint.m_iWordPos ) );
-			tRecord.Zip ( tCheckpoint.m_uWordKey );
-		}
-		tRecord.PutVector ( pSegment->m_dDocStream );
-		tRecord.PutVector ( pSegment->m_dHitStream );
-		tRecord.PutVector ( pSegment->m_pRows->m_dRowData );
-		tRecord.PutVector ( pSegment->m_pRows->m_dStringPool );
-		tRecord.PutVector ( pSegment->m_pRows->m_dMvaPool );
-		tRecord.PutVector ( pSegment->m_dCheckpointText );
-	}
-	tRecord.PutVector ( dKilled );
-	return WriteRecord ( pTID, sIndexName, BLOP_COMMIT, tRecord );
-}
-
-bool RtBinlog_c::BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexName, const CVexAttrUpdate & tUpd )
-{
-	if ( m_bDisabled || m_bReplaying )
-		return true;
-	BinlogRecord_c tRecord;
-	tRecord.Zip ( uint64_t ( tUpd.m_dAttributes.GetLength () ) );
-	for ( int64_t i = 0; i < tUpd.m_dAttributes.GetLength (); i++ )
-	{
-		tRecord.PutString ( tUpd.m_dAttributes[i].cstr () );
-		tRecord.Zip ( uint32_t ( tUpd.m_dTypes[i] ) );
-	}
-	tRecord.PutVector ( tUpd.m_dPool );
-	vex::Vector_T<uint64_t> dIds = tUpd.m_dDocids;
-	for ( int64_t i = 0; i < dIds.GetLength (); i++ )
-		if ( i < tUpd.m_dRows.GetLength () && tUpd.m_dRows[i] )
-			dIds[i] = vexRowDocid ( tUpd.m_dRows[i] );
-	tRecord.PutVector ( dIds );
-	tRecord.PutVector ( tUpd.m_dRowOffset );
-	return WriteRecord ( pTID, sIndexName, BLOP_UPDATE_ATTRS, tRecord );
-}
-
-bool RtBinlog_c::BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup )
+void RtBinlog_c::Replay ( const FindIndex_fn & fnFindIndex, uint32_t uFlags, const std::function<void ()> & fnProgress )
 {
 	if ( m_bDisabled )
-		return true;
-	if ( m_bReplaying )
 	{
-		++*pTID;
-		return true;
+		m_bReplaying = false;
+		return;
 	}
-	BinlogRecord_c tRecord;
+	const int64_t tmStart = vexMicroTimer ();
+	m_uReplayFlags = uFlags;
+	const FindIndex_fn fnFind = [&] ( const CVexString & sName )
 	{
-		BinlogBlockWriter_c tBlocks ( tRecord );
-		SaveIndexSettings ( tBlocks, tSetup.m_tSettings );
-		SaveTokenizerSettings ( tBlocks, *tSetup.m_pTokenizer, 0 );
-		SaveDictionarySettings ( tBlocks, *tSetup.m_pDict, false, 0 );
-		SaveFieldFilterSettings ( tBlocks, tSetup.m_pFieldFilter.Ptr () );
+		CVexIndex * pIndex = fnFindIndex ( sName );
+		if ( pIndex )
+			pIndex->m_iTID = std::max ( pIndex->m_iTID, GetForgottenTID ( sName ) );
+		else if ( !m_dMissing.Contains ( sName ) )
+			m_dMissing.Add ( sName );
+		return pIndex;
+	};
+	CVexString sError;
+	if ( fnProgress )
+		fnProgress ();
+	for ( BinlogFileDesc_t & tFile : m_dFiles )
+	{
+		BinlogReplay_c tReplay ( tFile, FileName ( tFile.m_iNumber ), fnFind, uFlags );
+		if ( !tReplay.Run ( sError ) )
+			vexDie ( "%s", sError.scstr () );
+		m_iLastTime = std::max ( m_iLastTime, tReplay.GetLastTime () );
+		if ( fnProgress )
+			fnProgress ();
 	}
-	return WriteRecord ( pTID, sIndexName, BLOP_RECONFIGURE, tRecord );
+	const int64_t tmTook = vexMicroTimer () - tmStart;
+	if ( !m_dFiles.IsEmpty () )
+		vexInfo ( "binlog: finished replaying total %d in %d.%03d sec", int ( m_dFiles.GetLength () ),
+			int ( tmTook / 1000000 ), int ( tmTook / 1000 % 1000 ) );
+
+	for ( const Forgotten_t & tForgotten : m_dForgotten )
+		SetSaved ( tForgotten.m_sName, tForgotten.m_iTID );
+	vex::Vector_T<BinlogFileDesc_t> dKept, dGone;
+	for ( const BinlogFileDesc_t & tFile : m_dFiles )
+		( tFile.IsNeeded () ? dKept : dGone ).Add ( tFile );
+	int iNumber = m_dFiles.IsEmpty () ? 1 : m_dFiles.Last ().m_iNumber + 1;
+	// one without changes gives its number to the next one
+	if ( !m_dFiles.IsEmpty () && m_dFiles.Last ().m_dIndexes.IsEmpty () && !m_dFiles.Last ().m_bDamaged )
+		iNumber = dGone.Pop ().m_iNumber;
+	if ( !OpenNewLog ( dKept, iNumber, sError ) )
+		vexDie ( "%s", sError.scstr () );
+	RemoveFiles ( dGone );
+	m_bReplaying = false;
 }
 
-/// Percolate indexes tell by their last change whether there is something to save.
-bool RtBinlog_c::WritePercolate (
-	int64_t * pTID, const char * sIndexName, Blop_e eKind, const BinlogRecord_c & tPayload )
+static thread_local bool t_bCatchingUp = false;
+
+bool RtBinlog_c::IsReplaying () const
 {
-	if ( !m_bDisabled )
-		return m_bReplaying || WriteRecord ( pTID, sIndexName, eKind, tPayload );
-	++*pTID;
+	return m_bReplaying || t_bCatchingUp;
+}
+
+bool RtBinlog_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
+{
+	if ( m_bDisabled || m_bReplaying )
+		return true;
+	CVexScopedLock<CVexMutex> tLock ( m_tLock );
+	const CVexString sName = tIndex.GetName ();
+	int64_t iMissing = m_dMissing.GetLength ();
+	while ( iMissing-- && !( m_dMissing[iMissing] == sName ) )
+		;
+	if ( iMissing < 0 )
+		return true;
+	const int64_t iSaved = tIndex.m_iTID = std::max ( tIndex.m_iTID, GetForgottenTID ( sName ) );
+	const FindIndex_fn fnFind = [&] ( const CVexString & sSought ) { return sSought == sName ? &tIndex : nullptr; };
+	bool bDone = true;
+	t_bCatchingUp = true;
+	for ( int64_t i = 0; i < m_dFiles.GetLength () && bDone; i++ )
+		if ( m_dFiles[i].FindIndex ( sName ) >= 0 )
+		{
+			BinlogFileDesc_t tFile;
+			bDone = BinlogReplay_c ( tFile, FileName ( m_dFiles[i].m_iNumber ), fnFind, m_uReplayFlags, false )
+						.Run ( sError );
+		}
+	t_bCatchingUp = false;
+	if ( !bDone )
+		return false;
+	m_dMissing.Remove ( iMissing );
+	SetSaved ( sName, iSaved );
+	RemoveSavedFiles ( false, false );
 	return true;
 }
 
-bool RtBinlog_c::BinlogPqAdd ( int64_t * pTID, const char * sIndexName, const StoredQueryDesc_t & tStored )
+int64_t RtBinlog_c::GetForgottenTID ( const CVexString & sIndexName ) const
 {
-	BinlogRecord_c tRecord;
-	SaveStoredQuery ( tStored, tRecord );
-	return WritePercolate ( pTID, sIndexName, BLOP_PQ_ADD, tRecord );
+	for ( const Forgotten_t & tForgotten : m_dForgotten )
+		if ( tForgotten.m_sName == sIndexName )
+			return tForgotten.m_iTID;
+	return 0;
 }
 
-bool RtBinlog_c::BinlogPqDelete (
-	int64_t * pTID, const char * sIndexName, const uint64_t * pQueries, int iCount, const char * sTags )
+bool RtBinlog_c::SetSaved ( const CVexString & sIndexName, int64_t iTID )
 {
-	BinlogRecord_c tRecord;
-	tRecord.Zip ( uint64_t ( iCount ) );
-	for ( const uint64_t * pQuery = pQueries; pQuery < pQueries + iCount; pQuery++ )
-		tRecord.Zip ( *pQuery );
-	tRecord.PutString ( sTags );
-	return WritePercolate ( pTID, sIndexName, BLOP_PQ_DELETE, tRecord );
+	bool bFound = false;
+	for ( BinlogFileDesc_t & tFile : m_dFiles )
+		for ( BinlogIndexInfo_t & tInfo : tFile.m_dIndexes )
+			if ( tInfo.m_sName == sIndexName )
+			{
+				tInfo.m_iFlushedTID = std::max ( tInfo.m_iFlushedTID, iTID );
+				bFound = true;
+			}
+	return bFound;
 }
 
 void RtBinlog_c::NotifyIndexFlush ( const char * sIndexName, int64_t iTID, bool bShutdown )
 {
-	if ( m_bDisabled || m_bReplaying )
+	if ( m_bDisabled )
+		return;
+	if ( IsReplaying () )
+	{
+		vexInfo ( "index '%s': ramchunk saved. TID=%li", sIndexName, long ( iTID ) );
+		SetSaved ( sIndexName, iTID );
+		return;
+	}
+	CVexScopedLock<CVexMutex> tLock ( m_tLock );
+	if ( SetSaved ( sIndexName, iTID ) )
+		RemoveSavedFiles ( bShutdown, false );
+}
+
+void RtBinlog_c::ForgetChanges ( const char * sIndexName, int64_t iTID )
+{
+	if ( m_bDisabled )
 		return;
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
-	auto fnNeeded = [] ( const File_t & tFile )
+	Forgotten_t * pForgotten = std::find_if ( m_dForgotten.begin (), m_dForgotten.end (),
+		[&] ( const Forgotten_t & tForgotten ) { return tForgotten.m_sName == sIndexName; } );
+	if ( pForgotten == m_dForgotten.end () )
 	{
-		return std::any_of ( tFile.m_dIndexes.begin (), tFile.m_dIndexes.end (),
-			[] ( const IndexInfo_t & tInfo ) { return tInfo.m_iFlushedTID < tInfo.m_iMaxTID; } );
-	};
-	for ( File_t & tFile : m_dFiles )
-		for ( IndexInfo_t & tInfo : tFile.m_dIndexes )
-			if ( tInfo.m_sName == sIndexName )
-				tInfo.m_iFlushedTID = std::max ( tInfo.m_iFlushedTID, iTID );
-	// From the oldest on: while one is kept, all later ones are. Otherwise old values would come back over newer ones.
-	int64_t iDone = 0;
-	while ( iDone < m_dFiles.GetLength () && !fnNeeded ( m_dFiles[iDone] ) )
-		iDone++;
-	const bool bCurrent = iDone == m_dFiles.GetLength ();
-	if ( bCurrent && ( bShutdown || m_dFiles.Last ().m_dIndexes.IsEmpty () ) )
-		iDone--;
-	if ( iDone <= 0 )
+		pForgotten = &m_dForgotten.Add ();
+		pForgotten->m_sName = sIndexName;
+	}
+	pForgotten->m_iTID = std::max ( pForgotten->m_iTID, iTID );
+	if ( SetSaved ( sIndexName, iTID ) && !m_bReplaying )
+		RemoveSavedFiles ( false, true );
+}
+
+void RtBinlog_c::RemoveSavedFiles ( bool bShutdown, bool bSaveMeta )
+{
+	vex::Vector_T<BinlogFileDesc_t> dKept, dGone;
+	for ( const BinlogFileDesc_t & tFile : m_dFiles )
+		( tFile.IsNeeded () ? dKept : dGone ).Add ( tFile );
+	const BinlogFileDesc_t & tLast = m_dFiles.Last ();
+	const bool bNewLog = !tLast.IsNeeded () && !tLast.m_dIndexes.IsEmpty () && !bShutdown;
+	if ( !tLast.IsNeeded () && !bNewLog )
+		dKept.Add ( dGone.Pop () );
+	if ( dGone.IsEmpty () && !bSaveMeta )
 		return;
-	vex::Vector_T<File_t> dKept;
-	vex::Vector_T<int> dGone;
-	for ( int64_t i = 0; i < m_dFiles.GetLength (); i++ )
-		if ( i < iDone )
-			dGone.Add ( m_dFiles[i].m_iNumber );
-		else
-			dKept.Add ( m_dFiles[i] );
 	CVexString sError;
-	const bool bListed =
-		dKept.IsEmpty () ? OpenNewLog ( dKept, m_dFiles.Last ().m_iNumber + 1, sError ) : SaveMeta ( dKept, sError );
-	if ( !bListed )
+	if ( !( bNewLog ? OpenNewLog ( dKept, tLast.m_iNumber + 1, sError ) : SaveMeta ( dKept, sError ) ) )
 	{
 		vexWarning ( "binlog: %s", sError.scstr () );
 		return;
 	}
-	if ( !dKept.IsEmpty () )
+	if ( !bNewLog )
 		m_dFiles.SwapData ( dKept );
-	for ( int iNumber : dGone )
-		if ( ::unlink ( FileName ( iNumber ).scstr () ) )
-			vexWarning ( "binlog: failed to unlink %s: %s (remove it manually)", FileName ( iNumber ).scstr (),
-				strerrorm ( errno ) );
+	RemoveFiles ( dGone );
+}
+
+/// Those that are no longer listed.
+void RtBinlog_c::RemoveFiles ( const vex::Vector_T<BinlogFileDesc_t> & dFiles ) const
+{
+	for ( const BinlogFileDesc_t & tFile : dFiles )
+	{
+		const CVexString sName = FileName ( tFile.m_iNumber );
+		if ( tFile.m_bDamaged )
+		{
+			if ( ::rename ( sName.scstr (), GetDamagedName ( sName ).scstr () ) )
+				vexWarning ( "binlog: failed to rename %s: %s", sName.scstr (), strerrorm ( errno ) );
+		}
+		else if ( ::unlink ( sName.scstr () ) )
+			vexWarning ( "binlog: failed to unlink %s: %s (remove it manually)", sName.scstr (), strerrorm ( errno ) );
+	}
 }
 
 void RtBinlog_c::DoAutoFlush ()
@@ -437,9 +506,9 @@ void vexRTConfigure ( const CVexConfigSection & hServer, bool bTestMode )
 	vexSetRtFlushPeriod ( hServer.GetInt ( "rt_flush_period", int ( GetRtFlushPeriod () ) ) );
 }
 
-void vexReplayBinlog ( const std::function<CVexIndex *( const CVexString & )> & fnFindIndex )
+void vexReplayBinlog ( const FindIndex_fn & fnFindIndex, uint32_t uFlags, const std::function<void ()> & fnProgress )
 {
-	static_cast<RtBinlog_c *> ( g_pBinlog )->Replay ( fnFindIndex );
+	static_cast<RtBinlog_c *> ( g_pBinlog )->Replay ( fnFindIndex, uFlags, fnProgress );
 	RTChangesAllowed () = true;
 }
 

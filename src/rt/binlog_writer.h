@@ -9,20 +9,22 @@
 //   new index  "TXN!", 3, its number, its name, the change, the time
 //   summary    "TXN!", 4, for each index its name and the ranges of changes and times. A file that was closed ends
 //              with it.
+//
+// A file goes as soon as all its indexes have saved their changes, or need them no more. Most indexes tell their last
+// saved change themselves. For plain indexes, whose files have no place for it, and for dropped ones "binlog.meta"
+// does, behind the numbers of the files: name and last change that is no longer needed, as long as a file has older
+// ones.
 
 #pragma once
 
 #include "base/config_parser.h"
 #include "base/locks.h"
 #include "index/binlog.h"
+#include "rt/binlog_replay.h"
 
 #include <atomic>
-#include <functional>
-#include <memory>
 
-class BinlogReader_c;
 class BinlogRecord_c;
-class CVexIndex;
 
 class RtBinlog_c : public IVexBinlog
 {
@@ -34,7 +36,7 @@ public:
 	void Configure ( const CVexConfigSection & hServer, bool bTestMode );
 	/// Makes the changes that the indexes have not saved, and begins a new file. Dies of a damaged log, but a cut one
 	/// ends where it was cut.
-	void Replay ( const std::function<CVexIndex *( const CVexString & )> & fnFindIndex );
+	void Replay ( const FindIndex_fn & fnFindIndex, uint32_t uFlags, const std::function<void ()> & fnProgress );
 	/// To be called from time to time: gives the disk what was written up to a second ago.
 	void DoAutoFlush ();
 
@@ -42,38 +44,19 @@ public:
 		const vex::Vector_T<uint64_t> & dKilled, bool bKeywords ) override;
 	bool BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexName, const CVexAttrUpdate & tUpd ) override;
 	void NotifyIndexFlush ( const char * sIndexName, int64_t iTID, bool bShutdown ) override;
+	void ForgetChanges ( const char * sIndexName, int64_t iTID ) override;
 	bool BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup ) override;
 	bool IsActive () override { return !m_bDisabled; }
+	bool CatchUp ( CVexIndex & tIndex, CVexString & sError ) override;
 	bool BinlogPqAdd ( int64_t * pTID, const char * sIndexName, const StoredQueryDesc_t & tStored ) override;
 	bool BinlogPqDelete (
 		int64_t * pTID, const char * sIndexName, const uint64_t * pQueries, int iCount, const char * sTags ) override;
 
 private:
-	enum Blop_e : int
-	{
-		BLOP_COMMIT = 1,
-		BLOP_UPDATE_ATTRS = 2,
-		BLOP_ADD_INDEX = 3,
-		BLOP_ADD_CACHE = 4,
-		BLOP_RECONFIGURE = 5,
-		BLOP_PQ_ADD = 6,
-		BLOP_PQ_DELETE = 7
-	};
-	/// What a file has of an index; its place in the list is its number there.
-	struct IndexInfo_t
+	struct Forgotten_t
 	{
 		CVexString m_sName;
-		int64_t m_iMinTID = INT64_MAX;
-		int64_t m_iMaxTID = 0;
-		int64_t m_iFlushedTID = 0;
-		int64_t m_iMinTime = INT64_MAX;
-		int64_t m_iMaxTime = 0;
-		CVexIndex * m_pIndex = nullptr; ///< while changes are made again
-	};
-	struct File_t
-	{
-		int m_iNumber = 0;
-		vex::Vector_T<IndexInfo_t> m_dIndexes;
+		int64_t m_iTID = 0;
 	};
 
 	CVexMutex m_tLock;
@@ -83,7 +66,10 @@ private:
 	int m_iFlushMode = 2;
 	int64_t m_iMaxFileSize = 268435456;
 	int m_iLockFile = -1;
-	vex::Vector_T<File_t> m_dFiles; ///< the oldest first; records go to the last one
+	vex::Vector_T<BinlogFileDesc_t> m_dFiles; ///< the oldest first; records go to the last one
+	vex::Vector_T<Forgotten_t> m_dForgotten;  ///< up to which change nothing is needed, whatever the index says
+	vex::Vector_T<CVexString> m_dMissing;	  ///< indexes that the replay did not find
+	uint32_t m_uReplayFlags = 0;
 	int m_iFile = -1;
 	int64_t m_iFileSize = 0;
 	bool m_bUncut = false; ///< the file goes on behind its size, with what was refused
@@ -91,14 +77,22 @@ private:
 	std::atomic<int64_t> m_iWritten{ 0 }; ///< counts all bytes of all files
 	std::atomic<int64_t> m_iSynced{ 0 };
 	int64_t m_tmNextFlush = 0;
-	int64_t m_iReplayedRows = 0; ///< of one file
 
 	CVexString FileName ( int iNumber ) const;
 	void LoadMeta ();
-	[[nodiscard]] bool SaveMeta ( const vex::Vector_T<File_t> & dFiles, CVexString & sError ) const;
+	[[nodiscard]] bool SaveMeta ( const vex::Vector_T<BinlogFileDesc_t> & dFiles, CVexString & sError ) const;
 	/// Begins a file behind those of the list, and lists them all. On false records go on to the old one.
-	[[nodiscard]] bool OpenNewLog ( vex::Vector_T<File_t> dFiles, int iNumber, CVexString & sError );
+	[[nodiscard]] bool OpenNewLog ( vex::Vector_T<BinlogFileDesc_t> dFiles, int iNumber, CVexString & sError );
+	/// Whether what this thread reports comes from the log.
+	bool IsReplaying () const;
+	/// Of all changes that the log knows, so that new ones come behind them.
 	int64_t GetMaxTID ( const char * sIndexName ) const;
+	int64_t GetForgottenTID ( const CVexString & sIndexName ) const;
+	/// False when no file has changes of the index.
+	bool SetSaved ( const CVexString & sIndexName, int64_t iTID );
+	/// At a shutdown no new file is begun.
+	void RemoveSavedFiles ( bool bShutdown, bool bSaveMeta );
+	void RemoveFiles ( const vex::Vector_T<BinlogFileDesc_t> & dFiles ) const;
 	[[nodiscard]] bool CutOff ( int iTries );
 	[[nodiscard]] bool Append ( const vex::Vector_T<uint8_t> & dBytes );
 	[[nodiscard]] bool WriteRecord (
@@ -107,17 +101,6 @@ private:
 	[[nodiscard]] bool WritePercolate (
 		int64_t * pTID, const char * sIndexName, Blop_e eKind, const BinlogRecord_c & tPayload );
 	void WriteSummary ();
-
-	// binlog_replay.cpp
-	/// False when the file has no changes.
-	bool ReplayFile ( File_t & tFile, const std::function<CVexIndex *( const CVexString & )> & fnFindIndex );
-	bool ReplayRecord ( File_t & tFile, int iKind, BinlogReader_c & tReader,
-		const std::function<CVexIndex *( const CVexString & )> & fnFindIndex );
-	bool ReplayCommit ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader );
-	bool ReplayUpdate ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader );
-	bool ReplayReconfigure ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader );
-	bool ReplayPqAdd ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader );
-	bool ReplayPqDelete ( IndexInfo_t & tInfo, int64_t iTID, BinlogReader_c & tReader );
 };
 
 /// Makes the log of the process. In test mode live indexes need no attributes, and there is a log only with
@@ -125,8 +108,10 @@ private:
 void vexRTInit ( const CVexConfigSection & hServer, bool bTestMode, const CVexConfigSection * pCommon );
 /// Reads the keys of the server's section. Before any index is opened.
 void vexRTConfigure ( const CVexConfigSection & hServer, bool bTestMode );
-/// Once all indexes are open. From then on live indexes may be changed.
-void vexReplayBinlog ( const std::function<CVexIndex *( const CVexString & )> & fnFindIndex );
+/// Once all indexes are open. From then on live indexes may be changed. The progress is told before the first file and
+/// after each: the start of a server may take long.
+void vexReplayBinlog (
+	const FindIndex_fn & fnFindIndex, uint32_t uFlags = 0, const std::function<void ()> & fnProgress = {} );
 /// To be called from time to time.
 void vexFlushBinlog ();
 /// After the indexes are gone.

@@ -2,7 +2,8 @@
 
 #pragma once
 
-#include "rt/binlog_record.h"
+#include "index/attr_update.h"
+#include "rt/binlog_bytes.h"
 #include "rt/binlog_writer.h"
 #include "rt/live_fixture.h"
 
@@ -24,14 +25,15 @@ public:
 	~LoggedFixture_c () { Stop (); }
 	std::string LogFolder () const { return m_tLive.m_tFolder.Folder () + "/log"; }
 
-	void Start ()
+	void Start ( uint32_t uReplayFlags = 0 )
 	{
 		std::filesystem::create_directories ( LogFolder () );
 		const CVexConfigSection & hServer = *vexGetSection ( m_tParser.m_tConfig, "lookupd" );
 		vexRTInit ( hServer, true, nullptr );
 		vexRTConfigure ( hServer, true );
 		m_tLive.Open ();
-		vexReplayBinlog ( [this] ( const CVexString & sName ) { return sName == "rt" ? &m_tLive.Index () : nullptr; } );
+		vexReplayBinlog (
+			[this] ( const CVexString & sName ) { return sName == "rt" ? &m_tLive.Index () : nullptr; }, uReplayFlags );
 	}
 	void Stop ()
 	{
@@ -44,6 +46,19 @@ private:
 };
 
 using Model_t = std::map<uint64_t, uint32_t>;
+
+/// Says how many documents have the new value.
+inline int UpdateGid ( LiveFixture_c & tLive, uint64_t uID, uint32_t uGid )
+{
+	CVexAttrUpdate tUpdate;
+	tUpdate.m_dAttributes.Add ( "gid" );
+	tUpdate.m_dTypes.Add ( VEX_ATTR_INTEGER );
+	tUpdate.m_dPool.Add ( uGid );
+	tUpdate.m_dDocids.Add ( uID );
+	tUpdate.m_dRows.Add ( nullptr );
+	tUpdate.m_dRowOffset.Add ( 0 );
+	return tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning );
+}
 
 /// Ids and the attribute of all documents, from memory and from chunks.
 inline Model_t Contents ( LiveFixture_c & tLive )
@@ -64,26 +79,42 @@ inline Model_t Contents ( LiveFixture_c & tLive )
 	return hContents;
 }
 
-/// The records of a log in hex, one a line: each with the time 1, and the checksum that belongs to it.
+/// The records of a log, without its header.
+inline std::vector<std::string> SplitRecords ( const std::string & sLog )
+{
+	std::vector<std::string> dRecords;
+	for ( size_t uStart = BINLOG_HEADER; uStart < sLog.size (); uStart += dRecords.back ().size () )
+		dRecords.push_back ( sLog.substr ( uStart, sLog.find ( "TXN!", uStart + 1 ) - uStart ) );
+	return dRecords;
+}
+
+/// The same record with the time 1, and the checksum that belongs to it.
+inline std::string AtTimeOne ( const std::string & sRecord )
+{
+	// marker, kind, number of the index; for a new index the length of its name and the name; number of the change
+	const bool bNewIndex = sRecord[4] == BLOP_ADD_INDEX;
+	const size_t uTime = bNewIndex ? 11 + size_t ( sRecord[6] ) : 7;
+	size_t uAfter = uTime;
+	while ( sRecord[uAfter++] & 0x80 )
+		;
+	BinlogRecord_c tRecord;
+	tRecord.PutBytes ( sRecord.data (), int64_t ( uTime ) );
+	tRecord.Zip ( 1 );
+	tRecord.PutBytes ( sRecord.data () + uAfter, int64_t ( sRecord.size () - 4 - uAfter ) );
+	tRecord.PutCrc ( 0 );
+	return { reinterpret_cast<const char *> ( tRecord.m_dBytes.Begin () ), size_t ( tRecord.m_dBytes.GetLength () ) };
+}
+
+/// All of them in hex, one a line.
 inline std::string RecordsAtTimeOne ( const std::string & sLog )
 {
 	std::string sRecords;
-	for ( size_t uStart = BINLOG_HEADER; uStart < sLog.size (); )
+	for ( const std::string & sRecord : SplitRecords ( sLog ) )
 	{
-		const size_t uEnd = std::min ( sLog.find ( "TXN!", uStart + 1 ), sLog.size () );
-		// marker, kind, number of the index; for a new index the length of its name and the name; number of the change
-		const bool bNewIndex = sLog[uStart + 4] == 3;
-		const size_t uTime = uStart + ( bNewIndex ? 11 + size_t ( sLog[uStart + 6] ) : 7 );
-		size_t uAfter = uTime;
-		while ( sLog[uAfter++] & 0x80 )
-			;
-		BinlogRecord_c tRecord;
-		tRecord.PutBytes ( sLog.data () + uStart, int64_t ( uTime - uStart ) );
-		tRecord.Zip ( 1 );
-		tRecord.PutBytes ( sLog.data () + uAfter, int64_t ( uEnd - 4 - uAfter ) );
-		tRecord.PutCrc ( 0 );
-		sRecords += BinToHex ( tRecord.m_dBytes ).scstr () + std::string ( "\n" );
-		uStart = uEnd;
+		const std::string sAtOne = AtTimeOne ( sRecord );
+		sRecords +=
+			BinToHex ( { reinterpret_cast<const uint8_t *> ( sAtOne.data () ), int64_t ( sAtOne.size () ) } ).scstr () +
+			std::string ( "\n" );
 	}
 	return sRecords;
 }

@@ -1,5 +1,7 @@
 #include "rt/segment.h"
 
+#include "plainindex/pool_attrs.h"
+
 std::atomic<int64_t> RtSegment_t::m_iSegments;
 
 RtRows_t::RtRows_t ()
@@ -33,6 +35,28 @@ int64_t RtRows_t::GetUsedRam () const
 {
 	return m_dStringPool.GetLimit () +
 		   ( m_dMvaPool.GetLimit () + m_dRowData.GetLimit () ) * int64_t ( sizeof ( uint32_t ) );
+}
+
+bool RtRows_t::FitsSchema ( const CVexSchema & tSchema ) const
+{
+	if ( m_iStride != tSchema.GetRowSize () + 2 )
+		return false;
+	const vex::Vector_T<int> dTexts = vexStringAttrs ( tSchema );
+	const MvaAttrs_t tLists ( tSchema );
+	for ( int i = 0; i < m_iRowCount; i++ )
+	{
+		auto fnPlace = [&] ( int iAttr )
+		{ return uint64_t ( GetRowAttr ( GetRow ( i ) + 2, tSchema.GetAttr ( iAttr ).m_tLocator ) ); };
+		VecTraits_T<const uint8_t> dText;
+		for ( int iAttr : dTexts )
+			if ( !vexGetPoolValue ( m_dStringPool, fnPlace ( iAttr ), dText ) )
+				return false;
+		VecTraits_T<const uint32_t> dList;
+		for ( int iAttr : tLists.m_dAttrs )
+			if ( !vexGetPoolList ( m_dMvaPool, fnPlace ( iAttr ), dList ) )
+				return false;
+	}
+	return true;
 }
 
 RtSegment_t::RtSegment_t () : RtSegment_t ( int ( m_iSegments++ ) ) {}

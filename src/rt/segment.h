@@ -23,6 +23,8 @@
 #include <cstdint>
 #include <span>
 
+class CVexSchema;
+
 /// Document ids, ascending and unique. Never changes once others can see it.
 struct KlistRefcounted_t : public IVexRefcountedMT
 {
@@ -108,6 +110,8 @@ struct RtRows_t : public IVexRefcountedMT
 		return GetRow ( iRow );
 	}
 	int64_t GetUsedRam () const;
+	/// Whether these can be rows of an index: their texts and lists lie within the pools.
+	bool FitsSchema ( const CVexSchema & tSchema ) const;
 };
 
 /// Opens a block of words.

@@ -2,7 +2,7 @@
 
 #include "base/reader.h"
 #include "base/writer.h"
-#include "rt/binlog_record.h"
+#include "rt/binlog_bytes.h"
 #include "rt/memory_blob.h"
 
 namespace

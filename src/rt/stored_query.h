@@ -47,7 +47,7 @@ public:
 	bool IsPQ () const override { return true; }
 
 	/// Null with the reason. The caller owns the query until he hands it to CommitPercolate().
-	virtual StoredQuery_i * Query ( const PercolateQueryArgs_t & tArgs, CVexString & sError ) = 0;
+	virtual StoredQuery_i * Query ( const PercolateQueryArgs_t & tArgs, CVexString & sError ) const = 0;
 	/// Publishes the query, or deletes it and returns false. Id 0 becomes the next free one.
 	[[nodiscard]] virtual bool CommitPercolate (
 		StoredQuery_i * pQuery, CVexString & sError, uint64_t * pID = nullptr ) = 0;

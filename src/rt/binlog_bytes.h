@@ -1,4 +1,4 @@
-// Records of the write-ahead log in memory.
+// The bytes of the write-ahead log in memory. binlog_records.h has what they mean.
 
 #pragma once
 
@@ -86,14 +86,10 @@ public:
 	{
 		return std::all_of ( m_pData, m_pEnd, [] ( uint8_t uByte ) { return !uByte; } );
 	}
-	/// A marker or its first bytes, and behind them nothing or room that was never written.
-	bool IsCutMarker () const
+	bool HasMarkerBehind ( int64_t iPos ) const
 	{
-		const uint8_t * pData = m_pData;
-		for ( uint32_t uLeft = BINLOG_MARKER; uLeft && pData < m_pEnd && *pData == uint8_t ( uLeft ); uLeft >>= 8 )
-			pData++;
-		return pData <= m_pData + sizeof ( BINLOG_MARKER ) &&
-			   std::all_of ( pData, m_pEnd, [] ( uint8_t uByte ) { return !uByte; } );
+		return iPos < m_pEnd - m_pStart && memmem ( m_pStart + iPos + 1, size_t ( m_pEnd - m_pStart - iPos - 1 ),
+											   &BINLOG_MARKER, sizeof ( BINLOG_MARKER ) );
 	}
 	void GetBytes ( void * pOut, int64_t iBytes )
 	{

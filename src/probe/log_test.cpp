@@ -1,0 +1,201 @@
+// The write-ahead log over the starts of servers that were killed.
+
+#include "probe/test_probe.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr char LIVE[] = "type = rt\nrt_field = title\nrt_attr_uint = gid\n";
+
+std::string Section ( const std::string & sName, const std::string & sKeys )
+{
+	return "index " + sName + " {\npath = " + sName + "\n" + sKeys + "}\n";
+}
+std::string Insert ( const std::string & sIndex, int iID, const std::string & sTitle = "fox" )
+{
+	return R"({"do":"insert","index":")" + sIndex + R"(","doc":{"id":)" + std::to_string ( iID ) + R"(,"title":")" +
+		   sTitle + R"(","gid":)" + std::to_string ( iID ) + "}}\n" + R"({"do":"commit","index":")" + sIndex + "\"}\n";
+}
+
+class WriteAheadLog : public testing::Test
+{
+protected:
+	TestProbe_c m_tProbe;
+
+	/// The index "main" is there already, with gid 10 for document 1.
+	void SetUp () override
+	{
+		ASSERT_EQ ( 0, m_tProbe.Shell ( "mkdir binlog" ) );
+		Configure ( "" );
+		Build ( 10 );
+	}
+	void Configure ( const std::string & sIndexes, const std::string & sServerKeys = "" ) const
+	{
+		m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", "",
+			sIndexes + "lookupd {\nbinlog_path = binlog\n" + sServerKeys + "\n}" );
+	}
+	void Build ( int iGid ) const
+	{
+		m_tProbe.Write ( "s.tsv", "1\tfox\t" + std::to_string ( iGid ) + "\n" );
+		ASSERT_EQ ( "[0] ", m_tProbe.Index () );
+	}
+	/// "1=10 2=20": the ids and the attribute of all documents, as a new server finds them.
+	std::string Rows ( const std::string & sIndex ) const
+	{
+		return RowsOf ( m_tProbe.Ask ( R"({"do":"search","index":")" + sIndex + R"(","sort":"@id asc"})" ) );
+	}
+	static std::string RowsOf ( const std::string & sAnswer )
+	{
+		std::string sRows;
+		for ( size_t uAt = 0; ( uAt = sAnswer.find ( R"({"id":)", uAt ) ) != std::string::npos; uAt++ )
+			sRows += ( sRows.empty () ? "" : " " ) + std::to_string ( atoi ( &sAnswer[uAt + 6] ) ) + "=" +
+					 std::to_string ( atoi ( &sAnswer[sAnswer.find ( R"("gid":)", uAt ) + 6] ) );
+		return sRows;
+	}
+	/// The numbers of the log's files.
+	std::string Files () const
+	{
+		EXPECT_EQ ( 0, m_tProbe.Shell ( "ls binlog | grep -v 'meta\\|lock' | sed 's/binlog.//' | xargs >files" ) );
+		return m_tProbe.ReadText ( "files" );
+	}
+};
+} // namespace
+
+TEST_F ( WriteAheadLog, ForgetsWhatPlainIndexesHaveSaved )
+{
+	Configure ( Section ( "a", LIVE ) );
+	const std::string sUpdate = R"({"do":"update","index":"i","values":{"gid":{"1":111}}})"
+								"\n";
+	m_tProbe.AskAndKill ( Insert ( "a", 1 ) + sUpdate + "{\"do\":\"save\",\"index\":\"i\"}\n" );
+	Build ( 555 );
+	EXPECT_EQ ( "1=555", Rows ( "i" ) );
+	EXPECT_EQ ( "1=1", Rows ( "a" ) );
+
+	// values that were never saved are for whatever index has the name
+	m_tProbe.AskAndKill ( Insert ( "a", 2 ) + sUpdate );
+	Build ( 666 );
+	EXPECT_EQ ( "1=111", Rows ( "i" ) );
+}
+
+TEST_F ( WriteAheadLog, KeepsOnlyTheFilesThatAnIndexNeeds )
+{
+	Configure ( Section ( "a", LIVE ) + Section ( "b", LIVE ), "binlog_max_log_size = 4K" );
+	m_tProbe.AskAndKill ( Insert ( "a", 1 ) );
+	Configure ( Section ( "b", LIVE ), "binlog_max_log_size = 4K" );
+	int iID = 0;
+	for ( int iRun = 0; iRun < 3; iRun++ )
+	{
+		std::string sRequests;
+		for ( int i = 0; i < 5; i++ )
+			sRequests += Insert ( "b", ++iID, std::string ( 2000, char ( 'a' + i ) ) );
+		m_tProbe.Ask ( sRequests );
+		const std::string sFiles = Files ();
+		EXPECT_EQ ( "001 ", sFiles.substr ( 0, 4 ) );
+		EXPECT_EQ ( 8u, sFiles.size () ) << sFiles;
+	}
+	Configure ( Section ( "a", LIVE ) );
+	EXPECT_EQ ( "1=1", Rows ( "a" ) );
+}
+
+TEST_F ( WriteAheadLog, PassesOverChangesThatDoNotFit )
+{
+	const struct
+	{
+		const char * sOld;
+		const char * sNew;
+	} dCases[] = { { "", "rt_attr_uint = more\n" }, { "rt_attr_uint = more\n", "rt_attr_string = more\n" },
+		{ "rt_attr_uint = more\n", "rt_attr_multi = more\n" } };
+	for ( const auto & tCase : dCases )
+	{
+		const auto fnConfigure = [&] ( const char * sColumn )
+		{ Configure ( Section ( "a", std::string ( LIVE ) + sColumn ) + Section ( "b", LIVE ) ); };
+		fnConfigure ( tCase.sOld );
+		std::string sFirst = Insert ( "a", 7 );
+		if ( *tCase.sOld )
+			sFirst.insert ( sFirst.find ( "}}" ), R"(,"more":7)" );
+		m_tProbe.AskAndKill ( sFirst + Insert ( "b", 2 ) );
+		ASSERT_EQ ( 0, m_tProbe.Shell ( "rm a.*" ) );
+		fnConfigure ( tCase.sNew );
+		m_tProbe.AskAndKill ( Insert ( "a", 3 ) );
+		EXPECT_NE (
+			std::string::npos, m_tProbe.ReadText ( "log" ).find ( "index a: 1 changes from tid 1 to tid 1 don't fit" ) )
+			<< m_tProbe.ReadText ( "log" );
+		EXPECT_EQ ( "3=3", Rows ( "a" ) ) << tCase.sNew;
+		EXPECT_EQ ( "2=2", Rows ( "b" ) );
+		ASSERT_EQ ( 0, m_tProbe.Shell ( "rm a.* b.* binlog/*" ) );
+	}
+}
+
+TEST_F ( WriteAheadLog, EndsWhereAFileIsDamaged )
+{
+	Configure ( Section ( "a", LIVE ), "binlog_flush = 1" );
+	std::string sRequests;
+	for ( int iID = 1; iID <= 10; iID++ )
+		sRequests += Insert ( "a", iID, "word" + std::to_string ( iID ) );
+	m_tProbe.AskAndKill ( sRequests );
+	ASSERT_EQ ( 0, m_tProbe.Shell ( "mkdir saved && cp -r binlog a.* saved" ) );
+	const std::string sLog = m_tProbe.ReadText ( "binlog/binlog.001" );
+	std::vector<size_t> dRecords; // the first one names the index
+	for ( size_t uAt = 0; ( uAt = sLog.find ( "TXN!", uAt ) ) != std::string::npos; uAt++ )
+		dRecords.push_back ( uAt );
+	ASSERT_EQ ( 11u, dRecords.size () );
+
+	const size_t uSecond = dRecords[2];
+	const struct
+	{
+		const char * sDamage;
+		size_t uFrom;
+		std::string sBytes;
+		const char * sRows;
+		const char * sFiles;
+		const char * sWarning;
+	} dCases[] = {
+		{ "a word", sLog.find ( "word2" ), "x", "1=1", "001.damaged 002\n",
+			"binlog: commit: CRC mismatch (index=a, tid=2" },
+		{ "the index's name", dRecords[0] + 10, "x", "", "001.damaged 002\n",
+			"binlog: indexadd: CRC mismatch (index=x, tid=0, pos=13)" },
+		{ "the marker", uSecond, "x", "1=1", "001.damaged 002\n", "binlog: replay error at pos=" },
+		{ "the kind", uSecond + 4, "x", "1=1", "001.damaged 002\n", "binlog.001.damaged" },
+		{ "a lost page", uSecond, std::string ( 30, '\0' ), "1=1", "001.damaged 002\n", "binlog.001.damaged" },
+		{ "a cut end", dRecords[10] + 20, "", "1=1 2=2 3=3 4=4 5=5 6=6 7=7 8=8 9=9", "002\n", "replay error" },
+		{ "an end of zeros", dRecords[10] + 20, std::string ( 99, '\0' ), "1=1 2=2 3=3 4=4 5=5 6=6 7=7 8=8 9=9",
+			"002\n", "replay error" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		ASSERT_EQ ( 0, m_tProbe.Shell ( "rm -r binlog a.* && cp -r saved/* ." ) );
+		const bool bEnd = tCase.uFrom > dRecords[10];
+		m_tProbe.Write ( "binlog/binlog.001", sLog.substr ( 0, tCase.uFrom ) + tCase.sBytes +
+												  ( bEnd ? "" : sLog.substr ( tCase.uFrom + tCase.sBytes.size () ) ) );
+		EXPECT_EQ ( tCase.sRows, Rows ( "a" ) ) << tCase.sDamage;
+		const std::string sMessages = m_tProbe.ReadText ( "log" );
+		EXPECT_NE ( std::string::npos, sMessages.find ( tCase.sWarning ) ) << tCase.sDamage << "\n" << sMessages;
+		EXPECT_EQ ( tCase.sFiles, Files () ) << tCase.sDamage;
+		// what the server answers from then on is safe again
+		m_tProbe.AskAndKill ( Insert ( "a", 11 ) );
+		EXPECT_EQ ( *tCase.sRows ? std::string ( tCase.sRows ) + " 11=11" : "11=11", Rows ( "a" ) ) << tCase.sDamage;
+	}
+}
+
+TEST_F ( WriteAheadLog, BringsBackAnIndexThatOpensLate )
+{
+	const std::string sStored = "type = percolate\nrt_field = title\n";
+	Configure ( Section ( "a", LIVE ) + Section ( "b", LIVE ) + Section ( "p", sStored ) );
+	const auto fnStore = [] ( int iID )
+	{ return R"({"do":"store","index":"p","query":"fox","id":)" + std::to_string ( iID ) + "}\n"; };
+	const auto fnUpdate = [] ( int iGid )
+	{ return R"({"do":"update","index":"i","values":{"gid":{"1":)" + std::to_string ( iGid ) + "}}}\n"; };
+	m_tProbe.AskAndKill ( Insert ( "a", 1 ) + Insert ( "a", 2 ) + fnStore ( 1 ) + fnUpdate ( 77 ) + Insert ( "a", 3 ) );
+	// these files are there, but nobody can open them for a while
+	const std::string sHide = "for F in a.meta p.meta i.vxa; do mv $F $F.away; ln -s $F $F; done";
+	const std::string sShow = "for F in a.meta p.meta i.vxa; do mv $F.away $F; done";
+	ASSERT_EQ ( 0, m_tProbe.Shell ( sHide ) );
+	m_tProbe.AskInSteps ( { Insert ( "b", 1 ), sShow, Insert ( "a", 4 ) + fnStore ( 2 ), "kill -9 $( cat pid )" } );
+	EXPECT_EQ ( "1=1 2=2 3=3 4=4", Rows ( "a" ) );
+	EXPECT_EQ ( "1=1", Rows ( "b" ) );
+	EXPECT_EQ ( "1=77", Rows ( "i" ) );
+	EXPECT_EQ ( "{\"queries\":[{\"id\":1,\"query\":\"fox\",\"docs\":[1]},"
+				"{\"id\":2,\"query\":\"fox\",\"docs\":[1]}]}\n",
+		m_tProbe.Ask ( R"({"do":"percolate","index":"p","docs":[{"title":"fox"}]})" ) );
+}

@@ -1,0 +1,330 @@
+#include "rt/binlog_records.h"
+
+#include "base/log.h"
+#include "index/attr_update.h"
+#include "plainindex/index_header.h"
+#include "plainindex/settings_blocks.h"
+#include "plainindex/updated_attr.h"
+#include "rt/binlog_bytes.h"
+#include "rt/binlog_writer.h"
+#include "rt/reconfigure.h"
+#include "rt/rt_index.h"
+#include "rt/stored_query.h"
+
+#include <climits>
+
+namespace
+{
+class CommitRecord_c : public LogRecord_i
+{
+public:
+	static void Write ( const RtSegment_t * pSegment, const vex::Vector_T<uint64_t> & dKilled, BinlogRecord_c & tOut )
+	{
+		tOut.Zip ( pSegment ? uint64_t ( pSegment->m_iRowCount ) : 0 );
+		if ( pSegment && pSegment->m_iRowCount )
+		{
+			tOut.PutVector ( pSegment->m_dWordStream );
+			tOut.Zip ( uint64_t ( pSegment->m_dCheckpointList.GetLength () ) );
+			for ( const RtWordCheckpoint_t & tCheckpoint : pSegment->m_dCheckpointList )
+			{
+				tOut.Zip ( uint64_t ( tCheckpoint.m_iWordPos ) );
+				tOut.Zip ( tCheckpoint.m_uWordKey );
+			}
+			tOut.PutVector ( pSegment->m_dDocStream );
+			tOut.PutVector ( pSegment->m_dHitStream );
+			tOut.PutVector ( pSegment->m_pRows->m_dRowData );
+			tOut.PutVector ( pSegment->m_pRows->m_dStringPool );
+			tOut.PutVector ( pSegment->m_pRows->m_dMvaPool );
+			tOut.PutVector ( pSegment->m_dCheckpointText );
+		}
+		tOut.PutVector ( dKilled );
+	}
+	bool Read ( BinlogReader_c & tIn ) override
+	{
+		const uint64_t uRows = tIn.Unzip ();
+		if ( uRows > INT_MAX || ( uRows && !ReadSegment ( int ( uRows ), tIn ) ) )
+			return false;
+		tIn.GetVector ( m_dKilled );
+		return !tIn.IsPastEnd ();
+	}
+	const char * GetName () const override { return "commit"; }
+	int GetRows () const override { return m_pSegment ? m_pSegment->m_iRowCount : 0; }
+	bool Fits ( const CVexIndex & tIndex ) override
+	{
+		const RtIndex_t * pIndex = dynamic_cast<const RtIndex_t *> ( &tIndex );
+		if ( !pIndex || !m_pSegment )
+			return pIndex;
+		// words of dict=keywords have texts at their checkpoints
+		const bool bWords = m_pSegment->m_dCheckpointList.IsEmpty () ||
+							m_pSegment->m_dCheckpointText.IsEmpty () != pIndex->IsWordDict ();
+		return bWords && m_pSegment->m_pRows->FitsSchema ( pIndex->GetInternalSchema () );
+	}
+	bool Apply ( CVexIndex & tIndex, CVexString & sError ) override
+	{
+		return dynamic_cast<RtIndex_t &> ( tIndex ).CommitReplayable ( m_pSegment, m_dKilled, nullptr, sError );
+	}
+
+private:
+	SegmentPtr_t m_pSegment;
+	vex::Vector_T<uint64_t> m_dKilled;
+
+	bool ReadSegment ( int iRows, BinlogReader_c & tIn )
+	{
+		m_pSegment = new RtSegment_t;
+		RtRows_t & tRows = *m_pSegment->m_pRows;
+		tIn.GetVector ( m_pSegment->m_dWordStream );
+		uint64_t uCheckpoints = tIn.Unzip ();
+		for ( ; tIn.HasRoom ( uCheckpoints, 2 ) && uCheckpoints; uCheckpoints-- )
+		{
+			RtWordCheckpoint_t & tCheckpoint = m_pSegment->m_dCheckpointList.Add ();
+			tCheckpoint.m_iWordPos = int ( tIn.Unzip () );
+			tCheckpoint.m_uWordKey = tIn.Unzip ();
+		}
+		tIn.GetVector ( m_pSegment->m_dDocStream );
+		tIn.GetVector ( m_pSegment->m_dHitStream );
+		tIn.GetVector ( tRows.m_dRowData );
+		tIn.GetVector ( tRows.m_dStringPool );
+		tIn.GetVector ( tRows.m_dMvaPool );
+		tIn.GetVector ( m_pSegment->m_dCheckpointText );
+		m_pSegment->m_iRowCount = m_pSegment->m_iLiveRowCount = tRows.m_iRowCount = iRows;
+		tRows.m_iStride = int ( tRows.m_dRowData.GetLength () / iRows );
+		return tRows.m_dRowData.GetLength () == int64_t ( iRows ) * tRows.m_iStride;
+	}
+};
+
+class UpdateRecord_c : public LogRecord_i
+{
+public:
+	static void Write ( const CVexAttrUpdate & tUpd, BinlogRecord_c & tOut )
+	{
+		tOut.Zip ( uint64_t ( tUpd.m_dAttributes.GetLength () ) );
+		for ( int64_t i = 0; i < tUpd.m_dAttributes.GetLength (); i++ )
+		{
+			tOut.PutString ( tUpd.m_dAttributes[i].cstr () );
+			tOut.Zip ( uint32_t ( tUpd.m_dTypes[i] ) );
+		}
+		tOut.PutVector ( tUpd.m_dPool );
+		vex::Vector_T<uint64_t> dIds = tUpd.m_dDocids;
+		for ( int64_t i = 0; i < dIds.GetLength (); i++ )
+			if ( i < tUpd.m_dRows.GetLength () && tUpd.m_dRows[i] )
+				dIds[i] = vexRowDocid ( tUpd.m_dRows[i] );
+		tOut.PutVector ( dIds );
+		tOut.PutVector ( tUpd.m_dRowOffset );
+	}
+	bool Read ( BinlogReader_c & tIn ) override
+	{
+		uint64_t uAttrs = tIn.Unzip ();
+		for ( ; tIn.HasRoom ( uAttrs, 5 ) && uAttrs; uAttrs-- )
+		{
+			m_tUpd.m_dAttributes.Add ( tIn.GetString () );
+			m_tUpd.m_dTypes.Add ( EVexAttr ( tIn.Unzip () ) );
+		}
+		tIn.GetVector ( m_tUpd.m_dPool );
+		tIn.GetVector ( m_tUpd.m_dDocids );
+		tIn.GetVector ( m_tUpd.m_dRowOffset );
+		m_tUpd.m_dRows.Resize ( m_tUpd.m_dDocids.GetLength () );
+		m_tUpd.m_dRows.Fill ( nullptr );
+		m_tUpd.m_bIgnoreNonexistent = true;
+		return !tIn.IsPastEnd () && m_tUpd.m_dRowOffset.GetLength () == m_tUpd.m_dDocids.GetLength ();
+	}
+	const char * GetName () const override { return "update"; }
+	bool Fits ( const CVexIndex & tIndex ) override
+	{
+		CVexString sError;
+		for ( int64_t i = 0; i < m_tUpd.m_dAttributes.GetLength (); i++ )
+		{
+			UpdatedAttr_t tAttr;
+			const CVexString & sName = m_tUpd.m_dAttributes[i];
+			if ( !vexFindUpdatedAttr ( tIndex.GetMatchSchema (), sName, m_tUpd.m_dTypes[i], true, tAttr, sError ) ||
+				 !vexCheckUpdatedType ( tAttr, sName, sError ) )
+				return false;
+		}
+		return true;
+	}
+	bool Apply ( CVexIndex & tIndex, CVexString & ) override
+	{
+		CVexString sError, sWarning; // whoever made the update was told
+		tIndex.UpdateAttributes ( m_tUpd, -1, sError, sWarning );
+		return true;
+	}
+
+private:
+	CVexAttrUpdate m_tUpd;
+};
+
+class ReconfigureRecord_c : public LogRecord_i
+{
+public:
+	static void Write ( const CVexReconfigureSetup & tSetup, BinlogRecord_c & tOut )
+	{
+		BinlogBlockWriter_c tBlocks ( tOut );
+		SaveIndexSettings ( tBlocks, tSetup.m_tSettings );
+		SaveTokenizerSettings ( tBlocks, *tSetup.m_pTokenizer, 0 );
+		SaveDictionarySettings ( tBlocks, *tSetup.m_pDict, false, 0 );
+		SaveFieldFilterSettings ( tBlocks, tSetup.m_pFieldFilter.Ptr () );
+	}
+	bool Read ( BinlogReader_c & tIn ) override
+	{
+		CVexEmbeddedFiles tEmbeddedFiles;
+		CVexString sNotice, sError;
+		bool bLoaded = false;
+		tIn.GetBlocks (
+			[&] ( CVexReader & tBlocks )
+			{
+				LoadIndexSettings ( m_tSettings.m_tIndex, tBlocks, INDEX_FORMAT_VERSION );
+				bLoaded = LoadTokenizerSettings (
+					tBlocks, m_tSettings.m_tTokenizer, tEmbeddedFiles, INDEX_FORMAT_VERSION, sNotice, sError );
+				LoadDictionarySettings ( tBlocks, m_tSettings.m_tDict, tEmbeddedFiles, INDEX_FORMAT_VERSION, sNotice );
+				LoadFieldFilterSettings ( tBlocks, m_tSettings.m_tFieldFilter );
+			} );
+		return bLoaded && !tIn.IsPastEnd ();
+	}
+	const char * GetName () const override { return "reconfigure"; }
+	bool Fits ( const CVexIndex & tIndex ) override { return dynamic_cast<const RtIndex_t *> ( &tIndex ); }
+	bool Apply ( CVexIndex & tIndex, CVexString & sError ) override
+	{
+		RtIndex_t & tLive = dynamic_cast<RtIndex_t &> ( tIndex );
+		CVexReconfigureSetup tSetup;
+		if ( tLive.IsSameSettings ( m_tSettings, tSetup, sError ) )
+			return true;
+		tLive.m_iTID--; // the index saves what it has before it changes, and counts this change itself
+		return tLive.Reconfigure ( tSetup, sError );
+	}
+
+private:
+	CVexReconfigureSettings m_tSettings;
+};
+
+class PqAddRecord_c : public LogRecord_i
+{
+public:
+	static void Write ( const StoredQueryDesc_t & tStored, BinlogRecord_c & tOut )
+	{
+		SaveStoredQuery ( tStored, tOut );
+	}
+	bool Read ( BinlogReader_c & tIn ) override
+	{
+		m_tArgs.m_bReplace = true;
+		return LoadStoredQuery ( tIn, m_tArgs );
+	}
+	const char * GetName () const override { return "pq-add"; }
+	bool Fits ( const CVexIndex & tIndex ) override
+	{
+		const PercolateIndex_i * pIndex = dynamic_cast<const PercolateIndex_i *> ( &tIndex );
+		CVexString sError;
+		m_pQuery.reset ( pIndex ? pIndex->Query ( m_tArgs, sError ) : nullptr );
+		return m_pQuery != nullptr;
+	}
+	bool Apply ( CVexIndex & tIndex, CVexString & sError ) override
+	{
+		return dynamic_cast<PercolateIndex_i &> ( tIndex ).CommitPercolate ( m_pQuery.release (), sError );
+	}
+
+private:
+	PercolateQueryArgs_t m_tArgs;
+	std::unique_ptr<StoredQuery_i> m_pQuery;
+};
+
+class PqDeleteRecord_c : public LogRecord_i
+{
+public:
+	static void Write ( VecTraits_T<const uint64_t> dIds, const char * sTags, BinlogRecord_c & tOut )
+	{
+		tOut.Zip ( uint64_t ( dIds.GetLength () ) );
+		for ( uint64_t uID : dIds )
+			tOut.Zip ( uID );
+		tOut.PutString ( sTags );
+	}
+	bool Read ( BinlogReader_c & tIn ) override
+	{
+		uint64_t uIds = tIn.Unzip ();
+		for ( ; tIn.HasRoom ( uIds, 1 ) && uIds; uIds-- )
+			m_dIds.Add ( tIn.Unzip () );
+		m_sTags = tIn.GetString ();
+		return !tIn.IsPastEnd ();
+	}
+	const char * GetName () const override { return "pq-delete"; }
+	bool Fits ( const CVexIndex & tIndex ) override { return dynamic_cast<const PercolateIndex_i *> ( &tIndex ); }
+	bool Apply ( CVexIndex & tIndex, CVexString & sError ) override
+	{
+		PercolateIndex_i & tStored = dynamic_cast<PercolateIndex_i &> ( tIndex );
+		return ( m_dIds.IsEmpty () ? tStored.DeleteQueries ( m_sTags, sError )
+								   : tStored.DeleteQueries ( m_dIds, sError ) ) >= 0;
+	}
+
+private:
+	vex::Vector_T<uint64_t> m_dIds;
+	CVexString m_sTags; ///< count when there are no ids
+};
+} // namespace
+
+std::unique_ptr<LogRecord_i> CreateLogRecord ( uint64_t uKind )
+{
+	switch ( uKind )
+	{
+	case BLOP_COMMIT: return std::make_unique<CommitRecord_c> ();
+	case BLOP_UPDATE_ATTRS: return std::make_unique<UpdateRecord_c> ();
+	case BLOP_RECONFIGURE: return std::make_unique<ReconfigureRecord_c> ();
+	case BLOP_PQ_ADD: return std::make_unique<PqAddRecord_c> ();
+	case BLOP_PQ_DELETE: return std::make_unique<PqDeleteRecord_c> ();
+	default: return nullptr;
+	}
+}
+
+bool RtBinlog_c::BinlogCommit ( int64_t * pTID, const char * sIndexName, const RtSegment_t * pSegment,
+	const vex::Vector_T<uint64_t> & dKilled, bool )
+{
+	if ( m_bDisabled || IsReplaying () )
+		return true;
+	BinlogRecord_c tRecord;
+	CommitRecord_c::Write ( pSegment, dKilled, tRecord );
+	return WriteRecord ( pTID, sIndexName, BLOP_COMMIT, tRecord );
+}
+
+bool RtBinlog_c::BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexName, const CVexAttrUpdate & tUpd )
+{
+	if ( m_bDisabled || IsReplaying () )
+		return true;
+	BinlogRecord_c tRecord;
+	UpdateRecord_c::Write ( tUpd, tRecord );
+	return WriteRecord ( pTID, sIndexName, BLOP_UPDATE_ATTRS, tRecord );
+}
+
+bool RtBinlog_c::BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup )
+{
+	if ( m_bDisabled )
+		return true;
+	if ( IsReplaying () )
+	{
+		++*pTID;
+		return true;
+	}
+	BinlogRecord_c tRecord;
+	ReconfigureRecord_c::Write ( tSetup, tRecord );
+	return WriteRecord ( pTID, sIndexName, BLOP_RECONFIGURE, tRecord );
+}
+
+/// Percolate indexes tell by their last change whether there is something to save.
+bool RtBinlog_c::WritePercolate (
+	int64_t * pTID, const char * sIndexName, Blop_e eKind, const BinlogRecord_c & tPayload )
+{
+	if ( !m_bDisabled )
+		return IsReplaying () || WriteRecord ( pTID, sIndexName, eKind, tPayload );
+	++*pTID;
+	return true;
+}
+
+bool RtBinlog_c::BinlogPqAdd ( int64_t * pTID, const char * sIndexName, const StoredQueryDesc_t & tStored )
+{
+	BinlogRecord_c tRecord;
+	PqAddRecord_c::Write ( tStored, tRecord );
+	return WritePercolate ( pTID, sIndexName, BLOP_PQ_ADD, tRecord );
+}
+
+bool RtBinlog_c::BinlogPqDelete (
+	int64_t * pTID, const char * sIndexName, const uint64_t * pQueries, int iCount, const char * sTags )
+{
+	BinlogRecord_c tRecord;
+	PqDeleteRecord_c::Write ( { pQueries, iCount }, sTags, tRecord );
+	return WritePercolate ( pTID, sIndexName, BLOP_PQ_DELETE, tRecord );
+}

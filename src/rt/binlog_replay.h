@@ -1,0 +1,101 @@
+// Makes the changes again that a file of the write-ahead log has and the files of an index lack.
+
+#pragma once
+
+#include "base/mapped_memory.h"
+#include "base/owned_string.h"
+#include "base/vector.h"
+#include "rt/binlog_bytes.h"
+#include "rt/binlog_records.h"
+
+#include <functional>
+
+/// What a file has of an index; its place in the list is its number there.
+struct BinlogIndexInfo_t
+{
+	CVexString m_sName;
+	int64_t m_iMinTID = INT64_MAX;
+	int64_t m_iMaxTID = 0;
+	int64_t m_iFlushedTID = 0; ///< up to there nothing is needed any more
+	int64_t m_iMinTime = INT64_MAX;
+	int64_t m_iMaxTime = 0;
+
+	/// By a change that comes behind the others.
+	void Widen ( int64_t iTID, int64_t iTime )
+	{
+		m_iMinTID = std::min ( m_iMinTID, iTID );
+		m_iMaxTID = iTID;
+		m_iMinTime = std::min ( m_iMinTime, iTime );
+		m_iMaxTime = iTime;
+	}
+};
+
+struct BinlogFileDesc_t
+{
+	int m_iNumber = 0;
+	vex::Vector_T<BinlogIndexInfo_t> m_dIndexes;
+	bool m_bDamaged = false; ///< more changes may lie in it than anybody can read
+
+	/// Whether an index has not saved all its changes.
+	bool IsNeeded () const;
+	/// Its number; -1 when the file has no changes of it.
+	int64_t FindIndex ( const CVexString & sName ) const;
+};
+
+/// A damaged file is kept under this name.
+CVexString GetDamagedName ( const CVexString & sFile );
+
+/// Null for an index that the server does not have.
+using FindIndex_fn = std::function<CVexIndex *( const CVexString & )>;
+
+enum ReplayFlags_e : uint32_t
+{
+	REPLAY_BACK_IN_TIME = 1, ///< takes changes that are older than those before them, from a clock that was set back
+	REPLAY_UNOPENED = 2		 ///< passes over files that can't be opened
+};
+
+class BinlogReplay_c
+{
+public:
+	/// Fills the list of indexes of the file. Without bAll those that are not found are none of the caller's business.
+	BinlogReplay_c ( BinlogFileDesc_t & tFile, const CVexString & sPath, const FindIndex_fn & fnFindIndex,
+		uint32_t uFlags, bool bAll = true )
+		: m_tFile ( tFile ), m_sPath ( sPath ), m_fnFindIndex ( fnFindIndex ), m_uFlags ( uFlags ), m_bAll ( bAll )
+	{
+	}
+	/// A file may end in the middle of a record. On false the log can't be trusted, or an index did not take a change.
+	[[nodiscard]] bool Run ( CVexString & sError );
+	int64_t GetLastTime () const { return m_iLastTime; }
+
+private:
+	struct Target_t
+	{
+		CVexIndex * m_pIndex = nullptr;
+		int64_t m_iFirstTID = 0;		   ///< that the index had before
+		vex::Vector_T<int64_t> m_dMisfits; ///< changes that the index can't take
+	};
+
+	BinlogFileDesc_t & m_tFile;
+	const CVexString m_sPath;
+	const FindIndex_fn & m_fnFindIndex;
+	const uint32_t m_uFlags;
+	const bool m_bAll;
+	CVexMappedBuffer<uint8_t> m_tMapping;
+	BinlogReader_c m_tReader{ {} };
+	vex::Vector_T<Target_t> m_dTargets; ///< one for each index of the file
+	int64_t m_iLastTime = 0;
+	int64_t m_iRows = 0;
+	int m_dRecords[BLOP_TOTAL] = {}; ///< how many of each kind
+
+	[[nodiscard]] bool Open ( CVexString & sError );
+	// False for a record that is not whole, and with an error for one that must not be passed over.
+	[[nodiscard]] bool ReadRecord ( CVexString & sError );
+	[[nodiscard]] bool ReadIndex ( int64_t iStart, int64_t iPos, CVexString & sError );
+	[[nodiscard]] bool ReadSummary ( int64_t iStart, int64_t iPos );
+	[[nodiscard]] bool ReadChange ( uint64_t uKind, int64_t iStart, int64_t iPos, CVexString & sError );
+	[[nodiscard]] bool CheckCrc (
+		int64_t iStart, int64_t iPos, const char * sOperation, const CVexString & sIndex, int64_t iTID );
+	[[nodiscard]] bool Apply ( LogRecord_i & tRecord, const BinlogIndexInfo_t & tInfo, Target_t & tTarget, int64_t iTID,
+		int64_t iTime, int64_t iPos, CVexString & sError );
+	void Report ( int64_t tmStart ) const;
+};
