@@ -1,30 +1,37 @@
 #include "base/utilities.h"
 
+#include "base/checksum.h"
 #include "base/utf8_text.h"
 
-void vexSplitApply ( const char * sText, int iLength, std::function<void ( const char *, int )> && fnApply )
+#include <algorithm>
+
+namespace
 {
-	if ( !sText || !fnApply )
-		return;
-	const char * pEnd = sText + ( iLength < 0 ? strlen ( sText ) : size_t ( iLength ) );
-	while ( true )
+template <typename APPLY> void vexSplitApply ( std::string_view sText, const APPLY & fnApply )
+{
+	const auto fnInside = [] ( char c ) { return vexIsAlpha ( c ) || ( c & 0x80 ); };
+	for ( auto pStart = sText.begin (); pStart != sText.end (); )
 	{
-		while ( sText < pEnd && !vexIsAlpha ( *sText ) )
-			sText++;
-		if ( sText == pEnd )
-			return;
-		const char * sStart = sText;
-		while ( sText < pEnd && vexIsAlpha ( *sText ) )
-			sText++;
-		fnApply ( sStart, int ( sText - sStart ) );
+		const auto pEnd = std::find_if_not ( pStart, sText.end (), fnInside );
+		if ( pEnd != pStart )
+			fnApply ( std::string_view ( pStart, pEnd ) );
+		pStart = std::find_if ( pEnd, sText.end (), fnInside );
 	}
 }
+} // namespace
 
 void vexSplit ( vex::Vector_T<CVexString> & dOut, const char * sText )
 {
-	vexSplitApply ( sText, -1,
-		[&] ( const char * sWord, int iLength )
-		{ dOut.Add ( CVexString ( std::string_view ( sWord, size_t ( iLength ) ) ) ); } );
+	if ( sText )
+		vexSplitApply ( sText, [&] ( std::string_view sWord ) { dOut.Add ( CVexString ( sWord ) ); } );
+}
+
+void vexHashTags ( std::string_view sText, vex::Vector_T<uint64_t> & dHashes )
+{
+	dHashes.Resize ( 0 );
+	vexSplitApply ( sText, [&] ( std::string_view sTag )
+		{ dHashes.Add ( vexFNV64 ( sTag.data (), int64_t ( sTag.size () ), VEX_FNV64_SEED ) ); } );
+	dHashes.Uniq ();
 }
 
 void vexSplit ( vex::Vector_T<CVexString> & dOut, const char * sText, const char * sDelimiters )

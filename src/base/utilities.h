@@ -5,14 +5,12 @@
 #include "base/owned_string.h"
 #include "base/vector.h"
 
-#include <functional>
-
-/// Every run of the characters of configuration words.
+/// Every run of letters, digits, '-', '_' and bytes from 128 up.
 void vexSplit ( vex::Vector_T<CVexString> & dOut, const char * sText );
 /// Cuts at every delimiter character; pieces may be empty.
 void vexSplit ( vex::Vector_T<CVexString> & dOut, const char * sText, const char * sDelimiters );
-/// The same runs as the first form, without copies. A negative length takes the whole text.
-void vexSplitApply ( const char * sText, int iLength, std::function<void ( const char *, int )> && fnApply );
+/// The hashes of such runs, ascending and unique: how the tags of a text are compared.
+void vexHashTags ( std::string_view sText, vex::Vector_T<uint64_t> & dHashes );
 
 bool vexIsChineseCode ( int iCode );
 bool vexDetectChinese ( const uint8_t * pText, int iLength );

@@ -170,15 +170,6 @@ bool Parse ( StoredQuery_t & tQuery, QueryChain_t & tChain, CVexString & sError 
 }
 } // namespace
 
-vex::Vector_T<uint64_t> HashTags ( const CVexString & sTags )
-{
-	vex::Vector_T<uint64_t> dHashes;
-	vexSplitApply ( sTags.scstr (), sTags.Length (),
-		[&] ( const char * sTag, int iLength ) { dHashes.Add ( vexFNV64 ( sTag, iLength, VEX_FNV64_SEED ) ); } );
-	dHashes.Uniq ();
-	return dHashes;
-}
-
 StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tChain, CVexString & sError )
 {
 	if ( !tArgs.m_dFilterTree.IsEmpty () &&
@@ -200,6 +191,6 @@ StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tC
 	if ( !Parse ( *pQuery, tChain, sError ) )
 		return nullptr;
 	TermCollector_c ( *pQuery, tChain ).Run ();
-	pQuery->m_dTagHashes = HashTags ( tArgs.m_sTags );
+	vexHashTags ( tArgs.m_sTags.View (), pQuery->m_dTagHashes );
 	return pQuery.release ();
 }

@@ -26,5 +26,3 @@ struct QueryChain_t
 
 /// Null with the reason. The caller owns the query.
 StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tChain, CVexString & sError );
-/// Hashes of the tags in a text, ascending and unique.
-vex::Vector_T<uint64_t> HashTags ( const CVexString & sTags );

@@ -2,6 +2,7 @@
 
 #include "base/file.h"
 #include "base/log.h"
+#include "base/utilities.h"
 #include "index/binlog.h"
 #include "percolate/add_query.h"
 #include "plainindex/index_texts.h"
@@ -242,7 +243,8 @@ int PercolateIndex_c::DeleteQueries ( VecTraits_T<const uint64_t> dIds, CVexStri
 
 int PercolateIndex_c::DeleteQueries ( const CVexString & sTags, CVexString & sError )
 {
-	const vex::Vector_T<uint64_t> dTags = HashTags ( sTags );
+	vex::Vector_T<uint64_t> dTags;
+	vexHashTags ( sTags.View (), dTags );
 	WriteLock_t tLock ( m_tListLock );
 	vex::Vector_T<int64_t> dPlaces;
 	for ( int64_t i = 0; i < m_dQueries.GetLength (); i++ )

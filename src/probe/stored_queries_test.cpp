@@ -52,6 +52,35 @@ TEST ( StoredQueries, AreMatchedAndListed )
 	EXPECT_EQ ( R"({"error":"documents to match have no ids"})", dAnswers[13] );
 }
 
+TEST ( StoredQueries, HaveTagsInAnyLanguage )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", STORED + std::string ( "}\n" ) );
+	std::string sInput;
+	for ( const char * sTags : { "цвет1, été", "номер1", "синий" } )
+		sInput += Store ( R"("query":"red","tags":")" + std::string ( sTags ) + '"' );
+	const std::vector<std::string> dAnswers = SplitLines (
+		tProbe.Ask ( sInput +
+					 R"({"do":"search","index":"stored","filters":[{"attr":"tags","strings":["été"],"mva":"any"}]}
+{"do":"delete","index":"stored","tags":"цвет1"}
+{"do":"search","index":"stored"}
+{"do":"delete","index":"stored","tags":"синий"}
+{"do":"search","index":"stored"}
+)" ) );
+	ASSERT_EQ ( 8u, dAnswers.size () );
+	const auto fnTags = [&] ( size_t uAnswer )
+	{
+		std::string sTags;
+		for ( const char * sTag : { "цвет1, été", "номер1", "синий" } )
+			if ( dAnswers[uAnswer].find ( sTag ) != std::string::npos )
+				sTags += sTag + std::string ( ";" );
+		return sTags;
+	};
+	EXPECT_EQ ( "цвет1, été;", fnTags ( 3 ) );
+	EXPECT_EQ ( "номер1;синий;", fnTags ( 5 ) );
+	EXPECT_EQ ( "номер1;", fnTags ( 7 ) );
+}
+
 TEST ( StoredQueries, AreListedByTheirTexts )
 {
 	const TestProbe_c tProbe;

@@ -78,13 +78,7 @@ public:
 	{
 		m_dMatchTags.Resize ( 0 );
 		if ( HasStorage () )
-		{
-			const std::string_view sText = GetStr ( tMatch );
-			vexSplitApply ( sText.data (), int ( sText.size () ),
-				[this] ( const char * sWord, int iLength )
-				{ m_dMatchTags.Add ( vexFNV64 ( sWord, iLength, VEX_FNV64_SEED ) ); } );
-			m_dMatchTags.Uniq ();
-		}
+			vexHashTags ( GetStr ( tMatch ), m_dMatchTags );
 		if ( m_bAll )
 			return std::includes ( m_dMatchTags.begin (), m_dMatchTags.end (), m_dTags.begin (), m_dTags.end () );
 		return std::any_of ( m_dTags.begin (), m_dTags.end (),
