@@ -14,7 +14,8 @@
  *   unsigned int NAME_finalize ( void * data, int weight );		the document's weight; gets that of its words
  *   int  NAME_deinit ( void * data );
  *
- * Only finalize is a must. Each library has int LIBRARY_ver () that returns VEXLOR_UDF_VERSION. */
+ * Only finalize is a must. After a failed init, deinit is called only when init has set *data.
+ * Each library has int LIBRARY_ver () that returns VEXLOR_UDF_VERSION. */
 
 #pragma once
 

@@ -2,7 +2,7 @@
 
 RankerState_Plugin_fn::~RankerState_Plugin_fn ()
 {
-	if ( m_bInited && m_pPlugin->m_fnDeinit )
+	if ( m_bDeinit && m_pPlugin->m_fnDeinit )
 		m_pPlugin->m_fnDeinit ( m_pUser );
 }
 
@@ -19,15 +19,11 @@ bool RankerState_Plugin_fn::ExtraDataImpl ( ExtraData_e eType, void ** ppResult 
 
 bool RankerState_Plugin_fn::Init ( int iFields, const int * pWeights, ExtRanker_c & tRanker, CVexString & sError )
 {
-	m_bInited = true;
-	if ( !m_pPlugin->m_fnInit )
-		return true;
+	char sBuffer[PluginRanker_c::ERROR_LEN] = {};
 	vexlor_ranker_init tInit = {
 		iFields, pWeights, m_sOptions.cstr (), tRanker.m_uPayloadMask, tRanker.m_iQwords, tRanker.m_iMaxQpos };
-	char sBuffer[PluginRanker_c::ERROR_LEN] = {};
-	if ( !m_pPlugin->m_fnInit ( &m_pUser, &tInit, sBuffer ) )
-		return true;
+	const bool bDone = !m_pPlugin->m_fnInit || !m_pPlugin->m_fnInit ( &m_pUser, &tInit, sBuffer );
+	m_bDeinit = bDone || m_pUser;
 	sBuffer[sizeof ( sBuffer ) - 1] = '\0';
-	sError = sBuffer;
-	return false;
+	return bDone || vexFail ( sError, "%s", sBuffer );
 }

@@ -32,7 +32,7 @@ private:
 	void * m_pUser = nullptr;
 	CVexRefcountedPtr<PluginRanker_c> m_pPlugin;
 	CVexString m_sOptions;
-	bool m_bInited = false;
+	bool m_bDeinit = false; ///< a failed init has nothing to free unless it stored data
 
 	bool ExtraDataImpl ( ExtraData_e eType, void ** ppResult ) override;
 };

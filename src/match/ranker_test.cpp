@@ -211,7 +211,7 @@ TEST_F ( Ranker, LetsAPluginWeigh )
 		}
 		void sum_update ( void * user, vexlor_ranker_hit * hit ) { *(int *)user += hit->query_pos * hit->weight; }
 		unsigned sum_finalize ( void * user, int weight ) { return *(int *)user; }
-		int sum_deinit ( void * user ) { free ( user ); return 0; }
+		int sum_deinit ( void * user ) { *(int *)user = 0; free ( user ); return 0; }
 		)" ) );
 	CVexString sError;
 	ASSERT_TRUE ( vexPluginCreate ( "rank.so", PLUGIN_RANKER, "sum", VEX_ATTR_NONE, sError ) ) << sError.scstr ();
