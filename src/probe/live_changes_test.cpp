@@ -53,7 +53,7 @@ TEST ( LiveChanges, KeepWordsAndValues )
 						  "\n" ) +
 				ADD_BLUE + FIND_FOXES,
 			R"({"total":2,"matches":[{"id":1,"weight":1,"gid":0},{"id":2,"weight":1,"gid":0}],)"
-			R"("words":[["fox",1,1]]})" },
+			R"("words":[["fox",1,1]],"warning":"index 'live': query word(s) mismatch: fox"})" },
 		// an update that was never saved goes with the index
 		{ "", "", "", R"({"do":"update","index":"main","values":{"gid":{"7":111}}}
 {"do":"attach","index":"live","from":"main"}

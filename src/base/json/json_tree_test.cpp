@@ -25,7 +25,7 @@ TEST ( JsonTree, PrintsWhatItParsed )
 		std::string sPrinted;
 	} dCases[] = { { "\xEF\xBB\xBF {\"a\" : [ 1 ,-2.5,true ,false,null] } x", "{\"a\":[1,-2.5,true,false,null]}" },
 		{ "[9007199254740993,1.0,1e2,0.1,0.33333333333333331]", "[9007199254740993,1,100,0.1,0.33333333333333331]" },
-		{ "[9223372036854775807,-9223372036854775808,1e999]", "[9.2233720368547758e+18,-9.2233720368547758e+18,null]" },
+		{ "[9223372036854775807,-9223372036854775808,1e999]", "[9223372036854775807,-9223372036854775808,null]" },
 		{ "\"\\\"\\\\\\/\\b\\f\\n\\r\\t\\u00e9\\ud83d\\ude00\x01\"",
 			"\"\\\"\\\\/\\b\\f\\n\\r\\t\xC3\xA9\xF0\x9F\x98\x80\\u0001\"" },
 		{ sDeep, sDeep }, { "[" + sDeep + "]", "(none)" }, { "[1,]", "(none)" }, { "{a:1}", "(none)" },
@@ -50,7 +50,7 @@ TEST ( JsonTree, KeepsNumbersExact )
 		double fValue;
 	} dCases[] = { { "1", cJSON_Integer, 1, 1.0 },
 		{ "9007199254740993", cJSON_Integer, 9007199254740993, 9007199254740992.0 }, { "1.9", cJSON_Number, 1, 1.9 },
-		{ "1E2", cJSON_Number, 100, 100.0 }, { "9223372036854775807", cJSON_Number, INT64_MAX, 9223372036854775808.0 },
+		{ "1E2", cJSON_Number, 100, 100.0 }, { "9223372036854775807", cJSON_Integer, INT64_MAX, 9223372036854775808.0 },
 		{ "-1e30", cJSON_Number, INT64_MIN, -1e30 } };
 	for ( const auto & tCase : dCases )
 	{
