@@ -115,7 +115,7 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 	}
 	m_bMvaUpdated |= bLists;
 	std::shared_ptr<CVexAttrUpdate> pNoted;
-	const auto fnNote = [&] ( UpdateNotes_c * pNotes )
+	const auto fnNote = [&] ( UpdateNotes_c * pNotes, int64_t iDoc )
 	{
 		if ( !pNotes )
 			return;
@@ -125,7 +125,7 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 			pNoted->m_bIgnoreNonexistent = true;
 			pNoted->m_bStrict = false;
 		}
-		pNotes->Add ( pNoted );
+		pNotes->Add ( pNoted, int ( iDoc ) );
 	};
 
 	int iUpdated = 0;
@@ -149,7 +149,7 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 				UpdateRow ( dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[i], *pSegment->m_pRows, uID, iRefused );
 			for ( int iSaving = 0; iSaving < m_iSavingSegments; iSaving++ )
 				if ( m_dSegments[iSaving].Ptr () == pSegment )
-					fnNote ( m_pSegmentNotes );
+					fnNote ( m_pSegmentNotes, i );
 			continue;
 		}
 		if ( m_tChunkKills.Contains ( uID ) )
@@ -165,7 +165,7 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 			m_uDirtyAttrs |= tChunk.GetAttributeStatus ();
 			iUpdated += std::max ( iDone, 0 );
 			if ( iDone > 0 )
-				fnNote ( m_pChunkNotes );
+				fnNote ( m_pChunkNotes, i );
 			if ( iDone > 0 ||
 				 std::binary_search ( tChunk.GetKillList (), tChunk.GetKillList () + tChunk.GetKillListSize (), uID ) )
 				break;

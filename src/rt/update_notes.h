@@ -26,27 +26,36 @@ public:
 	UpdateNotes_c & operator= ( const UpdateNotes_c & ) = delete;
 
 	// Under the lock
-	/// For each of its documents that matters, or once.
-	void Add ( const std::shared_ptr<const CVexAttrUpdate> & pUpdate )
+	/// One document of an update. Only those that got their values count: others may be alive again in the files.
+	void Add ( const std::shared_ptr<const CVexAttrUpdate> & pUpdate, int iDoc )
 	{
-		if ( m_dUpdates.IsEmpty () || m_dUpdates.Last () != pUpdate )
-			m_dUpdates.Add ( pUpdate );
+		if ( m_dNotes.IsEmpty () || m_dNotes.Last ().m_pUpdate != pUpdate )
+			m_dNotes.Add ().m_pUpdate = pUpdate;
+		m_dNotes.Last ().m_dDocs.Add ( iDoc );
 	}
-	int64_t GetLength () const { return m_dUpdates.GetLength (); }
+	int64_t GetLength () const { return m_dNotes.GetLength (); }
 	/// Those from that number on. The files have the values when it returns.
 	[[nodiscard]] bool Repeat ( int64_t iFirst, CVexIndex & tChunk, CVexString & sError ) const
 	{
-		for ( int64_t i = iFirst; i < m_dUpdates.GetLength (); i++ )
-		{
-			CVexString sWarning; // a JSON value may have no place in a version of a document that is dead
-			if ( tChunk.UpdateAttributes ( *m_dUpdates[i], -1, sError, sWarning ) < 0 && sWarning.IsEmpty () )
-				return false;
-		}
-		return iFirst == m_dUpdates.GetLength () || tChunk.SaveAttributes ( sError );
+		for ( int64_t i = iFirst; i < m_dNotes.GetLength (); i++ )
+			for ( int iDoc : m_dNotes[i].m_dDocs )
+			{
+				CVexString sWarning; // a JSON value may have no place in a version of a document that is dead
+				if ( tChunk.UpdateAttributes ( *m_dNotes[i].m_pUpdate, iDoc, sError, sWarning ) < 0 &&
+					 sWarning.IsEmpty () )
+					return false;
+			}
+		return iFirst == m_dNotes.GetLength () || tChunk.SaveAttributes ( sError );
 	}
 
 private:
+	struct Note_t
+	{
+		std::shared_ptr<const CVexAttrUpdate> m_pUpdate; ///< not strict, and for any schema
+		vex::Vector_T<int> m_dDocs;						 ///< numbers of its documents
+	};
+
 	UpdateNotes_c *& m_pPlace;
 	CVexMutex & m_tLock;
-	vex::Vector_T<std::shared_ptr<const CVexAttrUpdate>> m_dUpdates; ///< not strict, and for any schema
+	vex::Vector_T<Note_t> m_dNotes;
 };
