@@ -13,6 +13,7 @@
 #include <utility>
 
 class QueryParser_i;
+class SearchLimits_c;
 
 /// One item of a select list.
 struct CVexQueryItem
@@ -126,6 +127,7 @@ struct CVexMultiQueryArgs
 	int64_t m_iTotalDocs = 0;							  ///< 0 for the index's own
 	bool m_bModifySorterSchemas = true;					  ///< at the end of the search matches stand without the index
 	int64_t m_iSchemaVersion = 0;						  ///< of the copy that the sorters were made over
+	SearchLimits_c * m_pLimits = nullptr; ///< of the search that this one is a part of; null for the query's own
 
 	CVexMultiQueryArgs ( const KillListVector & dKillList, int iIndexWeight )
 		: m_dKillList ( dKillList ), m_iIndexWeight ( iIndexWeight )

@@ -10,7 +10,6 @@ class CVexQueryProfile;
 
 struct CVexQueryStats
 {
-	int64_t * m_pNanoBudget = nullptr; ///< what is left of the query's time, shared by its parts
 	int m_iFetchedDocs = 0;
 	int m_iFetchedHits = 0;
 	int m_iSkips = 0;

@@ -6,14 +6,15 @@
 #include <typeinfo>
 
 ExtAndWords_c * ExtAndWords_c::Create (
-	const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup, const uint16_t * pNodepos )
+	const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, const uint16_t * pNodepos )
 {
-	if ( !m_bEnabled || dOperands.GetLength () < 2 || dOperands.GetLength () > UINT16_MAX || tSetup.m_pStats )
+	if ( !m_bEnabled || dOperands.GetLength () < 2 || dOperands.GetLength () > UINT16_MAX ||
+		 tArgs.m_tSetup.m_pLimits->IsPredicted () )
 		return nullptr;
 	for ( const ExtNode_i * pOperand : dOperands )
 		if ( typeid ( *pOperand ) != typeid ( ExtTerm_c ) || !static_cast<const ExtTerm_c *> ( pOperand )->CanJoin () )
 			return nullptr;
-	return new ExtAndWords_c ( dOperands, tSetup.m_bReadsHits, pNodepos );
+	return new ExtAndWords_c ( dOperands, tArgs.m_bReadsHits, pNodepos );
 }
 
 ExtAndWords_c::ExtAndWords_c ( const ExtOperands_t & dOperands, bool bReadsHits, const uint16_t * pNodepos )

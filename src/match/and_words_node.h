@@ -16,7 +16,7 @@ public:
 	/// Null when the operands are not all plain words, or have to be charged as the chain would charge them. Otherwise
 	/// takes them over, the rarest one first. Numbers for the hits are optional.
 	static ExtAndWords_c * Create (
-		const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup, const uint16_t * pNodepos = nullptr );
+		const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, const uint16_t * pNodepos = nullptr );
 	/// From now on only documents that have the words at the distances of the query. Words at one place of the query
 	/// have none; then nothing changes.
 	void DemandPhrase ();

@@ -2,6 +2,7 @@
 
 #include "match/operand_reader.h"
 #include "match/posting_reader.h"
+#include "match/search_limits.h"
 
 ExtTwofer_c::ExtTwofer_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup )
 	: m_pLeft ( pLeft ), m_pRight ( pRight )
@@ -249,14 +250,13 @@ const ExtDoc_t * ExtMaybe_c::GetDocsChunk ()
 }
 
 ExtAndNot_c::ExtAndNot_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup )
-	: ExtTwofer_c ( pLeft, pRight, tSetup ), m_pStopped ( &tSetup.m_bStopped )
+	: ExtTwofer_c ( pLeft, pRight, tSetup ), m_tLimits ( *tSetup.m_pLimits )
 {
 }
 
 void ExtAndNot_c::Reset ( const IVexQwordSetup & tSetup )
 {
 	m_bPassThrough = false;
-	m_pStopped = &tSetup.m_bStopped;
 	ExtTwofer_c::Reset ( tSetup );
 }
 
@@ -281,7 +281,7 @@ const ExtDoc_t * ExtAndNot_c::GetDocsChunk ()
 			m_pRight->HintDocid ( uDocid );
 			m_pRightDoc = m_pRight->GetDocsChunk ();
 			// Cut short, it doesn't tell what it would have excluded. Parts of it may still give documents.
-			if ( *m_pStopped )
+			if ( m_tLimits.IsStopped () )
 			{
 				m_pRightDoc = nullptr;
 				return ReturnDocsChunk ( iDocs );

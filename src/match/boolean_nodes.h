@@ -132,5 +132,5 @@ public:
 
 private:
 	bool m_bPassThrough = false; ///< nothing is excluded any more
-	const bool * m_pStopped;
+	const SearchLimits_c & m_tLimits;
 };

@@ -17,8 +17,10 @@
 #include <memory>
 #include <new>
 
+class CVexQueryNodeCache;
 class IVexQword;
 class IVexQwordSetup;
+class SearchLimits_c;
 struct XQKeyword_t;
 struct XQNode_t;
 
@@ -88,11 +90,16 @@ public:
 	virtual Answer_e IsInZone ( int iZone, const ExtHit_t & tHit, int * pSpan ) = 0;
 };
 
-/// Nanoseconds that are charged against the predicted time of a query.
-constexpr int g_iPredictorCostDoc = 64;
-constexpr int g_iPredictorCostHit = 48;
-constexpr int g_iPredictorCostSkip = 2048;
-constexpr int g_iPredictorCostMatch = 64;
+/// What flows down the tree while it is made.
+struct TreeArgs_t
+{
+	const IVexQwordSetup & m_tSetup;
+	CVexString * m_pWarning = nullptr;			 ///< where warnings go; null for nowhere
+	ZoneChecker_i * m_pZoneChecker = nullptr;	 ///< needed by queries with zones
+	CVexQueryNodeCache * m_pNodeCache = nullptr; ///< of a batch
+	bool m_bReadsHits = true;					 ///< whoever gets the next node may ask it for hits
+	bool m_bQposMask = false;					 ///< matches of several words tell which of them took part
+};
 
 /// Nodes and rankers are large and live for one query, so each thread keeps the memory of a few for the next one.
 class ReusedMemory_c
@@ -115,10 +122,10 @@ public:
 	int m_iAtomPos = 0;
 
 	// Each builds a part of the tree, or returns null when it can't; the reason is a warning.
-	static ExtNode_i * Create ( const XQNode_t * pNode, const IVexQwordSetup & tSetup );
-	static ExtNode_i * Create ( const XQKeyword_t & tWord, const XQNode_t * pNode, const IVexQwordSetup & tSetup );
+	static ExtNode_i * Create ( const XQNode_t * pNode, const TreeArgs_t & tArgs );
+	static ExtNode_i * Create ( const XQKeyword_t & tWord, const XQNode_t * pNode, const TreeArgs_t & tArgs );
 	/// Takes over the reader.
-	static ExtNode_i * Create ( IVexQword * pQword, const XQNode_t * pNode, const IVexQwordSetup & tSetup );
+	static ExtNode_i * Create ( IVexQword * pQword, const XQNode_t * pNode, const TreeArgs_t & tArgs );
 
 	virtual ~ExtNode_i () = default;
 	ExtNode_i ( const ExtNode_i & ) = delete;

@@ -21,10 +21,10 @@
 static constexpr const char * SENTENCE_BORDER = "\3sentence";
 static constexpr const char * PARAGRAPH_BORDER = "\3paragraph";
 
-static void Warn ( const IVexQwordSetup & tSetup, const CVexString & sWarning )
+static void Warn ( const TreeArgs_t & tArgs, const CVexString & sWarning )
 {
-	if ( tSetup.m_pWarning )
-		*tSetup.m_pWarning = sWarning;
+	if ( tArgs.m_pWarning )
+		*tArgs.m_pWarning = sWarning;
 }
 
 static void DeleteAll ( ExtOperands_t & dNodes )
@@ -57,18 +57,18 @@ IVexQword * CreateQueryWord ( const XQKeyword_t & tWord, const IVexQwordSetup & 
 	return pQword;
 }
 
-ExtNode_i * ExtNode_i::Create ( const XQKeyword_t & tWord, const XQNode_t * pNode, const IVexQwordSetup & tSetup )
+ExtNode_i * ExtNode_i::Create ( const XQKeyword_t & tWord, const XQNode_t * pNode, const TreeArgs_t & tArgs )
 {
-	return Create ( CreateQueryWord ( tWord, tSetup, tSetup.m_pDict.Ptr () ), pNode, tSetup );
+	return Create ( CreateQueryWord ( tWord, tArgs.m_tSetup, tArgs.m_tSetup.m_pDict.Ptr () ), pNode, tArgs );
 }
 
 template <typename ACCEPT>
-static ExtNode_i * CreateTermPos ( ExtTerm_c * pTerm, const IVexQwordSetup & tSetup, ACCEPT fnAccept )
+static ExtNode_i * CreateTermPos ( ExtTerm_c * pTerm, const TreeArgs_t & tArgs, ACCEPT fnAccept )
 {
-	return new ExtTermPos_c<ACCEPT> ( pTerm, std::move ( fnAccept ), tSetup );
+	return new ExtTermPos_c<ACCEPT> ( pTerm, std::move ( fnAccept ), tArgs.m_tSetup );
 }
 
-ExtNode_i * ExtNode_i::Create ( IVexQword * pQword, const XQNode_t * pNode, const IVexQwordSetup & tSetup )
+ExtNode_i * ExtNode_i::Create ( IVexQword * pQword, const XQNode_t * pNode, const TreeArgs_t & tArgs )
 {
 	const XQLimitSpec_t & tSpec = pNode->m_dSpec;
 	if ( tSpec.m_iFieldMaxPos )
@@ -78,29 +78,29 @@ ExtNode_i * ExtNode_i::Create ( IVexQword * pQword, const XQNode_t * pNode, cons
 	if ( !pQword->m_bHasHitlist )
 	{
 		if ( pQword->m_eTermPos != TERM_POS_ANYWHERE )
-			Warn ( tSetup, "hitlist unavailable, position limit ignored" );
-		return new ExtTermHitless_c ( pQword, tSpec.m_dFieldMask, tSetup, pNode->m_bNotWeighted );
+			Warn ( tArgs, "hitlist unavailable, position limit ignored" );
+		return new ExtTermHitless_c ( pQword, tSpec.m_dFieldMask, tArgs.m_tSetup, pNode->m_bNotWeighted );
 	}
 
 	const TermPosFilter_e eFilter = pQword->m_eTermPos;
-	auto * pTerm = new ExtTerm_c ( pQword, tSpec.m_dFieldMask, tSetup, pNode->m_bNotWeighted );
+	auto * pTerm = new ExtTerm_c ( pQword, tSpec.m_dFieldMask, tArgs.m_tSetup, pNode->m_bNotWeighted );
 	const auto fnIsFirst = [] ( const ExtHit_t & tHit ) { return HitPos::GetPos ( tHit.m_uHitpos ) == 1; };
 	const auto fnIsLast = [] ( const ExtHit_t & tHit ) { return HitPos::IsEnd ( tHit.m_uHitpos ); };
 	switch ( eFilter )
 	{
 	case TERM_POS_ANYWHERE: return pTerm;
 	case TERM_POS_FIELD_LIMIT:
-		return CreateTermPos ( pTerm, tSetup,
+		return CreateTermPos ( pTerm, tArgs,
 			[iMax = tSpec.m_iFieldMaxPos] ( const ExtHit_t & tHit )
 			{ return int ( HitPos::GetPos ( tHit.m_uHitpos ) ) <= iMax; } );
-	case TERM_POS_FIELD_START: return CreateTermPos ( pTerm, tSetup, fnIsFirst );
-	case TERM_POS_FIELD_END: return CreateTermPos ( pTerm, tSetup, fnIsLast );
+	case TERM_POS_FIELD_START: return CreateTermPos ( pTerm, tArgs, fnIsFirst );
+	case TERM_POS_FIELD_END: return CreateTermPos ( pTerm, tArgs, fnIsLast );
 	case TERM_POS_FIELD_WHOLE:
 		return CreateTermPos (
-			pTerm, tSetup, [=] ( const ExtHit_t & tHit ) { return fnIsFirst ( tHit ) && fnIsLast ( tHit ); } );
+			pTerm, tArgs, [=] ( const ExtHit_t & tHit ) { return fnIsFirst ( tHit ) && fnIsLast ( tHit ); } );
 	case TERM_POS_ZONES:
-		return CreateTermPos ( pTerm, tSetup,
-			[pZones = tSetup.m_pZoneChecker, dZones = tSpec.m_dZones] ( const ExtHit_t & tHit )
+		return CreateTermPos ( pTerm, tArgs,
+			[pZones = tArgs.m_pZoneChecker, dZones = tSpec.m_dZones] ( const ExtHit_t & tHit )
 			{
 				return std::any_of ( dZones.begin (), dZones.end (),
 					[&] ( int iZone ) { return pZones->IsInZone ( iZone, tHit, nullptr ) == ZoneChecker_i::INSIDE; } );
@@ -138,30 +138,23 @@ static bool IsZonespan ( const XQNode_t & tNode )
 			   [] ( const XQNode_t * pChild ) { return FindZonespanWord ( *pChild ) != nullptr; } );
 }
 
-namespace
+/// Whether operands are asked for hits though nobody reads those of the node.
+static bool ReadsHits ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
-/// Tells operands whether somebody may ask them for hits.
-class ScopedHits_c
-{
-public:
-	ScopedHits_c ( const IVexQwordSetup & tSetup, const XQNode_t & tNode )
-		: m_bReadsHits ( tSetup.m_bReadsHits ), m_tSetup ( tSetup )
-	{
-		const XQOperator_e eOp = tNode.GetOp ();
-		const bool bOnlyDocs =
-			eOp == VEX_QUERY_AND || eOp == VEX_QUERY_OR || eOp == VEX_QUERY_MAYBE || eOp == VEX_QUERY_ANDNOT;
-		// what is kept for other queries must have all that they may want
-		tSetup.m_bReadsHits |= !bOnlyDocs || ( tNode.m_iCounter && tSetup.m_pNodeCache ) || IsZonespan ( tNode );
-	}
-	~ScopedHits_c () { m_tSetup.m_bReadsHits = m_bReadsHits; }
-	ScopedHits_c ( const ScopedHits_c & ) = delete;
-	ScopedHits_c & operator= ( const ScopedHits_c & ) = delete;
+	const XQOperator_e eOp = tNode.GetOp ();
+	const bool bOnlyDocs =
+		eOp == VEX_QUERY_AND || eOp == VEX_QUERY_OR || eOp == VEX_QUERY_MAYBE || eOp == VEX_QUERY_ANDNOT;
+	// what is kept for other queries must have all that they may want
+	return !bOnlyDocs || ( tNode.m_iCounter && tArgs.m_pNodeCache ) || IsZonespan ( tNode );
+}
 
-private:
-	const bool m_bReadsHits;
-	const IVexQwordSetup & m_tSetup;
-};
-} // namespace
+/// Trees are deep, so a level must need little of the stack: this happens once on the way to a leaf at most.
+[[gnu::noinline]] static ExtNode_i * CreateWithHits ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+{
+	TreeArgs_t tWithHits = tArgs;
+	tWithHits.m_bReadsHits = true;
+	return ExtNode_i::Create ( &tNode, tWithHits );
+}
 
 /// The rarest operand first, so that it leads.
 static void SortByDocs ( ExtOperands_t & dNodes )
@@ -188,30 +181,31 @@ template <typename JOIN> static ExtNode_i * Fold ( const ExtOperands_t & dNodes,
 	return pResult;
 }
 
-template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNodes, const IVexQwordSetup & tSetup )
+template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNodes, const TreeArgs_t & tArgs )
 {
 	if constexpr ( std::is_same_v<NODE, ExtAnd_c> )
-		if ( ExtNode_i * pWords = ExtAndWords_c::Create ( dNodes, tSetup ) )
+		if ( ExtNode_i * pWords = ExtAndWords_c::Create ( dNodes, tArgs ) )
 			return pWords;
 	return Fold ( dNodes,
-		[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i * { return new NODE ( pLeft, pRight, tSetup ); } );
+		[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i *
+		{ return new NODE ( pLeft, pRight, tArgs.m_tSetup ); } );
 }
 
-static ExtNode_i * CreateOr ( const XQNode_t & tNode, const ExtOperands_t & dNodes, const IVexQwordSetup & tSetup )
+static ExtNode_i * CreateOr ( const XQNode_t & tNode, const ExtOperands_t & dNodes, const TreeArgs_t & tArgs )
 {
-	if ( !tSetup.m_bReadsHits && !tSetup.m_iInlineRowitems )
-		return FoldInto<ExtOrWindow_c> ( dNodes, tSetup );
+	if ( !tArgs.m_bReadsHits && !tArgs.m_tSetup.m_iInlineRowitems )
+		return FoldInto<ExtOrWindow_c> ( dNodes, tArgs );
 	if ( dNodes.GetLength () >= ExtManyOr_c::MIN_OPERANDS &&
 		 std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (), IsSingleWord ) )
-		return new ExtManyOr_c ( dNodes, tSetup );
-	return FoldInto<ExtOr_c> ( dNodes, tSetup );
+		return new ExtManyOr_c ( dNodes, tArgs.m_tSetup );
+	return FoldInto<ExtOr_c> ( dNodes, tArgs );
 }
 
-static ExtOperands_t CreateChildren ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
+static ExtOperands_t CreateChildren ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	ExtOperands_t dNodes;
 	for ( const XQNode_t * pChild : tNode.m_dChildren )
-		if ( ExtNode_i * pNode = ExtNode_i::Create ( pChild, tSetup ) )
+		if ( ExtNode_i * pNode = ExtNode_i::Create ( pChild, tArgs ) )
 			dNodes.Add ( pNode );
 	return dNodes;
 }
@@ -227,7 +221,7 @@ static int CountPlaces ( const ExtOperands_t & dNodes )
 
 /// Operands whose places are unknown can't take part in a phrase; the document must have them anyway. A quorum only
 /// counts its operands, so it keeps them all.
-template <typename NODE> static ExtNode_i * CreatePositional ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
+template <typename NODE> static ExtNode_i * CreatePositional ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	constexpr bool QUORUM = std::is_same_v<NODE, ExtQuorum_c>;
 	const bool bWords = !tNode.m_dWords.IsEmpty ();
@@ -236,12 +230,12 @@ template <typename NODE> static ExtNode_i * CreatePositional ( const XQNode_t & 
 	if ( bWords )
 		for ( const XQKeyword_t & tWord : tNode.m_dWords )
 		{
-			IVexQword * pQword = CreateQueryWord ( tWord, tSetup, tSetup.m_pDict.Ptr () );
+			IVexQword * pQword = CreateQueryWord ( tWord, tArgs.m_tSetup, tArgs.m_tSetup.m_pDict.Ptr () );
 			const bool bSetAside = !QUORUM && !pQword->m_bHasHitlist;
-			( bSetAside ? dHitless : dNodes ).Add ( ExtNode_i::Create ( pQword, &tNode, tSetup ) );
+			( bSetAside ? dHitless : dNodes ).Add ( ExtNode_i::Create ( pQword, &tNode, tArgs ) );
 		}
 	else
-		for ( ExtNode_i * pChild : CreateChildren ( tNode, tSetup ) )
+		for ( ExtNode_i * pChild : CreateChildren ( tNode, tArgs ) )
 			( !QUORUM && pChild->GotHitless () ? dHitless : dNodes ).Add ( pChild );
 
 	const int iPlaces = CountPlaces ( dNodes );
@@ -249,35 +243,34 @@ template <typename NODE> static ExtNode_i * CreatePositional ( const XQNode_t & 
 	{
 		DeleteAll ( dNodes );
 		DeleteAll ( dHitless );
-		Warn ( tSetup, vexFormat ( "can't create phrase node, hitlists unavailable (hitlists=%d, nodes=%d)", iPlaces,
-						   int ( bWords ? tNode.m_dWords.GetLength () : tNode.m_dChildren.GetLength () ) ) );
+		Warn ( tArgs, vexFormat ( "can't create phrase node, hitlists unavailable (hitlists=%d, nodes=%d)", iPlaces,
+						  int ( bWords ? tNode.m_dWords.GetLength () : tNode.m_dChildren.GetLength () ) ) );
 		return nullptr;
 	}
 
-	ExtNode_i * pResult = new NODE ( dNodes, tNode, tSetup );
+	ExtNode_i * pResult = new NODE ( dNodes, tNode, tArgs );
 	if ( dHitless.IsEmpty () )
 		return pResult;
 	if ( bWords )
-		return new ExtAnd_c ( pResult, FoldInto<ExtAnd_c> ( dHitless, tSetup ), tSetup );
+		return new ExtAnd_c ( pResult, FoldInto<ExtAnd_c> ( dHitless, tArgs ), tArgs.m_tSetup );
 	for ( ExtNode_i * pHitless : dHitless )
-		pResult = new ExtAnd_c ( pResult, pHitless, tSetup );
+		pResult = new ExtAnd_c ( pResult, pHitless, tArgs.m_tSetup );
 	return pResult;
 }
 
 /// All words or any of them, in place of a quorum.
-template <typename NODE>
-static ExtNode_i * CreateQuorumFallback ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
+template <typename NODE> static ExtNode_i * CreateQuorumFallback ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	ExtOperands_t dNodes;
 	for ( const XQKeyword_t & tWord : tNode.m_dWords )
-		dNodes.Add ( ExtNode_i::Create ( tWord, &tNode, tSetup ) );
-	for ( ExtNode_i * pChild : CreateChildren ( tNode, tSetup ) )
+		dNodes.Add ( ExtNode_i::Create ( tWord, &tNode, tArgs ) );
+	for ( ExtNode_i * pChild : CreateChildren ( tNode, tArgs ) )
 		dNodes.Add ( pChild );
 	SortByDocs ( dNodes );
-	return FoldInto<NODE> ( dNodes, tSetup );
+	return FoldInto<NODE> ( dNodes, tArgs );
 }
 
-static ExtNode_i * CreateQuorum ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
+static ExtNode_i * CreateQuorum ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	constexpr int MAX_WORDS = 256;
 	const int iWords = int ( tNode.m_dWords.GetLength () + tNode.m_dChildren.GetLength () );
@@ -285,55 +278,54 @@ static ExtNode_i * CreateQuorum ( const XQNode_t & tNode, const IVexQwordSetup &
 	if ( iThreshold >= iWords )
 	{
 		if ( !tNode.m_bPercentOp )
-			Warn (
-				tSetup, vexFormat ( "quorum threshold too high (words=%d, thresh=%d); replacing quorum operator with "
-									"AND operator",
-							iWords, tNode.m_iOpArg ) );
-		return CreateQuorumFallback<ExtAnd_c> ( tNode, tSetup );
+			Warn ( tArgs, vexFormat ( "quorum threshold too high (words=%d, thresh=%d); replacing quorum operator with "
+									  "AND operator",
+							  iWords, tNode.m_iOpArg ) );
+		return CreateQuorumFallback<ExtAnd_c> ( tNode, tArgs );
 	}
 	if ( iWords > MAX_WORDS )
 	{
-		Warn ( tSetup, vexFormat ( "too many words (%d) for quorum; replacing with an AND", iWords ) );
-		return CreateQuorumFallback<ExtAnd_c> ( tNode, tSetup );
+		Warn ( tArgs, vexFormat ( "too many words (%d) for quorum; replacing with an AND", iWords ) );
+		return CreateQuorumFallback<ExtAnd_c> ( tNode, tArgs );
 	}
 	if ( iThreshold == 1 )
-		return CreateQuorumFallback<ExtOr_c> ( tNode, tSetup );
-	return CreatePositional<ExtQuorum_c> ( tNode, tSetup );
+		return CreateQuorumFallback<ExtOr_c> ( tNode, tArgs );
+	return CreatePositional<ExtQuorum_c> ( tNode, tArgs );
 }
 
-static ExtNode_i * CreateOrder ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
+static ExtNode_i * CreateOrder ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	for ( const XQNode_t * pChild : tNode.m_dChildren )
 		if ( pChild->m_dSpec.m_bZoneSpan )
-			Warn ( tSetup, "BEFORE operator is incompatible with ZONESPAN, ZONESPAN ignored" );
+			Warn ( tArgs, "BEFORE operator is incompatible with ZONESPAN, ZONESPAN ignored" );
 	if ( tNode.m_dChildren.GetLength () < 2 )
 	{
-		Warn ( tSetup, "order node requires at least two children" );
+		Warn ( tArgs, "order node requires at least two children" );
 		return nullptr;
 	}
 	ExtOperands_t dNodes;
 	for ( const XQNode_t * pChild : tNode.m_dChildren )
 	{
-		ExtNode_i * pNode = ExtNode_i::Create ( pChild, tSetup );
+		ExtNode_i * pNode = ExtNode_i::Create ( pChild, tArgs );
 		if ( pNode )
 			dNodes.Add ( pNode );
 		if ( pNode && !pNode->GotHitless () )
 			continue;
-		Warn ( tSetup, "failed to create order node, hitlist unavailable" );
+		Warn ( tArgs, "failed to create order node, hitlist unavailable" );
 		DeleteAll ( dNodes );
 		return nullptr;
 	}
-	return new ExtOrder_c ( dNodes, tSetup );
+	return new ExtOrder_c ( dNodes, tArgs.m_tSetup );
 }
 
 static ExtNode_i * CreateUnit (
-	ExtNode_i * pFirst, ExtNode_i * pSecond, const XQNode_t & tNode, const IVexQwordSetup & tSetup )
+	ExtNode_i * pFirst, ExtNode_i * pSecond, const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	XQKeyword_t tBorder;
 	tBorder.m_sWord = tNode.GetOp () == VEX_QUERY_SENTENCE ? SENTENCE_BORDER : PARAGRAPH_BORDER;
-	IVexQword * pQword = CreateQueryWord ( tBorder, tSetup, tSetup.m_pDict.Ptr () );
+	IVexQword * pQword = CreateQueryWord ( tBorder, tArgs.m_tSetup, tArgs.m_tSetup.m_pDict.Ptr () );
 	return new ExtUnit_c (
-		pFirst, pSecond, new ExtTerm_c ( pQword, tNode.m_dSpec.m_dFieldMask, tSetup, true ), tSetup );
+		pFirst, pSecond, new ExtTerm_c ( pQword, tNode.m_dSpec.m_dFieldMask, tArgs.m_tSetup, true ), tArgs.m_tSetup );
 }
 
 /// What the first operand matches, and the others change. Without it nothing is left to change.
@@ -342,30 +334,30 @@ static bool NeedsFirst ( XQOperator_e eOp )
 	return eOp == VEX_QUERY_ANDNOT || eOp == VEX_QUERY_MAYBE || eOp == VEX_QUERY_NOTNEAR;
 }
 
-static ExtNode_i * CreateOperator ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
+static ExtNode_i * CreateOperator ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	ExtOperands_t dNodes;
 	for ( int64_t i = 0; i < tNode.m_dChildren.GetLength (); i++ )
 	{
-		if ( ExtNode_i * pNode = ExtNode_i::Create ( tNode.m_dChildren[i], tSetup ) )
+		if ( ExtNode_i * pNode = ExtNode_i::Create ( tNode.m_dChildren[i], tArgs ) )
 			dNodes.Add ( pNode );
 		else if ( !i && NeedsFirst ( tNode.GetOp () ) )
 			return nullptr;
 	}
 	switch ( tNode.GetOp () )
 	{
-	case VEX_QUERY_AND: return FoldInto<ExtAnd_c> ( dNodes, tSetup );
-	case VEX_QUERY_OR: return CreateOr ( tNode, dNodes, tSetup );
-	case VEX_QUERY_MAYBE: return FoldInto<ExtMaybe_c> ( dNodes, tSetup );
-	case VEX_QUERY_ANDNOT: return FoldInto<ExtAndNot_c> ( dNodes, tSetup );
+	case VEX_QUERY_AND: return FoldInto<ExtAnd_c> ( dNodes, tArgs );
+	case VEX_QUERY_OR: return CreateOr ( tNode, dNodes, tArgs );
+	case VEX_QUERY_MAYBE: return FoldInto<ExtMaybe_c> ( dNodes, tArgs );
+	case VEX_QUERY_ANDNOT: return FoldInto<ExtAndNot_c> ( dNodes, tArgs );
 	case VEX_QUERY_NOTNEAR:
 		return Fold ( dNodes,
 			[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i *
-			{ return new ExtNotNear_c ( pLeft, pRight, tSetup, tNode.m_iOpArg ); } );
+			{ return new ExtNotNear_c ( pLeft, pRight, tArgs.m_tSetup, tNode.m_iOpArg ); } );
 	case VEX_QUERY_SENTENCE:
 	case VEX_QUERY_PARAGRAPH:
 		return Fold ( dNodes,
-			[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) { return CreateUnit ( pLeft, pRight, tNode, tSetup ); } );
+			[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) { return CreateUnit ( pLeft, pRight, tNode, tArgs ); } );
 	default:
 		// these have one operand
 		return Fold ( dNodes,
@@ -383,24 +375,24 @@ static bool IsAndOfWords ( const XQNode_t & tNode )
 		   std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (), IsSingleWord );
 }
 
-static ExtNode_i * CreateAndOfWords ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
+static ExtNode_i * CreateAndOfWords ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
-	ExtOperands_t dNodes = CreateChildren ( tNode, tSetup );
+	ExtOperands_t dNodes = CreateChildren ( tNode, tArgs );
 	SortByDocs ( dNodes );
-	return FoldInto<ExtAnd_c> ( dNodes, tSetup );
+	return FoldInto<ExtAnd_c> ( dNodes, tArgs );
 }
 
-static ExtNode_i * CreateZonespan ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
+static ExtNode_i * CreateZonespan ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
-	ExtOperands_t dNodes = CreateChildren ( tNode, tSetup );
+	ExtOperands_t dNodes = CreateChildren ( tNode, tArgs );
 	SortByDocs ( dNodes );
 	const vex::Vector_T<int> & dZones = FindZonespanWord ( *tNode.m_dChildren[0] )->m_dSpec.m_dZones;
 	return Fold ( dNodes,
 		[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i *
-		{ return new ExtAndZonespan_c ( pLeft, pRight, tSetup, dZones ); } );
+		{ return new ExtAndZonespan_c ( pLeft, pRight, tArgs, dZones ); } );
 }
 
-ExtNode_i * ExtNode_i::Create ( const XQNode_t * pNode, const IVexQwordSetup & tSetup )
+ExtNode_i * ExtNode_i::Create ( const XQNode_t * pNode, const TreeArgs_t & tArgs )
 {
 	const XQNode_t & tNode = *pNode;
 	const int64_t iWords = tNode.m_dWords.GetLength ();
@@ -408,42 +400,43 @@ ExtNode_i * ExtNode_i::Create ( const XQNode_t * pNode, const IVexQwordSetup & t
 	if ( !iWords && !iChildren )
 		return nullptr;
 
-	const ScopedHits_c tHits ( tSetup, tNode );
+	if ( !tArgs.m_bReadsHits && ReadsHits ( tNode, tArgs ) )
+		return CreateWithHits ( tNode, tArgs );
 	ExtNode_i * pResult = nullptr;
 	if ( iWords || tNode.m_bVirtuallyPlain )
 	{
 		if ( ( iWords ? iWords : iChildren ) == 1 )
 		{
 			if ( !iWords )
-				return Create ( tNode.m_dChildren[0], tSetup );
+				return Create ( tNode.m_dChildren[0], tArgs );
 			const XQKeyword_t & tWord = tNode.m_dWords[0];
 			if ( tWord.m_bExpanded && tWord.m_pPayload )
-				return new ExtPayload_c ( tNode, tSetup );
-			return Create ( tWord, pNode, tSetup );
+				return new ExtPayload_c ( tNode, tArgs );
+			return Create ( tWord, pNode, tArgs );
 		}
 		switch ( tNode.GetOp () )
 		{
-		case VEX_QUERY_PHRASE: pResult = CreatePositional<ExtNWay_c<FSMphrase>> ( tNode, tSetup ); break;
-		case VEX_QUERY_PROXIMITY: pResult = CreatePositional<ExtNWay_c<FSMproximity>> ( tNode, tSetup ); break;
-		case VEX_QUERY_NEAR: pResult = CreatePositional<ExtNWay_c<FSMmultinear>> ( tNode, tSetup ); break;
-		case VEX_QUERY_QUORUM: pResult = CreateQuorum ( tNode, tSetup ); break;
+		case VEX_QUERY_PHRASE: pResult = CreatePositional<ExtNWay_c<FSMphrase>> ( tNode, tArgs ); break;
+		case VEX_QUERY_PROXIMITY: pResult = CreatePositional<ExtNWay_c<FSMproximity>> ( tNode, tArgs ); break;
+		case VEX_QUERY_NEAR: pResult = CreatePositional<ExtNWay_c<FSMmultinear>> ( tNode, tArgs ); break;
+		case VEX_QUERY_QUORUM: pResult = CreateQuorum ( tNode, tArgs ); break;
 		default: return nullptr;
 		}
 	}
 	else if ( tNode.GetOp () == VEX_QUERY_BEFORE )
-		pResult = CreateOrder ( tNode, tSetup );
+		pResult = CreateOrder ( tNode, tArgs );
 	else if ( IsZonespan ( tNode ) )
-		return CreateZonespan ( tNode, tSetup );
+		return CreateZonespan ( tNode, tArgs );
 	else if ( IsAndOfWords ( tNode ) )
-		pResult = CreateAndOfWords ( tNode, tSetup );
+		pResult = CreateAndOfWords ( tNode, tArgs );
 	else if ( tNode.GetOp () == VEX_QUERY_NEAR )
-		pResult = CreatePositional<ExtNWay_c<FSMmultinear>> ( tNode, tSetup );
+		pResult = CreatePositional<ExtNWay_c<FSMmultinear>> ( tNode, tArgs );
 	else if ( tNode.GetOp () == VEX_QUERY_PHRASE )
-		pResult = CreatePositional<ExtNWay_c<FSMphrase>> ( tNode, tSetup );
+		pResult = CreatePositional<ExtNWay_c<FSMphrase>> ( tNode, tArgs );
 	else
-		pResult = CreateOperator ( tNode, tSetup );
+		pResult = CreateOperator ( tNode, tArgs );
 
-	if ( pResult && tNode.m_iCounter && tSetup.m_pNodeCache )
-		return tSetup.m_pNodeCache->CreateProxy ( pResult, tNode, tSetup );
+	if ( pResult && tNode.m_iCounter && tArgs.m_pNodeCache )
+		return tArgs.m_pNodeCache->CreateProxy ( pResult, tNode, tArgs );
 	return pResult;
 }

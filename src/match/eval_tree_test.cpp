@@ -56,7 +56,7 @@ template <typename FILTER> Found_t Search ( ExtNode_i * pRoot, FILTER && fnPasse
 Found_t Search ( const MemoryPostings_c & tPostings, const std::string & sQuery )
 {
 	return Search (
-		ExtNode_i::Create ( TreeBuilder_c::Build ( sQuery ).get (), tPostings ), [] ( uint64_t ) { return true; } );
+		ExtNode_i::Create ( TreeBuilder_c::Build ( sQuery ).get (), { tPostings } ), [] ( uint64_t ) { return true; } );
 }
 } // namespace
 
@@ -168,8 +168,8 @@ TEST_F ( EvalTree, FindsTheSameInChunksOfAnySize )
 				for ( const auto & tFound : hAlone )
 					if ( fnPasses ( tFound.first ) )
 						hPassing.insert ( tFound );
-				ASSERT_EQ (
-					hPassing, Search ( ExtNode_i::Create ( TreeBuilder_c::Build ( sQuery ).get (), tAll ), fnPasses ) )
+				ASSERT_EQ ( hPassing,
+					Search ( ExtNode_i::Create ( TreeBuilder_c::Build ( sQuery ).get (), { tAll } ), fnPasses ) )
 					<< sQuery << " filtered, in chunks of " << iChunk;
 			}
 		}
@@ -198,7 +198,7 @@ TEST_F ( EvalTree, FindsWhatAPlainReadingFinds )
 			continue;
 		}
 		std::vector<PlainReader_c::Place_t> dFound;
-		const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( pTree.get (), tDocument ) );
+		const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( pTree.get (), { tDocument } ) );
 		const ExtDoc_t * pDocs = pRoot->GetDocsChunk ();
 		ASSERT_EQ ( tExpected.m_bFound, pDocs != nullptr ) << sQuery << " in " << sText;
 		iJudged++;
@@ -225,6 +225,8 @@ TEST_F ( EvalTree, FindsNothingMoreWhenTheTimeIsUp )
 	std::mt19937 tRandom ( 3 );
 	RandomQuery_c tMaker ( tRandom );
 	int iStopped = 0;
+	CVexQuery tQuery;
+	tQuery.m_iMaxPredictedMsec = 1;
 	for ( int i = 0; i < 3000; i++ )
 	{
 		MemoryPostings_c tPostings;
@@ -234,13 +236,13 @@ TEST_F ( EvalTree, FindsNothingMoreWhenTheTimeIsUp )
 								   tMaker.Make ( 1 ) + " " + tMaker.Make ( 1 ) + "))";
 		ExtNode_i::m_iMaxChunk = 1 + tMaker.Below ( 12 );
 		const Found_t hAll = Search ( tPostings, sQuery );
-		CVexQueryStats tStats;
-		int64_t iNanoBudget = tMaker.Below ( 20000 );
-		tStats.m_pNanoBudget = &iNanoBudget;
-		tPostings.m_pStats = &tStats;
+		SearchLimits_c tLimits ( tQuery );
+		// what is left is a fiftieth of it at most
+		tLimits.ChargeMatches ( ( 1000000 - tMaker.Below ( 20000 ) ) / g_iPredictorCostMatch );
+		tPostings.m_pLimits = &tLimits;
 		for ( const auto & tFound : Search ( tPostings, sQuery ) )
 			ASSERT_TRUE ( hAll.contains ( tFound.first ) ) << sQuery;
-		iStopped += tPostings.m_bStopped;
+		iStopped += tLimits.IsStopped ();
 	}
 	EXPECT_LT ( 2000, iStopped );
 }
@@ -263,21 +265,21 @@ TEST_F ( EvalTree, FindsTheSameInKeptParts )
 			"(" + std::string ( i % 2 ? "and " : "or " ) + tMaker.Make ( 2 ) + " " + tMaker.Make ( 2 ) + ")";
 		ExtNode_i::m_iMaxChunk = 3 + i % 5;
 		const auto pTree = TreeBuilder_c::Build ( sQuery );
-		const Found_t hExpected = Search ( ExtNode_i::Create ( pTree.get (), tPostings ), fnAll );
+		const Found_t hExpected = Search ( ExtNode_i::Create ( pTree.get (), { tPostings } ), fnAll );
 		for ( XQNode_t * pChild : pTree->m_dChildren )
 			pChild->m_iCounter = 2;
 		pTree->m_dChildren[1]->m_iOrder = 1;
 
 		CVexQueryNodeCache tCache ( 2, i % 3 ? 1 << 20 : 1000, 1 << 20 );
-		tPostings.m_pNodeCache = &tCache;
+		TreeArgs_t tArgs{ tPostings };
+		tArgs.m_pNodeCache = &tCache;
 		for ( int iRun = 0; iRun < 2; iRun++ )
 		{
-			ExtNode_i * pRoot = ExtNode_i::Create ( pTree.get (), tPostings );
+			ExtNode_i * pRoot = ExtNode_i::Create ( pTree.get (), tArgs );
 			ExtQwordsHash_t hQwords;
 			pRoot->GetQwords ( hQwords );
 			pRoot->SetQwordsIDF ( hQwords );
 			ASSERT_EQ ( hExpected, Search ( pRoot, fnAll ) ) << sQuery;
 		}
-		tPostings.m_pNodeCache = nullptr;
 	}
 }

@@ -166,13 +166,12 @@ private:
 template <typename STATE> class ExtRanker_Expr_T final : public ExtRanker_T<STATE>
 {
 public:
-	ExtRanker_Expr_T (
-		const XQQuery_t & tXQ, const CVexQuery & tQuery, const IVexQwordSetup & tSetup, bool bSkipQCache )
-		: ExtRanker_T<STATE> ( tXQ, tSetup, bSkipQCache )
+	ExtRanker_Expr_T ( const XQQuery_t & tXQ, const CVexQuery & tQuery, const TreeArgs_t & tArgs, bool bSkipQCache )
+		: ExtRanker_T<STATE> ( tXQ, tArgs, bSkipQCache )
 	{
 		this->m_tState.m_sExpr = tQuery.m_sRankerExpr;
-		this->m_tState.m_pCtx = tSetup.m_pCtx;
-		this->m_tState.m_pIndex = tSetup.m_pIndex;
+		this->m_tState.m_pCtx = tArgs.m_tSetup.m_pCtx;
+		this->m_tState.m_pIndex = tArgs.m_tSetup.m_pIndex;
 	}
 	bool ReadsAttributes () const override { return this->m_tState.m_bReadsAttributes; }
 	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override
@@ -199,12 +198,13 @@ private:
 } // namespace
 
 ExtRanker_c * vexCreateExprRanker (
-	const XQQuery_t & tXQ, const CVexQuery & tQuery, const IVexQwordSetup & tSetup, bool bSkipQCache, bool bDupes )
+	const XQQuery_t & tXQ, const CVexQuery & tQuery, const TreeArgs_t & tArgs, bool bSkipQCache, bool bDupes )
 {
-	tSetup.m_bSetQposMask = true;
+	TreeArgs_t tTree = tArgs;
+	tTree.m_bQposMask = true;
 	if ( tQuery.m_eRanker == VEX_RANK_EXPORT )
-		return new ExtRanker_Expr_T<RankerState_Export_fn> ( tXQ, tQuery, tSetup, bSkipQCache );
+		return new ExtRanker_Expr_T<RankerState_Export_fn> ( tXQ, tQuery, tTree, bSkipQCache );
 	if ( bDupes )
-		return new ExtRanker_Expr_T<RankerState_Expr_fn<true>> ( tXQ, tQuery, tSetup, bSkipQCache );
-	return new ExtRanker_Expr_T<RankerState_Expr_fn<false>> ( tXQ, tQuery, tSetup, bSkipQCache );
+		return new ExtRanker_Expr_T<RankerState_Expr_fn<true>> ( tXQ, tQuery, tTree, bSkipQCache );
+	return new ExtRanker_Expr_T<RankerState_Expr_fn<false>> ( tXQ, tQuery, tTree, bSkipQCache );
 }

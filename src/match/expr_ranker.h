@@ -8,4 +8,4 @@ class CVexQuery;
 
 /// For the modes "expr" and "export". The caller sets the ranker up like any other.
 ExtRanker_c * vexCreateExprRanker (
-	const XQQuery_t & tXQ, const CVexQuery & tQuery, const IVexQwordSetup & tSetup, bool bSkipQCache, bool bDupes );
+	const XQQuery_t & tXQ, const CVexQuery & tQuery, const TreeArgs_t & tArgs, bool bSkipQCache, bool bDupes );

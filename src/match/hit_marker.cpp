@@ -9,7 +9,7 @@ CVexHitMarker::~CVexHitMarker () = default;
 
 CVexHitMarker * CVexHitMarker::Create ( const XQNode_t * pRoot, const IVexQwordSetup & tSetup )
 {
-	ExtNode_i * pNode = pRoot ? ExtNode_i::Create ( pRoot, tSetup ) : nullptr;
+	ExtNode_i * pNode = pRoot ? ExtNode_i::Create ( pRoot, TreeArgs_t{ tSetup } ) : nullptr;
 	return pRoot && !pNode ? nullptr : new CVexHitMarker ( pNode );
 }
 

@@ -10,7 +10,7 @@ namespace
 /// All documents with their weights and hits; nobody asks for those of every third one.
 std::string Find ( const XQNode_t & tQuery, const MemoryPostings_c & tPostings, bool bOneByOne )
 {
-	const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( &tQuery, tPostings ) );
+	const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( &tQuery, { tPostings } ) );
 	ExtQwordsHash_t hQwords;
 	pRoot->GetQwords ( hQwords );
 	for ( auto & tEntry : hQwords )
@@ -66,7 +66,6 @@ TEST ( ManyOr, FindsWhatAChainFinds )
 	for ( int iRound = 0; iRound < 40; iRound++ )
 	{
 		MemoryPostings_c tPostings;
-		tPostings.m_bReadsHits = true;
 		for ( uint64_t uDocid = 1; uDocid <= 60; uDocid++ )
 			tPostings.AddDoc ( uDocid, tMaker.Document () );
 		std::string sMany = "(or", sChain = "a";

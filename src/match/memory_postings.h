@@ -5,6 +5,7 @@
 #include "index/index.h"
 #include "match/eval_node.h"
 #include "match/posting_reader.h"
+#include "match/search_limits.h"
 #include "query/fulltext/query_tree.h"
 #include "text/word_hit.h"
 
@@ -20,12 +21,14 @@ class MemoryPostings_c : public IVexQwordSetup
 public:
 	using Hits_t = std::vector<uint32_t>;
 	std::map<std::string, std::map<uint64_t, Hits_t>> m_hWords;
+	SearchLimits_c m_tNoLimits;
 
 	MemoryPostings_c ()
 	{
 		CVexString sError;
 		m_pDict = vexCreateDictionaryKeywords ( CVexDictSettings (), nullptr, nullptr, "test", false, sError );
 		EXPECT_TRUE ( m_pDict ) << sError.scstr ();
+		m_pLimits = &m_tNoLimits;
 	}
 
 	/// Fields are separated by '|'. A '.' ends a sentence, and takes a place like a word.

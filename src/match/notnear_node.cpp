@@ -1,20 +1,15 @@
 #include "match/notnear_node.h"
 
 #include "match/posting_reader.h"
+#include "match/search_limits.h"
 
 ExtNotNear_c::ExtNotNear_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup, int iDistance )
-	: m_iDistance ( iDistance ), m_pStopped ( &tSetup.m_bStopped )
+	: m_iDistance ( iDistance ), m_tLimits ( *tSetup.m_pLimits )
 {
 	m_iAtomPos = vexJoinAtomPos ( *pLeft, *pRight );
 	AddOperand ( pLeft );
 	AddOperand ( pRight );
 	AllocDocinfo ( tSetup );
-}
-
-void ExtNotNear_c::Reset ( const IVexQwordSetup & tSetup )
-{
-	m_pStopped = &tSetup.m_bStopped;
-	ExtOperandList_c::Reset ( tSetup );
 }
 
 bool ExtNotNear_c::FindNext ()
@@ -26,7 +21,7 @@ bool ExtNotNear_c::FindNext ()
 		return false;
 	const ExtDoc_t * pRightDoc = tRight.SkipTo ( pDoc->m_uDocid );
 	// cut short, it doesn't tell what it would have excluded, even while parts of it still give documents
-	if ( *m_pStopped )
+	if ( m_tLimits.IsStopped () )
 		return false;
 
 	const bool bBoth = pRightDoc && pRightDoc->m_uDocid == pDoc->m_uDocid;

@@ -10,13 +10,12 @@ public:
 	/// Takes over both operands.
 	ExtNotNear_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup, int iDistance );
 
-	void Reset ( const IVexQwordSetup & tSetup ) override;
 	bool GotHitless () override { return m_dOperands[0].Node ().GotHitless () || m_dOperands[1].Node ().GotHitless (); }
 	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtNotNear_c:", iLevel ); }
 
 private:
 	const int m_iDistance;
-	const bool * m_pStopped;
+	const SearchLimits_c & m_tLimits;
 
 	bool FindNext () override;
 };

@@ -76,12 +76,12 @@ TEST_F ( OrWindow, FindsWhatMergingFinds )
 			const std::string sQuery = MakeQuery ( 1 + i % 4 );
 			const auto pTree = TreeBuilder_c::Build ( sQuery );
 			LimitFields ( *pTree );
-			tPostings.m_bReadsHits = true;
-			const std::unique_ptr<ExtNode_i> pMerging ( ExtNode_i::Create ( pTree.get (), tPostings ) );
+			TreeArgs_t tArgs{ tPostings };
+			const std::unique_ptr<ExtNode_i> pMerging ( ExtNode_i::Create ( pTree.get (), tArgs ) );
 			const std::string sExpected = FindDocs ( *pMerging );
 
-			tPostings.m_bReadsHits = false;
-			const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( pTree.get (), tPostings ) );
+			tArgs.m_bReadsHits = false;
+			const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( pTree.get (), tArgs ) );
 			iWindows += dynamic_cast<ExtOrWindow_c *> ( pRoot.get () ) != nullptr;
 			for ( int iChunk : { ExtNode_i::MAX_CHUNK, 1, 7 } )
 			{
@@ -104,9 +104,10 @@ TEST_F ( OrWindow, HasNoHits )
 {
 	MemoryPostings_c tPostings;
 	tPostings.AddDoc ( 1, "a b" );
-	tPostings.m_bReadsHits = false;
+	TreeArgs_t tArgs{ tPostings };
+	tArgs.m_bReadsHits = false;
 	const auto pTree = TreeBuilder_c::Build ( "(or a b)" );
-	const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( pTree.get (), tPostings ) );
+	const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( pTree.get (), tArgs ) );
 	const ExtDoc_t * pDocs = pRoot->GetDocsChunk ();
 	ASSERT_TRUE ( pDocs );
 	EXPECT_EXIT ( pRoot->GetHitsChunk ( pDocs ), testing::ExitedWithCode ( 1 ), "" );

@@ -3,20 +3,20 @@
 #include "index/index.h"
 #include "query/fulltext/query_tree.h"
 
-ExtPayload_c::ExtPayload_c ( const XQNode_t & tNode, const IVexQwordSetup & tSetup )
-	: m_bReadsHits ( tSetup.m_bReadsHits ), m_tWord ( tNode.m_dWords[0] ), m_dFields ( tNode.m_dSpec.m_dFieldMask ),
+ExtPayload_c::ExtPayload_c ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+	: m_bReadsHits ( tArgs.m_bReadsHits ), m_tWord ( tNode.m_dWords[0] ), m_dFields ( tNode.m_dSpec.m_dFieldMask ),
 	  m_iMaxFieldPos ( tNode.m_dSpec.m_iFieldMaxPos ),
 	  m_bWholeDocs ( !m_bReadsHits && !m_iMaxFieldPos && !m_tWord.m_bFieldStart && !m_tWord.m_bFieldEnd &&
-					 tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () <= 32 )
+					 tArgs.m_tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () <= 32 ),
+	  m_tLimits ( *tArgs.m_tSetup.m_pLimits )
 {
 	m_iAtomPos = m_tWord.m_iAtomPos;
 	uint8_t sBuffer[VEX_WORD_BUFFER] = {};
 	const std::string_view sWord = m_tWord.m_sWord.View ();
 	std::copy_n ( sWord.begin (), std::min<size_t> ( sWord.size (), 129 ), sBuffer );
-	m_uWordID = tSetup.m_pDict->GetWordID ( sBuffer );
+	m_uWordID = tArgs.m_tSetup.m_pDict->GetWordID ( sBuffer );
 	m_sDictWord = reinterpret_cast<const char *> ( sBuffer );
-	m_tLimits.Set ( tSetup );
-	Read ( tSetup, true );
+	Read ( tArgs.m_tSetup, true );
 }
 
 bool ExtPayload_c::Accepts ( uint32_t uHitpos ) const
@@ -91,7 +91,6 @@ void ExtPayload_c::Read ( const IVexQwordSetup & tSetup, bool bFirst )
 
 void ExtPayload_c::Reset ( const IVexQwordSetup & tSetup )
 {
-	m_tLimits.Set ( tSetup );
 	Read ( tSetup, false );
 }
 

@@ -30,7 +30,7 @@ class ExtPayload_c final : public ExtNode_i
 {
 public:
 	/// The node has one word, with a payload.
-	ExtPayload_c ( const XQNode_t & tNode, const IVexQwordSetup & tSetup );
+	ExtPayload_c ( const XQNode_t & tNode, const TreeArgs_t & tArgs );
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	void HintDocid ( uint64_t ) override {}
@@ -58,7 +58,7 @@ private:
 	const bool m_bWholeDocs;  ///< where a hit stands matters only by its field, and the readers know all fields
 	int64_t m_iNext = 0;	  ///< the first document of the next chunk
 	int64_t m_iNextHit = 0;
-	SearchLimits_c m_tLimits;
+	SearchLimits_c & m_tLimits;
 
 	void Read ( const IVexQwordSetup & tSetup, bool bFirst );
 	void ReadDoc ( IVexQword & tQword, uint64_t uDocid );

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-static ExtNode_i * MakeChain ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup, bool bPhrase )
+static ExtNode_i * MakeChain ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, bool bPhrase )
 {
 	struct Operand_t
 	{
@@ -24,7 +24,7 @@ static ExtNode_i * MakeChain ( const ExtOperands_t & dOperands, const IVexQwordS
 		dSorted.Add ( dOperands[tOperand.m_uIndex] );
 		dNodepos.Add ( uint16_t ( tOperand.m_uIndex + 1 ) );
 	}
-	if ( ExtAndWords_c * pWords = ExtAndWords_c::Create ( dSorted, tSetup, dNodepos.Begin () ) )
+	if ( ExtAndWords_c * pWords = ExtAndWords_c::Create ( dSorted, tArgs, dNodepos.Begin () ) )
 	{
 		if ( bPhrase )
 			pWords->DemandPhrase ();
@@ -34,18 +34,18 @@ static ExtNode_i * MakeChain ( const ExtOperands_t & dOperands, const IVexQwordS
 	ExtNode_i * pChain = dSorted[0];
 	for ( int64_t i = 1; i < dSorted.GetLength (); i++ )
 	{
-		auto * pAnd = new ExtAnd_c ( pChain, dSorted[i], tSetup );
+		auto * pAnd = new ExtAnd_c ( pChain, dSorted[i], tArgs.m_tSetup );
 		pAnd->SetNodePos ( i == 1 ? dNodepos[0] : 0, dNodepos[i] );
 		pChain = pAnd;
 	}
 	return pChain;
 }
 
-ExtNWayT::ExtNWayT ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup, bool bPhrase )
-	: m_tChain ( MakeChain ( dOperands, tSetup, bPhrase ) )
+ExtNWayT::ExtNWayT ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, bool bPhrase )
+	: m_tChain ( MakeChain ( dOperands, tArgs, bPhrase ) )
 {
 	m_iAtomPos = dOperands[0]->m_iAtomPos;
-	AllocDocinfo ( tSetup );
+	AllocDocinfo ( tArgs.m_tSetup );
 }
 
 void ExtNWayT::Reset ( const IVexQwordSetup & tSetup )

@@ -9,7 +9,7 @@ class ExtNWayT : public ExtCollecting_c
 {
 public:
 	/// Takes over the operands, in the order of the query.
-	ExtNWayT ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup, bool bPhrase );
+	ExtNWayT ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, bool bPhrase );
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	void HintDocid ( uint64_t uMinID ) override { m_tChain.Node ().HintDocid ( uMinID ); }
@@ -34,8 +34,8 @@ private:
 template <typename FSM> class ExtNWay_c final : public ExtNWayT, private FSM
 {
 public:
-	ExtNWay_c ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const IVexQwordSetup & tSetup )
-		: ExtNWayT ( dOperands, tSetup, std::is_same_v<FSM, FSMphrase> ), FSM ( dOperands, tNode, tSetup )
+	ExtNWay_c ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs )
+		: ExtNWayT ( dOperands, tArgs, std::is_same_v<FSM, FSMphrase> ), FSM ( dOperands, tNode, tArgs )
 	{
 	}
 

@@ -1,13 +1,13 @@
 #include "match/position_filter_nodes.h"
 
 ExtAndZonespan_c::ExtAndZonespan_c (
-	ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup, const vex::Vector_T<int> & dZones )
-	: m_pZoneChecker ( tSetup.m_pZoneChecker ), m_dZones ( dZones )
+	ExtNode_i * pLeft, ExtNode_i * pRight, const TreeArgs_t & tArgs, const vex::Vector_T<int> & dZones )
+	: m_pZoneChecker ( tArgs.m_pZoneChecker ), m_dZones ( dZones )
 {
 	m_iAtomPos = vexJoinAtomPos ( *pLeft, *pRight );
 	AddOperand ( pLeft );
 	AddOperand ( pRight );
-	AllocDocinfo ( tSetup );
+	AllocDocinfo ( tArgs.m_tSetup );
 }
 
 bool ExtAndZonespan_c::IsSameZonespan ( const ExtHit_t & tLeft, const ExtHit_t & tRight ) const

@@ -61,7 +61,7 @@ class ExtAndZonespan_c final : public ExtOperandList_c
 public:
 	/// Takes over both operands.
 	ExtAndZonespan_c (
-		ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup, const vex::Vector_T<int> & dZones );
+		ExtNode_i * pLeft, ExtNode_i * pRight, const TreeArgs_t & tArgs, const vex::Vector_T<int> & dZones );
 
 	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtAndZonespan:", iLevel ); }
 

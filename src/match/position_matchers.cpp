@@ -1,23 +1,22 @@
 #include "match/position_matchers.h"
 
 #include "match/operand_reader.h"
-#include "match/posting_reader.h"
 #include "query/fulltext/query_tree.h"
 
 #include <algorithm>
 
 /// A hit of several words tells which ones took part, for those who ask.
-static uint32_t GetQposMask ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup )
+static uint32_t GetQposMask ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs )
 {
 	uint32_t uMask = 0;
-	if ( tSetup.m_bSetQposMask )
+	if ( tArgs.m_bQposMask )
 		for ( int64_t i = 1; i < dOperands.GetLength (); i++ )
 			uMask |= 1u << ( ( dOperands[i]->m_iAtomPos - dOperands[0]->m_iAtomPos ) & 31 );
 	return uMask;
 }
 
-FSMphrase::FSMphrase ( const ExtOperands_t & dOperands, const XQNode_t &, const IVexQwordSetup & tSetup )
-	: m_uQposMask ( GetQposMask ( dOperands, tSetup ) )
+FSMphrase::FSMphrase ( const ExtOperands_t & dOperands, const XQNode_t &, const TreeArgs_t & tArgs )
+	: m_uQposMask ( GetQposMask ( dOperands, tArgs ) )
 {
 	for ( const ExtNode_i * pOperand : dOperands )
 		m_dAtomPos.Add ( pOperand->m_iAtomPos );
@@ -62,11 +61,11 @@ bool FSMphrase::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
 	return false;
 }
 
-FSMproximity::FSMproximity ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const IVexQwordSetup & tSetup )
+FSMproximity::FSMproximity ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs )
 	: m_iMaxDistance ( tNode.m_iOpArg ), m_iOperands ( int ( dOperands.GetLength () ) ),
 	  m_iMinAtomPos ( dOperands[0]->m_iAtomPos ),
 	  m_iSpan ( std::max ( dOperands.Last ()->m_iAtomPos - m_iMinAtomPos, 0 ) ),
-	  m_uQposMask ( GetQposMask ( dOperands, tSetup ) )
+	  m_uQposMask ( GetQposMask ( dOperands, tArgs ) )
 {
 	m_dProx.Resize ( m_iSpan + 1 );
 	ResetFSM ();
@@ -153,9 +152,9 @@ bool FSMproximity::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
 	return true;
 }
 
-FSMmultinear::FSMmultinear ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const IVexQwordSetup & tSetup )
+FSMmultinear::FSMmultinear ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs )
 	: m_iNear ( tNode.m_iOpArg ), m_iOperands ( int ( dOperands.GetLength () ) ), m_bTwofer ( m_iOperands == 2 ),
-	  m_bQposMask ( tSetup.m_bSetQposMask )
+	  m_bQposMask ( tArgs.m_bQposMask )
 {
 	for ( const ExtNode_i * pOperand : dOperands )
 		m_dAtomPos.Add ( pOperand->m_iAtomPos );

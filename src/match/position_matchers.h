@@ -7,7 +7,6 @@
 #include "base/vector.h"
 #include "match/eval_node.h"
 
-class IVexQwordSetup;
 struct XQNode_t;
 
 using ExtOperands_t = vex::Vector_T<ExtNode_i *>;
@@ -18,7 +17,7 @@ class FSMphrase
 public:
 	static constexpr const char * NAME = "ExtPhrase";
 
-	FSMphrase ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const IVexQwordSetup & tSetup );
+	FSMphrase ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs );
 	void ResetFSM () { m_dStates.Resize ( 0 ); }
 	/// True when a match ends here; tTarget is the match.
 	bool HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget );
@@ -42,7 +41,7 @@ class FSMproximity
 public:
 	static constexpr const char * NAME = "ExtProximity";
 
-	FSMproximity ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const IVexQwordSetup & tSetup );
+	FSMproximity ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs );
 	void ResetFSM ();
 	bool HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget );
 
@@ -67,7 +66,7 @@ class FSMmultinear
 public:
 	static constexpr const char * NAME = "ExtMultinear";
 
-	FSMmultinear ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const IVexQwordSetup & tSetup );
+	FSMmultinear ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs );
 	void ResetFSM ();
 	bool HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget );
 

@@ -13,9 +13,7 @@
 
 class CVexIndex;
 class CVexQueryContext;
-class CVexQueryNodeCache;
-class ZoneChecker_i;
-struct CVexQueryStats;
+class SearchLimits_c;
 
 /// Where in a document the occurrences of a word count.
 enum TermPosFilter_e : int
@@ -86,32 +84,24 @@ protected:
 	int KeepDocsT ( ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept, const SEEK & fnSeek );
 };
 
+/// What readers of words need, in the part of an index that is searched at the moment.
 class IVexQwordSetup
 {
 public:
 	CVexRefcountedPtr<CVexDict> m_pDict;
 	const CVexIndex * m_pIndex = nullptr;
-	int m_eDocinfo = 0;
-	const uint32_t * m_pMinRow = nullptr;
-	uint64_t m_uMinDocid = 0;
-	int m_iInlineRowitems = 0;
-	int m_iDynamicRowitems = 0;
-	int64_t m_iMaxTimer = 0; ///< the deadline, 0 for none
-	CVexString * m_pWarning = nullptr;
+	int m_iInlineRowitems = 0;	///< of the attributes that lie in the posting lists
+	int m_iDynamicRowitems = 0; ///< of a match
 	CVexQueryContext * m_pCtx = nullptr;
-	CVexQueryNodeCache * m_pNodeCache = nullptr;
-	mutable ZoneChecker_i * m_pZoneChecker = nullptr; ///< the ranker, for as long as it builds the tree
-	CVexQueryStats * m_pStats = nullptr;
-	mutable bool m_bSetQposMask = false; ///< matches of several words tell which of them took part
-	mutable bool m_bReadsHits = true;	 ///< whoever gets the next node may ask it for hits
-	/// The search ended before its documents did: what was read is not all there is.
-	mutable bool m_bStopped = false;
+	SearchLimits_c * m_pLimits = nullptr; ///< of the search; only readers that no tree gets do without
 
 	virtual ~IVexQwordSetup () = default;
 	/// The caller owns the reader.
 	virtual IVexQword * QwordSpawn ( const XQKeyword_t & tWord ) const = 0;
 	/// False when the word is not in the index.
 	virtual bool QwordSetup ( IVexQword * pQword ) const = 0;
+	/// Moves on to a part of the index. True when the ranker has to start anew over it.
+	virtual bool SelectPart ( int /* iPart */ ) { return false; }
 };
 
 /// One loop for all readers. fnNext is the reader's own way to the next document, which it need not look up each time.

@@ -12,7 +12,7 @@ int ExtQuorum_c::GetThreshold ( const XQNode_t & tNode, int iWords )
 	return int ( floorf ( float ( tNode.m_iOpArg ) * 0.01f * float ( iWords ) + 0.5f ) );
 }
 
-ExtQuorum_c::ExtQuorum_c ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const IVexQwordSetup & tSetup )
+ExtQuorum_c::ExtQuorum_c ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs )
 	: m_iThreshold ( std::max ( GetThreshold ( tNode, int ( dOperands.GetLength () ) ), 1 ) )
 {
 	struct Distinct_t
@@ -43,7 +43,7 @@ ExtQuorum_c::ExtQuorum_c ( const ExtOperands_t & dOperands, const XQNode_t & tNo
 		AddOperand ( tOperand.m_pNode );
 		m_dCounts.Add ( tOperand.m_iCount );
 	}
-	AllocDocinfo ( tSetup );
+	AllocDocinfo ( tArgs.m_tSetup );
 }
 
 bool ExtQuorum_c::FindNext ()

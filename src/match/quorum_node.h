@@ -13,7 +13,7 @@ public:
 	static int GetThreshold ( const XQNode_t & tNode, int iWords );
 
 	/// Takes over the operands.
-	ExtQuorum_c ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const IVexQwordSetup & tSetup );
+	ExtQuorum_c ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs );
 
 private:
 	vex::Vector_T<int> m_dCounts; ///< of each operand: how often the query has it

@@ -1,27 +1,28 @@
 #include "match/ranker.h"
 
-#include "index/query_result.h"
 #include "match/query_cache.h"
 #include "match/query_cache_entry.h"
+#include "match/search_limits.h"
 #include "query/fulltext/query_tree.h"
 
 #include <bit>
 
-ExtRanker_c::ExtRanker_c ( const XQQuery_t & tQuery, const IVexQwordSetup & tSetup, bool bSkipQCache )
-	: m_pCtx ( tSetup.m_pCtx ), m_iZones ( int ( tQuery.m_dZones.GetLength () ) ),
-	  m_bKeepZoneSpans ( tQuery.m_bKeepZoneSpans ), m_pIndex ( tSetup.m_pIndex ),
-	  m_pNanoBudget ( tSetup.m_pStats ? tSetup.m_pStats->m_pNanoBudget : nullptr ),
-	  m_iInlineRowitems ( std::min ( tSetup.m_iInlineRowitems, tSetup.m_iDynamicRowitems ) ),
-	  m_iDynamicRowitems ( tSetup.m_iDynamicRowitems ), m_pStopped ( &tSetup.m_bStopped )
+ExtRanker_c::ExtRanker_c ( const XQQuery_t & tQuery, const TreeArgs_t & tArgs, bool bSkipQCache )
+	: m_pCtx ( tArgs.m_tSetup.m_pCtx ), m_iZones ( int ( tQuery.m_dZones.GetLength () ) ),
+	  m_bKeepZoneSpans ( tQuery.m_bKeepZoneSpans ), m_pIndex ( tArgs.m_tSetup.m_pIndex ),
+	  m_tLimits ( *tArgs.m_tSetup.m_pLimits ),
+	  m_iInlineRowitems ( std::min ( tArgs.m_tSetup.m_iInlineRowitems, tArgs.m_tSetup.m_iDynamicRowitems ) ),
+	  m_iDynamicRowitems ( tArgs.m_tSetup.m_iDynamicRowitems )
 {
 	if ( !bSkipQCache && QcacheGetMaxBytes () > 0 )
 		m_pCacheEntry = new QcacheEntry_c ( m_pIndex->GetIndexId () );
-	tSetup.m_pZoneChecker = this;
+	TreeArgs_t tTree = tArgs;
+	tTree.m_pZoneChecker = this;
 	if ( tQuery.m_pRoot )
-		m_pRoot.reset ( ExtNode_i::Create ( tQuery.m_pRoot, tSetup ) );
+		m_pRoot.reset ( ExtNode_i::Create ( tQuery.m_pRoot, tTree ) );
 	if ( m_pCtx->m_pProfile )
 		m_pCtx->m_pProfile->BuildResult ( tQuery.m_pRoot, m_pIndex->GetMatchSchema (), tQuery.m_dZones );
-	m_tZones.Init ( tQuery.m_dZones, tSetup );
+	m_tZones.Init ( tQuery.m_dZones, tArgs.m_tSetup );
 	m_dFiltered[0].m_uDocid = DOCID_MAX;
 }
 
@@ -46,7 +47,6 @@ void ExtRanker_c::Reset ( const IVexQwordSetup & tSetup )
 		m_pRoot->Reset ( tSetup );
 	m_tZones.Reset ( tSetup );
 	m_uLastDocid = 0;
-	m_pStopped = &tSetup.m_bStopped;
 	m_bComplete = false;
 	if ( m_pCacheEntry )
 		m_pCacheEntry->RankerReset ();
@@ -88,7 +88,7 @@ void ExtRanker_c::FinalizeCache ( const IVexSchema & tSorterSchema )
 		return;
 	CVexScopedProfile tProfile ( m_pCtx->m_pProfile, VEX_QSTATE_QCACHE_FINAL );
 	// a part of the answer is none
-	if ( m_bComplete && !*m_pStopped )
+	if ( m_bComplete && !m_tLimits.IsStopped () )
 		QcacheAdd ( *m_pCtx, m_pCacheEntry.Ptr (), tSorterSchema, m_pIndex->GetMatchSchema () );
 	m_pCacheEntry = nullptr;
 }
@@ -118,8 +118,7 @@ int ExtRanker_c::GetMatches ()
 
 void ExtRanker_c::NoteChunk ( int iDocs, uint64_t uLastDocid )
 {
-	if ( m_pNanoBudget )
-		*m_pNanoBudget -= int64_t ( iDocs ) * g_iPredictorCostMatch;
+	m_tLimits.ChargeMatches ( iDocs );
 	m_uLastDocid = uLastDocid;
 }
 
@@ -143,7 +142,7 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 			if ( pProfile )
 				pProfile->Switch ( VEX_QSTATE_RANK );
 			const ExtDoc_t * pLast = pDoc;
-			if ( m_pNanoBudget || m_iZones )
+			if ( m_tLimits.IsPredicted () || m_iZones )
 				while ( pLast[1].m_uDocid != DOCID_MAX )
 					pLast++;
 			NoteChunk ( int ( pLast - pDoc ) + 1, pLast->m_uDocid );

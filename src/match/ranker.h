@@ -61,7 +61,8 @@ public:
 	int m_iQwords = 0;			 ///< distinct words
 	int m_iMaxQpos = 0;			 ///< the greatest position of a word in the query
 
-	ExtRanker_c ( const XQQuery_t & tQuery, const IVexQwordSetup & tSetup, bool bSkipQCache );
+	/// The arguments are for the tree; the ranker itself knows the zones.
+	ExtRanker_c ( const XQQuery_t & tQuery, const TreeArgs_t & tArgs, bool bSkipQCache );
 	~ExtRanker_c () override;
 
 	CVexMatch * GetMatchesBuffer () final { return m_dMatches.Begin (); }
@@ -126,7 +127,7 @@ protected:
 
 private:
 	const CVexIndex * m_pIndex;
-	int64_t * m_pNanoBudget;
+	SearchLimits_c & m_tLimits;
 	const int m_iInlineRowitems;
 	const int m_iDynamicRowitems;
 	ZoneSpans_c m_tZones;
@@ -141,8 +142,7 @@ private:
 	MatchBuffer_c m_dMatches;
 	MatchBuffer_c m_dFilteredMatches;
 	CVexRefcountedPtr<QcacheEntry_c> m_pCacheEntry; ///< null when the answer is not to be kept
-	const bool * m_pStopped;
-	bool m_bComplete = false; ///< all matches were handed out
+	bool m_bComplete = false;						///< all matches were handed out
 
 	/// What a chunk costs and where it ends.
 	void NoteChunk ( int iDocs, uint64_t uLastDocid );

@@ -8,6 +8,7 @@
 #include "match/query_cache_key.h"
 #include "match/ranker_match_loop.h"
 #include "match/ranking_states.h"
+#include "match/search_limits.h"
 #include "query/fulltext/query_tree.h"
 
 #include <algorithm>
@@ -51,15 +52,16 @@ struct RankerArgs_t
 	const XQQuery_t & m_tXQ;
 	const CVexQuery & m_tQuery;
 	CVexQueryResult & m_tResult;
-	const IVexQwordSetup & m_tSetup;
+	const TreeArgs_t m_tTree;
 	bool m_bSkipQCache;
 	bool m_bDupes;
 
 	template <typename RANKER> ExtRanker_c * Make () const
 	{
 		// a predicted time must run out at the same document, so nothing may be left out
-		m_tSetup.m_bReadsHits = RANKER::READS_HITS || m_tSetup.m_pStats;
-		return new RANKER ( m_tXQ, m_tSetup, m_bSkipQCache );
+		TreeArgs_t tTree = m_tTree;
+		tTree.m_bReadsHits = RANKER::READS_HITS || m_tTree.m_tSetup.m_pLimits->IsPredicted ();
+		return new RANKER ( m_tXQ, tTree, m_bSkipQCache );
 	}
 	template <bool USE_BM25> ExtRanker_c * MakeProximity () const
 	{
@@ -110,7 +112,7 @@ static ExtRanker_c * MakeRanker ( const RankerArgs_t & tArgs, uint32_t uPayloadM
 	case VEX_RANK_VEX04: return tArgs.Make<ExtRanker_T<RankerState_ProximityBM25Exact_fn>> ();
 	case VEX_RANK_EXPR:
 	case VEX_RANK_EXPORT:
-		return vexCreateExprRanker ( tArgs.m_tXQ, tArgs.m_tQuery, tArgs.m_tSetup, tArgs.m_bSkipQCache, tArgs.m_bDupes );
+		return vexCreateExprRanker ( tArgs.m_tXQ, tArgs.m_tQuery, tArgs.m_tTree, tArgs.m_bSkipQCache, tArgs.m_bDupes );
 	case VEX_RANK_PLUGIN: return tArgs.MakePlugin ();
 	default:
 		tArgs.m_tResult.m_sWarning =
@@ -166,7 +168,8 @@ static void AddStats ( const ExtQwordsHash_t & hQwords, CVexQueryResult & tResul
 }
 
 IVexRanker * vexCreateRanker ( const XQQuery_t & tXQ, const CVexQuery * pQuery, CVexQueryResult * pResult,
-	const IVexQwordSetup & tTermSetup, const CVexQueryContext & tCtx, const IVexSchema & tSorterSchema )
+	const IVexQwordSetup & tTermSetup, const CVexQueryContext & tCtx, const IVexSchema & tSorterSchema,
+	CVexQueryNodeCache * pNodeCache )
 {
 	const CVexIndex & tIndex = *tTermSetup.m_pIndex;
 	// attributes that lie in the posting lists would be missed in a cached answer
@@ -180,8 +183,8 @@ IVexRanker * vexCreateRanker ( const XQQuery_t & tXQ, const CVexQuery * pQuery, 
 			return QcacheRanker ( pEntry, tTermSetup );
 		}
 
-	const RankerArgs_t tArgs = {
-		tXQ, *pQuery, *pResult, tTermSetup, bSkipQCache, HasDupes ( tXQ.m_pRoot, pQuery->m_eRanker ) };
+	const RankerArgs_t tArgs = { tXQ, *pQuery, *pResult, { tTermSetup, &pResult->m_sWarning, nullptr, pNodeCache },
+		bSkipQCache, HasDupes ( tXQ.m_pRoot, pQuery->m_eRanker ) };
 	const uint32_t uPayloadMask = GetPayloadMask ( tIndex.GetMatchSchema () );
 
 	const CVexString sWarning = pResult->m_sWarning;

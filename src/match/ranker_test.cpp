@@ -18,15 +18,12 @@ protected:
 	MemoryPostings_c m_tPostings;
 	CVexQuery m_tQuery;
 	CVexQueryResult m_tResult;
-	CVexQueryStats m_tStats;
-	int64_t m_iNanoBudget = 0;
 	int m_dWeights[2] = { 10, 3 };
 	int64_t m_iDocs = 20;
 
 	void SetUp () override
 	{
 		m_tPostings.m_pIndex = m_pIndex.get ();
-		m_tPostings.m_pWarning = &m_tResult.m_sWarning;
 		m_tQuery.m_bNormalizedTFIDF = false;
 	}
 	void AddPets ()
@@ -57,7 +54,8 @@ protected:
 		tCtx.m_iWeights = 2;
 		std::copy_n ( m_dWeights, 2, tCtx.m_dWeights );
 		m_tPostings.m_pCtx = &tCtx;
-		m_tPostings.m_bStopped = false;
+		SearchLimits_c tLimits ( m_tQuery );
+		m_tPostings.m_pLimits = &tLimits;
 		std::unique_ptr<IVexRanker> pRanker (
 			vexCreateRanker ( tXQ, &m_tQuery, &m_tResult, m_tPostings, tCtx, m_pIndex->GetMatchSchema () ) );
 		if ( !pRanker )
@@ -70,6 +68,7 @@ protected:
 				sFound += ( sFound.empty () ? "" : " " ) + std::to_string ( tMatch.m_uDocID ) + ":" +
 						  std::to_string ( tMatch.m_iWeight );
 			}
+		tLimits.Report ( m_tResult );
 		return sFound;
 	}
 	static int64_t Count ( const std::string & sFound ) { return std::count ( sFound.begin (), sFound.end (), ':' ); }
@@ -134,16 +133,11 @@ TEST_F ( Ranker, FindsNothingWrongWhenTheTimeIsUp )
 	for ( uint64_t uDocid = 1; uDocid <= 20000; uDocid++ )
 		m_tPostings.AddDoc ( uDocid, "red blue" );
 	m_tQuery.m_eRanker = VEX_RANK_NONE;
-	m_tPostings.m_pStats = &m_tStats;
-	m_tStats.m_pNanoBudget = &m_iNanoBudget;
-	m_iNanoBudget = 1000000;
+	m_tQuery.m_iMaxPredictedMsec = 1;
 	EXPECT_EQ ( 8176, Count ( Search ( "red" ) ) );
 	EXPECT_STREQ ( "predicted query time exceeded max_predicted_time", m_tResult.m_sWarning.cstr () );
 	for ( const char * sQuery : { "(andnot red blue)", "(notnear/3 red blue)" } )
-	{
-		m_iNanoBudget = 1000000;
 		EXPECT_EQ ( "", Search ( sQuery ) ) << sQuery;
-	}
 }
 
 TEST_F ( Ranker, CountsEveryWordInManyDocuments )

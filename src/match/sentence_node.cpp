@@ -1,9 +1,10 @@
 #include "match/sentence_node.h"
 
 #include "match/posting_reader.h"
+#include "match/search_limits.h"
 
 ExtUnit_c::ExtUnit_c ( ExtNode_i * pFirst, ExtNode_i * pSecond, ExtNode_i * pBorders, const IVexQwordSetup & tSetup )
-	: m_tBorders ( pBorders ), m_pStopped ( &tSetup.m_bStopped )
+	: m_tBorders ( pBorders ), m_tLimits ( *tSetup.m_pLimits )
 {
 	m_iAtomPos = vexJoinAtomPos ( *pFirst, *pSecond );
 	AddOperand ( pFirst );
@@ -14,7 +15,6 @@ ExtUnit_c::ExtUnit_c ( ExtNode_i * pFirst, ExtNode_i * pSecond, ExtNode_i * pBor
 void ExtUnit_c::Reset ( const IVexQwordSetup & tSetup )
 {
 	m_tBorders.Reset ( tSetup );
-	m_pStopped = &tSetup.m_bStopped;
 	ExtOperandList_c::Reset ( tSetup );
 }
 
@@ -74,7 +74,7 @@ bool ExtUnit_c::FindNext ()
 	const ExtDoc_t & tSecond = *m_dOperands[1].GetDoc ();
 	const ExtDoc_t * pBorders = m_tBorders.SkipTo ( tFirst.m_uDocid );
 	// cut short, it doesn't tell where the units end
-	if ( !pBorders && *m_pStopped )
+	if ( !pBorders && m_tLimits.IsStopped () )
 		return false;
 	const int64_t iBefore = m_dFound.GetLength ();
 	FilterHits ( pBorders && pBorders->m_uDocid == tFirst.m_uDocid );

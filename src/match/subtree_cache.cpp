@@ -1,7 +1,7 @@
 #include "match/subtree_cache.h"
 
 #include "match/posting_reader.h"
-#include "match/term_nodes.h"
+#include "match/search_limits.h"
 #include "query/fulltext/query_tree.h"
 #include "query/query_context.h"
 
@@ -18,7 +18,7 @@ public:
 	vex::Vector_T<ExtHit_t> m_dHits;
 	CVexQueryNodeCache * m_pOwner = nullptr;
 
-	ExtNode_i * CreateCachedWrapper ( ExtNode_i * pNode, const XQNode_t & tQueryNode, const IVexQwordSetup & tSetup );
+	ExtNode_i * CreateCachedWrapper ( ExtNode_i * pNode, const XQNode_t & tQueryNode, const TreeArgs_t & tArgs );
 	/// Reads the node to its end, unless that is more than may be kept. The node starts anew afterwards.
 	void WarmupCache ( ExtNode_i & tNode, float fScale, const IVexQwordSetup & tSetup );
 	void Release ()
@@ -41,17 +41,15 @@ class ExtNodeCached_t final : public ExtNode_i
 {
 public:
 	ExtNodeCached_t ( ExtNode_i * pNode, NodeCacheContainer_t & tCell, const IVexQwordSetup & tSetup )
-		: m_pNode ( pNode ), m_tCell ( tCell ), m_pSetup ( &tSetup )
+		: m_pNode ( pNode ), m_tCell ( tCell ), m_pSetup ( &tSetup ), m_tLimits ( *tSetup.m_pLimits )
 	{
 		m_iAtomPos = pNode->m_iAtomPos;
-		m_tLimits.Set ( tSetup );
 	}
 	~ExtNodeCached_t () override { m_tCell.Release (); }
 
 	void Reset ( const IVexQwordSetup & tSetup ) override
 	{
 		m_pNode->Reset ( tSetup );
-		m_tLimits.Set ( tSetup );
 		m_iDoc = m_iHit = 0;
 	}
 	void HintDocid ( uint64_t uMinID ) override
@@ -74,30 +72,30 @@ private:
 	std::unique_ptr<ExtNode_i> m_pNode;
 	NodeCacheContainer_t & m_tCell;
 	const IVexQwordSetup * m_pSetup; ///< null when the weights are known
-	SearchLimits_c m_tLimits;
+	SearchLimits_c & m_tLimits;
 	float m_fScale = 1.0f;
 	int64_t m_iDoc = 0;
 	int64_t m_iHit = 0;
 };
 
 /// What makes equal parts weigh or look different.
-static uint32_t GetFlags ( const IVexQwordSetup & tSetup )
+static uint32_t GetFlags ( const TreeArgs_t & tArgs )
 {
-	const CVexQuery & tQuery = tSetup.m_pCtx->m_tQuery;
+	const CVexQuery & tQuery = tArgs.m_tSetup.m_pCtx->m_tQuery;
 	return uint32_t ( tQuery.m_bGlobalIDF ) | uint32_t ( tQuery.m_bPlainIDF ) << 1 |
-		   uint32_t ( tQuery.m_bNormalizedTFIDF ) << 2 | uint32_t ( tSetup.m_bSetQposMask ) << 3;
+		   uint32_t ( tQuery.m_bNormalizedTFIDF ) << 2 | uint32_t ( tArgs.m_bQposMask ) << 3;
 }
 
 ExtNode_i * NodeCacheContainer_t::CreateCachedWrapper (
-	ExtNode_i * pNode, const XQNode_t & tQueryNode, const IVexQwordSetup & tSetup )
+	ExtNode_i * pNode, const XQNode_t & tQueryNode, const TreeArgs_t & tArgs )
 {
-	const uint32_t uFlags = GetFlags ( tSetup );
+	const uint32_t uFlags = GetFlags ( tArgs );
 	if ( !m_bStateOk || ( m_iUsers && uFlags != m_uFlags ) )
 		return pNode;
 	m_uFlags = uFlags;
 	if ( !m_bFilled )
 		m_iUsers = tQueryNode.m_iCounter;
-	return new ExtNodeCached_t ( pNode, *this, tSetup );
+	return new ExtNodeCached_t ( pNode, *this, tArgs.m_tSetup );
 }
 
 bool NodeCacheContainer_t::Fill ( ExtNode_i & tNode, float fScale, const IVexQwordSetup & tSetup )
@@ -122,7 +120,7 @@ bool NodeCacheContainer_t::Fill ( ExtNode_i & tNode, float fScale, const IVexQwo
 			return false;
 	}
 	// cut short, it is no answer for others
-	if ( tSetup.m_bStopped )
+	if ( tSetup.m_pLimits->IsStopped () )
 		return false;
 	int64_t iRow = 0;
 	for ( ExtDoc_t & tDoc : m_dDocs )
@@ -223,10 +221,9 @@ CVexQueryNodeCache::CVexQueryNodeCache ( int iCells, int iMaxDocsBytes, int iMax
 
 CVexQueryNodeCache::~CVexQueryNodeCache () = default;
 
-ExtNode_i * CVexQueryNodeCache::CreateProxy (
-	ExtNode_i * pNode, const XQNode_t & tQueryNode, const IVexQwordSetup & tSetup )
+ExtNode_i * CVexQueryNodeCache::CreateProxy ( ExtNode_i * pNode, const XQNode_t & tQueryNode, const TreeArgs_t & tArgs )
 {
 	if ( m_iMaxDocs < 1 || m_iMaxHits < 1 || tQueryNode.m_iOrder < 0 || tQueryNode.m_iOrder >= m_iCells )
 		return pNode;
-	return m_dCells[tQueryNode.m_iOrder].CreateCachedWrapper ( pNode, tQueryNode, tSetup );
+	return m_dCells[tQueryNode.m_iOrder].CreateCachedWrapper ( pNode, tQueryNode, tArgs );
 }

@@ -16,7 +16,7 @@ public:
 	CVexQueryNodeCache & operator= ( const CVexQueryNodeCache & ) = delete;
 
 	/// Takes over the node and returns what goes into the tree in its place. That must be gone before the cache.
-	ExtNode_i * CreateProxy ( ExtNode_i * pNode, const XQNode_t & tQueryNode, const IVexQwordSetup & tSetup );
+	ExtNode_i * CreateProxy ( ExtNode_i * pNode, const XQNode_t & tQueryNode, const TreeArgs_t & tArgs );
 
 private:
 	friend class NodeCacheContainer_t;

@@ -1,9 +1,7 @@
 #include "match/term_nodes.h"
 
 #include "base/utf8_text.h"
-#include "base/utilities.h"
 #include "index/index.h"
-#include "index/query_result.h"
 #include "text/word_hit.h"
 
 #include <bit>
@@ -11,64 +9,10 @@
 #include <functional>
 #include <numeric>
 
-void SearchLimits_c::Set ( const IVexQwordSetup & tSetup )
-{
-	m_iMaxTimer = tSetup.m_iMaxTimer;
-	m_pWarning = tSetup.m_pWarning;
-	m_pStats = tSetup.m_pStats;
-	m_pStopped = &tSetup.m_bStopped;
-}
-
-bool SearchLimits_c::MustStop ( bool bBudget ) const
-{
-	const char * sWarning = nullptr;
-	if ( m_iMaxTimer > 0 && vexMicroTimer () >= m_iMaxTimer )
-		sWarning = "query time exceeded max_query_time";
-	else if ( bBudget && m_pStats && m_pStats->m_pNanoBudget && *m_pStats->m_pNanoBudget < 0 )
-		sWarning = "predicted query time exceeded max_predicted_time";
-	else if ( vexInterrupted () )
-		sWarning = "Server shutdown in progress";
-	if ( !sWarning )
-		return false;
-	if ( m_pWarning )
-		*m_pWarning = sWarning;
-	*m_pStopped = true;
-	return true;
-}
-
-void SearchLimits_c::Charge ( int64_t iCost )
-{
-	if ( m_pStats->m_pNanoBudget )
-		*m_pStats->m_pNanoBudget -= iCost;
-}
-
-void SearchLimits_c::ChargeDocs ( int iDocs )
-{
-	if ( !m_pStats )
-		return;
-	m_pStats->m_iFetchedDocs += iDocs;
-	Charge ( int64_t ( iDocs ) * g_iPredictorCostDoc );
-}
-
-void SearchLimits_c::ChargeHits ( int iHits )
-{
-	if ( !m_pStats )
-		return;
-	m_pStats->m_iFetchedHits += iHits;
-	Charge ( int64_t ( iHits ) * g_iPredictorCostHit );
-}
-
-void SearchLimits_c::ChargeSkip ()
-{
-	if ( !m_pStats )
-		return;
-	m_pStats->m_iSkips++;
-	Charge ( g_iPredictorCostSkip );
-}
-
 ExtTerm_c::ExtTerm_c (
 	IVexQword * pQword, const FieldMask_t & dFields, const IVexQwordSetup & tSetup, bool bNotWeighted )
-	: m_pQword ( pQword ), m_dQueriedFields ( dFields ), m_pHitDoc ( m_dDocs ), m_bNotWeighted ( bNotWeighted )
+	: m_pQword ( pQword ), m_dQueriedFields ( dFields ), m_pHitDoc ( m_dDocs ), m_bNotWeighted ( bNotWeighted ),
+	  m_tLimits ( *tSetup.m_pLimits )
 {
 	uint32_t uBeyond = 0;
 	uint32_t uInAll = dFields.m_dMask[0];
@@ -80,7 +24,6 @@ ExtTerm_c::ExtTerm_c (
 	m_bAllFields = uInAll == UINT32_MAX;
 	m_bWideFields = uBeyond && tSetup.m_pIndex && tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () > 32;
 	m_iAtomPos = pQword->m_iAtomPos;
-	m_tLimits.Set ( tSetup );
 	AllocDocinfo ( tSetup );
 }
 
@@ -101,7 +44,6 @@ void ExtTerm_c::Reset ( const IVexQwordSetup & tSetup )
 	m_dDocs[0].m_uDocid = DOCID_MAX;
 	m_pHitDoc = m_dDocs;
 	m_bInDoc = false;
-	m_tLimits.Set ( tSetup );
 	m_pQword->Reset ();
 	tSetup.QwordSetup ( m_pQword.get () );
 }

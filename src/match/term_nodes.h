@@ -5,26 +5,7 @@
 #include "base/bitvec.h"
 #include "match/eval_node.h"
 #include "match/posting_reader.h"
-
-/// Ends a search early, with a warning, when its time is up.
-class SearchLimits_c
-{
-public:
-	void Set ( const IVexQwordSetup & tSetup );
-	/// True from then on when the search has to stop. What was paid for already needs no look at the budget.
-	bool MustStop ( bool bBudget = true ) const;
-	void ChargeDocs ( int iDocs );
-	void ChargeHits ( int iHits );
-	void ChargeSkip ();
-
-private:
-	int64_t m_iMaxTimer = 0;
-	CVexString * m_pWarning = nullptr;
-	CVexQueryStats * m_pStats = nullptr;
-	bool * m_pStopped = nullptr;
-
-	void Charge ( int64_t iCost );
-};
+#include "match/search_limits.h"
 
 class ExtTerm_c : public ExtNode_i
 {
@@ -77,7 +58,7 @@ private:
 	bool m_bAllFields;
 	bool m_bNotWeighted;
 	float m_fIDF = 0.0f;
-	SearchLimits_c m_tLimits;
+	SearchLimits_c & m_tLimits;
 
 	bool IsInFields () const;
 };

@@ -5,6 +5,7 @@
 #include "base/utf8_text.h"
 #include "index/query_result.h"
 #include "match/ranker_factory.h"
+#include "match/search_limits.h"
 #include "percolate/early_reject.h"
 #include "percolate/percolate_readers.h"
 #include "query/filter_factory.h"
@@ -64,6 +65,7 @@ private:
 	CVexQuery m_tWeighed;
 	CVexQuery m_tUnweighed;
 	CVexQueryContext m_tCtx{ m_tWeighed };
+	SearchLimits_c m_tLimits;
 	PercolateQwordSetup_c m_tSetup;
 	CVexRefcountedPtr<PercolateDictProxy_c> m_pDict;
 	vex::Vector_T<const StoredQueryKey_t *> m_dCandidates;
@@ -92,7 +94,7 @@ PercolateMatchContext_t::PercolateMatchContext_t ( const MatchedIndex_t & tIndex
 	m_tCtx.m_bSkipQCache = true;
 	m_tSetup.m_pDict = CVexRefcountedPtr<CVexDict>::Share ( m_pDict.Ptr () );
 	m_tSetup.m_pIndex = &tIndex.m_tIndex;
-	m_tSetup.m_eDocinfo = VEX_DOCINFO_EXTERN;
+	m_tSetup.m_pLimits = &m_tLimits;
 	m_tSetup.m_pCtx = &m_tCtx;
 }
 

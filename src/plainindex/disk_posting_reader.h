@@ -6,6 +6,7 @@
 #include "match/posting_reader.h"
 #include "plainindex/doclist_decoder.h"
 #include "plainindex/skiplist_cursor.h"
+#include "text/index_settings.h"
 
 class CVexQueryProfile;
 class CWordlist;
@@ -118,7 +119,10 @@ class DiskIndexQwordSetup_c : public IVexQwordSetup
 public:
 	const CVexAutofile & m_tDoclist;
 	const CVexAutofile & m_tHitlist;
-	bool m_bSetupReaders = true; ///< false for the counts only
+	EVexDocinfo m_eDocinfo = VEX_DOCINFO_NONE;
+	const uint32_t * m_pMinRow = nullptr; ///< what attributes in the lists are relative to
+	uint64_t m_uMinDocid = 0;			  ///< what the ids in them are relative to
+	bool m_bSetupReaders = true;		  ///< false for the counts only
 	CVexQueryProfile * m_pProfile = nullptr;
 	// what the files hold, when they are mapped; they need not be open then
 	bool m_bMapped = false;

@@ -26,6 +26,7 @@ public:
 	using CVexIndex_VLN::m_tWordlist;
 	CVexAutofile m_tDoclists;
 	CVexAutofile m_tHitlists;
+	mutable SearchLimits_c m_tNoLimits;
 
 	explicit LoadedIndex_c ( const BuildTest_t & tTest ) : CVexIndex_VLN ( "t", tTest.m_tFolder.Path ( "t" ).cstr () )
 	{
@@ -39,6 +40,7 @@ public:
 		DiskIndexQwordSetup_c tSetup ( m_tDoclists, m_tHitlists, m_tWordlist, m_tSkiplists );
 		tSetup.m_pDict = m_pDict;
 		tSetup.m_pIndex = this;
+		tSetup.m_pLimits = &m_tNoLimits;
 		tSetup.m_eDocinfo = m_tSettings.m_eDocinfo;
 		tSetup.m_pMinRow = m_dMinRow.Begin ();
 		tSetup.m_uMinDocid = m_uMinDocid;
@@ -237,9 +239,9 @@ TEST ( DiskPostingReader, TakesNoSkiplistFromOutsideItsFile )
 	vexSetLogger ( vexLogToStdout );
 }
 
-static std::string PrintFound ( const XQNode_t & tQuery, const IVexQwordSetup & tSetup )
+static std::string PrintFound ( const XQNode_t & tQuery, const TreeArgs_t & tArgs )
 {
-	std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( &tQuery, tSetup ) );
+	std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( &tQuery, tArgs ) );
 	if ( !pRoot )
 		return "no tree";
 	ExtQwordsHash_t hQwords;
@@ -257,7 +259,7 @@ static std::string PrintFound ( const XQNode_t & tQuery, const IVexQwordSetup & 
 			sFound += std::to_string ( pDoc->m_uDocid ) + ":" + std::to_string ( pDoc->m_uDocFields ) + ":" +
 					  std::to_string ( std::bit_cast<uint32_t> ( pDoc->m_fTFIDF ) ) +
 					  ( pDoc->m_pDocinfo ? "=" + std::to_string ( *pDoc->m_pDocinfo ) : "" ) + " ";
-		while ( const ExtHit_t * pHit = tSetup.m_bReadsHits ? pRoot->GetHitsChunk ( pDocs ) : nullptr )
+		while ( const ExtHit_t * pHit = tArgs.m_bReadsHits ? pRoot->GetHitsChunk ( pDocs ) : nullptr )
 			for ( ; pHit->m_uDocid != DOCID_MAX; pHit++ )
 				sHits += std::to_string ( pHit->m_uDocid ) + "." + std::to_string ( pHit->m_uHitpos ) + "q" +
 						 std::to_string ( pHit->m_uQuerypos ) + "w" + std::to_string ( pHit->m_uWeight ) + " ";
@@ -286,8 +288,9 @@ TEST ( DiskPostingReader, AnswersQueriesLikeListsInMemory )
 		{
 			const auto pQuery = TreeBuilder_c::Build ( sQuery );
 			// only the index has attributes
-			const std::string sFound = PrintFound ( *pQuery, tIndex.GetSetup () );
-			EXPECT_EQ ( PrintFound ( *pQuery, tMemory ), std::regex_replace ( sFound, std::regex ( "=[0-9]+" ), "" ) )
+			const std::string sFound = PrintFound ( *pQuery, { tIndex.GetSetup () } );
+			EXPECT_EQ (
+				PrintFound ( *pQuery, { tMemory } ), std::regex_replace ( sFound, std::regex ( "=[0-9]+" ), "" ) )
 				<< sQuery << iCase;
 		}
 	}
@@ -339,13 +342,14 @@ TEST ( DiskPostingReader, FindsTheSameWhenTheRarestWordLeads )
 			const auto pQuery = TreeBuilder_c::Build ( sQuery );
 			LimitSomeWords ( *pQuery, tRandom );
 			ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
-			DiskIndexQwordSetup_c tSetup = tIndex.GetSetup ();
-			tSetup.m_bReadsHits = tRandom () % 3;
+			const DiskIndexQwordSetup_c tSetup = tIndex.GetSetup ();
+			TreeArgs_t tArgs{ tSetup };
+			tArgs.m_bReadsHits = tRandom () % 3;
 			ExtAndWords_c::m_bEnabled = false;
-			const std::string sExpected = PrintFound ( *pQuery, tSetup );
+			const std::string sExpected = PrintFound ( *pQuery, tArgs );
 			ExtAndWords_c::m_bEnabled = true;
 			ExtNode_i::m_iMaxChunk = i % 2 ? 1 + tMaker.Below ( 20 ) : 1 + tMaker.Below ( ExtNode_i::MAX_CHUNK );
-			ASSERT_EQ ( sExpected, PrintFound ( *pQuery, tSetup ) )
+			ASSERT_EQ ( sExpected, PrintFound ( *pQuery, tArgs ) )
 				<< sQuery << " in chunks of " << ExtNode_i::m_iMaxChunk << iCase;
 			iFound += sExpected.size () > 100;
 		}

@@ -18,6 +18,7 @@ class CVexQueryNodeCache;
 class CVexQueryResultMeta;
 class IVexFilter;
 class IVexRanker;
+class SearchLimits_c;
 struct ExpansionContext_t;
 class VexWordStatChecker_t;
 struct XQNode_t;
@@ -205,7 +206,7 @@ private:
 		const VexWordStatChecker_t & tChecker ) const;
 	[[nodiscard]] bool SetupRanker ( IVexRanker & tRanker, CVexQueryContext & tCtx,
 		VecTraits_T<IVexMatchSorter *> dSorters, CVexQueryResult & tResult ) const;
-	void MatchExtended ( CVexQueryContext & tCtx, const CVexQuery & tQuery, VecTraits_T<IVexMatchSorter *> dSorters,
+	void MatchExtended ( CVexQueryContext & tCtx, SearchLimits_c & tLimits, VecTraits_T<IVexMatchSorter *> dSorters,
 		IVexRanker & tRanker, int iTag, int iIndexWeight ) const;
 	int AttachRows ( CVexQueryContext & tCtx, VecTraits_T<CVexMatch> dMatches ) const;
 	/// What the matches of a result still refer to.

@@ -4,6 +4,7 @@
 
 #include "base/random.h"
 #include "index/query.h"
+#include "match/search_limits.h"
 #include "plainindex/finish_matches.h"
 #include "plainindex/minmax_index.h"
 #include "query/filter_factory.h"
@@ -15,11 +16,10 @@ namespace
 class RowScan_c
 {
 public:
-	RowScan_c ( const CVexIndex_VLN & tIndex, const CVexQuery & tQuery, CVexQueryResult & tResult,
-		CVexQueryContext & tCtx, VecTraits_T<IVexMatchSorter *> dSorters, int iIndexWeight, int iTag )
-		: m_tIndex ( tIndex ), m_tQuery ( tQuery ), m_tResult ( tResult ), m_tCtx ( tCtx ), m_dSorters ( dSorters ),
-		  m_iIndexWeight ( iIndexWeight ), m_bRandomize ( dSorters[0]->m_bRandomize ),
-		  m_iCutoff ( tQuery.m_iCutoff > 0 ? tQuery.m_iCutoff : -1 )
+	RowScan_c ( const CVexIndex_VLN & tIndex, const CVexQuery & tQuery, CVexQueryContext & tCtx,
+		SearchLimits_c & tLimits, VecTraits_T<IVexMatchSorter *> dSorters, int iIndexWeight, int iTag )
+		: m_tIndex ( tIndex ), m_tQuery ( tQuery ), m_tCtx ( tCtx ), m_tLimits ( tLimits ), m_dSorters ( dSorters ),
+		  m_iIndexWeight ( iIndexWeight ), m_bRandomize ( dSorters[0]->m_bRandomize )
 	{
 		int iDynamic = 0;
 		for ( const IVexMatchSorter * pSorter : dSorters )
@@ -27,8 +27,6 @@ public:
 		m_tMatch.Reset ( iDynamic );
 		m_tMatch.m_iWeight = iIndexWeight;
 		m_tMatch.m_iTag = iTag;
-		if ( tQuery.m_uMaxQueryMsec )
-			m_iDeadline = vexMicroTimer () + int64_t ( tQuery.m_uMaxQueryMsec ) * 1000;
 	}
 
 	/// Each value is looked up, also a repeated one.
@@ -36,7 +34,7 @@ public:
 	{
 		for ( int64_t iId : dIds )
 		{
-			m_tResult.m_tStats.m_iFetchedDocs++;
+			m_tLimits.CountRows ( 1 );
 			const uint32_t * pRow = m_tIndex.FindDocinfo ( uint64_t ( iId ) );
 			if ( !pRow )
 				continue;
@@ -60,7 +58,7 @@ public:
 		for ( int64_t i = 0; i <= iLast - iFirst; i++ )
 		{
 			const uint32_t * pRow = m_tIndex.GetRow ( bReverse ? iLast - i : iFirst + i );
-			m_tResult.m_tStats.m_iFetchedDocs++;
+			m_tLimits.CountRows ( 1 );
 			m_tMatch.m_uDocID = vexRowDocid ( pRow );
 			m_tIndex.CopyDocinfo ( m_tCtx, m_tMatch, pRow );
 			m_tCtx.CalcFilter ( m_tMatch );
@@ -70,26 +68,21 @@ public:
 				continue;
 			}
 			bAccepted = true;
-			if ( PushComputed () && m_iCutoff > 0 && !--m_iCutoff )
+			if ( PushComputed () && !m_tLimits.CountMatch () )
 				return false;
 		}
 		// a look at the clock costs more than most rows
-		if ( !bAccepted || !m_iDeadline || vexMicroTimer () < m_iDeadline )
-			return true;
-		m_tResult.m_sWarning = "query time exceeded max_query_time";
-		return false;
+		return !bAccepted || !m_tLimits.MustStop ();
 	}
 
 private:
 	const CVexIndex_VLN & m_tIndex;
 	const CVexQuery & m_tQuery;
-	CVexQueryResult & m_tResult;
 	CVexQueryContext & m_tCtx;
+	SearchLimits_c & m_tLimits;
 	const VecTraits_T<IVexMatchSorter *> m_dSorters;
 	const int m_iIndexWeight;
 	const bool m_bRandomize;
-	int m_iCutoff;
-	int64_t m_iDeadline = 0;
 	CVexMatch m_tMatch;
 	/// Nothing to do for a row but to filter and push it.
 	const bool m_bPlain = m_tCtx.m_pFilter && !m_tCtx.m_pOverrides && !m_tQuery.m_iCutoff &&
@@ -117,7 +110,7 @@ private:
 	void ScanPlain ( int64_t iFirst, int64_t iLast )
 	{
 		const IVexFilter & tFilter = *m_tCtx.m_pFilter;
-		m_tResult.m_tStats.m_iFetchedDocs += int ( iLast - iFirst + 1 );
+		m_tLimits.CountRows ( iLast - iFirst + 1 );
 		const int64_t iStride = m_tIndex.GetMatchSchema ().GetRowSize () + 2;
 		const int64_t iStep = m_tQuery.m_bReverseScan ? -iStride : iStride;
 		const uint32_t * pRow = m_tIndex.GetRow ( m_tQuery.m_bReverseScan ? iLast : iFirst );
@@ -184,8 +177,9 @@ bool CVexIndex_VLN::MultiScan ( const CVexQuery & tQuery, CVexQueryResult & tRes
 		return vexFail ( tResult.m_sError, "index not preread" );
 	if ( m_tSettings.m_eDocinfo != VEX_DOCINFO_EXTERN || !m_tSchema.GetAttrsCount () )
 		return vexFail ( tResult.m_sError, "fullscan requires extern docinfo" );
-	if ( tQuery.m_iMaxPredictedMsec )
-		tResult.m_bHasPrediction = true;
+	SearchLimits_c tOwnLimits ( tQuery );
+	SearchLimits_c & tLimits = tArgs.m_pLimits ? *tArgs.m_pLimits : tOwnLimits;
+	tResult.m_bHasPrediction |= tLimits.IsPredicted ();
 	if ( tArgs.m_uPackedFactorFlags & 1 )
 		tResult.m_sWarning = "packedfactors() will not work with a fullscan; you need to specify a query";
 	if ( m_bIsEmpty || !m_tRows.GetRows () || m_tAttr.IsEmpty () )
@@ -227,7 +221,7 @@ bool CVexIndex_VLN::MultiScan ( const CVexQuery & tQuery, CVexQueryResult & tRes
 	CVexQueryProfile * pProfile = tResult.m_pProfile;
 	if ( pProfile )
 		pProfile->Switch ( VEX_QSTATE_FULLSCAN );
-	RowScan_c tScan ( *this, tQuery, tResult, tCtx, { ppSorters, iSorters }, tArgs.m_iIndexWeight,
+	RowScan_c tScan ( *this, tQuery, tCtx, tLimits, { ppSorters, iSorters }, tArgs.m_iIndexWeight,
 		tCtx.m_dCalcFinal.IsEmpty () ? tArgs.m_iTag : -1 );
 	if ( const CVexFilterSettings * pIds = OnlyIds ( tQuery, tArgs ) )
 		tScan.ScanIds ( pIds->GetValues () );
@@ -263,6 +257,8 @@ bool CVexIndex_VLN::MultiScan ( const CVexQuery & tQuery, CVexQueryResult & tRes
 	}
 	KeepPools ( tResult );
 	tResult.m_iBadRows += tCtx.m_iBadRows;
+	if ( !tArgs.m_pLimits )
+		tLimits.Report ( tResult );
 	fnAddTime ();
 	return true;
 }

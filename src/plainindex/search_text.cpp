@@ -7,6 +7,7 @@
 #include "base/threads.h"
 #include "index/query.h"
 #include "match/ranker_factory.h"
+#include "match/search_limits.h"
 #include "match/subtree_cache.h"
 #include "plainindex/disk_posting_reader.h"
 #include "plainindex/finish_matches.h"
@@ -253,6 +254,8 @@ bool CVexIndex_VLN::ParsedMultiQuery ( const CVexQuery & tQuery, CVexQueryResult
 	const CVexMultiQueryArgs & tArgs, CVexQueryNodeCache & tNodeCache, const VexWordStatChecker_t & tChecker ) const
 {
 	const int64_t iStart = vexMicroTimer ();
+	SearchLimits_c tOwnLimits ( tQuery );
+	SearchLimits_c & tLimits = tArgs.m_pLimits ? *tArgs.m_pLimits : tOwnLimits;
 	CVexScopedProfile tProfile ( tResult.m_pProfile, VEX_QSTATE_INIT );
 	ScopedThreadPriority_c tPriority ( tQuery.m_bLowPriority );
 	if ( tQuery.m_eMode < VEX_MATCH_ALL || tQuery.m_eMode > VEX_MATCH_EXTENDED2 ||
@@ -296,6 +299,7 @@ bool CVexIndex_VLN::ParsedMultiQuery ( const CVexQuery & tQuery, CVexQueryResult
 	tSetup.m_pIndex = this;
 	tSetup.m_eDocinfo = m_tSettings.m_eDocinfo;
 	tSetup.m_uMinDocid = m_uMinDocid;
+	tSetup.m_pLimits = &tLimits;
 	if ( m_tSettings.m_eDocinfo == VEX_DOCINFO_INLINE )
 	{
 		tSetup.m_iInlineRowitems = m_tSchema.GetRowSize ();
@@ -303,22 +307,12 @@ bool CVexIndex_VLN::ParsedMultiQuery ( const CVexQuery & tQuery, CVexQueryResult
 	}
 	for ( const IVexMatchSorter * pSorter : dSorters )
 		tSetup.m_iDynamicRowitems = std::max ( tSetup.m_iDynamicRowitems, pSorter->GetSchema ()->GetDynamicSize () );
-	if ( tQuery.m_uMaxQueryMsec )
-		tSetup.m_iMaxTimer = iStart + int64_t ( tQuery.m_uMaxQueryMsec ) * 1000;
-	tSetup.m_pWarning = &tResult.m_sWarning;
 	tSetup.m_pCtx = &tCtx;
-	tSetup.m_pNodeCache = &tNodeCache;
 	tSetup.m_pProfile = tResult.m_pProfile;
-	CVexQueryStats tStats;
-	int64_t iNanoBudget = int64_t ( tQuery.m_iMaxPredictedMsec ) * 1000000;
-	if ( tQuery.m_iMaxPredictedMsec > 0 )
-	{
-		tStats.m_pNanoBudget = &iNanoBudget;
-		tSetup.m_pStats = &tStats;
-	}
 
 	tCtx.BindWeights ( &tQuery, m_tSchema, tResult.m_sWarning );
-	std::unique_ptr<IVexRanker> pRanker ( vexCreateRanker ( tParsed, &tQuery, &tResult, tSetup, tCtx, tSchema ) );
+	std::unique_ptr<IVexRanker> pRanker (
+		vexCreateRanker ( tParsed, &tQuery, &tResult, tSetup, tCtx, tSchema, &tNodeCache ) );
 	if ( !pRanker )
 		return false;
 	tChecker.DumpDiffer ( tResult.m_hWordStats, m_sIndexName.cstr (), tResult.m_sWarning );
@@ -351,7 +345,7 @@ bool CVexIndex_VLN::ParsedMultiQuery ( const CVexQuery & tQuery, CVexQueryResult
 
 	const bool bFinalLookup = !tCtx.m_bLookupFilter && !tCtx.m_bLookupSort;
 	const bool bFinalPass = bFinalLookup || !tCtx.m_dCalcFinal.IsEmpty ();
-	MatchExtended ( tCtx, tQuery, dSorters, *pRanker, bFinalPass ? -1 : tArgs.m_iTag, tArgs.m_iIndexWeight );
+	MatchExtended ( tCtx, tLimits, dSorters, *pRanker, bFinalPass ? -1 : tArgs.m_iTag, tArgs.m_iIndexWeight );
 
 	SwitchState ( tResult, VEX_QSTATE_FINALIZE );
 	if ( bFinalPass )
@@ -369,11 +363,8 @@ bool CVexIndex_VLN::ParsedMultiQuery ( const CVexQuery & tQuery, CVexQueryResult
 	KeepPools ( tResult );
 	tResult.m_iBadRows += tCtx.m_iBadRows;
 	tResult.m_iQueryTime += int ( ( vexMicroTimer () - iStart ) / 1000 );
-	if ( tQuery.m_iMaxPredictedMsec > 0 )
-	{
-		tResult.m_tStats.Add ( tStats );
-		tResult.m_bHasPrediction = true;
-	}
+	if ( !tArgs.m_pLimits )
+		tLimits.Report ( tResult );
 	return true;
 }
 
@@ -422,16 +413,16 @@ int CVexIndex_VLN::AttachRows ( CVexQueryContext & tCtx, VecTraits_T<CVexMatch> 
 	return iFound;
 }
 
-void CVexIndex_VLN::MatchExtended ( CVexQueryContext & tCtx, const CVexQuery & tQuery,
+void CVexIndex_VLN::MatchExtended ( CVexQueryContext & tCtx, SearchLimits_c & tLimits,
 	VecTraits_T<IVexMatchSorter *> dSorters, IVexRanker & tRanker, int iTag, int iIndexWeight ) const
 {
 	CVexScopedProfile tProfile ( tCtx.m_pProfile, tCtx.m_pProfile ? tCtx.m_pProfile->m_eState : 0 );
 	const bool bFactors = tCtx.m_uPackedFactorFlags & 1;
-	int iCutoff = tQuery.m_iCutoff > 0 ? tQuery.m_iCutoff : -1;
 	CVexMatch * pMatches = tRanker.GetMatchesBuffer ();
 	// most searches only hand matches from the ranker to the sorter
-	const bool bPlain = dSorters.GetLength () == 1 && !dSorters[0]->m_bRandomize && !bFactors && iCutoff < 0 &&
-						!tCtx.m_pWeightFilter && tCtx.m_dCalcFilter.IsEmpty () && tCtx.m_dCalcSort.IsEmpty ();
+	const bool bPlain = dSorters.GetLength () == 1 && !dSorters[0]->m_bRandomize && !bFactors &&
+						!tLimits.HasCutoff () && !tCtx.m_pWeightFilter && tCtx.m_dCalcFilter.IsEmpty () &&
+						tCtx.m_dCalcSort.IsEmpty ();
 	// and only those that have a chance
 	const bool bLeaveOut = bPlain && !tCtx.m_bLookupSort && iIndexWeight == 1;
 	uint64_t uLastDocid = 0;
@@ -491,7 +482,7 @@ void CVexIndex_VLN::MatchExtended ( CVexQueryContext & tCtx, const CVexQuery & t
 			}
 			tCtx.FreeDataFilter ( tMatch );
 			tCtx.FreeDataSort ( tMatch );
-			if ( bNew && iCutoff > 0 && !--iCutoff )
+			if ( bNew && !tLimits.CountMatch () )
 			{
 				// the rest of the batch has what its filters needed
 				for ( CVexMatch * pRest = &tMatch + 1; pRest < pMatches + iMatches; pRest++ )

@@ -10,6 +10,7 @@
 
 #include "index/index.h"
 #include "index/match_sorter.h"
+#include "match/search_limits.h"
 #include "query/expansion_source.h"
 #include "query/fulltext/query_tree.h"
 #include "query/query_context.h"
@@ -43,8 +44,7 @@ private:
 	const CVexMultiQueryArgs & m_tArgs;
 	const VexChunkGuard_t m_tGuard;
 	const bool m_bScan;
-	const bool m_bPredict; ///< what is read is counted, and has a limit
-	int64_t m_iDeadline = 0;
+	SearchLimits_c m_tLimits; ///< all parts draw on them
 	int64_t m_iTotalDocs;
 	VexStrHash_T<int64_t> m_hOwnLocalDocs;
 	const VexStrHash_T<int64_t> * m_pLocalDocs;
@@ -57,9 +57,6 @@ private:
 	// for the segments
 	CVexQueryContext m_tCtx;
 	const IVexSchema * m_pSchema = nullptr; ///< that of the sorter with the most columns
-	int m_iCutoff;
-	int64_t m_iNanoBudget;
-	CVexQueryStats m_tStats;
 	CVexRefcountedPtr<CVexDict> m_pDict;
 	CVexScopedPayload m_dPayloads;
 	XQQuery_t m_tParsed;
@@ -72,7 +69,6 @@ private:
 		if ( m_tResult.m_pProfile )
 			m_tResult.m_pProfile->Switch ( eState );
 	}
-	bool IsLate ();
 	void WarnOfOtherWords ();
 	bool SetupContext ();
 	bool CreateFilters ( bool bScan );

@@ -100,4 +100,9 @@ public:
 	{
 		return static_cast<RtQword_t *> ( pQword )->Setup ( *this );
 	}
+	bool SelectPart ( int iSegment ) override
+	{
+		m_iSegment = iSegment;
+		return true;
+	}
 };

@@ -96,24 +96,10 @@ LiveSearch_c::LiveSearch_c ( const RtIndex_t & tIndex, const CVexQuery & tQuery,
 	VecTraits_T<IVexMatchSorter *> dSorters, const CVexMultiQueryArgs & tArgs )
 	: m_tIndex ( tIndex ), m_tQuery ( tQuery ), m_tResult ( tResult ), m_dSorters ( dSorters ), m_tArgs ( tArgs ),
 	  m_tGuard ( tIndex.GetReaderChunks () ), m_bScan ( vexGetQueryParser ( tQuery ).IsFullscan ( tQuery ) ),
-	  m_bPredict ( tQuery.m_iMaxPredictedMsec > 0 ),
+	  m_tLimits ( tQuery ),
 	  m_iTotalDocs ( tArgs.m_iTotalDocs ? tArgs.m_iTotalDocs : m_tGuard.GetTotalDocs () ),
-	  m_pLocalDocs ( tArgs.m_pLocalDocs ), m_tCtx ( tQuery ),
-	  m_iCutoff ( tQuery.m_iCutoff > 0 ? tQuery.m_iCutoff : -1 ),
-	  m_iNanoBudget ( int64_t ( tQuery.m_iMaxPredictedMsec ) * 1000000 )
+	  m_pLocalDocs ( tArgs.m_pLocalDocs ), m_tCtx ( tQuery )
 {
-	if ( tQuery.m_uMaxQueryMsec )
-		m_iDeadline = vexMicroTimer () + int64_t ( tQuery.m_uMaxQueryMsec ) * 1000;
-	if ( m_bPredict )
-		m_tStats.m_pNanoBudget = &m_iNanoBudget;
-}
-
-bool LiveSearch_c::IsLate ()
-{
-	if ( !m_iDeadline || vexMicroTimer () < m_iDeadline )
-		return false;
-	m_tResult.m_sWarning = "query time exceeded max_query_time";
-	return true;
 }
 
 /// Parts that cut the query into other words have settings of another time.
@@ -206,8 +192,7 @@ void LiveSearch_c::Finish ()
 		delete pOldSchema;
 	}
 	m_tResult.m_iBadRows += m_tCtx.m_iBadRows;
-	if ( m_bPredict )
-		m_tResult.m_tStats.Add ( m_tStats );
+	m_tLimits.Report ( m_tResult );
 }
 
 bool LiveSearch_c::Run ()
@@ -223,14 +208,13 @@ bool LiveSearch_c::Run ()
 	}
 	if ( m_tArgs.m_bLocalDF && !m_pLocalDocs && !m_bScan && !m_tGuard.m_dDiskChunks.IsEmpty () )
 		CollectLocalDocs ();
-	m_tResult.m_bHasPrediction |= m_bPredict;
 	if ( !SearchChunks () )
 		return false;
 	SwitchState ( VEX_QSTATE_INIT );
 	if ( !SetupContext () )
 		return false;
 
-	const bool bSegments = !m_tGuard.m_dRamSegs.IsEmpty ();
+	const bool bSegments = !m_tGuard.m_dRamSegs.IsEmpty () && !m_tLimits.IsFull ();
 	bool bScan = m_bScan;
 	if ( !bSegments && !m_tGuard.m_dDiskChunks.IsEmpty () )
 		WarnOfOtherWords (); // the chunks have told the rest

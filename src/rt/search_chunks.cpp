@@ -37,7 +37,7 @@ bool LiveSearch_c::SearchChunks ()
 		const CVexIndex & tChunk = *m_tGuard.m_dDiskChunks[i];
 		if ( tChunk.GetKillListSize () )
 			dKilled.Add ( { tChunk.GetKillList (), tChunk.GetKillListSize () } );
-		if ( i && IsLate () )
+		if ( m_tLimits.IsFull () || ( i && m_tLimits.MustStop () ) )
 			break;
 	}
 	return true;
@@ -54,6 +54,7 @@ bool LiveSearch_c::SearchChunk ( int iChunk, const KillListVector & dKilled )
 	tArgs.m_bLocalDF = m_tArgs.m_bLocalDF;
 	tArgs.m_pLocalDocs = m_pLocalDocs;
 	tArgs.m_iTotalDocs = m_iTotalDocs;
+	tArgs.m_pLimits = &m_tLimits;
 	tArgs.m_bModifySorterSchemas = false; // the next chunk needs them as they are
 	if ( !m_tGuard.m_dDiskChunks[iChunk]->MultiQuery (
 			 &m_tQuery, &tResult, int ( m_dSorters.GetLength () ), m_dSorters.Begin (), tArgs ) )
@@ -78,7 +79,5 @@ bool LiveSearch_c::SearchChunk ( int iChunk, const KillListVector & dKilled )
 	m_dPools[tArgs.m_iTag] = { tResult.m_pMva, tResult.m_pStrings, tResult.m_bArenaProhibit };
 	m_tResult.m_iTotalMatches += tResult.m_iTotalMatches;
 	m_tResult.m_iBadRows += tResult.m_iBadRows;
-	if ( m_bPredict )
-		m_tResult.m_tStats.Add ( tResult.m_tStats );
 	return true;
 }

@@ -82,13 +82,9 @@ bool LiveSearch_c::CreateRanker ()
 	m_pSetup = std::make_unique<RtQwordSetup_t> ( m_tGuard, m_tIndex.GetSegmentFormat () );
 	m_pSetup->m_pDict = m_pDict;
 	m_pSetup->m_pIndex = &m_tIndex;
-	m_pSetup->m_eDocinfo = VEX_DOCINFO_EXTERN;
 	m_pSetup->m_iDynamicRowitems = m_pSchema->GetDynamicSize ();
-	m_pSetup->m_iMaxTimer = m_iDeadline;
-	m_pSetup->m_pWarning = &m_tResult.m_sWarning;
 	m_pSetup->m_pCtx = &m_tCtx;
-	if ( m_bPredict )
-		m_pSetup->m_pStats = &m_tStats;
+	m_pSetup->m_pLimits = &m_tLimits;
 	m_pRanker.reset ( vexCreateRanker ( m_tParsed, &m_tQuery, &m_tResult, *m_pSetup, m_tCtx, *m_pSchema ) );
 	if ( !m_pRanker )
 		return false;
@@ -119,7 +115,7 @@ bool LiveSearch_c::PushMatch ( CVexMatch & tMatch, IVexRanker * pRanker )
 			pRanker->ExtraData ( EXTRA_SET_MATCHPOPPED, reinterpret_cast<void **> ( &pSorter->m_dJustPopped ) );
 		}
 	}
-	return !bNew || m_iCutoff < 0 || --m_iCutoff;
+	return !bNew || m_tLimits.CountMatch ();
 }
 
 void LiveSearch_c::ScanSegments ()
@@ -135,7 +131,7 @@ void LiveSearch_c::ScanSegments ()
 		RtRowIterator_t tRows ( *tView.m_pRows, tView.m_pKilledIds->m_dIds );
 		while ( const uint32_t * pRow = tRows.GetNextAliveRow () )
 		{
-			m_tStats.m_iFetchedDocs++;
+			m_tLimits.CountRows ( 1 );
 			tMatch.m_uDocID = vexRowDocid ( pRow );
 			m_tCtx.AttachRow ( tMatch, pRow );
 			tMatch.m_iWeight = m_tArgs.m_iIndexWeight;
@@ -154,7 +150,7 @@ void LiveSearch_c::ScanSegments ()
 			if ( !bMore )
 				return;
 		}
-		if ( IsLate () )
+		if ( m_tLimits.MustStop () )
 			return;
 	}
 }
@@ -201,8 +197,8 @@ bool LiveSearch_c::SearchSegment ( int iSegment )
 {
 	SwitchState ( VEX_QSTATE_INIT_SEGMENT );
 	SetPools ( iSegment );
-	m_pSetup->m_iSegment = iSegment;
-	m_pRanker->Reset ( *m_pSetup );
+	if ( m_pSetup->SelectPart ( iSegment ) )
+		m_pRanker->Reset ( *m_pSetup );
 	const RtRows_t & tRows = *m_tGuard.m_dRamSegs[iSegment].m_pRows;
 	ExprMvaPool_t tMva{ tRows.m_dMvaPool.Begin (), 0, false };
 	m_pRanker->ExtraData ( EXTRA_SET_MVAPOOL, reinterpret_cast<void **> ( &tMva ) );
@@ -212,7 +208,7 @@ bool LiveSearch_c::SearchSegment ( int iSegment )
 	const bool bRandomize = m_dSorters[0]->m_bRandomize;
 	// most searches only hand matches from the ranker to the sorter, and only those that have a chance
 	const bool bPlain = m_dSorters.GetLength () == 1 && !bRandomize && !( m_tCtx.m_uPackedFactorFlags & 1 ) &&
-						m_iCutoff < 0 && !m_tCtx.m_pWeightFilter && m_tCtx.m_dCalcFilter.IsEmpty () &&
+						!m_tLimits.HasCutoff () && !m_tCtx.m_pWeightFilter && m_tCtx.m_dCalcFilter.IsEmpty () &&
 						m_tCtx.m_dCalcSort.IsEmpty ();
 	const bool bOnlyBest = bPlain && !m_tCtx.m_bLookupSort && m_tArgs.m_iIndexWeight == 1;
 	uint64_t uLastDocid = 0;

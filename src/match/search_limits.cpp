@@ -1,0 +1,33 @@
+#include "match/search_limits.h"
+
+#include "base/utf8_text.h"
+#include "base/utilities.h"
+#include "index/query.h"
+
+SearchLimits_c::SearchLimits_c ( const CVexQuery & tQuery )
+	: m_iDeadline ( tQuery.m_uMaxQueryMsec ? vexMicroTimer () + int64_t ( tQuery.m_uMaxQueryMsec ) * 1000 : 0 ),
+	  m_iNanoBudget ( int64_t ( tQuery.m_iMaxPredictedMsec ) * 1000000 ),
+	  m_iWanted ( tQuery.m_iCutoff > 0 ? tQuery.m_iCutoff : -1 ), m_bPredicted ( tQuery.m_iMaxPredictedMsec > 0 )
+{
+}
+
+bool SearchLimits_c::MustStop ( bool bBudget )
+{
+	if ( m_iDeadline && vexMicroTimer () >= m_iDeadline )
+		m_sReason = "query time exceeded max_query_time";
+	else if ( bBudget && m_bPredicted && m_iNanoBudget < 0 )
+		m_sReason = "predicted query time exceeded max_predicted_time";
+	else if ( vexInterrupted () )
+		m_sReason = "Server shutdown in progress";
+	else
+		return false;
+	return true;
+}
+
+void SearchLimits_c::Report ( CVexQueryResultMeta & tResult ) const
+{
+	tResult.m_tStats.Add ( m_tStats );
+	tResult.m_bHasPrediction |= m_bPredicted;
+	if ( m_sReason )
+		tResult.m_sWarning = m_sReason;
+}

@@ -1,0 +1,66 @@
+// How far a search may go: all parts of an index and of the query's tree draw on the same limits. Whoever starts the
+// search makes them, and at its end tells the user what was read and why there is no more.
+
+#pragma once
+
+#include "index/query_result.h"
+
+class CVexQuery;
+
+/// Nanoseconds that are charged against the predicted time of a query.
+constexpr int g_iPredictorCostDoc = 64;
+constexpr int g_iPredictorCostHit = 48;
+constexpr int g_iPredictorCostSkip = 2048;
+constexpr int g_iPredictorCostMatch = 64;
+
+class SearchLimits_c
+{
+public:
+	/// None.
+	SearchLimits_c () = default;
+	/// Those of the query. Its time begins now.
+	explicit SearchLimits_c ( const CVexQuery & tQuery );
+	SearchLimits_c ( const SearchLimits_c & ) = delete;
+	SearchLimits_c & operator= ( const SearchLimits_c & ) = delete;
+
+	/// Looks at the clock. True when the search has to stop, and from then on. What was paid for already needs no look
+	/// at the budget.
+	bool MustStop ( bool bBudget = true );
+	/// The search ended before its documents did: what was read is not all there is.
+	bool IsStopped () const { return m_sReason; }
+
+	bool HasCutoff () const { return m_iWanted >= 0; }
+	/// Notes a match that is new to a sorter. False when enough were found.
+	bool CountMatch () { return m_iWanted < 0 || ( m_iWanted && --m_iWanted ); }
+	/// Enough were found.
+	bool IsFull () const { return !m_iWanted; }
+
+	/// The query has a predicted time. Then everything that is read is charged against it, in an order that must always
+	/// be the same.
+	bool IsPredicted () const { return m_bPredicted; }
+	void ChargeDocs ( int64_t iDocs ) { Charge ( iDocs, g_iPredictorCostDoc, m_tStats.m_iFetchedDocs ); }
+	void ChargeHits ( int64_t iHits ) { Charge ( iHits, g_iPredictorCostHit, m_tStats.m_iFetchedHits ); }
+	void ChargeSkip () { Charge ( 1, g_iPredictorCostSkip, m_tStats.m_iSkips ); }
+	void ChargeMatches ( int64_t iMatches ) { m_iNanoBudget -= iMatches * g_iPredictorCostMatch; }
+	/// Rows that a scan looked at; they cost nothing.
+	void CountRows ( int64_t iRows ) { m_tStats.m_iFetchedDocs += int ( iRows ); }
+
+	/// At the end of the search: adds what was read, and warns when there would have been more.
+	void Report ( CVexQueryResultMeta & tResult ) const;
+
+private:
+	int64_t m_iDeadline = 0; ///< 0 for none
+	int64_t m_iNanoBudget = 0;
+	int m_iWanted = -1; ///< matches until the cutoff; negative for all
+	bool m_bPredicted = false;
+	const char * m_sReason = nullptr;
+	CVexQueryStats m_tStats;
+
+	void Charge ( int64_t iCount, int64_t iCost, int & iTotal )
+	{
+		if ( !m_bPredicted )
+			return;
+		iTotal += int ( iCount );
+		m_iNanoBudget -= iCount * iCost;
+	}
+};
