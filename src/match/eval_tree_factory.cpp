@@ -148,7 +148,10 @@ static bool ReadsHits ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 	return !bOnlyDocs || ( tNode.m_iCounter && tArgs.m_pNodeCache ) || IsZonespan ( tNode );
 }
 
-/// Trees are deep, so a level must need little of the stack: this happens once on the way to a leaf at most.
+// Trees are deep, so a level must need little of the stack: what makes operators is kept out of line, or each level
+// would have room for all of them.
+
+/// Happens once on the way to a leaf at most.
 [[gnu::noinline]] static ExtNode_i * CreateWithHits ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	TreeArgs_t tWithHits = tArgs;
@@ -221,7 +224,8 @@ static int CountPlaces ( const ExtOperands_t & dNodes )
 
 /// Operands whose places are unknown can't take part in a phrase; the document must have them anyway. A quorum only
 /// counts its operands, so it keeps them all.
-template <typename NODE> static ExtNode_i * CreatePositional ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+template <typename NODE>
+[[gnu::noinline]] static ExtNode_i * CreatePositional ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	constexpr bool QUORUM = std::is_same_v<NODE, ExtQuorum_c>;
 	const bool bWords = !tNode.m_dWords.IsEmpty ();
@@ -270,7 +274,7 @@ template <typename NODE> static ExtNode_i * CreateQuorumFallback ( const XQNode_
 	return FoldInto<NODE> ( dNodes, tArgs );
 }
 
-static ExtNode_i * CreateQuorum ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+[[gnu::noinline]] static ExtNode_i * CreateQuorum ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	constexpr int MAX_WORDS = 256;
 	const int iWords = int ( tNode.m_dWords.GetLength () + tNode.m_dChildren.GetLength () );
@@ -293,7 +297,7 @@ static ExtNode_i * CreateQuorum ( const XQNode_t & tNode, const TreeArgs_t & tAr
 	return CreatePositional<ExtQuorum_c> ( tNode, tArgs );
 }
 
-static ExtNode_i * CreateOrder ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+[[gnu::noinline]] static ExtNode_i * CreateOrder ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	for ( const XQNode_t * pChild : tNode.m_dChildren )
 		if ( pChild->m_dSpec.m_bZoneSpan )
@@ -334,7 +338,7 @@ static bool NeedsFirst ( XQOperator_e eOp )
 	return eOp == VEX_QUERY_ANDNOT || eOp == VEX_QUERY_MAYBE || eOp == VEX_QUERY_NOTNEAR;
 }
 
-static ExtNode_i * CreateOperator ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+[[gnu::noinline]] static ExtNode_i * CreateOperator ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	ExtOperands_t dNodes;
 	for ( int64_t i = 0; i < tNode.m_dChildren.GetLength (); i++ )
@@ -375,14 +379,14 @@ static bool IsAndOfWords ( const XQNode_t & tNode )
 		   std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (), IsSingleWord );
 }
 
-static ExtNode_i * CreateAndOfWords ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+[[gnu::noinline]] static ExtNode_i * CreateAndOfWords ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	ExtOperands_t dNodes = CreateChildren ( tNode, tArgs );
 	SortByDocs ( dNodes );
 	return FoldInto<ExtAnd_c> ( dNodes, tArgs );
 }
 
-static ExtNode_i * CreateZonespan ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+[[gnu::noinline]] static ExtNode_i * CreateZonespan ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	ExtOperands_t dNodes = CreateChildren ( tNode, tArgs );
 	SortByDocs ( dNodes );
