@@ -16,6 +16,7 @@
 #include "query/fulltext/query_tree.h"
 
 #include <algorithm>
+#include <cassert>
 
 // how indexes spell the borders of sentences and paragraphs
 static constexpr const char * SENTENCE_BORDER = "\3sentence";
@@ -138,6 +139,12 @@ static bool IsZonespan ( const XQNode_t & tNode )
 			   [] ( const XQNode_t * pChild ) { return FindZonespanWord ( *pChild ) != nullptr; } );
 }
 
+/// What several queries have in common is evaluated once.
+static bool IsShared ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+{
+	return tNode.m_iCounter && tArgs.m_pNodeCache;
+}
+
 /// Whether operands are asked for hits though nobody reads those of the node.
 static bool ReadsHits ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
@@ -145,7 +152,7 @@ static bool ReadsHits ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 	const bool bOnlyDocs =
 		eOp == VEX_QUERY_AND || eOp == VEX_QUERY_OR || eOp == VEX_QUERY_MAYBE || eOp == VEX_QUERY_ANDNOT;
 	// what is kept for other queries must have all that they may want
-	return !bOnlyDocs || ( tNode.m_iCounter && tArgs.m_pNodeCache ) || IsZonespan ( tNode );
+	return !bOnlyDocs || IsShared ( tNode, tArgs ) || IsZonespan ( tNode );
 }
 
 // Trees are deep, so a level must need little of the stack: what makes operators is kept out of line, or each level
@@ -194,14 +201,37 @@ template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNo
 		{ return new NODE ( pLeft, pRight, tArgs.m_tSetup ); } );
 }
 
-static ExtNode_i * CreateOr ( const XQNode_t & tNode, const ExtOperands_t & dNodes, const TreeArgs_t & tArgs )
+/// Each kind wins where it is used. Null for no nodes.
+static ExtNode_i * JoinOr ( const ExtOperands_t & dNodes, bool bSingleWords, const TreeArgs_t & tArgs )
 {
-	if ( !tArgs.m_bReadsHits && !tArgs.m_tSetup.m_iInlineRowitems )
-		return FoldInto<ExtOrWindow_c> ( dNodes, tArgs );
-	if ( dNodes.GetLength () >= ExtManyOr_c::MIN_OPERANDS &&
-		 std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (), IsSingleWord ) )
+	if ( dNodes.GetLength () > 1 && !tArgs.m_bReadsHits && !tArgs.m_tSetup.m_iInlineRowitems )
+		return new ExtOrWindow_c ( dNodes );
+	if ( dNodes.GetLength () >= ExtManyOr_c::MIN_OPERANDS && bSingleWords )
 		return new ExtManyOr_c ( dNodes, tArgs.m_tSetup );
 	return FoldInto<ExtOr_c> ( dNodes, tArgs );
+}
+
+/// The operands of an OR and of the ORs among them, which wildcards make: long flat lists are fast. What is kept for
+/// other queries stays whole.
+static void CollectOrOperands (
+	const XQNode_t & tNode, const TreeArgs_t & tArgs, vex::Vector_T<const XQNode_t *> & dOperands )
+{
+	for ( const XQNode_t * pChild : tNode.m_dChildren )
+		if ( pChild->GetOp () == VEX_QUERY_OR && !pChild->m_dChildren.IsEmpty () && !IsShared ( *pChild, tArgs ) )
+			CollectOrOperands ( *pChild, tArgs, dOperands );
+		else
+			dOperands.Add ( pChild );
+}
+
+[[gnu::noinline]] static ExtNode_i * CreateOr ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+{
+	vex::Vector_T<const XQNode_t *> dOperands;
+	CollectOrOperands ( tNode, tArgs, dOperands );
+	ExtOperands_t dNodes;
+	for ( const XQNode_t * pOperand : dOperands )
+		if ( ExtNode_i * pNode = ExtNode_i::Create ( pOperand, tArgs ) )
+			dNodes.Add ( pNode );
+	return JoinOr ( dNodes, std::all_of ( dOperands.begin (), dOperands.end (), IsSingleWord ), tArgs );
 }
 
 static ExtOperands_t CreateChildren ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
@@ -263,7 +293,7 @@ template <typename NODE>
 }
 
 /// All words or any of them, in place of a quorum.
-template <typename NODE> static ExtNode_i * CreateQuorumFallback ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+static ExtNode_i * CreateQuorumFallback ( const XQNode_t & tNode, const TreeArgs_t & tArgs, bool bAll )
 {
 	ExtOperands_t dNodes;
 	for ( const XQKeyword_t & tWord : tNode.m_dWords )
@@ -271,7 +301,9 @@ template <typename NODE> static ExtNode_i * CreateQuorumFallback ( const XQNode_
 	for ( ExtNode_i * pChild : CreateChildren ( tNode, tArgs ) )
 		dNodes.Add ( pChild );
 	SortByDocs ( dNodes );
-	return FoldInto<NODE> ( dNodes, tArgs );
+	return bAll ? FoldInto<ExtAnd_c> ( dNodes, tArgs )
+				: JoinOr ( dNodes, std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (), IsSingleWord ),
+					  tArgs );
 }
 
 [[gnu::noinline]] static ExtNode_i * CreateQuorum ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
@@ -285,15 +317,15 @@ template <typename NODE> static ExtNode_i * CreateQuorumFallback ( const XQNode_
 			Warn ( tArgs, vexFormat ( "quorum threshold too high (words=%d, thresh=%d); replacing quorum operator with "
 									  "AND operator",
 							  iWords, tNode.m_iOpArg ) );
-		return CreateQuorumFallback<ExtAnd_c> ( tNode, tArgs );
+		return CreateQuorumFallback ( tNode, tArgs, true );
 	}
 	if ( iWords > MAX_WORDS )
 	{
 		Warn ( tArgs, vexFormat ( "too many words (%d) for quorum; replacing with an AND", iWords ) );
-		return CreateQuorumFallback<ExtAnd_c> ( tNode, tArgs );
+		return CreateQuorumFallback ( tNode, tArgs, true );
 	}
 	if ( iThreshold == 1 )
-		return CreateQuorumFallback<ExtOr_c> ( tNode, tArgs );
+		return CreateQuorumFallback ( tNode, tArgs, false );
 	return CreatePositional<ExtQuorum_c> ( tNode, tArgs );
 }
 
@@ -351,7 +383,6 @@ static bool NeedsFirst ( XQOperator_e eOp )
 	switch ( tNode.GetOp () )
 	{
 	case VEX_QUERY_AND: return FoldInto<ExtAnd_c> ( dNodes, tArgs );
-	case VEX_QUERY_OR: return CreateOr ( tNode, dNodes, tArgs );
 	case VEX_QUERY_MAYBE: return FoldInto<ExtMaybe_c> ( dNodes, tArgs );
 	case VEX_QUERY_ANDNOT: return FoldInto<ExtAndNot_c> ( dNodes, tArgs );
 	case VEX_QUERY_NOTNEAR:
@@ -362,14 +393,7 @@ static bool NeedsFirst ( XQOperator_e eOp )
 	case VEX_QUERY_PARAGRAPH:
 		return Fold ( dNodes,
 			[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) { return CreateUnit ( pLeft, pRight, tNode, tArgs ); } );
-	default:
-		// these have one operand
-		return Fold ( dNodes,
-			[] ( ExtNode_i * pLeft, ExtNode_i * pRight )
-			{
-				delete pRight;
-				return pLeft;
-			} );
+	default: assert ( dNodes.GetLength () <= 1 ); return dNodes.IsEmpty () ? nullptr : dNodes[0];
 	}
 }
 
@@ -429,6 +453,8 @@ ExtNode_i * ExtNode_i::Create ( const XQNode_t * pNode, const TreeArgs_t & tArgs
 	}
 	else if ( tNode.GetOp () == VEX_QUERY_BEFORE )
 		pResult = CreateOrder ( tNode, tArgs );
+	else if ( tNode.GetOp () == VEX_QUERY_OR )
+		pResult = CreateOr ( tNode, tArgs );
 	else if ( IsZonespan ( tNode ) )
 		return CreateZonespan ( tNode, tArgs );
 	else if ( IsAndOfWords ( tNode ) )
@@ -440,7 +466,7 @@ ExtNode_i * ExtNode_i::Create ( const XQNode_t * pNode, const TreeArgs_t & tArgs
 	else
 		pResult = CreateOperator ( tNode, tArgs );
 
-	if ( pResult && tNode.m_iCounter && tArgs.m_pNodeCache )
+	if ( pResult && IsShared ( tNode, tArgs ) )
 		return tArgs.m_pNodeCache->CreateProxy ( pResult, tNode, tArgs );
 	return pResult;
 }

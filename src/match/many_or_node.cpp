@@ -1,37 +1,23 @@
 #include "match/many_or_node.h"
 
-#include "base/checksum.h"
 #include "match/operand_reader.h"
 
 #include <algorithm>
+#include <numeric>
 
-ExtManyOr_c::ExtManyOr_c ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup )
+ExtManyOr_c::ExtManyOr_c ( const vex::Vector_T<ExtNode_i *> & dOperands, const IVexQwordSetup & tSetup )
+	: ExtLongOr_c ( dOperands ), m_dEnded ( m_dOperands.size () )
 {
-	m_iAtomPos = dOperands[0]->m_iAtomPos;
-	for ( ExtNode_i * pOperand : dOperands )
-	{
-		m_iAtomPos = vexJoinAtomPos ( *this, *pOperand );
-		m_dEnded.push_back ( uint32_t ( m_dOperands.size () ) );
-		m_dOperands.emplace_back ().m_pNode.reset ( pOperand );
-	}
+	std::iota ( m_dEnded.begin (), m_dEnded.end (), 0 );
 	AllocDocinfo ( tSetup );
 }
 
 void ExtManyOr_c::Reset ( const IVexQwordSetup & tSetup )
 {
+	ExtLongOr_c::Reset ( tSetup );
 	m_tNextDocs.Reset ();
-	m_dEnded.clear ();
-	for ( Operand_t & tOperand : m_dOperands )
-	{
-		tOperand.m_pNode->Reset ( tSetup );
-		m_dEnded.push_back ( uint32_t ( m_dEnded.size () ) );
-	}
-}
-
-void ExtManyOr_c::HintDocid ( uint64_t uMinID )
-{
-	for ( Operand_t & tOperand : m_dOperands )
-		tOperand.m_pNode->HintDocid ( uMinID );
+	m_dEnded.resize ( m_dOperands.size () );
+	std::iota ( m_dEnded.begin (), m_dEnded.end (), 0 );
 }
 
 const ExtDoc_t * ExtManyOr_c::GetDocsChunk ()
@@ -106,48 +92,4 @@ const ExtHit_t * ExtManyOr_c::GetHitsChunk ( const ExtDoc_t * pDocs )
 				m_dHits[iHits++] = m_dFound[m_uRead++];
 			return m_uRead == m_dFound.size ();
 		} );
-}
-
-int ExtManyOr_c::GetQwords ( ExtQwordsHash_t & hQwords )
-{
-	int iMax = -1;
-	for ( Operand_t & tOperand : m_dOperands )
-		iMax = std::max ( iMax, tOperand.m_pNode->GetQwords ( hQwords ) );
-	return iMax;
-}
-
-void ExtManyOr_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
-{
-	for ( Operand_t & tOperand : m_dOperands )
-		tOperand.m_pNode->SetQwordsIDF ( hQwords );
-}
-
-void ExtManyOr_c::GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const
-{
-	for ( const Operand_t & tOperand : m_dOperands )
-		tOperand.m_pNode->GetTerms ( hQwords, dTerms );
-}
-
-bool ExtManyOr_c::GotHitless ()
-{
-	return std::any_of ( m_dOperands.begin (), m_dOperands.end (),
-		[] ( const Operand_t & tOperand ) { return tOperand.m_pNode->GotHitless (); } );
-}
-
-uint64_t ExtManyOr_c::GetWordID () const
-{
-	uint64_t uHash = VEX_FNV64_SEED;
-	for ( const Operand_t & tOperand : m_dOperands )
-	{
-		const uint64_t uWord = tOperand.m_pNode->GetWordID ();
-		uHash = vexFNV64 ( &uWord, sizeof ( uWord ), uHash );
-	}
-	return uHash;
-}
-
-void ExtManyOr_c::DebugDump ( int iLevel )
-{
-	DebugDumpName ( "ExtManyOr", iLevel );
-	for ( Operand_t & tOperand : m_dOperands )
-		tOperand.m_pNode->DebugDump ( iLevel + 1 );
 }

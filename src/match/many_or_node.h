@@ -3,39 +3,24 @@
 
 #pragma once
 
+#include "match/long_or_node.h"
 #include "match/merge_heap.h"
-#include "match/position_matchers.h"
 
-#include <memory>
-#include <vector>
-
-class ExtManyOr_c final : public ExtNode_i
+class ExtManyOr_c final : public ExtLongOr_c
 {
 public:
 	/// From so many words on it is faster than a chain, also where a filter leaves few documents.
-	static constexpr int MIN_OPERANDS = 64;
+	static constexpr int MIN_OPERANDS = 16;
 
 	/// Takes over the operands. Their hits must be sorted by place.
-	ExtManyOr_c ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup );
+	ExtManyOr_c ( const vex::Vector_T<ExtNode_i *> & dOperands, const IVexQwordSetup & tSetup );
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
-	void HintDocid ( uint64_t uMinID ) override;
 	const ExtDoc_t * GetDocsChunk () override;
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
-	int GetQwords ( ExtQwordsHash_t & hQwords ) override;
-	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
-	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;
-	bool GotHitless () override;
-	uint64_t GetWordID () const override;
-	void DebugDump ( int iLevel ) override;
+	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtManyOr", iLevel ); }
 
 private:
-	struct Operand_t
-	{
-		std::unique_ptr<ExtNode_i> m_pNode;
-		const ExtDoc_t * m_pDoc = nullptr;
-	};
-	std::vector<Operand_t> m_dOperands;
 	MergeHeap_c<std::pair<uint64_t, uint32_t>> m_tNextDocs; ///< the next document of each operand
 	std::vector<uint32_t> m_dEnded; ///< operands that need their next chunk, once nobody asks for hits of the last one
 

@@ -1,5 +1,6 @@
 #include "match/many_or_node.h"
 
+#include "match/boolean_nodes.h"
 #include "match/memory_postings.h"
 #include "match/random_query.h"
 
@@ -8,9 +9,9 @@
 namespace
 {
 /// All documents with their weights and hits; nobody asks for those of every third one.
-std::string Find ( const XQNode_t & tQuery, const MemoryPostings_c & tPostings, bool bOneByOne )
+std::string Find ( ExtNode_i * pNode, bool bOneByOne )
 {
-	const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( &tQuery, { tPostings } ) );
+	const std::unique_ptr<ExtNode_i> pRoot ( pNode );
 	ExtQwordsHash_t hQwords;
 	pRoot->GetQwords ( hQwords );
 	for ( auto & tEntry : hQwords )
@@ -68,22 +69,35 @@ TEST ( ManyOr, FindsWhatAChainFinds )
 		MemoryPostings_c tPostings;
 		for ( uint64_t uDocid = 1; uDocid <= 60; uDocid++ )
 			tPostings.AddDoc ( uDocid, tMaker.Document () );
-		std::string sMany = "(or", sChain = "a";
+		std::string sMany = "(or";
+		std::vector<std::unique_ptr<XQNode_t>> dWords;
 		for ( int i = 0; i < ExtManyOr_c::MIN_OPERANDS; i++ )
 		{
 			// some are in no document
-			const std::string sWord ( 1, i ? char ( 'a' + tMaker.Below ( 6 ) ) : 'a' );
-			sMany += " " + sWord;
-			if ( i )
-				sChain = "(or " + sChain + " " + sWord + ")";
+			const std::string sWord ( 1, char ( 'a' + tMaker.Below ( 6 ) ) );
+			dWords.push_back ( TreeBuilder_c::Build ( sWord ) );
+			dWords.back ()->m_dWords[0].m_iAtomPos = i + 1;
+			// as wildcards nest them
+			const bool bInner = i % 5 > 2;
+			sMany += ( bInner ? " (or " : " " ) + sWord + ( bInner ? ")" : "" );
 		}
 		const auto pMany = TreeBuilder_c::Build ( sMany + ")" );
-		const auto pChain = TreeBuilder_c::Build ( sChain );
+		const auto fnMakeChain = [&]
+		{
+			ExtNode_i * pChain = nullptr;
+			for ( const auto & pWord : dWords )
+			{
+				ExtNode_i * pNode = ExtNode_i::Create ( pWord.get (), { tPostings } );
+				pChain = pChain ? new ExtOr_c ( pChain, pNode, tPostings ) : pNode;
+			}
+			return pChain;
+		};
 		for ( int iChunk : { ExtNode_i::MAX_CHUNK, 1, 4, 7 } )
 		{
 			ExtNode_i::m_iMaxChunk = iChunk;
 			for ( bool bOneByOne : { false, true } )
-				EXPECT_EQ ( Find ( *pChain, tPostings, bOneByOne ), Find ( *pMany, tPostings, bOneByOne ) )
+				EXPECT_EQ ( Find ( fnMakeChain (), bOneByOne ),
+					Find ( ExtNode_i::Create ( pMany.get (), { tPostings } ), bOneByOne ) )
 					<< sMany << " by " << iChunk;
 		}
 		ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;

@@ -20,42 +20,33 @@ public:
 	const ExtDoc_t * Add ( const ExtDoc_t * pDoc )
 	{
 		const uint64_t uSize = m_uEnd - m_uFirst;
+		uint64_t uUsed = m_uUsed; // cells are written in between, so a member would be read again for each document
 		for ( uint64_t uPlace; ( uPlace = pDoc->m_uDocid - m_uFirst ) < uSize; pDoc++ )
-			Add ( uPlace, { pDoc->m_fTFIDF, pDoc->m_uDocFields } );
+		{
+			Cell_t & tCell = m_dCells[uPlace];
+			tCell = { tCell.m_fWeight + pDoc->m_fTFIDF, tCell.m_uFields | pDoc->m_uDocFields };
+			m_dFound[uPlace / 64] |= 1ull << uPlace % 64;
+			uUsed |= 1ull << uPlace / 64;
+		}
+		m_uUsed = uUsed;
 		return pDoc;
-	}
-	/// An empty window over the same ids, for weights that must be summed up before they are added here.
-	Window_c & GetInner ()
-	{
-		if ( !m_pInner )
-			m_pInner = std::make_unique<Window_c> ();
-		m_pInner->MoveTo ( m_uFirst );
-		return *m_pInner;
-	}
-	void AddInner ()
-	{
-		m_pInner->Take (
-			[this] ( uint64_t uPlace, const Cell_t & tCell )
-			{
-				Add ( uPlace, tCell );
-				return true;
-			} );
-	}
-	/// Costs little when all documents were taken, as they are but for a search that ends early.
-	void Clear ()
-	{
-		Take ( [] ( uint64_t, const Cell_t & ) { return true; } );
 	}
 	/// Moves up to so many documents to pDocs and returns their number.
 	int Take ( ExtDoc_t * pDocs, int iWanted )
 	{
 		int iDocs = 0;
-		Take (
-			[&] ( uint64_t uPlace, const Cell_t & tCell )
+		for ( ; m_uUsed; m_uUsed &= m_uUsed - 1 )
+		{
+			const uint64_t uWord = uint64_t ( std::countr_zero ( m_uUsed ) );
+			for ( uint64_t & uFound = m_dFound[uWord]; uFound; uFound &= uFound - 1 )
 			{
+				if ( iDocs == iWanted )
+					return iDocs;
+				const uint64_t uPlace = uWord * 64 + uint64_t ( std::countr_zero ( uFound ) );
+				const Cell_t tCell = std::exchange ( m_dCells[uPlace], Cell_t () );
 				pDocs[iDocs++] = { m_uFirst + uPlace, nullptr, 0, tCell.m_uFields, tCell.m_fWeight };
-				return iDocs < iWanted;
-			} );
+			}
+		}
 		return iDocs;
 	}
 
@@ -70,89 +61,55 @@ private:
 	};
 	Cell_t m_dCells[SIZE];
 	uint64_t m_dFound[SIZE / 64] = {};
-	size_t m_uWord = 0; ///< of m_dFound; those before are 0 when documents are taken
+	static_assert ( SIZE / 64 == 64 );
+	uint64_t m_uUsed = 0; ///< bit i: m_dFound[i] is not 0
 	uint64_t m_uFirst = 0;
 	uint64_t m_uEnd = 0;
-	std::unique_ptr<Window_c> m_pInner;
-
-	void Add ( uint64_t uPlace, const Cell_t & tAdded )
-	{
-		Cell_t & tCell = m_dCells[uPlace];
-		tCell = { tCell.m_fWeight + tAdded.m_fWeight, tCell.m_uFields | tAdded.m_uFields };
-		m_dFound[uPlace / 64] |= 1ull << uPlace % 64;
-	}
-	/// In ascending order, until fnTake has enough.
-	template <typename TAKE> void Take ( TAKE && fnTake )
-	{
-		for ( ; m_uWord < std::size ( m_dFound ); m_uWord++ )
-			for ( uint64_t & uFound = m_dFound[m_uWord]; uFound; )
-			{
-				const uint64_t uPlace = m_uWord * 64 + uint64_t ( std::countr_zero ( uFound ) );
-				uFound &= uFound - 1;
-				if ( !fnTake ( uPlace, std::exchange ( m_dCells[uPlace], Cell_t () ) ) )
-					return;
-			}
-		m_uWord = 0;
-	}
 };
 
-ExtOrWindow_c::Operand_t::Operand_t ( ExtNode_i * pNode )
-	: m_pNode ( pNode ), m_pInner ( dynamic_cast<ExtOrWindow_c *> ( pNode ) )
+ExtOrWindow_c::ExtOrWindow_c ( const vex::Vector_T<ExtNode_i *> & dOperands )
+	: ExtLongOr_c ( dOperands ), m_dNext ( m_dOperands.size () )
 {
-}
-
-void ExtOrWindow_c::Operand_t::AddTo ( Window_c & tWindow )
-{
-	if ( m_uNext >= tWindow.GetEnd () )
-		return;
-	if ( m_pInner )
-	{
-		m_pInner->AddTo ( tWindow );
-		m_uNext = m_pInner->GetNext ();
-		return;
-	}
-	while ( true )
-	{
-		if ( m_pDoc )
-			m_pDoc = tWindow.Add ( m_pDoc );
-		m_uNext = m_pDoc ? m_pDoc->m_uDocid : DOCID_MAX;
-		if ( m_uNext != DOCID_MAX )
-			return;
-		m_pDoc = m_pNode->GetDocsChunk ();
-		if ( !m_pDoc )
-			return;
-	}
-}
-
-ExtOrWindow_c::ExtOrWindow_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup )
-	: ExtTwofer_c ( pLeft, pRight, tSetup ), m_tFirst ( pLeft ), m_tSecond ( pRight )
-{
-	// A sum of two is the same in either order. The first operand finds the window empty and needs none of its own,
-	// which matters when it has operands itself.
-	if ( !m_tFirst.m_pInner )
-		std::swap ( m_tFirst, m_tSecond );
 }
 
 ExtOrWindow_c::~ExtOrWindow_c () = default;
 
 void ExtOrWindow_c::Reset ( const IVexQwordSetup & tSetup )
 {
-	ExtTwofer_c::Reset ( tSetup );
-	for ( Operand_t * pOperand : { &m_tFirst, &m_tSecond } )
-		*pOperand = Operand_t ( pOperand->m_pNode );
-	if ( m_pWindow )
-		m_pWindow->Clear ();
+	ExtLongOr_c::Reset ( tSetup );
+	std::fill ( m_dNext.begin (), m_dNext.end (), 0 );
+	m_uNext = 0;
+	// costs little when all documents were taken, as they are but for a search that ends early
+	while ( m_pWindow && m_pWindow->Take ( m_dDocs, MAX_CHUNK ) )
+		;
 }
 
-void ExtOrWindow_c::AddTo ( Window_c & tWindow )
+/// Returns the operand's next document behind the window.
+uint64_t ExtOrWindow_c::AddDocs ( Operand_t & tOperand )
 {
-	m_tFirst.AddTo ( tWindow );
-	if ( !m_tSecond.m_pInner )
-		m_tSecond.AddTo ( tWindow );
-	else if ( m_tSecond.m_uNext < tWindow.GetEnd () )
+	while ( true )
 	{
-		m_tSecond.AddTo ( tWindow.GetInner () );
-		tWindow.AddInner ();
+		if ( tOperand.m_pDoc )
+			tOperand.m_pDoc = m_pWindow->Add ( tOperand.m_pDoc );
+		if ( tOperand.m_pDoc && tOperand.m_pDoc->m_uDocid != DOCID_MAX )
+			return tOperand.m_pDoc->m_uDocid;
+		tOperand.m_pDoc = tOperand.m_pNode->GetDocsChunk ();
+		if ( !tOperand.m_pDoc )
+			return DOCID_MAX;
+	}
+}
+
+void ExtOrWindow_c::FillWindow ()
+{
+	m_pWindow->MoveTo ( m_uNext );
+	const uint64_t uEnd = m_pWindow->GetEnd ();
+	m_uNext = DOCID_MAX;
+	for ( size_t i = 0; i < m_dNext.size (); i++ )
+	{
+		// in the order of the query, which decides how weights are rounded
+		if ( m_dNext[i] < uEnd )
+			m_dNext[i] = AddDocs ( m_dOperands[i] );
+		m_uNext = std::min ( m_uNext, m_dNext[i] );
 	}
 }
 
@@ -164,10 +121,9 @@ const ExtDoc_t * ExtOrWindow_c::GetDocsChunk ()
 	while ( true )
 	{
 		iDocs += m_pWindow->Take ( m_dDocs + iDocs, m_iMaxChunk - iDocs );
-		if ( iDocs == m_iMaxChunk || GetNext () == DOCID_MAX )
+		if ( iDocs == m_iMaxChunk || m_uNext == DOCID_MAX )
 			return ReturnDocsChunk ( iDocs );
-		m_pWindow->MoveTo ( GetNext () );
-		AddTo ( *m_pWindow );
+		FillWindow ();
 	}
 }
 

@@ -3,13 +3,13 @@
 
 #pragma once
 
-#include "match/boolean_nodes.h"
+#include "match/long_or_node.h"
 
-class ExtOrWindow_c final : public ExtTwofer_c
+class ExtOrWindow_c final : public ExtLongOr_c
 {
 public:
-	/// Takes over both operands. Their documents must have no attributes.
-	ExtOrWindow_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup );
+	/// Takes over the operands. Their documents must have no attributes.
+	explicit ExtOrWindow_c ( const vex::Vector_T<ExtNode_i *> & dOperands );
 	~ExtOrWindow_c () override;
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
@@ -19,20 +19,12 @@ public:
 
 private:
 	class Window_c;
-	struct Operand_t
-	{
-		ExtNode_i * m_pNode;
-		ExtOrWindow_c * m_pInner; ///< the node when it is one of these
-		const ExtDoc_t * m_pDoc = nullptr;
-		uint64_t m_uNext = 0; ///< the next document; 0 when it is not known yet
+	std::unique_ptr<Window_c> m_pWindow;
+	/// The next document of each operand: apart from the operands, since all are looked at for each window. 0 when it
+	/// is not known yet.
+	std::vector<uint64_t> m_dNext;
+	uint64_t m_uNext = 0; ///< the least of them
 
-		explicit Operand_t ( ExtNode_i * pNode );
-		void AddTo ( Window_c & tWindow );
-	};
-	Operand_t m_tFirst;
-	Operand_t m_tSecond;
-	std::unique_ptr<Window_c> m_pWindow; ///< only the topmost of nested nodes needs one
-
-	uint64_t GetNext () const { return std::min ( m_tFirst.m_uNext, m_tSecond.m_uNext ); }
-	void AddTo ( Window_c & tWindow );
+	void FillWindow ();
+	uint64_t AddDocs ( Operand_t & tOperand );
 };
