@@ -125,7 +125,8 @@ public:
 	static ExtNode_i * Create ( const XQNode_t * pNode, const TreeArgs_t & tArgs );
 	static ExtNode_i * Create ( const XQKeyword_t & tWord, const XQNode_t * pNode, const TreeArgs_t & tArgs );
 	/// Takes over the reader.
-	static ExtNode_i * Create ( IVexQword * pQword, const XQNode_t * pNode, const TreeArgs_t & tArgs );
+	static ExtNode_i * Create (
+		IVexQword * pQword, const XQKeyword_t & tWord, const XQNode_t * pNode, const TreeArgs_t & tArgs );
 
 	virtual ~ExtNode_i () = default;
 	ExtNode_i ( const ExtNode_i & ) = delete;

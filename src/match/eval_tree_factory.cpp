@@ -18,10 +18,6 @@
 #include <algorithm>
 #include <cassert>
 
-// how indexes spell the borders of sentences and paragraphs
-static constexpr const char * SENTENCE_BORDER = "\3sentence";
-static constexpr const char * PARAGRAPH_BORDER = "\3paragraph";
-
 static void Warn ( const TreeArgs_t & tArgs, const CVexString & sWarning )
 {
 	if ( tArgs.m_pWarning )
@@ -49,65 +45,50 @@ IVexQword * CreateQueryWord ( const XQKeyword_t & tWord, const IVexQwordSetup & 
 	pQword->m_sDictWord = reinterpret_cast<const char *> ( sBuffer );
 	pQword->m_bExpanded = tWord.m_bExpanded;
 	tSetup.QwordSetup ( pQword );
-	if ( tWord.m_bFieldStart )
-		pQword->m_eTermPos = tWord.m_bFieldEnd ? TERM_POS_FIELD_WHOLE : TERM_POS_FIELD_START;
-	else
-		pQword->m_eTermPos = tWord.m_bFieldEnd ? TERM_POS_FIELD_END : TERM_POS_ANYWHERE;
 	pQword->m_fBoost = tWord.m_fBoost;
 	pQword->m_iAtomPos = tWord.m_iAtomPos;
 	return pQword;
 }
 
+ExtTerm_c * CreateMarkTerm ( const char * sMark, const IVexQwordSetup & tSetup )
+{
+	XQKeyword_t tMark;
+	tMark.m_sWord = sMark;
+	return new ExtTerm_c ( CreateQueryWord ( tMark, tSetup, tSetup.m_pDict.Ptr () ), tSetup );
+}
+
+/// Takes over the node of a word.
+static ExtNode_i * LimitPlaces (
+	ExtNode_i * pNode, const XQKeyword_t & tWord, const XQNode_t & tNode, const TreeArgs_t & tArgs )
+{
+	if ( !PlaceLimits_c::IsLimited ( tNode.m_dSpec, tWord ) )
+		return pNode;
+	return new ExtTermPos_c ( pNode, PlaceLimits_c ( tNode.m_dSpec, tWord, tArgs ), tArgs.m_tSetup );
+}
+
 ExtNode_i * ExtNode_i::Create ( const XQKeyword_t & tWord, const XQNode_t * pNode, const TreeArgs_t & tArgs )
 {
-	return Create ( CreateQueryWord ( tWord, tArgs.m_tSetup, tArgs.m_tSetup.m_pDict.Ptr () ), pNode, tArgs );
+	return Create ( CreateQueryWord ( tWord, tArgs.m_tSetup, tArgs.m_tSetup.m_pDict.Ptr () ), tWord, pNode, tArgs );
 }
 
-template <typename ACCEPT>
-static ExtNode_i * CreateTermPos ( ExtTerm_c * pTerm, const TreeArgs_t & tArgs, ACCEPT fnAccept )
-{
-	return new ExtTermPos_c<ACCEPT> ( pTerm, std::move ( fnAccept ), tArgs.m_tSetup );
-}
-
-ExtNode_i * ExtNode_i::Create ( IVexQword * pQword, const XQNode_t * pNode, const TreeArgs_t & tArgs )
+ExtNode_i * ExtNode_i::Create (
+	IVexQword * pQword, const XQKeyword_t & tWord, const XQNode_t * pNode, const TreeArgs_t & tArgs )
 {
 	const XQLimitSpec_t & tSpec = pNode->m_dSpec;
-	if ( tSpec.m_iFieldMaxPos )
-		pQword->m_eTermPos = TERM_POS_FIELD_LIMIT;
-	if ( !tSpec.m_dZones.IsEmpty () )
-		pQword->m_eTermPos = TERM_POS_ZONES;
-	if ( !pQword->m_bHasHitlist )
-	{
-		if ( pQword->m_eTermPos != TERM_POS_ANYWHERE )
-			Warn ( tArgs, "hitlist unavailable, position limit ignored" );
-		return new ExtTermHitless_c ( pQword, tSpec.m_dFieldMask, tArgs.m_tSetup, pNode->m_bNotWeighted );
-	}
+	if ( pQword->m_bHasHitlist )
+		return LimitPlaces (
+			new ExtTerm_c ( pQword, tSpec.m_dFieldMask, tArgs.m_tSetup, pNode->m_bNotWeighted ), tWord, *pNode, tArgs );
+	if ( PlaceLimits_c::IsLimited ( tSpec, tWord ) )
+		Warn ( tArgs, "hitlist unavailable, position limit ignored" );
+	return new ExtTermHitless_c ( pQword, tSpec.m_dFieldMask, tArgs.m_tSetup, pNode->m_bNotWeighted );
+}
 
-	const TermPosFilter_e eFilter = pQword->m_eTermPos;
-	auto * pTerm = new ExtTerm_c ( pQword, tSpec.m_dFieldMask, tArgs.m_tSetup, pNode->m_bNotWeighted );
-	const auto fnIsFirst = [] ( const ExtHit_t & tHit ) { return HitPos::GetPos ( tHit.m_uHitpos ) == 1; };
-	const auto fnIsLast = [] ( const ExtHit_t & tHit ) { return HitPos::IsEnd ( tHit.m_uHitpos ); };
-	switch ( eFilter )
-	{
-	case TERM_POS_ANYWHERE: return pTerm;
-	case TERM_POS_FIELD_LIMIT:
-		return CreateTermPos ( pTerm, tArgs,
-			[iMax = tSpec.m_iFieldMaxPos] ( const ExtHit_t & tHit )
-			{ return int ( HitPos::GetPos ( tHit.m_uHitpos ) ) <= iMax; } );
-	case TERM_POS_FIELD_START: return CreateTermPos ( pTerm, tArgs, fnIsFirst );
-	case TERM_POS_FIELD_END: return CreateTermPos ( pTerm, tArgs, fnIsLast );
-	case TERM_POS_FIELD_WHOLE:
-		return CreateTermPos (
-			pTerm, tArgs, [=] ( const ExtHit_t & tHit ) { return fnIsFirst ( tHit ) && fnIsLast ( tHit ); } );
-	case TERM_POS_ZONES:
-		return CreateTermPos ( pTerm, tArgs,
-			[pZones = tArgs.m_pZoneChecker, dZones = tSpec.m_dZones] ( const ExtHit_t & tHit )
-			{
-				return std::any_of ( dZones.begin (), dZones.end (),
-					[&] ( int iZone ) { return pZones->IsInZone ( iZone, tHit, nullptr ) == ZoneChecker_i::INSIDE; } );
-			} );
-	}
-	return pTerm;
+static ExtNode_i * CreatePayload ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+{
+	const XQKeyword_t & tWord = tNode.m_dWords[0];
+	TreeArgs_t tReading = tArgs;
+	tReading.m_bReadsHits |= PlaceLimits_c::IsLimited ( tNode.m_dSpec, tWord );
+	return LimitPlaces ( new ExtPayload_c ( tNode, tReading ), tWord, tNode, tArgs );
 }
 
 static bool IsSingleWord ( const XQNode_t * pNode )
@@ -115,28 +96,40 @@ static bool IsSingleWord ( const XQNode_t * pNode )
 	return pNode->m_dWords.GetLength () == 1;
 }
 
-/// The node of a keyword that is limited to a span of a zone; one of them when it was expanded to several at its place.
-static const XQNode_t * FindZonespanWord ( const XQNode_t & tNode )
+/// The zones of which one span must hold all of a subtree; null for none.
+static const vex::Vector_T<int> * FindZonespan ( const XQNode_t & tNode )
 {
-	if ( IsSingleWord ( &tNode ) )
-		return tNode.m_dSpec.m_bZoneSpan ? &tNode : nullptr;
-	const XQNode_t * pFound = nullptr;
-	if ( tNode.GetOp () == VEX_QUERY_OR )
-		for ( const XQNode_t * pChild : tNode.m_dChildren )
-		{
-			const XQNode_t * pWord = FindZonespanWord ( *pChild );
-			if ( !pWord || ( pFound && pWord->m_dWords[0].m_iAtomPos != pFound->m_dWords[0].m_iAtomPos ) )
-				return nullptr;
-			pFound = pWord;
-		}
+	const XQOperator_e eOp = tNode.GetOp ();
+	if ( eOp == VEX_QUERY_QUORUM || eOp == VEX_QUERY_MAYBE || eOp == VEX_QUERY_BEFORE )
+		return nullptr;
+	if ( !tNode.m_dWords.IsEmpty () )
+		return tNode.m_dSpec.m_bZoneSpan ? &tNode.m_dSpec.m_dZones : nullptr;
+	const vex::Vector_T<int> * pFound = nullptr;
+	for ( const XQNode_t * pChild : tNode.m_dChildren )
+	{
+		const vex::Vector_T<int> * pZones = FindZonespan ( *pChild );
+		if ( !pZones || ( pFound && !std::ranges::equal ( *pZones, *pFound ) ) )
+			return nullptr;
+		pFound = pZones;
+		if ( eOp == VEX_QUERY_ANDNOT )
+			break; // the others are only excluded
+	}
 	return pFound;
 }
 
 static bool IsZonespan ( const XQNode_t & tNode )
 {
-	return tNode.GetOp () == VEX_QUERY_AND && !tNode.m_dChildren.IsEmpty () &&
-		   std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (),
-			   [] ( const XQNode_t * pChild ) { return FindZonespanWord ( *pChild ) != nullptr; } );
+	return tNode.GetOp () == VEX_QUERY_AND && std::any_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (),
+												  [] ( const XQNode_t * pChild ) { return FindZonespan ( *pChild ); } );
+}
+
+/// For operators that don't tell where all of their match lies.
+static void WarnOfZonespan ( const char * sOperator, const XQNode_t & tNode, const TreeArgs_t & tArgs )
+{
+	if ( ( !tNode.m_dWords.IsEmpty () && tNode.m_dSpec.m_bZoneSpan ) ||
+		 std::any_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (),
+			 [] ( const XQNode_t * pChild ) { return FindZonespan ( *pChild ); } ) )
+		Warn ( tArgs, vexFormat ( "%s operator is incompatible with ZONESPAN, ZONESPAN ignored", sOperator ) );
 }
 
 /// What several queries have in common is evaluated once.
@@ -252,6 +245,20 @@ static int CountPlaces ( const ExtOperands_t & dNodes )
 	return int ( dPlaces.GetLength () );
 }
 
+[[gnu::noinline]] static ExtNode_i * LimitToSpan (
+	ExtNode_i * pNode, const vex::Vector_T<int> & dZones, const TreeArgs_t & tArgs )
+{
+	return new ExtTermPos_c ( pNode, PlaceLimits_c ( dZones, tArgs ), tArgs.m_tSetup );
+}
+
+static bool IsExcluded ( const XQNode_t & tNode )
+{
+	const XQNode_t * pNode = &tNode;
+	while ( !pNode->m_dChildren.IsEmpty () )
+		pNode = pNode->m_dChildren[0];
+	return !pNode->m_dWords.IsEmpty () && pNode->m_dWords[0].m_bExcluded;
+}
+
 /// Operands whose places are unknown can't take part in a phrase; the document must have them anyway. A quorum only
 /// counts its operands, so it keeps them all.
 template <typename NODE>
@@ -266,7 +273,7 @@ template <typename NODE>
 		{
 			IVexQword * pQword = CreateQueryWord ( tWord, tArgs.m_tSetup, tArgs.m_tSetup.m_pDict.Ptr () );
 			const bool bSetAside = !QUORUM && !pQword->m_bHasHitlist;
-			( bSetAside ? dHitless : dNodes ).Add ( ExtNode_i::Create ( pQword, &tNode, tArgs ) );
+			( bSetAside ? dHitless : dNodes ).Add ( ExtNode_i::Create ( pQword, tWord, &tNode, tArgs ) );
 		}
 	else
 		for ( ExtNode_i * pChild : CreateChildren ( tNode, tArgs ) )
@@ -275,14 +282,19 @@ template <typename NODE>
 	const int iPlaces = CountPlaces ( dNodes );
 	if ( iPlaces <= 1 )
 	{
-		DeleteAll ( dNodes );
-		DeleteAll ( dHitless );
 		Warn ( tArgs, vexFormat ( "can't create phrase node, hitlists unavailable (hitlists=%d, nodes=%d)", iPlaces,
 						  int ( bWords ? tNode.m_dWords.GetLength () : tNode.m_dChildren.GetLength () ) ) );
+		dNodes.Append ( dHitless );
+		// what is not known to be there must not exclude a document
+		if ( !dHitless.IsEmpty () && !IsExcluded ( tNode ) )
+			return FoldInto<ExtAnd_c> ( dNodes, tArgs );
+		DeleteAll ( dNodes );
 		return nullptr;
 	}
 
 	ExtNode_i * pResult = new NODE ( dNodes, tNode, tArgs );
+	if ( const vex::Vector_T<int> * pZones = FindZonespan ( tNode ) )
+		pResult = LimitToSpan ( pResult, *pZones, tArgs );
 	if ( dHitless.IsEmpty () )
 		return pResult;
 	if ( bWords )
@@ -309,6 +321,7 @@ static ExtNode_i * CreateQuorumFallback ( const XQNode_t & tNode, const TreeArgs
 [[gnu::noinline]] static ExtNode_i * CreateQuorum ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	constexpr int MAX_WORDS = 256;
+	WarnOfZonespan ( "quorum", tNode, tArgs );
 	const int iWords = int ( tNode.m_dWords.GetLength () + tNode.m_dChildren.GetLength () );
 	const int iThreshold = ExtQuorum_c::GetThreshold ( tNode, iWords );
 	if ( iThreshold >= iWords )
@@ -331,9 +344,7 @@ static ExtNode_i * CreateQuorumFallback ( const XQNode_t & tNode, const TreeArgs
 
 [[gnu::noinline]] static ExtNode_i * CreateOrder ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
-	for ( const XQNode_t * pChild : tNode.m_dChildren )
-		if ( pChild->m_dSpec.m_bZoneSpan )
-			Warn ( tArgs, "BEFORE operator is incompatible with ZONESPAN, ZONESPAN ignored" );
+	WarnOfZonespan ( "BEFORE", tNode, tArgs );
 	if ( tNode.m_dChildren.GetLength () < 2 )
 	{
 		Warn ( tArgs, "order node requires at least two children" );
@@ -357,11 +368,8 @@ static ExtNode_i * CreateQuorumFallback ( const XQNode_t & tNode, const TreeArgs
 static ExtNode_i * CreateUnit (
 	ExtNode_i * pFirst, ExtNode_i * pSecond, const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
-	XQKeyword_t tBorder;
-	tBorder.m_sWord = tNode.GetOp () == VEX_QUERY_SENTENCE ? SENTENCE_BORDER : PARAGRAPH_BORDER;
-	IVexQword * pQword = CreateQueryWord ( tBorder, tArgs.m_tSetup, tArgs.m_tSetup.m_pDict.Ptr () );
-	return new ExtUnit_c (
-		pFirst, pSecond, new ExtTerm_c ( pQword, tNode.m_dSpec.m_dFieldMask, tArgs.m_tSetup, true ), tArgs.m_tSetup );
+	const char * sMark = tNode.GetOp () == VEX_QUERY_SENTENCE ? SENTENCE_MARK : PARAGRAPH_MARK;
+	return new ExtUnit_c ( pFirst, pSecond, CreateMarkTerm ( sMark, tArgs.m_tSetup ), tArgs.m_tSetup );
 }
 
 /// What the first operand matches, and the others change. Without it nothing is left to change.
@@ -372,6 +380,8 @@ static bool NeedsFirst ( XQOperator_e eOp )
 
 [[gnu::noinline]] static ExtNode_i * CreateOperator ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
+	if ( tNode.GetOp () == VEX_QUERY_MAYBE )
+		WarnOfZonespan ( "MAYBE", tNode, tArgs );
 	ExtOperands_t dNodes;
 	for ( int64_t i = 0; i < tNode.m_dChildren.GetLength (); i++ )
 	{
@@ -410,14 +420,34 @@ static bool IsAndOfWords ( const XQNode_t & tNode )
 	return FoldInto<ExtAnd_c> ( dNodes, tArgs );
 }
 
+/// Joins the operands that must share a span of the same zones, then these with the others.
 [[gnu::noinline]] static ExtNode_i * CreateZonespan ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
-	ExtOperands_t dNodes = CreateChildren ( tNode, tArgs );
-	SortByDocs ( dNodes );
-	const vex::Vector_T<int> & dZones = FindZonespanWord ( *tNode.m_dChildren[0] )->m_dSpec.m_dZones;
-	return Fold ( dNodes,
-		[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i *
-		{ return new ExtAndZonespan_c ( pLeft, pRight, tArgs, dZones ); } );
+	vex::Vector_T<const XQNode_t *> dLeft;
+	dLeft.Append ( { const_cast<const XQNode_t **> ( tNode.m_dChildren.Begin () ), tNode.m_dChildren.GetLength () } );
+	ExtOperands_t dJoined;
+	while ( !dLeft.IsEmpty () )
+	{
+		const vex::Vector_T<int> * pZones = FindZonespan ( *dLeft[0] );
+		ExtOperands_t dNodes;
+		int64_t iOthers = 0;
+		for ( int64_t i = 0; i < dLeft.GetLength (); i++ )
+		{
+			const vex::Vector_T<int> * pOther = i && pZones ? FindZonespan ( *dLeft[i] ) : nullptr;
+			if ( i && ( !pOther || !std::ranges::equal ( *pZones, *pOther ) ) )
+				dLeft[iOthers++] = dLeft[i];
+			else if ( ExtNode_i * pNode = ExtNode_i::Create ( dLeft[i], tArgs ) )
+				dNodes.Add ( pNode );
+		}
+		dLeft.Resize ( iOthers );
+		SortByDocs ( dNodes );
+		if ( !dNodes.IsEmpty () )
+			dJoined.Add ( Fold ( dNodes,
+				[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i *
+				{ return new ExtAndZonespan_c ( pLeft, pRight, tArgs, *pZones ); } ) );
+	}
+	SortByDocs ( dJoined );
+	return FoldInto<ExtAnd_c> ( dJoined, tArgs );
 }
 
 ExtNode_i * ExtNode_i::Create ( const XQNode_t * pNode, const TreeArgs_t & tArgs )
@@ -438,9 +468,8 @@ ExtNode_i * ExtNode_i::Create ( const XQNode_t * pNode, const TreeArgs_t & tArgs
 			if ( !iWords )
 				return Create ( tNode.m_dChildren[0], tArgs );
 			const XQKeyword_t & tWord = tNode.m_dWords[0];
-			if ( tWord.m_bExpanded && tWord.m_pPayload )
-				return new ExtPayload_c ( tNode, tArgs );
-			return Create ( tWord, pNode, tArgs );
+			return tWord.m_bExpanded && tWord.m_pPayload ? CreatePayload ( tNode, tArgs )
+														 : Create ( tWord, pNode, tArgs );
 		}
 		switch ( tNode.GetOp () )
 		{

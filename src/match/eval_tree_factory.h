@@ -4,5 +4,14 @@
 
 #include "match/posting_reader.h"
 
+class ExtTerm_c;
+
 /// A reader at the beginning of the word's documents. The caller owns it.
 IVexQword * CreateQueryWord ( const XQKeyword_t & tWord, const IVexQwordSetup & tSetup, CVexDict * pDict );
+
+// Indexes mark where sentences and paragraphs end. Each mark has a place of its own; a sentence also ends with its
+// paragraph, and both where a zone begins or ends.
+constexpr const char * SENTENCE_MARK = "\3sentence";
+constexpr const char * PARAGRAPH_MARK = "\3paragraph";
+/// Reads the places of a mark. The caller owns it.
+ExtTerm_c * CreateMarkTerm ( const char * sMark, const IVexQwordSetup & tSetup );

@@ -5,9 +5,7 @@
 
 ExtPayload_c::ExtPayload_c ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 	: m_bReadsHits ( tArgs.m_bReadsHits ), m_tWord ( tNode.m_dWords[0] ), m_dFields ( tNode.m_dSpec.m_dFieldMask ),
-	  m_iMaxFieldPos ( tNode.m_dSpec.m_iFieldMaxPos ),
-	  m_bWholeDocs ( !m_bReadsHits && !m_iMaxFieldPos && !m_tWord.m_bFieldStart && !m_tWord.m_bFieldEnd &&
-					 tArgs.m_tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () <= 32 ),
+	  m_bWholeDocs ( !m_bReadsHits && tArgs.m_tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () <= 32 ),
 	  m_tLimits ( *tArgs.m_tSetup.m_pLimits )
 {
 	m_iAtomPos = m_tWord.m_iAtomPos;
@@ -19,13 +17,6 @@ ExtPayload_c::ExtPayload_c ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 	Read ( tArgs.m_tSetup, true );
 }
 
-bool ExtPayload_c::Accepts ( uint32_t uHitpos ) const
-{
-	const int iPos = int ( HitPos::GetPos ( uHitpos ) );
-	return m_dFields.Test ( HitPos::GetField ( uHitpos ) ) && ( !m_tWord.m_bFieldStart || iPos == 1 ) &&
-		   ( !m_tWord.m_bFieldEnd || HitPos::IsEnd ( uHitpos ) ) && ( !m_iMaxFieldPos || iPos <= m_iMaxFieldPos );
-}
-
 void ExtPayload_c::ReadDoc ( IVexQword & tQword, uint64_t uDocid )
 {
 	ExtPayloadDoc_t tDoc = { uDocid, tQword.m_dQwordFields.m_dMask[0], tQword.m_uMatchHits };
@@ -35,7 +26,7 @@ void ExtPayload_c::ReadDoc ( IVexQword & tQword, uint64_t uDocid )
 		tQword.SeekHitlist ( tQword.m_iHitlistPos );
 		while ( const uint32_t uHitpos = tQword.GetNextHit () )
 		{
-			if ( !Accepts ( uHitpos ) )
+			if ( !m_dFields.Test ( HitPos::GetField ( uHitpos ) ) )
 				continue;
 			tDoc.m_uFields |= 1u << ( HitPos::GetField ( uHitpos ) & 31 );
 			tDoc.m_uHits++;

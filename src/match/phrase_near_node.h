@@ -51,20 +51,13 @@ private:
 		const ExtDoc_t * pDoc = m_tChain.GetDoc ();
 		if ( !pDoc )
 			return false;
-		FSM::ResetFSM ();
-		ExtHit_t tMatch;
-		bool bFound = false;
-		for ( const ExtHit_t & tHit : ReadHits () )
+		const int64_t iBefore = m_dFound.GetLength ();
+		FSM::FindMatches ( ReadHits (), m_dFound );
+		if ( m_dFound.GetLength () > iBefore )
 		{
-			if ( !FSM::HitFSM ( tHit, tMatch ) )
-				continue;
-			m_dFound.Add ( tMatch );
-			if ( bFound )
-				continue;
-			bFound = true;
 			ExtDoc_t & tDoc = AddDoc ( *pDoc );
 			tDoc.m_uHitlistOffset = UINT64_MAX;
-			tDoc.m_uDocFields = 1u << ( HitPos::GetField ( tHit.m_uHitpos ) & 31 );
+			tDoc.m_uDocFields = 1u << ( HitPos::GetField ( m_dFound[iBefore].m_uHitpos ) & 31 );
 		}
 		m_tChain.NextDoc ();
 		return true;

@@ -36,6 +36,8 @@ public:
 			return ReadWords ( tNode );
 		if ( tNode.GetOp () == VEX_QUERY_BEFORE )
 			return ReadOrder ( tNode );
+		if ( tNode.GetOp () == VEX_QUERY_NEAR )
+			return ReadNear ( tNode );
 		Reading_t tLeft = Read ( *tNode.m_dChildren[0] );
 		for ( int64_t i = 1; i < tNode.m_dChildren.GetLength (); i++ )
 			tLeft = Join ( tNode, tLeft, Read ( *tNode.m_dChildren[i] ) );
@@ -124,20 +126,86 @@ private:
 		tReading.m_bFound = uFound >= size_t ( tNode.m_iOpArg );
 		return tReading;
 	}
-	Reading_t ReadOrder ( const XQNode_t & tNode ) const
+	/// False when one is not found. Throws when the places of one are unknown.
+	bool ReadOperands ( const XQNode_t & tNode, std::vector<Reading_t> & dOperands ) const
 	{
-		std::vector<Reading_t> dOperands;
 		bool bAll = true;
 		for ( const XQNode_t * pChild : tNode.m_dChildren )
 		{
 			dOperands.push_back ( Read ( *pChild ) );
 			bAll = bAll && dOperands.back ().m_bFound;
 		}
+		if ( bAll )
+			for ( const Reading_t & tOperand : dOperands )
+				NeedPlaces ( tOperand );
+		return bAll;
+	}
+
+	struct NearPlace_t
+	{
+		std::vector<size_t> m_dOperands; ///< that stand there
+		uint32_t m_uReach = 0;			 ///< the first place that is too far away
+	};
+	using NearPlaces_t = std::map<uint32_t, NearPlace_t>;
+
+	Reading_t ReadNear ( const XQNode_t & tNode ) const
+	{
+		std::vector<Reading_t> dOperands;
 		Reading_t tReading = { false, false, {} };
-		if ( !bAll )
+		if ( !ReadOperands ( tNode, dOperands ) )
 			return tReading;
-		for ( const Reading_t & tOperand : dOperands )
-			NeedPlaces ( tOperand );
+		NearPlaces_t hPlaces;
+		for ( size_t i = 0; i < dOperands.size (); i++ )
+			for ( const Place_t & tPlace : dOperands[i].m_dPlaces )
+			{
+				NearPlace_t & tThere = hPlaces[tPlace.m_uPos];
+				tThere.m_dOperands.push_back ( i );
+				tThere.m_uReach =
+					std::max ( tThere.m_uReach, tPlace.m_uPos + uint32_t ( tPlace.m_iLength + tNode.m_iOpArg ) );
+			}
+		if ( dOperands.size () == 2 )
+		{
+			for ( const Place_t & a : dOperands[0].m_dPlaces )
+				for ( const Place_t & b : dOperands[1].m_dPlaces )
+				{
+					const Place_t & tFirst = std::min ( a, b );
+					const uint32_t uLast = std::max ( a.m_uPos, b.m_uPos );
+					tReading.m_bFound |=
+						a.m_uPos != b.m_uPos && uLast < tFirst.m_uPos + uint32_t ( tFirst.m_iLength + tNode.m_iOpArg );
+				}
+			return tReading;
+		}
+		// each run without too wide a gap
+		for ( auto tFirst = hPlaces.begin (); tFirst != hPlaces.end () && !tReading.m_bFound; )
+		{
+			uint32_t uReach = 0;
+			auto tEnd = tFirst;
+			while ( tEnd != hPlaces.end () && ( !uReach || tEnd->first < uReach ) )
+				uReach = std::max ( uReach, ( tEnd++ )->second.m_uReach );
+			tReading.m_bFound = HavePlaces ( tFirst, tEnd, uint64_t ( 1 ) << dOperands.size () );
+			tFirst = tEnd;
+		}
+		return tReading;
+	}
+	/// Whether each operand can have a place of its own. The sets of operands that have one are bits of a mask.
+	static bool HavePlaces ( NearPlaces_t::iterator tFirst, NearPlaces_t::iterator tEnd, uint64_t uSets )
+	{
+		std::vector<bool> dReached ( uSets );
+		dReached[0] = true;
+		for ( ; tFirst != tEnd; ++tFirst )
+			for ( size_t uSet = uSets; uSet-- > 0; )
+				for ( size_t uOperand : tFirst->second.m_dOperands )
+					if ( dReached[uSet] )
+						dReached[uSet | size_t ( 1 ) << uOperand] = true;
+		return dReached[uSets - 1];
+	}
+
+	Reading_t ReadOrder ( const XQNode_t & tNode ) const
+	{
+		std::vector<Reading_t> dOperands;
+		Reading_t tReading = { false, false, {} };
+		if ( !ReadOperands ( tNode, dOperands ) )
+			return tReading;
 		for ( int iField = 0; iField < 8; iField++ )
 			tReading.m_bFound = tReading.m_bFound || StandsInOrder ( dOperands, iField );
 		return tReading;
@@ -168,11 +236,6 @@ private:
 		if ( tReading.m_bFound && !tReading.m_bPlaces )
 			throw std::domain_error ( "the engine chooses the places" );
 	}
-	static bool HasPhrase ( const Reading_t & tReading )
-	{
-		return std::any_of ( tReading.m_dPlaces.begin (), tReading.m_dPlaces.end (),
-			[] ( const Place_t & tPlace ) { return tPlace.m_iLength > 1; } );
-	}
 	Reading_t Join ( const XQNode_t & tNode, Reading_t tLeft, const Reading_t & tRight ) const
 	{
 		const XQOperator_e eOp = tNode.GetOp ();
@@ -195,25 +258,6 @@ private:
 				} );
 			tLeft.m_bFound = !tLeft.m_dPlaces.empty ();
 			return tLeft;
-		case VEX_QUERY_NEAR:
-			if ( !bBoth )
-				return {};
-			NeedPlaces ( tLeft );
-			NeedPlaces ( tRight );
-			if ( tNode.m_dChildren.GetLength () > 2 || HasPhrase ( tLeft ) || HasPhrase ( tRight ) )
-				throw std::domain_error ( "the engine chooses among chains" );
-			return { std::any_of ( tLeft.m_dPlaces.begin (), tLeft.m_dPlaces.end (),
-						 [&] ( const Place_t & tPlace )
-						 {
-							 return std::any_of ( tRight.m_dPlaces.begin (), tRight.m_dPlaces.end (),
-								 [&] ( const Place_t & tOther )
-								 {
-									 return tOther.m_uPos != tPlace.m_uPos &&
-											std::abs ( int ( tOther.m_uPos ) - int ( tPlace.m_uPos ) ) <=
-												tNode.m_iOpArg;
-								 } );
-						 } ),
-				false, {} };
 		case VEX_QUERY_SENTENCE:
 		{
 			if ( !bBoth )
@@ -222,7 +266,10 @@ private:
 			NeedPlaces ( tRight );
 			const std::vector<uint32_t> dBorders = GetHits ( "\3sentence" );
 			const auto fnSentence = [&] ( const Place_t & tPlace )
-			{ return std::lower_bound ( dBorders.begin (), dBorders.end (), tPlace.m_uPos ) - dBorders.begin (); };
+			{
+				return std::make_pair ( HitPos::GetField ( tPlace.m_uPos ),
+					std::lower_bound ( dBorders.begin (), dBorders.end (), tPlace.m_uPos ) - dBorders.begin () );
+			};
 			Reading_t tReading;
 			const auto fnAdd = [&] ( const std::vector<Place_t> & dPlaces, const std::vector<Place_t> & dOthers )
 			{

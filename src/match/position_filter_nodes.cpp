@@ -1,5 +1,135 @@
 #include "match/position_filter_nodes.h"
 
+#include "match/eval_tree_factory.h"
+#include "match/term_nodes.h"
+#include "query/fulltext/query_tree.h"
+
+#include <algorithm>
+
+bool vexIsInSpan ( ZoneChecker_i & tZones, int iZone, const ExtHit_t & tHit, int * pSpan )
+{
+	if ( tZones.IsInZone ( iZone, tHit, pSpan ) != ZoneChecker_i::INSIDE )
+		return false;
+	if ( tHit.m_uMatchlen <= 1 )
+		return true;
+	ExtHit_t tEnd = tHit;
+	tEnd.m_uHitpos = HitWithField ( tHit ) + tHit.m_uMatchlen - 1;
+	int iSpan = -1;
+	return tZones.IsInZone ( iZone, tEnd, &iSpan ) == ZoneChecker_i::INSIDE && iSpan == *pSpan;
+}
+
+PlaceLimits_c::PlaceLimits_c ( const XQLimitSpec_t & tSpec, const XQKeyword_t & tWord, const TreeArgs_t & tArgs )
+	: m_iMaxPos ( tSpec.m_iFieldMaxPos ), m_bFieldStart ( tWord.m_bFieldStart ), m_bFieldEnd ( tWord.m_bFieldEnd ),
+	  m_dZones ( tSpec.m_dZones ), m_pZones ( tArgs.m_pZoneChecker )
+{
+	if ( m_bFieldStart || m_bFieldEnd )
+		m_tMarks.emplace ( CreateMarkTerm ( SENTENCE_MARK, tArgs.m_tSetup ) );
+}
+
+PlaceLimits_c::PlaceLimits_c ( const vex::Vector_T<int> & dZones, const TreeArgs_t & tArgs )
+	: m_dZones ( dZones ), m_pZones ( tArgs.m_pZoneChecker )
+{
+}
+
+bool PlaceLimits_c::IsLimited ( const XQLimitSpec_t & tSpec, const XQKeyword_t & tWord )
+{
+	return tSpec.m_iFieldMaxPos || !tSpec.m_dZones.IsEmpty () || tWord.m_bFieldStart || tWord.m_bFieldEnd;
+}
+
+void PlaceLimits_c::Reset ( const IVexQwordSetup & tSetup )
+{
+	if ( m_tMarks )
+		m_tMarks->Reset ( tSetup );
+	m_uMarkedDoc = 0;
+	m_dMarks.Resize ( 0 );
+}
+
+bool PlaceLimits_c::Accepts ( const ExtHit_t & tHit )
+{
+	int iSpan = 0;
+	return ( !m_iMaxPos || int ( HitPos::GetPos ( tHit.m_uHitpos ) ) <= m_iMaxPos ) &&
+		   ( !m_bFieldStart || IsFirst ( tHit ) ) && ( !m_bFieldEnd || IsLast ( tHit ) ) &&
+		   ( m_dZones.IsEmpty () ||
+			   std::any_of ( m_dZones.begin (), m_dZones.end (),
+				   [&] ( int iZone ) { return vexIsInSpan ( *m_pZones, iZone, tHit, &iSpan ); } ) );
+}
+
+void PlaceLimits_c::ReadMarks ( uint64_t uDocid )
+{
+	if ( m_uMarkedDoc == uDocid )
+		return;
+	m_uMarkedDoc = uDocid;
+	m_dMarks.Resize ( 0 );
+	const ExtDoc_t * pDoc = m_tMarks->SkipTo ( uDocid );
+	if ( pDoc && pDoc->m_uDocid == uDocid )
+		for ( const ExtHit_t * pHit = m_tMarks->GetHit (); pHit; m_tMarks->NextHit (), pHit = m_tMarks->GetHit () )
+			m_dMarks.Add ( pHit->m_uHitpos );
+}
+
+static uint32_t GetPlace ( uint32_t uHit )
+{
+	return uHit & ~HitPos::END_FLAG;
+}
+
+bool PlaceLimits_c::IsFirst ( const ExtHit_t & tHit )
+{
+	const uint32_t uPlace = HitWithField ( tHit );
+	uint32_t uFree = HitPos::Create ( HitPos::GetField ( uPlace ), 1 ); // no mark stands there
+	if ( uPlace == uFree )
+		return true;
+	ReadMarks ( tHit.m_uDocid );
+	for ( uint32_t uMark : m_dMarks )
+		uFree += GetPlace ( uMark ) == uFree;
+	return uPlace <= uFree;
+}
+
+/// The last mark has the flag of the field's end in place of the word.
+bool PlaceLimits_c::IsLast ( const ExtHit_t & tHit )
+{
+	if ( HitPos::IsEnd ( tHit.m_uHitpos ) )
+		return true;
+	ReadMarks ( tHit.m_uDocid );
+	uint32_t uNext = HitWithField ( tHit ) + 1;
+	for ( uint32_t uMark : m_dMarks )
+		if ( GetPlace ( uMark ) == uNext )
+		{
+			if ( HitPos::IsEnd ( uMark ) )
+				return true;
+			uNext++;
+		}
+	return false;
+}
+
+ExtTermPos_c::ExtTermPos_c ( ExtNode_i * pNode, PlaceLimits_c && tLimits, const IVexQwordSetup & tSetup )
+	: m_tNode ( pNode ), m_tLimits ( std::move ( tLimits ) )
+{
+	m_iAtomPos = pNode->m_iAtomPos;
+	AllocDocinfo ( tSetup );
+}
+
+void ExtTermPos_c::Reset ( const IVexQwordSetup & tSetup )
+{
+	m_tNode.Reset ( tSetup );
+	m_tLimits.Reset ( tSetup );
+	ForgetFound ();
+}
+
+/// The document's weight stays that of all its occurrences.
+bool ExtTermPos_c::FindNext ()
+{
+	const ExtDoc_t * pDoc = m_tNode.GetDoc ();
+	if ( !pDoc )
+		return false;
+	const int64_t iBefore = m_dFound.GetLength ();
+	for ( const ExtHit_t * pHit = m_tNode.GetHit (); pHit; m_tNode.NextHit (), pHit = m_tNode.GetHit () )
+		if ( m_tLimits.Accepts ( *pHit ) )
+			m_dFound.Add ( *pHit );
+	if ( m_dFound.GetLength () > iBefore )
+		AddDoc ( *pDoc );
+	m_tNode.NextDoc ();
+	return true;
+}
+
 ExtAndZonespan_c::ExtAndZonespan_c (
 	ExtNode_i * pLeft, ExtNode_i * pRight, const TreeArgs_t & tArgs, const vex::Vector_T<int> & dZones )
 	: m_pZoneChecker ( tArgs.m_pZoneChecker ), m_dZones ( dZones )
@@ -12,16 +142,14 @@ ExtAndZonespan_c::ExtAndZonespan_c (
 
 bool ExtAndZonespan_c::IsSameZonespan ( const ExtHit_t & tLeft, const ExtHit_t & tRight ) const
 {
-	for ( int iZone : m_dZones )
-	{
-		int iLeftSpan = 0;
-		int iRightSpan = 0;
-		if ( m_pZoneChecker->IsInZone ( iZone, tLeft, &iLeftSpan ) == ZoneChecker_i::INSIDE &&
-			 m_pZoneChecker->IsInZone ( iZone, tRight, &iRightSpan ) == ZoneChecker_i::INSIDE &&
-			 iLeftSpan == iRightSpan )
-			return true;
-	}
-	return false;
+	return std::any_of ( m_dZones.begin (), m_dZones.end (),
+		[&] ( int iZone )
+		{
+			int iLeftSpan = 0;
+			int iRightSpan = 0;
+			return vexIsInSpan ( *m_pZoneChecker, iZone, tLeft, &iLeftSpan ) &&
+				   vexIsInSpan ( *m_pZoneChecker, iZone, tRight, &iRightSpan ) && iLeftSpan == iRightSpan;
+		} );
 }
 
 bool ExtAndZonespan_c::FindNext ()

@@ -1,58 +1,75 @@
-// Words that count only at some places of a document: at the start or end of a field, or in a zone.
+// Words and phrases that count only at some places of a document: at the start or end of a field, or in a zone.
 
 #pragma once
 
 #include "match/operand_list.h"
-#include "match/term_nodes.h"
 
-/// Documents in which the word stands where ACCEPT allows it. ACCEPT says so for each hit.
-template <typename ACCEPT> class ExtTermPos_c final : public ExtCollecting_c
+#include <optional>
+
+struct XQKeyword_t;
+struct XQLimitSpec_t;
+
+/// Whether the match begins and ends in one span of the zone, which gets its number.
+bool vexIsInSpan ( ZoneChecker_i & tZones, int iZone, const ExtHit_t & tHit, int * pSpan );
+
+/// Where in a document a match counts.
+class PlaceLimits_c
 {
 public:
-	/// Takes over the word.
-	ExtTermPos_c ( ExtTerm_c * pTerm, ACCEPT && fnAccept, const IVexQwordSetup & tSetup )
-		: m_tTerm ( pTerm ), m_fnAccept ( std::move ( fnAccept ) )
-	{
-		m_iAtomPos = pTerm->m_iAtomPos;
-		AllocDocinfo ( tSetup );
-	}
+	PlaceLimits_c ( const XQLimitSpec_t & tSpec, const XQKeyword_t & tWord, const TreeArgs_t & tArgs );
+	/// For a match of several words, which lies in one span of a zone.
+	PlaceLimits_c ( const vex::Vector_T<int> & dZones, const TreeArgs_t & tArgs );
+	static bool IsLimited ( const XQLimitSpec_t & tSpec, const XQKeyword_t & tWord );
 
-	void Reset ( const IVexQwordSetup & tSetup ) override
-	{
-		m_tTerm.Reset ( tSetup );
-		ForgetFound ();
-	}
-	void HintDocid ( uint64_t uMinID ) override { m_tTerm.Node ().HintDocid ( uMinID ); }
-	int GetQwords ( ExtQwordsHash_t & hQwords ) override { return m_tTerm.Node ().GetQwords ( hQwords ); }
-	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override { m_tTerm.Node ().SetQwordsIDF ( hQwords ); }
-	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override
-	{
-		m_tTerm.Node ().GetTerms ( hQwords, dTerms );
-	}
-	int GetDocsCount () override { return m_tTerm.Node ().GetDocsCount (); }
-	int GetHitsCount () override { return m_tTerm.Node ().GetHitsCount (); }
-	uint64_t GetWordID () const override { return m_tTerm.Node ().GetWordID (); }
-	void DebugDump ( int iLevel ) override { m_tTerm.Node ().DebugDump ( iLevel ); }
+	void Reset ( const IVexQwordSetup & tSetup );
+	/// The documents must ascend.
+	bool Accepts ( const ExtHit_t & tHit );
+	/// Tells words with other limits apart.
+	uint64_t GetHash () const { return uint64_t ( m_bFieldStart ) | uint64_t ( m_bFieldEnd ) << 1; }
 
 private:
-	OperandReader_c m_tTerm;
-	ACCEPT m_fnAccept;
+	const int m_iMaxPos = 0; ///< 0 for all
+	const bool m_bFieldStart = false;
+	const bool m_bFieldEnd = false;
+	const vex::Vector_T<int> m_dZones; ///< any of them; empty for all places
+	ZoneChecker_i * const m_pZones;
 
-	/// The document's weight stays that of all its occurrences.
-	bool FindNext () override
+	/// Marks of sentences, paragraphs and zones have places of their own. A word may be the first or the last one of
+	/// its field though some stand beside it.
+	std::optional<OperandReader_c> m_tMarks;
+	uint64_t m_uMarkedDoc = 0;
+	vex::Vector_T<uint32_t> m_dMarks; ///< of that document
+
+	void ReadMarks ( uint64_t uDocid );
+	bool IsFirst ( const ExtHit_t & tHit );
+	bool IsLast ( const ExtHit_t & tHit );
+};
+
+/// Documents that have a match where it counts.
+class ExtTermPos_c final : public ExtCollecting_c
+{
+public:
+	/// Takes over the node.
+	ExtTermPos_c ( ExtNode_i * pNode, PlaceLimits_c && tLimits, const IVexQwordSetup & tSetup );
+
+	void Reset ( const IVexQwordSetup & tSetup ) override;
+	void HintDocid ( uint64_t uMinID ) override { m_tNode.Node ().HintDocid ( uMinID ); }
+	int GetQwords ( ExtQwordsHash_t & hQwords ) override { return m_tNode.Node ().GetQwords ( hQwords ); }
+	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override { m_tNode.Node ().SetQwordsIDF ( hQwords ); }
+	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override
 	{
-		const ExtDoc_t * pDoc = m_tTerm.GetDoc ();
-		if ( !pDoc )
-			return false;
-		const int64_t iBefore = m_dFound.GetLength ();
-		for ( const ExtHit_t * pHit = m_tTerm.GetHit (); pHit; m_tTerm.NextHit (), pHit = m_tTerm.GetHit () )
-			if ( m_fnAccept ( *pHit ) )
-				m_dFound.Add ( *pHit );
-		if ( m_dFound.GetLength () > iBefore )
-			AddDoc ( *pDoc );
-		m_tTerm.NextDoc ();
-		return true;
+		m_tNode.Node ().GetTerms ( hQwords, dTerms );
 	}
+	int GetDocsCount () override { return m_tNode.Node ().GetDocsCount (); }
+	int GetHitsCount () override { return m_tNode.Node ().GetHitsCount (); }
+	uint64_t GetWordID () const override { return m_tNode.Node ().GetWordID () ^ m_tLimits.GetHash (); }
+	void DebugDump ( int iLevel ) override { m_tNode.Node ().DebugDump ( iLevel ); }
+
+private:
+	OperandReader_c m_tNode;
+	PlaceLimits_c m_tLimits;
+
+	bool FindNext () override;
 };
 
 /// Documents that have both operands in one span of a zone.

@@ -15,6 +15,16 @@ static uint32_t GetQposMask ( const ExtOperands_t & dOperands, const TreeArgs_t 
 	return uMask;
 }
 
+/// For matchers that look at one hit after the other. fnHit says whether a match ends there.
+template <typename HIT>
+static void FeedHits ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound, const HIT & fnHit )
+{
+	ExtHit_t tMatch;
+	for ( const ExtHit_t & tHit : dHits )
+		if ( fnHit ( tHit, tMatch ) )
+			dFound.Add ( tMatch );
+}
+
 FSMphrase::FSMphrase ( const ExtOperands_t & dOperands, const XQNode_t &, const TreeArgs_t & tArgs )
 	: m_uQposMask ( GetQposMask ( dOperands, tArgs ) )
 {
@@ -55,10 +65,16 @@ bool FSMphrase::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
 		const int iSpan = m_dAtomPos.Last () - iFirst + 1;
 		tTarget = { tHit.m_uDocid, tState.m_uStart, uint16_t ( iFirst ), 0, uint16_t ( iSpan ),
 			uint16_t ( uPos - tState.m_uStart + 1 ), uint32_t ( m_dAtomPos.GetLength () ), m_uQposMask };
-		ResetFSM ();
+		m_dStates.Resize ( 0 );
 		return true;
 	}
 	return false;
+}
+
+void FSMphrase::FindMatches ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound )
+{
+	m_dStates.Resize ( 0 );
+	FeedHits ( dHits, dFound, [this] ( const ExtHit_t & tHit, ExtHit_t & tMatch ) { return HitFSM ( tHit, tMatch ); } );
 }
 
 FSMproximity::FSMproximity ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs )
@@ -94,6 +110,12 @@ static uint32_t CountOrdered ( VecTraits_T<int> dDeltas )
 		i = iEnd;
 	}
 	return std::max ( uWeight, 1u );
+}
+
+void FSMproximity::FindMatches ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound )
+{
+	ResetFSM ();
+	FeedHits ( dHits, dFound, [this] ( const ExtHit_t & tHit, ExtHit_t & tMatch ) { return HitFSM ( tHit, tMatch ); } );
 }
 
 bool FSMproximity::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
@@ -153,192 +175,212 @@ bool FSMproximity::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
 }
 
 FSMmultinear::FSMmultinear ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs )
-	: m_iNear ( tNode.m_iOpArg ), m_iOperands ( int ( dOperands.GetLength () ) ), m_bTwofer ( m_iOperands == 2 ),
-	  m_bQposMask ( tArgs.m_bQposMask )
+	: m_uNear ( uint64_t ( std::max ( tNode.m_iOpArg, 0 ) ) ), m_bQposMask ( tArgs.m_bQposMask )
 {
 	for ( const ExtNode_i * pOperand : dOperands )
 		m_dAtomPos.Add ( pOperand->m_iAtomPos );
-	if ( !m_bTwofer )
-		m_dRing.Resize ( m_iOperands );
+	m_dHeld.Resize ( m_dAtomPos.GetLength () );
+	m_dSeen.Resize ( m_dAtomPos.GetLength () );
 }
 
-void FSMmultinear::ResetFSM ()
+inline uint64_t FSMmultinear::GetReach ( const ExtHit_t & tHit ) const
 {
-	m_tPrelast.m_uPos = 0;
-	m_tLast.m_uPos = 0;
-	m_iRing = 0;
+	return HitWithField ( tHit ) + tHit.m_uMatchlen + m_uNear;
 }
 
-void FSMmultinear::StartChain ( const ExtHit_t & tHit, uint32_t uPos )
+void FSMmultinear::FindMatches ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound )
 {
-	m_tLast = { uPos, tHit.m_uMatchlen, tHit.m_uSpanlen, tHit.m_uWeight };
-	m_uStart = uPos;
-	m_uWeight = tHit.m_uWeight;
-	m_uFirstQpos = tHit.m_uQuerypos;
-	m_bBoth = false;
-	if ( m_bTwofer )
-		m_uFirstNpos = tHit.m_uNodepos;
+	if ( m_dAtomPos.GetLength () == 2 )
+		FindPairs ( dHits, dFound );
+	else
+		FindChains ( dHits, dFound );
 }
 
-void FSMmultinear::ReturnToPrelast ()
+void FSMmultinear::FindPairs ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound ) const
 {
-	m_uWeight = m_tPrelast.m_uWeight + m_uWeight - m_tLast.m_uWeight;
-	m_uStart = m_tLast.m_uPos = m_tPrelast.m_uPos;
-	m_tLast.m_uLen = m_tPrelast.m_uLen;
-	m_tLast.m_uSpan = m_tPrelast.m_uSpan;
-}
-
-/// Another hit where the chain ends already. Returns true when the chain goes on from the hit before it.
-bool FSMmultinear::StandsAtLast ( const ExtHit_t & tHit )
-{
-	const uint16_t uNpos = tHit.m_uNodepos;
-	if ( m_bTwofer )
+	// of each operand the hit that reaches farthest, of those at earlier places
+	const ExtHit_t * dBefore[2] = {};
+	uint64_t dReach[2] = {};
+	const ExtHit_t * const pEnd = dHits.end ();
+	for ( const ExtHit_t *pPlace = dHits.begin (), *pNext; pPlace < pEnd; pPlace = pNext )
 	{
-		if ( uNpos < m_uFirstNpos )
+		const uint32_t uPlace = HitWithField ( *pPlace );
+		bool bMatch = false;
+		for ( pNext = pPlace; pNext < pEnd && HitWithField ( *pNext ) == uPlace; pNext++ )
 		{
-			// both operands stand here; the hit before may be near this one, else the next one may be near either
-			if ( m_tPrelast.m_uPos && IsNear ( m_tPrelast, HitWithField ( tHit ) ) )
+			const int iOther = !GetOperand ( *pNext );
+			if ( bMatch || uPlace >= dReach[iOther] )
+				continue;
+			bMatch = true;
+			const ExtHit_t & tOther = *dBefore[iOther];
+			const uint32_t uStart = HitWithField ( tOther );
+			const auto [uFirst, uLast] = std::minmax ( { tOther.m_uQuerypos, pNext->m_uQuerypos } );
+			dFound.Add ( { pNext->m_uDocid, uStart, uFirst, 0, 2, uint16_t ( uPlace + pNext->m_uMatchlen - uStart ),
+				tOther.m_uWeight + pNext->m_uWeight, 1u << ( ( uLast - uFirst ) & 31 ) } );
+		}
+		// a match ends here, and what stands here may begin the next one
+		if ( bMatch )
+			dReach[0] = dReach[1] = 0;
+		for ( const ExtHit_t * pHit = pPlace; pHit < pNext; pHit++ )
+		{
+			const int iOperand = GetOperand ( *pHit );
+			const uint64_t uReach = GetReach ( *pHit );
+			if ( uReach < dReach[iOperand] )
+				continue;
+			dReach[iOperand] = uReach;
+			dBefore[iOperand] = pHit;
+		}
+	}
+}
+
+void FSMmultinear::Forget ()
+{
+	m_dHeld.Fill ( nullptr );
+	m_iHeld = 0;
+	m_bChoice = false;
+}
+
+/// All places with no gap too wide between them are one chain, since repeated words hold it together. It matches as
+/// soon as each operand has a place.
+void FSMmultinear::FindChains ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound )
+{
+	m_dHits = dHits;
+	Forget ();
+	uint64_t uReach = 0;
+	const ExtHit_t * const pEnd = dHits.end ();
+	for ( const ExtHit_t *pHit = dHits.begin (), *pNext; pHit < pEnd; pHit = pNext )
+	{
+		const uint32_t uPlace = HitWithField ( *pHit );
+		if ( uPlace >= uReach )
+		{
+			Forget ();
+			uReach = 0;
+		}
+		for ( pNext = pHit; pNext < pEnd && HitWithField ( *pNext ) == uPlace; pNext++ )
+			uReach = std::max ( uReach, GetReach ( *pNext ) );
+
+		const VecTraits_T<const ExtHit_t> dPlace ( pHit, pNext - pHit );
+		const ExtHit_t * pLast = Hold ( dPlace );
+		if ( !pLast )
+		{
+			Repeat ( dPlace );
+			continue;
+		}
+		m_iLast = GetOperand ( *pLast );
+		if ( ++m_iHeld == 1 )
+		{
+			m_iFirst = m_iLast;
+			m_uStart = uPlace;
+		}
+		if ( m_iHeld < m_dHeld.GetLength () )
+			continue;
+		dFound.Add ( MakeMatch ( *pLast ) );
+		uReach = 0;
+		// another operand may begin the next chain here
+		if ( dPlace.GetLength () > 1 )
+			pNext = pHit;
+	}
+}
+
+const ExtHit_t * FSMmultinear::Hold ( VecTraits_T<const ExtHit_t> dPlace )
+{
+	m_bChoice |= dPlace.GetLength () > 1;
+	for ( int64_t i = dPlace.GetLength () - 1; i >= 0; i-- )
+	{
+		const ExtHit_t *& pHeld = m_dHeld[GetOperand ( dPlace[i] )];
+		if ( !pHeld )
+			return pHeld = &dPlace[i];
+	}
+	return m_bChoice ? HoldByExchange ( dPlace ) : nullptr;
+}
+
+/// Operands give up their places for others, until one is left for an operand that has none.
+const ExtHit_t * FSMmultinear::HoldByExchange ( VecTraits_T<const ExtHit_t> dPlace )
+{
+	m_dSeen.Fill ( 0 );
+	m_dSteps.Resize ( 0 );
+	const auto fnAdd = [this] ( VecTraits_T<const ExtHit_t> dHits, int iFrom )
+	{
+		for ( const ExtHit_t & tHit : dHits )
+			if ( !std::exchange ( m_dSeen[GetOperand ( tHit )], uint8_t ( 1 ) ) )
+				m_dSteps.Add ( { &tHit, iFrom } );
+	};
+	fnAdd ( dPlace, -1 );
+	for ( int i = 0; i < m_dSteps.GetLength (); i++ )
+	{
+		if ( const ExtHit_t * pHeld = m_dHeld[GetOperand ( *m_dSteps[i].m_pHit )] )
+		{
+			fnAdd ( GetHitsThere ( pHeld ), i );
+			continue;
+		}
+		const ExtHit_t * pNew = nullptr;
+		for ( int iStep = i; iStep >= 0; iStep = m_dSteps[iStep].m_iFrom )
+		{
+			pNew = m_dSteps[iStep].m_pHit;
+			m_dHeld[GetOperand ( *pNew )] = pNew;
+		}
+		FindFirst ();
+		return pNew;
+	}
+	return nullptr;
+}
+
+VecTraits_T<const ExtHit_t> FSMmultinear::GetHitsThere ( const ExtHit_t * pHit ) const
+{
+	const uint32_t uPlace = HitWithField ( *pHit );
+	const ExtHit_t * pEnd = pHit + 1;
+	while ( pHit > m_dHits.begin () && HitWithField ( pHit[-1] ) == uPlace )
+		pHit--;
+	while ( pEnd < m_dHits.end () && HitWithField ( *pEnd ) == uPlace )
+		pEnd++;
+	return { pHit, pEnd - pHit };
+}
+
+void FSMmultinear::FindFirst ()
+{
+	uint32_t uFirst = UINT32_MAX;
+	for ( const ExtHit_t * pHeld : m_dHeld )
+		if ( pHeld && HitWithField ( *pHeld ) < uFirst )
+		{
+			uFirst = HitWithField ( *pHeld );
+			m_iFirst = GetOperand ( *pHeld );
+		}
+}
+
+/// The first operand of the chain and the last one move on to where they are repeated, so that matches are short.
+void FSMmultinear::Repeat ( VecTraits_T<const ExtHit_t> dPlace )
+{
+	for ( int iOperand : { m_iFirst, m_iLast } )
+		for ( const ExtHit_t & tHit : dPlace )
+		{
+			if ( GetOperand ( tHit ) != iOperand )
+				continue;
+			const ExtHit_t * pBefore = std::exchange ( m_dHeld[iOperand], &tHit );
+			if ( iOperand == m_iFirst )
 			{
-				ReturnToPrelast ();
-				return true;
+				m_uStart = HitWithField ( *pBefore );
+				m_iLast = iOperand;
+				FindFirst ();
 			}
-			m_bBoth = true;
-			m_uOtherQpos = m_uFirstQpos;
-			m_uFirstQpos = tHit.m_uQuerypos;
-			m_uFirstNpos = uNpos;
-			return false;
+			return;
 		}
-	}
-	else
+}
+
+ExtHit_t FSMmultinear::MakeMatch ( const ExtHit_t & tLast ) const
+{
+	ExtHit_t tMatch = { tLast.m_uDocid, m_uStart, UINT16_MAX, 0, uint16_t ( m_iHeld ),
+		uint16_t ( HitWithField ( tLast ) + tLast.m_uMatchlen - m_uStart ), 0, 0 };
+	for ( const ExtHit_t * pHeld : m_dHeld )
 	{
-		ExtHit_t & tTail = m_dRing[RingTail ()];
-		if ( uNpos < tTail.m_uNodepos )
+		tMatch.m_uQuerypos = std::min ( tMatch.m_uQuerypos, pHeld->m_uQuerypos );
+		tMatch.m_uWeight += pHeld->m_uWeight;
+	}
+	if ( m_bQposMask )
+		for ( int iAtomPos : m_dAtomPos )
 		{
-			if ( m_dNpos.Contains ( uNpos ) )
-				return false;
-			m_dNpos.RemoveValue ( tTail.m_uNodepos );
-			m_dNpos.Add ( uNpos );
-			m_dNpos.Sort ();
-			tTail.m_uNodepos = uNpos;
-			tTail.m_uQuerypos = tHit.m_uQuerypos;
-			return false;
+			const int iBit = iAtomPos - tMatch.m_uQuerypos;
+			if ( iBit > 0 && iBit < 32 )
+				tMatch.m_uQposMask |= 1u << iBit;
 		}
-	}
-	if ( !m_tPrelast.m_uPos || tHit.m_uMatchlen <= m_tLast.m_uLen )
-		return false;
-	ReturnToPrelast ();
-	return true;
-}
-
-bool FSMmultinear::JoinChain ( const ExtHit_t & tHit )
-{
-	const uint16_t uNpos = tHit.m_uNodepos;
-	if ( m_dNpos.Contains ( uNpos ) )
-	{
-		// it takes the place of its operand's earlier hit when that is the first or the last one
-		const ExtHit_t & tHead = m_dRing[m_iRing];
-		const ExtHit_t & tTail = m_dRing[RingTail ()];
-		if ( uNpos == tHead.m_uNodepos )
-		{
-			m_uWeight -= tHead.m_uWeight;
-			m_uStart = HitWithField ( tHead );
-			m_iRing = ( m_iRing + 1 ) % m_iOperands;
-			return true;
-		}
-		if ( uNpos != tTail.m_uNodepos )
-			return false;
-		m_uWeight -= tTail.m_uWeight;
-		return true;
-	}
-	m_dNpos.Add ( uNpos );
-	m_dNpos.Sort ();
-	m_uFirstQpos = std::min ( m_uFirstQpos, tHit.m_uQuerypos );
-	return true;
-}
-
-bool FSMmultinear::JoinPair ( const ExtHit_t & tHit, uint32_t uPos )
-{
-	const uint32_t uEnd = m_uStart + m_tLast.m_uLen;
-	if ( uPos < uEnd && uEnd < uPos + tHit.m_uMatchlen && m_tLast.m_uLen != tHit.m_uMatchlen )
-	{
-		StartChain ( tHit, uPos );
-		return false;
-	}
-	if ( tHit.m_uNodepos != m_uFirstNpos )
-		return true;
-	if ( m_bBoth )
-	{
-		m_uFirstQpos = m_uOtherQpos;
-		return true;
-	}
-	if ( uPos > m_tLast.m_uPos )
-	{
-		m_tPrelast = { m_tLast.m_uPos, m_tLast.m_uLen, m_tLast.m_uSpan, tHit.m_uWeight };
-		StartChain ( tHit, uPos );
-	}
-	return false;
-}
-
-void FSMmultinear::FillQpos ( const ExtHit_t & tHit, ExtHit_t & tTarget ) const
-{
-	tTarget.m_uQuerypos = std::min ( m_uFirstQpos, tHit.m_uQuerypos );
-	if ( m_bTwofer )
-	{
-		tTarget.m_uSpanlen = 2;
-		tTarget.m_uQposMask = 1u << ( ( std::max ( m_uFirstQpos, tHit.m_uQuerypos ) - tTarget.m_uQuerypos ) & 31 );
-		return;
-	}
-	tTarget.m_uSpanlen = uint16_t ( m_dNpos.GetLength () );
-	if ( !m_bQposMask || tTarget.m_uSpanlen < 2 )
-		return;
-	for ( uint16_t uNpos : m_dNpos )
-	{
-		const int iBit = m_dAtomPos[uNpos - 1] - tTarget.m_uQuerypos;
-		if ( iBit > 0 && iBit < 32 )
-			tTarget.m_uQposMask |= 1u << iBit;
-	}
-}
-
-bool FSMmultinear::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
-{
-	const uint32_t uPos = HitWithField ( tHit );
-	// a damaged index may have hits at place 0, where no chain ends
-	if ( m_tLast.m_uPos && uPos == m_tLast.m_uPos && !StandsAtLast ( tHit ) )
-		return false;
-
-	if ( !m_tLast.m_uPos || !IsNear ( m_tLast, uPos ) )
-	{
-		StartChain ( tHit, uPos );
-		m_dNpos.Resize ( 0 );
-		m_dNpos.Add ( tHit.m_uNodepos );
-		Add2Ring ( tHit );
-		return false;
-	}
-
-	if ( !( m_bTwofer ? JoinPair ( tHit, uPos ) : JoinChain ( tHit ) ) )
-		return false;
-	m_uWeight += tHit.m_uWeight;
-	m_tLast.m_uLen = tHit.m_uMatchlen;
-	m_tLast.m_uSpan = tHit.m_uSpanlen;
-	Add2Ring ( tHit );
-	if ( !m_bTwofer && m_dNpos.GetLength () != m_iOperands )
-	{
-		m_tLast.m_uPos = uPos;
-		return false;
-	}
-
-	tTarget = { tHit.m_uDocid, m_uStart, 0, 0, 0, uint16_t ( m_tLast.m_uLen + uPos - m_uStart ), m_uWeight, 0 };
-	FillQpos ( tHit, tTarget );
-	m_tPrelast.m_uPos = 0;
-	if ( m_bTwofer )
-	{
-		m_tLast.m_uPos = m_uStart = uPos;
-		m_uWeight = tHit.m_uWeight;
-		m_uFirstQpos = tHit.m_uQuerypos;
-		m_uFirstNpos = tHit.m_uNodepos;
-		m_bBoth = false;
-	}
-	else
-		m_tLast.m_uPos = 0;
-	return true;
+	return tMatch;
 }

@@ -1,6 +1,6 @@
-// Which places of a document match a phrase, a proximity or a NEAR operator. A matcher gets the hits of all operands,
-// one document after the other, in the order of their places; of several hits at one place the last query position
-// comes first, so that a hit which ends a match is seen before one that begins another.
+// Which places of a document match a phrase, a proximity or a NEAR operator. A matcher gets the hits that all operands
+// have in a document, in the order of their places, and adds the matches; of several hits at one place the last query
+// position comes first, so that a hit which ends a match is seen before one that begins another.
 
 #pragma once
 
@@ -18,9 +18,7 @@ public:
 	static constexpr const char * NAME = "ExtPhrase";
 
 	FSMphrase ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs );
-	void ResetFSM () { m_dStates.Resize ( 0 ); }
-	/// True when a match ends here; tTarget is the match.
-	bool HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget );
+	void FindMatches ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound );
 
 private:
 	struct State_t
@@ -33,6 +31,9 @@ private:
 	vex::Vector_T<int> m_dGaps; ///< from each word to the next one
 	vex::Vector_T<State_t> m_dStates;
 	uint32_t m_uQposMask;
+
+	/// True when a match ends here; tTarget is the match.
+	bool HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget );
 };
 
 /// All words within a window, in any order.
@@ -42,8 +43,7 @@ public:
 	static constexpr const char * NAME = "ExtProximity";
 
 	FSMproximity ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs );
-	void ResetFSM ();
-	bool HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget );
+	void FindMatches ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound );
 
 private:
 	static constexpr uint32_t EMPTY = UINT32_MAX;
@@ -58,60 +58,55 @@ private:
 	int m_iWords = 0;
 	int m_iLeftmost = -1;
 	uint32_t m_uQposMask;
+
+	void ResetFSM ();
+	bool HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget );
 };
 
-/// A chain of operands, each near the one before it.
+/// A chain of operands, each near the one before it, in any order. A place of the document counts for one operand only.
+/// Of more than two, words that are repeated hold the chain together.
 class FSMmultinear
 {
 public:
 	static constexpr const char * NAME = "ExtMultinear";
 
 	FSMmultinear ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs );
-	void ResetFSM ();
-	bool HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget );
+	void FindMatches ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound );
 
 private:
-	/// What is known of one hit of the chain.
-	struct Link_t
-	{
-		uint32_t m_uPos = 0; ///< 0 for none
-		uint32_t m_uLen = 0;
-		uint32_t m_uSpan = 0;
-		uint32_t m_uWeight = 0;
-	};
-
-	const int m_iNear;
-	Link_t m_tPrelast; ///< only for two operands
-	Link_t m_tLast;
-	const int m_iOperands;
-	uint32_t m_uWeight = 0; ///< of the chain
-	uint32_t m_uStart = 0;	///< of the chain
-	uint16_t m_uFirstNpos = 0;
-	uint16_t m_uFirstQpos = UINT16_MAX;
-	uint16_t m_uOtherQpos = 0; ///< of the other one of two operands, when both stand at the last place
-	bool m_bBoth = false;
-	vex::Vector_T<uint16_t> m_dNpos; ///< operands of the chain, ascending; unused for two
-	vex::Vector_T<ExtHit_t> m_dRing; ///< their hits
-	vex::Vector_T<int> m_dAtomPos;
-	int m_iRing = 0;
-	const bool m_bTwofer;
+	const uint64_t m_uNear;
 	const bool m_bQposMask;
+	vex::Vector_T<int> m_dAtomPos;
 
-	int RingTail () const { return int ( ( m_iRing + m_dNpos.GetLength () - 1 ) % m_iOperands ); }
-	void Add2Ring ( const ExtHit_t & tHit )
+	// the chain of more than two operands
+	VecTraits_T<const ExtHit_t> m_dHits;
+	vex::Vector_T<const ExtHit_t *> m_dHeld; ///< of each operand the hit that counts, null for none
+	int m_iHeld = 0;
+	int m_iFirst = 0; ///< the operand that stands first, and the last one
+	int m_iLast = 0;
+	uint32_t m_uStart = 0;
+	bool m_bChoice = false; ///< some places could count for another operand
+
+	/// On the way to an operand that is still missing.
+	struct Step_t
 	{
-		if ( !m_bTwofer )
-			m_dRing[RingTail ()] = tHit;
-	}
-	bool IsNear ( const Link_t & tLink, uint32_t uPos ) const
-	{
-		return uPos < tLink.m_uPos + tLink.m_uLen + uint32_t ( m_iNear );
-	}
-	void StartChain ( const ExtHit_t & tHit, uint32_t uPos );
-	void ReturnToPrelast ();
-	// False when the hit can't join the chain.
-	bool JoinChain ( const ExtHit_t & tHit );
-	bool JoinPair ( const ExtHit_t & tHit, uint32_t uPos );
-	bool StandsAtLast ( const ExtHit_t & tHit );
-	void FillQpos ( const ExtHit_t & tHit, ExtHit_t & tTarget ) const;
+		const ExtHit_t * m_pHit;
+		int m_iFrom; ///< the step whose operand gives up this place for it; negative for a new place
+	};
+	vex::Vector_T<Step_t> m_dSteps;
+	vex::Vector_T<uint8_t> m_dSeen; ///< operands that have a step
+
+	static int GetOperand ( const ExtHit_t & tHit ) { return tHit.m_uNodepos - 1; }
+	/// The first place that is too far behind a hit.
+	uint64_t GetReach ( const ExtHit_t & tHit ) const;
+	void FindPairs ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound ) const;
+	void FindChains ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound );
+	void Forget ();
+	/// Lets a place count for an operand that the chain lacks, and returns its hit; null when it has all of them.
+	const ExtHit_t * Hold ( VecTraits_T<const ExtHit_t> dPlace );
+	const ExtHit_t * HoldByExchange ( VecTraits_T<const ExtHit_t> dPlace );
+	void Repeat ( VecTraits_T<const ExtHit_t> dPlace );
+	void FindFirst ();
+	VecTraits_T<const ExtHit_t> GetHitsThere ( const ExtHit_t * pHit ) const;
+	ExtHit_t MakeMatch ( const ExtHit_t & tLast ) const;
 };

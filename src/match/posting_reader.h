@@ -15,17 +15,6 @@ class CVexIndex;
 class CVexQueryContext;
 class SearchLimits_c;
 
-/// Where in a document the occurrences of a word count.
-enum TermPosFilter_e : int
-{
-	TERM_POS_ANYWHERE = 0,
-	TERM_POS_FIELD_LIMIT = 1, ///< the first positions of a field
-	TERM_POS_FIELD_START = 2,
-	TERM_POS_FIELD_END = 3,
-	TERM_POS_FIELD_WHOLE = 4, ///< the only word of a field
-	TERM_POS_ZONES = 5
-};
-
 /// A document that a word has as well.
 struct KeptDoc_t
 {
@@ -39,7 +28,6 @@ public:
 	CVexString m_sWord;		///< as the query spells it
 	CVexString m_sDictWord; ///< as the dictionary knows it
 	uint64_t m_uWordID = 0;
-	TermPosFilter_e m_eTermPos = TERM_POS_ANYWHERE;
 	int m_iAtomPos = 0;
 	float m_fBoost = 1.0f;
 	bool m_bExpanded = false;

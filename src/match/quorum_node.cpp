@@ -75,10 +75,15 @@ bool ExtQuorum_c::FindNext ()
 			OperandReader_c & tOperand = m_dOperands[i];
 			if ( !fnHasDoc ( tOperand ) )
 				continue;
-			const int64_t iFirst = m_dFound.GetLength ();
+			// a word and a wildcard that finds it, too, stand at one place
+			int iPlaces = 0;
+			uint32_t uPlace = UINT32_MAX;
 			for ( const ExtHit_t * pHit = tOperand.GetHit (); pHit; tOperand.NextHit (), pHit = tOperand.GetHit () )
+			{
 				m_dFound.Add ( *pHit );
-			iOccurrences += int ( std::min<int64_t> ( m_dFound.GetLength () - iFirst, m_dCounts[i] ) );
+				iPlaces += std::exchange ( uPlace, HitWithField ( *pHit ) ) != HitWithField ( *pHit );
+			}
+			iOccurrences += std::min ( iPlaces, m_dCounts[i] );
 		}
 		if ( iOccurrences < m_iThreshold )
 			m_dFound.Resize ( iBefore );

@@ -26,15 +26,17 @@ static void SkipHitsTo ( OperandReader_c & tOperand, uint32_t uLast )
 
 void ExtUnit_c::FilterHits ( bool bBorders )
 {
-	constexpr uint64_t NO_BORDER = 1ull << 32; // behind every place, also behind those of a damaged index
 	OperandReader_c & tFirst = m_dOperands[0];
 	OperandReader_c & tSecond = m_dOperands[1];
-	const auto fnNextBorder = [&] ( uint32_t uBehind ) -> uint64_t
+	const auto fnNextBorder = [&] ( uint32_t uBehind )
 	{
-		if ( !bBorders )
-			return NO_BORDER;
-		SkipHitsTo ( m_tBorders, uBehind );
-		return m_tBorders.GetHit () ? HitWithField ( *m_tBorders.GetHit () ) : NO_BORDER;
+		// the end of the field, at the latest
+		uint64_t uBorder = uint64_t ( uBehind | HitPos::Create ( 0, HitPos::MAX_POS ) | HitPos::END_FLAG ) + 1;
+		if ( bBorders )
+			SkipHitsTo ( m_tBorders, uBehind );
+		if ( bBorders && m_tBorders.GetHit () )
+			uBorder = std::min<uint64_t> ( uBorder, HitWithField ( *m_tBorders.GetHit () ) );
+		return uBorder;
 	};
 
 	while ( tFirst.GetHit () && tSecond.GetHit () )

@@ -51,10 +51,10 @@ void ZoneSpans_c::Forget ( uint64_t uDocid )
 	}
 }
 
-/// Starts inside an open span are ignored, and so are ends outside of any. The last end before the next span's start
-/// closes a span.
+/// Those of one field. Starts inside an open span are ignored, and so are ends outside of any. The last end before the
+/// next span's start closes a span.
 void ZoneSpans_c::PairMarkers (
-	const vex::Vector_T<uint32_t> & dStarts, const vex::Vector_T<uint32_t> & dEnds, vex::Vector_T<Span_t> & dSpans )
+	VecTraits_T<const uint32_t> dStarts, VecTraits_T<const uint32_t> dEnds, vex::Vector_T<Span_t> & dSpans )
 {
 	const auto fnAdd = [&dSpans] ( uint32_t uStart, uint32_t uEnd )
 	{
@@ -81,6 +81,13 @@ void ZoneSpans_c::PairMarkers (
 	fnAdd ( uStart, dEnds.Last () );
 }
 
+static VecTraits_T<const uint32_t> OfField ( VecTraits_T<const uint32_t> dHits, int iField )
+{
+	const uint32_t * pFirst = std::lower_bound ( dHits.begin (), dHits.end (), HitPos::Create ( iField, 0 ) );
+	const uint32_t * pEnd = std::upper_bound ( pFirst, dHits.end (), HitPos::Create ( iField, HitPos::MAX_POS ) );
+	return { pFirst, pEnd - pFirst };
+}
+
 void ZoneSpans_c::Zone_t::Read ( uint64_t uDocid )
 {
 	const auto fnReadHits = [] ( OperandReader_c & tMarkers )
@@ -102,7 +109,13 @@ void ZoneSpans_c::Zone_t::Read ( uint64_t uDocid )
 			Doc_t & tDoc = m_dDocs.emplace_back ();
 			tDoc.m_uDocid = pStart->m_uDocid;
 			const vex::Vector_T<uint32_t> dStarts = fnReadHits ( m_tStarts );
-			PairMarkers ( dStarts, fnReadHits ( m_tEnds ), tDoc.m_dSpans );
+			const vex::Vector_T<uint32_t> dEnds = fnReadHits ( m_tEnds );
+			for ( int64_t i = 0; i < dStarts.GetLength (); )
+			{
+				const VecTraits_T<const uint32_t> dFieldStarts = OfField ( dStarts, HitPos::GetField ( dStarts[i] ) );
+				PairMarkers ( dFieldStarts, OfField ( dEnds, HitPos::GetField ( dStarts[i] ) ), tDoc.m_dSpans );
+				i += std::max<int64_t> ( dFieldStarts.GetLength (), 1 ); // 0 in a damaged index
+			}
 		}
 		m_tStarts.NextDoc ();
 	}

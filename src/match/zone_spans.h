@@ -38,6 +38,6 @@ private:
 	};
 	std::vector<Zone_t> m_dZones;
 
-	static void PairMarkers ( const vex::Vector_T<uint32_t> & dStarts, const vex::Vector_T<uint32_t> & dEnds,
-		vex::Vector_T<Span_t> & dSpans );
+	static void PairMarkers (
+		VecTraits_T<const uint32_t> dStarts, VecTraits_T<const uint32_t> dEnds, vex::Vector_T<Span_t> & dSpans );
 };

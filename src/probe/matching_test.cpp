@@ -90,6 +90,46 @@ TEST ( Matching, KeepsToPartsOfMarkup )
 		sKeys + "\nmin_prefix_len = 2", dParts, R"(,"ranker":"none")" );
 }
 
+TEST ( Matching, KeepsOperatorsToTheirPlaces )
+{
+	const struct
+	{
+		const char * m_sKeys;
+		const char * m_sRows; ///< fields title and body
+		SearchCase_t m_tSearch;
+	} dCases[] = {
+		{ "index_zones = h1\nhtml_strip = 1", "1\t<h1>blue</h1> <h1>dog</h1>\t\t1\n2\t<h1>blue dog</h1>\t\t1\n",
+			{ "ZONESPAN:h1 (red | blue) dog", "2" } },
+		{ "index_zones = h1\nhtml_strip = 1", "1\t<h1>blue</h1> <h1>dog</h1>\t\t1\n2\t<h1>blue dog</h1>\t\t1\n",
+			{ "ZONESPAN:h1 (blue NEAR/9 dog)", "2" } },
+		{ "index_zones = h1\nhtml_strip = 1", "1\t<h1>blue</h1> <h1>dog</h1>\t\t1\n2\t<h1>blue dog</h1>\t\t1\n",
+			{ "ZONESPAN:h1 \"dog blue\"~9", "2" } },
+		{ "index_zones = h1\nhtml_strip = 1", "1\t<h1>blue</h1> <h1>dog</h1>\t\t1\n2\t<h1>blue dog</h1>\t\t1\n",
+			{ "ZONESPAN:h1 \"dog blue cat\"/2", "1 2",
+				"quorum operator is incompatible with ZONESPAN, ZONESPAN ignored" } },
+		{ "index_zones = h1\nhtml_strip = 1", "1\t<h1>a\tb <h1>c</h1>\t1\n", { "ZONE:h1 b", "" } },
+		{ "index_sp = 1\nhtml_strip = 1", "1\tRed alert\tFox seen.\t1\n", { "red SENTENCE fox", "" } },
+		{ "stopwords = fox.txt", "1\tfox red\t\t1\n", { "fox NOTNEAR/1 red", "" } },
+		{ "stopwords = fox.txt", "1\tfox red\t\t1\n", { "red NOTNEAR/1 fox", "1" } },
+		{ "min_infix_len = 2\nexpand_keywords = 1", "1\tfox\t\t1\n2\tfox fox\t\t1\n", { "\"fox fox cat\"/2", "2" } },
+		{ "", "1\tx a b\t\t1\n", { "\"^a a b\"/2", "1" } },
+		{ "index_sp = 1\nhtml_strip = 1", "1\tred fox.\t\t1\n2\tfox. Red.\t\t1\n", { "fox$", "1" } },
+		{ "index_zones = h1\nhtml_strip = 1", "1\t<h1>red fox</h1>\t\t1\n2\tfox <h1>red</h1>\t\t1\n",
+			{ "\"^red fox$\"", "1" } },
+		{ "", "1\ta b\t\t1\n2\tb a\t\t1\n", { "@title[2] ^b", "2" } },
+		{ "min_prefix_len = 2", "1\tred bob\t\t1\n2\tbob red\t\t1\n3\tbore red\t\t1\n", { "@title[2] ^bo*", "2 3" } },
+		{ "", "1\td c a c d b d\t\t1\n2\ta b a\t\t1\n", { "a NEAR/1 b NEAR/1 c NEAR/1 d", "1" } },
+		{ "", "1\td c a c d b d\t\t1\n2\ta b a\t\t1\n", { "\"a b\" NEAR/1 a", "2" } },
+		{ "hitless_words = all", "1\tleft\t\t1\n2\tleft red fox\t\t1\n",
+			{ "left \"red fox\"", "2", "can't create phrase node, hitlists unavailable (hitlists=0, nodes=2)" } },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		const SearchCase_t dSearches[] = { tCase.m_tSearch };
+		CheckSearches ( tCase.m_sRows, "tsvpipe_field = title\ntsvpipe_field = body\n", tCase.m_sKeys, dSearches );
+	}
+}
+
 // All hits of a blended word that ends a field have a mark, and so have signs behind it. Of a word that comes again
 // there only the last has.
 TEST ( Matching, OrdersTheLastWordsOfAFieldByTheirPlaces )
@@ -108,7 +148,8 @@ TEST ( Matching, DoesWithoutPlacesWhereTheIndexHasNone )
 {
 	const SearchCase_t dCases[] = {
 		{ "fox", "1 2" },
-		{ "\"red fox\"", "", "can't create phrase node, hitlists unavailable (hitlists=1, nodes=2)" },
+		{ "\"red fox\"", "1 2", "can't create phrase node, hitlists unavailable (hitlists=1, nodes=2)" },
+		{ "dog -\"red fox\"", "1 2 4", "can't create phrase node, hitlists unavailable (hitlists=1, nodes=2)" },
 		{ "\"red fox dog\"", "1" },
 		{ "^fox", "1 2", "hitlist unavailable, position limit ignored" },
 		{ "red << fox", "", "failed to create order node, hitlist unavailable" },

@@ -188,15 +188,26 @@ XQNode_t * XQParseHelper_c::SweepNulls ( XQNode_t * pNode )
 	}
 
 	int64_t iLeft = 0;
+	bool bHasFirst = true;
 	const int64_t iChildren = pNode->m_dChildren.GetLength ();
 	for ( int64_t i = 0; i < iChildren; i++ )
 		if ( XQNode_t * pChild = SweepNulls ( pNode->m_dChildren[i] ) )
 			pNode->m_dChildren[iLeft++] = pChild;
+		else
+			bHasFirst &= i > 0;
 	pNode->m_dChildren.Resize ( iLeft );
 	if ( !iLeft )
 	{
 		DropNode ( pNode );
 		return nullptr;
+	}
+	// the others are only excluded
+	if ( pNode->GetOp () == VEX_QUERY_NOTNEAR && !bHasFirst )
+	{
+		for ( XQNode_t * pExcluded : pNode->m_dChildren )
+			DropNode ( pExcluded );
+		pNode->SetOp ( VEX_QUERY_NULL, nullptr );
+		return pNode;
 	}
 	if ( iLeft > 1 || pNode->GetOp () == VEX_QUERY_NOT )
 		return pNode;
