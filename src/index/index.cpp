@@ -42,6 +42,9 @@ void CVexIndex::SetupQueryTokenizer ()
 	{
 		CVexRefcountedPtr<IVexTokenizer> & pTokenizer = bJson ? m_pQueryTokenizerJson : m_pQueryTokenizer;
 		pTokenizer = m_pTokenizer->Clone ( VEX_CLONE_QUERY );
+		CVexString sError;
+		if ( m_tSettings.m_bIndexSp && !pTokenizer->EnableSentenceIndexing ( sError ) )
+			vexWarning ( "index '%s': %s", GetName (), sError.scstr () );
 		vexSetupQueryTokenizer ( pTokenizer.Ptr (), IsStarDict (), m_tSettings.m_bIndexExactWords, bJson );
 	}
 }

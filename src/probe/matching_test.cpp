@@ -257,6 +257,41 @@ TEST ( Matching, ReadsTheQueryLanguage )
 			sRows, "tsvpipe_field = title\ntsvpipe_field = body\n", sKeys, dWide, R"(,"expand_keywords":2)" );
 }
 
+TEST ( Matching, ReadsAQueryAlikeWithAnySettings )
+{
+	const char * const sShort = "min_word_len = 2\novershort_step = 0";
+	const char * const sMarks = "index_sp = 1\nhtml_strip = 1";
+	const struct
+	{
+		std::string m_sKeys;
+		std::vector<std::string> m_dTitles; ///< of the documents 1, 2, ...
+		SearchCase_t m_tCase;
+	} dCases[] = {
+		{ "", { "Ke$ha sings" }, { "Ke$ha", "1" } },
+		{ "", { "a fox", "fox a" }, { "fox$^2", "1" } },
+		{ "", { "x m^n y" }, { "\"x m^n y\"", "1" } },
+		{ "", { "red fox" }, { "red & NEAR/5 fox", "1" } },
+		{ "min_word_len = 2", { "hepatitis b virus" }, { "hepatitis b NEAR/5 virus", "1" } },
+		{ "min_word_len = 2", { "hepatitis b virus" }, { "hepatitis b MAYBE virus", "1" } },
+		{ "min_word_len = 6", { "hepatitis", "hepatitis viruses" }, { "hepatitis MAYBE viruses", "1 2" } },
+		{ "min_word_len = 5", { "brown a bears", "brown a a a bears" }, { "brown NEAR/2 bears", "1" } },
+		{ sShort, { "vitamin c", "vitamin deficiency" }, { "c | vitamin", "1 2" } },
+		{ sShort, { "vitamin c", "vitamin deficiency" }, { "vitamin -c deficiency", "2" } },
+		{ sShort, { "vitamin c", "vitamin 10" }, { "vitamin c^10", "1 2" } },
+		{ sMarks, { "He left home. She stayed.", "home she stayed" }, { "\"home. She stayed\"", "1" } },
+		{ sMarks, { "He left home? She stayed." }, { "\"left home\\? She stayed\"", "1" } },
+		{ "min_prefix_len = 2", { "what is love?" }, { "what is love\\?", "1" } },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		std::string sRows;
+		for ( size_t i = 0; i < tCase.m_dTitles.size (); i++ )
+			sRows += std::to_string ( i + 1 ) + "\t" + tCase.m_dTitles[i] + "\t1\n";
+		const SearchCase_t dOne[] = { tCase.m_tCase };
+		CheckSearches ( sRows, "tsvpipe_field = title\n", tCase.m_sKeys, dOne );
+	}
+}
+
 TEST ( Matching, FindsNoMarksAndPairs )
 {
 	const SearchCase_t dCases[] = { { "*h1*", "2" }, { "red*fox", "" }, { "*red*", "1 3" } };

@@ -89,7 +89,10 @@ public:
 		CVexRefcountedPtr<IVexTokenizer> pForms (
 			IVexTokenizer::CreateMultiformFilter ( pPlain.Ptr (), m_pChain->m_pDict->GetMultiWordforms () ) );
 		m_pQuery = CVexRefcountedPtr<IVexTokenizer> ( pForms->Clone ( VEX_CLONE_QUERY ) );
-		vexSetupQueryTokenizer ( m_pQuery.Ptr (), false, m_pChain->m_tSettings.m_bIndexExactWords, false );
+		if ( m_pChain->m_tSettings.m_bIndexSp && !m_pQuery->EnableSentenceIndexing ( sError ) )
+			abort ();
+		vexSetupQueryTokenizer ( m_pQuery.Ptr (), m_pChain->m_tSettings.m_iMinInfixLen > 0,
+			m_pChain->m_tSettings.m_bIndexExactWords, false );
 	}
 
 	void Index ( const std::string & sText )

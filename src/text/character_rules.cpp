@@ -2,6 +2,7 @@
 // or a part of its words, and texts that are exceptions.
 
 #include "base/utf8_text.h"
+#include "base/wildcard.h"
 #include "text/utf8_tokenizer.h"
 
 static constexpr int SENTENCE_MARK = int ( FLAG_CODEPOINT_SPECIAL ) | MAGIC_CODE_SENTENCE;
@@ -16,7 +17,15 @@ static bool IsLower ( int c )
 	return c >= 'a' && c <= 'z';
 }
 
-template <bool IS_QUERY> int CVexTokenizer_UTF8<IS_QUERY>::CodepointArbitrationI ( int iCode ) const
+/// An entry without its role as a special character.
+static int GetPlainEntry ( int iCode )
+{
+	const bool bPureSpecial = ( iCode & ~int ( FLAG_CODEPOINT_MASK ) ) == int ( FLAG_CODEPOINT_SPECIAL );
+	return bPureSpecial ? 0 : iCode & ~int ( FLAG_CODEPOINT_SPECIAL | FLAG_CODEPOINT_DUAL );
+}
+
+/// What a character is to documents with marks of sentences.
+template <bool IS_QUERY> int CVexTokenizer_UTF8<IS_QUERY>::CodepointArbitrationI ( int iCode, bool bEscaped ) const
 {
 	int iChar = iCode & FLAG_CODEPOINT_MASK;
 	if ( iChar == '?' || iChar == '!' )
@@ -24,18 +33,30 @@ template <bool IS_QUERY> int CVexTokenizer_UTF8<IS_QUERY>::CodepointArbitrationI
 	if ( iChar != '.' )
 		return iCode;
 
-	// outside the buffer everything is a separator
-	const auto fnAt = [this] ( int iOffset )
+	// outside the buffer everything is a separator; quoted text has backslashes that the document has not
+	const auto fnBefore = [&] ( int iOffset )
 	{
-		int64_t i = m_pCur - m_pBuffer + iOffset;
-		return i >= 0 && i < m_pBufferEnd - m_pBuffer ? int ( m_pBuffer[i] ) : 0;
+		const int64_t i = m_pCur - m_pBuffer - 1 - bEscaped - iOffset;
+		return i >= 0 ? int ( m_pBuffer[i] ) : 0;
 	};
-	const int iNext = fnAt ( 0 );
-	const int iLast = fnAt ( -2 );
-	const int iBeforeLast = fnAt ( -3 );
+	const auto fnBehind = [this] ( int iOffset )
+	{
+		const uint8_t * p = m_pCur;
+		for ( ; p < m_pBufferEnd; p++ )
+		{
+			p += IS_QUERY && *p == '\\';
+			if ( !--iOffset )
+				break;
+		}
+		return p < m_pBufferEnd ? int ( *p ) : 0;
+	};
+	const int iNext = fnBehind ( 1 );
+	const int iLast = fnBefore ( 1 );
+	const int iBeforeLast = fnBefore ( 2 );
 
 	bool bInside = vexIsAlpha ( iNext ) || iNext == ',';
-	bInside |= vexIsSpace ( iNext ) && ( IsLower ( fnAt ( 1 ) ) || ( fnAt ( 1 ) == '(' && IsLower ( fnAt ( 2 ) ) ) );
+	bInside |= vexIsSpace ( iNext ) &&
+			   ( IsLower ( fnBehind ( 2 ) ) || ( fnBehind ( 2 ) == '(' && IsLower ( fnBehind ( 3 ) ) ) );
 	switch ( m_iAccum )
 	{
 	case 1: bInside |= IsUpper ( iLast ); break;
@@ -47,45 +68,65 @@ template <bool IS_QUERY> int CVexTokenizer_UTF8<IS_QUERY>::CodepointArbitrationI
 	case 3: bInside |= !memcmp ( m_sAccum, "mrs", 3 ) || !memcmp ( m_sAccum, "drs", 3 ); break;
 	default: break;
 	}
-	if ( !bInside )
-		return SENTENCE_MARK;
-	bool bPureSpecial = ( iCode & ~int ( FLAG_CODEPOINT_MASK ) ) == int ( FLAG_CODEPOINT_SPECIAL );
-	return bPureSpecial ? 0 : iCode & ~int ( FLAG_CODEPOINT_SPECIAL | FLAG_CODEPOINT_DUAL );
+	return bInside ? GetPlainEntry ( iCode ) : SENTENCE_MARK;
 }
 
+/// What the character at pCur is to a query: an operator, a wildcard, or what documents have there.
 template <bool IS_QUERY>
-int CVexTokenizer_UTF8<IS_QUERY>::CodepointArbitrationQ ( int iCode, bool bEscaped, uint8_t uNextByte ) const
+int CVexTokenizer_UTF8<IS_QUERY>::CodepointArbitrationQ (
+	int iCode, int iCodepoint, bool bEscaped, const uint8_t * pCur ) const
 {
 	if ( iCode & FLAG_CODEPOINT_NGRAM )
 		return iCode;
+	if ( !bEscaped && ( iCode & FLAG_CODEPOINT_SPECIAL ) && IsOperator ( iCode, pCur ) )
+		return ( iCode & FLAG_CODEPOINT_MASK ) | int ( FLAG_CODEPOINT_SPECIAL );
+	if ( !bEscaped && iCode && vexIsWild ( iCodepoint ) )
+		return iCode;
+	iCode = GetDocumentEntry ( iCodepoint );
+	return m_bPhrase && m_bDetectSentences ? CodepointArbitrationI ( iCode, bEscaped ) : GetPlainEntry ( iCode );
+}
 
+/// Inside a blended token nothing is one: the whole token was read without any.
+template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsOperator ( int iCode, const uint8_t * pCur ) const
+{
 	const int iSymbol = iCode & FLAG_CODEPOINT_MASK;
-	const bool bPhraseText = m_bPhrase && iSymbol != '"' && !vexIsModifier ( iSymbol );
-
-	if ( ( iCode & FLAG_CODEPOINT_BLEND ) && ( iCode & FLAG_CODEPOINT_SPECIAL ) )
+	if ( pCur < m_pBlendEnd || ( m_bPhrase && iSymbol != '"' && !vexIsModifier ( iSymbol ) ) )
+		return false;
+	// the parts of a blended word may end before it does
+	const bool bBehindWord =
+		( m_iAccum && !( m_iAccum == 1 && vexIsModifier ( m_sAccum[0] ) ) ) || ( m_pJoinedEnd && pCur == m_pJoinedEnd );
+	const bool bBlended = m_iAccum && ( iCode & FLAG_CODEPOINT_BLEND );
+	switch ( iSymbol )
 	{
-		bool bBlend = bEscaped || bPhraseText || ( m_iAccum && ( iSymbol == '@' || iSymbol == '/' || iSymbol == '-' ) );
-		iCode &= bBlend ? ~int ( FLAG_CODEPOINT_SPECIAL | FLAG_CODEPOINT_DUAL )
-						: ~int ( FLAG_CODEPOINT_BLEND | FLAG_CODEPOINT_DUAL );
+	case '@':
+	case '/': return !bBlended;
+	case '-': return !bBlended && !bBehindWord;
+	case '^': return !bBehindWord || IsBoost ( pCur );
+	case '$': return !bBehindWord || IsFieldEndMark ( pCur );
+	default: return true;
 	}
+}
 
-	if ( iCode & FLAG_CODEPOINT_SPECIAL )
-	{
-		// the parts of a blended word may end before it does
-		const bool bInWord = ( m_iAccum && !( m_iAccum == 1 && vexIsModifier ( m_sAccum[0] ) ) ) ||
-							 ( m_pBlendedTo && m_pCur == m_pBlendedTo + 1 );
-		bool bDashInside = iSymbol == '-' && bInWord;
-		bool bDollarInside = false;
-		if ( iSymbol == '$' && m_iAccum )
-		{
-			bool bEnds = !uNextByte || vexIsSpace ( uNextByte ) || uNextByte == '"';
-			bool bOperator = !m_bPhrase && ( uNextByte == '(' || uNextByte == ')' || uNextByte == '|' );
-			bDollarInside = !bEnds && !bOperator;
-		}
-		if ( bDashInside || bEscaped || bDollarInside || bPhraseText )
-			iCode = iCode & FLAG_CODEPOINT_DUAL ? iCode & ~int ( FLAG_CODEPOINT_SPECIAL | FLAG_CODEPOINT_DUAL ) : 0;
-	}
-	return iCode & FLAG_CODEPOINT_DUAL ? iSymbol | int ( FLAG_CODEPOINT_SPECIAL ) : iCode;
+template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsFieldEndMark ( const uint8_t * pText ) const
+{
+	if ( pText >= m_pBufferEnd || *pText != '$' )
+		return false;
+	if ( ++pText == m_pBufferEnd || !*pText || vexIsSpace ( *pText ) || *pText == '"' )
+		return true;
+	return IsBoost ( pText ) || ( !m_bPhrase && ( *pText == '(' || *pText == ')' || *pText == '|' ) );
+}
+
+/// The weight of a word, as in "fox^2".
+template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsBoost ( const uint8_t * pText ) const
+{
+	return m_pBufferEnd - pText > 1 && *pText == '^' && ( isdigit ( pText[1] ) || pText[1] == '.' );
+}
+
+template <bool IS_QUERY> FieldMarks_t CVexTokenizer_UTF8<IS_QUERY>::GetFieldMarks () const
+{
+	if ( !IS_QUERY || !m_pTokenStart )
+		return {};
+	return { m_pTokenStart == m_pFieldStartMarkEnd, IsFieldEndMark ( m_pTokenEnd ) };
 }
 
 /// A replacement stands for the longest piece of text from pStart on that has one. It ends where a word ends.
@@ -132,7 +173,8 @@ bool CVexTokenizer_UTF8<IS_QUERY>::CheckException ( const uint8_t * pStart, cons
 		}
 
 		const uint8_t * pNext = p;
-		int iEntry = m_tLC.ToLower ( Decode ( pNext ) );
+		const int iCodepoint = Decode ( pNext );
+		const int iEntry = p != pBefore ? GetDocumentEntry ( iCodepoint ) : m_tLC.ToLower ( iCodepoint );
 		uint32_t uFlags = uint32_t ( iEntry ) & ~uint32_t ( FLAG_CODEPOINT_MASK );
 		// a character for blending stays a separator when it is an operator of the query language too
 		bool bWordChar = iEntry > 0 && ( iEntry & FLAG_CODEPOINT_MASK ) &&
@@ -161,7 +203,7 @@ bool CVexTokenizer_UTF8<IS_QUERY>::CheckException ( const uint8_t * pStart, cons
 	int iLength = std::min ( int ( strlen ( reinterpret_cast<const char *> ( sFound ) ) ), 128 );
 	memcpy ( m_sAccum, sFound, iLength );
 	m_sAccum[iLength] = '\0';
-	m_pCur = m_pTokenEnd = pFoundEnd;
+	m_pCur = m_pTokenEnd = m_pJoinedEnd = pFoundEnd;
 	m_pTokenStart = pStart;
 	m_iLastTokenLen = iLength;
 	m_bWasSynonym = true;
@@ -171,7 +213,9 @@ bool CVexTokenizer_UTF8<IS_QUERY>::CheckException ( const uint8_t * pStart, cons
 	return true;
 }
 
-template int CVexTokenizer_UTF8<false>::CodepointArbitrationI ( int ) const;
-template int CVexTokenizer_UTF8<true>::CodepointArbitrationQ ( int, bool, uint8_t ) const;
+template int CVexTokenizer_UTF8<false>::CodepointArbitrationI ( int, bool ) const;
+template int CVexTokenizer_UTF8<true>::CodepointArbitrationQ ( int, int, bool, const uint8_t * ) const;
+template FieldMarks_t CVexTokenizer_UTF8<false>::GetFieldMarks () const;
+template FieldMarks_t CVexTokenizer_UTF8<true>::GetFieldMarks () const;
 template bool CVexTokenizer_UTF8<false>::CheckException ( const uint8_t *, const uint8_t * );
 template bool CVexTokenizer_UTF8<true>::CheckException ( const uint8_t *, const uint8_t * );

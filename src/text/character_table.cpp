@@ -84,11 +84,7 @@ void CVexLowercaser::AddRemaps ( const vex::Vector_T<CVexRemapRange> & dRemaps, 
 		for ( int iCode = tRemap.m_iStart; iCode <= tRemap.m_iEnd; iCode++ )
 		{
 			uint32_t & uEntry = m_pChunk[iCode >> CHUNK_BITS][iCode & ( CHUNK_SIZE - 1 )];
-			uint32_t uNew = uFlags | uint32_t ( tRemap.m_iRemapStart + iCode - tRemap.m_iStart ) |
-							( uEntry & ~uint32_t ( FLAG_CODEPOINT_MASK ) );
-			if ( ( uEntry & FLAG_CODEPOINT_MASK ) && ( uFlags & FLAG_CODEPOINT_SPECIAL ) )
-				uNew |= FLAG_CODEPOINT_DUAL;
-			uEntry = uNew;
+			uEntry = Remap ( uEntry, tRemap.m_iRemapStart + iCode - tRemap.m_iStart, uFlags );
 		}
 	FindPlainAscii ();
 }

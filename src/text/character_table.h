@@ -49,7 +49,14 @@ public:
 	void SetRemap ( const CVexLowercaser * pOther );
 	/// Reads the other's memory from now on: it must outlive this table and stay as it is.
 	void ShareRemap ( const CVexLowercaser & tOther );
-	/// Replaces foldings and adds flags; earlier flags stay.
+	/// The entry of a character that is folded to iFolded from now on, with more flags; earlier flags stay.
+	static uint32_t Remap ( uint32_t uEntry, int iFolded, uint32_t uFlags )
+	{
+		const bool bDual = ( uEntry & FLAG_CODEPOINT_MASK ) && ( uFlags & FLAG_CODEPOINT_SPECIAL );
+		return ( uEntry & ~uint32_t ( FLAG_CODEPOINT_MASK ) ) | uint32_t ( iFolded ) | uFlags |
+			   ( bDual ? uint32_t ( FLAG_CODEPOINT_DUAL ) : 0 );
+	}
+	/// Remaps all of them.
 	void AddRemaps ( const vex::Vector_T<CVexRemapRange> & dRemaps, uint32_t uFlags );
 	void AddSpecials ( const char * sSpecials );
 

@@ -18,6 +18,7 @@ struct StoredToken_t
 	bool m_bBlended;
 	bool m_bBlendedPart;
 	bool m_bSharesPlace;
+	FieldMarks_t m_tFieldMarks;
 
 	const char * GetText () const { return reinterpret_cast<const char *> ( m_sToken ); }
 	bool IsPlain () const { return !m_bBlended && !m_bBlendedPart; }
@@ -66,6 +67,10 @@ public:
 	bool TokenSharesPlace () const override
 	{
 		return HasCurrent () ? Current ().m_bSharesPlace : m_pTokenizer->TokenSharesPlace ();
+	}
+	FieldMarks_t GetFieldMarks () const override
+	{
+		return HasCurrent () ? Current ().m_tFieldMarks : m_pTokenizer->GetFieldMarks ();
 	}
 	const char * GetTokenStart () const override
 	{
@@ -145,6 +150,7 @@ protected:
 		tStored.m_bBlended = m_pTokenizer->TokenIsBlended ();
 		tStored.m_bBlendedPart = m_pTokenizer->TokenIsBlendedPart ();
 		tStored.m_bSharesPlace = m_pTokenizer->TokenSharesPlace ();
+		tStored.m_tFieldMarks = m_pTokenizer->GetFieldMarks ();
 	}
 	/// True when there is an i-th stored token, which is read if need be. False at the end of the text.
 	bool Reach ( int64_t i )

@@ -183,6 +183,7 @@ uint8_t * CVexMultiformTokenizer::GetToken ()
 		tLast.m_iOvershortCount = tFirst.m_iOvershortCount;
 		tLast.m_bBoundary = tFirst.m_bBoundary;
 		tLast.m_bSharesPlace = tFirst.m_bSharesPlace;
+		tLast.m_tFieldMarks.m_bStart = tFirst.m_tFieldMarks.m_bStart;
 		tLast.m_bSpecial = false;
 		m_iCurrent = iLast;
 		if ( pForm->m_dNormalForm.GetLength () > 1 )

@@ -60,6 +60,7 @@ public:
 	{
 		return m_pTokenizer->WasTokenMultiformDestination ( bHead, iDestCount );
 	}
+	FieldMarks_t GetFieldMarks () const override { return m_pTokenizer->GetFieldMarks (); }
 	bool TokenSharesPlace () const override { return m_pTokenizer->TokenSharesPlace (); }
 	uint8_t * GetBlendedPart () override { return m_pTokenizer->GetBlendedPart (); }
 	const char * GetTokenStart () const override { return m_pTokenizer->GetTokenStart (); }

@@ -53,6 +53,13 @@ enum BlendVariant_e : uint8_t
 	BLEND_TRIM_ALL = 16
 };
 
+/// The ends of a field that a word of a query asks for.
+struct FieldMarks_t
+{
+	bool m_bStart = false; ///< '^' before it
+	bool m_bEnd = false;   ///< '$' behind it
+};
+
 class IVexTokenizer : public IVexRefcountedMT
 {
 public:
@@ -84,6 +91,7 @@ public:
 	virtual void Setup ( const CVexTokenizerSettings & tSettings ) { m_tSettings = tSettings; }
 	virtual const CVexTokenizerSettings & GetSettings () const { return m_tSettings; }
 	virtual const CVexSavedFile & GetSynFileInfo () const { return m_tSynFileInfo; }
+	/// In queries, quoted text has the ends of sentences that documents have.
 	virtual bool EnableSentenceIndexing ( CVexString & sError );
 	virtual bool EnableZoneIndexing ( CVexString & sError );
 	virtual void EnableTokenizedMultiformTracking () {}
@@ -108,6 +116,7 @@ public:
 	virtual bool WasTokenSynonym () const { return m_bWasSynonym; }
 	/// Words that were too short, between the previous token and this one.
 	virtual int GetOvershortCount () { return ( !m_bBlended && m_bBlendedPart ) ? 0 : m_iOvershortCount; }
+	virtual FieldMarks_t GetFieldMarks () const { return {}; }
 	virtual uint8_t * GetTokenizedMultiform () { return nullptr; }
 	virtual bool WasTokenMultiformDestination ( bool & bHead, int & iDestCount ) const = 0;
 	virtual bool TokenIsBlended () const { return m_bBlended; }

@@ -5,6 +5,7 @@
 #include "base/reader.h"
 #include "base/utf8_text.h"
 #include "base/writer.h"
+#include "text/word_operators.h"
 
 #include <pthread.h>
 
@@ -66,6 +67,17 @@ template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::SetNgramChars ( cons
 		   RemapCharacters ( sConfig, FLAG_CODEPOINT_NGRAM | FLAG_CODEPOINT_SPECIAL, "ngram", true, sError );
 }
 
+template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::EnableSentenceIndexing ( CVexString & sError )
+{
+	if constexpr ( !IS_QUERY )
+		return IVexTokenizer::EnableSentenceIndexing ( sError );
+	for ( char c : { '.', '?', '!' } )
+		m_dDocumentEntries[int ( c )] =
+			int ( CVexLowercaser::Remap ( uint32_t ( m_dDocumentEntries[int ( c )] ), c, FLAG_CODEPOINT_SPECIAL ) );
+	m_bDetectSentences = true;
+	return true;
+}
+
 template <bool IS_QUERY>
 bool CVexTokenizer_UTF8<IS_QUERY>::LoadSynonyms (
 	const char * sFilename, const CVexEmbeddedFiles * pFiles, CVexString & sError )
@@ -120,7 +132,8 @@ template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::SetBuffer ( const ui
 	m_pBufferEnd = pText + iLength;
 	if ( iLength >= PlainAscii_c::WINDOW )
 		memcpy ( m_dTail, m_pBufferEnd - PlainAscii_c::WINDOW, PlainAscii_c::WINDOW );
-	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = m_pBlendedTo = nullptr;
+	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = nullptr;
+	m_pJoinedEnd = m_pFieldStartMarkEnd = nullptr;
 	m_iOvershortCount = 0;
 	m_bTokenBoundary = m_bBoundary = false;
 	m_bNonBlended = m_bBlendAdd = m_bBeforeParts = false;
@@ -131,7 +144,8 @@ template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::SetBufferPtr ( const
 	m_pCur = std::clamp ( reinterpret_cast<const uint8_t *> ( sNewPtr ), m_pBuffer, m_pBufferEnd );
 	m_iAccum = 0;
 	m_pAccum = m_sAccum;
-	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = m_pBlendedTo = nullptr;
+	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = nullptr;
+	m_pJoinedEnd = m_pFieldStartMarkEnd = nullptr;
 	m_bBoundary = m_bNonBlended = m_bBlendAdd = m_bBeforeParts = false;
 }
 
@@ -166,6 +180,11 @@ template <bool IS_QUERY> IVexTokenizer * CVexTokenizer_UTF8<IS_QUERY>::Clone ( E
 	if ( eMode == VEX_CLONE_INDEX )
 		return fnCopy ( new CVexTokenizer_UTF8<false> );
 	auto * pClone = fnCopy ( new CVexTokenizer_UTF8<true> );
+	if constexpr ( IS_QUERY )
+		std::copy ( std::begin ( m_dDocumentEntries ), std::end ( m_dDocumentEntries ), pClone->m_dDocumentEntries );
+	else
+		for ( int i = 0; i < int ( std::size ( m_dDocumentEntries ) ); i++ )
+			pClone->m_dDocumentEntries[i] = m_tLC.ToLower ( i );
 	if ( eMode == VEX_CLONE_QUERY )
 	{
 		pClone->m_tLC.AddRemaps ( { { '\\', '\\', '\\' } }, FLAG_CODEPOINT_SPECIAL );
@@ -214,11 +233,17 @@ template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::FlushAccum ()
 	m_pAccum = m_sAccum;
 }
 
-/// Short words of a query count when they have a wildcard.
-template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsLongEnough ( int iLength, const uint8_t * pEnd ) const
+/// Short words of a query count when they have a wildcard or are operators. The word ends at pEnd.
+template <bool IS_QUERY>
+bool CVexTokenizer_UTF8<IS_QUERY>::IsKept ( const uint8_t * pAccumEnd, const uint8_t * pEnd ) const
 {
-	return iLength && ( iLength >= m_tSettings.m_iMinWordLen ||
-						  ( m_bShortTokenFilter && ( *m_sAccum == '*' || pEnd[-1] == '*' ) ) );
+	if ( !m_iLastTokenLen || m_iLastTokenLen >= m_tSettings.m_iMinWordLen )
+		return m_iLastTokenLen > 0;
+	if ( m_bShortTokenFilter && ( *m_sAccum == '*' || pAccumEnd[-1] == '*' ) )
+		return true;
+	return IS_QUERY && !m_bPhrase && !m_bBlendedPart &&
+		   vexFindWordOperator (
+			   { GetTokenStart (), size_t ( m_pBufferEnd - m_pTokenStart ) }, size_t ( pEnd - m_pTokenStart ) );
 }
 
 template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::DropShortWord ()
@@ -301,7 +326,7 @@ uint8_t * CVexTokenizer_UTF8<IS_QUERY>::TakeWord ( const uint8_t * pCur )
 			m_pTokenStart = nullptr;
 			return nullptr;
 		}
-	if ( !IsLongEnough ( m_iLastTokenLen, pAccumEnd ) )
+	if ( !IsKept ( pAccumEnd, pCur ) )
 	{
 		DropShortWord ();
 		return nullptr;
@@ -320,6 +345,8 @@ template <bool IS_QUERY> uint8_t * CVexTokenizer_UTF8<IS_QUERY>::TakeSpecial ( c
 	if ( m_pExceptions && CheckException ( pCur, pCur ) )
 		return m_sAccum;
 	m_bWasSpecial = !( iCode & FLAG_CODEPOINT_NGRAM );
+	if ( IS_QUERY && *m_sAccum == '^' )
+		m_pFieldStartMarkEnd = m_pTokenEnd;
 	BlendAdjust ( pCur );
 	return m_sAccum;
 }
@@ -350,31 +377,19 @@ template <bool IS_QUERY> template <bool IS_BLEND> uint8_t * CVexTokenizer_UTF8<I
 		const uint8_t * const pCur = m_pCur;
 		int iCodepoint = GetCodepoint ();
 		int iCode = m_tLC.ToLower ( iCodepoint );
-		bool bEscaped = false;
+		const bool bEscaped = IS_QUERY && iCodepoint == '\\';
 		if constexpr ( IS_QUERY )
-			if ( iCodepoint == '\\' )
+			if ( bEscaped )
 			{
-				bEscaped = true;
 				iCodepoint = GetCodepoint ();
 				iCode = m_tLC.ToLower ( iCodepoint );
-				if ( iCode >= 0 )
-				{
-					bool bPureSpecial = ( iCode & FLAG_CODEPOINT_SPECIAL ) && !( iCode & FLAG_CODEPOINT_DUAL );
-					iCode = bPureSpecial ? 0 : iCode & ~int ( FLAG_CODEPOINT_SPECIAL | FLAG_CODEPOINT_DUAL );
-				}
 			}
 
 		if ( iCode < 0 )
 			return TakeWord<IS_BLEND> ( pCur );
 
 		if constexpr ( IS_QUERY )
-		{
-			// inside a blended token nothing is an operator: the whole token was read without one
-			if ( IS_BLEND && pCur < m_pBlendEnd )
-				iCode &= ~int ( FLAG_CODEPOINT_SPECIAL | FLAG_CODEPOINT_DUAL );
-			else
-				iCode = CodepointArbitrationQ ( iCode, bEscaped, m_pCur < m_pBufferEnd ? *m_pCur : 0 );
-		}
+			iCode = CodepointArbitrationQ ( iCode, iCodepoint, bEscaped, pCur );
 		else if ( m_bDetectSentences )
 			iCode = CodepointArbitrationI ( iCode );
 

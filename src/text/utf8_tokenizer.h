@@ -24,6 +24,7 @@ public:
 	bool SetCaseFolding ( const char * sConfig, CVexString & sError ) override;
 	bool SetBlendChars ( const char * sConfig, CVexString & sError ) override;
 	bool SetNgramChars ( const char * sConfig, CVexString & sError ) override;
+	bool EnableSentenceIndexing ( CVexString & sError ) override;
 	bool LoadSynonyms ( const char * sFilename, const CVexEmbeddedFiles * pFiles, CVexString & sError ) override;
 	void WriteSynonyms ( CVexWriter & tWriter ) const override;
 
@@ -39,6 +40,7 @@ public:
 	void SetPhrase ( bool bPhrase ) override { m_bPhrase = bPhrase; }
 	bool WasTokenMultiformDestination ( bool &, int & ) const override { return false; }
 	uint8_t * GetBlendedPart () override;
+	FieldMarks_t GetFieldMarks () const override;
 	const char * GetTokenStart () const override { return reinterpret_cast<const char *> ( m_pTokenStart ); }
 	const char * GetTokenEnd () const override { return reinterpret_cast<const char *> ( m_pTokenEnd ); }
 	const char * GetBufferPtr () const override { return reinterpret_cast<const char *> ( m_pCur ); }
@@ -109,12 +111,16 @@ private:
 	bool m_bHasBlend = false;
 	const uint8_t * m_pBlendStart = nullptr; ///< a blended token whose parts are still to come
 	const uint8_t * m_pBlendEnd = nullptr;	 ///< the end of the one whose parts are coming
-	const uint8_t * m_pBlendedTo = nullptr;	 ///< the end of the last one
 	bool m_bBeforeParts = false;			 ///< a blended token was returned, but none of its parts
 
 	std::shared_ptr<const ExceptionsTrie_c> m_pExceptions; ///< clones have the same
 	bool m_bNgram;
+
+	// only for queries
+	int m_dDocumentEntries[128] = {}; ///< of the character table, without the roles of queries
 	bool m_bPhrase = false;
+	const uint8_t * m_pJoinedEnd = nullptr;			///< of the last blended word or exception
+	const uint8_t * m_pFieldStartMarkEnd = nullptr; ///< of the last '^'
 
 	template <bool IS_BLEND> uint8_t * DoGetToken ();
 	template <bool IS_BLEND> uint8_t * TakeLetters ();
@@ -125,14 +131,22 @@ private:
 	int GetCodepoint ();
 	void AccumCodepoint ( int iCode );
 	void FlushAccum ();
-	bool IsLongEnough ( int iLength, const uint8_t * pEnd ) const;
+	bool IsKept ( const uint8_t * pAccumEnd, const uint8_t * pEnd ) const;
 
 	uint8_t * GetTokenOrPart ();
 	bool BlendAdjust ( const uint8_t * pPosition );
 	void PrepareVariants ();
 	uint8_t * GetBlendedVariant ();
 
-	int CodepointArbitrationI ( int iCode ) const;
-	int CodepointArbitrationQ ( int iCode, bool bEscaped, uint8_t uNextByte ) const;
+	int GetDocumentEntry ( int iCodepoint ) const
+	{
+		return size_t ( iCodepoint ) < std::size ( m_dDocumentEntries ) ? m_dDocumentEntries[iCodepoint]
+																		: m_tLC.ToLower ( iCodepoint );
+	}
+	int CodepointArbitrationI ( int iCode, bool bEscaped = false ) const;
+	int CodepointArbitrationQ ( int iCode, int iCodepoint, bool bEscaped, const uint8_t * pCur ) const;
+	bool IsOperator ( int iCode, const uint8_t * pCur ) const;
+	bool IsFieldEndMark ( const uint8_t * pText ) const;
+	bool IsBoost ( const uint8_t * pText ) const;
 	bool CheckException ( const uint8_t * pStart, const uint8_t * pCur );
 };

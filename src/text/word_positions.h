@@ -30,12 +30,17 @@ public:
 	{
 		if ( tTokenizer.TokenSharesPlace () )
 			return;
-		m_iPos += ( m_bStored ? 1 : m_iStopwordStep ) + int64_t ( tTokenizer.GetOvershortCount () ) * m_iOvershortStep;
-		if ( tTokenizer.GetBoundary () )
-			m_iPos += m_iBoundaryStep;
-		m_iPos = std::clamp ( m_iPos, int64_t ( 0 ), int64_t ( HitPos::MAX_POS ) );
+		GoOn ( int64_t ( tTokenizer.GetOvershortCount () ) * m_iOvershortStep +
+			   ( tTokenizer.GetBoundary () ? m_iBoundaryStep : 0 ) + ( m_bStored ? 1 : m_iStopwordStep ) );
 		m_bStored = false;
 	}
+	// The same in steps, for whoever counts more than the words of the tokenizer
+	void TakeNext ()
+	{
+		GoOn ( m_bStored ? 1 : m_iStopwordStep );
+		m_bStored = false;
+	}
+	void PassShortWords ( int iWords ) { GoOn ( int64_t ( iWords ) * m_iOvershortStep ); }
 	/// Something is stored here, so its word is no stopword. Pairs don't count: they may begin with one.
 	void SetStored () { m_bStored = true; }
 	uint32_t GetPos () const { return uint32_t ( m_iPos ); }
@@ -46,4 +51,9 @@ private:
 	int m_iOvershortStep = 1;
 	int m_iBoundaryStep = 0;
 	bool m_bStored = true;
+
+	void GoOn ( int64_t iSteps )
+	{
+		m_iPos = std::clamp ( m_iPos + iSteps, int64_t ( 0 ), int64_t ( HitPos::MAX_POS ) );
+	}
 };

@@ -4,22 +4,13 @@
 #include "query/fulltext/lemma_rewrite.h"
 #include "query/fulltext/query_grammar.h"
 #include "text/token_filter.h"
+#include "text/word_operators.h"
 
 #include <cfloat>
 #include <strings.h>
 
 namespace
 {
-/// A word with what lies before it, for whoever counts places.
-struct Place_t
-{
-	int m_iShortWords;
-
-	bool TokenSharesPlace () const { return false; }
-	int GetOvershortCount () const { return m_iShortWords; }
-	bool GetBoundary () const { return false; }
-};
-
 bool IsDigit ( char c )
 {
 	return c >= '0' && c <= '9';
@@ -41,12 +32,18 @@ bool IsLoneStar ( const uint8_t * sToken )
 	return sToken[0] == '*' && !sToken[1];
 }
 
-/// The word operators that take no number.
-constexpr struct
+/// Behind the weight of a word, as in "fox^2". Null when there is none.
+const char * SkipBoost ( const char * pText, float & fBoost )
 {
-	const char * m_sName;
-	int m_iToken;
-} WORD_OPERATORS[] = { { "SENTENCE", TOK_SENTENCE }, { "PARAGRAPH", TOK_PARAGRAPH }, { "MAYBE", TOK_MAYBE } };
+	if ( *pText != '^' || !( IsDigit ( pText[1] ) || pText[1] == '.' ) )
+		return nullptr;
+	char * pEnd;
+	const double fRead = strtod ( pText + 1, &pEnd );
+	if ( pEnd == pText + 1 )
+		return nullptr;
+	fBoost = float ( std::min ( fRead, double ( FLT_MAX ) ) );
+	return pEnd;
+}
 } // namespace
 
 int XQParser_t::GetToken ( XQToken_t & tToken )
@@ -65,16 +62,15 @@ int XQParser_t::GetToken ( XQToken_t & tToken )
 		m_iPending = iToken;
 	}
 	m_bEmpty = false;
-	if ( m_iPendingNulls > 0 )
+	m_iBeforeLast = m_iLast;
+	if ( std::exchange ( m_bLeftOut, false ) )
 	{
-		m_iPendingNulls--;
 		tToken = {};
 		tToken.m_pNode = AddKeyword ( nullptr, 0 );
-		return TOK_KEYWORD;
+		return m_iLast = TOK_KEYWORD;
 	}
 	tToken = m_tPending;
-	m_bWasKeyword = m_iPending == TOK_KEYWORD;
-	return std::exchange ( m_iPending, -1 );
+	return m_iLast = std::exchange ( m_iPending, -1 );
 }
 
 /// Reads up to the next token of the grammar. False for one that ends the text: 0, -1 after an error, or the place of
@@ -84,7 +80,6 @@ bool XQParser_t::ReadToken ( XQToken_t & tToken, int & iToken )
 	bool bModifier = false; // one that waits for its word
 	while ( true )
 	{
-		const bool bWasKeyword = std::exchange ( m_bWasKeyword, false );
 		m_pLastTokenStart = m_pTokenizer->GetBufferPtr ();
 		const char * pPrevEnd = m_pTokenizer->GetTokenEnd ();
 		if ( !pPrevEnd )
@@ -94,7 +89,7 @@ bool XQParser_t::ReadToken ( XQToken_t & tToken, int & iToken )
 			pText++;
 
 		tToken = {};
-		if ( std::exchange ( m_bCheckNumber, false ) && ReadNumber ( pText, tToken, iToken ) )
+		if ( ( m_iLast == '~' || m_iLast == '/' ) && ReadNumber ( pText, tToken, iToken ) )
 			break;
 
 		const uint8_t * sToken = m_pTokenizer->GetToken ();
@@ -104,6 +99,17 @@ bool XQParser_t::ReadToken ( XQToken_t & tToken, int & iToken )
 			return false;
 		}
 		m_bEmpty = false;
+		const int iShortWords = m_pTokenizer->GetOvershortCount ();
+		m_bLeftOut |= iShortWords > 0;
+		m_tPositions.PassShortWords ( iShortWords );
+		if ( m_bInQuotes )
+			NoteStar ( pPrevEnd, sToken );
+		if ( m_pTokenizer->WasTokenSpecial () && *sToken == MAGIC_CODE_SENTENCE )
+		{
+			m_tPositions.TakeNext ();
+			m_tPositions.SetStored ();
+			continue;
+		}
 
 		uint8_t sFiltered[VEX_TOKEN_BUFFER];
 		int iExtra = 0;
@@ -123,21 +129,9 @@ bool XQParser_t::ReadToken ( XQToken_t & tToken, int & iToken )
 			sToken = sFiltered;
 		}
 
-		const int iShortWords = m_pTokenizer->GetOvershortCount ();
-		m_iPendingNulls = iShortWords * m_pSettings->m_iOvershortStep;
-		if ( !m_bInQuotes && ReadOperator ( pText, sToken, tToken, iToken ) )
-		{
-			if ( iToken < 0 )
-				return false;
-			break;
-		}
-		m_iShortWords += iShortWords;
-		if ( m_bInQuotes )
-			NoteStar ( pPrevEnd, sToken );
-
 		if ( m_pTokenizer->WasTokenSpecial () )
 		{
-			const Special_e eSpecial = ReadSpecial ( char ( *sToken ), bWasKeyword, tToken, iToken );
+			const Special_e eSpecial = ReadSpecial ( char ( *sToken ), tToken, iToken );
 			if ( eSpecial == Special_e::TOKEN )
 				break;
 			if ( eSpecial == Special_e::FAIL )
@@ -147,6 +141,12 @@ bool XQParser_t::ReadToken ( XQToken_t & tToken, int & iToken )
 			}
 			bModifier |= eSpecial == Special_e::MODIFIER;
 			continue;
+		}
+		if ( !m_bInQuotes && ReadOperator ( tToken, iToken ) )
+		{
+			if ( iToken < 0 )
+				return false;
+			break;
 		}
 		TakePlace ( iExtra );
 		tToken.m_pNode = ReadWord ( sToken );
@@ -161,11 +161,9 @@ bool XQParser_t::ReadToken ( XQToken_t & tToken, int & iToken )
 /// Text that gave no word at the end stands for one that is not in the index.
 int XQParser_t::ReadEnd ( const char * pText, XQToken_t & tToken )
 {
-	const bool bShortWords = m_pTokenizer->GetOvershortCount () * m_pSettings->m_iOvershortStep != 0;
-	if ( !bShortWords && pText >= m_pTextEnd )
+	if ( !std::exchange ( m_bLeftOut, false ) && pText >= m_pTextEnd )
 		return 0;
 	m_pTokenizer->SetBufferPtr ( m_pTextEnd );
-	m_iPendingNulls = 0;
 	tToken.m_pNode = AddKeyword ( nullptr, 0 );
 	return TOK_KEYWORD;
 }
@@ -173,13 +171,11 @@ int XQParser_t::ReadEnd ( const char * pText, XQToken_t & tToken )
 /// Goes to the place of the word just read.
 void XQParser_t::TakePlace ( int iExtra )
 {
-	Place_t tPlace{ std::exchange ( m_iShortWords, 0 ) };
-	m_tPositions.Take ( tPlace );
+	m_tPositions.TakeNext ();
 	for ( ; iExtra > 0; iExtra-- )
 	{
 		m_tPositions.SetStored ();
-		tPlace.m_iShortWords = 0;
-		m_tPositions.Take ( tPlace );
+		m_tPositions.TakeNext ();
 	}
 }
 
@@ -190,7 +186,7 @@ bool XQParser_t::ReadNumber ( const char * pText, XQToken_t & tToken, int & iTok
 	for ( ; pEnd < m_pTextEnd && ( IsDigit ( *pEnd ) || *pEnd == '.' ); pEnd++ )
 		iDots += *pEnd == '.';
 	const int iLength = int ( pEnd - pText );
-	const bool bThreshold = m_iPhraseEnd == m_iSlash && m_iSlash == GetPlace ();
+	const bool bThreshold = m_iLast == '/' && m_iBeforeLast == '"';
 	if ( iLength < 1 || iLength > 9 || iDots > 1 || ( iDots && ( iLength == 1 || !bThreshold ) ) )
 		return false;
 	if ( pEnd < m_pTextEnd && !vexIsSpace ( *pEnd ) && !IsSpecial ( *pEnd ) )
@@ -228,55 +224,45 @@ bool XQParser_t::ReadNumber ( const char * pText, XQToken_t & tToken, int & iTok
 	m_pTokenizer->SetBufferPtr ( pEnd );
 	TakePlace ( 0 );
 	m_tPositions.SetStored ();
-	m_iPendingNulls = 0;
 	m_bEmpty = false;
 	return true;
 }
 
 /// Operators that look like words. iToken is -1 after an error.
-bool XQParser_t::ReadOperator ( const char * pText, const uint8_t * sToken, XQToken_t & tToken, int & iToken )
+bool XQParser_t::ReadOperator ( XQToken_t & tToken, int & iToken )
 {
-	// few words begin like an operator
-	if ( !*pText || !strchr ( "MNPSZ", *pText ) )
-		return false;
+	const char * pText = m_pTokenizer->GetTokenStart ();
+	const WordOperator_t * pOperator = vexFindWordOperator (
+		{ pText, size_t ( m_pTextEnd - pText ) }, size_t ( m_pTokenizer->GetTokenEnd () - pText ) );
 	bool bHead = false;
 	int iForms = 0;
-	if ( m_pTokenizer->WasTokenMultiformDestination ( bHead, iForms ) )
+	if ( !pOperator || m_pTokenizer->WasTokenMultiformDestination ( bHead, iForms ) )
 		return false;
 
-	for ( const char * sName : { "NEAR/", "NOTNEAR/" } )
+	pText += pOperator->m_sName.size ();
+	switch ( pOperator->m_eType )
 	{
-		const size_t uLength = strlen ( sName );
-		if ( strncmp ( pText, sName, uLength ) || !IsDigit ( pText[uLength] ) )
-			continue;
+	case WordOperator_e::SENTENCE: iToken = TOK_SENTENCE; break;
+	case WordOperator_e::PARAGRAPH: iToken = TOK_PARAGRAPH; break;
+	case WordOperator_e::MAYBE: iToken = TOK_MAYBE; break;
+	case WordOperator_e::NEAR:
+	case WordOperator_e::NOTNEAR:
+	{
 		int64_t iDistance = 0;
-		for ( pText += uLength; IsDigit ( *pText ); pText++ )
+		for ( ; IsDigit ( *pText ); pText++ )
 			iDistance = std::min ( iDistance * 10 + ( *pText - '0' ), int64_t ( INT_MAX ) );
 		tToken.m_iValue = int ( iDistance );
-		iToken = uLength == 5 ? TOK_NEAR : TOK_NOTNEAR;
+		iToken = pOperator->m_eType == WordOperator_e::NEAR ? TOK_NEAR : TOK_NOTNEAR;
 		m_pTokenizer->SetBufferPtr ( pText );
-		// the name itself may have been too short for a word
-		m_iPendingNulls = 0;
-		return true;
+		break;
 	}
-	for ( const auto & tOperator : WORD_OPERATORS )
-		if ( !strcasecmp ( GetChars ( sToken ), tOperator.m_sName ) &&
-			 !strncmp ( pText, tOperator.m_sName, strlen ( tOperator.m_sName ) ) )
-		{
-			iToken = tOperator.m_iToken;
-			return true;
-		}
-	for ( const char * sName : { "ZONE:", "ZONESPAN:" } )
-	{
-		const size_t uLength = strlen ( sName );
-		if ( strncmp ( pText, sName, uLength ) || !( vexIsAlpha ( pText[uLength] ) || pText[uLength] == '(' ) )
-			continue;
-		tToken.m_iValue = ParseZone ( pText + uLength );
-		iToken = tToken.m_iValue < 0 ? -1 : uLength == 5 ? TOK_ZONE : TOK_ZONESPAN;
-		m_iPendingNulls = 0;
-		return true;
+	case WordOperator_e::ZONE:
+	case WordOperator_e::ZONESPAN:
+		tToken.m_iValue = ParseZone ( pText );
+		iToken = tToken.m_iValue < 0 ? -1 : pOperator->m_eType == WordOperator_e::ZONE ? TOK_ZONE : TOK_ZONESPAN;
+		break;
 	}
-	return false;
+	return true;
 }
 
 /// A star that stands alone in a phrase takes the place of one word. Where stars belong to words, it is one itself.
@@ -285,15 +271,14 @@ void XQParser_t::NoteStar ( const char * pPrevEnd, const uint8_t * sToken )
 	if ( IsLoneStar ( sToken ) )
 		return;
 	WordPositions_c tNext = m_tPositions;
-	Place_t tPlace{ m_iShortWords };
-	tNext.Take ( tPlace );
+	tNext.TakeNext ();
 	const int iPlace = int ( tNext.GetPos () );
 	for ( const char * p = pPrevEnd; p + 2 < m_pTokenizer->GetTokenStart (); p++ )
 		if ( vexIsSpace ( p[0] ) && p[1] == '*' && vexIsSpace ( p[2] ) )
 			m_dStars.Add ( iPlace );
 }
 
-XQParser_t::Special_e XQParser_t::ReadSpecial ( char cSpecial, bool bWasKeyword, XQToken_t & tToken, int & iToken )
+XQParser_t::Special_e XQParser_t::ReadSpecial ( char cSpecial, XQToken_t & tToken, int & iToken )
 {
 	const char * pStart = m_pTokenizer->GetTokenStart ();
 	const char * pNext = m_pTokenizer->GetBufferPtr ();
@@ -313,29 +298,25 @@ XQParser_t::Special_e XQParser_t::ReadSpecial ( char cSpecial, bool bWasKeyword,
 		return Special_e::TOKEN;
 	}
 	case '<':
-		if ( pNext < m_pTextEnd && *pNext == '<' )
-		{
-			iToken = TOK_BEFORE;
-			return Special_e::TOKEN;
-		}
-		if ( !m_iPendingNulls )
+		if ( pNext == m_pTextEnd || *pNext != '<' )
 			return Special_e::SKIP;
-		m_iPendingNulls = 0;
-		tToken.m_pNode = AddKeyword ( nullptr, 0 );
-		iToken = TOK_KEYWORD;
+		iToken = TOK_BEFORE;
 		return Special_e::TOKEN;
-	case '^': return pNext < m_pTextEnd && !vexIsSpace ( *pNext ) ? Special_e::MODIFIER : Special_e::SKIP;
-	case '$':
-		if ( bWasKeyword || ( pStart > m_sText.cstr () && vexIsSpace ( pStart[-1] ) ) )
-			return Special_e::SKIP;
-		if ( m_iPendingNulls == 1 )
+	case '^':
+		if ( m_pTokenizer->GetOvershortCount () && !vexIsSpace ( pStart[-1] ) )
 		{
-			m_iPendingNulls = 0;
-			tToken.m_pNode = AddKeyword ( nullptr, std::exchange ( m_iSkippedBefore, 0 ) );
-			iToken = TOK_KEYWORD;
-			return Special_e::TOKEN;
+			// the weight of a word that was left out
+			float fBoost;
+			if ( const char * pEnd = SkipBoost ( pStart, fBoost ) )
+			{
+				m_pTokenizer->SetBufferPtr ( pEnd );
+				return Special_e::SKIP;
+			}
 		}
-		Warning ( "modifiers must be applied to keywords, not operators" );
+		return pNext < m_pTextEnd && !vexIsSpace ( *pNext ) ? Special_e::MODIFIER : Special_e::SKIP;
+	case '$':
+		if ( m_iLast != TOK_KEYWORD && !m_bLeftOut && !( pStart > m_sText.cstr () && vexIsSpace ( pStart[-1] ) ) )
+			Warning ( "modifiers must be applied to keywords, not operators" );
 		return Special_e::SKIP;
 	case '"':
 		m_bInQuotes = !m_bInQuotes;
@@ -349,7 +330,6 @@ XQParser_t::Special_e XQParser_t::ReadSpecial ( char cSpecial, bool bWasKeyword,
 				TakePlace ( iStars - 1 );
 				m_tPositions.SetStored ();
 			}
-			m_iPhraseEnd = GetPlace ();
 			// the grammar may see the next quote before it closes this phrase
 			m_dPhraseStars.SwapData ( m_dStars );
 		}
@@ -360,10 +340,8 @@ XQParser_t::Special_e XQParser_t::ReadSpecial ( char cSpecial, bool bWasKeyword,
 		if ( m_dLimits.GetLength () > 1 )
 			m_dLimits.Pop ();
 		break;
-	case '/': m_iSlash = GetPlace (); break;
 	default: break;
 	}
-	m_bCheckNumber = cSpecial == '~' || cSpecial == '/';
 	iToken = cSpecial;
 	return Special_e::TOKEN;
 }
@@ -373,8 +351,8 @@ XQNode_t * XQParser_t::ReadWord ( const uint8_t * sToken )
 {
 	uint8_t sWord[VEX_TOKEN_BUFFER];
 	vexCopyToken ( sWord, GetChars ( sToken ) );
-	const char * pStart = m_pTokenizer->GetTokenStart ();
 	const char * pEnd = m_pTokenizer->GetTokenEnd ();
+	const FieldMarks_t tMarks = m_pTokenizer->GetFieldMarks ();
 	const bool bBlended = m_pTokenizer->TokenIsBlended ();
 	bool bHead = false;
 	int iForms = 0;
@@ -385,11 +363,11 @@ XQNode_t * XQParser_t::ReadWord ( const uint8_t * sToken )
 	const bool bStopword = bStar || IsStopword ( sWord );
 	if ( bStar || !bStopword )
 		m_tPositions.SetStored ();
-	XQNode_t * pNode = AddKeyword ( bStopword ? nullptr : GetChars ( sWord ), std::exchange ( m_iSkippedBefore, 0 ) );
+	XQNode_t * pNode = AddKeyword ( bStopword ? nullptr : GetChars ( sWord ), std::exchange ( m_iPartsBefore, 0 ) );
 
 	// a boost makes the tokenizer forget what is left of the word, so that comes first
 	if ( bBlended )
-		m_iSkippedBefore = ReadBlendedParts ();
+		m_iPartsBefore = ReadBlendedParts ();
 	const int iFirstForm = int ( m_dDestForms.GetLength () );
 	for ( int i = 1; i < iForms; i++ )
 	{
@@ -404,7 +382,9 @@ XQNode_t * XQParser_t::ReadWord ( const uint8_t * sToken )
 		m_dDestForms.Add (
 			{ bStored ? CVexString ( GetChars ( sWord ) ) : CVexString (), int ( m_tPositions.GetPos () ) } );
 	}
-	HandleModifiers ( pNode->m_dWords[0], pStart, pEnd );
+	pNode->m_dWords[0].m_bFieldStart = tMarks.m_bStart;
+	pNode->m_dWords[0].m_bFieldEnd = tMarks.m_bEnd;
+	ReadBoost ( pNode->m_dWords[0], pEnd + tMarks.m_bEnd );
 
 	const int iMoreForms = int ( m_dDestForms.GetLength () ) - iFirstForm;
 	if ( !iMoreForms )
@@ -445,26 +425,15 @@ int XQParser_t::ReadBlendedParts ()
 	return std::max ( iParts, 1 );
 }
 
-void XQParser_t::HandleModifiers ( XQKeyword_t & tKeyword, const char * pStart, const char * pEnd )
+void XQParser_t::ReadBoost ( XQKeyword_t & tKeyword, const char * pEnd )
 {
-	const char * pText = m_sText.cstr ();
-	if ( !pStart || !pEnd )
+	const char * pBoostEnd = SkipBoost ( pEnd, tKeyword.m_fBoost );
+	if ( !pBoostEnd )
 		return;
-	tKeyword.m_bFieldStart = pStart > pText && pStart[-1] == '^' && !( pStart > pText + 1 && pStart[-2] == '\\' );
-	// the text ends in zero bytes
-	tKeyword.m_bFieldEnd = *pEnd == '$';
-	pEnd += tKeyword.m_bFieldEnd;
-	if ( *pEnd != '^' || !( IsDigit ( pEnd[1] ) || pEnd[1] == '.' ) )
-		return;
-	char * pNumberEnd;
-	const double fBoost = strtod ( pEnd + 1, &pNumberEnd );
-	if ( pNumberEnd == pEnd + 1 )
-		return;
-	tKeyword.m_fBoost = float ( std::min ( fBoost, double ( FLT_MAX ) ) );
-	// short parts at the end of a blended word count with the token behind them, which is the '^'
-	if ( m_iSkippedBefore && m_pTokenizer->GetToken () )
-		m_iShortWords += m_pTokenizer->GetOvershortCount ();
-	m_pTokenizer->SetBufferPtr ( pNumberEnd );
+	// short parts at the end of a blended word count with the token behind them, which is a modifier
+	if ( m_iPartsBefore && m_pTokenizer->GetToken () )
+		m_tPositions.PassShortWords ( m_pTokenizer->GetOvershortCount () );
+	m_pTokenizer->SetBufferPtr ( pBoostEnd );
 }
 
 bool XQParser_t::IsStopword ( const uint8_t * sToken )

@@ -62,21 +62,18 @@ private:
 	XQNode_t * m_pRoot = nullptr;
 	bool m_bEmpty = true;
 
-	// places of words
+	// what lies before the next token
 	WordPositions_c m_tPositions;
-	int m_iShortWords = 0; ///< too short for the index, since the last word
-	int m_iSkippedBefore = 0;
-	int m_iPhraseEnd = -1; ///< place of the last closing quote
-	int m_iSlash = -1;
+	bool m_bLeftOut = false; ///< words that are too short: for the grammar one without text stands for them
+	int m_iPartsBefore = 0;	 ///< of the blended word that was the last one
+	int m_iLast = 0;		 ///< the last token of the grammar, and the one before
+	int m_iBeforeLast = 0;
 
-	bool m_bWasKeyword = false;
-	bool m_bCheckNumber = false;
 	bool m_bInQuotes = false;
 	vex::Vector_T<int> m_dStars;	   ///< words of the open phrase before which a star stands alone
 	vex::Vector_T<int> m_dPhraseStars; ///< of the last closed phrase
 
-	int m_iPendingNulls = 0; ///< words without text that come before the pending token
-	int m_iPending = -1;	 ///< its code; -1 for none
+	int m_iPending = -1; ///< a token that waits for m_bLeftOut; -1 for none
 	XQToken_t m_tPending = {};
 
 	vex::Vector_T<CVexString> m_dNumbers;
@@ -91,13 +88,12 @@ private:
 	void StopPlugin ();
 	void Cleanup () override;
 
-	int GetPlace () const { return int ( m_tPositions.GetPos () ) + m_iShortWords; }
 	void TakePlace ( int iExtra );
 	/// False at the end of the text, and after an error.
 	bool ReadToken ( XQToken_t & tToken, int & iToken );
 	int ReadEnd ( const char * pText, XQToken_t & tToken );
 	bool ReadNumber ( const char * pText, XQToken_t & tToken, int & iToken );
-	bool ReadOperator ( const char * pText, const uint8_t * sToken, XQToken_t & tToken, int & iToken );
+	bool ReadOperator ( XQToken_t & tToken, int & iToken );
 	void NoteStar ( const char * pPrevEnd, const uint8_t * sToken );
 	enum class Special_e
 	{
@@ -106,10 +102,10 @@ private:
 		MODIFIER,
 		FAIL
 	};
-	Special_e ReadSpecial ( char cSpecial, bool bWasKeyword, XQToken_t & tToken, int & iToken );
+	Special_e ReadSpecial ( char cSpecial, XQToken_t & tToken, int & iToken );
 	XQNode_t * ReadWord ( const uint8_t * sToken );
 	int ReadBlendedParts ();
-	void HandleModifiers ( XQKeyword_t & tKeyword, const char * pStart, const char * pEnd );
+	void ReadBoost ( XQKeyword_t & tKeyword, const char * pEnd );
 	bool IsStopword ( const uint8_t * sToken );
 	bool IsStored ( uint8_t * sWord );
 	XQNode_t * AddKeyword ( const char * sWord, int iSkippedBefore );

@@ -12,15 +12,16 @@ std::string Quote ( const std::string & sText )
 {
 	std::string sQuoted = "\"";
 	for ( char c : sText )
-		sQuoted += ( strchr ( "\"\\^$=*", c ) ? "\\" : "" ) + std::string ( 1, c );
+		sQuoted += ( strchr ( "\"\\^$=*?%", c ) ? "\\" : "" ) + std::string ( 1, c );
 	return sQuoted + "\"";
 }
 
 /// Operators and modifiers, which are plain text in a document.
 std::string AddSigns ( const std::string & sText, std::mt19937 & tRandom )
 {
-	static constexpr const char * SIGNS[] = {
-		"\"", "\\", "^", "$", "=", "*", "!", "@", "(", ")", "|", "/2", "~3", "<<", " * ", " NEAR/2 ", " MAYBE ", "^2" };
+	static constexpr const char * SIGNS[] = { "\"", "\\", "^", "$", "=", "*", "!", "@", "(", ")", "|", "/2", "~3", "<<",
+		" * ", " NEAR/2 ", " MAYBE ", "^2", "?", "%", ".", "...", "?!", ". The", ". (red)", ". (Red)", " A.", " Mr.",
+		" (MRS.)", " x^y", " ke$ha" };
 	std::string sResult;
 	for ( char c : sText )
 	{
@@ -55,15 +56,17 @@ TEST_F ( WordPlaces, AQuotedTextFindsItself )
 	tSchema.AddField ( "f0" );
 	for ( int iSettings = 0; iSettings < 400; iSettings++ )
 	{
-		const std::string sKeys = GetRandomKeys ( tRandom, tRandom () % 2 );
+		std::string sKeys = GetRandomKeys ( tRandom, tRandom () % 2 );
+		// a word with a full stop, looked up alone, would end a sentence
+		if ( tRandom () % 2 && sKeys.find ( "-, ." ) == sKeys.npos )
+			sKeys += "index_sp = 1\nhtml_strip = 1\n";
+		if ( tRandom () % 2 )
+			sKeys += "min_infix_len = 2\n";
 		const bool bBlended = sKeys.find ( "blend_chars" ) != sKeys.npos;
 		OneTextIndex_c tIndex ( sKeys );
 		for ( int i = 0; i < 20; i++ )
 		{
-			std::string sText = AddSigns ( GetRandomText ( tRandom ), tRandom );
-			// with exact words an escaped '=' is a letter of queries
-			if ( tIndex.GetSettings ().m_bIndexExactWords )
-				std::erase ( sText, '=' );
+			const std::string sText = AddSigns ( GetRandomText ( tRandom ), tRandom );
 			SCOPED_TRACE ( sText + "\n" + sKeys );
 			tIndex.Index ( sText );
 			XQQuery_t tQuery;
