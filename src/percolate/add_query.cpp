@@ -5,6 +5,7 @@
 #include "base/utilities.h"
 #include "base/wildcard.h"
 #include "index/index.h"
+#include "query/filter_factory.h"
 #include "query/fulltext/keyword_expansion.h"
 #include "query/fulltext/query_height.h"
 #include "query/fulltext/query_parser.h"
@@ -96,7 +97,10 @@ private:
 		memcpy ( sTerm, tWord.m_sWord.cstr (), size_t ( iLength ) );
 		if ( IsWild ( tWord ) )
 			return vexFNV64 ( sTerm, iLength, VEX_FNV64_SEED );
-		return tWord.m_bMorphed ? m_tDict.GetWordIDNonStemmed ( sTerm ) : m_tDict.GetWordID ( sTerm );
+		const uint64_t uWordID = tWord.m_bMorphed ? m_tDict.GetWordIDNonStemmed ( sTerm ) : m_tDict.GetWordID ( sTerm );
+		// longer words of documents are stored cut
+		sTerm[VEX_MAX_KEYWORD] = '\0';
+		return uWordID;
 	}
 
 	void AddRejects ( const XQNode_t & tNode )
@@ -168,6 +172,27 @@ bool Parse ( StoredQuery_t & tQuery, QueryChain_t & tChain, CVexString & sError 
 		TransformAotFilter ( tParsed.m_pRoot, *tChain.m_pDict, tSettings );
 	return vexCheckQueryHeight ( tParsed.m_pRoot, sError );
 }
+
+/// Variables may get their values later.
+bool NamesVariable ( const CVexFilterSettings & tFilter )
+{
+	// behind the start, where @id and @weight stand
+	return tFilter.m_eType == FILTER_USERVAR || tFilter.m_sAttrName.View ().find ( '@', 1 ) != std::string_view::npos;
+}
+
+/// Conditions that can't be tested would fail at each match.
+bool CheckFilters ( const StoredQuery_t & tQuery, const CVexSchema & tSchema, CVexString & sError )
+{
+	vex::Vector_T<CVexFilterSettings> dFilters;
+	for ( const CVexFilterSettings & tFilter : tQuery.m_tDesc.m_dFilters )
+		if ( !NamesVariable ( tFilter ) )
+			dFilters.Add ( tFilter );
+	CreateFilterContext_t tFilters;
+	tFilters.m_pFilters = &dFilters;
+	tFilters.m_pSchema = &tSchema;
+	tFilters.m_bScan = tQuery.m_tParsed.m_bEmpty;
+	return vexCreateFilters ( tFilters, sError );
+}
 } // namespace
 
 StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tChain, CVexString & sError )
@@ -177,7 +202,6 @@ StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tC
 		return nullptr;
 	auto pQuery = std::make_unique<StoredQuery_t> ();
 	pQuery->m_tDesc = tArgs;
-	pQuery->m_bReplace = tArgs.m_bReplace;
 	for ( CVexFilterSettings & tFilter : pQuery->m_tDesc.m_dFilters )
 	{
 		// the query outlives the request, whose values these may be
@@ -188,7 +212,8 @@ StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tC
 		tFilter.m_dValues.Append ( dValues );
 		tFilter.SetExternalValues ( nullptr, 0 );
 	}
-	if ( !Parse ( *pQuery, tChain, sError ) )
+	if ( !Parse ( *pQuery, tChain, sError ) ||
+		 ( !tArgs.m_bStored && !CheckFilters ( *pQuery, tChain.m_tSchema, sError ) ) )
 		return nullptr;
 	TermCollector_c ( *pQuery, tChain ).Run ();
 	vexHashTags ( tArgs.m_sTags.View (), pQuery->m_dTagHashes );

@@ -48,6 +48,8 @@ public:
 	int m_iEvaluated = 0;
 	int m_iOnlyTerms = 0;
 	int m_iFailed = 0;
+	uint64_t m_uFirstFailed = 0; ///< the least id of them, with the reason
+	CVexString m_sFailure;
 	int64_t m_iDocsMatched = 0;
 
 	/// Without a summary every query goes through its tree.
@@ -73,7 +75,7 @@ private:
 	CVexMatch m_tMatch;
 
 	void MatchQuery ( const StoredQueryKey_t & tKey );
-	bool CreateFilters ( const StoredQuery_t & tQuery );
+	bool CreateFilters ( const StoredQuery_t & tQuery, CVexString & sError );
 	void TestRow ( int iRow );
 	void RunTree ( const StoredQuery_t & tQuery );
 };
@@ -121,9 +123,14 @@ void PercolateMatchContext_t::MatchQuery ( const StoredQueryKey_t & tKey )
 	if ( bText && m_pReject && m_pReject->Filter ( tQuery, m_tCommon ) )
 		return;
 	m_iEvaluated++;
-	if ( !CreateFilters ( tQuery ) )
+	CVexString sError;
+	if ( !CreateFilters ( tQuery, sError ) )
 	{
-		m_iFailed++;
+		if ( !m_iFailed++ || tKey.m_uQueryID < m_uFirstFailed )
+		{
+			m_uFirstFailed = tKey.m_uQueryID;
+			m_sFailure = sError;
+		}
 		return;
 	}
 
@@ -146,7 +153,7 @@ void PercolateMatchContext_t::MatchQuery ( const StoredQueryKey_t & tKey )
 	m_dFound.Add ( { &tKey, iDocs, m_tRequest.m_bVerbose ? int ( vexMicroTimer () - tmStart ) : 0 } );
 }
 
-bool PercolateMatchContext_t::CreateFilters ( const StoredQuery_t & tQuery )
+bool PercolateMatchContext_t::CreateFilters ( const StoredQuery_t & tQuery, CVexString & sError )
 {
 	m_tCtx.m_pFilter.reset ();
 	m_tCtx.m_pWeightFilter.reset ();
@@ -159,7 +166,6 @@ bool PercolateMatchContext_t::CreateFilters ( const StoredQuery_t & tQuery )
 	tFilters.m_pMvaPool = m_tRows.m_dMvaPool.Begin ();
 	tFilters.m_pStrings = m_tRows.m_dStringPool.Begin ();
 	tFilters.m_bScan = tQuery.m_tParsed.m_bEmpty;
-	CVexString sError;
 	CVexString sWarning;
 	return m_tCtx.CreateFilters ( tFilters, sError, sWarning );
 }
@@ -267,18 +273,22 @@ static void PercolateMergeResults (
 	const std::vector<std::unique_ptr<PercolateMatchContext_t>> & dContexts, PercolateMatchResult_t & tResult )
 {
 	tResult.m_iEarlyOutQueries = tResult.m_iTotalQueries;
+	const PercolateMatchContext_t * pFailed = nullptr;
 	vex::Vector_T<VecTraits_T<const Found_t>> dLists;
 	for ( const auto & pContext : dContexts )
 	{
 		tResult.m_iEarlyOutQueries -= pContext->m_iEvaluated;
 		tResult.m_iOnlyTerms += pContext->m_iOnlyTerms;
 		tResult.m_iQueriesFailed += pContext->m_iFailed;
+		if ( pContext->m_iFailed && ( !pFailed || pContext->m_uFirstFailed < pFailed->m_uFirstFailed ) )
+			pFailed = pContext.get ();
 		tResult.m_iQueriesMatched += int ( pContext->m_dFound.GetLength () );
 		tResult.m_iDocsMatched += pContext->m_iDocsMatched;
 		dLists.Add ( pContext->m_dFound );
 	}
-	if ( tResult.m_iQueriesFailed )
-		tResult.m_sMessages.Warn ( "%d queries failed", tResult.m_iQueriesFailed );
+	if ( pFailed )
+		tResult.m_sMessages.Warn ( vexFormat ( "%d queries failed, the first (id=%lu) with: %s",
+			tResult.m_iQueriesFailed, (unsigned long)pFailed->m_uFirstFailed, pFailed->m_sFailure.scstr () ) );
 
 	tResult.m_dQueryDesc.Reserve ( tResult.m_iQueriesMatched );
 	if ( tResult.m_bGetDocs )

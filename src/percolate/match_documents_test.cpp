@@ -2,6 +2,7 @@
 
 #include "percolate/percolate_fixture.h"
 #include "rt/live_fixture.h"
+#include "rt/reconfigure.h"
 
 #include <random>
 #include <sstream>
@@ -161,19 +162,44 @@ TEST ( MatchDocuments, LooksIntoAllFields )
 	EXPECT_EQ ( "1 2 5 7", Match ( tStored, {} ) );
 }
 
+TEST ( MatchDocuments, FindsWordsThatAreStoredCut )
+{
+	PercolateFixture_c tStored ( "charset_table = U+10428..U+1044F" );
+	tStored.Open ();
+	std::string sLong;
+	for ( int i = 0; i < 32; i++ )
+		sLong += "\U00010428";
+	ASSERT_TRUE ( tStored.Store ( sLong ) );
+	EXPECT_EQ ( "1", Match ( tStored, { sLong } ) );
+}
+
 TEST ( MatchDocuments, ReportsFailedFilters )
 {
-	PercolateFixture_c tStored;
+	PercolateFixture_c tStored ( "rt_attr_uint = old" );
 	tStored.Open ();
-	PercolateQueryArgs_t tArgs;
-	tArgs.m_sQuery = "fox";
+	PercolateQueryArgs_t tArgs = StoreArgs ( "fox" );
 	tArgs.m_dFilters.Add ( RangeFilter ( "nothing", 15 ) );
-	ASSERT_TRUE ( tStored.Store ( tArgs ) && tStored.Store ( "fox" ) && tStored.Add ( 1, "fox" ) );
+	EXPECT_FALSE ( tStored.Store ( tArgs ) );
+	EXPECT_STREQ ( "no such filter attribute 'nothing'", tStored.m_sError.scstr () );
+	tArgs.m_dFilters[0].m_sAttrName = "old";
+	ASSERT_TRUE ( tStored.Store ( tArgs ) && tStored.Store ( "fox" ) );
+	// a variable may come later
+	tArgs.m_dFilters[0].m_eType = FILTER_USERVAR;
+	tArgs.m_dFilters[0].m_dStrings.Add ( "@later" );
+	ASSERT_TRUE ( tStored.Store ( tArgs ) );
+
+	CVexReconfigureSettings tSettings;
+	CVexReconfigureSetup tSetup;
+	tSettings.m_tSchema = PercolateFixture_c ().Create ()->GetInternalSchema ();
+	ASSERT_FALSE ( tStored.Index ().IsSameSettings ( tSettings, tSetup, tStored.m_sError ) );
+	ASSERT_TRUE ( tStored.Index ().Reconfigure ( tSetup, tStored.m_sError ) ) << tStored.m_sError.scstr ();
+	ASSERT_TRUE ( tStored.Add ( 1, "fox" ) );
 	PercolateMatchResult_t tResult;
 	ASSERT_TRUE ( tStored.Index ().MatchDocuments ( tResult, tStored.m_sError ) );
-	EXPECT_EQ ( 1, tResult.m_iQueriesFailed );
+	EXPECT_EQ ( 2, tResult.m_iQueriesFailed );
 	EXPECT_EQ ( 1, tResult.m_iQueriesMatched );
-	EXPECT_STREQ ( "1 queries failed", tResult.m_sMessages.sWarning () );
+	EXPECT_STREQ (
+		"2 queries failed, the first (id=1) with: no such filter attribute 'old'", tResult.m_sMessages.sWarning () );
 }
 
 TEST ( MatchDocuments, MatchesWhileQueriesComeAndGo )

@@ -35,9 +35,10 @@ private:
 /// Filters of this many 64-bit words: one with the pairs of characters, one with the groups of four.
 constexpr int REJECT_FILTER_WORDS = 32;
 
-class StoredQuery_t : public StoredQuery_i
+/// An index keeps millions of them.
+struct StoredQuery_t
 {
-public:
+	StoredQueryDesc_t m_tDesc;
 	XQQuery_t m_tParsed; ///< empty when only conditions on attributes count
 	DictMap_t m_tTerms;
 
@@ -52,11 +53,6 @@ public:
 	vex::Vector_T<uint64_t> m_dRejectBloom;
 
 	vex::Vector_T<uint64_t> m_dTagHashes; ///< ascending and unique
-
-	// Until it is in the list
-	bool m_bReplace = false;	 ///< an older query may lose its id to this one
-	bool m_bChooseID = false;	 ///< the id is only a guess
-	int m_iSettingsVersion = -1; ///< of the index, when the text was parsed
 };
 
 /// One entry of the list of an index.

@@ -142,16 +142,30 @@ int64_t PercolateIndex_c::FindPlace ( uint64_t uID ) const
 		   m_dQueries.begin ();
 }
 
+namespace
+{
+/// On its way into the list.
+struct NewQuery_t : public StoredQuery_i
+{
+	std::unique_ptr<StoredQuery_t> m_pQuery;
+	bool m_bReplace;		///< an older query may lose its id to this one
+	bool m_bChooseID;		///< the id is only a guess
+	int m_iSettingsVersion; ///< of the index, when the text was parsed
+};
+} // namespace
+
 StoredQuery_i * PercolateIndex_c::Query ( const PercolateQueryArgs_t & tArgs, CVexString & sError ) const
 {
 	ReadLock_t tLock ( m_tListLock );
 	QueryChain_t tChain ( *this, m_tSchema );
-	std::unique_ptr<StoredQuery_t> pQuery ( AddQuery ( tArgs, tChain, sError ) );
-	if ( !pQuery )
+	auto pNew = std::make_unique<NewQuery_t> ();
+	pNew->m_pQuery.reset ( AddQuery ( tArgs, tChain, sError ) );
+	if ( !pNew->m_pQuery )
 		return nullptr;
-	pQuery->m_iSettingsVersion = m_iSettingsVersion;
-	uint64_t & uID = pQuery->m_tDesc.m_uQueryID;
-	pQuery->m_bChooseID = !uID;
+	uint64_t & uID = pNew->m_pQuery->m_tDesc.m_uQueryID;
+	pNew->m_bReplace = tArgs.m_bReplace;
+	pNew->m_bChooseID = !uID;
+	pNew->m_iSettingsVersion = m_iSettingsVersion;
 	const int64_t iPlace = FindPlace ( uID );
 	if ( !uID )
 		uID = GetNextID ();
@@ -160,27 +174,24 @@ StoredQuery_i * PercolateIndex_c::Query ( const PercolateQueryArgs_t & tArgs, CV
 		vexFail ( sError, "duplicate id '%lu'", (unsigned long)uID );
 		return nullptr;
 	}
-	return pQuery.release ();
+	return pNew.release ();
 }
 
 /// Everything happens under one hold of the lock, so that two adds never take the same id, and the log has the order of
 /// the changes.
 bool PercolateIndex_c::CommitPercolate ( StoredQuery_i * pQuery, CVexString & sError, uint64_t * pID )
 {
-	std::unique_ptr<StoredQuery_t> pNew ( static_cast<StoredQuery_t *> ( pQuery ) );
+	const std::unique_ptr<NewQuery_t> pNew ( static_cast<NewQuery_t *> ( pQuery ) );
+	std::unique_ptr<StoredQuery_t> pStored = std::move ( pNew->m_pQuery );
 	WriteLock_t tLock ( m_tListLock );
 	if ( pNew->m_iSettingsVersion != m_iSettingsVersion )
 	{
-		PercolateQueryArgs_t tArgs ( pNew->m_tDesc );
-		tArgs.m_bReplace = pNew->m_bReplace;
-		const bool bChooseID = pNew->m_bChooseID;
 		QueryChain_t tChain ( *this, m_tSchema );
-		pNew.reset ( AddQuery ( tArgs, tChain, sError ) );
-		if ( !pNew )
+		pStored.reset ( AddQuery ( PercolateQueryArgs_t ( pStored->m_tDesc ), tChain, sError ) );
+		if ( !pStored )
 			return false;
-		pNew->m_bChooseID = bChooseID;
 	}
-	uint64_t & uID = pNew->m_tDesc.m_uQueryID;
+	uint64_t & uID = pStored->m_tDesc.m_uQueryID;
 	if ( pNew->m_bChooseID )
 		uID = GetNextID ();
 	if ( !uID )
@@ -191,11 +202,11 @@ bool PercolateIndex_c::CommitPercolate ( StoredQuery_i * pQuery, CVexString & sE
 		return vexFail ( sError, "duplicate id '%lu'", (unsigned long)uID );
 	if ( !g_pBinlog )
 		m_iTID++;
-	else if ( !g_pBinlog->BinlogPqAdd ( &m_iTID, GetName (), pNew->m_tDesc ) )
+	else if ( !g_pBinlog->BinlogPqAdd ( &m_iTID, GetName (), pStored->m_tDesc ) )
 		return vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
 	if ( pID )
 		*pID = uID;
-	const StoredQueryKey_t tKey ( pNew.release () );
+	const StoredQueryKey_t tKey ( pStored.release () );
 	if ( bTaken )
 		delete std::exchange ( m_dQueries[iPlace], tKey ).m_pQuery;
 	else

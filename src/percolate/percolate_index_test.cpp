@@ -1,5 +1,6 @@
 #include "base/utf8_text.h"
 #include "index/binlog.h"
+#include "percolate/add_query.h"
 #include "percolate/percolate_fixture.h"
 #include "rt/binlog_writer.h"
 #include "rt/reconfigure.h"
@@ -150,11 +151,9 @@ TEST ( PercolateIndex, CollectsWhatDocumentsNeed )
 {
 	PercolateFixture_c tTest ( "min_infix_len = 2" );
 	tTest.Open ();
+	QueryChain_t tChain ( tTest.Index (), tTest.Index ().GetInternalSchema () );
 	const auto fnQuery = [&] ( const char * sText )
-	{
-		return std::unique_ptr<StoredQuery_t> (
-			static_cast<StoredQuery_t *> ( tTest.Index ().Query ( StoreArgs ( sText ), tTest.m_sError ) ) );
-	};
+	{ return std::unique_ptr<StoredQuery_t> ( AddQuery ( StoreArgs ( sText ), tChain, tTest.m_sError ) ); };
 	const auto pQuery = fnQuery ( "fox blue*" );
 	ASSERT_TRUE ( pQuery ) << tTest.m_sError.scstr ();
 	ASSERT_EQ ( 1, pQuery->m_dRejectTerms.GetLength () );

@@ -204,7 +204,7 @@ public:
 	}
 	bool Read ( BinlogReader_c & tIn ) override
 	{
-		m_tArgs.m_bReplace = true;
+		m_tArgs.m_bReplace = m_tArgs.m_bStored = true;
 		return LoadStoredQuery ( tIn, m_tArgs );
 	}
 	const char * GetName () const override { return "pq-add"; }

@@ -25,17 +25,19 @@ struct StoredQueryDesc_t
 struct PercolateQueryArgs_t : public StoredQueryDesc_t
 {
 	bool m_bReplace = false; ///< an older query may lose its id to this one
+	bool m_bStored = false;	 ///< it was accepted before: its conditions may be impossible by now
 
 	PercolateQueryArgs_t () = default;
-	explicit PercolateQueryArgs_t ( const StoredQueryDesc_t & tDesc ) : StoredQueryDesc_t ( tDesc ) {}
+	/// Of a stored query.
+	explicit PercolateQueryArgs_t ( const StoredQueryDesc_t & tDesc ) : StoredQueryDesc_t ( tDesc ), m_bStored ( true )
+	{
+	}
 };
 
-/// One that an index has parsed.
+/// One that an index has parsed, but not yet stored.
 class StoredQuery_i
 {
 public:
-	StoredQueryDesc_t m_tDesc;
-
 	virtual ~StoredQuery_i () = default;
 };
 
