@@ -63,10 +63,8 @@ void CVexIndex::Setup ( const CVexIndexSettings & tSettings )
 
 void CVexIndex::PostSetup ()
 {
-	// a keywords dictionary that finds infixes finds prefixes too
-	if ( m_pDict && m_pDict->GetSettings ().m_bKeywordsDict && !m_tSettings.m_iMinPrefixLen &&
-		 m_tSettings.m_iMinInfixLen > 0 )
-		m_tSettings.m_iMinPrefixLen = 1;
+	if ( m_pDict && m_pDict->GetSettings ().m_bKeywordsDict )
+		vexSettleSubstrings ( m_tSettings );
 }
 
 void CVexIndex::SetInplaceSettings ( int iHitGap, int iDocinfoGap, float fRelocFactor, float fWriteFactor )
@@ -187,7 +185,9 @@ bool vexFixupIndexSettings (
 		pIndex->Setup ( tSettings );
 		fprintf ( stdout, "WARNING: no morphology, index_exact_words=1 has no effect, ignoring\n" );
 	}
-	if ( tDictSettings.m_bKeywordsDict && tDict.HasMorphology () && !tSettings.m_bIndexExactWords &&
+	// the documents of a plain index are as its header says
+	const bool bLive = pIndex->IsRT () || pIndex->IsPQ ();
+	if ( bLive && tDictSettings.m_bKeywordsDict && tDict.HasMorphology () && !tSettings.m_bIndexExactWords &&
 		 ( tSettings.m_iMinPrefixLen || tSettings.m_iMinInfixLen ||
 			 !tDictSettings.m_sMorphologySkipFields.IsEmpty () ) )
 	{

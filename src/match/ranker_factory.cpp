@@ -142,8 +142,15 @@ static void SetIDFs (
 		if ( tCtx.m_pLocalDocs )
 			if ( const int64_t * pDocs = ( *tCtx.m_pLocalDocs ) ( tEntry.m_tKey ) )
 				iDocs = *pDocs;
-		float fIDF = tQuery.m_bGlobalIDF ? tIndex.GetGlobalIDF ( tEntry.m_tKey, iDocs, tQuery.m_bPlainIDF )
-										 : GetIDF ( iDocs, tCtx.m_iTotalDocs, tQuery.m_bPlainIDF );
+		float fIDF;
+		if ( tQuery.m_bGlobalIDF )
+		{
+			// the file may have only the form that dictionaries store
+			const bool bKnown = tIndex.GetGlobalIDF ( tEntry.m_tKey, 0, tQuery.m_bPlainIDF ) != 0.0f;
+			fIDF = tIndex.GetGlobalIDF ( bKnown ? tEntry.m_tKey : tQword.m_sDictWord, iDocs, tQuery.m_bPlainIDF );
+		}
+		else
+			fIDF = GetIDF ( iDocs, tCtx.m_iTotalDocs, tQuery.m_bPlainIDF );
 		if ( tQuery.m_bNormalizedTFIDF )
 			fIDF /= float ( hQwords.GetLength () );
 		tQword.m_fIDF = fIDF * tQword.m_fBoost;

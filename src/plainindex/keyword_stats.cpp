@@ -15,8 +15,8 @@ namespace
 class CVexPlainQueryFilter final : public IVexQueryFilter
 {
 public:
-	CVexPlainQueryFilter ( const CVexIndex_VLN & tIndex, const CWordlist & tWordlist )
-		: m_tSetup ( m_tNoFile, m_tNoFile, tWordlist, {} ),
+	CVexPlainQueryFilter ( const CVexIndex_VLN & tIndex, CVexDict * pDict, const CWordlist & tWordlist )
+		: IVexQueryFilter ( tIndex, pDict ), m_tSetup ( m_tNoFile, m_tNoFile, tWordlist, {} ),
 		  m_pQword ( vexCreateDiskQword ( tIndex.GetSettings ().m_eHitFormat == VEX_HIT_FORMAT_INLINE,
 			  tIndex.GetSettings ().m_eDocinfo == VEX_DOCINFO_INLINE, false, true, false ) )
 	{
@@ -52,10 +52,7 @@ bool CVexIndex_VLN::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) 
 		return false;
 	if ( dKeywords.IsEmpty () )
 		return true;
-	CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ();
-	CVexPlainQueryFilter tFilter ( *this, m_tWordlist );
-	tFilter.m_pDict = pDict.Ptr ();
-	tFilter.FillKeywords ( dKeywords );
+	CVexPlainQueryFilter ( *this, GetQueryDict ().Ptr (), m_tWordlist ).FillKeywords ( dKeywords );
 	return true;
 }
 
@@ -74,24 +71,11 @@ bool CVexIndex_VLN::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, co
 	if ( !sQuery || !*sQuery )
 		return true;
 
-	CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ();
-	CVexPlainQueryFilter tFilter ( *this, m_tWordlist );
-	tFilter.m_pTokenizer = m_pTokenizer->Clone ( VEX_CLONE_INDEX );
-	tFilter.m_pTokenizer->EnableTokenizedMultiformTracking ();
-	if ( IsStarDict () )
-		tFilter.m_pTokenizer->AddPlainChar ( '*' );
-	if ( m_tSettings.m_bIndexExactWords )
-		tFilter.m_pTokenizer->AddPlainChar ( '=' );
-	tFilter.m_pDict = pDict.Ptr ();
-	tFilter.m_pSettings = &m_tSettings;
-	tFilter.m_tFoldSettings = tSettings;
-	if ( !m_tWordlist.IsWordDict () || !IsStarDict () )
-		tFilter.m_tFoldSettings.m_bFoldWildcards = true;
 	ExpansionContext_t tContext = MakeExpansionContext ();
 	if ( tSettings.m_iExpansionLimit )
 		tContext.m_iExpansionLimit = tSettings.m_iExpansionLimit;
-	tFilter.m_pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sQuery ), int ( strlen ( sQuery ) ) );
-	tFilter.GetKeywords ( dKeywords, tContext );
+	CVexPlainQueryFilter tFilter ( *this, GetQueryDict ().Ptr (), m_tWordlist );
+	tFilter.GetKeywords ( dKeywords, sQuery, tSettings, tContext );
 	return true;
 }
 

@@ -232,6 +232,44 @@ TEST ( LiveSearch, FindsWordsThatAreTooLongToBeStored )
 	}
 }
 
+TEST ( LiveSearch, SuggestsByTheCountsOfAllParts )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "min_infix_len = 2" ) );
+	Requests_c tRequests;
+	int iID = 0;
+	for ( const char * sTitle : { "maple", "maple", "", "apple", "apple", "apple", "maple", "maple" } )
+		if ( *sTitle )
+			tRequests.Put ( "live", ++iID, sTitle );
+		else
+		{
+			tRequests.Do ( "live", "commit" );
+			tRequests.Do ( "live", "chunk" );
+		}
+	tRequests.Do ( "live", "commit" );
+	for ( const char * sThen : { "optimize", "status" } )
+	{
+		tRequests.Do ( "live", "suggest", R"("word":"aple","limit":1)" );
+		tRequests.Do ( "live", sThen );
+	}
+	const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) );
+	EXPECT_EQ ( R"({"suggestions":[["maple",1,4]]})", dAnswers[dAnswers.size () - 4] );
+	EXPECT_EQ ( dAnswers[dAnswers.size () - 4], dAnswers[dAnswers.size () - 2] );
+}
+
+TEST ( LiveSearch, WarnsOfWildcardsThatAreTooShort )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "min_infix_len = 1" ) );
+	Requests_c tRequests;
+	tRequests.Put ( "live", 1, "abc" );
+	tRequests.Do ( "live", "commit" );
+	tRequests.Do ( "live", "search", R"("query":"*b*","limit":0)" );
+	EXPECT_EQ ( R"({"total":0,"matches":[],"words":[["*b*",0,0]],)"
+				R"("warning":"Query word length is less than min infix length. word: '*b*' "})",
+		SplitLines ( tProbe.Ask ( tRequests.m_sAll ) ).back () );
+}
+
 /// The chunk has no file of lists any more when they come.
 TEST ( LiveSearch, GroupsByListsThatOnlyUpdatesBrought )
 {

@@ -14,7 +14,8 @@ protected:
 			0, 0, 0, 0xe9, 0x78, 0x74, 0xf4, 0x18, 0x3b, 0xaf, 0xca, 10, 0, 0, 0 };
 		m_tProbe.Write ( "words.idf", { reinterpret_cast<const char *> ( dWords ), sizeof ( dWords ) } );
 		m_tProbe.Write ( "s.tsv", "1\tdog cat\t5\n2\tdog\t7\n3\tcat\t5\n4\tbird\t6\n5\tbird\t6\n6\tbird\t6\n" );
-		m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", "global_idf = words.idf" );
+		m_tProbe.Configure (
+			"tsvpipe_field = title\ntsvpipe_attr_uint = gid", "global_idf = words.idf\nmorphology = stem_en" );
 		ASSERT_EQ ( "[0] ", m_tProbe.Index () );
 	}
 };
@@ -34,6 +35,7 @@ TEST_F ( Probe, AnswersEachLine )
 		{ R"({"do":"serve"})", R"({"error":"unknown request 'serve'"})" },
 		{ R"({"do":"search","index":"k"})", R"({"error":"unknown index 'k'"})" },
 		{ R"({"do":"search","index":"i","colour":1})", R"({"error":"unknown field 'colour'"})" },
+		{ R"({"do":"search","index":"i","offset":-1})", R"({"error":"field 'offset' is out of range"})" },
 		{ R"({"do":"search","index":"i","query":"dog | ("})", R"({"error":"syntax error, unexpected $end near ''"})" },
 	};
 	std::string sRequests, sAnswers;
@@ -52,7 +54,9 @@ TEST_F ( Probe, WeighsWordsByTheirCountsInAllIndexes )
 		const char * sWord;
 		const char * sGlobal;
 		const char * sWeight;
-	} dCases[] = { { "dog", "false", "1607" }, { "dog", "true", "1651" }, { "cat", "true", "1704" } };
+	} dCases[] = { { "dog", "false", "1607" }, { "dog", "true", "1651" }, { "cat", "true", "1704" },
+		// the file has words as the dictionary stores them
+		{ "dogs", "true", "1651" } };
 	for ( const auto & tCase : dCases )
 	{
 		const std::string sAnswer =
@@ -96,6 +100,21 @@ TEST_F ( Probe, GivesANewAttributeNothingOfAnOldOneOfItsName )
 		m_tProbe.Ask ( R"({"do":"search","index":"i","sort":"@id asc","limit":1})" ) );
 }
 
+TEST_F ( Probe, FindsExactWordsAsBeforeWithANewKillList )
+{
+	m_tProbe.Write ( "s.tsv", "1\trunning\tfox\n2\tfox\trunning\n" );
+	m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_field = body",
+		"docinfo = extern\nmorphology = stem_en\nmorphology_skip_fields = body" );
+	ASSERT_EQ ( 0, m_tProbe.Run ( "--quiet --config x.conf i" ).m_iStatus );
+	const std::string sSearch = R"({"do":"search","index":"i","query":"=running","limit":0})"
+								"\n";
+	const std::string sFound = m_tProbe.Ask ( sSearch );
+	EXPECT_EQ ( 0u, sFound.find ( R"({"total":2,)" ) ) << sFound;
+	EXPECT_EQ ( "{}\n", m_tProbe.Ask ( R"({"do":"kill_list","index":"i","ids":[7]})"
+									   "\n" ) );
+	EXPECT_EQ ( sFound, m_tProbe.Ask ( sSearch ) );
+}
+
 TEST_F ( Probe, StartsAfterAStartThatFailed )
 {
 	m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", "", "lookupd {\nbinlog_path = .\n}" );
@@ -133,15 +152,19 @@ TEST_F ( Probe, ListsTheLemmasOfAWord )
 	ASSERT_EQ ( 0, m_tProbe.Shell ( VEX_BINARY_DIR "/make_pak en " VEX_SOURCE_DIR
 												   "/src/text/morphology/testdata/lexicon-en.txt en.pak" ) );
 	m_tProbe.Write ( "s.tsv", "1\tcats of dogs\t1\n2\tleaf leaf\t1\n3\tleaves\t1\n" );
-	m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", "morphology = lemmatize_en_all",
-		"common {\nlemmatizer_base = " + m_tProbe.Folder () + "\n}" );
-	ASSERT_EQ ( 0, m_tProbe.Run ( "--quiet --config x.conf i" ).m_iStatus );
-	EXPECT_EQ ( R"({"keywords":[["cats","cat",1,1,1],["leaves","leave",1,1,2],["leaves","leaf",2,3,2]]}
+	for ( const char * sMorphology : { "lemmatize_en_all", "stem_en, lemmatize_en_all" } )
+	{
+		m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid",
+			std::string ( "morphology = " ) + sMorphology,
+			"common {\nlemmatizer_base = " + m_tProbe.Folder () + "\n}" );
+		ASSERT_EQ ( 0, m_tProbe.Run ( "--quiet --config x.conf i" ).m_iStatus );
+		EXPECT_EQ ( R"({"keywords":[["cats","cat",1,1,1],["leaves","leave",1,1,2],["leaves","leaf",2,3,2]]}
 {"keywords":[["cats","cat",1,1,1],["leaves","leaf",3,4,2]]}
 )",
-		m_tProbe.Ask ( R"({"do":"keywords","index":"i","text":"cats leaves","stats":true}
+			m_tProbe.Ask ( R"({"do":"keywords","index":"i","text":"cats leaves","stats":true}
 {"do":"keywords","index":"i","text":"cats leaves","stats":true,"fold_lemmas":true}
-)" ) );
+)" ) ) << sMorphology;
+	}
 
 	// a lemma is no exact form, also where parts of words are words of their own
 	for ( const char * sKeys : { "dict = crc", "dict = crc\nmin_infix_len = 2" } )

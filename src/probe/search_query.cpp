@@ -231,6 +231,8 @@ SearchQuery_t::SearchQuery_t ( Request_c & tRequest )
 	}
 
 	m_tQuery.m_iOffset = tRequest.Int ( "offset" );
+	if ( m_tQuery.m_iOffset < 0 )
+		tRequest.Fail ( "field 'offset' is out of range" );
 	m_tQuery.m_iLimit = tRequest.Int ( "limit", m_tQuery.m_iLimit );
 	m_tQuery.m_iMaxMatches = tRequest.Int ( "max_matches", m_tQuery.m_iMaxMatches );
 	m_tQuery.m_iCutoff = tRequest.Int ( "cutoff" );

@@ -64,6 +64,7 @@ static bool MatchIn ( PercolateIndex_c & tIndex, const cJSON * pDocs, CPqResult 
 static JsonObj_c QueriesToJson ( const CPqResult & tResult )
 {
 	JsonObj_c tQueries ( true );
+	JsonAppender_c tAppender ( tQueries.GetRoot () );
 	int64_t iDoc = 0;
 	for ( const PercolateQueryDesc & tQuery : tResult.m_dResult.m_dQueryDesc )
 	{
@@ -75,11 +76,11 @@ static JsonObj_c QueriesToJson ( const CPqResult & tResult )
 		if ( !tQuery.m_sFilters.IsEmpty () )
 			tItem.AddStr ( "filters", tQuery.m_sFilters );
 		JsonObj_c tDocs ( true );
+		JsonAppender_c tDocAppender ( tDocs.GetRoot () );
 		for ( uint32_t uLeft = tResult.m_dResult.m_dDocs[iDoc++]; uLeft; uLeft-- )
-			cJSON_AddItemToArray (
-				tDocs.GetRoot (), UnsignedNode ( tResult.m_dDocids[tResult.m_dResult.m_dDocs[iDoc++]] ) );
+			tDocAppender.Add ( UnsignedNode ( tResult.m_dDocids[tResult.m_dResult.m_dDocs[iDoc++]] ) );
 		tItem.AddItem ( "docs", tDocs );
-		tQueries.AddItem ( tItem );
+		tAppender.Add ( tItem.Leak () );
 	}
 	return tQueries;
 }

@@ -1,12 +1,16 @@
 #include "query/keyword_list.h"
 
+#include "index/index.h"
 #include "query/fulltext/query_tree.h"
 #include "text/dictionary/dictionary.h"
 #include "text/tokenizer.h"
 
 #include <algorithm>
 
-IVexQueryFilter::IVexQueryFilter () = default;
+IVexQueryFilter::IVexQueryFilter ( const CVexIndex & tIndex, CVexDict * pDict )
+	: m_tIndex ( tIndex ), m_pDict ( CVexRefcountedPtr<CVexDict>::Share ( pDict ) )
+{
+}
 IVexQueryFilter::~IVexQueryFilter () = default;
 
 void RemoveDictSpecials ( CVexString & sWord )
@@ -43,7 +47,7 @@ void IVexQueryFilter::AddExpanded (
 	IVexWordlist::Args_t tArgs (
 		false, tCtx.m_iExpansionLimit, tCtx.m_bHasExactForms, tCtx.m_eHitless, tCtx.m_pIndexData );
 	const bool bFound = tCtx.m_pWordlist && vexExpandGetWords ( sToken, tCtx, tArgs );
-	if ( !bFound || tArgs.m_dExpanded.IsEmpty () || m_tFoldSettings.m_bFoldWildcards )
+	if ( !bFound || tArgs.m_dExpanded.IsEmpty () || m_tSettings.m_bFoldWildcards )
 	{
 		int64_t iDocs = 0;
 		int64_t iHits = 0;
@@ -63,106 +67,96 @@ void IVexQueryFilter::AddExpanded (
 	}
 }
 
-void IVexQueryFilter::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const ExpansionContext_t & tCtx )
+/// Reads the text as a document, but for the marks of wildcards and of exact words.
+CVexRefcountedPtr<IVexTokenizer> IVexQueryFilter::CreateTokenizer () const
 {
-	int iQpos = 1;
-	vex::Vector_T<int> dWildcards;
+	CVexRefcountedPtr<IVexTokenizer> pTokenizer ( m_tIndex.GetTokenizer ()->Clone ( VEX_CLONE_INDEX ) );
+	pTokenizer->EnableTokenizedMultiformTracking ();
+	if ( m_tIndex.IsStarDict () )
+		pTokenizer->AddPlainChar ( '*' );
+	if ( m_tIndex.GetSettings ().m_bIndexExactWords )
+		pTokenizer->AddPlainChar ( '=' );
+	return pTokenizer;
+}
+
+void IVexQueryFilter::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sText,
+	const GetKeywordsSettings_t & tSettings, const ExpansionContext_t & tCtx )
+{
+	m_tSettings = tSettings;
 	// dictionaries of numbers have parts of words as words of their own
-	const bool bExpand =
-		m_pDict->GetSettings ().m_bKeywordsDict && ( !m_tFoldSettings.m_bFoldWildcards || m_tFoldSettings.m_bStats );
-	// the token lies in the tokenizer's memory, and the dictionary changes words in place
-	uint8_t sWord[VEX_WORD_BUFFER];
-	uint8_t sTokenized[VEX_WORD_BUFFER];
-	while ( const uint8_t * sToken = m_pTokenizer->GetToken () )
+	const bool bWordDict = m_pDict->GetSettings ().m_bKeywordsDict;
+	m_tSettings.m_bFoldWildcards |= !bWordDict || !m_tIndex.IsStarDict ();
+	const bool bExpand = bWordDict && ( !m_tSettings.m_bFoldWildcards || m_tSettings.m_bStats );
+
+	const CVexRefcountedPtr<IVexTokenizer> pTokenizer = CreateTokenizer ();
+	pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText ), int ( strlen ( sText ) ) );
+	int iQpos = 1;
+	while ( const uint8_t * pToken = pTokenizer->GetToken () )
 	{
-		const uint8_t * sMultiform = m_pTokenizer->GetTokenizedMultiform ();
-		CopyWord ( sWord, reinterpret_cast<const char *> ( sToken ) );
-		CopyWord ( sTokenized, reinterpret_cast<const char *> ( sMultiform ? sMultiform : sToken ) );
-		const char * sText = reinterpret_cast<const char *> ( sWord );
-		if ( bExpand && vexHasExpandableWildcards ( sText ) )
-		{
-			dWildcards.Add ( iQpos );
-			AddExpanded ( sText, iQpos, tCtx, dKeywords );
-		}
+		const char * sToken = reinterpret_cast<const char *> ( pToken );
+		const uint8_t * pMultiform = pTokenizer->GetTokenizedMultiform ();
+		if ( bExpand && vexHasExpandableWildcards ( sToken ) )
+			AddExpanded ( sToken, iQpos, tCtx, dKeywords );
 		else
-			AddKeywordStats ( sWord, sTokenized, iQpos, dKeywords );
-		if ( !m_pTokenizer->TokenIsBlended () )
+			AddForms ( sToken, pMultiform ? reinterpret_cast<const char *> ( pMultiform ) : sToken, iQpos, dKeywords );
+		if ( !pTokenizer->TokenIsBlended () )
 			iQpos++;
-		else if ( m_tFoldSettings.m_bFoldBlended )
-			iQpos += m_pTokenizer->SkipBlended ();
+		else if ( m_tSettings.m_bFoldBlended )
+			iQpos += pTokenizer->SkipBlended ();
 	}
-	const int64_t iBefore = dKeywords.GetLength ();
-	if ( m_pSettings->m_uLemmatizeAllMask )
-		ExpandLemmas ( dWildcards, dKeywords );
-	if ( dKeywords.GetLength () != iBefore )
-		std::stable_sort ( dKeywords.begin (), dKeywords.end (),
-			[] ( const CVexKeywordInfo & a, const CVexKeywordInfo & b ) { return a.m_iQpos < b.m_iQpos; } );
 }
 
-void IVexQueryFilter::ExpandLemmas ( const vex::Vector_T<int> & dWildcards, vex::Vector_T<CVexKeywordInfo> & dKeywords )
+void IVexQueryFilter::AddForms (
+	const char * sToken, const char * sTokenized, int iQpos, vex::Vector_T<CVexKeywordInfo> & dKeywords )
 {
-	const int64_t iRows = dKeywords.GetLength ();
-	for ( int64_t iRow = 0; iRow < iRows; iRow++ )
+	XQNode_t tNode{ XQLimitSpec_t () };
+	tNode.m_dWords.Add ().m_sWord = sToken;
+	if ( m_tIndex.GetSettings ().m_uLemmatizeAllMask )
+		TransformAotFilter ( &tNode, *m_pDict, m_tIndex.GetSettings () );
+	const int64_t iFirst = dKeywords.GetLength ();
+	for ( const XQKeyword_t & tWord : tNode.m_dWords )
+		AddWord ( tWord, sTokenized, iQpos, dKeywords );
+	for ( const XQNode_t * pForm : tNode.m_dChildren )
+		AddWord ( pForm->m_dWords[0], sTokenized, iQpos, dKeywords );
+	if ( dKeywords.GetLength () < iFirst + 2 )
+		return;
+	if ( !m_tSettings.m_bFoldLemmas )
 	{
-		const CVexKeywordInfo tRow = dKeywords[iRow];
-		if ( dWildcards.Contains ( tRow.m_iQpos ) )
-			continue;
-		XQNode_t tNode{ XQLimitSpec_t () };
-		XQKeyword_t tKeyword;
-		tKeyword.m_sWord = tRow.m_sNormalized;
-		tNode.m_dWords.Add ( tKeyword );
-		TransformAotFilter ( &tNode, *m_pDict, *m_pSettings );
-
-		uint8_t sTokenized[VEX_WORD_BUFFER];
-		CopyWord ( sTokenized, tRow.m_sTokenized.scstr () );
-		const int64_t iFirst = dKeywords.GetLength ();
-		vex::Vector_T<const XQNode_t *> dNodes = { &tNode };
-		for ( int64_t i = 0; i < dNodes.GetLength (); i++ )
-		{
-			for ( XQNode_t * pChild : dNodes[i]->m_dChildren )
-				dNodes.Add ( pChild );
-			for ( const XQKeyword_t & tLemma : dNodes[i]->m_dWords )
-			{
-				uint8_t sWord[VEX_WORD_BUFFER];
-				CopyWord ( sWord, tLemma.m_sWord.scstr () );
-				AddKeywordStats ( sWord, sTokenized, tRow.m_iQpos, dKeywords );
-			}
-		}
-		if ( dKeywords.GetLength () == iFirst )
-			continue;
-		if ( !m_tFoldSettings.m_bFoldLemmas )
-		{
-			dKeywords.RemoveFast ( iRow );
-			continue;
-		}
-		int64_t iBest = iFirst;
-		int64_t iDocs = 0;
-		int64_t iHits = 0;
-		for ( int64_t i = iFirst; i < dKeywords.GetLength (); i++ )
-		{
-			iBest = dKeywords[i].m_iHits > dKeywords[iBest].m_iHits ? i : iBest;
-			iDocs += dKeywords[i].m_iDocs;
-			iHits += dKeywords[i].m_iHits;
-		}
-		dKeywords[iRow].m_sNormalized = dKeywords[iBest].m_sNormalized;
-		dKeywords[iRow].m_iDocs = m_tFoldSettings.m_bStats ? CapCount ( iDocs ) : 0;
-		dKeywords[iRow].m_iHits = m_tFoldSettings.m_bStats ? CapCount ( iHits ) : 0;
-		dKeywords.Resize ( iFirst );
+		// callers know the last lemma as the first row
+		std::rotate ( dKeywords.begin () + iFirst, dKeywords.end () - 1, dKeywords.end () );
+		return;
 	}
+
+	// the most frequent form stands for all
+	int64_t iDocs = 0;
+	int64_t iHits = 0;
+	int64_t iBest = iFirst;
+	for ( int64_t i = iFirst; i < dKeywords.GetLength (); i++ )
+	{
+		iBest = dKeywords[i].m_iHits > dKeywords[iBest].m_iHits ? i : iBest;
+		iDocs += dKeywords[i].m_iDocs;
+		iHits += dKeywords[i].m_iHits;
+	}
+	dKeywords[iFirst].m_sNormalized = CVexString ( dKeywords[iBest].m_sNormalized );
+	dKeywords[iFirst].m_iDocs = CapCount ( iDocs );
+	dKeywords[iFirst].m_iHits = CapCount ( iHits );
+	dKeywords.Resize ( iFirst + 1 );
 }
 
-void IVexQueryFilter::AddKeywordStats (
-	uint8_t * sWord, const uint8_t * sTokenized, int iQpos, vex::Vector_T<CVexKeywordInfo> & dKeywords )
+void IVexQueryFilter::AddWord (
+	const XQKeyword_t & tWord, const char * sTokenized, int iQpos, vex::Vector_T<CVexKeywordInfo> & dKeywords )
 {
-	const uint64_t uWordID = m_pDict->GetWordID ( sWord );
+	uint8_t sWord[VEX_WORD_BUFFER];
+	CopyWord ( sWord, tWord.m_sWord.scstr () );
+	const uint64_t uWordID = tWord.m_bMorphed ? m_pDict->GetWordIDNonStemmed ( sWord ) : m_pDict->GetWordID ( sWord );
 	if ( !uWordID )
 		return;
 	sWord[VEX_MAX_KEYWORD] = '\0';
 	const char * sDictWord = reinterpret_cast<const char *> ( sWord );
 	CVexString sNormalized = sDictWord;
 	RemoveDictSpecials ( sNormalized );
-	CVexKeywordInfo tRow = { reinterpret_cast<const char *> ( sTokenized ), sNormalized, 0, 0, iQpos };
-	if ( m_tFoldSettings.m_bStats )
+	CVexKeywordInfo tRow = { sTokenized, sNormalized, 0, 0, iQpos };
+	if ( m_tSettings.m_bStats )
 		AddCounts ( tRow, sDictWord, sDictWord, uWordID );
 	dKeywords.Add ( tRow );
 }

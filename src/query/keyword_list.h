@@ -8,20 +8,20 @@
 #include "query/fulltext/keyword_expansion.h"
 
 class CVexDict;
+class CVexIndex;
 class IVexTokenizer;
+struct XQKeyword_t;
 
 class IVexQueryFilter
 {
 public:
-	CVexRefcountedPtr<IVexTokenizer> m_pTokenizer; ///< has the text already
-	CVexDict * m_pDict = nullptr;
-	const CVexIndexSettings * m_pSettings = nullptr;
-	GetKeywordsSettings_t m_tFoldSettings;
-
-	IVexQueryFilter ();
+	/// The dictionary is the one that searches in the index ask.
+	IVexQueryFilter ( const CVexIndex & tIndex, CVexDict * pDict );
 	virtual ~IVexQueryFilter ();
-	void GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const ExpansionContext_t & tCtx );
-	/// Adds to the counts of rows that are there already. Needs the dictionary alone.
+	/// Of a text that the index's field filter has read.
+	void GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sText,
+		const GetKeywordsSettings_t & tSettings, const ExpansionContext_t & tCtx );
+	/// Adds to the counts of rows that are there already.
 	void FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords );
 
 protected:
@@ -30,18 +30,27 @@ protected:
 		CVexKeywordInfo & tRow, const CVexString & sWord, const char * sDictWord, uint64_t uWordID ) = 0;
 
 private:
-	/// Adds the row of a word, unless the dictionary drops it. The word becomes the dictionary's in place; its buffer
-	/// has VEX_WORD_BUFFER bytes.
-	void AddKeywordStats (
-		uint8_t * sWord, const uint8_t * sTokenized, int iQpos, vex::Vector_T<CVexKeywordInfo> & dKeywords );
+	const CVexIndex & m_tIndex;
+	const CVexRefcountedPtr<CVexDict> m_pDict;
+	GetKeywordsSettings_t m_tSettings;
+
+	CVexRefcountedPtr<IVexTokenizer> CreateTokenizer () const;
 	void AddExpanded ( const char * sToken, int iQpos, const ExpansionContext_t & tCtx,
 		vex::Vector_T<CVexKeywordInfo> & dKeywords ) const;
-	void ExpandLemmas ( const vex::Vector_T<int> & dWildcards, vex::Vector_T<CVexKeywordInfo> & dKeywords );
+	/// Adds a row for each form of a token that searches look for.
+	void AddForms (
+		const char * sToken, const char * sTokenized, int iQpos, vex::Vector_T<CVexKeywordInfo> & dKeywords );
+	/// Adds the row of a word, unless the dictionary drops it.
+	void AddWord (
+		const XQKeyword_t & tWord, const char * sTokenized, int iQpos, vex::Vector_T<CVexKeywordInfo> & dKeywords );
 };
 
 /// For indexes without documents.
 class CVexTemplateQueryFilter : public IVexQueryFilter
 {
+public:
+	using IVexQueryFilter::IVexQueryFilter;
+
 protected:
 	void AddCounts ( CVexKeywordInfo &, const CVexString &, const char *, uint64_t ) override {}
 };

@@ -344,6 +344,7 @@ void vexGetSuggest ( const IVexWordlistSuggest & tWordlist, int iInfixCodepointB
 		SuggestMatchWords<false> ( tWordlist, dCheckpoints, tArgs, tRes );
 	else
 		SuggestMatchWords<true> ( tWordlist, dCheckpoints, tArgs, tRes );
-	if ( !vexInterrupted () )
+	// a word that several dictionaries have may still move up
+	if ( !tRes.m_bMergeWords && !vexInterrupted () )
 		tRes.Flattern ( tArgs.m_iLimit );
 }

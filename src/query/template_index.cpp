@@ -57,35 +57,18 @@ public:
 			return true;
 		dKeywords.Resize ( 0 );
 		vex::Vector_T<uint8_t> dFiltered;
-		if ( m_pFieldFilter )
-		{
-			CVexRefcountedPtr<IVexFieldFilter> pFilter ( m_pFieldFilter->Clone () );
-			if ( pFilter->Apply (
-					 reinterpret_cast<const uint8_t *> ( sQuery ), int ( strlen ( sQuery ) ), dFiltered, true ) )
-				sQuery = dFiltered.IsEmpty () ? "" : reinterpret_cast<const char *> ( dFiltered.Begin () );
-		}
-
-		CVexTemplateQueryFilter tFilter;
-		tFilter.m_pTokenizer = m_pTokenizer->Clone ( VEX_CLONE_INDEX );
-		tFilter.m_pTokenizer->EnableTokenizedMultiformTracking ();
+		sQuery = vexFilterQueryText ( m_pFieldFilter.Ptr (), sQuery, dFiltered );
+		if ( !sQuery )
+			return true;
 		CVexRefcountedPtr<CVexDict> pDict ( GetStatelessDict ( m_pDict.Ptr () ) );
 		if ( IsStarDict () )
-		{
-			tFilter.m_pTokenizer->AddPlainChar ( '*' );
-			pDict = new CVexDictStar ( pDict.Ptr () );
-		}
+			pDict = new CVexDictStarV8 ( pDict.Ptr (), m_tSettings.m_iMinInfixLen > 0 );
 		if ( m_tSettings.m_bIndexExactWords )
-		{
-			tFilter.m_pTokenizer->AddPlainChar ( '=' );
 			pDict = new CVexDictExact ( pDict.Ptr () );
-		}
-		tFilter.m_pDict = pDict.Ptr ();
-		tFilter.m_pSettings = &m_tSettings;
-		tFilter.m_tFoldSettings = tSettings;
-		tFilter.m_tFoldSettings.m_bStats = false;
-		tFilter.m_tFoldSettings.m_bFoldWildcards = true;
-		tFilter.m_pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sQuery ), int ( strlen ( sQuery ) ) );
-		tFilter.GetKeywords ( dKeywords, {} );
+		GetKeywordsSettings_t tWithoutStats = tSettings;
+		tWithoutStats.m_bStats = false;
+		tWithoutStats.m_bFoldWildcards = true;
+		CVexTemplateQueryFilter ( *this, pDict.Ptr () ).GetKeywords ( dKeywords, sQuery, tWithoutStats, {} );
 		return true;
 	}
 

@@ -43,8 +43,8 @@ void SettleSettings ( const CVexDict & tDict, CVexIndexSettings & tSettings )
 		 ( tSettings.m_iMinPrefixLen || tSettings.m_iMinInfixLen ||
 			 !tDictSettings.m_sMorphologySkipFields.IsEmpty () ) )
 		tSettings.m_bIndexExactWords = true;
-	if ( tDictSettings.m_bKeywordsDict && !tSettings.m_iMinPrefixLen && tSettings.m_iMinInfixLen > 0 )
-		tSettings.m_iMinPrefixLen = 1;
+	if ( tDictSettings.m_bKeywordsDict )
+		vexSettleSubstrings ( tSettings );
 	tSettings.m_uLemmatizeAllMask = vexParseMorphAot ( tDictSettings.m_sMorphology.cstr () );
 }
 

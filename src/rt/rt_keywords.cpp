@@ -16,7 +16,8 @@ namespace
 class CVexRtQueryFilter final : public IVexQueryFilter
 {
 public:
-	CVexRtQueryFilter ( const VexChunkGuard_t & tGuard, const SegmentFormat_t & tFormat ) : m_tSetup ( tGuard, tFormat )
+	CVexRtQueryFilter ( const RtIndex_t & tIndex, const VexChunkGuard_t & tGuard, const SegmentFormat_t & tFormat )
+		: IVexQueryFilter ( tIndex, tIndex.GetQueryDict ( nullptr ).Ptr () ), m_tSetup ( tGuard, tFormat )
 	{
 	}
 
@@ -38,8 +39,6 @@ private:
 /// Where the block of a suggestion stands: the segment in the upper 8 bits, the block in the others.
 constexpr int SEGMENT_SHIFT = 24;
 constexpr int MAX_SEGMENTS = 1 << ( 32 - SEGMENT_SHIFT );
-/// The chunks are asked for suggestions until so many in a row have changed nothing.
-constexpr int MAX_USELESS_CHUNKS = 3;
 
 using Segments_t = VecTraits_T<const RtSegmentView_t>;
 } // namespace
@@ -134,10 +133,7 @@ bool RtIndex_t::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) cons
 
 void RtIndex_t::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const VexChunkGuard_t & tGuard ) const
 {
-	const CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ( nullptr );
-	CVexRtQueryFilter tFilter ( tGuard, GetSegmentFormat () );
-	tFilter.m_pDict = pDict.Ptr ();
-	tFilter.FillKeywords ( dKeywords );
+	CVexRtQueryFilter ( *this, tGuard, GetSegmentFormat () ).FillKeywords ( dKeywords );
 	for ( const ChunkPtr_t & pChunk : tGuard.m_dDiskChunks )
 		pChunk->FillKeywords ( dKeywords );
 }
@@ -158,21 +154,10 @@ void RtIndex_t::DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, cons
 	if ( !sText || !*sText )
 		return;
 
-	CVexRtQueryFilter tFilter ( tGuard, GetSegmentFormat () );
-	tFilter.m_pTokenizer = m_pTokenizer->Clone ( VEX_CLONE_INDEX );
-	tFilter.m_pTokenizer->EnableTokenizedMultiformTracking ();
-	const CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ( tFilter.m_pTokenizer.Ptr () );
-	tFilter.m_pDict = pDict.Ptr ();
-	tFilter.m_pSettings = &m_tSettings;
-	tFilter.m_tFoldSettings = tSettings;
-	if ( !m_bKeywords || !IsStarDict () )
-		tFilter.m_tFoldSettings.m_bFoldWildcards = true;
 	ExpansionContext_t tContext = MakeExpansionContext ( tGuard );
 	if ( tSettings.m_iExpansionLimit )
 		tContext.m_iExpansionLimit = tSettings.m_iExpansionLimit;
-	tFilter.m_pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText ), int ( strlen ( sText ) ) );
-	tFilter.GetKeywords ( dKeywords, tContext );
-
+	CVexRtQueryFilter ( *this, tGuard, GetSegmentFormat () ).GetKeywords ( dKeywords, sText, tSettings, tContext );
 	if ( !tSettings.m_bStats || tGuard.m_dDiskChunks.IsEmpty () )
 		return;
 	vex::Vector_T<vex::Vector_T<CVexKeywordInfo>> dLists;
@@ -196,19 +181,9 @@ void RtIndex_t::GetSuggest ( const SuggestArgs_t & tArgs, SuggestResult_t & tRes
 		tRes.m_pWordReader = nullptr;
 		tRes.m_pSegments = nullptr;
 	}
-	auto fnLast = [&tRes]
-	{
-		return tRes.m_dMatched.IsEmpty ()
-				   ? std::make_pair ( 0, 0 )
-				   : std::make_pair ( tRes.m_dMatched.Last ().m_iDistance, tRes.m_dMatched.Last ().m_iDocs );
-	};
-	int iUseless = 0;
-	for ( int64_t i = tGuard.m_dDiskChunks.GetLength () - 1; i >= 0 && iUseless < MAX_USELESS_CHUNKS; i-- )
-	{
-		const auto tBefore = fnLast ();
+	for ( int64_t i = tGuard.m_dDiskChunks.GetLength () - 1; i >= 0; i-- )
 		tGuard.m_dDiskChunks[i]->GetSuggest ( tArgs, tRes );
-		iUseless = !tRes.m_dMatched.IsEmpty () && fnLast () == tBefore ? iUseless + 1 : 0;
-	}
+	tRes.Flattern ( tArgs.m_iLimit );
 }
 
 void RtIndex_t::SuffixGetChekpoints (

@@ -171,6 +171,17 @@ static void ConfMorphology ( const CVexConfigSection & hIndex, CVexIndexSettings
 	}
 }
 
+void vexSettleSubstrings ( CVexIndexSettings & tSettings )
+{
+	if ( tSettings.m_iMinInfixLen == 1 )
+	{
+		vexWarning ( "min_infix_len must be greater than 1, changed to 2" );
+		tSettings.m_iMinInfixLen = 2;
+	}
+	if ( !tSettings.m_iMinPrefixLen && tSettings.m_iMinInfixLen > 0 )
+		tSettings.m_iMinPrefixLen = 1;
+}
+
 bool vexConfIndex ( const CVexConfigSection & hIndex, CVexIndexSettings & tSettings, CVexString & sError )
 {
 	tSettings.m_iMinPrefixLen = std::max ( hIndex.GetInt ( "min_prefix_len" ), 0 );

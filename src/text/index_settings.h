@@ -124,6 +124,10 @@ struct CVexFieldFilterSettings
 	vex::Vector_T<CVexString> m_dRegexps;
 };
 
+/// What a dictionary of words makes of the lengths: it finds no parts of one character, and prefixes where it finds
+/// infixes.
+void vexSettleSubstrings ( CVexIndexSettings & tSettings );
+
 // From an index section. Warnings go to standard output.
 [[nodiscard]] bool vexConfIndex (
 	const CVexConfigSection & hIndex, CVexIndexSettings & tSettings, CVexString & sError );
