@@ -43,12 +43,12 @@ static void yyerror ( XQParser_t * pParser, const char * sMessage )
 %%
 
 query:
-	expr							{ pParser->SetRoot ( $1.m_pNode ); }
+	expr							{ pParser->SetRoot ( $1 ); }
 	;
 
 expr:
 	beforelist
-	| expr beforelist				{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_AND, $1.m_pNode, $2.m_pNode ); }
+	| expr beforelist				{ $$ = pParser->AddOp ( VEX_QUERY_AND, $1, $2 ); }
 	;
 
 tok_limiter:
@@ -60,22 +60,22 @@ tok_limiter:
 
 beforelist:
 	orlistf
-	| beforelist TOK_BEFORE orlistf	{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_BEFORE, $1.m_pNode, $3.m_pNode ); }
+	| beforelist TOK_BEFORE orlistf	{ $$ = pParser->AddOp ( VEX_QUERY_BEFORE, $1, $3 ); }
 	| beforelist TOK_NEAR orlistf
-		{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_NEAR, $1.m_pNode, $3.m_pNode, $2.m_iValue ); }
+		{ $$ = pParser->AddOp ( VEX_QUERY_NEAR, $1, $3, $2.m_iValue ); }
 	;
 
 orlistf:
 	orlist
-	| tok_limiter '-' orlist		{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_NOT, $3.m_pNode, nullptr ); }
-	| tok_limiter '!' orlist		{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_NOT, $3.m_pNode, nullptr ); }
+	| tok_limiter '-' orlist		{ $$ = pParser->AddNot ( $3 ); }
+	| tok_limiter '!' orlist		{ $$ = pParser->AddNot ( $3 ); }
 	;
 
 orlist:
 	tok_limiter atom				{ $$ = $2; }
-	| orlist '|' tok_limiter atom	{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_OR, $1.m_pNode, $4.m_pNode ); }
+	| orlist '|' tok_limiter atom	{ $$ = pParser->AddOp ( VEX_QUERY_OR, $1, $4 ); }
 	| orlist TOK_MAYBE tok_limiter atom
-		{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_MAYBE, $1.m_pNode, $4.m_pNode ); }
+		{ $$ = pParser->AddOp ( VEX_QUERY_MAYBE, $1, $4 ); }
 	;
 
 atom:
@@ -93,10 +93,10 @@ atom:
 		{ $$.m_pNode = pParser->SetWordsOp ( $2.m_pNode, VEX_QUERY_QUORUM, $5.m_iValue ); }
 	| '"' phrase '"' '/' TOK_FLOAT
 		{ $$.m_pNode = pParser->SetWordsOp ( $2.m_pNode, VEX_QUERY_QUORUM, pParser->GetPercentage ( $5 ), true ); }
-	| '(' expr ')'					{ $$.m_pNode = pParser->CloseBrackets ( $2.m_pNode ); }
+	| '(' expr ')'					{ $$ = pParser->CloseBrackets ( $2 ); }
 	| '=' '"' phrase '"'			{ $$.m_pNode = pParser->SetPhrase ( $3.m_pNode, true ); }
 	| atom TOK_NOTNEAR atom
-		{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_NOTNEAR, $1.m_pNode, $3.m_pNode, $2.m_iValue ); }
+		{ $$ = pParser->AddOp ( VEX_QUERY_NOTNEAR, $1, $3, $2.m_iValue ); }
 	;
 
 keyword:
@@ -107,14 +107,14 @@ keyword:
 	;
 
 sentence:
-	sp_item TOK_SENTENCE sp_item	{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_SENTENCE, $1.m_pNode, $3.m_pNode ); }
-	| sentence TOK_SENTENCE sp_item	{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_SENTENCE, $1.m_pNode, $3.m_pNode ); }
+	sp_item TOK_SENTENCE sp_item	{ $$ = pParser->AddOp ( VEX_QUERY_SENTENCE, $1, $3 ); }
+	| sentence TOK_SENTENCE sp_item	{ $$ = pParser->AddOp ( VEX_QUERY_SENTENCE, $1, $3 ); }
 	;
 
 paragraph:
-	sp_item TOK_PARAGRAPH sp_item	{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_PARAGRAPH, $1.m_pNode, $3.m_pNode ); }
+	sp_item TOK_PARAGRAPH sp_item	{ $$ = pParser->AddOp ( VEX_QUERY_PARAGRAPH, $1, $3 ); }
 	| paragraph TOK_PARAGRAPH sp_item
-		{ $$.m_pNode = pParser->AddOp ( VEX_QUERY_PARAGRAPH, $1.m_pNode, $3.m_pNode ); }
+		{ $$ = pParser->AddOp ( VEX_QUERY_PARAGRAPH, $1, $3 ); }
 	;
 
 sp_item:

@@ -13,6 +13,8 @@ class CVexQuery;
 struct XQToken_t
 {
 	XQNode_t * m_pNode; ///< may be null: nothing to search for
+	int m_iHeight;		///< levels of operators above the words of the node
+	bool m_bClosed;		///< the node takes no more operands
 	int m_iValue;		///< a distance, or the number of a list of zones or of a field limit
 	int m_iText;		///< of a number: its text, -1 for none
 	float m_fValue;
@@ -34,14 +36,15 @@ public:
 	int GetToken ( XQToken_t & tToken );
 
 	// What the grammar does
-	void SetRoot ( XQNode_t * pRoot ) { m_pRoot = pRoot; }
+	void SetRoot ( const XQToken_t & tRoot ) { m_tRoot = tRoot; }
 	void SyntaxError ( const char * sMessage );
 	void SetFieldLimit ( int iLimit );
 	void SetZoneVec ( int iList, bool bSpan );
 	XQNode_t * AddNumber ( int iText );
 	XQNode_t * AddKeyword ( XQNode_t * pLeft, XQNode_t * pRight );
-	XQNode_t * AddOp ( XQOperator_e eOp, XQNode_t * pLeft, XQNode_t * pRight, int iArg = 0 );
-	XQNode_t * CloseBrackets ( XQNode_t * pNode );
+	XQToken_t AddOp ( XQOperator_e eOp, const XQToken_t & tLeft, const XQToken_t & tRight, int iArg = 0 );
+	XQToken_t AddNot ( const XQToken_t & tNegated );
+	static XQToken_t CloseBrackets ( XQToken_t tInside );
 	XQNode_t * SetPhrase ( XQNode_t * pNode, bool bExact );
 	XQNode_t * SetWordsOp ( XQNode_t * pNode, XQOperator_e eOp, int iArg, bool bPercent = false );
 	static XQNode_t * SetExact ( XQNode_t * pNode );
@@ -59,7 +62,7 @@ private:
 	CVexString m_sText;
 	const char * m_pTextEnd = nullptr;
 	const char * m_pLastTokenStart = nullptr; ///< with the blanks before it, for messages
-	XQNode_t * m_pRoot = nullptr;
+	XQToken_t m_tRoot = {};
 	bool m_bEmpty = true;
 
 	// what lies before the next token

@@ -86,7 +86,7 @@ bool XQParser_t::Parse ( XQQuery_t & tParsed, const char * sQuery, const CVexQue
 	}
 
 	// all that follows walks the tree by recursion
-	const int64_t iStack = vexGetStackUsed () + int64_t ( m_pRoot ? m_pRoot->m_iHeight : 0 ) * XQ_LEVEL_STACK;
+	const int64_t iStack = vexGetStackUsed () + int64_t ( m_tRoot.m_iHeight + 1 ) * XQ_LEVEL_STACK;
 	if ( iStack > g_iThreadStackSize )
 	{
 		tParsed.m_sParseError = vexFormat ( "query too complex, not enough stack (thread_stack=%dK or higher required)",
@@ -94,7 +94,7 @@ bool XQParser_t::Parse ( XQQuery_t & tParsed, const char * sQuery, const CVexQue
 		Cleanup ();
 		return false;
 	}
-	tParsed.m_pRoot = FixupTree ( m_pRoot, m_dLimits.Last () );
+	tParsed.m_pRoot = FixupTree ( m_tRoot.m_pNode, m_dLimits.Last () );
 	return tParsed.m_pRoot != nullptr;
 }
 
@@ -129,40 +129,46 @@ XQNode_t * XQParser_t::AddKeyword ( XQNode_t * pLeft, XQNode_t * pRight )
 	return pLeft;
 }
 
-XQNode_t * XQParser_t::AddOp ( XQOperator_e eOp, XQNode_t * pLeft, XQNode_t * pRight, int iArg )
+XQToken_t XQParser_t::AddNot ( const XQToken_t & tNegated )
 {
-	if ( eOp == VEX_QUERY_NOT )
-	{
-		XQNode_t * pNode = SpawnNode ( m_dLimits.Last () );
-		pNode->SetOp ( VEX_QUERY_NOT, pLeft );
-		pNode->m_iHeight = pLeft ? pLeft->m_iHeight + 1 : 1;
-		return pNode;
-	}
-	if ( !pLeft || !pRight )
-		return pLeft ? pLeft : pRight;
+	XQToken_t tNot = {};
+	tNot.m_pNode = SpawnNode ( m_dLimits.Last () );
+	tNot.m_pNode->SetOp ( VEX_QUERY_NOT, tNegated.m_pNode );
+	tNot.m_iHeight = tNegated.m_iHeight + 1;
+	return tNot;
+}
 
-	if ( !pLeft->m_dChildren.IsEmpty () && pLeft->GetOp () == eOp && pLeft->m_iOpArg == iArg && !pLeft->m_bClosed )
+XQToken_t XQParser_t::AddOp ( XQOperator_e eOp, const XQToken_t & tLeft, const XQToken_t & tRight, int iArg )
+{
+	XQNode_t * pLeft = tLeft.m_pNode;
+	XQNode_t * pRight = tRight.m_pNode;
+	if ( !pLeft || !pRight )
+		return pLeft ? tLeft : tRight;
+
+	XQToken_t tJoined = {};
+	if ( !pLeft->m_dChildren.IsEmpty () && pLeft->GetOp () == eOp && pLeft->m_iOpArg == iArg && !tLeft.m_bClosed )
 	{
 		pLeft->AddChild ( pRight );
-		pLeft->m_iHeight = std::max ( pLeft->m_iHeight, pRight->m_iHeight + 1 );
-		return pLeft;
+		tJoined.m_pNode = pLeft;
+		tJoined.m_iHeight = std::max ( tLeft.m_iHeight, tRight.m_iHeight + 1 );
+		return tJoined;
 	}
-	const XQLimitSpec_t & tRight = pRight->m_dSpec;
+	const XQLimitSpec_t & tSpec = pRight->m_dSpec;
 	const bool bNoLimit =
-		tRight.HasNoFields () && !tRight.m_iFieldMaxPos && tRight.m_dZones.IsEmpty () && !tRight.m_bZoneSpan;
-	XQNode_t * pNode = SpawnNode ( bNoLimit ? pLeft->m_dSpec : tRight );
-	pNode->SetOp ( eOp, pLeft, pRight );
-	pNode->m_iOpArg = iArg;
-	pNode->m_iHeight = std::max ( pLeft->m_iHeight, pRight->m_iHeight ) + 1;
-	return pNode;
+		tSpec.HasNoFields () && !tSpec.m_iFieldMaxPos && tSpec.m_dZones.IsEmpty () && !tSpec.m_bZoneSpan;
+	tJoined.m_pNode = SpawnNode ( bNoLimit ? pLeft->m_dSpec : tSpec );
+	tJoined.m_pNode->SetOp ( eOp, pLeft, pRight );
+	tJoined.m_pNode->m_iOpArg = iArg;
+	tJoined.m_iHeight = std::max ( tLeft.m_iHeight, tRight.m_iHeight ) + 1;
+	return tJoined;
 }
 
 /// Words in brackets that must lie in one span of a zone take none from outside.
-XQNode_t * XQParser_t::CloseBrackets ( XQNode_t * pNode )
+XQToken_t XQParser_t::CloseBrackets ( XQToken_t tInside )
 {
-	if ( pNode && pNode->GetOp () == VEX_QUERY_AND && pNode->m_dSpec.m_bZoneSpan )
-		pNode->m_bClosed = true;
-	return pNode;
+	const XQNode_t * pNode = tInside.m_pNode;
+	tInside.m_bClosed |= pNode && pNode->GetOp () == VEX_QUERY_AND && pNode->m_dSpec.m_bZoneSpan;
+	return tInside;
 }
 
 XQNode_t * XQParser_t::SetWordsOp ( XQNode_t * pNode, XQOperator_e eOp, int iArg, bool bPercent )

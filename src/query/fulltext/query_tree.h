@@ -72,8 +72,6 @@ struct XQNode_t
 	int m_iAtomPos = -1;			///< position of the word that was moved into this child
 	int m_iOrder = 0;				///< number of the common subtree
 	int m_iCounter = 0;				///< how often it occurs; 0 for a subtree that occurs once
-	int m_iHeight = 1;				///< levels of nodes, while the parser joins them
-	bool m_bClosed = false;			///< takes no more operands, while the parser joins them
 	bool m_bVirtuallyPlain = false; ///< the words of a phrase, proximity or quorum node are its children
 	bool m_bNotWeighted = false;
 	bool m_bPercentOp = false; ///< the quorum's threshold is a percentage
