@@ -12,6 +12,8 @@
 
 static constexpr int MAX_CHUNK = 1 << 30;
 static constexpr int MIN_WRITE_CHUNK = 4096;
+/// Above 2 MB the kernel takes three times as long for each byte.
+static constexpr int QUICK_WRITE = 1 << 20;
 
 static int g_iMinInterval = 0; ///< microseconds between two operations; 0 for no throttle
 static int g_iMaxIOSize = 0;
@@ -43,6 +45,11 @@ int vexGetReadBuffer ()
 int vexGetReadUnhinted ()
 {
 	return g_iReadUnhinted;
+}
+
+int vexGetWriteBuffer ()
+{
+	return g_iMinInterval ? 8 << 20 : 256 << 10;
 }
 
 /// Waits for the next free slot, which all threads share, and takes it.
@@ -116,7 +123,8 @@ int64_t vexReadThrottled ( int iFD, void * pBuffer, int64_t iSize )
 
 bool vexWriteThrottled ( int iFD, const void * pData, int64_t iSize, const char * sName, CVexString & sError )
 {
-	const int iChunk = g_iMaxIOSize >= MIN_WRITE_CHUNK && g_iMaxIOSize <= MAX_CHUNK ? g_iMaxIOSize : MAX_CHUNK;
+	const bool bLimited = g_iMaxIOSize >= MIN_WRITE_CHUNK && g_iMaxIOSize <= MAX_CHUNK;
+	const int iChunk = bLimited ? g_iMaxIOSize : g_iMinInterval ? MAX_CHUNK : QUICK_WRITE;
 	const char * p = static_cast<const char *> ( pData );
 	CVexIOStats * pStats = vexGetIOStats ();
 	while ( iSize > 0 )

@@ -13,6 +13,8 @@ void vexSetThrottling ( int iMaxIOps, int iMaxIOSize );
 void vexSetReadBuffers ( int iReadBuffer, int iReadUnhinted );
 int vexGetReadBuffer ();
 int vexGetReadUnhinted ();
+/// For files of any size: small writes are the quickest, but with a limit on their number they should be few.
+int vexGetWriteBuffer ();
 
 /// Writes all bytes, or fails with a text that begins with the name.
 bool vexWriteThrottled ( int iFD, const void * pData, int64_t iSize, const char * sName, CVexString & sError );

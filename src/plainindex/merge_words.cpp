@@ -2,6 +2,7 @@
 
 #include "plainindex/merge_index.h"
 
+#include "base/io_throttle.h"
 #include "plainindex/merge_side.h"
 #include "text/tokenizer.h"
 
@@ -14,7 +15,7 @@ bool IndexMerge_c::MergePostings ( DictHeader_t & tDictHeader )
 		return false;
 
 	CVexRefcountedPtr<CVexDict> pDict ( m_tSettingsIndex.GetDictionary ()->Clone () );
-	CVexHitBuilder tBuilder ( m_tSettingsIndex.GetSettings (), MEMORY, pDict.Ptr (), m_sError );
+	CVexHitBuilder tBuilder ( m_tSettingsIndex.GetSettings (), vexGetWriteBuffer (), pDict.Ptr (), m_sError );
 	if ( !tBuilder.CreateIndexFiles ( Path ( "vxd" ), Path ( "vxp" ), Path ( "vxe" ) ) )
 		return false;
 	pDict->DictBegin ( tTempDict, tDictFile, MEMORY );

@@ -1,5 +1,6 @@
 #include "rt/disk_chunk_writer.h"
 
+#include "base/io_throttle.h"
 #include "base/writer.h"
 #include "plainindex/index_header.h"
 #include "plainindex/minmax_index.h"
@@ -245,7 +246,7 @@ bool ChunkWriter_c::WriteWords ()
 	CVexAutofile tDictFile;
 	if ( tTempDict.GetFD () < 0 || tDictFile.Open ( Path ( "vxi" ), O_RDWR | O_CREAT | O_TRUNC, m_sError ) < 0 )
 		return false;
-	CVexHitBuilder tBuilder ( m_tIndexSettings, MEMORY, pDict.Ptr (), m_sError );
+	CVexHitBuilder tBuilder ( m_tIndexSettings, vexGetWriteBuffer (), pDict.Ptr (), m_sError );
 	if ( !tBuilder.CreateIndexFiles ( Path ( "vxd" ), Path ( "vxp" ), Path ( "vxe" ) ) )
 		return false;
 	pDict->DictBegin ( tTempDict, tDictFile, MEMORY );
