@@ -4,6 +4,8 @@
 #include "base/format.h"
 #include "base/log.h"
 #include "index/binlog.h"
+#include "index/query.h"
+#include "index/query_result.h"
 #include "text/dictionary/dictionary.h"
 #include "text/field_filter.h"
 #include "text/tokenizer.h"
@@ -92,6 +94,20 @@ bool CVexIndex::BuildDocList ( uint64_t ** ppDocList, int64_t * pCount, CVexStri
 bool CVexIndex::ReplaceKillList ( const uint64_t *, int )
 {
 	return true;
+}
+
+bool CVexIndex::MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVexQueryResult ** ppResults,
+	IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const
+{
+	bool bAny = false;
+	for ( int i = 0; i < iQueries; i++ )
+	{
+		const bool bFound = MultiQuery ( pQueries + i, ppResults[i], 1, ppSorters + i, tArgs );
+		if ( !bFound )
+			ppResults[i]->m_iMultiplier = -1;
+		bAny |= bFound;
+	}
+	return bAny;
 }
 
 void CVexIndex::GetFieldFilterSettings ( CVexFieldFilterSettings & tSettings )

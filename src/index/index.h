@@ -145,13 +145,13 @@ public:
 	virtual void GetFieldFilterSettings ( CVexFieldFilterSettings & tSettings );
 
 	// Searches
-	virtual bool EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const = 0;
-	/// False when EarlyReject() would let all matches of a search pass as they are.
-	virtual bool NeedsEarlyReject ( const CVexQueryContext & ) const { return true; }
+	/// True when a document that has the words does not pass the filters. The context of a search (src/query) knows.
+	virtual bool EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const;
 	virtual bool MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters,
 		IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const = 0;
+	/// Several queries, each with a sorter of its own. The multiplier of one that failed is -1.
 	virtual bool MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVexQueryResult ** ppResults,
-		IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const = 0;
+		IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const;
 	virtual bool GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
 		const GetKeywordsSettings_t & tSettings, CVexString * pError ) const = 0;
 	virtual void GetSuggest ( const SuggestArgs_t & /* tArgs */, SuggestResult_t & /* tRes */ ) const {}

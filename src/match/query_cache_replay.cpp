@@ -1,8 +1,8 @@
-#include "index/index.h"
 #include "index/match.h"
 #include "match/posting_reader.h"
 #include "match/query_cache.h"
 #include "match/query_cache_entry.h"
+#include "query/query_context.h"
 
 namespace
 {
@@ -23,7 +23,6 @@ public:
 private:
 	const CVexRefcountedPtr<QcacheEntry_c> m_pEntry;
 	CVexMatch m_dMatches[QcacheEntry_c::FRAME_MATCHES];
-	const CVexIndex * m_pIndex = nullptr;
 	CVexQueryContext * m_pCtx = nullptr;
 	const uint8_t * m_pNext = nullptr;
 	const uint8_t * m_pEnd = nullptr;
@@ -42,7 +41,6 @@ private:
 
 void QcacheRanker_c::Reset ( const IVexQwordSetup & tSetup )
 {
-	m_pIndex = tSetup.m_pIndex;
 	m_pCtx = tSetup.m_pCtx;
 	m_pNext = m_pEntry->GetFrames ().Begin ();
 	m_pEnd = m_pNext + m_pEntry->GetFrames ().GetLength ();
@@ -67,7 +65,7 @@ int QcacheRanker_c::ReadFrame ()
 		tMatch.m_uDocID = m_uLastDocid;
 		tMatch.m_iWeight = int ( uHeader & QcacheEntry_c::WEIGHT_INDEX ? m_pEntry->GetWeights ()[uWeight] : uWeight );
 		tMatch.m_pStatic = nullptr;
-		iMatches += !m_pIndex->EarlyReject ( m_pCtx, tMatch );
+		iMatches += !m_pCtx->EarlyReject ( tMatch );
 	}
 	return iMatches;
 }

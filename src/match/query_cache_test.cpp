@@ -102,6 +102,7 @@ TEST_F ( QueryCache, HandsOutWhatWentIn )
 	const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexTemplate () );
 	MemoryPostings_c tSetup;
 	tSetup.m_pIndex = pIndex.get ();
+	tSetup.m_pCtx = &m_tCtx;
 	const std::unique_ptr<IVexRanker> pRanker ( QcacheRanker ( CVexRefcountedPtr ( pEntry ).Leak (), tSetup ) );
 	size_t uFound = 0;
 	while ( const int iMatches = pRanker->GetMatches () )

@@ -126,7 +126,7 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 {
 	FreeLeftMatches ();
 	m_tZones.Forget ( m_uLastDocid );
-	m_bUnfiltered = !m_iInlineRowitems && !m_pIndex->NeedsEarlyReject ( *m_pCtx );
+	m_bUnfiltered = !m_iInlineRowitems && !m_pCtx->NeedsEarlyReject ();
 	CVexQueryProfile * pProfile = m_pCtx->m_pProfile;
 	while ( true )
 	{
@@ -158,7 +158,7 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 			m_tTest.m_pStatic = nullptr;
 			if ( pDoc->m_pDocinfo )
 				memcpy ( m_tTest.m_pDynamic, pDoc->m_pDocinfo, m_iInlineRowitems * sizeof ( uint32_t ) );
-			if ( m_pIndex->EarlyReject ( m_pCtx, m_tTest ) )
+			if ( m_pCtx->EarlyReject ( m_tTest ) )
 				continue;
 			m_dFiltered[iDocs] = *pDoc;
 			m_dTaken[iDocs] = false;

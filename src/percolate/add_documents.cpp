@@ -74,14 +74,3 @@ bool PercolateIndex_c::MatchDocuments ( PercolateMatchResult_t & tResult, CVexSt
 	tResult.m_tmTotal = vexMicroTimer () - tmStart;
 	return true;
 }
-
-bool PercolateIndex_c::EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const
-{
-	if ( !pCtx->m_pFilter )
-		return false;
-	const uint32_t * pRow = static_cast<const RtSegment_t *> ( pCtx->m_pIndexData )->FindRow ( tMatch.m_uDocID );
-	if ( !pRow )
-		return true;
-	tMatch.m_pStatic = pRow + 2;
-	return !pCtx->m_pFilter->Eval ( tMatch );
-}

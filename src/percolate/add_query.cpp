@@ -5,14 +5,13 @@
 #include "base/utilities.h"
 #include "base/wildcard.h"
 #include "index/index.h"
+#include "index/query.h"
+#include "index/query_result.h"
 #include "query/filter_factory.h"
-#include "query/fulltext/keyword_expansion.h"
-#include "query/fulltext/query_height.h"
 #include "query/fulltext/query_parser.h"
-#include "query/fulltext/query_rewrites.h"
 #include "rt/infix_bloom.h"
+#include "search/index_query.h"
 #include "text/dictionary/query_dictionaries.h"
-#include "text/field_filter.h"
 #include "text/tokenizer.h"
 
 static PercolateQueryParserFactory_fn g_fnParserFactory = [] ( bool ) { return vexCreatePlainQueryParser (); };
@@ -142,35 +141,24 @@ private:
 
 bool Parse ( StoredQuery_t & tQuery, QueryChain_t & tChain, CVexString & sError )
 {
-	const StoredQueryDesc_t & tDesc = tQuery.m_tDesc;
-	const CVexIndexSettings & tSettings = tChain.m_tIndex.GetSettings ();
 	// what is stored stays as it was given: filtered again at each start it would go on changing
-	vex::Vector_T<uint8_t> dFiltered;
-	const char * sText = vexFilterQueryText ( tChain.m_tIndex.GetFieldFilter (), tDesc.m_sQuery.scstr (), dFiltered );
-
-	XQQuery_t & tParsed = tQuery.m_tParsed;
-	const IVexTokenizer * pTokenizer =
-		tDesc.m_bQL ? tChain.m_tIndex.GetQueryTokenizer () : tChain.m_tIndex.GetJsonQueryTokenizer ();
+	const StoredQueryDesc_t & tDesc = tQuery.m_tDesc;
 	const std::unique_ptr<QueryParser_i> pParser ( g_fnParserFactory ( !tDesc.m_bQL ) );
-	if ( !pParser->ParseQuery (
-			 tParsed, sText, nullptr, pTokenizer, pTokenizer, &tChain.m_tSchema, tChain.m_pDict.Ptr (), tSettings ) )
-		return vexFail ( sError, "%s", tParsed.m_sParseError.scstr () );
+	CVexQuery tText;
+	tText.m_sQuery = tDesc.m_sQuery.scstr ();
+	tText.m_pQueryParser = pParser.get ();
+	IndexWords_t tWords{ tChain.m_tIndex, tChain.m_tSchema, *tChain.m_pDict };
+	if ( !tDesc.m_bQL )
+		tWords.m_pTokenizer = tChain.m_tIndex.GetJsonQueryTokenizer ();
+	CVexQueryResult tResult;
+	CVexScopedPayload dNone; // wildcards stay, since documents to come decide what they stand for
+	XQQuery_t & tParsed = tQuery.m_tParsed;
+	if ( !vexParseIndexQuery ( tText, tWords, tResult, dNone, tParsed ) )
+		return vexFail ( sError, "%s", tResult.m_sError.scstr () );
+	// as in searches: without a text all documents match, with one that has no words none
 	if ( tParsed.m_bEmpty )
-	{
-		// as in searches: without a text all documents match, with one that has no words none
 		tParsed.m_bEmpty = !tDesc.m_bQL || vexTrimSpaces ( tDesc.m_sQuery.View () ).empty ();
-		return true;
-	}
-	// too high a tree would end the process at each match, and after each restart
-	if ( !vexCheckQueryHeight ( tParsed.m_pRoot, sError ) )
-		return false;
-	const int iFlags = ExpandKeywords ( tChain.m_tIndex.m_iExpandKeywords, QUERY_OPT_DEFAULT, tSettings );
-	vexTransformExtendedQuery ( &tParsed.m_pRoot, tSettings, false, nullptr, !( iFlags & KWE_STAR ) );
-	if ( iFlags )
-		tParsed.m_pRoot = vexQueryExpandKeywords ( tParsed.m_pRoot, tSettings, iFlags );
-	if ( tSettings.m_uLemmatizeAllMask )
-		TransformAotFilter ( tParsed.m_pRoot, *tChain.m_pDict, tSettings );
-	return vexCheckQueryHeight ( tParsed.m_pRoot, sError );
+	return true;
 }
 
 /// Variables may get their values later.

@@ -34,7 +34,7 @@ static bool HasParts ( const uint64_t * pBloom, const vex::Vector_T<uint64_t> & 
 SegmentReject_t::SegmentReject_t ( const RtSegment_t & tSegment, int iCheckpointStep, bool bWildcards, bool bUtf8 )
 	: m_iDocs ( tSegment.m_iRowCount )
 {
-	const RtRows_t & tRows = *tSegment.m_pRows;
+	const RowTable_c tRows = tSegment.m_pRows->GetTable ();
 	const int iDocBlooms = bWildcards && m_iDocs > 1 ? m_iDocs : 0;
 	m_dBloom.Resize ( bWildcards ? BLOOM_WORDS : 0 );
 	m_dBloom.Fill ( 0 );
@@ -65,7 +65,7 @@ SegmentReject_t::SegmentReject_t ( const RtSegment_t & tSegment, int iCheckpoint
 			RtDocReader_t tDocs ( tSegment, *pWord );
 			while ( const RtDoc_t * pDoc = tDocs.UnzipDoc () )
 			{
-				const int iRow = tRows.FindRowNumber ( pDoc->m_uDocumentId );
+				const int iRow = int ( tRows.FindNumber ( pDoc->m_uDocumentId ) );
 				dRows.Add ( iRow );
 				if ( bWildcards )
 					Join ( m_dDocBlooms.Begin () + int64_t ( iRow ) * BLOOM_WORDS, dParts );

@@ -211,17 +211,3 @@ bool PercolateIndex_c::MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * 
 	pResult->m_iQueryTime += int ( ( vexMicroTimer () - tmStart ) / 1000 );
 	return true;
 }
-
-bool PercolateIndex_c::MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVexQueryResult ** ppResults,
-	IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const
-{
-	bool bAny = false;
-	for ( int i = 0; i < iQueries; i++ )
-	{
-		const bool bListed = MultiQuery ( pQueries + i, ppResults[i], 1, ppSorters + i, tArgs );
-		if ( !bListed )
-			ppResults[i]->m_iMultiplier = -1;
-		bAny |= bListed;
-	}
-	return bAny;
-}

@@ -91,7 +91,7 @@ PercolateMatchContext_t::PercolateMatchContext_t ( const MatchedIndex_t & tIndex
 	m_tMatch.m_iWeight = 1;
 	CVexString sWarning;
 	m_tCtx.BindWeights ( &m_tWeighed, m_tSchema, sWarning );
-	m_tCtx.m_pIndexData = &tSegment;
+	m_tCtx.m_tRows = RowCursor_c ( m_tRows.GetTable () );
 	m_tCtx.m_iTotalDocs = tSegment.m_iRowCount;
 	m_tCtx.m_bSkipQCache = true;
 	m_tSetup.m_pDict = CVexRefcountedPtr<CVexDict>::Share ( m_pDict.Ptr () );
@@ -157,6 +157,7 @@ bool PercolateMatchContext_t::CreateFilters ( const StoredQuery_t & tQuery, CVex
 {
 	m_tCtx.m_pFilter.reset ();
 	m_tCtx.m_pWeightFilter.reset ();
+	m_tCtx.m_bLookupFilter = false;
 	if ( tQuery.m_tDesc.m_dFilters.IsEmpty () )
 		return true;
 	CreateFilterContext_t tFilters;
@@ -167,7 +168,9 @@ bool PercolateMatchContext_t::CreateFilters ( const StoredQuery_t & tQuery, CVex
 	tFilters.m_pStrings = m_tRows.m_dStringPool.Begin ();
 	tFilters.m_bScan = tQuery.m_tParsed.m_bEmpty;
 	CVexString sWarning;
-	return m_tCtx.CreateFilters ( tFilters, sError, sWarning );
+	const bool bCreated = m_tCtx.CreateFilters ( tFilters, sError, sWarning );
+	m_tCtx.m_bLookupFilter = m_tCtx.m_pFilter != nullptr;
+	return bCreated;
 }
 
 void PercolateMatchContext_t::TestRow ( int iRow )

@@ -74,8 +74,7 @@ struct StoredQueryKey_t
 /// What matching needs of an index, which keeps all of it as it is until matching has ended.
 struct MatchedIndex_t
 {
-	/// For rankers. It answers EarlyReject() for contexts whose m_pIndexData is the RtSegment_t with the documents.
-	const CVexIndex & m_tIndex;
+	const CVexIndex & m_tIndex;						///< for rankers
 	const CVexSchema & m_tSchema;					///< of the documents
 	VecTraits_T<const StoredQueryKey_t> m_dQueries; ///< ids ascend
 	int m_iMaxCharBytes;							///< more than 1: UTF-8

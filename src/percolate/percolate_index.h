@@ -85,12 +85,8 @@ public:
 	void PostSetup () override;
 	void GetStatus ( CVexIndexStatus * pRes ) const override { *pRes = CVexIndexStatus (); }
 	const CVexSourceStats & GetStats () const override { return m_tStats; }
-	/// For matching too: the context names the segment with the documents in m_pIndexData.
-	bool EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const override;
 	bool MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters, IVexMatchSorter ** ppSorters,
 		const CVexMultiQueryArgs & tArgs ) const override;
-	bool MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVexQueryResult ** ppResults,
-		IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const override;
 
 	// What has no meaning without documents
 	void SetProgressCallback ( CVexIndexProgress::Callback_fn ) override {}

@@ -66,7 +66,7 @@ bool CVexIndex_VLN::IsOneSet ( const CVexAutofile & tHeader ) const
 /// Rows still refer to updated lists when their file was left behind, as by a copy of the others. They would show lists
 /// of other documents.
 static int ForgetUpdatedLists (
-	const CVexSchema & tSchema, const RowLookup_c & tRows, CVexMappedBuffer<uint32_t> & tAttr )
+	const CVexSchema & tSchema, const RowTable_c & tRows, CVexMappedBuffer<uint32_t> & tAttr )
 {
 	vex::Vector_T<int> dWords; // of a row
 	for ( int iAttr : MvaAttrs_t ( tSchema ).m_dAttrs )
@@ -183,7 +183,7 @@ bool CVexIndex_VLN::LoadRows ()
 
 	if ( !m_tAttr.Setup ( sRows, m_sLastError, true ) || !LoadRowCounts ( m_tAttr.GetLength () ) )
 		return false;
-	if ( iBytes > DOCINFO_HASH_BYTES && !m_tRows.AllocHash ( m_sLastError ) )
+	if ( iBytes > DOCINFO_HASH_BYTES && !m_tRowBuckets.Alloc ( m_sLastError ) )
 		return false;
 	if ( m_uVersion >= 4 && !m_tMva.Setup ( GetIndexFileName ( "vxm" ), m_sLastError ) )
 		return false;
@@ -239,7 +239,8 @@ bool CVexIndex_VLN::LoadRowCounts ( int64_t iWords )
 			long ( iWords ), long ( iRowWords ), long ( m_iMinMaxIndex ), long ( iRows ) );
 		return vexFail ( m_sLastError, "precomputed chunk size check mismatch" );
 	}
-	m_tRows.SetRows ( m_tAttr.Begin (), iRows, iStride );
+	m_tRowBuckets.Clear ();
+	m_tRows = RowTable_c ( m_tAttr.Begin (), iRows, iStride, &m_tRowBuckets );
 	// one pair of rows is for the whole file
 	m_iMinMaxBlocks = ( iWords - iRowWords ) / iStride / 2 - 1;
 	m_pMinMax = m_tAttr.IsEmpty () ? nullptr : m_tAttr.Begin () + iRowWords;
@@ -261,10 +262,10 @@ void CVexIndex_VLN::Preread ()
 	fnPreread ( "kill-list", m_tKillList, m_bOndiskAttrs );
 	fnPreread ( "skip-list", m_tSkiplists, false );
 	fnPreread ( "dictionary", m_tWordlist.GetBuffer (), false );
-	if ( !m_tAttr.IsEmpty () && m_tRows.GetHashBytes () )
+	if ( !m_tAttr.IsEmpty () && m_tRowBuckets.GetLengthBytes () )
 	{
 		vexLogDebug ( "Hashing docinfo" );
-		m_tRows.BuildHash ();
+		m_tRowBuckets.Build ( m_tRows );
 	}
 	m_bPassedRead = true;
 	vexLogDebug ( "Preread successfully finished, hash=%u", unsigned ( uTouched ) );

@@ -202,7 +202,7 @@ bool IndexMerge_c::Run ()
 /// A query can join texts to documents that no source delivers.
 bool IndexMerge_c::HasTextsBelowRows ( const CVexIndex_VLN & tIndex )
 {
-	const RowLookup_c & tRows = tIndex.m_tRows;
+	const RowTable_c & tRows = tIndex.m_tRows;
 	return !tIndex.m_tWordlist.GetCheckpoints ().IsEmpty () &&
 		   ( !tRows.GetRows () || tIndex.m_uMinDocid + 1 < vexRowDocid ( tRows.GetRow ( 0 ) ) );
 }

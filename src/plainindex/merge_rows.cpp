@@ -9,7 +9,7 @@
 /// The rows of one index that are still to come. The id is the highest of all behind the last one.
 struct IndexMerge_c::RowCursor_t
 {
-	const RowLookup_c & m_tRows;
+	const RowTable_c & m_tRows;
 	int64_t m_iRow = 0;
 
 	const uint32_t * GetRow () const { return m_iRow < m_tRows.GetRows () ? m_tRows.GetRow ( m_iRow ) : nullptr; }

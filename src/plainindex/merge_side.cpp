@@ -32,7 +32,7 @@ bool MergeSide_c::Open ( CVexString & sError )
 		m_pQword->m_iInlineAttrs = int ( m_dRow.GetLength () );
 		m_pQword->m_pInlineFixup = m_tIndex.m_dMinRow.Begin ();
 	}
-	const RowLookup_c & tRows = m_tIndex.m_tRows;
+	const RowTable_c & tRows = m_tIndex.m_tRows;
 	const int64_t iRows = tRows.GetRows ();
 	// A bit for each id answers fastest. With more than 64 a row the rows themselves do, without more memory.
 	if ( m_pFilter && tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN && iRows &&

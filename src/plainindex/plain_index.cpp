@@ -153,7 +153,8 @@ void CVexIndex_VLN::ReleaseFiles ()
 	m_tHitlistFile.Close ();
 	m_tDoclists.Reset ();
 	m_tHitlists.Reset ();
-	m_tRows.Reset ();
+	m_tRows = RowTable_c ();
+	m_tRowBuckets.Reset ();
 	m_tAttr.Reset ();
 	m_tMva.Reset ();
 	m_tString.Reset ();
@@ -216,7 +217,7 @@ void CVexIndex_VLN::GetStatus ( CVexIndexStatus * pRes ) const
 		return;
 	pRes->m_iRamUse = int64_t ( sizeof ( *this ) ) + m_tWordlist.GetBuffer ().GetLengthBytes () +
 					  m_tString.GetLengthBytes () + m_tSkiplists.GetLengthBytes () + m_dFieldLens.GetLengthBytes () +
-					  m_tKillList.GetLengthBytes () + m_dMinRow.GetLengthBytes () + m_tRows.GetHashBytes () +
+					  m_tKillList.GetLengthBytes () + m_dMinRow.GetLengthBytes () + m_tRowBuckets.GetLengthBytes () +
 					  m_tAttr.GetLengthBytes () + m_tMva.GetLengthBytes ();
 
 	pRes->m_iDiskUse = 0;

@@ -9,19 +9,17 @@
 #include "base/file_hashes.h"
 #include "base/mapped_memory.h"
 #include "index/index.h"
-#include "plainindex/row_lookup.h"
+#include "index/row_table.h"
 #include "plainindex/wordlist.h"
 
 class CVexReader;
 class FileSwitch_c;
 class CVexQueryNodeCache;
-class CVexQueryResultMeta;
 class IVexFilter;
 class IVexRanker;
 class SearchLimits_c;
 struct ExpansionContext_t;
 class VexWordStatChecker_t;
-struct XQNode_t;
 struct XQQuery_t;
 struct CVexEmbeddedFiles;
 
@@ -75,8 +73,6 @@ public:
 
 	// Searches
 	bool FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) const override;
-	bool EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const override;
-	bool NeedsEarlyReject ( const CVexQueryContext & tCtx ) const override;
 	bool MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters, IVexMatchSorter ** ppSorters,
 		const CVexMultiQueryArgs & tArgs ) const override;
 	bool MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVexQueryResult ** ppResults,
@@ -150,7 +146,8 @@ protected:
 	CVexIndexProgress m_tProgress;
 
 	// The loaded files
-	RowLookup_c m_tRows;
+	RowTable_c m_tRows;
+	RowBuckets_c m_tRowBuckets; ///< for many rows
 	CVexMappedBuffer<uint32_t> m_tAttr;
 	CVexMappedBuffer<uint32_t> m_tMva;
 	CVexMappedBuffer<uint8_t> m_tString;
@@ -194,12 +191,8 @@ private:
 	/// The dictionary for the words of one request.
 	CVexRefcountedPtr<CVexDict> GetQueryDict () const;
 	ExpansionContext_t MakeExpansionContext () const;
-	/// Puts the words that match wildcards into the tree; returns its new root.
-	XQNode_t * ExpandPrefix (
-		XQNode_t * pNode, CVexQueryResultMeta & tResult, CVexScopedPayload & dPayloads, uint32_t uDebugFlags ) const;
-	[[nodiscard]] bool ParseAndExpand ( const CVexQuery & tQuery, const char * sQuery, CVexDict & tDict,
-		CVexQueryResult & tResult, CVexScopedPayload & dPayloads, XQQuery_t & tParsed, VexWordStatChecker_t & tChecker,
-		bool & bFullscan ) const;
+	[[nodiscard]] bool ParseText ( const CVexQuery & tQuery, CVexDict & tDict, CVexQueryResult & tResult,
+		CVexScopedPayload & dPayloads, XQQuery_t & tParsed ) const;
 	[[nodiscard]] bool ParsedMultiQuery ( const CVexQuery & tQuery, CVexQueryResult & tResult,
 		VecTraits_T<IVexMatchSorter *> dSorters, const XQQuery_t & tParsed, const CVexRefcountedPtr<CVexDict> & pDict,
 		const CVexMultiQueryArgs & tArgs, CVexQueryNodeCache & tNodeCache,

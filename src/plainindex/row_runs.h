@@ -3,9 +3,9 @@
 
 #pragma once
 
+#include "base/attr_types.h"
 #include "base/file.h"
 #include "base/vector.h"
-#include "plainindex/row_lookup.h"
 
 /// Sorts rows by document id; rows that are in order already cost one look.
 void vexSortDocinfos ( uint32_t * pRows, int iCount, int iStride );

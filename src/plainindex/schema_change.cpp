@@ -243,7 +243,7 @@ bool CVexIndex_VLN::AddRemoveAttribute (
 	ForgetCachedResults ();
 	if ( !m_tAttr.Setup ( GetIndexFileName ( "vxa" ), sError, true ) || !LoadRowCounts ( m_tAttr.GetLength () ) )
 		return false;
-	m_tRows.BuildHash ();
+	m_tRowBuckets.Build ( m_tRows );
 	if ( bDropsLists && !m_tMva.Setup ( GetIndexFileName ( "vxm" ), sError ) )
 		return false;
 	PrereadMapping ( m_sIndexName.scstr (), "attributes", m_bMlock, m_bOndiskAttrs, m_tAttr );

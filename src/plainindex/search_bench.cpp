@@ -45,7 +45,7 @@ public:
 		static const Searched_c tIndex ( tBuilt );
 		return tIndex;
 	}
-	const RowLookup_c & Rows () const { return m_tRows; }
+	const RowTable_c & Rows () const { return m_tRows; }
 	const CWordlist & Words () const { return m_tWordlist; }
 
 private:
@@ -79,7 +79,7 @@ void Search ( benchmark::State & tState, const char * sQuery, int iMin, int iMax
 
 void BareRows ( benchmark::State & tState )
 {
-	const RowLookup_c & tRows = Searched_c::Get ().Rows ();
+	const RowTable_c & tRows = Searched_c::Get ().Rows ();
 	for ( auto _ : tState )
 	{
 		int iPassed = 0;

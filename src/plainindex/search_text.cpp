@@ -12,16 +12,12 @@
 #include "plainindex/disk_posting_reader.h"
 #include "plainindex/finish_matches.h"
 #include "query/fulltext/common_subtrees.h"
-#include "query/fulltext/keyword_expansion.h"
-#include "query/fulltext/query_height.h"
 #include "query/fulltext/query_parser.h"
-#include "query/fulltext/query_rewrites.h"
 #include "query/fulltext/query_tree.h"
 #include "query/query_context.h"
 #include "query/word_stat_checker.h"
+#include "search/index_query.h"
 #include "text/dictionary/dictionary.h"
-#include "text/field_filter.h"
-#include "text/tokenizer.h"
 
 #include <memory>
 
@@ -43,52 +39,16 @@ ExpansionContext_t CVexIndex_VLN::MakeExpansionContext () const
 	return tContext;
 }
 
-XQNode_t * CVexIndex_VLN::ExpandPrefix (
-	XQNode_t * pNode, CVexQueryResultMeta & tResult, CVexScopedPayload & dPayloads, uint32_t uDebugFlags ) const
+bool CVexIndex_VLN::ParseText ( const CVexQuery & tQuery, CVexDict & tDict, CVexQueryResult & tResult,
+	CVexScopedPayload & dPayloads, XQQuery_t & tParsed ) const
 {
-	if ( !pNode || !m_pDict->GetSettings ().m_bKeywordsDict ||
-		 ( m_tSettings.m_iMinPrefixLen <= 0 && m_tSettings.m_iMinInfixLen <= 0 ) )
-		return pNode;
-	ExpansionContext_t tContext = MakeExpansionContext ();
-	tContext.m_pResult = &tResult;
-	tContext.m_pPayloads = &dPayloads;
-	tContext.m_bAllowPayload = m_tSettings.m_eDocinfo != VEX_DOCINFO_INLINE && !( uDebugFlags & 1 );
-	return vexExpandXQNode ( pNode, tContext );
-}
-
-bool CVexIndex_VLN::ParseAndExpand ( const CVexQuery & tQuery, const char * sQuery, CVexDict & tDict,
-	CVexQueryResult & tResult, CVexScopedPayload & dPayloads, XQQuery_t & tParsed, VexWordStatChecker_t & tChecker,
-	bool & bFullscan ) const
-{
-	bFullscan = false;
-	const QueryParser_i & tParser = vexGetQueryParser ( tQuery );
-	if ( !tParser.ParseQuery ( tParsed, sQuery, &tQuery, m_pQueryTokenizer.Ptr (), m_pQueryTokenizerJson.Ptr (),
-			 &m_tSchema, &tDict, m_tSettings ) )
-	{
-		tResult.m_sError = tParsed.m_sParseError;
-		return false;
-	}
-	if ( tParser.IsFullscan ( tParsed ) )
-	{
-		bFullscan = true;
-		return true;
-	}
-	if ( !tParsed.m_sParseWarning.IsEmpty () )
-		tResult.m_sWarning = tParsed.m_sParseWarning;
-	// the rewrites walk the tree recursively, so a deep one must not get that far
-	if ( !vexCheckQueryHeight ( tParsed.m_pRoot, tResult.m_sError ) )
-		return false;
-
-	SwitchState ( tResult, VEX_QSTATE_TRANSFORMS );
-	const int iExpand = ExpandKeywords ( m_iExpandKeywords, QueryOption_e ( tQuery.m_iExpandKeywords ), m_tSettings );
-	vexTransformExtendedQuery ( &tParsed.m_pRoot, m_tSettings, tQuery.m_bSimplify, this, !( iExpand & KWE_STAR ) );
-	if ( iExpand )
-		tParsed.m_pRoot = vexQueryExpandKeywords ( tParsed.m_pRoot, m_tSettings, iExpand );
-	if ( m_tSettings.m_uLemmatizeAllMask )
-		TransformAotFilter ( tParsed.m_pRoot, tDict, m_tSettings );
-	tChecker.Set ( tResult.m_hWordStats );
-	tParsed.m_pRoot = ExpandPrefix ( tParsed.m_pRoot, tResult, dPayloads, tQuery.m_uDebugFlags );
-	return tParsed.m_pRoot && vexCheckQueryHeight ( tParsed.m_pRoot, tResult.m_sError );
+	const ExpansionContext_t tExpansion = MakeExpansionContext ();
+	IndexWords_t tWords{ *this, m_tSchema, tDict };
+	tWords.m_pCounts = this;
+	if ( m_pDict->GetSettings ().m_bKeywordsDict &&
+		 ( m_tSettings.m_iMinPrefixLen > 0 || m_tSettings.m_iMinInfixLen > 0 ) )
+		tWords.m_pExpansion = &tExpansion;
+	return vexParseIndexQuery ( tQuery, tWords, tResult, dPayloads, tParsed );
 }
 
 CVexRefcountedPtr<CVexDict> CVexIndex_VLN::GetQueryDict () const
@@ -118,22 +78,17 @@ bool CVexIndex_VLN::MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pRe
 
 	SwitchState ( *pResult, VEX_QSTATE_DICT_SETUP );
 	CVexRefcountedPtr<CVexDict> pDict = GetQueryDict ();
-	vex::Vector_T<uint8_t> dFiltered;
-	const char * sQuery = vexFilterQueryText ( m_pFieldFilter.Ptr (), pQuery->m_sQuery.cstr (), dFiltered );
-
-	SwitchState ( *pResult, VEX_QSTATE_PARSE );
 	CVexScopedPayload dPayloads;
 	XQQuery_t tParsed;
 	VexWordStatChecker_t tChecker;
-	bool bFullscan;
-	if ( !ParseAndExpand ( *pQuery, sQuery, *pDict, *pResult, dPayloads, tParsed, tChecker, bFullscan ) )
+	tChecker.Set ( pResult->m_hWordStats );
+	if ( !ParseText ( *pQuery, *pDict, *pResult, dPayloads, tParsed ) )
 		return false;
-	if ( bFullscan )
+	if ( vexGetQueryParser ( *pQuery ).IsFullscan ( tParsed ) )
 		return fnScan ();
 
 	const bool bCached = m_iMaxCachedDocs && m_iMaxCachedHits;
 	const int iCommon = bCached ? vexMarkCommonSubtrees ( 1, &tParsed ) : 0;
-	tParsed.m_bKeepZoneSpans = pQuery->m_bZSlist;
 	CVexQueryNodeCache tNodeCache ( iCommon, m_iMaxCachedDocs, m_iMaxCachedHits );
 	const bool bFound = ParsedMultiQuery ( *pQuery, *pResult, dSorters, tParsed, pDict, tArgs, tNodeCache, tChecker );
 	if ( tArgs.m_bModifySorterSchemas )
@@ -202,10 +157,9 @@ bool CVexIndex_VLN::MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVe
 			continue;
 		}
 		ScopedIOStats_c tStats ( tResult.m_tIOStats );
-		bool bFullscan;
-		const bool bParsed = ParseAndExpand ( pQueries[i], pQueries[i].m_sQuery.cstr (), *pDict, tResult, dPayloads,
-			dParsed[i], dCheckers[i], bFullscan );
-		if ( bParsed && bFullscan )
+		dCheckers[i].Set ( tResult.m_hWordStats );
+		const bool bParsed = ParseText ( pQueries[i], *pDict, tResult, dPayloads, dParsed[i] );
+		if ( bParsed && vexGetQueryParser ( pQueries[i] ).IsFullscan ( dParsed[i] ) )
 		{
 			delete std::exchange ( dParsed[i].m_pRoot, nullptr );
 			fnScan ();
@@ -213,7 +167,6 @@ bool CVexIndex_VLN::MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVe
 		else if ( bParsed )
 		{
 			bAnyParsed = true;
-			dParsed[i].m_bKeepZoneSpans = pQueries[i].m_bZSlist;
 			dUnfinished.Add ( ppSorters[i] );
 		}
 		else
@@ -279,6 +232,7 @@ bool CVexIndex_VLN::ParsedMultiQuery ( const CVexQuery & tQuery, CVexQueryResult
 		return false;
 	tCtx.SetStringPool ( m_tString.Begin () );
 	tCtx.m_uPackedFactorFlags = tArgs.m_uPackedFactorFlags;
+	tCtx.m_tRows = RowCursor_c ( m_tRows );
 
 	CVexAutofile tDoclist, tHitlist;
 	const bool bMapped = !vexGetIOStats (); // whoever counts reads wants to see them
@@ -394,11 +348,11 @@ int CVexIndex_VLN::AttachRows ( CVexQueryContext & tCtx, VecTraits_T<CVexMatch> 
 	const int iMatches = int ( dMatches.GetLength () );
 	if ( !tCtx.m_bLookupSort )
 		return iMatches;
-	int iFound = tCtx.m_pOverrides ? 0 : m_tRows.AttachNext ( dMatches, tCtx.m_uRowOffset );
+	int iFound = tCtx.m_pOverrides ? 0 : tCtx.m_tRows.AttachNext ( dMatches );
 	for ( int i = iFound; i < iMatches; i++ )
 	{
 		CVexMatch & tMatch = dMatches[i];
-		const uint32_t * pRow = m_tRows.FindNext ( tMatch.m_uDocID, tCtx.m_uRowOffset );
+		const uint32_t * pRow = tCtx.m_tRows.Find ( tMatch.m_uDocID );
 		if ( pRow )
 			tCtx.AttachRow ( tMatch, pRow );
 		else if ( m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN )
@@ -447,7 +401,7 @@ void CVexIndex_VLN::MatchExtended ( CVexQueryContext & tCtx, SearchLimits_c & tL
 		{
 			if ( tCtx.m_bLookupSort )
 			{
-				const uint32_t * pRow = m_tRows.FindNext ( tMatch.m_uDocID, tCtx.m_uRowOffset );
+				const uint32_t * pRow = tCtx.m_tRows.Find ( tMatch.m_uDocID );
 				if ( !pRow && m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN )
 				{
 					tCtx.m_iBadRows++;
@@ -491,30 +445,4 @@ void CVexIndex_VLN::MatchExtended ( CVexQueryContext & tCtx, SearchLimits_c & tL
 			}
 		}
 	}
-}
-
-bool CVexIndex_VLN::NeedsEarlyReject ( const CVexQueryContext & tCtx ) const
-{
-	return tCtx.m_bLookupFilter || tCtx.m_pFilter || !tCtx.m_dCalcFilter.IsEmpty ();
-}
-
-bool CVexIndex_VLN::EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const
-{
-	if ( m_tSettings.m_eDocinfo == VEX_DOCINFO_INLINE )
-		pCtx->ReplaceAttrs ( tMatch );
-	if ( pCtx->m_bLookupFilter )
-	{
-		const uint32_t * pRow = m_tRows.FindNext ( tMatch.m_uDocID, pCtx->m_uRowOffset );
-		if ( !pRow && m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN )
-		{
-			pCtx->m_iBadRows++;
-			return true;
-		}
-		CopyDocinfo ( *pCtx, tMatch, pRow );
-	}
-	pCtx->CalcFilter ( tMatch );
-	if ( !pCtx->m_pFilter || pCtx->m_pFilter->Eval ( tMatch ) )
-		return false;
-	pCtx->FreeDataFilter ( tMatch );
-	return true;
 }

@@ -1,6 +1,7 @@
 #include "query/query_context.h"
 
 #include "base/string_builder.h"
+#include "index/index.h"
 #include "index/match_sorter.h"
 #include "index/packed_attrs.h"
 #include "index/schema.h"
@@ -172,6 +173,32 @@ void CVexQueryContext::Override ( CVexMatch & tMatch ) const
 		else if ( !m_dOverrideIn[i].m_bDynamic )
 			tMatch.SetAttr ( m_dOverrideOut[i], GetRowAttr ( tMatch.m_pStatic, m_dOverrideIn[i] ) );
 	}
+}
+
+bool CVexQueryContext::EarlyReject ( CVexMatch & tMatch )
+{
+	if ( !m_tRows.GetTable ().HasRows () )
+		ReplaceAttrs ( tMatch ); // it came with its attributes
+	else if ( m_bLookupFilter )
+	{
+		const uint32_t * pRow = m_tRows.Find ( tMatch.m_uDocID );
+		if ( !pRow )
+		{
+			m_iBadRows++;
+			return true;
+		}
+		AttachRow ( tMatch, pRow );
+	}
+	CalcFilter ( tMatch );
+	if ( !m_pFilter || m_pFilter->Eval ( tMatch ) )
+		return false;
+	FreeDataFilter ( tMatch );
+	return true;
+}
+
+bool CVexIndex::EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const
+{
+	return pCtx->EarlyReject ( tMatch );
 }
 
 void CVexQueryContext::ExprCommand ( EVexExprCommand eCmd, void * pArg )

@@ -15,6 +15,7 @@
 #include "index/query.h"
 #include "index/query_result.h"
 #include "index/ranker.h"
+#include "index/row_table.h"
 #include "query/filter.h"
 #include "query/user_variables.h"
 
@@ -36,6 +37,7 @@ public:
 	const CVexQuery & m_tQuery;
 	int m_iWeights = 0;
 	int m_dWeights[VEX_MAX_FIELDS] = {}; ///< of each field
+	RowCursor_c m_tRows;				 ///< of the part of the index that is searched at the moment
 	bool m_bLookupFilter = false;		 ///< rows are needed before the early filter
 	bool m_bLookupSort = false;			 ///< rows are needed before sorting
 	uint32_t m_uPackedFactorFlags = 0;
@@ -50,11 +52,9 @@ public:
 	const vex::Vector_T<CVexAttrOverride> * m_pOverrides = nullptr;
 	vex::Vector_T<CVexAttrLocator> m_dOverrideIn;  ///< for each override, in the rows of the index
 	vex::Vector_T<CVexAttrLocator> m_dOverrideOut; ///< and in those of the result
-	const void * m_pIndexData = nullptr;		   ///< the segment that is searched at the moment
 	CVexQueryProfile * m_pProfile = nullptr;
 	const VexStrHash_T<int64_t> * m_pLocalDocs = nullptr; ///< documents of each word, in place of the index's own
 	int64_t m_iTotalDocs = 0;							  ///< for the rarity of words
-	uint64_t m_uRowOffset = 0;							  ///< guesses the row of the next document from its id
 	int64_t m_iBadRows = 0;								  ///< documents without attributes
 
 	explicit CVexQueryContext ( const CVexQuery & tQuery ) : m_tQuery ( tQuery ) {}
@@ -83,6 +83,12 @@ public:
 		if ( m_pOverrides ) [[unlikely]]
 			Override ( tMatch );
 	}
+
+	/// True when a document does not pass the filter for matches without a weight. Else the match has what later steps
+	/// need: its row, if it was looked up, and the first columns.
+	bool EarlyReject ( CVexMatch & tMatch );
+	/// False when all matches of a search would pass as they are.
+	bool NeedsEarlyReject () const { return m_bLookupFilter || m_pFilter || !m_dCalcFilter.IsEmpty (); }
 
 	// For all expressions and filters. Searches of several segments set the pools again for each.
 	void SetStringPool ( const uint8_t * pStrings );

@@ -21,14 +21,8 @@ public:
 	bool Merge ( CVexIndex *, const vex::Vector_T<CVexFilterSettings> &, bool ) override { return false; }
 	bool Prealloc ( bool ) override { return false; }
 	bool Rename ( const char * ) override { return false; }
-	bool EarlyReject ( CVexQueryContext *, CVexMatch & ) const override { return false; }
 	bool MultiQuery (
 		const CVexQuery *, CVexQueryResult *, int, IVexMatchSorter **, const CVexMultiQueryArgs & ) const override
-	{
-		return false;
-	}
-	bool MultiQueryEx (
-		int, const CVexQuery *, CVexQueryResult **, IVexMatchSorter **, const CVexMultiQueryArgs & ) const override
 	{
 		return false;
 	}

@@ -86,6 +86,6 @@ private:
 	bool PushMatch ( CVexMatch & tMatch, IVexRanker * pRanker );
 	void ScanSegments ();
 	void SearchSegments ();
-	int AttachRows ( const RtRows_t & tRows, VecTraits_T<CVexMatch> dMatches );
+	int AttachRows ( VecTraits_T<CVexMatch> dMatches );
 	bool SearchSegment ( int iSegment );
 };

@@ -160,12 +160,8 @@ public:
 
 	bool FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) const override;
 	void FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const VexChunkGuard_t & tGuard ) const;
-	bool EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const override;
-	bool NeedsEarlyReject ( const CVexQueryContext & tCtx ) const override;
 	bool MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters, IVexMatchSorter ** ppSorters,
 		const CVexMultiQueryArgs & tArgs ) const override;
-	bool MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVexQueryResult ** ppResults,
-		IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const override;
 	bool GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
 		const GetKeywordsSettings_t & tSettings, CVexString * pError ) const override;
 

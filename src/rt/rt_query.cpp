@@ -37,10 +37,8 @@ class LateRows_c final : public IVexMatchProcessor
 {
 public:
 	LateRows_c ( CVexQueryContext & tCtx, const VexChunkGuard_t & tGuard, int iRowSize )
-		: m_tCtx ( tCtx ), m_tGuard ( tGuard ), m_dOffsets ( tGuard.m_dRamSegs.GetLength () ),
-		  m_dEmptyRow ( iRowSize + 2 )
+		: m_tCtx ( tCtx ), m_tGuard ( tGuard ), m_dEmptyRow ( iRowSize + 2 )
 	{
-		m_dOffsets.Fill ( 0 );
 		m_dEmptyRow.Fill ( 0 );
 	}
 	void Process ( CVexMatch * pMatch ) override
@@ -48,8 +46,7 @@ public:
 		const int iSegment = pMatch->m_iTag - 1;
 		if ( iSegment >= m_tGuard.m_dRamSegs.GetLength () )
 			return;
-		const uint32_t * pRow =
-			m_tGuard.m_dRamSegs[iSegment].m_pRows->FindNextRow ( pMatch->m_uDocID, m_dOffsets[iSegment] );
+		const uint32_t * pRow = m_tGuard.m_dRamSegs[iSegment].m_pRows->FindRow ( pMatch->m_uDocID );
 		m_tCtx.m_iBadRows += !pRow;
 		m_tCtx.AttachRow ( *pMatch, pRow ? pRow : m_dEmptyRow.Begin () );
 	}
@@ -57,7 +54,6 @@ public:
 private:
 	CVexQueryContext & m_tCtx;
 	const VexChunkGuard_t & m_tGuard;
-	CVexFixedVector<uint64_t> m_dOffsets; ///< between the ids and the rows of each segment
 	CVexFixedVector<uint32_t> m_dEmptyRow;
 };
 
@@ -149,7 +145,7 @@ bool LiveSearch_c::CreateFilters ( bool bScan )
 void LiveSearch_c::SetPools ( int iSegment )
 {
 	const LivePools_t & tPools = m_dPools[iSegment + 1];
-	m_tCtx.m_pIndexData = &m_tGuard.m_dRamSegs[iSegment];
+	m_tCtx.m_tRows = RowCursor_c ( m_tGuard.m_dRamSegs[iSegment].m_pRows->GetTable () );
 	m_tCtx.SetStringPool ( tPools.m_pStrings );
 	m_tCtx.SetMVAPool ( tPools.m_pMva, false );
 	for ( IVexMatchSorter * pSorter : m_dSorters )
@@ -255,43 +251,4 @@ bool RtIndex_t::MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult
 	const bool bDone = LiveSearch_c ( *this, *pQuery, *pResult, dSorters, tArgs ).Run ();
 	pResult->m_iQueryTime = int ( ( vexMicroTimer () - tmStart ) / 1000 );
 	return bDone;
-}
-
-bool RtIndex_t::MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVexQueryResult ** ppResults,
-	IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const
-{
-	bool bAny = false;
-	for ( int i = 0; i < iQueries; i++ )
-	{
-		const bool bFound = MultiQuery ( pQueries + i, ppResults[i], 1, ppSorters + i, tArgs );
-		if ( !bFound )
-			ppResults[i]->m_iMultiplier = -1;
-		bAny |= bFound;
-	}
-	return bAny;
-}
-
-bool RtIndex_t::NeedsEarlyReject ( const CVexQueryContext & tCtx ) const
-{
-	return tCtx.m_bLookupFilter || tCtx.m_pFilter || !tCtx.m_dCalcFilter.IsEmpty ();
-}
-
-bool RtIndex_t::EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const
-{
-	if ( pCtx->m_bLookupFilter )
-	{
-		const uint32_t * pRow = static_cast<const RtSegmentView_t *> ( pCtx->m_pIndexData )
-									->m_pRows->FindNextRow ( tMatch.m_uDocID, pCtx->m_uRowOffset );
-		if ( !pRow )
-		{
-			pCtx->m_iBadRows++;
-			return true;
-		}
-		pCtx->AttachRow ( tMatch, pRow );
-	}
-	pCtx->CalcFilter ( tMatch );
-	if ( !pCtx->m_pFilter || pCtx->m_pFilter->Eval ( tMatch ) )
-		return false;
-	pCtx->FreeDataFilter ( tMatch );
-	return true;
 }

@@ -3,13 +3,10 @@
 #include "base/random.h"
 #include "match/ranker_factory.h"
 #include "plainindex/finish_matches.h"
-#include "query/fulltext/keyword_expansion.h"
-#include "query/fulltext/query_height.h"
 #include "query/fulltext/query_parser.h"
-#include "query/fulltext/query_rewrites.h"
 #include "rt/live_search.h"
 #include "rt/rt_index.h"
-#include "text/field_filter.h"
+#include "search/index_query.h"
 
 #include <climits>
 
@@ -37,43 +34,17 @@ private:
 
 bool LiveSearch_c::ParseText ( bool & bScan )
 {
-	const CVexIndexSettings & tSettings = m_tIndex.GetSettings ();
 	m_pDict = m_tIndex.GetQueryDict ( nullptr );
-	vex::Vector_T<uint8_t> dFiltered;
-	const char * sText = vexFilterQueryText ( m_tIndex.GetFieldFilter (), m_tQuery.m_sQuery.cstr (), dFiltered );
-	SwitchState ( VEX_QSTATE_PARSE );
-	const QueryParser_i & tParser = vexGetQueryParser ( m_tQuery );
-	if ( !tParser.ParseQuery ( m_tParsed, sText, &m_tQuery, m_tIndex.GetQueryTokenizer (),
-			 m_tIndex.GetJsonQueryTokenizer (), &m_tIndex.GetInternalSchema (), m_pDict.Ptr (), tSettings ) )
-		return vexFail ( m_tResult.m_sError, "%s", m_tParsed.m_sParseError.scstr () );
-	if ( !m_tParsed.m_sParseWarning.IsEmpty () )
-		m_tResult.m_sWarning = m_tParsed.m_sParseWarning;
-	bScan = tParser.IsFullscan ( m_tParsed );
-	if ( bScan )
-		return true;
-	// the rewrites walk the tree recursively, so a deep one must not get that far
-	if ( !vexCheckQueryHeight ( m_tParsed.m_pRoot, m_tResult.m_sError ) )
-		return false;
-
-	SwitchState ( VEX_QSTATE_TRANSFORMS );
-	const int iFlags =
-		ExpandKeywords ( m_tIndex.m_iExpandKeywords, QueryOption_e ( m_tQuery.m_iExpandKeywords ), tSettings );
-	const SnapshotWords_c tWords ( m_tIndex, m_tGuard );
-	vexTransformExtendedQuery ( &m_tParsed.m_pRoot, tSettings, m_tQuery.m_bSimplify, &tWords, !( iFlags & KWE_STAR ) );
-	if ( iFlags )
-		m_tParsed.m_pRoot = vexQueryExpandKeywords ( m_tParsed.m_pRoot, tSettings, iFlags );
-	if ( tSettings.m_uLemmatizeAllMask )
-		TransformAotFilter ( m_tParsed.m_pRoot, *m_pDict, tSettings );
+	const ExpansionContext_t tExpansion = m_tIndex.MakeExpansionContext ( m_tGuard );
+	IndexWords_t tWords{ m_tIndex, m_tIndex.GetInternalSchema (), *m_pDict };
+	const SnapshotWords_c tCounts ( m_tIndex, m_tGuard );
+	tWords.m_pCounts = &tCounts;
 	if ( m_tIndex.IsWordDict () && m_tIndex.IsStarDict () )
-	{
-		ExpansionContext_t tContext = m_tIndex.MakeExpansionContext ( m_tGuard );
-		tContext.m_pResult = &m_tResult;
-		tContext.m_pPayloads = &m_dPayloads;
-		tContext.m_bAllowPayload = !( m_tQuery.m_uDebugFlags & 1 );
-		m_tParsed.m_pRoot = vexExpandXQNode ( m_tParsed.m_pRoot, tContext );
-	}
-	m_tParsed.m_bKeepZoneSpans = m_tQuery.m_bZSlist;
-	return vexCheckQueryHeight ( m_tParsed.m_pRoot, m_tResult.m_sError );
+		tWords.m_pExpansion = &tExpansion;
+	if ( !vexParseIndexQuery ( m_tQuery, tWords, m_tResult, m_dPayloads, m_tParsed ) )
+		return false;
+	bScan = vexGetQueryParser ( m_tQuery ).IsFullscan ( m_tParsed );
+	return true;
 }
 
 bool LiveSearch_c::CreateRanker ()
@@ -171,14 +142,14 @@ void LiveSearch_c::SearchSegments ()
 }
 
 /// Moves matches without attributes behind the others, whose number it returns.
-int LiveSearch_c::AttachRows ( const RtRows_t & tRows, VecTraits_T<CVexMatch> dMatches )
+int LiveSearch_c::AttachRows ( VecTraits_T<CVexMatch> dMatches )
 {
 	if ( !m_tCtx.m_bLookupSort )
 		return int ( dMatches.GetLength () );
 	int iFound = 0;
 	for ( CVexMatch & tMatch : dMatches )
 	{
-		const uint32_t * pRow = tRows.FindNextRow ( tMatch.m_uDocID, m_tCtx.m_uRowOffset );
+		const uint32_t * pRow = m_tCtx.m_tRows.Find ( tMatch.m_uDocID );
 		if ( !pRow )
 		{
 			m_tCtx.m_iBadRows++;
@@ -218,7 +189,7 @@ bool LiveSearch_c::SearchSegment ( int iSegment )
 	while ( int iMatches = fnGetMatches () )
 	{
 		SwitchState ( VEX_QSTATE_SORT );
-		iMatches = AttachRows ( tRows, { pMatches, iMatches } );
+		iMatches = AttachRows ( { pMatches, iMatches } );
 		if ( bPlain )
 		{
 			for ( CVexMatch & tMatch : VecTraits_T<CVexMatch> ( pMatches, iMatches ) )

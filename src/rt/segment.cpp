@@ -10,25 +10,9 @@ RtRows_t::RtRows_t ()
 	m_dMvaPool.Add ( 0 );
 }
 
-int RtRows_t::FindRowNumber ( uint64_t uID ) const
+const uint32_t * RtRows_t::FindRow ( uint64_t uID ) const
 {
-	// often the ids are 1, 2, 3 and so on
-	if ( uID - 1 < uint64_t ( m_iRowCount ) && vexRowDocid ( GetRow ( int64_t ( uID ) - 1 ) ) == uID )
-		return int ( uID ) - 1;
-	int iLow = 0;
-	int iHigh = m_iRowCount;
-	while ( iLow < iHigh )
-	{
-		const int iMiddle = iLow + ( iHigh - iLow ) / 2;
-		const uint64_t uMiddle = vexRowDocid ( GetRow ( iMiddle ) );
-		if ( uMiddle == uID )
-			return iMiddle;
-		if ( uMiddle < uID )
-			iLow = iMiddle + 1;
-		else
-			iHigh = iMiddle;
-	}
-	return -1;
+	return GetTable ().Find ( uID );
 }
 
 int64_t RtRows_t::GetUsedRam () const

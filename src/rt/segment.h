@@ -14,10 +14,10 @@
 
 #pragma once
 
-#include "base/attr_types.h"
 #include "base/refcount.h"
 #include "base/sort.h"
 #include "base/vector.h"
+#include "index/row_table.h"
 
 #include <atomic>
 #include <cstdint>
@@ -89,26 +89,9 @@ struct RtRows_t : public IVexRefcountedMT
 
 	RtRows_t ();
 	const uint32_t * GetRow ( int64_t i ) const { return m_dRowData.Begin () + i * m_iStride; }
+	RowTable_c GetTable () const { return { m_dRowData.Begin (), m_iRowCount, m_iStride }; }
 	/// Null when there is none.
-	const uint32_t * FindRow ( uint64_t uID ) const
-	{
-		const int iRow = FindRowNumber ( uID );
-		return iRow < 0 ? nullptr : GetRow ( iRow );
-	}
-	int FindRowNumber ( uint64_t uID ) const;
-	/// For ascending ids, which mostly lie as many rows apart as they differ. uOffset is how much the last found id and
-	/// its row did; it may start with anything.
-	const uint32_t * FindNextRow ( uint64_t uID, uint64_t & uOffset ) const
-	{
-		const uint64_t uRow = uID - uOffset;
-		if ( uRow < uint64_t ( m_iRowCount ) && vexRowDocid ( GetRow ( int64_t ( uRow ) ) ) == uID ) [[likely]]
-			return GetRow ( int64_t ( uRow ) );
-		const int iRow = FindRowNumber ( uID );
-		if ( iRow < 0 )
-			return nullptr;
-		uOffset = uID - uint64_t ( iRow );
-		return GetRow ( iRow );
-	}
+	const uint32_t * FindRow ( uint64_t uID ) const;
 	int64_t GetUsedRam () const;
 	/// Whether these can be rows of an index: their texts and lists lie within the pools.
 	bool FitsSchema ( const CVexSchema & tSchema ) const;

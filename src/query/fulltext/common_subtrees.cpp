@@ -31,10 +31,10 @@ class RevealCommon_t
 public:
 	explicit RevealCommon_t ( XQOperator_e eOp ) : m_eOp ( eOp ) {}
 
-	void Transform ( int iQueries, const XQQuery_t * pQueries )
+	void Transform ( VecTraits_T<XQNode_t *> dRoots )
 	{
-		for ( int i = 0; i < iQueries; i++ )
-			if ( !Associate ( *pQueries[i].m_pRoot ) )
+		for ( XQNode_t * pRoot : dRoots )
+			if ( !Associate ( *pRoot ) )
 				return;
 		int iBits = 0;
 		for ( auto & tEntry : m_hOperands )
@@ -42,13 +42,13 @@ public:
 				tEntry.m_tValue.m_iBit = iBits++;
 		if ( !iBits )
 			return;
-		for ( int i = 0; i < iQueries; i++ )
-			CollectMasks ( *pQueries[i].m_pRoot );
+		for ( XQNode_t * pRoot : dRoots )
+			CollectMasks ( *pRoot );
 		if ( !Intersect () )
 			return;
 		Choose ();
-		for ( int i = 0; i < iQueries; i++ )
-			Regroup ( *pQueries[i].m_pRoot );
+		for ( XQNode_t * pRoot : dRoots )
+			Regroup ( *pRoot );
 	}
 
 private:
@@ -314,21 +314,23 @@ private:
 
 int vexMarkCommonSubtrees ( int iQueries, const XQQuery_t * pQueries )
 {
-	if ( iQueries <= 0 || !pQueries )
-		return 0;
+	vex::Vector_T<XQNode_t *> dRoots;
+	for ( int i = 0; i < iQueries; i++ )
+		if ( pQueries[i].m_pRoot )
+			dRoots.Add ( pQueries[i].m_pRoot );
 	for ( XQOperator_e eOp : { VEX_QUERY_AND, VEX_QUERY_OR } )
 	{
-		for ( int i = 0; i < iQueries; i++ )
-			pQueries[i].m_pRoot->ForgetHashes ();
-		RevealCommon_t ( eOp ).Transform ( iQueries, pQueries );
+		for ( XQNode_t * pRoot : dRoots )
+			pRoot->ForgetHashes ();
+		RevealCommon_t ( eOp ).Transform ( dRoots );
 	}
 
 	CommonSubtrees_c tSubtrees;
-	for ( int i = 0; i < iQueries; i++ )
-		pQueries[i].m_pRoot->ForgetHashes ();
-	for ( int i = 0; i < iQueries; i++ )
-		tSubtrees.Collect ( *pQueries[i].m_pRoot, true, true );
-	for ( int i = 0; i < iQueries; i++ )
-		tSubtrees.Count ( *pQueries[i].m_pRoot );
+	for ( XQNode_t * pRoot : dRoots )
+		pRoot->ForgetHashes ();
+	for ( XQNode_t * pRoot : dRoots )
+		tSubtrees.Collect ( *pRoot, true, true );
+	for ( XQNode_t * pRoot : dRoots )
+		tSubtrees.Count ( *pRoot );
 	return tSubtrees.Sign ();
 }

@@ -5,5 +5,5 @@
 struct XQQuery_t;
 
 /// Regroups operands so that shared ones become subtrees, and signs every node of a common subtree with its order
-/// number and count. Returns the number of common subtrees.
+/// number and count. Returns the number of common subtrees. Queries without a tree are passed over.
 int vexMarkCommonSubtrees ( int iQueries, const XQQuery_t * pQueries );

@@ -1,0 +1,119 @@
+// The attribute rows of one part of an index, and the way from a document id to its row. A row is the id as two words
+// and the schema's row behind it; ids ascend.
+
+#pragma once
+
+#include "base/attr_types.h"
+#include "base/mapped_memory.h"
+#include "index/match.h"
+
+class RowTable_c;
+
+/// Spares lookups over many rows most of their steps.
+class RowBuckets_c
+{
+public:
+	/// Makes room for the table.
+	[[nodiscard]] bool Alloc ( CVexString & sError ) { return m_dFirstRows.Alloc ( MAX_BUCKET + 4, sError ); }
+	/// Fills it, when there is room; that reads all ids.
+	void Build ( const RowTable_c & tRows );
+	/// The rows are others now; the room stays.
+	void Clear () { m_bBuilt = false; }
+	void Reset ();
+	bool IsBuilt () const { return m_bBuilt; }
+	int64_t GetLengthBytes () const { return m_dFirstRows.GetLengthBytes (); }
+
+	/// Narrows a range of rows to those that can have an id which lies so far behind the first one. Returns how far it
+	/// lies behind the least id of that range.
+	uint64_t Narrow ( uint64_t uAhead, int64_t & iFirst, int64_t & iLast ) const
+	{
+		const uint32_t * pBucket = m_dFirstRows.Begin () + ( uAhead >> m_iShift );
+		iFirst = pBucket[0];
+		iLast = int64_t ( pBucket[1] ) - 1;
+		return uAhead & ( ( uint64_t ( 1 ) << m_iShift ) - 1 );
+	}
+
+private:
+	static constexpr uint32_t MAX_BUCKET = 0x3FFFF;
+
+	CVexLargeBuffer<uint32_t> m_dFirstRows; ///< of each bucket, and the number of rows behind the last
+	int m_iShift = 0;						///< turns an id into its bucket
+	bool m_bBuilt = false;
+};
+
+/// A view: the rows stay their owner's.
+class RowTable_c
+{
+public:
+	/// For documents that bring their attributes along, or have none.
+	RowTable_c () = default;
+	/// Null rows are only counted. The stride is the schema's row size and 2. The buckets, if any, may come later.
+	RowTable_c ( const uint32_t * pRows, int64_t iRows, int iStride, const RowBuckets_c * pBuckets = nullptr )
+		: m_pRows ( pRows ), m_iRows ( iRows ), m_iStride ( iStride ), m_pBuckets ( pBuckets )
+	{
+	}
+
+	bool HasRows () const { return m_iStride > 0; }
+	int64_t GetRows () const { return m_iRows; }
+	int GetStride () const { return m_iStride; }
+	const uint32_t * GetRow ( int64_t iRow ) const { return m_pRows + iRow * m_iStride; }
+	uint64_t GetID ( int64_t iRow ) const { return vexRowDocid ( GetRow ( iRow ) ); }
+
+	/// Negative when no document has this id.
+	int64_t FindNumber ( uint64_t uDocid ) const;
+	/// Null when no document has this id.
+	const uint32_t * Find ( uint64_t uDocid ) const
+	{
+		const int64_t iRow = FindNumber ( uDocid );
+		return iRow < 0 ? nullptr : GetRow ( iRow );
+	}
+
+private:
+	friend class RowCursor_c;
+
+	const uint32_t * m_pRows = nullptr;
+	int64_t m_iRows = 0;
+	int m_iStride = 0;
+	const RowBuckets_c * m_pBuckets = nullptr;
+};
+
+/// Finds the rows of ascending ids. Each search begins where the last one lets expect the row, and widens from there in
+/// doubling steps; so no order of ids costs much more than a search from the top.
+class RowCursor_c
+{
+public:
+	RowCursor_c () = default;
+	explicit RowCursor_c ( const RowTable_c & tTable )
+		: m_tTable ( tTable ), m_uDenseRows ( tTable.m_pRows ? uint64_t ( tTable.m_iRows ) : 0 )
+	{
+	}
+	const RowTable_c & GetTable () const { return m_tTable; }
+
+	/// Null when no document has this id.
+	const uint32_t * Find ( uint64_t uDocid )
+	{
+		const uint64_t uRow = uDocid - m_uOffset;
+		if ( uRow < m_uDenseRows && m_tTable.GetID ( int64_t ( uRow ) ) == uDocid ) [[likely]]
+			return m_tTable.GetRow ( int64_t ( uRow ) );
+		return FindAmongGaps ( uDocid );
+	}
+	/// Gives many matches their rows, up to the first one without. Returns its place.
+	int AttachNext ( VecTraits_T<CVexMatch> dMatches );
+
+private:
+	RowTable_c m_tTable;
+	uint64_t m_uOffset = 1;	   ///< between the last found id and its row; the first row mostly has id 1
+	uint64_t m_uDenseRows = 0; ///< all rows while ids lie as many rows apart as they differ, else none
+	// where the last search among gaps ended, and what the last one that began far off says of the rows behind it
+	uint64_t m_uLastID = 0;
+	int64_t m_iLastRow = 0;
+	double m_fRowsPerID = 0.0;
+
+	double GetDistance ( uint64_t uDocid ) const
+	{
+		return uDocid >= m_uLastID ? double ( uDocid - m_uLastID ) : -double ( m_uLastID - uDocid );
+	}
+	int64_t Guess ( uint64_t uDocid ) const;
+	const uint32_t * FindAmongGaps ( uint64_t uDocid );
+	int AttachAmongGaps ( VecTraits_T<CVexMatch> dMatches );
+};
