@@ -15,11 +15,8 @@
 class CVexReader;
 class FileSwitch_c;
 class CVexQueryNodeCache;
-class IVexFilter;
-class IVexRanker;
-class SearchLimits_c;
 struct ExpansionContext_t;
-class VexWordStatChecker_t;
+struct ValuePools_t;
 struct XQQuery_t;
 struct CVexEmbeddedFiles;
 
@@ -113,12 +110,6 @@ public:
 	[[nodiscard]] bool JuggleFile ( const char * sExt, CVexString & sError, bool bNeedSwap ) const;
 	/// The attribute row of a document, its id first; null when there is none.
 	const uint32_t * FindDocinfo ( uint64_t uDocid ) const { return m_tRows.Find ( uDocid ); }
-	/// The same for a place in the file.
-	const uint32_t * GetRow ( int64_t iRow ) const { return m_tRows.GetRow ( iRow ); }
-	/// Of zeros, for documents without attributes.
-	const uint32_t * GetEmptyRow () const { return m_dMinRow.Begin (); }
-	/// Gives a match its row, null for none, and the values that the query has instead of the stored ones.
-	void CopyDocinfo ( const CVexQueryContext & tCtx, CVexMatch & tMatch, const uint32_t * pRow ) const;
 	/// The ids of the words that the hitless_words files list, ascending.
 	[[nodiscard]] bool LoadHitlessWords ( vex::Vector_T<uint64_t> & dHitlessWords );
 	/// Wrap the dictionary of one query, where the settings ask for it.
@@ -181,29 +172,19 @@ protected:
 private:
 	static int m_iIndexTagSeq;
 
-	/// A search without words. No sorter is null.
-	bool MultiScan ( const CVexQuery & tQuery, CVexQueryResult & tResult, int iSorters, IVexMatchSorter ** ppSorters,
-		const CVexMultiQueryArgs & tArgs ) const;
-	/// False when no row of a block can pass; the number of blocks asks for all of them.
-	bool CanMatchBlock ( const IVexFilter & tFilter, int64_t iBlock ) const;
-	[[nodiscard]] bool CreateFilters ( const CVexQuery & tQuery, const CVexMultiQueryArgs & tArgs,
-		const IVexSchema & tSchema, bool bScan, CVexQueryContext & tCtx, CVexQueryResult & tResult ) const;
+	// search.cpp
+	struct BatchedQuery_t;
+	bool RunBatch ( VecTraits_T<BatchedQuery_t> dBatch, XQQuery_t * pParsed, const CVexMultiQueryArgs & tArgs ) const;
+	[[nodiscard]] bool ParseText (
+		const BatchedQuery_t & tBatched, CVexDict & tDict, CVexScopedPayload & dPayloads, XQQuery_t & tParsed ) const;
+	[[nodiscard]] bool ParsedMultiQuery ( const BatchedQuery_t & tBatched, const XQQuery_t & tParsed,
+		const CVexRefcountedPtr<CVexDict> & pDict, const CVexMultiQueryArgs & tArgs,
+		CVexQueryNodeCache & tNodeCache ) const;
+	/// What the matches of a result still refer to.
+	ValuePools_t GetPools () const;
 	/// The dictionary for the words of one request.
 	CVexRefcountedPtr<CVexDict> GetQueryDict () const;
 	ExpansionContext_t MakeExpansionContext () const;
-	[[nodiscard]] bool ParseText ( const CVexQuery & tQuery, CVexDict & tDict, CVexQueryResult & tResult,
-		CVexScopedPayload & dPayloads, XQQuery_t & tParsed ) const;
-	[[nodiscard]] bool ParsedMultiQuery ( const CVexQuery & tQuery, CVexQueryResult & tResult,
-		VecTraits_T<IVexMatchSorter *> dSorters, const XQQuery_t & tParsed, const CVexRefcountedPtr<CVexDict> & pDict,
-		const CVexMultiQueryArgs & tArgs, CVexQueryNodeCache & tNodeCache,
-		const VexWordStatChecker_t & tChecker ) const;
-	[[nodiscard]] bool SetupRanker ( IVexRanker & tRanker, CVexQueryContext & tCtx,
-		VecTraits_T<IVexMatchSorter *> dSorters, CVexQueryResult & tResult ) const;
-	void MatchExtended ( CVexQueryContext & tCtx, SearchLimits_c & tLimits, VecTraits_T<IVexMatchSorter *> dSorters,
-		IVexRanker & tRanker, int iTag, int iIndexWeight ) const;
-	int AttachRows ( CVexQueryContext & tCtx, VecTraits_T<CVexMatch> dMatches ) const;
-	/// What the matches of a result still refer to.
-	void KeepPools ( CVexQueryResult & tResult ) const;
 
 	int m_iLockFD = -1;
 

@@ -41,17 +41,29 @@ public:
 		for ( const auto & tWord : tResult.m_hWordStats )
 			if ( pWords )
 				*pWords += tWord.m_tKey.cstr () + std::to_string ( tWord.m_tValue.m_iDocs ) + " ";
-		vexFlattenQueue ( pOne, &tResult, 0 );
-		std::string sFound;
-		for ( CVexMatch & tMatch : tResult.m_dMatches )
+		return Print ( *pOne, tResult, bWeights );
+	}
+	/// The same for each query of a batch.
+	std::vector<std::string> FindBatch ( const std::vector<CVexQuery> & dQueries )
+	{
+		CVexString sError;
+		std::vector<std::unique_ptr<IVexMatchSorter>> dSorters;
+		std::vector<IVexMatchSorter *> dBorrowed;
+		std::vector<CVexQueryResult> dResults ( dQueries.size () );
+		std::vector<CVexQueryResult *> dResultPtrs;
+		for ( size_t i = 0; i < dQueries.size (); i++ )
 		{
-			sFound += std::to_string ( tMatch.m_uDocID ) +
-					  ( bWeights ? "=" + std::to_string ( tMatch.m_iWeight ) : "" ) + " ";
-			pOne->GetSchema ()->FreeDataPtrs ( tMatch );
+			VexQueueSettings_t tSettings ( dQueries[i], m_tIndex.GetMatchSchema (), sError );
+			dBorrowed.push_back ( dSorters.emplace_back ( vexCreateQueue ( tSettings ) ).get () );
+			dResultPtrs.push_back ( &dResults[i] );
 		}
-		if ( !tResult.m_sWarning.IsEmpty () )
-			sFound += tResult.m_sWarning.scstr ();
-		return sFound + ( tResult.m_iBadRows ? "bad rows " + std::to_string ( tResult.m_iBadRows ) : "" );
+		m_tIndex.MultiQueryEx ( int ( dQueries.size () ), dQueries.data (), dResultPtrs.data (), dBorrowed.data (),
+			CVexMultiQueryArgs ( KillListVector (), 1 ) );
+		std::vector<std::string> dFound;
+		for ( size_t i = 0; i < dQueries.size (); i++ )
+			dFound.push_back ( dResults[i].m_iMultiplier < 0 ? dResults[i].m_sError.scstr ()
+															 : Print ( *dBorrowed[i], dResults[i], true ) );
+		return dFound;
 	}
 	std::string Ids ( const char * sQuery )
 	{
@@ -82,6 +94,23 @@ public:
 				tRow.m_iDocs, tRow.m_iHits, tRow.m_iQpos )
 						  .scstr ();
 		return sFound;
+	}
+
+private:
+	/// Empties the sorter.
+	static std::string Print ( IVexMatchSorter & tSorter, CVexQueryResult & tResult, bool bWeights )
+	{
+		vexFlattenQueue ( &tSorter, &tResult, 0 );
+		std::string sFound;
+		for ( CVexMatch & tMatch : tResult.m_dMatches )
+		{
+			sFound += std::to_string ( tMatch.m_uDocID ) +
+					  ( bWeights ? "=" + std::to_string ( tMatch.m_iWeight ) : "" ) + " ";
+			tSorter.GetSchema ()->FreeDataPtrs ( tMatch );
+		}
+		if ( !tResult.m_sWarning.IsEmpty () )
+			sFound += tResult.m_sWarning.scstr ();
+		return sFound + ( tResult.m_iBadRows ? "bad rows " + std::to_string ( tResult.m_iBadRows ) : "" );
 	}
 };
 } // namespace
@@ -185,6 +214,38 @@ TEST ( SearchText, SharesCommonPartsOfAQuery )
 		EXPECT_EQ ( "1 2 3 5 ", tSearch.Ids ( "(@title cat dog) | (@body cat dog)" ) ) << iCache;
 		EXPECT_EQ ( "1 3 5 ", tSearch.Ids ( "(\"cat dog\" bird) | (\"cat dog\" -bird)" ) ) << iCache;
 	}
+}
+
+TEST ( SearchText, AnswersABatchAsEachOfItsQueriesAlone )
+{
+	std::mt19937 tRandom ( 7 );
+	const char * const dWords[] = { "red", "fox", "dog", "blue", "cat", "bird" };
+	const auto fnWord = [&] { return std::string ( dWords[std::min ( tRandom () % 6, tRandom () % 6 )] ); };
+	std::string sLines;
+	for ( int i = 1; i <= 200; i++ )
+		sLines += std::to_string ( i ) + "\t" + fnWord () + " " + fnWord () + " " + fnWord () + "\t" +
+				  std::to_string ( i % 5 ) + "\n";
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", sLines ) );
+	SearchTest_c tSearch ( tTest );
+	for ( int iCache : { 0, 8000000 } )
+		for ( int iRound = 0; iRound < 60; iRound++ )
+		{
+			tSearch.m_tIndex.SetCacheSize ( iCache, iCache );
+			std::vector<CVexQuery> dQueries ( 1 + tRandom () % 6 );
+			const std::string sShared = fnWord () + " " + fnWord ();
+			for ( CVexQuery & tQuery : dQueries )
+			{
+				const std::string a = fnWord (), b = fnWord ();
+				const std::string dForms[] = { "", a, a + " " + b, "(" + sShared + ") | " + a, sShared + " -" + b,
+					"(" + sShared + ") " + a, "-" + a, "\"" + a, "(" + b, "\"" + sShared + "\" | " + b };
+				tQuery.m_sQuery = dForms[tRandom () % std::size ( dForms )].c_str ();
+			}
+			std::vector<std::string> dAlone;
+			for ( const CVexQuery & tQuery : dQueries )
+				dAlone.push_back ( tSearch.Find ( tQuery ) );
+			ASSERT_EQ ( dAlone, tSearch.FindBatch ( dQueries ) ) << "cache " << iCache << ", round " << iRound;
+		}
 }
 
 TEST ( SearchText, GivesZerosToDocumentsWithoutAttributes )

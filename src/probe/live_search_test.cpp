@@ -421,6 +421,31 @@ path = main
 			for ( const char * sIndex : { "main", "mixed" } )
 				tRequests.Do ( sIndex, "search", sQuery + sCondition + R"("ranker":"wordcount","sort":"@id asc")" );
 		}
+
+		// what limits and hides matches, with and without words; the number found is compared
+		const size_t uLimited = tRequests.GetCount ();
+		std::vector<std::string> dLimited;
+		for ( int i = 0; i < 120; i++ )
+		{
+			std::string sSearch = R"("ranker":"wordcount","limit":0,"query":")" + ( i % 4 ? fnWord () : "" ) + "\"";
+			if ( tRandom () % 2 )
+				sSearch += R"(,"cutoff":)" + std::to_string ( 1 + tRandom () % 150 );
+			if ( tRandom () % 2 )
+				sSearch += R"(,"kill":[3,)" + std::to_string ( 10 + tRandom () % 200 ) + ",290,1000]";
+			if ( tRandom () % 2 )
+				sSearch += R"(,"sort":"@random")";
+			if ( tRandom () % 2 )
+				sSearch += R"(,"reverse_scan":true)";
+			if ( tRandom () % 3 == 0 )
+				sSearch += R"(,"select":"id,packedfactors() p")";
+			const char * const dFilters[] = { "", R"(,"filters":[{"attr":"@weight","range":[2,3]}])",
+				R"(,"filters":[{"attr":"gid","range":[2,4]},{"attr":"@weight","range":[1,1]}])",
+				R"(,"filters":[{"attr":"@id","values":[3,17,150,290,299]}])" };
+			sSearch += dFilters[tRandom () % std::size ( dFilters )];
+			dLimited.push_back ( sSearch );
+			for ( const char * sIndex : { "main", "memory", "mixed" } )
+				tRequests.Do ( sIndex, "search", sSearch );
+		}
 		const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) );
 		ASSERT_EQ ( tRequests.GetCount (), dAnswers.size () ) << dAnswers.back ();
 		for ( size_t i = 0; i < dQueries.size (); i++ )
@@ -429,6 +454,18 @@ path = main
 			EXPECT_EQ ( pAnswers[0], pAnswers[1] ) << sKeys << ": " << dQueries[i];
 			const auto fnMatches = [] ( const std::string & s ) { return s.substr ( 0, s.find ( R"("words":)" ) ); };
 			EXPECT_EQ ( fnMatches ( pAnswers[2] ), fnMatches ( pAnswers[3] ) ) << sKeys << ": " << dQueries[i];
+		}
+		for ( size_t i = 0; i < dLimited.size (); i++ )
+		{
+			const std::string * pAnswers = &dAnswers[uLimited + 3 * i];
+			const auto fnWithoutWords = [] ( const std::string & s )
+			{
+				const size_t uWords = s.find ( R"("words":)" );
+				return s.substr ( 0, uWords ) + s.substr ( std::min ( s.find ( R"("warning":)", uWords ), s.size () ) );
+			};
+			EXPECT_EQ ( pAnswers[0], pAnswers[1] ) << sKeys << ": " << dLimited[i];
+			EXPECT_EQ ( fnWithoutWords ( pAnswers[0] ), fnWithoutWords ( pAnswers[2] ) )
+				<< sKeys << ": " << dLimited[i];
 		}
 	}
 }

@@ -187,7 +187,7 @@ bool CVexQueryContext::EarlyReject ( CVexMatch & tMatch )
 			m_iBadRows++;
 			return true;
 		}
-		AttachRow ( tMatch, pRow );
+		CopyDocinfo ( tMatch, pRow );
 	}
 	CalcFilter ( tMatch );
 	if ( !m_pFilter || m_pFilter->Eval ( tMatch ) )

@@ -72,7 +72,7 @@ public:
 	[[nodiscard]] bool SetupOverrides ( const CVexQuery * pQuery, CVexQueryResult * pResult,
 		const CVexSchema & tIndexSchema, const IVexSchema & tOutgoingSchema );
 	/// Gives the match the attributes of its row, with the values that the query has in their place.
-	void AttachRow ( CVexMatch & tMatch, const uint32_t * pRow ) const
+	void CopyDocinfo ( CVexMatch & tMatch, const uint32_t * pRow ) const
 	{
 		tMatch.m_pStatic = pRow + 2;
 		ReplaceAttrs ( tMatch );

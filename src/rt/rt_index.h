@@ -10,7 +10,7 @@
 //   disk_chunk_writer.h  makes the files of a chunk, chunk_files.h moves them
 //   optimize.cpp         merges chunks
 //   attach.cpp           takes over a plain index, truncate.cpp removes everything
-//   live_search.h        searches, over rt_posting_readers.h
+//   search.cpp           searches, over rt_posting_readers.h
 //   rt_expansion.h       words for wildcards, rt_keywords.cpp what the dictionary tells of words
 //   schema_change.cpp    attributes come and go, new settings of texts
 //   update_attributes.cpp, check_rt.h

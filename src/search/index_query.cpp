@@ -31,7 +31,8 @@ bool vexParseIndexQuery ( const CVexQuery & tQuery, const IndexWords_t & tWords,
 
 	const CVexScopedProfile tRewrites ( tResult.m_pProfile, VEX_QSTATE_TRANSFORMS );
 	tParsed.m_bKeepZoneSpans = tQuery.m_bZSlist;
-	const int iFlags = ExpandKeywords ( tIndex.m_iExpandKeywords, QueryOption_e ( tQuery.m_iExpandKeywords ), tSettings );
+	const int iFlags =
+		ExpandKeywords ( tIndex.m_iExpandKeywords, QueryOption_e ( tQuery.m_iExpandKeywords ), tSettings );
 	vexTransformExtendedQuery (
 		&tParsed.m_pRoot, tSettings, tQuery.m_bSimplify, tWords.m_pCounts, !( iFlags & KWE_STAR ) );
 	if ( iFlags )

@@ -22,5 +22,5 @@ struct IndexWords_t
 
 /// The tree must be fresh. False with the reason in the result, which also gets warnings. A text for which the parser
 /// reports a full scan is only parsed. The payloads must live as long as the tree.
-[[nodiscard]] bool vexParseIndexQuery ( const CVexQuery & tQuery, const IndexWords_t & tWords, CVexQueryResult & tResult,
-	CVexScopedPayload & dPayloads, XQQuery_t & tParsed );
+[[nodiscard]] bool vexParseIndexQuery ( const CVexQuery & tQuery, const IndexWords_t & tWords,
+	CVexQueryResult & tResult, CVexScopedPayload & dPayloads, XQQuery_t & tParsed );

@@ -1,0 +1,286 @@
+// How a live index answers: first its disk chunks, the newest first, each as the plain index that it is; then the
+// segments in memory. A match carries the number of the part that it came from: segments from 1 on, then chunks.
+
+#include "index/keywords.h"
+#include "index/query.h"
+#include "query/fulltext/keyword_expansion.h"
+#include "query/fulltext/query_parser.h"
+#include "query/fulltext/query_tree.h"
+#include "query/word_stat_checker.h"
+#include "rt/rt_index.h"
+#include "rt/rt_posting_readers.h"
+#include "search/index_query.h"
+#include "search/index_search.h"
+
+namespace
+{
+constexpr int FIRST_SEGMENT = 1; ///< the tag of its matches
+
+/// Counts words in the parts that the search has: it must not ask the index for others.
+class SnapshotWords_c final : public IVexKeywordsStat
+{
+public:
+	SnapshotWords_c ( const RtIndex_t & tIndex, const VexChunkGuard_t & tGuard )
+		: m_tIndex ( tIndex ), m_tGuard ( tGuard )
+	{
+	}
+	bool FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) const override
+	{
+		m_tIndex.FillKeywords ( dKeywords, m_tGuard );
+		return true;
+	}
+
+private:
+	const RtIndex_t & m_tIndex;
+	const VexChunkGuard_t & m_tGuard;
+};
+
+/// The search of one query over one snapshot of a live index.
+class LiveSearch_c
+{
+public:
+	LiveSearch_c ( const RtIndex_t & tIndex, const CVexQuery & tQuery, CVexQueryResult & tResult,
+		VecTraits_T<IVexMatchSorter *> dSorters, const CVexMultiQueryArgs & tArgs );
+	[[nodiscard]] bool Run ();
+
+private:
+	const RtIndex_t & m_tIndex;
+	const CVexQuery & m_tQuery;
+	CVexQueryResult & m_tResult;
+	const VecTraits_T<IVexMatchSorter *> m_dSorters;
+	const CVexMultiQueryArgs & m_tArgs;
+	const VexChunkGuard_t m_tGuard;
+	SearchLimits_c m_tLimits; ///< all parts draw on them
+	int64_t m_iTotalDocs;
+	VexStrHash_T<int64_t> m_hOwnLocalDocs;
+	const VexStrHash_T<int64_t> * m_pLocalDocs;
+	vex::Vector_T<ValuePools_t> m_dPools; ///< by the tags of matches
+	CVexFixedVector<uint32_t> m_dNoRow;	  ///< attributes of zeros
+
+	// the words of the oldest chunk, and of indexes before this one; those of the newest chunk
+	VexWordStatChecker_t m_tOldWords;
+	VexWordStatChecker_t m_tNewWords;
+
+	void SwitchState ( int eState ) const
+	{
+		if ( m_tResult.m_pProfile )
+			m_tResult.m_pProfile->Switch ( eState );
+	}
+	int GetFirstChunkTag () const { return FIRST_SEGMENT + int ( m_tGuard.m_dRamSegs.GetLength () ); }
+	/// What a part gets.
+	CVexMultiQueryArgs MakeArgs ( const KillListVector & dKilled ) const;
+	void CollectLocalDocs ();
+	void WarnOfOtherWords ();
+	[[nodiscard]] bool SearchChunks ();
+	[[nodiscard]] bool SearchChunk ( int iChunk, const KillListVector & dKilled );
+	void AddWords ( const CVexQueryResult & tChunk );
+	[[nodiscard]] bool SearchSegments ();
+	[[nodiscard]] bool ParseText ( CVexDict & tDict, CVexScopedPayload & dPayloads, XQQuery_t & tParsed ) const;
+};
+} // namespace
+
+LiveSearch_c::LiveSearch_c ( const RtIndex_t & tIndex, const CVexQuery & tQuery, CVexQueryResult & tResult,
+	VecTraits_T<IVexMatchSorter *> dSorters, const CVexMultiQueryArgs & tArgs )
+	: m_tIndex ( tIndex ), m_tQuery ( tQuery ), m_tResult ( tResult ), m_dSorters ( dSorters ), m_tArgs ( tArgs ),
+	  m_tGuard ( tIndex.GetReaderChunks () ), m_tLimits ( tQuery ),
+	  m_iTotalDocs ( tArgs.m_iTotalDocs ? tArgs.m_iTotalDocs : m_tGuard.GetTotalDocs () ),
+	  m_pLocalDocs ( tArgs.m_pLocalDocs ), m_dNoRow ( tIndex.GetInternalSchema ().GetRowSize () )
+{
+	m_dNoRow.Fill ( 0 );
+}
+
+CVexMultiQueryArgs LiveSearch_c::MakeArgs ( const KillListVector & dKilled ) const
+{
+	CVexMultiQueryArgs tArgs ( dKilled, m_tArgs.m_iIndexWeight );
+	tArgs.m_uPackedFactorFlags = m_tArgs.m_uPackedFactorFlags;
+	tArgs.m_bLocalDF = m_tArgs.m_bLocalDF;
+	tArgs.m_pLocalDocs = m_pLocalDocs;
+	tArgs.m_iTotalDocs = m_iTotalDocs;
+	tArgs.m_bModifySorterSchemas = false; // the next part needs them as they are
+	return tArgs;
+}
+
+/// How many documents of all parts together have each word, so that all weigh it alike.
+void LiveSearch_c::CollectLocalDocs ()
+{
+	SwitchState ( VEX_QSTATE_LOCAL_DF );
+	vex::Vector_T<CVexKeywordInfo> dKeywords;
+	GetKeywordsSettings_t tSettings;
+	tSettings.m_bStats = true;
+	m_tIndex.DoGetKeywords ( dKeywords, m_tQuery.m_sQuery.cstr (), tSettings, m_tGuard, nullptr );
+	// rankers ask for words as the query has them, and for those that a wildcard stands for
+	for ( const CVexKeywordInfo & tWord : dKeywords )
+		if ( !vexHasExpandableWildcards ( tWord.m_sTokenized.scstr () ) )
+			m_hOwnLocalDocs.Add ( tWord.m_iDocs, tWord.m_sTokenized );
+	for ( const CVexKeywordInfo & tWord : dKeywords )
+		m_hOwnLocalDocs.Add ( tWord.m_iDocs, tWord.m_sNormalized );
+	m_pLocalDocs = &m_hOwnLocalDocs;
+	m_iTotalDocs = m_tGuard.GetTotalDocs ();
+}
+
+/// Parts that cut the query into other words have settings of another time.
+void LiveSearch_c::WarnOfOtherWords ()
+{
+	// a word is not listed where a wildcard stands for it too, which only some parts may know
+	for ( const auto & tWord : m_tResult.m_hWordStats )
+		if ( vexHasExpandableWildcards ( tWord.m_tKey.cstr () ) )
+			return;
+	for ( const VexWordStatChecker_t * pWords : { &m_tNewWords, &m_tOldWords } )
+		pWords->DumpDiffer ( m_tResult.m_hWordStats, m_tIndex.GetName (), m_tResult.m_sWarning );
+}
+
+bool LiveSearch_c::SearchChunks ()
+{
+	m_tOldWords.Set ( m_tResult.m_hWordStats );
+	KillListVector dKilled = m_tArgs.m_dKillList;
+	for ( const KlistRefcounted_t * pList : m_tGuard.GetChunkKills ().GetLists () )
+		if ( !pList->m_dIds.IsEmpty () )
+			dKilled.Add ( pList->m_dIds );
+	for ( int i = int ( m_tGuard.m_dDiskChunks.GetLength () ) - 1; i >= 0; i-- )
+	{
+		if ( !SearchChunk ( i, dKilled ) )
+			return false;
+		const CVexIndex & tChunk = *m_tGuard.m_dDiskChunks[i];
+		if ( tChunk.GetKillListSize () )
+			dKilled.Add ( { tChunk.GetKillList (), tChunk.GetKillListSize () } );
+		if ( m_tLimits.IsFull () || ( i && m_tLimits.MustStop () ) )
+			break;
+	}
+	return true;
+}
+
+bool LiveSearch_c::SearchChunk ( int iChunk, const KillListVector & dKilled )
+{
+	SwitchState ( VEX_QSTATE_INIT );
+	CVexQueryResult tResult;
+	tResult.m_pProfile = m_tResult.m_pProfile;
+	CVexMultiQueryArgs tArgs = MakeArgs ( dKilled );
+	tArgs.m_iTag = GetFirstChunkTag () + iChunk;
+	tArgs.m_pLimits = &m_tLimits;
+	if ( !m_tGuard.m_dDiskChunks[iChunk]->MultiQuery (
+			 &m_tQuery, &tResult, int ( m_dSorters.GetLength () ), m_dSorters.Begin (), tArgs ) )
+		return vexFail ( m_tResult.m_sError, "%s", tResult.m_sError.scstr () );
+
+	if ( !tResult.m_sWarning.IsEmpty () )
+		m_tResult.m_sWarning = tResult.m_sWarning;
+	AddWords ( tResult );
+	if ( iChunk == m_tGuard.m_dDiskChunks.GetLength () - 1 )
+		m_tNewWords.Set ( tResult.m_hWordStats );
+	if ( !iChunk )
+		m_tOldWords.Set ( tResult.m_hWordStats );
+	m_dPools[tArgs.m_iTag] = { tResult.m_pMva, tResult.m_pStrings, tResult.m_bArenaProhibit };
+	m_tResult.m_iTotalMatches += tResult.m_iTotalMatches;
+	m_tResult.m_iBadRows += tResult.m_iBadRows;
+	return true;
+}
+
+void LiveSearch_c::AddWords ( const CVexQueryResult & tChunk )
+{
+	m_tOldWords.DumpDiffer ( tChunk.m_hWordStats, m_tIndex.GetName (), m_tResult.m_sWarning );
+	const bool bFirst = !m_tResult.m_hWordStats.GetLength ();
+	for ( const auto & tWord : tChunk.m_hWordStats )
+		if ( bFirst || m_tResult.m_hWordStats.Exists ( tWord.m_tKey ) )
+		{
+			CVexQueryResultMeta::WordStat_t & tStat = m_tResult.m_hWordStats.AddUnique ( tWord.m_tKey );
+			tStat.m_iDocs += tWord.m_tValue.m_iDocs;
+			tStat.m_iHits += tWord.m_tValue.m_iHits;
+		}
+}
+
+bool LiveSearch_c::ParseText ( CVexDict & tDict, CVexScopedPayload & dPayloads, XQQuery_t & tParsed ) const
+{
+	const ExpansionContext_t tExpansion = m_tIndex.MakeExpansionContext ( m_tGuard );
+	IndexWords_t tWords{ m_tIndex, m_tIndex.GetInternalSchema (), tDict };
+	const SnapshotWords_c tCounts ( m_tIndex, m_tGuard );
+	tWords.m_pCounts = &tCounts;
+	if ( m_tIndex.IsWordDict () && m_tIndex.IsStarDict () )
+		tWords.m_pExpansion = &tExpansion;
+	return vexParseIndexQuery ( m_tQuery, tWords, m_tResult, dPayloads, tParsed );
+}
+
+/// Also for an index without any documents, which finds the faults of a query.
+bool LiveSearch_c::SearchSegments ()
+{
+	const int iSegments = int ( m_tGuard.m_dRamSegs.GetLength () );
+	CVexFixedVector<SearchPart_t> dParts ( iSegments );
+	for ( int i = 0; i < iSegments; i++ )
+	{
+		const RtSegmentView_t & tView = m_tGuard.m_dRamSegs[i];
+		dParts[i].m_tRows = tView.m_pRows->GetTable ();
+		dParts[i].m_tPools = m_dPools[FIRST_SEGMENT + i];
+		dParts[i].m_pNoRow = m_dNoRow.Begin ();
+		dParts[i].m_dKilled = tView.m_pKilledIds->m_dIds;
+	}
+	const CVexMultiQueryArgs tArgs = MakeArgs ( m_tArgs.m_dKillList );
+
+	// in this order, as the ranker reads all of them until it goes
+	CVexScopedPayload dPayloads;
+	XQQuery_t tParsed;
+	RtQwordSetup_t tSetup ( m_tGuard, m_tIndex.GetSegmentFormat () );
+	IndexSearch_c tSearch ( m_tIndex, m_tQuery, m_tResult, m_dSorters, tArgs, m_tLimits );
+	tSearch.GetContext ().m_bSkipQCache = true; // the segments change all the time
+	if ( !tSearch.Setup ( m_tIndex.GetInternalSchema (), dParts, FIRST_SEGMENT ) )
+		return false;
+	const QueryParser_i & tParser = vexGetQueryParser ( m_tQuery );
+	bool bScan = tParser.IsFullscan ( m_tQuery );
+	if ( !bScan )
+	{
+		tSetup.m_pDict = m_tIndex.GetQueryDict ( nullptr );
+		if ( !ParseText ( *tSetup.m_pDict, dPayloads, tParsed ) )
+			return false;
+		bScan = tParser.IsFullscan ( tParsed );
+	}
+	if ( bScan )
+	{
+		if ( !tSearch.MultiScan () )
+			return false;
+	}
+	else
+	{
+		if ( !tSearch.CreateRanker ( tParsed, tSetup ) )
+			return false;
+		WarnOfOtherWords ();
+		if ( !tSearch.MatchExtended () )
+			return false;
+	}
+	tSearch.Finish ();
+	return true;
+}
+
+bool LiveSearch_c::Run ()
+{
+	if ( !m_tIndex.CheckSchemaVersion ( m_tArgs.m_iSchemaVersion, m_tResult.m_sError ) )
+		return false;
+	const CVexScopedProfile tProfile ( m_tResult.m_pProfile, VEX_QSTATE_INIT );
+	const int iSegments = int ( m_tGuard.m_dRamSegs.GetLength () );
+	const bool bChunks = !m_tGuard.m_dDiskChunks.IsEmpty ();
+	m_dPools.Resize ( GetFirstChunkTag () + m_tGuard.m_dDiskChunks.GetLength () );
+	for ( int i = 0; i < iSegments; i++ )
+	{
+		const RtRows_t & tRows = *m_tGuard.m_dRamSegs[i].m_pRows;
+		m_dPools[FIRST_SEGMENT + i] = { tRows.m_dMvaPool.Begin (), tRows.m_dStringPool.Begin (), false };
+	}
+	if ( m_tArgs.m_bLocalDF && !m_pLocalDocs && bChunks && !vexGetQueryParser ( m_tQuery ).IsFullscan ( m_tQuery ) )
+		CollectLocalDocs ();
+	if ( !SearchChunks () )
+		return false;
+	if ( bChunks && ( !iSegments || m_tLimits.IsFull () ) )
+		WarnOfOtherWords (); // the chunks have told the rest
+	else if ( !SearchSegments () )
+		return false;
+	SwitchState ( VEX_QSTATE_STANDALONE );
+	if ( m_tArgs.m_bModifySorterSchemas )
+		MakeSortersStandalone ( m_dSorters, m_dPools );
+	m_tLimits.Report ( m_tResult );
+	return true;
+}
+
+bool RtIndex_t::MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters,
+	IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const
+{
+	const int64_t tmStart = vexMicroTimer ();
+	const vex::Vector_T<IVexMatchSorter *> dSorters = vexCollectSorters ( ppSorters, iSorters );
+	const bool bDone = !dSorters.IsEmpty () && LiveSearch_c ( *this, *pQuery, *pResult, dSorters, tArgs ).Run ();
+	pResult->m_iQueryTime = int ( ( vexMicroTimer () - tmStart ) / 1000 );
+	return bDone;
+}

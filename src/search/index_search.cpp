@@ -1,0 +1,376 @@
+#include "search/index_search.h"
+
+#include "base/random.h"
+#include "index/query.h"
+#include "match/posting_reader.h"
+#include "match/ranker_factory.h"
+#include "query/filter_factory.h"
+#include "sort/match_conversion.h"
+
+#include <algorithm>
+#include <climits>
+
+vex::Vector_T<IVexMatchSorter *> vexCollectSorters ( IVexMatchSorter ** ppSorters, int iSorters )
+{
+	vex::Vector_T<IVexMatchSorter *> dSorters;
+	for ( IVexMatchSorter * pSorter : VecTraits_T<IVexMatchSorter *> ( ppSorters, iSorters ) )
+		if ( pSorter )
+			dSorters.Add ( pSorter );
+	std::stable_partition (
+		dSorters.begin (), dSorters.end (), [] ( const IVexMatchSorter * p ) { return !p->m_bRandomize; } );
+	return dSorters;
+}
+
+namespace
+{
+class MatchesOfPools_c final : public MatchesToNewSchema_c
+{
+public:
+	MatchesOfPools_c (
+		const IVexSchema * pOldSchema, const IVexSchema * pNewSchema, VecTraits_T<const ValuePools_t> dPools )
+		: MatchesToNewSchema_c ( pOldSchema, pNewSchema ), m_dPools ( dPools )
+	{
+	}
+
+protected:
+	const uint32_t * GetMVAPool ( const CVexMatch * pMatch ) override { return Pools ( *pMatch ).m_pMva; }
+	const uint8_t * GetStringPool ( const CVexMatch * pMatch ) override { return Pools ( *pMatch ).m_pStrings; }
+	bool GetArenaProhibitFlag ( const CVexMatch * pMatch ) override { return Pools ( *pMatch ).m_bArenaProhibit; }
+
+private:
+	const VecTraits_T<const ValuePools_t> m_dPools;
+
+	const ValuePools_t & Pools ( const CVexMatch & tMatch ) const
+	{
+		return m_dPools[m_dPools.GetLength () == 1 ? 0 : tMatch.m_iTag];
+	}
+};
+} // namespace
+
+void MakeSortersStandalone ( VecTraits_T<IVexMatchSorter *> dSorters, VecTraits_T<const ValuePools_t> dPools )
+{
+	for ( IVexMatchSorter * pSorter : dSorters )
+	{
+		const IVexSchema * pOldSchema = pSorter->GetSchema ();
+		CVexSchema * pNewSchema = vexCreateStandaloneSchema ( *pOldSchema );
+		MatchesOfPools_c tConversion ( pOldSchema, pNewSchema, dPools );
+		pSorter->Finalize ( tConversion, false );
+		pSorter->SetSchema ( pNewSchema, true );
+		delete pOldSchema;
+	}
+}
+
+IndexSearch_c::IndexSearch_c ( const CVexIndex & tIndex, const CVexQuery & tQuery, CVexQueryResult & tResult,
+	VecTraits_T<IVexMatchSorter *> dSorters, const CVexMultiQueryArgs & tArgs, SearchLimits_c & tLimits )
+	: m_tIndex ( tIndex ), m_tQuery ( tQuery ), m_tResult ( tResult ), m_dSorters ( dSorters ), m_tArgs ( tArgs ),
+	  m_tLimits ( tLimits ), m_tPriority ( tQuery.m_bLowPriority ), m_tCtx ( tQuery )
+{
+	m_tCtx.m_pProfile = tResult.m_pProfile;
+	m_tCtx.m_pLocalDocs = tArgs.m_pLocalDocs;
+	m_tCtx.m_pKillList = &tArgs.m_dKillList;
+	m_tCtx.m_iTotalDocs = tArgs.m_iTotalDocs ? tArgs.m_iTotalDocs : tIndex.GetStats ().m_iTotalDocuments;
+	m_tCtx.m_uPackedFactorFlags = tArgs.m_uPackedFactorFlags;
+}
+
+bool IndexSearch_c::Setup ( const CVexSchema & tIndexSchema, VecTraits_T<const SearchPart_t> dParts, int iFirstTag )
+{
+	m_pIndexSchema = &tIndexSchema;
+	m_dParts = dParts;
+	m_iFirstTag = iFirstTag;
+	vex::Vector_T<const IVexSchema *> dOthers;
+	for ( const IVexMatchSorter * pSorter : m_dSorters )
+	{
+		const IVexSchema * pSchema = pSorter->GetSchema ();
+		m_iDynamicWords = std::max ( m_iDynamicWords, pSchema->GetDynamicSize () );
+		if ( !m_pSchema )
+			m_pSchema = pSchema;
+		else if ( pSchema->GetAttrsCount () > m_pSchema->GetAttrsCount () )
+			dOthers.Add ( std::exchange ( m_pSchema, pSchema ) );
+		else
+			dOthers.Add ( pSchema );
+	}
+	if ( !m_tCtx.SetupCalc ( &m_tResult, *m_pSchema, tIndexSchema, nullptr, false, dOthers ) ||
+		 !m_tCtx.SetupOverrides ( &m_tQuery, &m_tResult, tIndexSchema, *m_pSchema ) )
+		return false;
+	if ( !m_dParts.IsEmpty () )
+		SelectPart ( 0 );
+	return true;
+}
+
+void IndexSearch_c::UsePools ( int iPart )
+{
+	if ( iPart == m_iPart )
+		return;
+	m_iPart = iPart;
+	const ValuePools_t & tPools = m_dParts[iPart].m_tPools;
+	m_tCtx.SetStringPool ( tPools.m_pStrings );
+	m_tCtx.SetMVAPool ( tPools.m_pMva, tPools.m_bArenaProhibit );
+}
+
+void IndexSearch_c::SelectPart ( int iPart )
+{
+	if ( iPart == m_iPart )
+		return;
+	UsePools ( iPart );
+	const SearchPart_t & tPart = m_dParts[iPart];
+	m_tCtx.m_tRows = RowCursor_c ( tPart.m_tRows );
+	for ( IVexMatchSorter * pSorter : m_dSorters )
+	{
+		pSorter->SetStringPool ( tPart.m_tPools.m_pStrings );
+		pSorter->SetMVAPool ( tPart.m_tPools.m_pMva, tPart.m_tPools.m_bArenaProhibit );
+	}
+}
+
+bool IndexSearch_c::CreateFilters ( bool bScan )
+{
+	const ValuePools_t & tPools = m_dParts[m_iPart].m_tPools;
+	CreateFilterContext_t tFilters;
+	tFilters.m_pFilters = &m_tQuery.m_dFilters;
+	tFilters.m_pFilterTree = &m_tQuery.m_dFilterTree;
+	tFilters.m_pKillList = &m_tArgs.m_dKillList;
+	tFilters.m_pSchema = m_pSchema;
+	tFilters.m_pMvaPool = tPools.m_pMva;
+	tFilters.m_pStrings = tPools.m_pStrings;
+	tFilters.m_eCollation = m_tQuery.m_eCollation;
+	tFilters.m_bScan = bScan;
+	tFilters.m_bArenaProhibit = tPools.m_bArenaProhibit;
+	return m_tCtx.CreateFilters ( tFilters, m_tResult.m_sError, m_tResult.m_sWarning );
+}
+
+bool IndexSearch_c::CanMatchBlock ( const SearchPart_t & tPart, int64_t iBlock ) const
+{
+	if ( !m_tCtx.m_pFilter || !tPart.m_pMinMax || !tPart.m_iBlocks || iBlock > tPart.m_iBlocks )
+		return true;
+	const int64_t iStride = tPart.m_tRows.GetStride ();
+	const uint32_t * pMin = tPart.m_pMinMax + iBlock * 2 * iStride;
+	return m_tCtx.m_pFilter->EvalBlock ( pMin, pMin + iStride );
+}
+
+bool IndexSearch_c::IsPlain () const
+{
+	return !( m_tCtx.m_uPackedFactorFlags & 1 ) && !m_tLimits.HasCutoff () && !m_tCtx.m_pWeightFilter &&
+		   m_tCtx.m_dCalcFilter.IsEmpty () && m_tCtx.m_dCalcSort.IsEmpty ();
+}
+
+bool IndexSearch_c::Push ( CVexMatch & tMatch )
+{
+	bool bNew = false;
+	bool bRandom = false;
+	for ( IVexMatchSorter * pSorter : m_dSorters )
+	{
+		if ( pSorter->m_bRandomize && !bRandom )
+		{
+			bRandom = true;
+			tMatch.m_iWeight = int ( ( vexRand () & 0xFFFF ) * uint32_t ( m_tArgs.m_iIndexWeight ) );
+		}
+		bNew |= pSorter->Push ( tMatch );
+		if ( m_pRanker && m_tCtx.m_uPackedFactorFlags & 1 )
+		{
+			m_pRanker->ExtraData ( EXTRA_SET_MATCHPUSHED, reinterpret_cast<void **> ( &pSorter->m_iJustPushed ) );
+			m_pRanker->ExtraData ( EXTRA_SET_MATCHPOPPED, reinterpret_cast<void **> ( &pSorter->m_dJustPopped ) );
+		}
+	}
+	return bNew;
+}
+
+bool IndexSearch_c::CreateRanker ( const XQQuery_t & tParsed, IVexQwordSetup & tSetup, CVexQueryNodeCache * pNodeCache )
+{
+	if ( m_tQuery.m_eMode < VEX_MATCH_ALL || m_tQuery.m_eMode > VEX_MATCH_EXTENDED2 )
+		return vexFail (
+			m_tResult.m_sError, "INTERNAL ERROR: unknown matching mode (mode=%d)", int ( m_tQuery.m_eMode ) );
+	m_pSetup = &tSetup;
+	tSetup.m_pIndex = &m_tIndex;
+	tSetup.m_iDynamicRowitems = m_iDynamicWords;
+	tSetup.m_pCtx = &m_tCtx;
+	tSetup.m_pLimits = &m_tLimits;
+	m_tCtx.BindWeights ( &m_tQuery, *m_pIndexSchema, m_tResult.m_sWarning );
+	m_pRanker.reset ( vexCreateRanker ( tParsed, &m_tQuery, &m_tResult, tSetup, m_tCtx, *m_pSchema, pNodeCache ) );
+	if ( !m_pRanker )
+		return false;
+	m_tCtx.SetupExtraData ( m_pRanker.get (), m_dSorters.GetLength () == 1 ? m_dSorters[0] : nullptr );
+
+	// data of matches is kept for as many as the sorters hold
+	int iMatches = 0;
+	for ( const IVexMatchSorter * pSorter : m_dSorters )
+		iMatches += pSorter->m_iMatchCapacity;
+	m_pRanker->ExtraData ( EXTRA_SET_MAXMATCHES, reinterpret_cast<void **> ( &iMatches ) );
+	int64_t iPoolSize = 0;
+	if ( m_pRanker->ExtraData ( EXTRA_GET_POOL_SIZE, reinterpret_cast<void **> ( &iPoolSize ) ) && iPoolSize > INT_MAX )
+		return vexFail (
+			m_tResult.m_sError, "ranking factors pool too big (%d Mb), reduce max_matches", int ( iPoolSize >> 20 ) );
+	return true;
+}
+
+bool IndexSearch_c::MatchExtended ()
+{
+	if ( m_tCtx.m_uPackedFactorFlags & 1 && m_tQuery.m_eRanker != VEX_RANK_EXPR )
+		m_tResult.m_sWarning = "packedfactors() and bm25f() requires using an expression ranker";
+	if ( m_dParts.IsEmpty () )
+		return true;
+	if ( !CreateFilters ( false ) )
+		return false;
+
+	// rows are attached as late as possible: most candidates never need theirs
+	m_tCtx.m_bLookupFilter =
+		!m_tQuery.m_dFilters.IsEmpty () || !m_tCtx.m_dCalcFilter.IsEmpty () || m_pRanker->ReadsAttributes ();
+	bool bSortRows = !m_tCtx.m_dCalcSort.IsEmpty ();
+	for ( const IVexMatchSorter * pSorter : m_dSorters )
+		bSortRows |= pSorter->UsesAttrs ();
+	m_tCtx.m_bLookupSort = !m_tCtx.m_bLookupFilter && bSortRows;
+	m_bLateRows = !m_tCtx.m_bLookupFilter && !bSortRows;
+
+	for ( int i = 0; i < m_dParts.GetLength (); i++ )
+	{
+		const SearchPart_t & tPart = m_dParts[i];
+		if ( !CanMatchBlock ( tPart, tPart.m_iBlocks ) )
+			continue;
+		SwitchState ( VEX_QSTATE_INIT_SEGMENT );
+		SelectPart ( i );
+		if ( m_pSetup->SelectPart ( i ) )
+			m_pRanker->Reset ( *m_pSetup );
+		ExprMvaPool_t tMva{ tPart.m_tPools.m_pMva, 0, tPart.m_tPools.m_bArenaProhibit };
+		m_pRanker->ExtraData ( EXTRA_SET_MVAPOOL, reinterpret_cast<void **> ( &tMva ) );
+		m_pRanker->ExtraData (
+			EXTRA_SET_STRINGPOOL, reinterpret_cast<void **> ( const_cast<uint8_t *> ( tPart.m_tPools.m_pStrings ) ) );
+		if ( !MatchPart () )
+			break;
+	}
+	return true;
+}
+
+/// Moves matches without attributes behind the others, whose number it returns.
+int IndexSearch_c::AttachRows ( VecTraits_T<CVexMatch> dMatches )
+{
+	const int iMatches = int ( dMatches.GetLength () );
+	if ( !m_tCtx.m_bLookupSort || !m_tCtx.m_tRows.GetTable ().HasRows () )
+		return iMatches;
+	int iFound = m_tCtx.m_pOverrides ? 0 : m_tCtx.m_tRows.AttachNext ( dMatches );
+	for ( int i = iFound; i < iMatches; i++ )
+	{
+		CVexMatch & tMatch = dMatches[i];
+		const uint32_t * pRow = m_tCtx.m_tRows.Find ( tMatch.m_uDocID );
+		if ( !pRow )
+		{
+			m_tCtx.m_iBadRows++;
+			continue;
+		}
+		m_tCtx.CopyDocinfo ( tMatch, pRow );
+		if ( iFound != i )
+			tMatch.Swap ( dMatches[iFound] );
+		iFound++;
+	}
+	return iFound;
+}
+
+/// False when enough were found.
+bool IndexSearch_c::MatchPart ()
+{
+	const int iTag = m_iFirstTag + m_iPart;
+	const uint32_t uIndexWeight = uint32_t ( m_tArgs.m_iIndexWeight );
+	IVexRanker & tRanker = *m_pRanker;
+	CVexMatch * pMatches = tRanker.GetMatchesBuffer ();
+	// most searches only hand matches from the ranker to the sorter
+	const bool bPlain = IsPlain () && m_dSorters.GetLength () == 1 && !m_dSorters[0]->m_bRandomize;
+	// and only those that have a chance
+	const bool bOnlyBest = bPlain && !m_tCtx.m_bLookupSort && uIndexWeight == 1;
+	uint64_t uLastDocid = 0;
+	while ( true )
+	{
+		if ( bOnlyBest )
+			tRanker.m_iLeastWeight = m_dSorters[0]->GetLeastWeight ( uLastDocid );
+		int iMatches = tRanker.GetMatches ();
+		if ( bOnlyBest )
+			m_dSorters[0]->m_iTotal += std::exchange ( tRanker.m_iLeftOut, 0 );
+		if ( iMatches <= 0 )
+			return true;
+		uLastDocid = pMatches[iMatches - 1].m_uDocID;
+		SwitchState ( VEX_QSTATE_SORT );
+		iMatches = AttachRows ( { pMatches, iMatches } );
+		if ( bPlain )
+		{
+			for ( CVexMatch & tMatch : VecTraits_T<CVexMatch> ( pMatches, iMatches ) )
+				tMatch.m_iTag = iTag;
+			if ( uIndexWeight != 1 )
+				for ( CVexMatch & tMatch : VecTraits_T<CVexMatch> ( pMatches, iMatches ) )
+					tMatch.m_iWeight = int ( uint32_t ( tMatch.m_iWeight ) * uIndexWeight );
+			m_dSorters[0]->PushAll ( { pMatches, iMatches } );
+			continue;
+		}
+		for ( CVexMatch * pMatch = pMatches; pMatch < pMatches + iMatches; pMatch++ )
+		{
+			pMatch->m_iWeight = int ( uint32_t ( pMatch->m_iWeight ) * uIndexWeight );
+			if ( PushComputed ( *pMatch, iTag ) )
+				continue;
+			// the rest of the batch has what its filters needed
+			while ( ++pMatch < pMatches + iMatches )
+				m_tCtx.FreeDataFilter ( *pMatch );
+			return false;
+		}
+	}
+}
+
+bool IndexSearch_c::PushComputed ( CVexMatch & tMatch, int iTag )
+{
+	m_tCtx.CalcSort ( tMatch ); // the tag still tells where the match has its zone spans
+	tMatch.m_iTag = iTag;
+	const bool bNew = ( !m_tCtx.m_pWeightFilter || m_tCtx.m_pWeightFilter->Eval ( tMatch ) ) && Push ( tMatch );
+	m_tCtx.FreeDataFilter ( tMatch );
+	m_tCtx.FreeDataSort ( tMatch );
+	return !bNew || m_tLimits.CountMatch ();
+}
+
+bool IndexSearch_c::Offer ( CVexMatch & tMatch )
+{
+	m_tCtx.CalcFilter ( tMatch );
+	if ( !m_tCtx.m_pFilter || m_tCtx.m_pFilter->Eval ( tMatch ) )
+		return PushComputed ( tMatch, m_iFirstTag + m_iPart );
+	m_tCtx.FreeDataFilter ( tMatch );
+	return true;
+}
+
+/// Completes the matches that the sorters keep of this search; others have what they need.
+class IndexSearch_c::VexFinalMatchCalc_t final : public IVexMatchProcessor
+{
+public:
+	explicit VexFinalMatchCalc_t ( IndexSearch_c & tSearch ) : m_tSearch ( tSearch ) {}
+	void Process ( CVexMatch * pMatch ) override
+	{
+		const int iPart = pMatch->m_iTag - m_tSearch.m_iFirstTag;
+		if ( iPart < 0 || iPart >= m_tSearch.m_dParts.GetLength () )
+			return;
+		m_tSearch.UsePools ( iPart );
+		CVexQueryContext & tCtx = m_tSearch.m_tCtx;
+		const SearchPart_t & tPart = m_tSearch.m_dParts[iPart];
+		if ( m_tSearch.m_bLateRows && tPart.m_tRows.HasRows () )
+		{
+			const uint32_t * pRow = tPart.m_tRows.Find ( pMatch->m_uDocID );
+			tCtx.m_iBadRows += !pRow;
+			// a text may belong to a document without attributes; it is found, and its values are zeros
+			pMatch->m_pStatic = pRow ? pRow + 2 : tPart.m_pNoRow;
+			tCtx.ReplaceAttrs ( *pMatch );
+		}
+		tCtx.CalcFinal ( *pMatch );
+	}
+
+private:
+	IndexSearch_c & m_tSearch;
+};
+
+void IndexSearch_c::Finish ()
+{
+	SwitchState ( VEX_QSTATE_FINALIZE );
+	if ( m_bLateRows || !m_tCtx.m_dCalcFinal.IsEmpty () )
+	{
+		// functions of users may count on the order of the result
+		bool bUserFunction = false;
+		for ( const auto & tItem : m_tCtx.m_dCalcFinal )
+			if ( !bUserFunction )
+				tItem.m_pExpr->Command ( VEX_EXPR_GET_UDF, &bUserFunction );
+		VexFinalMatchCalc_t tFinal ( *this );
+		for ( IVexMatchSorter * pSorter : m_dSorters )
+			pSorter->Finalize ( tFinal, bUserFunction );
+	}
+	if ( m_pRanker )
+		m_pRanker->FinalizeCache ( *m_pSchema );
+	m_tResult.m_iBadRows += m_tCtx.m_iBadRows;
+}

@@ -1,0 +1,121 @@
+// One query over the parts of one index, which have their columns in common: a plain index is one part, the memory of a
+// live index has many. In this order:
+//
+//   Setup ()                            the columns that are computed, and the parts
+//   MultiScan ()                        without words: looks at the rows, or
+//   CreateRanker (), MatchExtended ()   walks the posting lists
+//   Finish ()                           completes what the sorters keep
+//
+// The index only says where its rows are, and reads its words. What concerns the whole search, as its limits and the
+// time when matches have to stand without their index, is up to whoever runs it.
+
+#pragma once
+
+#include "index/index.h"
+#include "index/match_sorter.h"
+#include "match/search_limits.h"
+#include "query/query_context.h"
+#include "search/thread_priority.h"
+
+#include <memory>
+
+class CVexQueryNodeCache;
+class IVexQwordSetup;
+struct XQQuery_t;
+
+/// Where values of matches lie that don't fit into their rows.
+struct ValuePools_t
+{
+	const uint32_t * m_pMva = nullptr;
+	const uint8_t * m_pStrings = nullptr;
+	bool m_bArenaProhibit = false; ///< offsets of lists never lead into the memory of updated ones
+};
+
+/// What a search reads of one part of an index, but for its words.
+struct SearchPart_t
+{
+	RowTable_c m_tRows; ///< none where attributes lie in the posting lists
+	ValuePools_t m_tPools;
+	const uint32_t * m_pNoRow = nullptr;   ///< attributes of zeros, for documents that have words but no row
+	const uint32_t * m_pMinMax = nullptr;  ///< the least and the greatest values of blocks of rows, then of all of them
+	int64_t m_iBlocks = 0;				   ///< 0 when nothing is known of them
+	VecTraits_T<const uint64_t> m_dKilled; ///< ids of dead rows, ascending; readers of words know them, too
+};
+
+/// Those that are not null, in the order in which searches need them: who overwrites the weight with a random one comes
+/// last, so that the others see the real one.
+vex::Vector_T<IVexMatchSorter *> vexCollectSorters ( IVexMatchSorter ** ppSorters, int iSorters );
+/// Copies what the matches still read from an index into the matches. The pools are by the tags of matches, or there is
+/// one for all.
+void MakeSortersStandalone ( VecTraits_T<IVexMatchSorter *> dSorters, VecTraits_T<const ValuePools_t> dPools );
+
+class IndexSearch_c
+{
+public:
+	/// All that is given outlives the search. The sorters are those of vexCollectSorters().
+	IndexSearch_c ( const CVexIndex & tIndex, const CVexQuery & tQuery, CVexQueryResult & tResult,
+		VecTraits_T<IVexMatchSorter *> dSorters, const CVexMultiQueryArgs & tArgs, SearchLimits_c & tLimits );
+
+	CVexQueryContext & GetContext () { return m_tCtx; }
+	/// Matches of the first part get the first tag, those of the others the next ones.
+	[[nodiscard]] bool Setup ( const CVexSchema & tIndexSchema, VecTraits_T<const SearchPart_t> dParts, int iFirstTag );
+
+	/// Of the matches.
+	const IVexSchema & GetSchema () const { return *m_pSchema; }
+
+	[[nodiscard]] bool MultiScan ();
+	/// For rows that are made one by one, after a scan of the part that they belong to. False when enough were found.
+	bool Offer ( CVexMatch & tMatch );
+	/// Gives a match room for all computed columns.
+	void PrepareMatch ( CVexMatch & tMatch ) const { tMatch.Reset ( m_iDynamicWords ); }
+
+	/// The set-up has the dictionary, and gets what the search knows.
+	[[nodiscard]] bool CreateRanker (
+		const XQQuery_t & tParsed, IVexQwordSetup & tSetup, CVexQueryNodeCache * pNodeCache = nullptr );
+	[[nodiscard]] bool MatchExtended ();
+
+	void Finish ();
+
+private:
+	class VexFinalMatchCalc_t;
+	class RowScan_c;
+
+	const CVexIndex & m_tIndex;
+	const CVexQuery & m_tQuery;
+	CVexQueryResult & m_tResult;
+	const VecTraits_T<IVexMatchSorter *> m_dSorters;
+	const CVexMultiQueryArgs & m_tArgs;
+	SearchLimits_c & m_tLimits;
+	const ScopedThreadPriority_c m_tPriority;
+	CVexQueryContext m_tCtx;
+
+	const CVexSchema * m_pIndexSchema = nullptr;
+	const IVexSchema * m_pSchema = nullptr; ///< that of the sorter with the most columns
+	int m_iDynamicWords = 0;				///< the most that a sorter copies of a match
+	VecTraits_T<const SearchPart_t> m_dParts;
+	int m_iFirstTag = 0;
+	int m_iPart = -1; ///< whose pools expressions and filters read
+	IVexQwordSetup * m_pSetup = nullptr;
+	std::unique_ptr<IVexRanker> m_pRanker;
+	bool m_bLateRows = false; ///< only results need the rows of their documents
+
+	void SwitchState ( int eState ) const
+	{
+		if ( m_tResult.m_pProfile )
+			m_tResult.m_pProfile->Switch ( eState );
+	}
+	[[nodiscard]] bool CreateFilters ( bool bScan );
+	/// For expressions and filters; the sorters need them for the matches that they get.
+	void UsePools ( int iPart );
+	void SelectPart ( int iPart );
+	/// False when no row of a block can pass. The number of blocks asks for all of them.
+	bool CanMatchBlock ( const SearchPart_t & tPart, int64_t iBlock ) const;
+	/// Nobody asks what became of a match, nor needs more than its row.
+	bool IsPlain () const;
+	/// Into all sorters. True when the match is new to one of them.
+	bool Push ( CVexMatch & tMatch );
+	/// The same for a match that passed its filters. False when enough were found.
+	bool PushComputed ( CVexMatch & tMatch, int iTag );
+	int AttachRows ( VecTraits_T<CVexMatch> dMatches );
+	bool MatchPart ();
+};

@@ -1,0 +1,194 @@
+// Searches without words: every row is looked at, but for blocks that cannot match.
+
+#include "index/query.h"
+#include "search/index_search.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr int64_t BLOCK_ROWS = 128; ///< with least and greatest values of their own
+
+/// Tells of the ids of rows whether a list has them. They come in one direction.
+class DeadRows_c
+{
+public:
+	DeadRows_c ( VecTraits_T<const uint64_t> dIds, bool bReverse )
+		: m_dIds ( dIds ), m_bReverse ( bReverse ), m_iNext ( bReverse ? dIds.GetLength () - 1 : 0 )
+	{
+	}
+	bool Contains ( uint64_t uID )
+	{
+		if ( m_bReverse )
+			while ( m_iNext >= 0 && m_dIds[m_iNext] > uID )
+				m_iNext--;
+		else
+			while ( m_iNext < m_dIds.GetLength () && m_dIds[m_iNext] < uID )
+				m_iNext++;
+		return uint64_t ( m_iNext ) < uint64_t ( m_dIds.GetLength () ) && m_dIds[m_iNext] == uID;
+	}
+
+private:
+	const VecTraits_T<const uint64_t> m_dIds;
+	const bool m_bReverse;
+	int64_t m_iNext;
+};
+
+/// The ids asked for, when the query has no other condition.
+const CVexFilterSettings * OnlyIds ( const CVexQuery & tQuery, const CVexMultiQueryArgs & tArgs )
+{
+	if ( tQuery.m_dFilters.GetLength () != 1 || !tArgs.m_dKillList.IsEmpty () || !tQuery.m_dFilterTree.IsEmpty () )
+		return nullptr;
+	const CVexFilterSettings & tFilter = tQuery.m_dFilters[0];
+	return tFilter.m_eType == FILTER_INTVALUES && !tFilter.m_bExclude && tFilter.m_sAttrName == "@id" ? &tFilter
+																									  : nullptr;
+}
+} // namespace
+
+/// One match that visits the rows.
+class IndexSearch_c::RowScan_c
+{
+public:
+	explicit RowScan_c ( IndexSearch_c & tSearch ) : m_tSearch ( tSearch ) { tSearch.PrepareMatch ( m_tMatch ); }
+
+	// Of the selected part. False when the scan is over.
+	bool ScanIds ( VecTraits_T<const int64_t> dIds )
+	{
+		const SearchPart_t & tPart = Part ();
+		m_tSearch.m_tLimits.CountRows ( dIds.GetLength () );
+		for ( int64_t iId : dIds )
+		{
+			const uint64_t uID = uint64_t ( iId );
+			const uint32_t * pRow = tPart.m_tRows.Find ( uID );
+			if ( pRow && !std::binary_search ( tPart.m_dKilled.begin (), tPart.m_dKilled.end (), uID ) &&
+				 !OfferRow ( pRow ) )
+				return false;
+		}
+		return true;
+	}
+	bool ScanRows ()
+	{
+		const SearchPart_t & tPart = Part ();
+		const int64_t iRows = tPart.m_tRows.GetRows ();
+		const int64_t iBlocks = ( iRows + BLOCK_ROWS - 1 ) / BLOCK_ROWS;
+		DeadRows_c tDead ( tPart.m_dKilled, m_bReverse );
+		for ( int64_t i = 0; i < iBlocks; i++ )
+		{
+			const int64_t iBlock = m_bReverse ? iBlocks - 1 - i : i;
+			// what follows the blocks is for all rows
+			if ( iBlock < tPart.m_iBlocks && !m_tSearch.CanMatchBlock ( tPart, iBlock ) )
+				continue;
+			const int64_t iFirst = iBlock * BLOCK_ROWS;
+			const int64_t iCount = std::min ( BLOCK_ROWS, iRows - iFirst );
+			if ( !ScanBlock ( iFirst, iCount, tDead ) )
+				return false;
+		}
+		return true;
+	}
+
+private:
+	IndexSearch_c & m_tSearch;
+	CVexMatch m_tMatch;
+	const bool m_bReverse = m_tSearch.m_tQuery.m_bReverseScan;
+	/// Nothing to do for a row but to filter and push it.
+	const bool m_bPlain = m_tSearch.IsPlain () && !m_tSearch.m_tCtx.m_pOverrides;
+	IVexMatchSorter * const m_pOnlySorter =
+		m_tSearch.m_dSorters.GetLength () == 1 && !m_tSearch.m_dSorters[0]->m_bRandomize ? m_tSearch.m_dSorters[0]
+																						 : nullptr;
+
+	const SearchPart_t & Part () const { return m_tSearch.m_dParts[m_tSearch.m_iPart]; }
+
+	bool OfferRow ( const uint32_t * pRow )
+	{
+		m_tMatch.m_uDocID = vexRowDocid ( pRow );
+		m_tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight; // sorters may have got a random one
+		m_tSearch.m_tCtx.CopyDocinfo ( m_tMatch, pRow );
+		return m_tSearch.Offer ( m_tMatch );
+	}
+
+	/// The choice lies outside the loops, which take a few nanoseconds for a row.
+	bool ScanBlock ( int64_t iFirst, int64_t iCount, DeadRows_c & tDead )
+	{
+		m_tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight;
+		m_tMatch.m_iTag = m_tSearch.m_iFirstTag + m_tSearch.m_iPart;
+		const bool bDead = !Part ().m_dKilled.IsEmpty ();
+		const bool bMore = !m_bPlain ? OfferRows ( iFirst, iCount, tDead )
+						   : bDead	 ? PushRows<true> ( iFirst, iCount, tDead )
+									 : PushRows<false> ( iFirst, iCount, tDead );
+		return bMore && !m_tSearch.m_tLimits.MustStop ();
+	}
+	const uint32_t * GetFirstRow ( int64_t iFirst, int64_t iCount ) const
+	{
+		return Part ().m_tRows.GetRow ( m_bReverse ? iFirst + iCount - 1 : iFirst );
+	}
+	int64_t GetStep () const { return m_bReverse ? -Part ().m_tRows.GetStride () : Part ().m_tRows.GetStride (); }
+
+	bool OfferRows ( int64_t iFirst, int64_t iCount, DeadRows_c & tDead )
+	{
+		const int64_t iStep = GetStep ();
+		const uint32_t * pRow = GetFirstRow ( iFirst, iCount );
+		for ( ; iCount; iCount--, pRow += iStep )
+		{
+			if ( tDead.Contains ( vexRowDocid ( pRow ) ) )
+				continue;
+			m_tSearch.m_tLimits.CountRows ( 1 );
+			if ( !OfferRow ( pRow ) )
+				return false;
+		}
+		return true;
+	}
+
+	template <bool DEAD> bool PushRows ( int64_t iFirst, int64_t iCount, DeadRows_c & tDead )
+	{
+		const int64_t iStep = GetStep ();
+		const uint32_t * pRow = GetFirstRow ( iFirst, iCount );
+		const IVexFilter * const pFilter = m_tSearch.m_tCtx.m_pFilter.get ();
+		IVexMatchSorter * const pOnlySorter = m_pOnlySorter;
+		int64_t iDead = 0;
+		for ( int64_t i = 0; i < iCount; i++, pRow += iStep )
+		{
+			m_tMatch.m_uDocID = vexRowDocid ( pRow );
+			if ( DEAD && tDead.Contains ( m_tMatch.m_uDocID ) )
+			{
+				iDead++;
+				continue;
+			}
+			m_tMatch.m_pStatic = pRow + 2;
+			if ( pFilter && !pFilter->Eval ( m_tMatch ) )
+				continue;
+			if ( pOnlySorter )
+				pOnlySorter->Push ( m_tMatch );
+			else
+			{
+				m_tSearch.Push ( m_tMatch );
+				m_tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight;
+			}
+		}
+		m_tSearch.m_tLimits.CountRows ( iCount - iDead );
+		return true;
+	}
+};
+
+bool IndexSearch_c::MultiScan ()
+{
+	if ( m_tCtx.m_uPackedFactorFlags & 1 )
+		m_tResult.m_sWarning = "packedfactors() will not work with a fullscan; you need to specify a query";
+	if ( m_dParts.IsEmpty () )
+		return true;
+	if ( !CreateFilters ( true ) )
+		return false;
+	SwitchState ( VEX_QSTATE_FULLSCAN );
+	const CVexFilterSettings * pIds = OnlyIds ( m_tQuery, m_tArgs );
+	RowScan_c tScan ( *this );
+	const int iParts = int ( m_dParts.GetLength () );
+	for ( int i = 0; i < iParts; i++ )
+	{
+		const int iPart = m_tQuery.m_bReverseScan ? iParts - 1 - i : i;
+		if ( !CanMatchBlock ( m_dParts[iPart], m_dParts[iPart].m_iBlocks ) )
+			continue;
+		SelectPart ( iPart );
+		if ( !( pIds ? tScan.ScanIds ( pIds->GetValues () ) : tScan.ScanRows () ) )
+			break;
+	}
+	return true;
+}
