@@ -315,6 +315,22 @@ TEST ( SearchText, FindsTheSameWithCachedAnswers )
 	EXPECT_EQ ( "1 2 3 4 5 ", tSearch.Find ( tQuery, false ) );
 	EXPECT_EQ ( uHits + 1, QcacheGetStatus ().m_uHits );
 
+	// a condition counts by what computes its column, found out once for each column before it
+	CVexQuery tChain;
+	tChain.m_sQuery = "cat";
+	tSearch.Find ( tChain );
+	for ( int i = 0; i < 60; i++ )
+	{
+		CVexQueryItem & tItem = tChain.m_dItems.Add ();
+		tItem.m_sExpr = i ? vexFormat ( "c%d-c%d+gid", i - 1, i - 1 ) : CVexString ( "gid*1" );
+		tItem.m_sAlias = vexFormat ( "c%d", i );
+	}
+	CVexFilterSettings & tLast = tChain.m_dFilters.Add ();
+	tLast = {};
+	tLast.m_sAttrName = "c59";
+	tLast.m_dValues = { 2 };
+	EXPECT_EQ ( "2 4 ", tSearch.Find ( tChain, false ) );
+
 	CVexQuery tWeighted;
 	tWeighted.m_sQuery = "cat dog";
 	const std::string sPlain = tSearch.Find ( tWeighted );

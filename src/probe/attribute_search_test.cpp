@@ -133,6 +133,25 @@ TEST ( AttributeSearch, FiltersAndComputes )
 	CheckSearches ( tProbe, dCases );
 }
 
+/// What a column depends on is known from the one before it. Found out anew each time, this would take for ever.
+TEST ( AttributeSearch, ComputesChainsOfColumns )
+{
+	TestProbe_c tProbe;
+	tProbe.Write ( "s.tsv", "1\tred\t5\n2\tred\t7\n" );
+	tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid" );
+	ASSERT_EQ ( "[0] ", tProbe.Index () );
+	std::string sSelect = R"("select":"gid as c0)";
+	for ( int i = 0; i < 60; i++ )
+	{
+		const std::string sColumn = "c" + std::to_string ( i );
+		sSelect += ", " + sColumn + "-" + sColumn + "+gid as c" + std::to_string ( i + 1 );
+	}
+	const std::string sGroups = sSelect + R"(, c60*2 as a","group":"gid","sort":"c60 desc")";
+	const std::string sCondition = sSelect + R"(","filters":[{"attr":"c60","range":[7,9]}])";
+	const AttributeSearch_t dCases[] = { { sGroups.c_str (), "2:14:7 1:10:5" }, { sCondition.c_str (), "2" } };
+	CheckSearches ( tProbe, dCases );
+}
+
 /// Results of several servers are merged by these keys.
 TEST ( AttributeSearch, GroupsByValuesWithinJson )
 {

@@ -407,8 +407,8 @@ int64_t CalcDistinctValue (
 	case VEX_ATTR_UINT32SET:
 	case VEX_ATTR_INT64SET:
 	{
-		const uint32_t * pList = tMatch.GetAttrMVA ( tLoc, tPools.m_tMva.m_pPool, tPools.m_tMva.m_bArenaProhibit );
-		return int64_t ( HashBytes ( pList + 1, int64_t ( *pList ) * int64_t ( sizeof ( *pList ) ) ) );
+		const uint32_t * pList = tPools.GetList ( tMatch, tLoc );
+		return pList ? int64_t ( HashBytes ( pList + 1, int64_t ( *pList ) * int64_t ( sizeof ( *pList ) ) ) ) : 0;
 	}
 	case VEX_ATTR_JSON_FIELD:
 		return tPools.m_pStrings ? int64_t ( HashDistinctJson (
@@ -416,7 +416,8 @@ int64_t CalcDistinctValue (
 								 : 0;
 	case VEX_ATTR_JSON_FIELD_PTR:
 		// the type, then the value
-		vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> ( uValue ), &pData );
+		if ( !vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> ( uValue ), &pData ) )
+			return 0;
 		return int64_t ( HashDistinctJson ( EVexJsonType ( *pData ), pData + 1 ) );
 	default:
 	{

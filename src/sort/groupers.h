@@ -13,6 +13,13 @@ struct RowPools_t
 {
 	const uint8_t * m_pStrings = nullptr;
 	ExprMvaPool_t m_tMva;
+
+	/// The length word, the values behind it; null for no list.
+	const uint32_t * GetList ( const CVexMatch & tMatch, const CVexAttrLocator & tLoc ) const
+	{
+		return m_tMva.m_pPool || g_pMvaArena ? tMatch.GetAttrMVA ( tLoc, m_tMva.m_pPool, m_tMva.m_bArenaProhibit )
+											 : nullptr;
+	}
 };
 
 class CVexGrouper : public IVexRefcounted

@@ -88,10 +88,7 @@ public:
 	bool Push ( const CVexMatch & tEntry ) override
 	{
 		const CVexGrouper & tGrouper = *this->m_tGroup.m_pGrouper;
-		const ExprMvaPool_t & tPool = this->m_tPools.m_tMva;
-		const uint32_t * pList = tPool.m_pPool || g_pMvaArena ? tEntry.GetAttrMVA ( tGrouper.GetLocator (),
-																	tPool.m_pPool, tPool.m_bArenaProhibit )
-															  : nullptr;
+		const uint32_t * pList = this->m_tPools.GetList ( tEntry, tGrouper.GetLocator () );
 		const uint32_t uWords = pList ? *pList++ : 0;
 		const uint32_t uStep = this->m_tGroup.m_bMva64 ? 2 : 1;
 		bool bAdded = false;

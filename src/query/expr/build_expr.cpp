@@ -151,7 +151,7 @@ void ExprParser_t::BindLoopVariables ( const std::vector<int> & dOrder )
 /// Comparisons have their own types; sums and products of lower halves are those of the whole.
 static bool IsCut ( const ExprNode_t & tNode )
 {
-	if ( tNode.m_eRetType != VEX_ATTR_INTEGER || tNode.m_eArgType != VEX_ATTR_BIGINT )
+	if ( GetConversion ( tNode.m_eArgType, tNode.m_eRetType ) != Conversion_e::CUT_TO_32_BITS )
 		return false;
 	if ( tNode.m_iToken != TOK_FUNC )
 		return tNode.m_iToken == '%';

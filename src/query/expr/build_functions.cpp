@@ -11,12 +11,15 @@
 #include "query/expr/string_functions.h"
 #include "query/expr/time_functions.h"
 
-/// For what computes in whole numbers: asked for one, a fraction would compute with the whole parts of its operands.
+/// For what computes in whole numbers.
 static ExprPtr_t ToWhole ( ExprPtr_t pArg, EVexAttr eType )
 {
-	return eType == VEX_ATTR_FLOAT		  ? vexCreateTruncation ( std::move ( pArg ) )
-		   : eType == VEX_ATTR_JSON_FIELD ? vexCreateBigint ( std::move ( pArg ) )
-										  : pArg;
+	switch ( GetConversion ( eType, VEX_ATTR_BIGINT ) )
+	{
+	case Conversion_e::CUT_FRACTION: return vexCreateTruncation ( std::move ( pArg ) );
+	case Conversion_e::CUT_JSON_FRACTION: return vexCreateBigint ( std::move ( pArg ) );
+	default: return pArg;
+	}
 }
 
 ExprPtr_t ExprParser_t::CreateFunction ( int iNode )
@@ -78,11 +81,12 @@ ExprPtr_t ExprParser_t::CreateFunction ( int iNode )
 		return {};
 	switch ( eFunc )
 	{
-	case FUNC_BIGINT:
-		if ( tNode.m_eArgType == VEX_ATTR_JSON_FIELD )
-			return vexCreateBigint ( std::move ( dBuilt[0] ) );
-		[[fallthrough]];
 	case FUNC_DOUBLE: return std::move ( dBuilt[0] );
+	case FUNC_BIGINT:
+		// fractions stay what they are
+		if ( tNode.m_eRetType == VEX_ATTR_FLOAT )
+			return std::move ( dBuilt[0] );
+		[[fallthrough]];
 	case FUNC_INTEGER:
 	case FUNC_UINT: return ToWhole ( std::move ( dBuilt[0] ), tNode.m_eArgType );
 	case FUNC_CRC32: return vexCreateCrc32 ( std::move ( dBuilt[0] ) );

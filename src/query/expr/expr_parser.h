@@ -63,6 +63,26 @@ struct ExprNode_t
 	}
 };
 
+/// What must stand between a value and a node that computes in a type of its own: nodes compute in the type that they
+/// are asked for, and asked for less than they hold they would compute with parts of their operands.
+enum class Conversion_e
+{
+	NONE,
+	CUT_FRACTION,
+	CUT_JSON_FRACTION, ///< of a number with up to 64 bits
+	CUT_TO_32_BITS
+};
+constexpr Conversion_e GetConversion ( EVexAttr eValue, EVexAttr eWanted )
+{
+	if ( eWanted != VEX_ATTR_INTEGER && eWanted != VEX_ATTR_BIGINT )
+		return Conversion_e::NONE;
+	if ( eValue == VEX_ATTR_FLOAT )
+		return Conversion_e::CUT_FRACTION;
+	if ( eValue == VEX_ATTR_JSON_FIELD )
+		return Conversion_e::CUT_JSON_FRACTION;
+	return eValue == VEX_ATTR_BIGINT && eWanted == VEX_ATTR_INTEGER ? Conversion_e::CUT_TO_32_BITS : Conversion_e::NONE;
+}
+
 class ExprParser_t
 {
 public:

@@ -129,13 +129,15 @@ int ExprParser_t::AddNodeOp ( int iToken, int iLeft, int iRight )
 			return Fail ( "MOD arguments must be integer" );
 	}
 
-	// numbers within JSON have up to 64 bits
-	auto fnWide = [this] ( int i )
+	// rather than cut an argument, compute in 64 bits
+	auto fnFits = [this] ( int i )
 	{
-		return i >= 0 && ( Node ( i ).m_eRetType == VEX_ATTR_JSON_FIELD ||
-							 ( Node ( i ).m_iToken == ',' && Node ( i ).m_eArgType == VEX_ATTR_BIGINT ) );
+		if ( i < 0 )
+			return true;
+		const EVexAttr eType = Node ( i ).m_iToken == ',' ? Node ( i ).m_eArgType : Node ( i ).m_eRetType;
+		return GetConversion ( eType, VEX_ATTR_INTEGER ) == Conversion_e::NONE;
 	};
-	if ( tNode.m_eArgType == VEX_ATTR_INTEGER && ( fnWide ( iLeft ) || fnWide ( iRight ) ) )
+	if ( tNode.m_eArgType == VEX_ATTR_INTEGER && ( !fnFits ( iLeft ) || !fnFits ( iRight ) ) )
 		tNode.m_eArgType = VEX_ATTR_BIGINT;
 
 	// a loop variable beside a text is a text

@@ -108,6 +108,8 @@ TEST ( Expression, ComputesValuesOfDocuments )
 		{ "contains(geopoly2d('0 0 4 0 0 4'),price,price)", "1 0 0 0" },
 		{ "contains(geopoly2d(0,0,4,0,0,4),price,price)", "1 0 0 0" },
 		{ "integer(gid/4)", "2 5 7 1073741824" },
+		{ "integer(j.p)*1.5", "18 30 0 0" },
+		{ "(j.p > 20) + (j.p >= 12)*10 + (j.p = 20)*100 + (bigint(j.p) = 20)*1000", "10 1011 0 0" },
 		{ "integer(gid*1.5)", "15 30 45 6442450944" },
 		{ "floor((bigint(gid)+31)/41)", "1 1 1 104755296" },
 		{ "exist('price',0)", "1 2 9 9" },
@@ -343,6 +345,14 @@ static std::string Nested ( const char * sOpen, const char * sClose, int iLevels
 	for ( int i = 0; i < iLevels; i++ )
 		sExpr += sClose;
 	return sExpr;
+}
+
+/// Were a level to ask its argument twice, this would take for ever.
+TEST ( Expression, EvaluatesEachLevelOnce )
+{
+	ExprDocuments_c tDocs;
+	EXPECT_EQ ( "1.5 2.5 9.5 9", tDocs.Compute ( Nested ( "abs(", ")", 90 ).c_str () ) );
+	EXPECT_EQ ( "1 2 9 9", tDocs.Compute ( ( "integer(" + Nested ( "abs(", ")", 90 ) + ")" ).c_str () ) );
 }
 
 static void ComputeDeepOnes ( void * pResults )
