@@ -115,6 +115,11 @@ int vexOpenFile ( const char * sPath, CVexString & sError, bool bWrite )
 	return iFD;
 }
 
+bool IsMissing ( const CVexString & sPath )
+{
+	return ::access ( sPath.scstr (), F_OK ) && errno == ENOENT;
+}
+
 bool vexIsReadable ( const char * sPath, CVexString * pError )
 {
 	int iFD = ::open ( sPath, O_RDONLY );

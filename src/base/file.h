@@ -48,6 +48,10 @@ private:
 };
 
 int vexOpenFile ( const char * sPath, CVexString & sError, bool bWrite );
+/// What can't be looked at counts as there, so that whoever opens it next tells the reason. Taken for missing, a file
+/// that is only out of reach for a moment would be replaced or deleted.
+bool IsMissing ( const CVexString & sPath );
+/// For files that users name. Where something depends on a file being absent, ask IsMissing().
 bool vexIsReadable ( const char * sPath, CVexString * pError = nullptr );
 inline bool vexIsReadable ( const CVexString & sPath, CVexString * pError = nullptr )
 {

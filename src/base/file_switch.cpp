@@ -52,10 +52,13 @@ bool SyncPath ( const std::string & sPath, CVexString & sError )
 	return bSynced;
 }
 
-bool Exists ( const CVexString & sPath )
+/// A link counts, wherever it leads: moving takes the link. False when the file can't be looked at, since both answers
+/// could lose files then.
+bool FindFile ( const CVexString & sPath, bool & bThere, CVexString & sError )
 {
 	struct stat tStat;
-	return !::lstat ( sPath.scstr (), &tStat );
+	bThere = !::lstat ( sPath.scstr (), &tStat );
+	return bThere || errno == ENOENT || FailOn ( sError, "stat", sPath.scstr () );
 }
 
 /// False only when the file is still there.
@@ -228,8 +231,10 @@ bool FileSwitch_c::ReadList ( const std::string & sList )
 /// May begin anew at any step: a source that is gone has been moved. bChanged tells whether anything moved or went.
 bool FileSwitch_c::CarryOut ( bool & bChanged, CVexString & sError ) const
 {
-	if ( !m_dMoves.IsEmpty () && Exists ( m_dMoves.Last ().m_sFrom ) &&
-		 !Remove ( m_dMoves.Last ().m_sTo, bChanged, sError ) )
+	bool bThere = false;
+	if ( !m_dMoves.IsEmpty () && !FindFile ( m_dMoves.Last ().m_sFrom, bThere, sError ) )
+		return false;
+	if ( bThere && !Remove ( m_dMoves.Last ().m_sTo, bChanged, sError ) )
 		return false;
 	for ( const CVexString & sFile : m_dDeletions )
 		if ( !Remove ( sFile, bChanged, sError ) )
@@ -237,10 +242,16 @@ bool FileSwitch_c::CarryOut ( bool & bChanged, CVexString & sError ) const
 	for ( const Move_t & tMove : m_dMoves )
 	{
 		if ( !vex::rename ( tMove.m_sFrom.scstr (), tMove.m_sTo.scstr () ) )
+		{
 			bChanged = true;
-		else if ( errno != ENOENT || Exists ( tMove.m_sFrom ) )
+			continue;
+		}
+		const int iError = errno;
+		if ( iError == ENOENT && !FindFile ( tMove.m_sFrom, bThere, sError ) )
+			return false;
+		if ( iError != ENOENT || bThere )
 			return vexFail ( sError, "rename %s to %s failed: %s", tMove.m_sFrom.scstr (), tMove.m_sTo.scstr (),
-				strerrorm ( errno ) );
+				strerrorm ( iError ) );
 	}
 	if ( !SyncPath ( FolderOf ( m_sBase ), sError ) )
 		return false;

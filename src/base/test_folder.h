@@ -48,6 +48,17 @@ public:
 		return BinToHex ( { dBytes.data (), int64_t ( dBytes.size () ) } ).cstr ();
 	}
 
+	/// Puts a file where nobody can open it, not even root, though it is there.
+	void Hide ( const std::string & sName ) const
+	{
+		std::filesystem::rename ( m_tPath / sName, m_tPath / ( sName + ".away" ) );
+		std::filesystem::create_symlink ( sName, m_tPath / sName );
+	}
+	void Show ( const std::string & sName ) const
+	{
+		std::filesystem::rename ( m_tPath / ( sName + ".away" ), m_tPath / sName );
+	}
+
 	/// Runs a command of the shell in the folder; returns what system() does.
 	int Shell ( const std::string & sCommand ) const
 	{

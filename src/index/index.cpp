@@ -118,7 +118,7 @@ void CVexIndex::GetFieldFilterSettings ( CVexFieldFilterSettings & tSettings )
 
 bool HasMvaUpdated ( const CVexString & sPath )
 {
-	return vexIsReadable ( vexFormat ( "%s.mvp", sPath.cstr () ) );
+	return !IsMissing ( vexFormat ( "%s.mvp", sPath.cstr () ) );
 }
 
 static bool FixupTokenizerAndDictionary (

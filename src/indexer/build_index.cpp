@@ -186,17 +186,11 @@ static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexNa
 	const bool bBeside = g_tTool.m_bRotate || bKeep;
 	const CVexString sBase = vexFormat ( bBeside ? "%s.tmp" : "%s", sPath );
 	CVexString sError;
-	std::unique_ptr<CVexIndex> pLiveLock, pLock;
-	if ( !g_tTool.m_bRotate )
-		pLiveLock = LockPath ( sIndexName, sPath, sError );
-	if ( bBeside && sError.IsEmpty () )
-		pLock = LockBeside ( sIndexName, sPath, sError );
-	if ( !sError.IsEmpty () )
-	{
-		// which helps when somebody else holds the lock
-		const bool bHint = !g_tTool.m_bRotate && strstr ( sError.cstr (), "failed to lock" );
-		vexDie ( bHint ? "%s, will not index. Try --rotate option." : "%s, will not index.", sError.cstr () );
-	}
+	IndexLocks_c tLocks ( sPath );
+	if ( ( !g_tTool.m_bRotate && !tLocks.LockIndex ( sError ) ) || ( bBeside && !tLocks.LockBeside ( sError ) ) )
+		vexDie ( !g_tTool.m_bRotate && tLocks.IsTaken () ? "%s, will not index. Try --rotate option."
+														 : "%s, will not index.",
+			sError.cstr () );
 	const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( sIndexName, sBase.cstr () ) );
 
 	vex::Vector_T<CVexSource *> dPlainSources;
@@ -228,13 +222,11 @@ static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexNa
 	bool bOk = pIndex->Build ( dPlainSources, g_tTool.m_iMemLimit, g_tTool.m_iWriteBuffer ) != 0;
 	if ( bOk && bBeside && ( !g_tTool.m_bRotate || g_tTool.m_bSendHUP ) )
 		bOk = pIndex->Rename ( vexFormat ( g_tTool.m_bRotate ? "%s.new" : "%s", sPath ).cstr () );
-	if ( bOk && !g_tTool.m_bRotate )
-		DropWaiting ( sIndexName, sPath, pLock );
 	if ( !bOk )
 		printf ( "ERROR: index '%s': %s.\n", sIndexName, pIndex->GetLastError ().cstr () );
 	if ( !pIndex->GetLastWarning ().IsEmpty () )
 		printf ( "WARNING: index '%s': %s.\n", sIndexName, pIndex->GetLastWarning ().cstr () );
-	return bOk;
+	return bOk && ( g_tTool.m_bRotate || tLocks.DropWaiting ( sIndexName ) );
 }
 
 static void ReportTotals ( const SourceList_t & dSources, int64_t iTime )

@@ -29,18 +29,23 @@ static IndexPtr_t CreateConfigured ( const MergedIndex_t & tIndex )
 	return nullptr;
 }
 
-static void PrintLocked ( const char * sName, const CVexString & sError )
+static bool FailLocked ( const MergedIndex_t & tIndex, const IndexLocks_c & tLocks, const CVexString & sError )
 {
-	const bool bHeld = strstr ( sError.cstr (), "failed to lock" ) != nullptr;
-	printf (
-		bHeld ? "ERROR: index '%s' is already locked; lock: %s\n" : "ERROR: index '%s': %s\n", sName, sError.cstr () );
+	printf ( tLocks.IsTaken () ? "ERROR: index '%s' is already locked; lock: %s\n" : "ERROR: index '%s': %s\n",
+		tIndex.m_sName, sError.cstr () );
+	return false;
+}
+
+static CVexString HeaderOf ( const CVexString & sPath )
+{
+	return vexFormat ( "%s.vex", sPath.cstr () );
 }
 
 /// The server takes this set next, and the live one goes.
 static CVexString GetWaiting ( const MergedIndex_t & tIndex )
 {
 	const CVexString sNew = vexFormat ( "%s.new", tIndex.m_hSection.GetStr ( "path" ) );
-	return vexIsReadable ( vexFormat ( "%s.vex", sNew.cstr () ) ) ? sNew : CVexString ();
+	return IsMissing ( HeaderOf ( sNew ) ) ? CVexString () : sNew;
 }
 
 static bool CheckLists ( const MergedIndex_t & tIndex )
@@ -71,6 +76,14 @@ static bool LoadWaiting ( CVexIndex & tIndex, const MergedIndex_t & tMerged )
 	const CVexString sNew = GetWaiting ( tMerged );
 	if ( sNew.IsEmpty () )
 		return true;
+	// a damaged set would stop merges for ever, but one that is only out of reach has documents that nothing else has
+	CVexString sError;
+	if ( !vexIsReadable ( HeaderOf ( sNew ), &sError ) && !GetWaiting ( tMerged ).IsEmpty () )
+	{
+		printf ( "ERROR: index '%s': the server has not taken '%s' yet, and it can't be read: %s\n", tMerged.m_sName,
+			sNew.cstr (), sError.cstr () );
+		return false;
+	}
 	const CVexString sPath = tIndex.GetFilename ();
 	tIndex.SetBase ( sNew.cstr () );
 	tIndex.SetMemorySettings ( false, true, true );
@@ -123,23 +136,12 @@ bool DoMerge ( const MergedIndex_t & tDst, const MergedIndex_t & tSrc,
 	const CVexString sPath = tDst.m_hSection.GetStr ( "path" );
 	const CVexString sTmp = vexFormat ( "%s.tmp", sPath.cstr () );
 	CVexString sError;
-	vex::Vector_T<IndexPtr_t> dLocks;
-	if ( !g_tTool.m_bRotate )
-		for ( const MergedIndex_t * pIndex : { &tSrc, &tDst } )
-		{
-			dLocks.Add ( LockPath ( pIndex->m_sName, pIndex->m_hSection.GetStr ( "path" ), sError ) );
-			if ( !dLocks.Last () )
-			{
-				PrintLocked ( pIndex->m_sName, sError );
-				return false;
-			}
-		}
-	dLocks.Add ( LockBeside ( tDst.m_sName, sPath, sError ) );
-	if ( !dLocks.Last () )
-	{
-		PrintLocked ( tDst.m_sName, sError );
-		return false;
-	}
+	IndexLocks_c tSrcLocks ( tSrc.m_hSection.GetStr ( "path" ) );
+	IndexLocks_c tDstLocks ( sPath );
+	if ( !g_tTool.m_bRotate && !tSrcLocks.LockIndex ( sError ) )
+		return FailLocked ( tSrc, tSrcLocks, sError );
+	if ( ( !g_tTool.m_bRotate && !tDstLocks.LockIndex ( sError ) ) || !tDstLocks.LockBeside ( sError ) )
+		return FailLocked ( tDst, tDstLocks, sError );
 
 	if ( !LoadWaiting ( *pSrc, tSrc ) || !LoadWaiting ( *pDst, tDst ) )
 		return false;
@@ -151,11 +153,7 @@ bool DoMerge ( const MergedIndex_t & tDst, const MergedIndex_t & tSrc,
 	// its files are of today's format, whatever the older index had
 	const IndexPtr_t pMerged = OpenIndex ( tDst, sTmp );
 	if ( pMerged->Rename ( sNew.cstr () ) )
-	{
-		if ( !g_tTool.m_bRotate )
-			DropWaiting ( tDst.m_sName, sPath, dLocks.Last () );
-		return true;
-	}
+		return g_tTool.m_bRotate || tDstLocks.DropWaiting ( tDst.m_sName );
 	printf ( "ERROR: index '%s': failed to rename '%s' to '%s': %s\n", tDst.m_sName, sTmp.cstr (), sNew.cstr (),
 		pMerged->GetLastError ().cstr () );
 	return false;

@@ -1,11 +1,13 @@
 // Merging as a nightly job does it: locks, the place of the result, and what stops it.
 
+#include "base/file.h"
 #include "index/index.h"
 #include "indexer/index_locks.h"
 #include "indexer/test_program.h"
 
 #include <gtest/gtest.h>
 #include <map>
+#include <thread>
 
 namespace
 {
@@ -109,10 +111,76 @@ TEST_F ( MergeTest, ChangesInPlaceAreNotUndoneByWhatWaited )
 
 	// the lock stays with its owner
 	CVexString sError;
-	std::unique_ptr<CVexIndex> pLock = LockBeside ( "i", m_tProgram.Path ( "i" ), sError );
-	DropWaiting ( "i", m_tProgram.Path ( "i" ), pLock );
+	IndexLocks_c tLocks ( m_tProgram.Path ( "i" ) );
+	ASSERT_TRUE ( tLocks.LockBeside ( sError ) );
+	EXPECT_TRUE ( tLocks.DropWaiting ( "i" ) );
 	EXPECT_FALSE ( std::filesystem::exists ( m_tProgram.Folder () + "/i.new.vex" ) );
 	EXPECT_EQ ( 0u, m_tProgram.Index ( "--rotate i" ).find ( "[1] FATAL: failed to lock i.tmp.vxl" ) );
+}
+
+TEST_F ( MergeTest, TakesNoSetThatWaitsForMissing )
+{
+	m_tProgram.Write ( "s.tsv", "9\tplum\t9\n" );
+	const auto fnWait = [&]
+	{
+		ASSERT_EQ ( "[0] ", m_tProgram.Index ( "--rotate --nohup i" ) );
+		ASSERT_EQ ( 0, m_tProgram.Shell ( "for f in i.tmp.*; do mv $f i.new.${f#i.tmp.}; done" ) );
+		m_tProgram.Hide ( "i.new.vex" );
+	};
+	fnWait ();
+	EXPECT_EQ ( "[1] ERROR: index 'i': the server has not taken 'i.new' yet, and it can't be read: i.new.vex "
+				"unreadable: Too many levels of symbolic links\n",
+		m_tProgram.Index ( "--rotate --nohup --merge i j" ) );
+	m_tProgram.Show ( "i.new.vex" );
+	EXPECT_EQ ( "9=9 ", Rows ( "i.new" ) );
+
+	m_tProgram.Hide ( "i.new.vex" );
+	EXPECT_EQ ( "[0] ", m_tProgram.Index () );
+	EXPECT_EQ ( 0, m_tProgram.Shell ( "rm i.new.vex.away; test -z \"$( ls | grep new )\"" ) );
+
+	// no user can delete a folder in this way
+	fnWait ();
+	ASSERT_EQ ( 0, m_tProgram.Shell ( "rm i.new.vex && mkdir i.new.vex" ) );
+	for ( const char * sRun : { "i", "--merge i j" } )
+	{
+		const std::string sResult = m_tProgram.Index ( sRun );
+		EXPECT_EQ ( 0u, sResult.find ( "[1] " ) );
+		EXPECT_NE ( std::string::npos,
+			sResult.find ( "ERROR: index 'i': the older 'i.new' still waits for the server, which will undo this "
+						   "change: unlink i.new.vex failed: Is a directory\n" ) )
+			<< sResult;
+	}
+	EXPECT_TRUE ( std::filesystem::exists ( m_tProgram.Folder () + "/i.new.vxa" ) );
+}
+
+TEST_F ( MergeTest, WaitsWhileAServerTakesASet )
+{
+	for ( const char * sRun : { "--rotate --nohup i", "--rotate --nohup --merge i j" } )
+	{
+		auto pLock = Lock ( "i.tmp" );
+		std::thread tServer ( [&] { vexSleepMsec ( 500 ), pLock.reset (); } );
+		EXPECT_EQ ( "[0] ", m_tProgram.Index ( sRun ) );
+		tServer.join ();
+	}
+}
+
+TEST_F ( MergeTest, CompletesOlderChangesBeforeItWritesBeside )
+{
+	// a merge was killed when its list of moves had just appeared
+	m_tProgram.Write ( "s.tsv", "9\tplum\t9\n" );
+	ASSERT_EQ ( "[0] ", m_tProgram.Index ( "--rotate --nohup i" ) );
+	ASSERT_TRUE ( m_tProgram.Compile (
+		"end.so", "int fsync ( int i ) { return access ( \"i.switch\", 0 ) ? 0 : kill ( getpid (), 9 ); }" ) );
+	ASSERT_EQ ( 137,
+		m_tProgram
+			.Run ( "--quiet --config x.conf --merge i j", "ASAN_OPTIONS=verify_asan_link_order=0 LD_PRELOAD=./end.so" )
+			.m_iStatus );
+	m_tProgram.Hide ( "i.switch" );
+	EXPECT_EQ ( "[1] FATAL: open i.switch failed: Too many levels of symbolic links, will not index.\n",
+		m_tProgram.Index ( "--rotate --nohup i" ) );
+	m_tProgram.Show ( "i.switch" );
+	EXPECT_EQ ( "[0] ", m_tProgram.Index ( "--rotate --nohup i" ) );
+	EXPECT_EQ ( "1=5 2=7 3=8 ", Rows ( "i" ) );
 }
 
 TEST_F ( MergeTest, RefusesWhatOthersUse )

@@ -1,6 +1,7 @@
 // The file of a percolate index: "QTVX", two versions, schema and settings in the blocks that all indexes share, the
 // number of queries, the queries, and the last change that they include.
 
+#include "base/file.h"
 #include "base/file_switch.h"
 #include "base/log.h"
 #include "base/reader.h"

@@ -173,7 +173,7 @@ static bool LockTemporaryFiles ( CVexAutofile & tFile, const CVexString & sPath,
 {
 	// until the lock is held the file may be another build's
 	const SignalsWait_c tWait;
-	const bool bNew = ::access ( sPath.cstr (), F_OK ) != 0;
+	const bool bNew = IsMissing ( sPath );
 	if ( tFile.Open ( sPath, O_RDWR | O_CREAT, sError ) < 0 )
 		return false;
 	const bool bLocked = vexLockEx ( tFile.GetFD (), false );

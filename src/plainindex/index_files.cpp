@@ -23,7 +23,7 @@ struct IndexFileExt_t
 	bool m_bMoves;
 };
 
-/// Every loop over the set goes in this order.
+/// Every loop over the set goes in this order. The header is the first.
 constexpr IndexFileExt_t g_dFiles[] = {
 	{ ".vex", 1, true, true },
 	{ ".vxa", 1, true, true },
@@ -64,7 +64,7 @@ const char * const g_dExts31[][12] = {
 #undef EXTS_31
 
 /// Opening a file would drop the locks that this process holds on it.
-bool Exists ( const CVexString & sPath )
+bool CanRead ( const CVexString & sPath )
 {
 	return !::access ( sPath.scstr (), R_OK );
 }
@@ -131,19 +131,24 @@ CVexString IndexFiles_c::MakePath ( const char * sSuffix, const char * sBase ) c
 bool IndexFiles_c::HasAllFiles ( const char * sSuffix ) const
 {
 	for ( const IndexFileExt_t & tFile : g_dFiles )
-		if ( tFile.m_bRequired && tFile.m_uMinVersion <= m_uVersion && !Exists ( FullPath ( tFile.m_sExt, sSuffix ) ) )
+		if ( tFile.m_bRequired && tFile.m_uMinVersion <= m_uVersion && !CanRead ( FullPath ( tFile.m_sExt, sSuffix ) ) )
 			return false;
 	return true;
 }
 
-void IndexFiles_c::Unlink ( const char * sSuffix )
+bool IndexFiles_c::Unlink ( const char * sSuffix )
 {
 	for ( const IndexFileExt_t & tFile : g_dFiles )
 	{
-		CVexString sPath = FullPath ( tFile.m_sExt, sSuffix );
-		if ( ::unlink ( sPath.scstr () ) && tFile.m_bRequired )
+		const CVexString sPath = FullPath ( tFile.m_sExt, sSuffix );
+		if ( !::unlink ( sPath.scstr () ) )
+			continue;
+		if ( &tFile == g_dFiles && errno != ENOENT )
+			return vexFail ( m_sLastError, "unlink %s failed: %s", sPath.scstr (), strerrorm ( errno ) );
+		if ( tFile.m_bRequired )
 			vexWarning ( "unlink failed (file '%s', error '%s'", sPath.scstr (), strerrorm ( errno ) );
 	}
+	return true;
 }
 
 bool IndexFiles_c::Rename ( const CVexString & sFrom, const CVexString & sTo )
@@ -158,7 +163,7 @@ bool IndexFiles_c::Rename ( const CVexString & sFrom, const CVexString & sTo )
 			continue;
 		const CVexString sSource = FullPath ( tFile.m_sExt, "", sFrom.scstr () );
 		const CVexString sTarget = FullPath ( tFile.m_sExt, "", sTo.scstr () );
-		if ( tFile.m_bRequired || !::access ( sSource.scstr (), F_OK ) )
+		if ( tFile.m_bRequired || !IsMissing ( sSource ) )
 			tSwitch.Move ( sSource, sTarget );
 		else
 			tSwitch.Delete ( sTarget );
@@ -197,7 +202,7 @@ bool IndexFiles_c::Rollback ( const CVexString & sFrom, const CVexString & sTo )
 	{
 		CVexString sSource = FullPath ( tFile.m_sExt, "", sFrom.scstr () );
 		CVexString sTarget = FullPath ( tFile.m_sExt, "", sTo.scstr () );
-		if ( !Exists ( sSource ) )
+		if ( IsMissing ( sSource ) )
 			::unlink ( sTarget.scstr () );
 		else if ( vex::rename ( sSource.scstr (), sTarget.scstr () ) )
 		{
@@ -225,12 +230,14 @@ CVexString IndexFiles_c::FatalMsg ( const char * sPrefix ) const
 	return vexFormat ( m_sIndexName.IsEmpty () ? "%s: %s" : "%s %s", sPrefix, sMessage.scstr () );
 }
 
-bool RawFileLock ( const CVexString & sLockFile, int & iLockFD, CVexString & sError )
+bool RawFileLock ( const CVexString & sLockFile, int & iLockFD, CVexString & sError, bool * pTaken )
 {
+	if ( pTaken )
+		*pTaken = false;
 	const char * sPath = sLockFile.scstr ();
 	// until the lock is held the file may be another process's
 	SignalsWait_c tWait;
-	const bool bNew = ::access ( sPath, F_OK ) != 0;
+	const bool bNew = IsMissing ( sLockFile );
 	while ( true )
 	{
 		if ( iLockFD < 0 )
@@ -245,6 +252,8 @@ bool RawFileLock ( const CVexString & sLockFile, int & iLockFD, CVexString & sEr
 		{
 			const bool bTaken = vexIsLockTaken ();
 			vexFail ( sError, "failed to lock %s: %s", sPath, strerrorm ( errno ) );
+			if ( pTaken )
+				*pTaken = bTaken;
 			if ( bNew && !bTaken )
 				::unlink ( sPath );
 			SafeClose ( iLockFD );
@@ -274,6 +283,26 @@ void RawFileUnLock ( const CVexString & sLockFile, int & iLockFD )
 	SafeClose ( iLockFD );
 }
 
+static CVexString LockOf ( const CVexString & sBase )
+{
+	return vexFormat ( "%s.vxl", sBase.scstr () );
+}
+
+bool vexLockFileSet ( const CVexString & sBase, int & iLockFD, CVexString & sError, bool * pTaken )
+{
+	if ( !RawFileLock ( LockOf ( sBase ), iLockFD, sError, pTaken ) )
+		return false;
+	if ( FileSwitch_c::Finish ( sBase, sError ) )
+		return true;
+	vexUnlockFileSet ( sBase, iLockFD );
+	return false;
+}
+
+void vexUnlockFileSet ( const CVexString & sBase, int & iLockFD )
+{
+	RawFileUnLock ( LockOf ( sBase ), iLockFD );
+}
+
 static bool g_bUnlinkOld = false;
 
 void vexSetUnlinkOld ( bool bUnlink )
@@ -288,8 +317,9 @@ bool vexGetUnlinkOld ()
 
 void vexUnlinkIndex ( const char * sName, bool bForce )
 {
-	if ( g_bUnlinkOld || bForce )
-		IndexFiles_c ( INDEX_FORMAT_VERSION, sName ).Unlink ( "" );
+	IndexFiles_c tFiles ( INDEX_FORMAT_VERSION, sName );
+	if ( ( g_bUnlinkOld || bForce ) && !tFiles.Unlink ( "" ) )
+		vexWarning ( "%s", tFiles.ErrorMsg ().scstr () );
 }
 
 bool vexFinishFileSet ( const CVexString & sBase, CVexString & sError )

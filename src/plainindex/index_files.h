@@ -51,8 +51,9 @@ public:
 	CVexString MakePath ( const char * sSuffix, const char * sBase = nullptr ) const;
 	/// All that an index of this version needs.
 	bool HasAllFiles ( const char * sSuffix = "" ) const;
-	/// Only warns when a file cannot be deleted.
-	void Unlink ( const char * sSuffix );
+	/// The header goes first. When it can't be deleted, the others stay as well, and the result is false. About these
+	/// there are only warnings.
+	bool Unlink ( const char * sSuffix );
 
 	// Each moves the whole set as one or, on a failure, not at all. A set that is already there is replaced. The caller
 	// has the lock of what changes.
@@ -83,10 +84,16 @@ private:
 /// Completes a new set whose header still waits as ".vex.tmpnew": from then on no power failure can take it back.
 [[nodiscard]] bool vexFinishFileSet ( const CVexString & sBase, CVexString & sError );
 
-/// Locks a file against other processes without waiting. A negative descriptor is opened first.
-[[nodiscard]] bool RawFileLock ( const CVexString & sLockFile, int & iLockFD, CVexString & sError );
+/// Locks a file against other processes without waiting. A negative descriptor is opened first. A failure tells whether
+/// another process has the lock.
+[[nodiscard]] bool RawFileLock (
+	const CVexString & sLockFile, int & iLockFD, CVexString & sError, bool * pTaken = nullptr );
 /// Also deletes the file.
 void RawFileUnLock ( const CVexString & sLockFile, int & iLockFD );
+/// The lock of the index at that path. Whoever takes it completes a change of the files that was left halfway.
+[[nodiscard]] bool vexLockFileSet (
+	const CVexString & sBase, int & iLockFD, CVexString & sError, bool * pTaken = nullptr );
+void vexUnlockFileSet ( const CVexString & sBase, int & iLockFD );
 
 /// Whether old files are deleted once others have taken their place. Off at the start.
 void vexSetUnlinkOld ( bool bUnlink );

@@ -23,11 +23,12 @@ std::string List ( const TestFolder_c & tFolder )
 		dNames.push_back ( tEntry.path ().filename () );
 	std::sort ( dNames.begin (), dNames.end () );
 	std::string sList;
+	std::error_code tHidden;
 	for ( const std::string & sName : dNames )
-		sList +=
-			sName + "=" +
-			( std::filesystem::is_directory ( tFolder.Folder () + "/" + sName ) ? "" : tFolder.ReadText ( sName ) ) +
-			" ";
+	{
+		const bool bFolder = std::filesystem::is_directory ( tFolder.Folder () + "/" + sName, tHidden );
+		sList += sName + "=" + ( bFolder ? "" : tFolder.ReadText ( sName ) ) + " ";
+	}
 	return sList;
 }
 } // namespace
@@ -65,6 +66,15 @@ TEST ( IndexFiles, AFailedMoveLeavesBothSetsWhole )
 	std::filesystem::create_directory ( tFolder.Folder () + "/b.vxe" );
 	sBefore = List ( tFolder );
 	EXPECT_FALSE ( tFiles.RenameBase ( tFolder.Path ( "b" ) ) );
+	EXPECT_EQ ( sBefore, List ( tFolder ) );
+
+	// lists that can't be read are not missing
+	std::filesystem::remove ( tFolder.Folder () + "/b.vxe" );
+	tFolder.Write ( "a.mvp", "new lists" );
+	tFolder.Hide ( "a.mvp" );
+	sBefore = List ( tFolder );
+	EXPECT_FALSE ( tFiles.RenameBase ( tFolder.Path ( "b" ) ) );
+	EXPECT_TRUE ( tFiles.ErrorMsg ().Ends ( "b.mvp failed: Too many levels of symbolic links" ) );
 	EXPECT_EQ ( sBefore, List ( tFolder ) );
 }
 
@@ -142,6 +152,16 @@ TEST ( IndexFiles, DeletesOldSetsOnlyWhenToldTo )
 	EXPECT_EQ ( sBefore, List ( tFolder ) );
 	vexUnlinkIndex ( tFolder.Path ( "a" ).cstr (), true );
 	EXPECT_EQ ( "ab.vex=1 ", List ( tFolder ) );
+
+	// behind a header that stays the other files stay as well
+	WriteSet ( tFolder, "c", "", 43 );
+	std::filesystem::remove ( tFolder.Folder () + "/c.vex" );
+	std::filesystem::create_directory ( tFolder.Folder () + "/c.vex" );
+	sBefore = List ( tFolder );
+	EXPECT_FALSE ( IndexFiles_c ( 43, tFolder.Path ( "c" ) ).Unlink ( "" ) );
+	EXPECT_EQ ( sBefore, List ( tFolder ) );
+	std::filesystem::remove ( tFolder.Folder () + "/c.vex" );
+	EXPECT_TRUE ( IndexFiles_c ( 43, tFolder.Path ( "c" ) ).Unlink ( "" ) );
 
 	WriteSet ( tFolder, "a", "", 43 );
 	vexSetUnlinkOld ( true );

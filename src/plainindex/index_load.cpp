@@ -132,11 +132,19 @@ bool CVexIndex_VLN::LoadFiles ( bool bStripPath, CVexAutofile & tHeader )
 	if ( m_bDebugCheck )
 		return true;
 
-	bool bUpdatedLists = vexIsReadable ( GetIndexFileName ( "mvp" ) );
+	const CVexString sLists = GetIndexFileName ( "mvp" );
+	CVexAutoreader tLists;
+	CVexString sError;
+	const bool bUpdatedLists = tLists.Open ( sLists, sError );
+	if ( !bUpdatedLists && !IsMissing ( sLists ) )
+	{
+		m_sLastError = sError;
+		return false;
+	}
 	if ( !bUpdatedLists && !m_bOndiskAttrs && !m_bArenaProhibit )
 		if ( const int iLost = ForgetUpdatedLists ( m_tSchema, m_tRows, m_tAttr ) )
 			vexWarning ( "index '%s': %d updated MVA values are lost: %s is missing", m_sIndexName.scstr (), iLost,
-				GetIndexFileName ( "mvp" ).scstr () );
+				sLists.scstr () );
 	bool bNoMinMax = m_uVersion < 20;
 	if ( !bUpdatedLists && !bNoMinMax )
 		return true;
@@ -144,7 +152,7 @@ bool CVexIndex_VLN::LoadFiles ( bool bStripPath, CVexAutofile & tHeader )
 		bUpdatedLists, bNoMinMax );
 	Preread ();
 	vexLogDebug ( "Prereading .mvp" );
-	return LoadPersistentMVA ( m_sLastError ) && ( !bNoMinMax || PrecomputeMinMax () );
+	return ( !bUpdatedLists || LoadPersistentMVA ( tLists, m_sLastError ) ) && ( !bNoMinMax || PrecomputeMinMax () );
 }
 
 /// Behind the end of the doclists a search finds no documents and says nothing. The last words of the dictionary tell

@@ -1,10 +1,8 @@
 #include "plainindex/keep_attrs.h"
 
+#include "base/file.h"
 #include "plainindex/pool_attrs.h"
 #include "plainindex/update_arena.h"
-
-#include <cerrno>
-#include <unistd.h>
 
 namespace
 {
@@ -32,7 +30,7 @@ bool KeptAttrs_c::Load ( const CVexString & sPath, const vex::Vector_T<CVexStrin
 	if ( !pIndex->Prealloc ( false ) )
 	{
 		const CVexString sReason = pIndex->GetLastError ();
-		if ( !::access ( pIndex->GetIndexFileName ( "vex" ).scstr (), F_OK ) || errno != ENOENT )
+		if ( !IsMissing ( pIndex->GetIndexFileName ( "vex" ) ) )
 			return vexFail ( sError,
 				"unable to load 'keep-attrs' index (error: '%s'); run without --keep-attrs to build it anew",
 				sReason.scstr () );

@@ -18,20 +18,16 @@ struct UpdatedList_t
 };
 } // namespace
 
-bool CVexIndex_VLN::LoadPersistentMVA ( CVexString & sError )
+bool CVexIndex_VLN::LoadPersistentMVA ( CVexAutoreader & tReader, CVexString & sError )
 {
-	CVexString sPath = GetIndexFileName ( "mvp" );
-	CVexString sOpenError;
-	CVexAutoreader tReader;
-	if ( !tReader.Open ( sPath, sOpenError ) )
-		return true;
 	if ( m_tSettings.m_eDocinfo != VEX_DOCINFO_EXTERN )
 		return vexFail ( sError, "docinfo=extern required for updates" );
 	if ( m_bArenaProhibit )
 		return vexFail ( sError, "MVA update disabled (already so many MVA %li, should be less %d)",
 			long ( m_tMva.GetLength () ), INT_MAX );
 
-	auto fnDamaged = [&] { return vexFail ( sError, "%s: damaged file of updated MVA values", sPath.scstr () ); };
+	auto fnDamaged = [&]
+	{ return vexFail ( sError, "%s: damaged file of updated MVA values", GetIndexFileName ( "mvp" ).scstr () ); };
 	uint32_t uDocs = tReader.GetDword ();
 	if ( !uDocs || int64_t ( uDocs ) * 8 > tReader.GetFilesize () )
 		return fnDamaged ();
@@ -52,15 +48,6 @@ bool CVexIndex_VLN::LoadPersistentMVA ( CVexString & sError )
 			if ( GetRowAttr ( pAttrs, tLocator ) & MVA_ARENA_FLAG )
 				dLists.Add ( { pAttrs, tLocator, -1 } );
 		}
-	}
-
-	if ( !g_tUpdateArena.GetError ().IsEmpty () )
-	{
-		for ( const UpdatedList_t & tList : dLists )
-			vexSetRowAttr ( tList.m_pAttrs, tList.m_tLocator, 0 );
-		vexWarning ( "index '%s' forced to reset persistent MVAs ( %s )", m_sIndexName.scstr (),
-			g_tUpdateArena.GetError ().scstr () );
-		return true;
 	}
 
 	// rows change only once every list has its place

@@ -50,6 +50,17 @@ TEST ( PersistentMva, BringsUpdatedListsBack )
 	EXPECT_TRUE ( sRows == tTest.m_tFolder.ReadText ( "t.vxa" ) ) << "loading changes no file";
 	EXPECT_EQ ( "", tTest.Check () );
 
+	// taken for missing, the lists would be gone with the next save
+	auto fnRefuses = [&] ( const char * sReason )
+	{
+		CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
+		EXPECT_FALSE ( tIndex.Prealloc ( false ) );
+		EXPECT_TRUE ( strstr ( tIndex.GetLastError ().scstr (), sReason ) ) << tIndex.GetLastError ().scstr ();
+	};
+	tTest.m_tFolder.Hide ( "t.mvp" );
+	fnRefuses ( "t.mvp: Too many levels of symbolic links" );
+	tTest.m_tFolder.Show ( "t.mvp" );
+
 	const struct
 	{
 		std::string sFile;
@@ -60,9 +71,6 @@ TEST ( PersistentMva, BringsUpdatedListsBack )
 	for ( const auto & tCase : dCases )
 	{
 		tTest.m_tFolder.Write ( "t.mvp", tCase.sFile );
-		CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
-		EXPECT_FALSE ( tIndex.Prealloc ( false ) );
-		EXPECT_NE ( std::string::npos, std::string ( tIndex.GetLastError ().scstr () ).find ( tCase.sError ) )
-			<< tIndex.GetLastError ().scstr ();
+		fnRefuses ( tCase.sError );
 	}
 }

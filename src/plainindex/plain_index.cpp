@@ -13,7 +13,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-int CVexIndex_VLN::m_iIndexTagSeq = 0;
+std::atomic<int> CVexIndex_VLN::m_iIndexTagSeq = 0;
 
 CVexIndex * vexCreateIndexPhrase ( const char * sIndexName, const char * sFilename )
 {
@@ -57,14 +57,8 @@ CVexString CVexIndex_VLN::GetIndexFileName ( const char * sExt ) const
 
 bool CVexIndex_VLN::Lock ()
 {
-	CVexString sLock = GetIndexFileName ( "vxl" );
-	vexLogDebug ( "Locking the index via file %s", sLock.scstr () );
-	if ( !RawFileLock ( sLock, m_iLockFD, m_sLastError ) )
-		return false;
-	if ( FileSwitch_c::Finish ( m_sFilename, m_sLastError ) )
-		return true;
-	Unlock ();
-	return false;
+	vexLogDebug ( "Locking the index via file %s", GetIndexFileName ( "vxl" ).scstr () );
+	return vexLockFileSet ( m_sFilename, m_iLockFD, m_sLastError );
 }
 
 bool CVexIndex_VLN::FinishSwitch ()
@@ -76,17 +70,19 @@ bool CVexIndex_VLN::FinishSwitch ()
 	CVexString sLock = GetIndexFileName ( "vxl" );
 	if ( m_sFilename.Ends ( ".new" ) )
 		sLock = vexFormat ( "%.*s.tmp.vxl", int ( m_sFilename.Length () - 4 ), m_sFilename.cstr () );
-	for ( int i = 0; !::access ( sList.scstr (), F_OK ); i++ )
+	for ( int i = 0; !IsMissing ( sList ); i++ )
 	{
 		int iLockFD = -1;
-		if ( RawFileLock ( sLock, iLockFD, m_sLastError ) )
+		bool bTaken;
+		if ( RawFileLock ( sLock, iLockFD, m_sLastError, &bTaken ) )
 		{
 			const bool bDone = FileSwitch_c::Finish ( m_sFilename, m_sLastError );
 			RawFileUnLock ( sLock, iLockFD );
 			return bDone;
 		}
 		if ( i == TRIES )
-			return vexFail ( m_sLastError, "%s: another process is changing the index", sList.cstr () );
+			return bTaken ? vexFail ( m_sLastError, "%s: another process is changing the index", sList.cstr () )
+						  : false;
 		vexSleepMsec ( WAIT_MSEC );
 	}
 	return true;
@@ -96,9 +92,8 @@ void CVexIndex_VLN::Unlock ()
 {
 	if ( m_iLockFD < 0 )
 		return;
-	CVexString sLock = GetIndexFileName ( "vxl" );
-	vexLogDebug ( "Unlocking the index (lock %s)", sLock.scstr () );
-	RawFileUnLock ( sLock, m_iLockFD );
+	vexLogDebug ( "Unlocking the index (lock %s)", GetIndexFileName ( "vxl" ).scstr () );
+	vexUnlockFileSet ( m_sFilename, m_iLockFD );
 }
 
 bool CVexIndex_VLN::Rename ( const char * sNewBase )

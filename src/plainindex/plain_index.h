@@ -12,6 +12,9 @@
 #include "index/row_table.h"
 #include "plainindex/wordlist.h"
 
+#include <atomic>
+
+class CVexAutoreader;
 class CVexReader;
 class FileSwitch_c;
 class CVexQueryNodeCache;
@@ -170,7 +173,7 @@ protected:
 	int m_iIndexTag = -1;				 ///< owns the updated lists of this index
 
 private:
-	static int m_iIndexTagSeq;
+	static std::atomic<int> m_iIndexTagSeq; ///< indexes may be loaded at the same time
 
 	// search.cpp
 	struct BatchedQuery_t;
@@ -205,8 +208,8 @@ private:
 	bool FailCut ( const char * sExt );
 	/// The block index of a format that has none in its files.
 	[[nodiscard]] bool PrecomputeMinMax ();
-	/// The lists that updates saved.
-	[[nodiscard]] bool LoadPersistentMVA ( CVexString & sError );
+	/// The lists that updates saved, from their open file.
+	[[nodiscard]] bool LoadPersistentMVA ( CVexAutoreader & tReader, CVexString & sError );
 	/// Writes the updated lists that the rows refer to, but for those of one attribute. Without any there is no file.
 	[[nodiscard]] bool WritePersistentMVA (
 		const CVexString & sPath, bool & bAny, CVexString & sError, int iWithoutAttr = -1 ) const;

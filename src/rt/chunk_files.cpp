@@ -1,5 +1,6 @@
 #include "rt/chunk_files.h"
 
+#include "base/file.h"
 #include "base/file_switch.h"
 #include "base/utf8_text.h"
 #include "base/writer.h"
@@ -24,7 +25,7 @@ static std::span<const char * const> GetExts ()
 /// A missing one is an error, but for the updated lists.
 static bool IsExpected ( const char * sExt, const CVexString & sPath )
 {
-	return strcmp ( sExt, ".mvp" ) || !::access ( sPath.scstr (), F_OK );
+	return strcmp ( sExt, ".mvp" ) || !IsMissing ( sPath );
 }
 
 CVexString ChunkFiles_c::Path ( const char * sExt ) const

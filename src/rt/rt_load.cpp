@@ -1,5 +1,6 @@
 // Opens a live index. What the files say holds over the set-up from the configuration.
 
+#include "base/file.h"
 #include "base/file_switch.h"
 #include "base/log.h"
 #include "base/reader.h"
@@ -139,11 +140,6 @@ ChunkPtr_t RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sEr
 	if ( !m_bCheckMode )
 		pChunk->Preread ();
 	return pChunk;
-}
-
-bool IsMissing ( const CVexString & sPath )
-{
-	return ::access ( sPath.scstr (), F_OK ) && errno == ENOENT;
 }
 
 bool LockIndexFiles ( const CVexString & sBase, int & iLockFile, CVexString & sError )

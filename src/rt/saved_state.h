@@ -12,5 +12,3 @@ constexpr uint32_t RT_META_VERSION = 13;
 /// Takes the lock of an index, and completes the change of its files that an earlier process left. The file is the
 /// caller's to close; -1 when there is no lock.
 [[nodiscard]] bool LockIndexFiles ( const CVexString & sBase, int & iLockFile, CVexString & sError );
-/// A file that can't be looked at must not pass for a missing one: the next save would replace it.
-bool IsMissing ( const CVexString & sPath );
