@@ -333,6 +333,9 @@ bool vexAddRemoveAttr ( CVexSchema & tSchema, bool bAdd, const CVexString & sNam
 	const CVexColumnInfo * pColumn = tSchema.GetAttr ( sName.scstr () );
 	if ( bAdd && pColumn )
 		return vexFail ( sError, "duplicate attribute name: %s", sName.scstr () );
+	// these would hide what searches compute
+	if ( bAdd && ( sName.IsEmpty () || sName.Begins ( "@" ) ) )
+		return vexFail ( sError, "an attribute can not be named '%s'", sName.scstr () );
 	if ( !bAdd && !pColumn )
 		return vexFail ( sError, "attribute '%s' not found", sName.scstr () );
 	if ( !bAdd && pColumn->m_eAttrType == VEX_ATTR_TOKENCOUNT )

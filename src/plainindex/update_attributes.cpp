@@ -41,7 +41,8 @@ public:
 		int iIndex = -1;
 		if ( !m_dList.IsEmpty () )
 		{
-			if ( m_dList.GetLength () <= MAX_UPDATED_LIST )
+			m_bTooLong = m_dList.GetLength () > MAX_UPDATED_LIST;
+			if ( !m_bTooLong )
 				iIndex = g_tUpdateArena.TaggedAlloc (
 					m_iTag, int ( ( UPDATED_LIST_HEADER + m_dList.GetLength () ) * sizeof ( uint32_t ) ) );
 			if ( iIndex < 0 )
@@ -54,12 +55,15 @@ public:
 		m_dIndexes.Add ( iIndex );
 		return true;
 	}
+	/// Why the last one was not added; else there is no room.
+	bool IsTooLong () const { return m_bTooLong; }
 	int Take ( int i ) { return std::exchange ( m_dIndexes[i], -1 ); }
 
 private:
 	const int m_iTag;
 	vex::Vector_T<int> m_dIndexes; ///< -1 for an empty list
 	vex::Vector_T<uint32_t> m_dList;
+	bool m_bTooLong = false;
 };
 
 /// Whether a column of this type orders a before b.
@@ -178,7 +182,8 @@ int CVexIndex_VLN::UpdateAttributes (
 			} );
 	}
 	if ( !bRoom )
-		return fnFail ( "out of pool memory on MVA update" );
+		return fnFail ( tLists.IsTooLong () ? "an updated MVA list has at most 1019 values, or 509 of 64 bits"
+											: "out of pool memory on MVA update" );
 	if ( iRefused )
 	{
 		vexFail ( sWarning, "%d attribute(s) can not be updated (not found or incompatible types)", iRefused );

@@ -186,7 +186,7 @@ TEST ( UpdateAttributes, ConvertsAndRefusesValues )
 	for ( size_t i = 0; i < dLong.size (); i++ )
 		dLong[i] = double ( i );
 	EXPECT_EQ ( -1, tOpen.Update ( "wide", VEX_ATTR_INT64SET, { { 1, { 1 } }, { 2, dLong } } ) );
-	EXPECT_STREQ ( "out of pool memory on MVA update", tOpen.m_sError.scstr () );
+	EXPECT_STREQ ( "an updated MVA list has at most 1019 values, or 509 of 64 bits", tOpen.m_sError.scstr () );
 	EXPECT_EQ ( sBefore, tOpen.Table () );
 	EXPECT_EQ ( 0, tOpen.Update ( "none", VEX_ATTR_INTEGER, { { 1, { 1 } } }, true ) );
 }

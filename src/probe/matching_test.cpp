@@ -314,7 +314,7 @@ TEST ( Matching, ExpandsWildcardsOfExactWords )
 
 TEST ( Matching, AnswersOrRefusesDeepQueries )
 {
-#ifdef __SANITIZE_ADDRESS__
+#if defined( __SANITIZE_ADDRESS__ ) || defined( __SANITIZE_THREAD__ )
 	GTEST_SKIP () << "the sanitizer needs more stack for each level";
 #endif
 	std::string sDeep = "red", sNested = "red", sTooDeep;

@@ -18,6 +18,7 @@ static bool Keywords ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAn
 		return false;
 
 	JsonObj_c tRows ( true );
+	JsonAppender_c tAppender ( tRows.GetRoot () );
 	for ( const CVexKeywordInfo & tKeyword : dKeywords )
 	{
 		JsonObj_c tRow ( true );
@@ -25,7 +26,7 @@ static bool Keywords ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAn
 		tRow.AddStr ( nullptr, tKeyword.m_sNormalized );
 		for ( int iNumber : { tKeyword.m_iDocs, tKeyword.m_iHits, tKeyword.m_iQpos } )
 			tRow.AddNum ( nullptr, iNumber );
-		tRows.AddItem ( tRow );
+		tAppender.Add ( tRow.Leak () );
 	}
 	tAnswer.AddItem ( "keywords", tRows );
 	return true;

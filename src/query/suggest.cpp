@@ -180,7 +180,7 @@ public:
 		: m_tRes ( tRes ), m_iQueue ( std::max ( { tArgs.m_iQueueLen, tArgs.m_iLimit, 1 } ) ),
 		  m_iMaxRejected ( int64_t ( tArgs.m_iRejectThr ) * m_iQueue )
 	{
-		tRes.m_dMatched.Reserve ( int64_t ( m_iQueue ) * 2 );
+		tRes.m_dMatched.Reserve ( std::min ( m_iQueue, MAX_RESERVED ) * 2 );
 	}
 
 	void Add ( const IVexWordlistSuggest::DictWord_t & tWord, int iDistance )
@@ -222,6 +222,7 @@ public:
 
 private:
 	SuggestResult_t & m_tRes;
+	static constexpr int MAX_RESERVED = 1000; ///< users may ask for any number
 	const int m_iQueue;
 	const int64_t m_iMaxRejected;
 	int64_t m_iRejected = 0; ///< in a row

@@ -366,7 +366,7 @@ static void ComputeDeepOnes ( void * pResults )
 
 TEST ( Expression, KeepsWithinTheStack )
 {
-#ifdef __SANITIZE_ADDRESS__
+#if defined( __SANITIZE_ADDRESS__ ) || defined( __SANITIZE_THREAD__ )
 	GTEST_SKIP () << "the sanitizer needs more stack for each level";
 #endif
 	std::vector<std::string> dResults;
