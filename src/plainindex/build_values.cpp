@@ -15,7 +15,7 @@ bool IndexBuild_c::CollectMvas ( CVexSource & tSource, const uint32_t * pKept )
 		const CVexColumnInfo & tAttr = m_tSchema.GetAttr ( iAttr );
 		if ( pKept && m_tKept.IsKept ( iAttr ) )
 		{
-			if ( !CollectMva ( uDocID, i, m_tKept.GetMva ( GetRowAttr ( pKept, tAttr.m_tLocator ) ) ) )
+			if ( !CollectMva ( uDocID, i, m_tKept.GetMva ( uDocID, GetRowAttr ( pKept, tAttr.m_tLocator ) ) ) )
 				return false;
 		}
 		else if ( HasMvaInRows ( tSource, iAttr ) )

@@ -39,6 +39,12 @@ void CheckReport_c::FailAlways ( const char * sFmt, ... )
 	va_end ( tArgs );
 }
 
+void CheckReport_c::AddPrinted ( int iFails )
+{
+	m_iFails += iFails;
+	m_iReported += iFails;
+}
+
 void CheckReport_c::Print ( const char * sLine )
 {
 	fprintf ( m_fp, "%s\n", sLine );

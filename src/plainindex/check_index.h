@@ -20,6 +20,8 @@ public:
 	void Fail ( const char * sFmt, ... ) __attribute__ ( ( format ( printf, 2, 3 ) ) );
 	/// Printed whatever the count.
 	void FailAlways ( const char * sFmt, ... ) __attribute__ ( ( format ( printf, 2, 3 ) ) );
+	/// Failures of a part that has printed them itself.
+	void AddPrinted ( int iFails );
 	void Print ( const char * sLine );
 	/// Only on a terminal, for every thousandth.
 	void Progress ( int64_t iDone, int64_t iTotal );

@@ -67,6 +67,7 @@ TEST ( PlainIndexCheck, NamesWhatIsDamaged )
 		// lists and texts
 		{ true, "t.vxm", 0, "\3", "missed or damaged MVA (row=0, docid expected=2)" },
 		{ true, "t.vxm", 8, "\x7f", "MVA count out of bounds (row=0, mvaattr=0, docid expected=2, got=2, count=127)" },
+		{ true, "t.vxm", 8, "\4", "MVA count out of bounds (row=0, mvaattr=0, docid expected=2, got=2, count=4)" },
 		{ true, "t.vxm", 12, "\5",
 			"unsorted MVA values (row=0, mvaattr=0, docid expected=2, got=2, val[0]=5, val[1]=5)" },
 		{ true, "t.vxm", 16, "\6",

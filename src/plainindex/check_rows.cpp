@@ -1,5 +1,7 @@
 #include "plainindex/check_index.h"
 
+#include "base/json/bson_check.h"
+#include "plainindex/pool_attrs.h"
 #include "plainindex/update_arena.h"
 
 #include <algorithm>
@@ -34,6 +36,17 @@ private:
 	int m_iNarrow = 0;
 	vex::Vector_T<uint32_t> m_dValues;
 	int m_iOrphans = 0;
+
+	/// The last list that belongs to a row. The record of a later one must not begin within it.
+	struct LastList_t
+	{
+		uint32_t m_uEnd = 0; ///< in words
+		int64_t m_iRow = 0;
+		int m_iItem = 0;
+		uint64_t m_uDocid = 0;
+		uint32_t m_uCount = 0;
+	};
+	LastList_t m_tLast;
 
 	bool IsArena ( uint32_t uOffset ) const
 	{
@@ -83,7 +96,8 @@ bool MvaCheck_c::CheckList ( const CheckedRow_t & tRow, uint64_t uBlockID, int i
 	}
 	const uint32_t uCount = m_tMva.GetDword ();
 	const int64_t iBytes = int64_t ( uCount ) * int64_t ( sizeof ( uint32_t ) );
-	if ( m_tMva.GetPos () + iBytes > m_iSize )
+	const int iStep = iItem < m_iNarrow ? 1 : 2;
+	if ( m_tMva.GetPos () + iBytes > m_iSize || uCount % uint32_t ( iStep ) )
 	{
 		m_tReport.Fail ( "MVA count out of bounds (row=%li, mvaattr=%d, docid expected=%lu, got=%lu, count=%u)",
 			tRow.m_iRow, iItem, tRow.m_uDocid, uBlockID, uCount );
@@ -93,7 +107,8 @@ bool MvaCheck_c::CheckList ( const CheckedRow_t & tRow, uint64_t uBlockID, int i
 	m_dValues.Resize ( uCount );
 	m_tMva.GetBytes ( m_dValues.Begin (), int ( iBytes ) );
 
-	const int iStep = iItem < m_iNarrow ? 1 : 2;
+	if ( uBlockID == tRow.m_uDocid )
+		m_tLast = { GetWordPos (), tRow.m_iRow, iItem, uBlockID, uCount };
 	const auto fnValue = [&] ( uint32_t i )
 	{ return iStep == 1 ? int64_t ( m_dValues[i] ) : int64_t ( m_dValues[i] | uint64_t ( m_dValues[i + 1] ) << 32 ); };
 	for ( uint32_t i = uint32_t ( iStep ); i + uint32_t ( iStep ) <= uCount; i += uint32_t ( iStep ) )
@@ -188,6 +203,9 @@ void MvaCheck_c::CheckRow ( CheckedRow_t tRow )
 	}
 	if ( !bHasLists || ( bHasArena && !uFirst ) )
 		return;
+	if ( uFirst >= 2 && tRow.m_bIdOrdered && m_tLast.m_uEnd > uFirst - 2 )
+		m_tReport.Fail ( "MVA count out of bounds (row=%li, mvaattr=%d, docid expected=%lu, got=%lu, count=%u)",
+			m_tLast.m_iRow, m_tLast.m_iItem, m_tLast.m_uDocid, m_tLast.m_uDocid, m_tLast.m_uCount );
 	if ( uFirst >= 2 && tRow.m_bIdOrdered && GetWordPos () != uFirst - 2 )
 		SeekToRecord ( tRow.m_uDocid, uFirst );
 
@@ -238,13 +256,16 @@ class StringCheck_c
 {
 public:
 	StringCheck_c ( CVexAutoreader & tStrings, CheckReport_c & tReport );
-	void Check ( const CheckedRow_t & tRow, int iAttr, uint32_t uOffset );
+	void Check ( const CheckedRow_t & tRow, int iAttr, uint32_t uOffset, bool bJson );
 
 private:
 	CVexAutoreader & m_tStrings;
 	CheckReport_c & m_tReport;
 	const int64_t m_iSize;
 	vex::Vector_T<uint32_t> m_dStarts;
+	vex::Vector_T<uint8_t> m_dBlob;
+
+	void CheckBlob ( uint32_t uOffset );
 };
 } // namespace
 
@@ -266,7 +287,17 @@ StringCheck_c::StringCheck_c ( CVexAutoreader & tStrings, CheckReport_c & tRepor
 	}
 }
 
-void StringCheck_c::Check ( const CheckedRow_t & tRow, int iAttr, uint32_t uOffset )
+void StringCheck_c::CheckBlob ( uint32_t uOffset )
+{
+	m_tStrings.SeekTo ( uOffset, 0 );
+	m_dBlob.Resize ( ReadPackedStrlen ( m_tStrings ) );
+	m_tStrings.GetBytes ( m_dBlob.Begin (), int ( m_dBlob.GetLength () ) );
+	CVexString sError;
+	if ( !vexCheckBson ( m_dBlob, sError ) )
+		m_tReport.Fail ( "%s", sError.scstr () );
+}
+
+void StringCheck_c::Check ( const CheckedRow_t & tRow, int iAttr, uint32_t uOffset, bool bJson )
 {
 	if ( uOffset >= m_iSize )
 	{
@@ -275,7 +306,11 @@ void StringCheck_c::Check ( const CheckedRow_t & tRow, int iAttr, uint32_t uOffs
 		return;
 	}
 	if ( !uOffset || std::binary_search ( m_dStarts.begin (), m_dStarts.end (), uOffset ) )
+	{
+		if ( uOffset && bJson )
+			CheckBlob ( uOffset );
 		return;
+	}
 	m_tStrings.SeekTo ( uOffset, 0 );
 	const int iLength = ReadPackedStrlen ( m_tStrings );
 	if ( m_tStrings.GetPos () + iLength > m_iSize )
@@ -308,15 +343,11 @@ void IndexCheck_c::CheckRows ()
 	if ( iExpected != iLoaded )
 		m_tReport.Fail ( "rowitems count mismatch (expected=%li, loaded=%li)", iExpected, iLoaded );
 
-	vex::Vector_T<CVexAttrLocator> dFloats, dStrings;
+	const vex::Vector_T<int> dStrings = vexStringAttrs ( tSchema );
+	vex::Vector_T<CVexAttrLocator> dFloats;
 	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
-	{
-		const CVexColumnInfo & tAttr = tSchema.GetAttr ( i );
-		if ( tAttr.m_eAttrType == VEX_ATTR_FLOAT )
-			dFloats.Add ( tAttr.m_tLocator );
-		else if ( tAttr.m_eAttrType == VEX_ATTR_STRING || tAttr.m_eAttrType == VEX_ATTR_JSON )
-			dStrings.Add ( tAttr.m_tLocator );
-	}
+		if ( tSchema.GetAttr ( i ).m_eAttrType == VEX_ATTR_FLOAT )
+			dFloats.Add ( tSchema.GetAttr ( i ).m_tLocator );
 	MvaCheck_c tMva ( tSchema, m_tMva, m_tReport );
 	StringCheck_c tStrings ( m_tStrings, m_tReport );
 
@@ -336,7 +367,11 @@ void IndexCheck_c::CheckRows ()
 		for ( int i = 0; i < dFloats.GetLength (); i++ )
 			CheckFloat ( m_tReport, tRow, i, uint32_t ( GetRowAttr ( tRow.m_pAttrs, dFloats[i] ) ) );
 		for ( int i = 0; i < dStrings.GetLength (); i++ )
-			tStrings.Check ( tRow, i, uint32_t ( GetRowAttr ( tRow.m_pAttrs, dStrings[i] ) ) );
+		{
+			const CVexColumnInfo & tAttr = tSchema.GetAttr ( dStrings[i] );
+			tStrings.Check ( tRow, i, uint32_t ( GetRowAttr ( tRow.m_pAttrs, tAttr.m_tLocator ) ),
+				tAttr.m_eAttrType == VEX_ATTR_JSON );
+		}
 		m_tReport.Progress ( iRow, iRows );
 	}
 	if ( tMva.GetOrphans () )

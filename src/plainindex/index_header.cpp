@@ -99,6 +99,11 @@ bool CVexIndex_VLN::LoadHeader (
 	ReadSchema ( tReader, m_tSchema, m_uVersion, bInline );
 	if ( tReader.IsEof () )
 		return FailOfEof ( tReader, m_sLastError );
+	const bool bHasAttrs = m_tSchema.GetAttrsCount () > 0;
+	if ( m_tSettings.m_eDocinfo < VEX_DOCINFO_NONE || m_tSettings.m_eDocinfo > VEX_DOCINFO_EXTERN ||
+		 ( m_tSettings.m_eDocinfo == VEX_DOCINFO_NONE && bHasAttrs ) )
+		return vexFail ( m_sLastError, "%s: invalid header (docinfo=%d, attributes=%d)", szPath,
+			int ( m_tSettings.m_eDocinfo ), m_tSchema.GetAttrsCount () );
 	WarnOfDuplicateAttrs ( m_tSchema, sWarning );
 
 	m_dMinRow.Resize ( m_tSchema.GetRowSize () );

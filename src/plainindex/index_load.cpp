@@ -217,6 +217,7 @@ bool CVexIndex_VLN::CheckPoolEnds ()
 		if ( !bList && tAttr.m_eAttrType != VEX_ATTR_STRING && tAttr.m_eAttrType != VEX_ATTR_JSON )
 			continue;
 		uint64_t uOffset = 0;
+		VecTraits_T<const uint32_t> dList;
 		for ( int64_t iRow = m_tRows.GetRows () - 1; !uOffset && iRow >= iFirst; iRow-- )
 		{
 			uOffset = GetRowAttr ( m_tRows.GetRow ( iRow ) + 2, tAttr.m_tLocator );
@@ -224,9 +225,8 @@ bool CVexIndex_VLN::CheckPoolEnds ()
 				uOffset = 0; // an updated list lies elsewhere
 		}
 		VecTraits_T<const uint8_t> dValue;
-		const uint64_t uWords = uint64_t ( m_tMva.GetLength () );
-		if ( uOffset && !( bList ? uOffset < uWords && m_tMva[int64_t ( uOffset )] < uWords - uOffset
-								 : vexGetPoolValue ( m_tString, uOffset, dValue ) ) )
+		if ( uOffset &&
+			 !( bList ? vexGetPoolList ( m_tMva, uOffset, dList ) : vexGetPoolValue ( m_tString, uOffset, dValue ) ) )
 			return FailCut ( bList ? "vxm" : "vxs" );
 	}
 	return true;

@@ -319,6 +319,22 @@ TEST_F ( PlainIndexLoad, SurvivesAnyDamagedByte )
 	}
 }
 
+TEST_F ( PlainIndexLoad, RefusesUnknownKindsOfAttributes )
+{
+	for ( int iDocinfo : { 0, 3, 128 } )
+	{
+		TestFolder_c tFolder;
+		WriteFiles ( tFolder, 43 );
+		std::string sHeader = tFolder.ReadText ( "t.vex" );
+		sHeader[12] = char ( iDocinfo );
+		tFolder.Write ( "t.vex", sHeader );
+		LoadedIndex_t tIndex ( tFolder );
+		EXPECT_FALSE ( tIndex.Prealloc ( false ) );
+		EXPECT_TRUE ( strstr ( tIndex.GetLastError ().scstr (), "t.vex: invalid header (docinfo=" ) )
+			<< tIndex.GetLastError ().scstr ();
+	}
+}
+
 TEST_F ( PlainIndexLoad, SaysWhatIsWrong )
 {
 	const struct

@@ -89,25 +89,16 @@ void KeptAttrs_c::Reset ()
 	m_pIndex.reset ();
 }
 
-VecTraits_T<const uint32_t> KeptAttrs_c::GetMva ( uint64_t uOffset )
+VecTraits_T<const uint32_t> KeptAttrs_c::GetMva ( uint64_t uDocid, uint64_t uOffset )
 {
-	if ( !uOffset )
-		return {};
 	// loading has put the lists that a server changed into the arena
-	if ( uOffset & MVA_ARENA_FLAG && g_pMvaArena && !m_pIndex->IsArenaProhibited () )
-	{
-		const uint32_t * pUpdated = g_pMvaArena + ( uOffset & ~MVA_ARENA_FLAG );
-		return { pUpdated + 1, *pUpdated };
-	}
-	VecTraits_T<const uint32_t> dPool = m_pIndex->GetMvaPool ();
-	uint64_t uSize = uint64_t ( dPool.GetLength () );
-	if ( uOffset >= uSize || dPool[int64_t ( uOffset )] >= uSize - uOffset )
-	{
-		m_iLost++;
-		return {};
-	}
-	const uint32_t * pList = dPool.Begin () + uOffset;
-	return { pList + 1, *pList };
+	const bool bUpdated = ( uOffset & MVA_ARENA_FLAG ) && !m_pIndex->IsArenaProhibited ();
+	VecTraits_T<const uint32_t> dList;
+	if ( !uOffset || ( bUpdated ? g_tUpdateArena.GetList ( uint32_t ( uOffset & ~MVA_ARENA_FLAG ), uDocid, dList )
+								: vexGetPoolList ( m_pIndex->GetMvaPool (), uOffset, dList ) ) )
+		return dList;
+	m_iLost++;
+	return {};
 }
 
 VecTraits_T<const uint8_t> KeptAttrs_c::GetString ( uint64_t uOffset )

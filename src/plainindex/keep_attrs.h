@@ -30,7 +30,7 @@ public:
 	const vex::Vector_T<int> & GetPlainAttrs () const { return m_dPlainAttrs; }
 
 	// Values that lie in the pools of the older index. Offsets that lead out of them give nothing.
-	VecTraits_T<const uint32_t> GetMva ( uint64_t uOffset );
+	VecTraits_T<const uint32_t> GetMva ( uint64_t uDocid, uint64_t uOffset );
 	VecTraits_T<const uint8_t> GetString ( uint64_t uOffset );
 
 private:

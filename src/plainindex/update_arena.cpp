@@ -228,6 +228,18 @@ void CVexArena::TaggedFreeIndex ( int iTag, int iIndex )
 		RemoveTag ( pTag );
 }
 
+bool CVexArena::GetList ( uint32_t uPlace, uint64_t uDocid, VecTraits_T<const uint32_t> & dList ) const
+{
+	const int64_t iWords = int64_t ( m_iPages ) * ( PAGE_SIZE / int ( sizeof ( uint32_t ) ) );
+	if ( uPlace < UPDATED_LIST_HEADER - 1 || uPlace >= iWords )
+		return false;
+	const uint32_t * pCount = m_pBase + uPlace;
+	if ( vexRowDocid ( pCount - ( UPDATED_LIST_HEADER - 1 ) ) != uDocid || *pCount >= iWords - uPlace )
+		return false;
+	dList = { pCount + 1, *pCount };
+	return true;
+}
+
 void CVexArena::TaggedFreeTag ( int iTag )
 {
 	if ( !m_iPages )

@@ -6,6 +6,7 @@
 
 #include "base/locks.h"
 #include "base/mapped_memory.h"
+#include "base/vector.h"
 
 /// In a row: the rest is the place of an updated list's count in the arena, not in the index's own pool.
 constexpr uint32_t MVA_ARENA_FLAG = 0x80000000;
@@ -34,6 +35,9 @@ public:
 	int TaggedAlloc ( int iTag, int iBytes );
 	void TaggedFreeIndex ( int iTag, int iIndex );
 	void TaggedFreeTag ( int iTag );
+	/// The words of a document's list, whose count lies at a place that may be wrong. False when none of its lists
+	/// does.
+	bool GetList ( uint32_t uPlace, uint64_t uDocid, VecTraits_T<const uint32_t> & dList ) const;
 	/// Calls the function for every list of the tag, in no useful order. It must not call the arena.
 	template <typename FN> void ExamineTag ( int iTag, FN fnTest );
 

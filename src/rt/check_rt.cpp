@@ -1,6 +1,6 @@
 #include "rt/check_rt.h"
 
-#include "base/json/bson_view.h"
+#include "base/json/bson_check.h"
 #include "base/utf8_text.h"
 #include "plainindex/pool_attrs.h"
 #include "rt/rt_index.h"
@@ -334,6 +334,7 @@ void SegmentCheck_c::CheckLists ( int iRow, const uint32_t * pRow )
 				m_iSegment, iRow, i, uDocID, uWords );
 			continue;
 		}
+		m_dLists.Add ( { uOffset, uOffset + 1 + uWords, iRow, i, false } );
 		auto fnValue = [&] ( uint32_t uValue )
 		{
 			return tAttrs.IsWide ( i ) ? int64_t ( pList[uValue * 2] | uint64_t ( pList[uValue * 2 + 1] ) << 32 )
@@ -347,23 +348,81 @@ void SegmentCheck_c::CheckLists ( int iRow, const uint32_t * pRow )
 	}
 }
 
+void SegmentCheck_c::FindTextStarts ()
+{
+	const VecTraits_T<const uint8_t> dPool = m_tRows.m_dStringPool;
+	for ( int64_t i = 1; i < dPool.GetLength (); )
+	{
+		VecTraits_T<const uint8_t> dText;
+		if ( !vexGetPoolValue ( dPool, uint64_t ( i ), dText ) )
+		{
+			m_tReport.Fail (
+				"string length out of bounds (segment=%d, offset=%li, len=%li)", m_iSegment, i, dText.GetLength () );
+			return;
+		}
+		if ( dText.IsEmpty () )
+			m_tReport.Fail ( "empty attribute string found (segment=%d, offset=%li)", m_iSegment, i );
+		m_dTextStarts.Add ( uint64_t ( i ) );
+		i = dText.end () - dPool.begin ();
+	}
+}
+
 void SegmentCheck_c::CheckStrings ( int iRow, const uint32_t * pRow )
 {
-	int iNumber = 0;
+	int iNumber = -1;
 	for ( int iAttr : vexStringAttrs ( m_tSchema ) )
 	{
+		iNumber++;
 		const CVexColumnInfo & tAttr = m_tSchema.GetAttr ( iAttr );
 		const bool bJson = tAttr.m_eAttrType == VEX_ATTR_JSON;
 		const uint64_t uOffset = GetRowAttr ( pRow + 2, tAttr.m_tLocator );
+		if ( !uOffset )
+			continue;
 		VecTraits_T<const uint8_t> dValue;
-		if ( uOffset && !vexGetPoolValue ( m_tRows.m_dStringPool, uOffset, dValue ) )
+		CVexString sError;
+		if ( !vexGetPoolValue ( m_tRows.m_dStringPool, uOffset, dValue ) )
 			m_tReport.Fail ( "string%s offset out of bounds (segment=%d, row=%d, stringattr=%d, docid=%lu, index=%lu)",
 				bJson ? "(JSON)" : "", m_iSegment, iRow, iNumber, vexRowDocid ( pRow ), uOffset );
-		else if ( !bJson && !dValue.IsEmpty () && memchr ( dValue.Begin (), 0, size_t ( dValue.GetLength () ) ) )
-			m_tReport.Fail ( "embedded zero in a string (segment=%d, offset=%lu, string=%.*s)", m_iSegment, uOffset,
-				int ( dValue.GetLength () ), reinterpret_cast<const char *> ( dValue.Begin () ) );
-		iNumber++;
+		else if ( !std::binary_search ( m_dTextStarts.begin (), m_dTextStarts.end (), uOffset ) )
+			m_tReport.Fail ( "string%s offset is not a string start (segment=%d, row=%d, stringattr=%d, docid=%lu, "
+							 "offset=%lu)",
+				bJson ? "(JSON)" : "", m_iSegment, iRow, iNumber, vexRowDocid ( pRow ), uOffset );
+		else
+		{
+			m_dTexts.Add ( { uOffset, uOffset + 1, iRow, iNumber, bJson } );
+			if ( bJson && !vexCheckBson ( dValue, sError ) )
+				m_tReport.Fail ( "%s", sError.scstr () );
+			if ( !bJson && !dValue.IsEmpty () && memchr ( dValue.Begin (), 0, size_t ( dValue.GetLength () ) ) )
+				m_tReport.Fail ( "embedded zero in a string (segment=%d, offset=%lu, string=%.*s)", m_iSegment, uOffset,
+					int ( dValue.GetLength () ), reinterpret_cast<const char *> ( dValue.Begin () ) );
+		}
 	}
+}
+
+/// Updates and removed attributes leave gaps, and values in any order, but no two at one place.
+void SegmentCheck_c::CheckSharedPlaces ()
+{
+	auto fnReport = [this] ( vex::Vector_T<PoolValue_t> & dValues, auto fnFail )
+	{
+		std::sort ( dValues.begin (), dValues.end () );
+		for ( int64_t i = 1; i < dValues.GetLength (); i++ )
+			if ( dValues[i].m_uBegin < dValues[i - 1].m_uEnd )
+				fnFail ( dValues[i - 1], dValues[i], vexRowDocid ( m_tRows.GetRow ( dValues[i].m_iRow ) ) );
+	};
+	fnReport ( m_dTexts,
+		[this] ( const PoolValue_t & tLast, const PoolValue_t & tText, uint64_t uDocID )
+		{
+			m_tReport.Fail ( "string%s offset decreased (segment=%d, row=%d, stringattr=%d, docid=%lu, offset=%lu, "
+							 "last_offset=%lu)",
+				tText.m_bJson ? "(JSON)" : "", m_iSegment, tText.m_iRow, tText.m_iNumber, uDocID, tText.m_uBegin,
+				tLast.m_uBegin );
+		} );
+	fnReport ( m_dLists,
+		[this] ( const PoolValue_t & tLast, const PoolValue_t & tList, uint64_t uDocID )
+		{
+			m_tReport.Fail ( "wrong MVA offset (segment=%d, row=%d, mvaattr=%d, docid=%lu, expected=%lu, got=%lu)",
+				m_iSegment, tList.m_iRow, tList.m_iNumber, uDocID, tLast.m_uEnd, tList.m_uBegin );
+		} );
 }
 
 void SegmentCheck_c::CheckRows ()
@@ -380,6 +439,7 @@ void SegmentCheck_c::CheckRows ()
 	for ( int i = 0; i < m_tSchema.GetAttrsCount (); i++ )
 		if ( m_tSchema.GetAttr ( i ).m_eAttrType == VEX_ATTR_FLOAT )
 			dFloats.Add ( i );
+	FindTextStarts ();
 	uint64_t uLast = 0;
 	int iKilled = 0;
 	for ( int iRow = 0; iRow < m_tRows.m_iRowCount; iRow++ )
@@ -407,6 +467,10 @@ void SegmentCheck_c::CheckRows ()
 					double ( std::bit_cast<float> ( uRaw ) ) );
 		}
 	}
+	CheckSharedPlaces ();
+	if ( m_tRows.m_iRowCount - iKilled != m_iLiveRows )
+		m_tReport.Fail ( "alive row count mismatch (segment=%d, expected=%d, current=%d)", m_iSegment,
+			m_tRows.m_iRowCount - iKilled, m_iLiveRows );
 	if ( iKilled != m_tKilled.m_dIds.GetLength () )
 		m_tReport.Fail ( "used killlist entries mismatch (segment=%d, klist_entries=%d, used_entries=%d)", m_iSegment,
 			int ( m_tKilled.m_dIds.GetLength () ), iKilled );
@@ -439,6 +503,8 @@ int RtIndex_t::DebugCheck ( FILE * fp )
 	{
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock ); // updates count changes, too
+		if ( !m_sLoadFault.IsEmpty () )
+			tReport.Fail ( "%s", m_sLoadFault.scstr () );
 		if ( m_iTID < 0 )
 			tReport.Fail ( "index TID < 0 (current=%li)", long ( m_iTID ) );
 		if ( m_iTID < m_iSavedTxn )
@@ -458,9 +524,9 @@ int RtIndex_t::DebugCheck ( FILE * fp )
 		CVexScopedPtr<CVexIndex> pChunk ( vexCreateIndexPhrase ( GetName (), pMemory->m_dChunks[i]->GetFilename () ) );
 		pChunk->SetDebugCheck ();
 		if ( !pChunk->Prealloc ( m_bStripPath ) )
-			tReport.Fail ( "disk chunk %d: %s", i, pChunk->GetLastError ().scstr () );
-		else if ( const int iFails = pChunk->DebugCheck ( fp ) )
-			tReport.Fail ( "disk chunk %d: %d failures", i, iFails );
+			tReport.FailAlways ( "disk chunk %d: %s", i, pChunk->GetLastError ().scstr () );
+		else
+			tReport.AddPrinted ( pChunk->DebugCheck ( fp ) );
 	}
 	tReport.Summary ( vexMicroTimer () - tmStart );
 	return int ( tReport.GetFails () );

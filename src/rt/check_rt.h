@@ -11,7 +11,8 @@ public:
 	SegmentCheck_c ( const RtSegmentView_t & tView, int iSegment, const CVexSchema & tSchema,
 		const SegmentFormat_t & tFormat, CheckReport_c & tReport )
 		: m_tSegment ( *tView.m_pSegment ), m_tRows ( *tView.m_pRows ), m_tKilled ( *tView.m_pKilledIds ),
-		  m_iSegment ( iSegment ), m_tSchema ( tSchema ), m_tFormat ( tFormat ), m_tReport ( tReport )
+		  m_iLiveRows ( tView.m_iLiveRows ), m_iSegment ( iSegment ), m_tSchema ( tSchema ), m_tFormat ( tFormat ),
+		  m_tReport ( tReport )
 	{
 	}
 	void Check ();
@@ -19,10 +20,21 @@ public:
 private:
 	struct Stream_t;
 	struct Word_t;
+	/// A value of a row in one of the pools, in its bytes or words.
+	struct PoolValue_t
+	{
+		uint64_t m_uBegin;
+		uint64_t m_uEnd;
+		int m_iRow;
+		int m_iNumber; ///< among the attributes of its kind
+		bool m_bJson;
+		bool operator<( const PoolValue_t & tOther ) const { return m_uBegin < tOther.m_uBegin; }
+	};
 
 	const RtSegment_t & m_tSegment;
 	const RtRows_t & m_tRows;
 	const KlistRefcounted_t & m_tKilled;
+	const int m_iLiveRows;
 	const int m_iSegment;
 	const CVexSchema & m_tSchema;
 	const SegmentFormat_t & m_tFormat;
@@ -30,6 +42,9 @@ private:
 	vex::Vector_T<int64_t> m_dWordStarts; ///< of the words at checkpoints
 	vex::Vector_T<CVexString> m_dWordTexts;
 	vex::Vector_T<uint64_t> m_dWordIds;
+	vex::Vector_T<uint64_t> m_dTextStarts; ///< in the pool, ascending
+	vex::Vector_T<PoolValue_t> m_dTexts;
+	vex::Vector_T<PoolValue_t> m_dLists;
 
 	// Each returns false when the stream can't be read further
 	bool CheckText ( Stream_t & tWords, Word_t & tWord );
@@ -41,5 +56,7 @@ private:
 	void CheckCheckpoints ();
 	void CheckRows ();
 	void CheckLists ( int iRow, const uint32_t * pRow );
+	void FindTextStarts ();
 	void CheckStrings ( int iRow, const uint32_t * pRow );
+	void CheckSharedPlaces ();
 };

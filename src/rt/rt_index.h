@@ -265,6 +265,7 @@ private:
 	std::atomic<bool> m_bNew{ false }; ///< there is no ".meta" yet
 	bool m_bStripPath = false;
 	bool m_bCheckMode = false;
+	CVexString m_sLoadFault; ///< what loading has set right; checks tell it until the next save
 	bool m_bLockMemory = false;
 	bool m_bAttrsOnDisk = false;
 	bool m_bPoolsOnDisk = false;

@@ -221,6 +221,18 @@ static void SetKilled ( RtSegment_t & tSegment, vex::Vector_T<uint64_t> & dIds )
 	tSegment.m_pKilledIds = new KlistRefcounted_t ( dIds );
 }
 
+/// A wrong number would make a commit drop documents.
+static void CountLiveRows ( RtSegment_t & tSegment, int iSegment, CVexString & sFault )
+{
+	int iLive = tSegment.m_iRowCount;
+	for ( uint64_t uID : tSegment.m_pKilledIds->m_dIds )
+		iLive -= tSegment.FindRow ( uID ) != nullptr;
+	if ( iLive != tSegment.m_iLiveRowCount )
+		vexFail ( sFault, "alive row count mismatch (segment=%d, expected=%d, current=%d)", iSegment, iLive,
+			tSegment.m_iLiveRowCount );
+	tSegment.m_iLiveRowCount = iLive;
+}
+
 bool RtIndex_t::LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes )
 {
 	const CVexString sPath = Path ( "ram" );
@@ -270,9 +282,8 @@ bool RtIndex_t::LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes )
 		tRows.m_iStride = iStride;
 		if ( !tParts.GetVector ( "ram-attributes", MAX_STREAM, tRows.m_dRowData ) )
 			return false;
-		bBroken |= tSegment.m_iRowCount <= 0 || tSegment.m_iLiveRowCount < 0 ||
-				   tSegment.m_iLiveRowCount > tSegment.m_iRowCount ||
-				   tRows.m_dRowData.GetLength () != int64_t ( tSegment.m_iRowCount ) * iStride;
+		bBroken |=
+			tSegment.m_iRowCount <= 0 || tRows.m_dRowData.GetLength () != int64_t ( tSegment.m_iRowCount ) * iStride;
 		bBroken |= !tSegment.m_dCheckpointText.IsEmpty () && tSegment.m_dCheckpointText.Last ();
 		if ( bBroken )
 			return vexFail ( m_sLastError, "broken index: %s", sPath.scstr () );
@@ -284,7 +295,10 @@ bool RtIndex_t::LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes )
 			 ( uVersion > 2 && !tParts.GetVector ( "ram-mva", MAX_STREAM, tRows.m_dMvaPool ) ) ||
 			 ( uVersion > 6 && !tParts.GetVector ( "ram-infixes", MAX_STREAM, tSegment.m_dBloomWords ) ) )
 			return false;
+		if ( !tRows.FitsSchema ( m_tSchema ) )
+			return vexFail ( m_sLastError, "broken index: %s", sPath.scstr () );
 		SetKilled ( tSegment, dKilled );
+		CountLiveRows ( tSegment, int ( m_dSegments.GetLength () ), m_sLoadFault );
 		if ( bRebuildInfixes || ( !tSegment.m_dBloomWords.IsEmpty () &&
 									tSegment.m_dBloomWords.GetLength () !=
 										( tSegment.m_dCheckpointList.GetLength () + 1 ) * BLOOM_BLOCK_WORDS ) )
@@ -300,6 +314,8 @@ bool RtIndex_t::LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes )
 		}
 	if ( tReader.IsEof () || tReader.IsError () )
 		return vexFail ( m_sLastError, "%s: unexpected end of file", sPath.scstr () );
+	if ( tReader.GetBytesLeft () )
+		return vexFail ( m_sLastError, "broken index: %s has more than its segments", sPath.scstr () );
 	// other indexes may have come further
 	int64_t iNow = RtSegment_t::m_iSegments;
 	while ( iNow < iSerial && !RtSegment_t::m_iSegments.compare_exchange_weak ( iNow, iSerial ) )

@@ -147,6 +147,7 @@ void RtIndex_t::Saved ( const RtSavedState_t & tState, bool bShutdown )
 	m_iSavedTxn = tState.m_iTID;
 	m_tSavedTotals = tState.m_tTotals;
 	m_tmLastSave = vexMicroTimer ();
+	m_sLoadFault = nullptr;
 	if ( g_pBinlog )
 		g_pBinlog->NotifyIndexFlush ( GetName (), tState.m_iTID, bShutdown );
 }

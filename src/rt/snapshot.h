@@ -33,12 +33,14 @@ struct RtSegmentView_t
 	SegmentPtr_t m_pSegment;
 	KlistPtr_t m_pKilledIds;
 	CVexRefcountedPtr<const RtRows_t> m_pRows;
+	int m_iLiveRows = 0;
 
 	RtSegmentView_t () = default;
 	/// Under the index's list lock.
 	explicit RtSegmentView_t ( const SegmentPtr_t & pSegment )
 		: m_pSegment ( pSegment ), m_pKilledIds ( pSegment->m_pKilledIds ),
-		  m_pRows ( CVexRefcountedPtr<const RtRows_t>::Share ( pSegment->m_pRows.Ptr () ) )
+		  m_pRows ( CVexRefcountedPtr<const RtRows_t>::Share ( pSegment->m_pRows.Ptr () ) ),
+		  m_iLiveRows ( pSegment->m_iLiveRowCount )
 	{
 	}
 	const uint32_t * FindAliveRow ( uint64_t uID ) const
