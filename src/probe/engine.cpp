@@ -105,6 +105,17 @@ bool Engine_c::OpenPlain ( const CVexString & sName, ServedIndex_t & tIndex, CVe
 	return true;
 }
 
+static bool ConfigureSchema ( const CVexConfigSection & hSection, const CVexString & sName, bool bLenient,
+	CVexSchema & tSchema, CVexString & sError )
+{
+	if ( !vexRTSchemaConfigure ( hSection, tSchema, sError, bLenient ) )
+		return false;
+	if ( !sError.IsEmpty () ) // what it has set right
+		vexWarning ( "index '%s': %s", sName.scstr (), sError.scstr () );
+	sError = nullptr;
+	return true;
+}
+
 bool Engine_c::OpenLive ( const CVexString & sName, ServedIndex_t & tIndex, CVexString & sError )
 {
 	static constexpr int64_t RAM_LIMIT = 128 << 20;
@@ -115,7 +126,7 @@ bool Engine_c::OpenLive ( const CVexString & sName, ServedIndex_t & tIndex, CVex
 	CVexIndexSettings tSettings;
 	CVexDictSettings tDictSettings;
 	vexConfDictionary ( hSection, tDictSettings );
-	if ( !vexRTSchemaConfigure ( hSection, tSchema, sError, false ) || !vexConfIndex ( hSection, tSettings, sError ) )
+	if ( !ConfigureSchema ( hSection, sName, false, tSchema, sError ) || !vexConfIndex ( hSection, tSettings, sError ) )
 		return false;
 	if ( tSettings.m_bIndexFieldLengths && !AddFieldLens ( tSchema, false, sError ) )
 		return false;
@@ -136,7 +147,7 @@ bool Engine_c::OpenPercolate ( const CVexString & sName, ServedIndex_t & tIndex,
 		return vexFail ( sError, "key 'path' not found" );
 	CVexSchema tSchema ( sName.cstr () );
 	CVexIndexSettings tSettings;
-	if ( !vexRTSchemaConfigure ( hSection, tSchema, sError, true ) || !vexConfIndex ( hSection, tSettings, sError ) )
+	if ( !ConfigureSchema ( hSection, sName, true, tSchema, sError ) || !vexConfIndex ( hSection, tSettings, sError ) )
 		return false;
 	FixPercolateSchema ( tSchema );
 	tIndex.m_pIndex.reset ( CreateIndexPercolate ( tSchema, sName.cstr (), hSection.GetStr ( "path" ) ) );

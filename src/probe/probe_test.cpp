@@ -179,3 +179,16 @@ TEST_F ( Probe, ListsTheLemmasOfAWord )
 			<< sKeys;
 	}
 }
+
+TEST ( ProbeLog, WarnsOnceOfWhatASectionGotWrong )
+{
+	TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", "index live {\ntype = rt\npath = live\nrt_field = title\nrt_attr_uint = gid:40\n"
+							 "regexp_filter = (a => b\n}\n" );
+	EXPECT_EQ ( "{\"total\":0,\"matches\":[],\"words\":[]}\n", tProbe.Ask ( R"({"do":"search","index":"live"})" ) );
+	const std::string sLog = tProbe.ReadText ( "log" );
+	EXPECT_EQ (
+		0u, sLog.find ( "WARNING: index 'live': attribute 'gid': invalid bitcount=40 (bitcount ignored)\n"
+						"WARNING: index 'live': \"(a => b\" is not a valid mapping: missing ): (a\nWARNING: rt: " ) )
+		<< sLog;
+}

@@ -73,7 +73,9 @@ private:
 		RegExp_t tRule{ CVexString ( std::string_view ( sRule, size_t ( pSplit - sRule ) ) ), pSplit + 2, nullptr };
 		tRule.m_sFrom.Trim ();
 		tRule.m_sTo.Trim ();
-		tRule.m_pRE2 = std::make_shared<const RE2> ( tRule.m_sFrom.scstr () );
+		RE2::Options tOptions;
+		tOptions.set_log_errors ( false ); // callers print them
+		tRule.m_pRE2 = std::make_shared<const RE2> ( tRule.m_sFrom.scstr (), tOptions );
 		// a pattern that does not compile would pass the check of the replacement, and then never match
 		std::string sReason = tRule.m_pRE2->error ();
 		if ( !tRule.m_pRE2->ok () || !tRule.m_pRE2->CheckRewriteString ( tRule.m_sTo.scstr (), &sReason ) )
