@@ -60,6 +60,9 @@ public:
 				m_iOlder = i;
 		if ( m_iOlder > m_iNewer )
 			std::swap ( m_iOlder, m_iNewer );
+		if ( m_iOlder >= 0 && vexGetProgressiveMerge () )
+			vexLogDebug ( "progressive merge - merging %d (%d kb) with %d (%d kb)", m_iOlder,
+				int ( dSizes[m_iOlder] / 1024 ), m_iNewer, int ( dSizes[m_iNewer] / 1024 ) );
 	}
 
 private:
@@ -102,10 +105,16 @@ bool RtIndex_t::Optimize ( CVexString & sError )
 		bMerged = MergeTwoChunks ( tPair.m_iOlder, tPair.m_iNewer, sError );
 	}
 	const int64_t tmTook = vexMicroTimer () - tmStart;
-	vexInfo ( "rt: index %s: optimized%s chunk(s) %d ( of %d ) in %d.%03d sec%s", GetName (),
-		vexGetProgressiveMerge () ? " (progressive)" : "", iChunks - int ( GetChunks ().GetLength () ), iChunks,
-		int ( tmTook / 1000000 ), int ( tmTook / 1000 % 1000 ),
-		iStay > 1 ? vexFormat ( "; %d stay, made with different settings", iStay ).cstr () : "" );
+	const int iMerged = iChunks - int ( GetChunks ().GetLength () );
+	const int iSeconds = int ( tmTook / 1000000 );
+	const int iMsec = int ( tmTook / 1000 % 1000 );
+	if ( vexGetShutdown () )
+		vexWarning ( "rt: index %s: optimization terminated chunk(s) %d ( of %d ) in %d.%03d sec", GetName (), iMerged,
+			iChunks, iSeconds, iMsec );
+	else
+		vexInfo ( "rt: index %s: optimized%s chunk(s) %d ( of %d ) in %d.%03d sec%s", GetName (),
+			vexGetProgressiveMerge () ? " (progressive)" : "", iMerged, iChunks, iSeconds, iMsec,
+			iStay > 1 ? vexFormat ( "; %d stay, made with different settings", iStay ).cstr () : "" );
 	return bMerged;
 }
 
@@ -217,6 +226,10 @@ bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 	tState.m_tTotals = m_tSavedTotals;
 	if ( !WriteMeta ( tState, dChunks, sError ) || !tSwitch.Commit ( sError ) )
 		return false;
+	vexLogDebug (
+		vexGetProgressiveMerge () ? "optimized (progressive) a=%s, b=%s, new=%s" : "optimized 0=%s, 1=%s, new=%s",
+		m_dDiskChunkList[tMerge.m_iOlder]->GetFilename (), m_dDiskChunkList[tMerge.m_iNewer]->GetFilename (),
+		tMerge.m_pMerged->GetFilename () );
 	const ListChange_c tChange ( *this );
 	m_dDiskChunkList.SwapData ( dChunks );
 	return true;

@@ -1,3 +1,5 @@
+#include "base/log.h"
+#include "base/utilities.h"
 #include "rt/live_fixture.h"
 #include "rt/reconfigure.h"
 #include "rt/segment_codecs.h"
@@ -345,6 +347,41 @@ TEST ( RtIndex, MergesChunksWithoutBringingDocumentsBack )
 		EXPECT_EQ ( 191, tLive.Index ().GetStats ().m_iTotalDocuments );
 		EXPECT_EQ ( 1, tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength () );
 	}
+}
+
+TEST ( RtIndex, TellsHowFarMergesCame )
+{
+	static std::string sLog;
+	sLog = "";
+	vexSetLogger (
+		[] ( EVexLogLevel eLevel, const char * sFormat, va_list tArgs )
+		{
+			char sLine[1000];
+			vsnprintf ( sLine, sizeof ( sLine ), sFormat, tArgs );
+			if ( strstr ( sLine, "optimiz" ) || strstr ( sLine, "progressive merge" ) )
+				sLog += std::to_string ( eLevel ) + " " + sLine + "\n";
+		} );
+	LiveFixture_c tLive;
+	tLive.Open ();
+	for ( uint64_t uID : { 1, 2 } )
+	{
+		ASSERT_TRUE ( tLive.Add ( { uID, "text" } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
+	}
+	vexSetProgressiveMerge ( true );
+	vexGetShutdown () = true;
+	EXPECT_TRUE ( tLive.Index ().Optimize ( tLive.m_sError ) );
+	vexGetShutdown () = false;
+	EXPECT_EQ ( 0u, sLog.find ( "1 rt: index rt: optimization terminated chunk(s) 0 ( of 2 ) in 0." ) ) << sLog;
+	sLog = "";
+	EXPECT_TRUE ( tLive.Index ().Optimize ( tLive.m_sError ) );
+	vexSetLogger ( vexLogToStdout );
+	const std::string sPath = tLive.m_tFolder.Folder () + "/rt.";
+	for ( const std::string & sLine : { std::string ( "3 progressive merge - merging 0 (" ),
+			  "3 optimized (progressive) a=" + sPath + "0, b=" + sPath + "1, new=" + sPath + "1\n",
+			  std::string ( "2 rt: index rt: optimized (progressive) chunk(s) 1 ( of 2 ) in 0." ) } )
+		EXPECT_NE ( std::string::npos, sLog.find ( sLine ) ) << sLog << "lacks " << sLine;
 }
 
 TEST ( RtIndex, CheckFindsDamagedBytes )
