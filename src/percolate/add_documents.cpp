@@ -7,21 +7,20 @@
 #include "rt/snapshot.h"
 #include "rt/string_vector_source.h"
 
-RtAccum_t * PercolateIndex_c::AcquireAccum ( RtAccum_t * pAccum, CVexString & sError )
+RtAccum_t * PercolateIndex_c::AcquireAccum ( IVexRtAccum * pGiven, CVexString & sError )
 {
-	if ( !pAccum )
-		pAccum = &RtAccum_t::OfThread ();
-	if ( !pAccum->Bind ( this, sError ) )
+	RtAccum_t & tAccum = RtAccum_t::Get ( pGiven );
+	if ( !tAccum.Bind ( this, sError ) )
 		return nullptr;
-	if ( pAccum->SetupTexts ( { true, PERCOLATE_CHECKPOINT_STEP }, m_iSettingsVersion ) )
-		return pAccum;
-	pAccum->Cleanup ();
+	if ( tAccum.SetupTexts ( { true, PERCOLATE_CHECKPOINT_STEP }, m_iSettingsVersion ) )
+		return &tAccum;
+	tAccum.Cleanup ();
 	vexFail ( sError, "index '%s' was changed since the first document was added", GetName () );
 	return nullptr;
 }
 
-bool PercolateIndex_c::AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields, const CVexMatch & tDoc,
-	const RtValues_t & tValues, CVexString & sError, CVexString & sWarning, RtAccum_t * pAccum )
+bool PercolateIndex_c::AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields, const CVexMatch & tDoc, bool,
+	const CVexString &, const RtValues_t & tValues, CVexString & sError, CVexString & sWarning, IVexRtAccum * pGiven )
 {
 	// results name documents by 32 bits
 	if ( !tDoc.m_uDocID || tDoc.m_uDocID > UINT32_MAX )
@@ -29,7 +28,7 @@ bool PercolateIndex_c::AddDocument ( VecTraits_T<const VecTraits_T<const char>> 
 	const ReadLock_t tLock ( m_tListLock );
 	if ( !CheckSchemaVersion ( tValues.m_iSchemaVersion, sError ) )
 		return false;
-	pAccum = AcquireAccum ( pAccum, sError );
+	RtAccum_t * pAccum = AcquireAccum ( pGiven, sError );
 	if ( !pAccum )
 		return false;
 	if ( !m_pIndexingTokenizer )
@@ -45,20 +44,33 @@ bool PercolateIndex_c::AddDocument ( VecTraits_T<const VecTraits_T<const char>> 
 	return pAccum->AddDocument ( *pHits, tDoc, true, m_tSchema, tValues, sError, sWarning );
 }
 
-void PercolateIndex_c::RollBack ( RtAccum_t * pAccum )
+bool PercolateIndex_c::DeleteDocument ( VecTraits_T<const uint64_t>, CVexString & sError, IVexRtAccum * pAccum )
+{
+	return Commit ( nullptr, sError, pAccum );
+}
+
+bool PercolateIndex_c::Commit ( int * pKilled, CVexString &, IVexRtAccum * pAccum )
+{
+	if ( pKilled )
+		*pKilled = 0;
+	RollBack ( pAccum );
+	return true;
+}
+
+void PercolateIndex_c::RollBack ( IVexRtAccum * pGiven )
 {
 	const ReadLock_t tLock ( m_tListLock );
 	CVexString sError;
-	if ( RtAccum_t * pOwn = AcquireAccum ( pAccum, sError ) )
-		pOwn->Cleanup ();
+	if ( RtAccum_t * pAccum = AcquireAccum ( pGiven, sError ) )
+		pAccum->Cleanup ();
 }
 
-bool PercolateIndex_c::MatchDocuments ( PercolateMatchResult_t & tResult, CVexString & sError, RtAccum_t * pAccum )
+bool PercolateIndex_c::MatchDocuments ( PercolateMatchResult_t & tResult, CVexString & sError, IVexRtAccum * pGiven )
 {
 	const int64_t tmStart = vexMicroTimer ();
 	// held to the end: neither queries nor settings change meanwhile
 	const ReadLock_t tLock ( m_tListLock );
-	pAccum = AcquireAccum ( pAccum, sError );
+	RtAccum_t * pAccum = AcquireAccum ( pGiven, sError );
 	if ( !pAccum )
 		return false;
 	SegmentPtr_t pSegment;

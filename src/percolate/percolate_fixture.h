@@ -64,9 +64,8 @@ public:
 		EXPECT_TRUE ( vexRTSchemaConfigure ( Section (), tSchema, m_sError, true ) &&
 					  vexConfIndex ( Section (), tSettings, m_sError ) )
 			<< m_sError.scstr ();
-		FixPercolateSchema ( tSchema );
 		std::unique_ptr<PercolateIndex_c> pIndex (
-			CreateIndexPercolate ( tSchema, "stored", m_tFolder.Path ( "stored" ).cstr () ) );
+			new PercolateIndex_c ( tSchema, "stored", m_tFolder.Path ( "stored" ).cstr () ) );
 		pIndex->Setup ( tSettings );
 		return pIndex;
 	}
@@ -143,12 +142,12 @@ public:
 		return hTexts;
 	}
 
-	bool Add ( uint64_t uID, const std::string & sTitle, uint32_t uGid = 0, RtAccum_t * pAccum = nullptr )
+	bool Add ( uint64_t uID, const std::string & sTitle, uint32_t uGid = 0, IVexRtAccum * pAccum = nullptr )
 	{
 		return AddFields ( uID, { { sTitle.data (), int64_t ( sTitle.size () ) } }, uGid, pAccum );
 	}
 	bool AddFields (
-		uint64_t uID, std::vector<VecTraits_T<const char>> dFields, uint32_t uGid = 0, RtAccum_t * pAccum = nullptr )
+		uint64_t uID, std::vector<VecTraits_T<const char>> dFields, uint32_t uGid = 0, IVexRtAccum * pAccum = nullptr )
 	{
 		CVexSchema tSchema;
 		RtValues_t tValues;
@@ -160,7 +159,7 @@ public:
 		tMatch.m_pStatic = dRow.data ();
 		CVexString sWarning;
 		return m_pIndex->AddDocument (
-			{ dFields.data (), int64_t ( dFields.size () ) }, tMatch, tValues, m_sError, sWarning, pAccum );
+			{ dFields.data (), int64_t ( dFields.size () ) }, tMatch, true, "", tValues, m_sError, sWarning, pAccum );
 	}
 
 	/// The queries that match one document, by ids.

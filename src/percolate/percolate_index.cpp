@@ -24,7 +24,8 @@ int GetPercolateThreads ()
 	return g_iPercolateThreads;
 }
 
-void FixPercolateSchema ( CVexSchema & tSchema )
+/// It needs a field and an attribute.
+static void FixPercolateSchema ( CVexSchema & tSchema )
 {
 	if ( !tSchema.GetFieldsCount () )
 		tSchema.AddField ( "text" );
@@ -43,7 +44,8 @@ PercolateIndex_c::PercolateIndex_c ( const CVexSchema & tSchema, const char * sI
 	: PercolateIndex_i ( sIndexName, sPath )
 {
 	m_tSchema = tSchema;
-	// changes must not wait until no documents are matched any more
+	FixPercolateSchema ( m_tSchema );
+	// changes must notwait until no documents are matched any more
 	if ( !m_tListLock.Init ( true ) )
 		vexDie ( "index '%s': no more locks", sIndexName );
 }
@@ -191,6 +193,8 @@ bool PercolateIndex_c::CommitPercolate ( StoredQuery_i * pQuery, CVexString & sE
 		if ( !pStored )
 			return false;
 	}
+	if ( m_bDropped )
+		return CanSave ( sError );
 	uint64_t & uID = pStored->m_tDesc.m_uQueryID;
 	if ( pNew->m_bChooseID )
 		uID = GetNextID ();
@@ -219,6 +223,8 @@ int PercolateIndex_c::DeleteAt (
 {
 	if ( dPlaces.IsEmpty () )
 		return 0;
+	if ( m_bDropped && !CanSave ( sError ) )
+		return -1;
 	if ( !g_pBinlog )
 		m_iTID++;
 	else if ( !g_pBinlog->BinlogPqDelete ( &m_iTID, GetName (), dIds.Begin (), int ( dIds.GetLength () ), sTags ) )
@@ -268,12 +274,45 @@ int PercolateIndex_c::DeleteQueries ( const CVexString & sTags, CVexString & sEr
 	return DeleteAt ( dPlaces, {}, sTags.cstr (), sError );
 }
 
+bool PercolateIndex_c::CanSave ( CVexString & sError ) const
+{
+	if ( m_bDropped )
+		return vexFail ( sError, "index '%s' was dropped", GetName () );
+	return m_bReady || vexFail ( sError, "index '%s' is not loaded", GetName () );
+}
+
+void PercolateIndex_c::ProhibitSave ()
+{
+	CVexScopedLock<CVexMutex> tSave ( m_tSaveLock );
+	WriteLock_t tLock ( m_tListLock );
+	m_bDropped = true;
+	if ( g_pBinlog )
+		g_pBinlog->ForgetChanges ( GetName (), m_iTID );
+}
+
+bool PercolateIndex_c::AttachDiskIndex ( const CVexIndex &, CVexString & sError )
+{
+	return vexFail ( sError, "not implemented" );
+}
+
+IVexTokenizer * PercolateIndex_c::CloneIndexingTokenizer () const
+{
+	ReadLock_t tLock ( m_tListLock );
+	return m_pIndexingTokenizer->Clone ( VEX_CLONE_INDEX );
+}
+
+void PercolateIndex_c::GetStatus ( CVexIndexStatus * pRes ) const
+{
+	if ( pRes )
+		*pRes = CVexIndexStatus ();
+}
+
 bool PercolateIndex_c::Truncate ( CVexString & sError )
 {
 	CVexScopedLock<CVexMutex> tSave ( m_tSaveLock );
 	WriteLock_t tLock ( m_tListLock );
-	if ( !m_bReady )
-		return vexFail ( sError, "index '%s' is not loaded", GetName () );
+	if ( !CanSave ( sError ) )
+		return false;
 	if ( !WriteMeta ( {}, sError ) || !SwitchMeta ( m_iTID, false, sError ) )
 		return false;
 	DeleteAll ( m_dQueries );
@@ -297,8 +336,8 @@ bool PercolateIndex_c::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexSt
 {
 	CVexScopedLock<CVexMutex> tSave ( m_tSaveLock );
 	WriteLock_t tLock ( m_tListLock );
-	if ( !m_bReady )
-		return vexFail ( sError, "index '%s' is not loaded", GetName () );
+	if ( !CanSave ( sError ) )
+		return false;
 	auto fnApply = [this] ( const CVexReconfigureSetup & tNew )
 	{
 		CVexString sDifference;
@@ -345,7 +384,7 @@ bool PercolateIndex_c::AddRemoveAttribute ( bool, const CVexString &, EVexAttr, 
 	return vexFail ( sError, "not implemented" );
 }
 
-PercolateIndex_c * CreateIndexPercolate ( const CVexSchema & tSchema, const char * sIndexName, const char * sPath )
+PercolateIndex_i * CreateIndexPercolate ( const CVexSchema & tSchema, const char * sIndexName, const char * sPath )
 {
 	return new PercolateIndex_c ( tSchema, sIndexName, sPath );
 }

@@ -29,8 +29,6 @@ struct CVexReconfigureSettings;
 struct CVexReconfigureSetup;
 struct PercolateMatchResult_t;
 
-/// A schema needs a field and an attribute.
-void FixPercolateSchema ( CVexSchema & tSchema );
 /// Threads that match the documents of one call.
 void SetPercolateThreads ( int iThreads );
 int GetPercolateThreads ();
@@ -49,33 +47,33 @@ public:
 		StoredQuery_i * pQuery, CVexString & sError, uint64_t * pID = nullptr ) override;
 	int DeleteQueries ( VecTraits_T<const uint64_t> dIds, CVexString & sError ) override;
 	int DeleteQueries ( const CVexString & sTags, CVexString & sError ) override;
-	/// Deletes all. On false nothing has changed.
-	[[nodiscard]] bool Truncate ( CVexString & sError );
-
-	// Documents to be matched, with ids of their own. Without an accumulator each thread has one.
-	/// One text a field, and the row of the attributes in m_pStatic of the document.
-	[[nodiscard]] bool AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields, const CVexMatch & tDoc,
-		const RtValues_t & tValues, CVexString & sError, CVexString & sWarning, RtAccum_t * pAccum = nullptr );
-	/// Forgets the documents.
-	void RollBack ( RtAccum_t * pAccum = nullptr );
-	/// Forgets them too, once they are matched.
 	[[nodiscard]] bool MatchDocuments (
-		PercolateMatchResult_t & tResult, CVexString & sError, RtAccum_t * pAccum = nullptr );
+		PercolateMatchResult_t & tResult, CVexString & sError, IVexRtAccum * pAccum = nullptr ) override;
 
-	// Saves. On false the old file and the log hold all there was.
-	/// Saves when the last save is long ago; call it from time to time.
-	void CheckRamFlush ();
+	// IVexRtIndex. The ids of documents are those of the results, and they are cut as the index says.
+	[[nodiscard]] bool AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields, const CVexMatch & tDoc,
+		bool bReplace, const CVexString & sTokenFilterOptions, const RtValues_t & tValues, CVexString & sError,
+		CVexString & sWarning, IVexRtAccum * pAccum = nullptr ) override;
+	/// Nothing is kept of documents, so these forget the transaction.
+	[[nodiscard]] bool DeleteDocument (
+		VecTraits_T<const uint64_t> dIds, CVexString & sError, IVexRtAccum * pAccum = nullptr ) override;
+	[[nodiscard]] bool Commit ( int * pKilled, CVexString & sError, IVexRtAccum * pAccum = nullptr ) override;
+	void RollBack ( IVexRtAccum * pAccum = nullptr ) override;
+	void CheckRamFlush () override;
 	/// Only when something has changed.
-	[[nodiscard]] bool ForceRamFlush ( bool bPeriodic, CVexString & sError );
-
-	/// True when nothing would change, and also, with the reason, when the new settings can't be used.
+	[[nodiscard]] bool ForceRamFlush ( bool bPeriodic, CVexString & sError ) override;
+	int64_t GetFlushAge () const override { return 0; }
+	[[nodiscard]] bool ForceDiskChunk ( CVexString & sError ) override { return ForceRamFlush ( false, sError ); }
+	void ProhibitSave () override;
+	[[nodiscard]] bool Optimize ( CVexString & ) override { return true; }
+	[[nodiscard]] bool AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError ) override;
+	[[nodiscard]] bool Truncate ( CVexString & sError ) override;
 	bool IsSameSettings (
-		const CVexReconfigureSettings & tSettings, CVexReconfigureSetup & tSetup, CVexString & sError ) const;
+		const CVexReconfigureSettings & tSettings, CVexReconfigureSetup & tSetup, CVexString & sError ) const override;
 	/// Parses all queries anew. On false nothing has changed.
-	[[nodiscard]] bool Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & sError );
-
-	/// Of the documents; GetMatchSchema() is that of the listing.
-	const CVexSchema & GetInternalSchema () const { return m_tSchema; }
+	[[nodiscard]] bool Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & sError ) override;
+	std::shared_ptr<const CVexIndex> GetDiskChunk ( int ) const override { return nullptr; }
+	IVexTokenizer * CloneIndexingTokenizer () const override;
 
 	// CVexIndex
 	const CVexSchema & GetMatchSchema () const override { return m_tMatchSchema; }
@@ -83,7 +81,7 @@ public:
 	bool IsStarDict () const override { return m_tSettings.m_iMinPrefixLen > 0 || m_tSettings.m_iMinInfixLen > 0; }
 	bool Prealloc ( bool bStripPath ) override;
 	void PostSetup () override;
-	void GetStatus ( CVexIndexStatus * pRes ) const override { *pRes = CVexIndexStatus (); }
+	void GetStatus ( CVexIndexStatus * pRes ) const override;
 	const CVexSourceStats & GetStats () const override { return m_tStats; }
 	bool MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters, IVexMatchSorter ** ppSorters,
 		const CVexMultiQueryArgs & tArgs ) const override;
@@ -133,15 +131,18 @@ private:
 	CVexSourceStats m_tStats;					///< all zeros
 	vex::Vector_T<StoredQueryDesc_t> m_dLoaded; ///< between Prealloc() and PostSetup()
 	int m_iLockFile = -1;
-	bool m_bReady = false; ///< nothing is saved before all queries are there
+	bool m_bReady = false;	 ///< nothing is saved before all queries are there
+	bool m_bDropped = false; ///< nor from ProhibitSave() on
 	bool m_bMetaExists = false;
 	int64_t m_iSavedTID = 0;
 	int64_t m_tmSaved = 0; ///< or tried to
 
 	// add_documents.cpp; under the list lock. Null with the reason.
-	RtAccum_t * AcquireAccum ( RtAccum_t * pAccum, CVexString & sError );
+	RtAccum_t * AcquireAccum ( IVexRtAccum * pGiven, CVexString & sError );
 
 	void SettleTexts ();
+	/// Under either lock; false with the reason.
+	[[nodiscard]] bool CanSave ( CVexString & sError ) const;
 	[[nodiscard]] bool CheckSchemaVersion ( int64_t iVersion, CVexString & sError ) const;
 	/// The place of the first query whose id is not below this one.
 	int64_t FindPlace ( uint64_t uID ) const;
@@ -161,6 +162,3 @@ private:
 	[[nodiscard]] bool SwitchMeta ( int64_t iTID, bool bShutdown, CVexString & sError );
 	[[nodiscard]] bool SaveMeta ( bool bShutdown, CVexString & sError );
 };
-
-/// The caller owns the index.
-PercolateIndex_c * CreateIndexPercolate ( const CVexSchema & tSchema, const char * sIndexName, const char * sPath );

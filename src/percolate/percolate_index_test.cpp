@@ -343,7 +343,7 @@ TEST ( PercolateIndex, RefusesRowsOfAnotherSchema )
 	tDoc.m_pStatic = dRow.data ();
 	const VecTraits_T<const char> dField ( "red", 3 );
 	CVexString sWarning;
-	EXPECT_FALSE ( tTest.Index ().AddDocument ( { &dField, 1 }, tDoc, tValues, tTest.m_sError, sWarning ) );
+	EXPECT_FALSE ( tTest.Index ().AddDocument ( { &dField, 1 }, tDoc, true, "", tValues, tTest.m_sError, sWarning ) );
 	EXPECT_EQ ( std::vector<uint64_t>{ 1 }, tTest.Match ( "red" ) );
 	EXPECT_EQ ( 1u, tTest.List ().size () );
 }

@@ -106,7 +106,7 @@ bool PercolateIndex_c::SwitchMeta ( int64_t iTID, bool bShutdown, CVexString & s
 
 bool PercolateIndex_c::SaveMeta ( bool bShutdown, CVexString & sError )
 {
-	if ( !m_bReady )
+	if ( !m_bReady || m_bDropped )
 		return true;
 	m_tmSaved = vexMicroTimer ();
 	int64_t iTID;

@@ -26,8 +26,7 @@ static void OpenFile ( const std::string & sMeta )
 	static const TestFolder_c tFolder;
 	tFolder.Write ( "i.meta", sMeta );
 	CVexSchema tSchema;
-	FixPercolateSchema ( tSchema );
-	const std::unique_ptr<PercolateIndex_c> pIndex (
+	const std::unique_ptr<PercolateIndex_i> pIndex (
 		CreateIndexPercolate ( tSchema, "i", tFolder.Path ( "i" ).cstr () ) );
 	CVexString sError;
 	if ( pIndex->Prealloc ( false ) )

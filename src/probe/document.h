@@ -2,8 +2,9 @@
 
 #pragma once
 
+#include "index/match.h"
 #include "probe/request.h"
-#include "rt/accumulator.h"
+#include "rt/live_index.h"
 
 #include <memory>
 

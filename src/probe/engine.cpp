@@ -3,11 +3,10 @@
 #include "base/format.h"
 #include "base/log.h"
 #include "index/global_idf.h"
-#include "percolate/percolate_index.h"
 #include "plainindex/update_arena.h"
 #include "rt/binlog_writer.h"
-#include "rt/rt_index.h"
 #include "rt/rt_module.h"
+#include "rt/stored_query.h"
 #include "text/common_settings.h"
 #include "text/dictionary/dictionary.h"
 
@@ -61,13 +60,8 @@ void Engine_c::Tick ()
 {
 	vexFlushBinlog ();
 	for ( auto & tIndex : m_hIndexes )
-	{
-		CVexIndex * pIndex = tIndex.m_tValue.m_pIndex.get ();
-		if ( RtIndex_t * pLive = dynamic_cast<RtIndex_t *> ( pIndex ) )
+		if ( IVexRtIndex * pLive = tIndex.m_tValue.GetLive () )
 			pLive->CheckRamFlush ();
-		else if ( PercolateIndex_c * pStored = dynamic_cast<PercolateIndex_c *> ( pIndex ) )
-			pStored->CheckRamFlush ();
-	}
 }
 
 Engine_c::~Engine_c ()
@@ -149,7 +143,6 @@ bool Engine_c::OpenPercolate ( const CVexString & sName, ServedIndex_t & tIndex,
 	CVexIndexSettings tSettings;
 	if ( !ConfigureSchema ( hSection, sName, true, tSchema, sError ) || !vexConfIndex ( hSection, tSettings, sError ) )
 		return false;
-	FixPercolateSchema ( tSchema );
 	tIndex.m_pIndex.reset ( CreateIndexPercolate ( tSchema, sName.cstr (), hSection.GetStr ( "path" ) ) );
 	CVexIndex & tStored = *tIndex.m_pIndex;
 	tStored.m_iExpandKeywords = hSection.GetInt ( "expand_keywords" );

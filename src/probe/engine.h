@@ -5,7 +5,7 @@
 
 #include "base/config_parser.h"
 #include "base/ordered_hash.h"
-#include "index/index.h"
+#include "rt/live_index.h"
 
 #include <memory>
 
@@ -15,6 +15,12 @@ struct ServedIndex_t
 	const CVexConfigSection * m_pSection = nullptr;
 	/// Another process may search the same files, but only the one with the lock changes them: why it isn't this one.
 	CVexString m_sLockError;
+
+	/// The index if it changes through transactions, else null.
+	IVexRtIndex * GetLive () const
+	{
+		return m_pIndex->IsRT () || m_pIndex->IsPQ () ? static_cast<IVexRtIndex *> ( m_pIndex.get () ) : nullptr;
+	}
 };
 
 class Engine_c

@@ -1,30 +1,24 @@
 // Live indexes: their transactions, and what saves and rebuilds them.
 
 #include "base/format.h"
-#include "percolate/percolate_index.h"
 #include "probe/document.h"
 #include "probe/operations.h"
 #include "rt/reconfigure.h"
-#include "rt/rt_index.h"
 #include "rt/rt_module.h"
+#include "rt/stored_query.h"
 
-static RtIndex_t * OpenLive ( Engine_c & tEngine, Request_c & tRequest, const CVexString & sName, CVexString & sError )
+/// Null with the reason.
+static IVexRtIndex * OpenLive (
+	Engine_c & tEngine, Request_c & tRequest, const CVexString & sName, CVexString & sError, bool bOrStored = false )
 {
 	ServedIndex_t * pServed = tRequest.Finish ( sError ) ? tEngine.OpenToChange ( sName, sError ) : nullptr;
 	if ( !pServed )
 		return nullptr;
-	RtIndex_t * pIndex = dynamic_cast<RtIndex_t *> ( pServed->m_pIndex.get () );
-	if ( !pIndex )
-		vexFail ( sError, "index '%s' is no live index", sName.cstr () );
-	return pIndex;
-}
-
-/// Null for another kind of index, and when the request is wrong: the next step tells.
-static PercolateIndex_c * FindPercolate (
-	Engine_c & tEngine, Request_c & tRequest, const CVexString & sName, CVexString & sError )
-{
-	ServedIndex_t * pServed = tRequest.Finish ( sError ) ? tEngine.OpenToChange ( sName, sError ) : nullptr;
-	return pServed ? dynamic_cast<PercolateIndex_c *> ( pServed->m_pIndex.get () ) : nullptr;
+	IVexRtIndex * pIndex = pServed->GetLive ();
+	if ( pIndex && ( bOrStored || pIndex->IsRT () ) )
+		return pIndex;
+	vexFail ( sError, "index '%s' is no live index", sName.cstr () );
+	return nullptr;
 }
 
 static bool AddDocument (
@@ -34,7 +28,7 @@ static bool AddDocument (
 	const cJSON * pDoc = tRequest.Object ( "doc" );
 	if ( !pDoc )
 		tRequest.Fail ( "the field 'doc' is missing" );
-	RtIndex_t * pIndex = OpenLive ( tEngine, tRequest, sName, sError );
+	IVexRtIndex * pIndex = OpenLive ( tEngine, tRequest, sName, sError );
 	Document_c tDoc;
 	CVexString sWarning;
 	if ( !pIndex || !tDoc.Fill ( pDoc, *pIndex, sError ) ||
@@ -64,18 +58,20 @@ static bool Delete ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVex
 		reinterpret_cast<const uint64_t *> ( dIds.Begin () ), dIds.GetLength () );
 	const bool bTags = tRequest.Has ( "tags" );
 	const CVexString sTags = tRequest.Text ( "tags" );
-	if ( PercolateIndex_c * pStored = FindPercolate ( tEngine, tRequest, sName, sError ) )
-		return ( bTags ? pStored->DeleteQueries ( sTags, sError ) : pStored->DeleteQueries ( dUnsigned, sError ) ) >= 0;
-	if ( bTags )
-		tRequest.Fail ( "only stored queries have tags" );
-	RtIndex_t * pIndex = OpenLive ( tEngine, tRequest, sName, sError );
-	return pIndex && pIndex->DeleteDocument ( dUnsigned, sError );
+	IVexRtIndex * pIndex = OpenLive ( tEngine, tRequest, sName, sError, true );
+	if ( !pIndex )
+		return false;
+	if ( !pIndex->IsPQ () )
+		return bTags ? vexFail ( sError, "only stored queries have tags" )
+					 : pIndex->DeleteDocument ( dUnsigned, sError );
+	PercolateIndex_i & tStored = static_cast<PercolateIndex_i &> ( *pIndex );
+	return ( bTags ? tStored.DeleteQueries ( sTags, sError ) : tStored.DeleteQueries ( dUnsigned, sError ) ) >= 0;
 }
 
 static bool Commit ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnswer, CVexString & sError )
 {
 	const CVexString sName = tRequest.Text ( "index" );
-	RtIndex_t * pIndex = OpenLive ( tEngine, tRequest, sName, sError );
+	IVexRtIndex * pIndex = OpenLive ( tEngine, tRequest, sName, sError );
 	int iKilled = 0;
 	if ( !pIndex || !pIndex->Commit ( &iKilled, sError ) )
 		return false;
@@ -85,20 +81,17 @@ static bool Commit ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnsw
 
 /// The requests that need no more than the index.
 template <typename FN>
-static bool Maintain ( Engine_c & tEngine, Request_c & tRequest, CVexString & sError, FN fnMaintain )
+static bool Maintain ( Engine_c & tEngine, Request_c & tRequest, CVexString & sError, bool bOrStored, FN fnMaintain )
 {
 	const CVexString sName = tRequest.Text ( "index" );
-	if constexpr ( std::is_invocable_v<FN, PercolateIndex_c &> )
-		if ( PercolateIndex_c * pStored = FindPercolate ( tEngine, tRequest, sName, sError ) )
-			return fnMaintain ( *pStored );
-	RtIndex_t * pIndex = OpenLive ( tEngine, tRequest, sName, sError );
+	IVexRtIndex * pIndex = OpenLive ( tEngine, tRequest, sName, sError, bOrStored );
 	return pIndex && fnMaintain ( *pIndex );
 }
 
 static bool Rollback ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
 {
-	return Maintain ( tEngine, tRequest, sError,
-		[] ( RtIndex_t & tIndex )
+	return Maintain ( tEngine, tRequest, sError, false,
+		[] ( IVexRtIndex & tIndex )
 		{
 			tIndex.RollBack ();
 			return true;
@@ -107,31 +100,33 @@ static bool Rollback ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CV
 
 static bool Flush ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
 {
-	return Maintain (
-		tEngine, tRequest, sError, [&] ( auto & tIndex ) { return tIndex.ForceRamFlush ( false, sError ); } );
+	return Maintain ( tEngine, tRequest, sError, true,
+		[&] ( IVexRtIndex & tIndex ) { return tIndex.ForceRamFlush ( false, sError ); } );
 }
 
 static bool Chunk ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
 {
 	return Maintain (
-		tEngine, tRequest, sError, [&] ( RtIndex_t & tIndex ) { return tIndex.ForceDiskChunk ( sError ); } );
+		tEngine, tRequest, sError, false, [&] ( IVexRtIndex & tIndex ) { return tIndex.ForceDiskChunk ( sError ); } );
 }
 
 static bool Truncate ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
 {
-	return Maintain ( tEngine, tRequest, sError, [&] ( auto & tIndex ) { return tIndex.Truncate ( sError ); } );
+	return Maintain (
+		tEngine, tRequest, sError, true, [&] ( IVexRtIndex & tIndex ) { return tIndex.Truncate ( sError ); } );
 }
 
 static bool Optimize ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
 {
-	return Maintain ( tEngine, tRequest, sError, [&] ( RtIndex_t & tIndex ) { return tIndex.Optimize ( sError ); } );
+	return Maintain (
+		tEngine, tRequest, sError, false, [&] ( IVexRtIndex & tIndex ) { return tIndex.Optimize ( sError ); } );
 }
 
 static bool Attach ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
 {
 	const CVexString sName = tRequest.Text ( "index" );
 	const CVexString sFrom = tRequest.Text ( "from" );
-	RtIndex_t * pIndex = OpenLive ( tEngine, tRequest, sName, sError );
+	IVexRtIndex * pIndex = OpenLive ( tEngine, tRequest, sName, sError );
 	ServedIndex_t * pFrom = pIndex ? tEngine.OpenToChange ( sFrom, sError ) : nullptr;
 	if ( !pFrom )
 		return false;
@@ -164,7 +159,7 @@ static bool ReadSettings (
 static bool Reconfigure ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &, CVexString & sError )
 {
 	const CVexString sName = tRequest.Text ( "index" );
-	const auto fnApply = [&] ( auto & tIndex )
+	const auto fnApply = [&] ( IVexRtIndex & tIndex )
 	{
 		CVexReconfigureSettings tSettings;
 		CVexReconfigureSetup tSetup;
@@ -174,7 +169,7 @@ static bool Reconfigure ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c &,
 		return tIndex.IsSameSettings ( tSettings, tSetup, sError ) ? sError.IsEmpty ()
 																   : tIndex.Reconfigure ( tSetup, sError );
 	};
-	return Maintain ( tEngine, tRequest, sError, fnApply );
+	return Maintain ( tEngine, tRequest, sError, true, fnApply );
 }
 
 std::span<const Operation_t> LiveOperations ()

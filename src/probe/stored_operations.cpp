@@ -2,23 +2,23 @@
 
 #include "base/format.h"
 #include "percolate/merge_answers.h"
-#include "percolate/percolate_index.h"
 #include "probe/document.h"
 #include "probe/operations.h"
 #include "probe/search_query.h"
+#include "rt/stored_query.h"
 
 #include <numeric>
 #include <vector>
 
-static PercolateIndex_c * OpenStored ( Engine_c & tEngine, const CVexString & sName, CVexString & sError )
+static PercolateIndex_i * OpenStored ( Engine_c & tEngine, const CVexString & sName, CVexString & sError )
 {
 	ServedIndex_t * pServed = tEngine.OpenToChange ( sName, sError );
 	if ( !pServed )
 		return nullptr;
-	PercolateIndex_c * pIndex = dynamic_cast<PercolateIndex_c *> ( pServed->m_pIndex.get () );
-	if ( !pIndex )
-		vexFail ( sError, "index '%s' has no stored queries", sName.cstr () );
-	return pIndex;
+	if ( pServed->m_pIndex->IsPQ () )
+		return static_cast<PercolateIndex_i *> ( pServed->GetLive () );
+	vexFail ( sError, "index '%s' has no stored queries", sName.cstr () );
+	return nullptr;
 }
 
 static bool Store ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnswer, CVexString & sError )
@@ -29,7 +29,7 @@ static bool Store ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnswe
 	tArgs.m_sQuery = tRequest.Text ( "query" );
 	tArgs.m_sTags = tRequest.Text ( "tags" );
 	ReadFilters ( tRequest, tArgs.m_dFilters, tArgs.m_dFilterTree );
-	PercolateIndex_c * pIndex = tRequest.Finish ( sError ) ? OpenStored ( tEngine, sName, sError ) : nullptr;
+	PercolateIndex_i * pIndex = tRequest.Finish ( sError ) ? OpenStored ( tEngine, sName, sError ) : nullptr;
 	StoredQuery_i * pQuery = pIndex ? pIndex->Query ( tArgs, sError ) : nullptr;
 	uint64_t uID = 0;
 	if ( !pQuery || !pIndex->CommitPercolate ( pQuery, sError, &uID ) )
@@ -39,7 +39,7 @@ static bool Store ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnswe
 }
 
 /// The documents of a request, matched by one index. Their ids are their numbers.
-static bool MatchIn ( PercolateIndex_c & tIndex, const cJSON * pDocs, CPqResult & tResult, CVexString & sError )
+static bool MatchIn ( PercolateIndex_i & tIndex, const cJSON * pDocs, CPqResult & tResult, CVexString & sError )
 {
 	int64_t iDocs = 0;
 	for ( const cJSON * pDoc = pDocs->m_pChild; pDoc; pDoc = pDoc->m_pNext )
@@ -47,7 +47,7 @@ static bool MatchIn ( PercolateIndex_c & tIndex, const cJSON * pDocs, CPqResult 
 		Document_c tDoc;
 		CVexString sWarning;
 		if ( !tDoc.Fill ( pDoc, tIndex, sError, ++iDocs ) ||
-			 !tIndex.AddDocument ( tDoc.m_dFields, tDoc.m_tMatch, tDoc.m_tValues, sError, sWarning ) )
+			 !tIndex.AddDocument ( tDoc.m_dFields, tDoc.m_tMatch, true, "", tDoc.m_tValues, sError, sWarning ) )
 		{
 			tIndex.RollBack ();
 			return false;
@@ -104,7 +104,7 @@ static bool Percolate ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tA
 	for ( const CVexString & sName : dNames )
 	{
 		CPqResult & tResult = dResults[size_t ( dAnswers.GetLength () )];
-		PercolateIndex_c * pStored = OpenStored ( tEngine, sName, sError );
+		PercolateIndex_i * pStored = OpenStored ( tEngine, sName, sError );
 		if ( !pStored || !MatchIn ( *pStored, pDocs, tResult, sError ) )
 			return false;
 		dAnswers.Add ( &tResult );

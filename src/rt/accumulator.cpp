@@ -23,10 +23,20 @@ RtAccum_t::~RtAccum_t ()
 	g_dAccums.RemoveValue ( this );
 }
 
-RtAccum_t & RtAccum_t::OfThread ()
+RtAccum_t & RtAccum_t::Get ( IVexRtAccum * pAccum )
 {
 	thread_local RtAccum_t tAccum;
-	return tAccum;
+	return pAccum ? static_cast<RtAccum_t &> ( *pAccum ) : tAccum;
+}
+
+IVexRtIndex * vexGetCurrentIndexRT ()
+{
+	return RtAccum_t::Get ( nullptr ).GetIndex ();
+}
+
+std::unique_ptr<IVexRtAccum> IVexRtIndex::CreateAccum () const
+{
+	return std::make_unique<RtAccum_t> ();
 }
 
 void RtAccum_t::ReleaseIndex ( const CVexIndex * pIndex )
@@ -37,7 +47,7 @@ void RtAccum_t::ReleaseIndex ( const CVexIndex * pIndex )
 			pAccum->Cleanup ();
 }
 
-bool RtAccum_t::Bind ( CVexIndex * pIndex, CVexString & sError )
+bool RtAccum_t::Bind ( IVexRtIndex * pIndex, CVexString & sError )
 {
 	if ( m_pOwnerIndex && IsEmpty () )
 		Cleanup (); // all that it got was refused

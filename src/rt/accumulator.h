@@ -9,35 +9,26 @@
 #include "index/match.h"
 #include "index/schema.h"
 #include "rt/keyword_blob_dict.h"
+#include "rt/live_index.h"
 #include "rt/segment.h"
 #include "text/word_hit.h"
 
 #include <memory>
 
-class CVexIndex;
 class CVexSource_StringVector;
 
-/// What a row can't hold: the texts and JSON values of a document in the order of its attributes, and its lists, each
-/// behind the number of its words.
-struct RtValues_t
-{
-	vex::Vector_T<VecTraits_T<const uint8_t>> m_dStrings;
-	vex::Vector_T<uint32_t> m_dMvas;
-	int64_t m_iSchemaVersion = 0; ///< of the copy that row and values were made by
-};
-
-class RtAccum_t
+class RtAccum_t final : public IVexRtAccum
 {
 public:
 	RtAccum_t ();
-	~RtAccum_t ();
+	~RtAccum_t () override;
 	RtAccum_t ( const RtAccum_t & ) = delete;
 	RtAccum_t & operator= ( const RtAccum_t & ) = delete;
-	/// The calling thread's own.
-	static RtAccum_t & OfThread ();
+	/// The given one or, for null, the calling thread's own.
+	static RtAccum_t & Get ( IVexRtAccum * pAccum );
 
 	/// Binds it to an index; false with the reason while it has changes of another one.
-	[[nodiscard]] bool Bind ( CVexIndex * pIndex, CVexString & sError );
+	[[nodiscard]] bool Bind ( IVexRtIndex * pIndex, CVexString & sError );
 	/// Before each document, with the schema and settings of the bound index locked. The version counts their changes;
 	/// false when there are documents of another one.
 	[[nodiscard]] bool SetupTexts ( const SegmentFormat_t & tFormat, int64_t iSettingsVersion );
@@ -45,7 +36,8 @@ public:
 	void Cleanup ();
 	/// An index that is about to go frees the accumulators of all threads.
 	static void ReleaseIndex ( const CVexIndex * pIndex );
-	const CVexIndex * GetIndex () const { return m_pOwnerIndex; }
+	/// Null when there is no transaction.
+	IVexRtIndex * GetIndex () const { return IsEmpty () ? nullptr : m_pOwnerIndex; }
 	/// The state of schema and settings that the documents were made for.
 	int64_t GetSettingsVersion () const { return m_iSettingsVersion; }
 	const SegmentFormat_t & GetFormat () const { return m_tFormat; }
@@ -84,7 +76,7 @@ private:
 		int m_iDoc; ///< number of the document, in the order of adding; -1 for none
 	};
 
-	CVexIndex * m_pOwnerIndex = nullptr;
+	IVexRtIndex * m_pOwnerIndex = nullptr;
 	int64_t m_iIndexId = -1; ///< of the last owner
 	int64_t m_iSettingsVersion = 0;
 	SegmentFormat_t m_tFormat;

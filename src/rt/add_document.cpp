@@ -3,11 +3,10 @@
 #include "rt/rt_index.h"
 #include "rt/string_vector_source.h"
 
-RtAccum_t * RtIndex_t::AcquireAccum ( RtAccum_t * pAccum, CVexString & sError )
+RtAccum_t * RtIndex_t::AcquireAccum ( IVexRtAccum * pGiven, CVexString & sError )
 {
-	if ( !pAccum )
-		pAccum = &RtAccum_t::OfThread ();
-	return pAccum->Bind ( this, sError ) ? pAccum : nullptr;
+	RtAccum_t & tAccum = RtAccum_t::Get ( pGiven );
+	return tAccum.Bind ( this, sError ) ? &tAccum : nullptr;
 }
 
 bool RtIndex_t::CreateSource ( const CVexString & sTokenFilterOptions, RtAccum_t & tAccum, CVexString & sError )
@@ -21,7 +20,7 @@ bool RtIndex_t::CreateSource ( const CVexString & sTokenFilterOptions, RtAccum_t
 
 bool RtIndex_t::AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields, const CVexMatch & tDoc, bool bReplace,
 	const CVexString & sTokenFilterOptions, const RtValues_t & tValues, CVexString & sError, CVexString & sWarning,
-	RtAccum_t * pAccum )
+	IVexRtAccum * pGiven )
 {
 	if ( !tDoc.m_uDocID )
 		return true;
@@ -30,7 +29,7 @@ bool RtIndex_t::AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields
 	const ReadLock_t tQuery ( m_tQueryLock );
 	if ( !CheckSchemaVersion ( tValues.m_iSchemaVersion, sError ) )
 		return false;
-	pAccum = AcquireAccum ( pAccum, sError );
+	RtAccum_t * pAccum = AcquireAccum ( pGiven, sError );
 	if ( !pAccum )
 		return false;
 	if ( !pAccum->SetupTexts ( GetSegmentFormat (), m_iSettingsVersion ) )
@@ -65,18 +64,18 @@ bool RtIndex_t::AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields
 	return true;
 }
 
-bool RtIndex_t::DeleteDocument ( VecTraits_T<const uint64_t> dIds, CVexString & sError, RtAccum_t * pAccum )
+bool RtIndex_t::DeleteDocument ( VecTraits_T<const uint64_t> dIds, CVexString & sError, IVexRtAccum * pGiven )
 {
-	pAccum = AcquireAccum ( pAccum, sError );
+	RtAccum_t * pAccum = AcquireAccum ( pGiven, sError );
 	if ( !pAccum )
 		return false;
 	pAccum->DeleteDocuments ( dIds );
 	return true;
 }
 
-void RtIndex_t::RollBack ( RtAccum_t * pAccum )
+void RtIndex_t::RollBack ( IVexRtAccum * pGiven )
 {
 	CVexString sError;
-	if ( RtAccum_t * pOwn = AcquireAccum ( pAccum, sError ) )
-		pOwn->Cleanup ();
+	if ( RtAccum_t * pAccum = AcquireAccum ( pGiven, sError ) )
+		pAccum->Cleanup ();
 }

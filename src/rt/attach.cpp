@@ -47,9 +47,9 @@ bool RtIndex_t::CheckAttach ( const CVexIndex & tPlain, bool bEmpty, CVexString 
 
 bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError )
 {
-	if ( !m_bLoaded )
-		return vexFail ( sError, "index '%s' is not loaded", GetName () );
 	const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
+	if ( !CanSave ( sError ) )
+		return false;
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	if ( !tPlain.SaveAttributes ( sError ) || !SaveDiskChunk ( sError ) )
 		return false;
@@ -147,6 +147,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	RtSavedState_t tState;
 	tState.m_tTotals = m_tTotals;
 	tState.m_iTID = m_iTID;
+	tState.m_iChanges = m_iChanges;
 	if ( !WriteMeta ( tState, dChunks, sError ) || !tSwitch.Commit ( sError ) )
 	{
 		m_tSchema = tOld.m_tSchema;

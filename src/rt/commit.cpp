@@ -33,11 +33,11 @@ struct RtIndex_t::Transaction_t
 	int64_t m_iTextBytes = 0;
 };
 
-bool RtIndex_t::Commit ( int * pKilled, CVexString & sError, RtAccum_t * pAccum )
+bool RtIndex_t::Commit ( int * pKilled, CVexString & sError, IVexRtAccum * pGiven )
 {
 	if ( pKilled )
 		*pKilled = 0;
-	pAccum = AcquireAccum ( pAccum, sError );
+	RtAccum_t * pAccum = AcquireAccum ( pGiven, sError );
 	if ( !pAccum )
 		return false;
 	const SegmentPtr_t pSegment = pAccum->CreateSegment ();
@@ -188,12 +188,15 @@ bool RtIndex_t::Publish ( const Transaction_t & tChange, int * pKilled, CVexStri
 	bool bFull = false;
 	{
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+		if ( m_bDropped )
+			return CanSave ( sError );
 		if ( pSegment && tChange.m_iSettingsVersion != m_iSettingsVersion )
 			return vexFail ( sError, "index '%s' was changed since the transaction began", GetName () );
 		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 		if ( g_pBinlog && !g_pBinlog->BinlogCommit ( &m_iTID, GetName (), pSegment.Ptr (), dKilled, m_bKeywords ) )
 			return vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
 
+		m_iChanges++;
 		// Everything is prepared first and published at once, so that no search sees half of a transaction.
 		vex::Vector_T<PendingSegment_t> dOld;
 		for ( const SegmentPtr_t & pOld : m_dSegments )

@@ -55,7 +55,7 @@ public:
 		if ( tSettings.m_bIndexFieldLengths && !AddFieldLens ( tSchema, false, m_sError ) )
 			return nullptr;
 		std::unique_ptr<RtIndex_t> pIndex (
-			vexCreateIndexRT ( tSchema, "rt", m_iRamBudget, m_tFolder.Path ( "rt" ).cstr (), tDict.m_bKeywordsDict ) );
+			new RtIndex_t ( tSchema, "rt", m_iRamBudget, m_tFolder.Path ( "rt" ).cstr (), tDict.m_bKeywordsDict ) );
 		pIndex->Setup ( tSettings );
 		if ( !pIndex->Prealloc ( false ) )
 		{
@@ -73,7 +73,7 @@ public:
 	RtIndex_t & Index () { return *m_pIndex; }
 	void Close () { m_pIndex.reset (); }
 
-	bool Add ( const LiveDoc_t & tDoc, bool bReplace = false, RtAccum_t * pAccum = nullptr )
+	bool Add ( const LiveDoc_t & tDoc, bool bReplace = false, IVexRtAccum * pAccum = nullptr )
 	{
 		CVexSchema tSchema;
 		RtValues_t tValues;
@@ -92,7 +92,7 @@ public:
 		return m_pIndex->AddDocument ( { &dField, 1 }, tMatch, bReplace, "", tValues, m_sError, m_sWarning, pAccum );
 	}
 	/// Of the deleted and replaced documents; -1 on failure.
-	int Commit ( RtAccum_t * pAccum = nullptr )
+	int Commit ( IVexRtAccum * pAccum = nullptr )
 	{
 		int iKilled = 0;
 		return m_pIndex->Commit ( &iKilled, m_sError, pAccum ) ? iKilled : -1;
@@ -156,11 +156,12 @@ inline std::string LiveFixture_c::Search ( const CVexQuery & tQuery, CVexAttrUpd
 {
 	CVexSchema tSchema;
 	const int64_t iSchemaVersion = m_pIndex->CopySchema ( RowsOf_e::MATCHES, tSchema );
-	VexQueueSettings_t tSettings ( tQuery, tSchema, m_sError );
+	CVexString sError; // several threads may search
+	VexQueueSettings_t tSettings ( tQuery, tSchema, sError );
 	tSettings.m_pUpdate = pUpdate;
 	const CVexScopedPtr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
 	if ( !pSorter )
-		return m_sError.scstr ();
+		return sError.scstr ();
 	IVexMatchSorter * pOne = pSorter.Ptr ();
 	CVexQueryResult tResult;
 	const KillListVector dNone;

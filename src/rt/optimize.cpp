@@ -75,9 +75,9 @@ private:
 
 bool RtIndex_t::Optimize ( CVexString & sError )
 {
-	if ( !m_bLoaded )
-		return vexFail ( sError, "index '%s' is not loaded", GetName () );
 	CVexScopedLock<CVexMutex> tMaintenance ( m_tMaintenanceLock );
+	if ( !CanSave ( sError ) )
+		return false;
 	bool bMvaUpdated;
 	{
 		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );

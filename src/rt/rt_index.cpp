@@ -7,7 +7,7 @@
 
 RtIndex_t::RtIndex_t (
 	const CVexSchema & tSchema, const char * sIndexName, int64_t iRamBudget, const char * sPath, bool bKeywords )
-	: CVexIndex ( sIndexName, sPath ), m_iRamBudget ( iRamBudget ), m_bKeywords ( bKeywords )
+	: IVexRtIndex ( sIndexName, sPath ), m_iRamBudget ( iRamBudget ), m_bKeywords ( bKeywords )
 {
 	m_tSchema = tSchema;
 	// a change of the schema must not wait until no search comes any more
@@ -24,7 +24,7 @@ RtIndex_t::~RtIndex_t ()
 {
 	RtAccum_t::ReleaseIndex ( this );
 	const int64_t tmStart = vexMicroTimer ();
-	const bool bSave = m_bLoaded && m_pTokenizer && m_pDict && !m_bCheckMode;
+	const bool bSave = m_bLoaded && !m_bDropped && m_pTokenizer && m_pDict && !m_bCheckMode;
 	CVexString sError;
 	if ( bSave && !ForceRamFlush ( false, sError ) )
 		vexWarning ( "rt: index %s: ramchunk save FAILED! (error=%s)", GetName (), sError.scstr () );
@@ -57,6 +57,18 @@ RtMemoryPtr_t RtIndex_t::GetMemory () const
 {
 	ReadLock_t tList ( m_tListLock );
 	return m_pMemory;
+}
+
+std::shared_ptr<const CVexIndex> RtIndex_t::GetDiskChunk ( int iChunk ) const
+{
+	const RtMemoryPtr_t pMemory = GetMemory ();
+	return iChunk >= 0 && iChunk < pMemory->m_dChunks.GetLength () ? pMemory->m_dChunks[iChunk] : nullptr;
+}
+
+IVexTokenizer * RtIndex_t::CloneIndexingTokenizer () const
+{
+	ReadLock_t tQuery ( m_tQueryLock );
+	return m_pIndexingTokenizer->Clone ( VEX_CLONE_INDEX );
 }
 
 const int64_t * RtIndex_t::GetFieldLens () const
@@ -101,10 +113,10 @@ bool RtIndex_t::SaveAttributes ( CVexString & sError ) const
 {
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	return SaveChunkAttrs ( sError );
+	return CanSave ( sError ) && SaveChunkAttrs ( sError );
 }
 
-RtIndex_t * vexCreateIndexRT (
+IVexRtIndex * vexCreateIndexRT (
 	const CVexSchema & tSchema, const char * sIndexName, int64_t iRamBudget, const char * sPath, bool bKeywords )
 {
 	return new RtIndex_t ( tSchema, sIndexName, iRamBudget, sPath, bKeywords );

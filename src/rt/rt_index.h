@@ -4,6 +4,7 @@
 //
 //   add_document.cpp     texts to hits, into the accumulator of the transaction
 //   commit.cpp           publishes a transaction, merges small segments
+//   snapshot.h           what a search sees of all that, whatever is changed meanwhile
 //   saved_state.cpp      the files beside the chunks, and how all of them change as one
 //   rt_load.cpp          opens an index
 //   save_disk_chunk.cpp  memory to disk
@@ -67,9 +68,10 @@ struct RtSavedState_t
 	CVexSourceStats m_tTotals;
 	vex::Vector_T<int64_t> m_dFieldLens; ///< of the segments
 	int64_t m_iTID = 0;
+	int64_t m_iChanges = 0;
 };
 
-class RtIndex_t : public CVexIndex, public IVexWordlist, public IVexWordlistSuggest
+class RtIndex_t : public IVexRtIndex, public IVexWordlist, public IVexWordlistSuggest
 {
 public:
 	/// The schema and the rest of the set-up hold until Prealloc() finds an index under the path.
@@ -78,32 +80,9 @@ public:
 	/// Saves what is in memory.
 	~RtIndex_t () override;
 
-	// One transaction. Without an accumulator each thread has its own.
-	/// One text a field, and the row of the attributes in m_pStatic of the document. Id 0 is accepted and dropped.
-	[[nodiscard]] bool AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields, const CVexMatch & tDoc,
-		bool bReplace, const CVexString & sTokenFilterOptions, const RtValues_t & tValues, CVexString & sError,
-		CVexString & sWarning, RtAccum_t * pAccum = nullptr );
-	[[nodiscard]] bool DeleteDocument (
-		VecTraits_T<const uint64_t> dIds, CVexString & sError, RtAccum_t * pAccum = nullptr );
-	/// Tells how many documents were deleted or replaced. On false the transaction is gone and nothing has changed.
-	[[nodiscard]] bool Commit ( int * pKilled, CVexString & sError, RtAccum_t * pAccum = nullptr );
-	void RollBack ( RtAccum_t * pAccum = nullptr );
-	/// For the replay of the log too: the ids are ascending and unique, and the segment has no other owner.
+	/// For the replay of the log: the ids are ascending and unique, and the segment has no other owner.
 	[[nodiscard]] bool CommitReplayable (
 		const SegmentPtr_t & pSegment, const vex::Vector_T<uint64_t> & dKilled, int * pKilled, CVexString & sError );
-
-	// Saves. On false the old files, the memory and the log hold all there was.
-	/// Saves memory when the last save is long ago; call it from time to time.
-	void CheckRamFlush ();
-	[[nodiscard]] bool ForceRamFlush ( bool bPeriodic, CVexString & sError );
-	/// Makes a disk chunk of what is in memory.
-	[[nodiscard]] bool ForceDiskChunk ( CVexString & sError );
-	/// Merges disk chunks until one is left. What was merged before a failure stays.
-	[[nodiscard]] bool Optimize ( CVexString & sError );
-	/// Takes the files of a plain index that the caller has open and locked. On true delete its object.
-	[[nodiscard]] bool AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError );
-	/// Removes all documents.
-	[[nodiscard]] bool Truncate ( CVexString & sError );
 
 	// For searches
 	VexChunkGuard_t GetReaderChunks () const;
@@ -118,20 +97,31 @@ public:
 	void DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
 		const GetKeywordsSettings_t & tSettings, const VexChunkGuard_t & tGuard, CVexString * pError ) const;
 	SegmentFormat_t GetSegmentFormat () const;
-	/// Of one document: cuts it as the index does.
-	IVexTokenizer * CloneIndexingTokenizer () const { return m_pIndexingTokenizer->Clone ( VEX_CLONE_INDEX ); }
-	/// While nobody changes it; else see CopySchema().
-	const CVexSchema & GetInternalSchema () const { return m_tSchema; }
 	/// Under the query lock. False with the reason.
 	[[nodiscard]] bool CheckSchemaVersion ( int64_t iVersion, CVexString & sError ) const;
 
-	// Settings of the texts
-	/// True when nothing would change, and also, with the reason, when the new
-	/// ones can't be used.
+	// IVexRtIndex
+	[[nodiscard]] bool AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields, const CVexMatch & tDoc,
+		bool bReplace, const CVexString & sTokenFilterOptions, const RtValues_t & tValues, CVexString & sError,
+		CVexString & sWarning, IVexRtAccum * pAccum = nullptr ) override;
+	[[nodiscard]] bool DeleteDocument (
+		VecTraits_T<const uint64_t> dIds, CVexString & sError, IVexRtAccum * pAccum = nullptr ) override;
+	[[nodiscard]] bool Commit ( int * pKilled, CVexString & sError, IVexRtAccum * pAccum = nullptr ) override;
+	void RollBack ( IVexRtAccum * pAccum = nullptr ) override;
+	void CheckRamFlush () override;
+	[[nodiscard]] bool ForceRamFlush ( bool bPeriodic, CVexString & sError ) override;
+	int64_t GetFlushAge () const override;
+	[[nodiscard]] bool ForceDiskChunk ( CVexString & sError ) override;
+	void ProhibitSave () override;
+	[[nodiscard]] bool Optimize ( CVexString & sError ) override;
+	[[nodiscard]] bool AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError ) override;
+	[[nodiscard]] bool Truncate ( CVexString & sError ) override;
 	bool IsSameSettings (
-		const CVexReconfigureSettings & tSettings, CVexReconfigureSetup & tSetup, CVexString & sError ) const;
+		const CVexReconfigureSettings & tSettings, CVexReconfigureSetup & tSetup, CVexString & sError ) const override;
 	/// Documents that are there already keep their words.
-	[[nodiscard]] bool Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & sError );
+	[[nodiscard]] bool Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & sError ) override;
+	std::shared_ptr<const CVexIndex> GetDiskChunk ( int iChunk ) const override;
+	IVexTokenizer * CloneIndexingTokenizer () const override;
 
 	// CVexIndex
 	bool IsRT () const override { return true; }
@@ -258,10 +248,13 @@ private:
 	CVexSourceStats m_tSavedTotals;
 	vex::Vector_T<uint64_t> m_dSavedKills;
 	std::atomic<int64_t> m_tmLastSave{ 0 };
-	mutable uint32_t m_uDirtyAttrs = 0;
+	mutable std::atomic<uint32_t> m_uDirtyAttrs{ 0 };
 	bool m_bMvaUpdated = false;
 	int m_iLockFile = -1;
-	bool m_bLoaded = false;			   ///< nothing is saved before a load that succeeded
+	bool m_bLoaded = false;	 ///< nothing is saved before a load that succeeded
+	bool m_bDropped = false; ///< nor from ProhibitSave() on
+	int64_t m_iChanges = 0;	 ///< counts them without a log, too
+	int64_t m_iSavedChanges = 0;
 	std::atomic<bool> m_bNew{ false }; ///< there is no ".meta" yet
 	bool m_bStripPath = false;
 	bool m_bCheckMode = false;
@@ -278,7 +271,7 @@ private:
 	vex::Vector_T<int64_t> m_dFieldLenRam;
 	vex::Vector_T<int64_t> m_dFieldLenDisk;
 
-	RtAccum_t * AcquireAccum ( RtAccum_t * pAccum, CVexString & sError );
+	RtAccum_t * AcquireAccum ( IVexRtAccum * pAccum, CVexString & sError );
 	[[nodiscard]] bool CreateSource ( const CVexString & sTokenFilterOptions, RtAccum_t & tAccum, CVexString & sError );
 
 	// commit.cpp
@@ -299,6 +292,8 @@ private:
 	[[nodiscard]] bool WriteMeta (
 		const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError ) const;
 	CVexString Path ( const char * sExt ) const;
+	/// Under any of the first four locks; false with the reason.
+	[[nodiscard]] bool CanSave ( CVexString & sError ) const;
 	/// Under the save lock.
 	[[nodiscard]] bool SaveRam ( bool bPeriodic, CVexString & sError );
 	void Saved ( const RtSavedState_t & tState, bool bShutdown );
@@ -342,7 +337,3 @@ private:
 	// attach.cpp
 	[[nodiscard]] bool CheckAttach ( const CVexIndex & tPlain, bool bEmpty, CVexString & sError ) const;
 };
-
-/// The caller owns the index.
-RtIndex_t * vexCreateIndexRT (
-	const CVexSchema & tSchema, const char * sIndexName, int64_t iRamBudget, const char * sPath, bool bKeywords );

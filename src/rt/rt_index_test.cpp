@@ -281,7 +281,7 @@ TEST ( RtIndex, LeavesTheFilesOfAnotherProcessAlone )
 	// locks belong to the process, so another one must try
 	EXPECT_EXIT (
 		{
-			std::unique_ptr<RtIndex_t> pIndex ( vexCreateIndexRT (
+			std::unique_ptr<IVexRtIndex> pIndex ( vexCreateIndexRT (
 				tLive.Index ().GetInternalSchema (), "rt", 1 << 20, tLive.m_tFolder.Path ( "rt" ).cstr (), true ) );
 			pIndex->SetTokenizer ( tLive.Index ().GetTokenizer () );
 			pIndex->SetDictionary ( tLive.Index ().GetDictionary () );

@@ -22,8 +22,8 @@ bool RtIndex_t::ForceDiskChunk ( CVexString & sError )
 
 bool RtIndex_t::SaveDiskChunk ( CVexString & sError )
 {
-	if ( !m_bLoaded )
-		return vexFail ( sError, "index '%s' is not loaded", GetName () );
+	if ( !CanSave ( sError ) )
+		return false;
 	UpdateNotes_c tNotes ( m_pSegmentNotes, m_tUpdateLock );
 	RtSavedState_t tState;
 	{

@@ -40,6 +40,7 @@ RtSavedState_t RtIndex_t::TakeState () const
 	tState.m_tTotals = m_tTotals;
 	tState.m_dFieldLens = m_dFieldLenRam;
 	tState.m_iTID = m_iTID;
+	tState.m_iChanges = m_iChanges;
 	return tState;
 }
 
@@ -145,6 +146,7 @@ void RtIndex_t::Saved ( const RtSavedState_t & tState, bool bShutdown )
 {
 	m_bNew = false;
 	m_iSavedTxn = tState.m_iTID;
+	m_iSavedChanges = tState.m_iChanges;
 	m_tSavedTotals = tState.m_tTotals;
 	m_tmLastSave = vexMicroTimer ();
 	m_sLoadFault = nullptr;
@@ -162,6 +164,31 @@ bool RtIndex_t::SaveChunkAttrs ( CVexString & sError ) const
 	return bSaved;
 }
 
+int64_t RtIndex_t::GetFlushAge () const
+{
+	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	return m_iChanges > m_iSavedChanges ? m_tmLastSave.load () : 0;
+}
+
+bool RtIndex_t::CanSave ( CVexString & sError ) const
+{
+	if ( m_bDropped )
+		return vexFail ( sError, "index '%s' was dropped", GetName () );
+	return m_bLoaded || vexFail ( sError, "index '%s' is not loaded", GetName () );
+}
+
+void RtIndex_t::ProhibitSave ()
+{
+	const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
+	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
+	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	m_bDropped = true;
+	if ( g_pBinlog )
+		g_pBinlog->ForgetChanges ( GetName (), m_iTID );
+}
+
 void RtIndex_t::CheckRamFlush ()
 {
 	if ( ( vexMicroTimer () - m_tmLastSave ) / 1000000 < GetRtFlushPeriod () )
@@ -169,7 +196,7 @@ void RtIndex_t::CheckRamFlush ()
 	if ( !m_tRamSaveLock.TimedLock ( 0 ) )
 		return;
 	CVexString sError;
-	if ( !SaveRam ( true, sError ) )
+	if ( !m_bDropped && !SaveRam ( true, sError ) )
 		vexWarning ( "rt: index %s: ramchunk save FAILED! (error=%s)", GetName (), sError.scstr () );
 	m_tRamSaveLock.Unlock ();
 }
@@ -182,8 +209,8 @@ bool RtIndex_t::ForceRamFlush ( bool bPeriodic, CVexString & sError )
 
 bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 {
-	if ( !m_bLoaded )
-		return vexFail ( sError, "index '%s' is not loaded", GetName () );
+	if ( !CanSave ( sError ) )
+		return false;
 	const int64_t tmStart = vexMicroTimer ();
 	RtSavedState_t tState;
 	{

@@ -31,9 +31,9 @@ std::unique_ptr<ChunkCopy_t> RtIndex_t::CopyChunk ( const CVexIndex & tChunk, co
 bool RtIndex_t::AddRemoveAttribute (
 	bool bAddAttr, const CVexString & sAttrName, EVexAttr eAttrType, CVexString & sError )
 {
-	if ( !m_bLoaded )
-		return vexFail ( sError, "index '%s' is not loaded", GetName () );
 	const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
+	if ( !CanSave ( sError ) )
+		return false;
 	CVexSchema tSchema = m_tSchema;
 	if ( !vexAddRemoveAttr ( tSchema, bAddAttr, sAttrName, eAttrType, sError ) )
 		return false;
@@ -123,7 +123,7 @@ bool RtIndex_t::WriteFirstMeta ( CVexString & sError )
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	if ( m_bNew && m_iTID == m_iSavedTxn )
+	if ( m_bNew && m_iTID == m_iSavedTxn && !m_bDropped )
 	{
 		FileSwitch_c tSwitch ( m_sFilename );
 		tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
@@ -152,9 +152,9 @@ bool RtIndex_t::IsSameSettings (
 
 bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & sError )
 {
-	if ( !m_bLoaded )
-		return vexFail ( sError, "index '%s' is not loaded", GetName () );
 	const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
+	if ( !CanSave ( sError ) )
+		return false;
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	if ( !SaveDiskChunk ( sError ) )
 		return false;

@@ -4,12 +4,13 @@
 #pragma once
 
 #include "index/filter_settings.h"
-#include "index/index.h"
+#include "rt/live_index.h"
 
 class BinlogReader_c;
 class BinlogRecord_c;
 class CVexReader;
 class CVexWriter;
+struct PercolateMatchResult_t;
 
 struct StoredQueryDesc_t
 {
@@ -41,11 +42,11 @@ public:
 	virtual ~StoredQuery_i () = default;
 };
 
-/// What the replay of the log needs of a percolate index.
-class PercolateIndex_i : public CVexIndex
+/// An index of stored queries. Documents that are added wait to be matched.
+class PercolateIndex_i : public IVexRtIndex
 {
 public:
-	using CVexIndex::CVexIndex;
+	using IVexRtIndex::IVexRtIndex;
 	bool IsPQ () const override { return true; }
 
 	/// Null with the reason. The caller owns the query until he hands it to CommitPercolate().
@@ -57,7 +58,14 @@ public:
 	virtual int DeleteQueries ( VecTraits_T<const uint64_t> dIds, CVexString & sError ) = 0;
 	/// Those that have any of the tags.
 	virtual int DeleteQueries ( const CVexString & sTags, CVexString & sError ) = 0;
+
+	/// Forgets the documents, too, once they are matched.
+	[[nodiscard]] virtual bool MatchDocuments (
+		PercolateMatchResult_t & tResult, CVexString & sError, IVexRtAccum * pAccum = nullptr ) = 0;
 };
+
+/// The schema is that of the documents; it gets a field and an attribute if it has none. The caller owns the index.
+PercolateIndex_i * CreateIndexPercolate ( const CVexSchema & tSchema, const char * sIndexName, const char * sPath );
 
 // Numbers are zipped the way of the writer, texts stand behind 4 bytes of length. Each load returns false for data that
 // is shorter than it claims.

@@ -7,15 +7,16 @@
 
 bool RtIndex_t::Truncate ( CVexString & sError )
 {
-	if ( !m_bLoaded )
-		return vexFail ( sError, "index '%s' is not loaded", GetName () );
 	const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
+	if ( !CanSave ( sError ) )
+		return false;
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 
 	RtSavedState_t tEmpty;
 	tEmpty.m_iTID = m_iTID;
+	tEmpty.m_iChanges = m_iChanges;
 	FileSwitch_c tSwitch ( m_sFilename );
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Delete ( Path ( "kill" ) );

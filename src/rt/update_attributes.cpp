@@ -68,6 +68,8 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 			tUpd.m_dDocids[i] = vexRowDocid ( pRow ); // rows may have moved since the search that found them
 
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	if ( m_bDropped && !CanSave ( sError ) )
+		return -1;
 	vex::Vector_T<UpdatedAttr_t> dAttrs ( tUpd.m_dAttributes.GetLength () );
 	bool bLists = false;
 	for ( int i = 0; i < dAttrs.GetLength (); i++ )
@@ -113,6 +115,7 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 		vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
 		return -1;
 	}
+	m_iChanges++;
 	m_bMvaUpdated |= bLists;
 	std::shared_ptr<CVexAttrUpdate> pNoted;
 	const auto fnNote = [&] ( UpdateNotes_c * pNotes, int64_t iDoc )
