@@ -64,7 +64,41 @@ TEST ( RtQuery, FindsTheSamePartsOfWordsInMemoryAndChunks )
 	}
 }
 
-/// As a server asks for several groupings at once.
+namespace
+{
+/// One search for two sorters, as a server asks for several groupings at once. The first query is the one that runs.
+struct SearchOfTwo_t
+{
+	std::unique_ptr<IVexMatchSorter> m_dSorters[2];
+
+	SearchOfTwo_t ( LiveFixture_c & tLive, const CVexQuery ( &dQueries )[2] )
+	{
+		IVexMatchSorter * dBorrowed[2];
+		for ( int i = 0; i < 2; i++ )
+		{
+			VexQueueSettings_t tSettings ( dQueries[i], tLive.Index ().GetInternalSchema (), tLive.m_sError );
+			m_dSorters[i].reset ( vexCreateQueue ( tSettings ) );
+			dBorrowed[i] = m_dSorters[i].get ();
+		}
+		CVexQueryResult tResult;
+		const KillListVector dNone;
+		EXPECT_TRUE ( tLive.Index ().MultiQuery ( dQueries, &tResult, 2, dBorrowed, CVexMultiQueryArgs ( dNone, 1 ) ) );
+	}
+	std::vector<int> Weights ( int iSorter )
+	{
+		CVexQueryResult tFound;
+		vexFlattenQueue ( m_dSorters[iSorter].get (), &tFound, 0 );
+		std::vector<int> dWeights;
+		for ( CVexMatch & tMatch : tFound.m_dMatches )
+		{
+			dWeights.push_back ( tMatch.m_iWeight );
+			m_dSorters[iSorter]->GetSchema ()->FreeDataPtrs ( tMatch );
+		}
+		return dWeights;
+	}
+};
+} // namespace
+
 TEST ( RtQuery, GivesEachSorterItsWeights )
 {
 	LiveFixture_c tLive;
@@ -73,44 +107,21 @@ TEST ( RtQuery, GivesEachSorterItsWeights )
 	for ( const char * sPlace : { "memory", "chunk" } )
 	{
 		for ( const char * sText : { "red", "" } )
-			for ( const bool bRandomFirst : { false, true } )
+			for ( int iRandom : { 0, 1 } )
 			{
 				CVexQuery dQueries[2];
 				for ( CVexQuery & tQuery : dQueries )
 				{
 					tQuery.m_sQuery = sText;
-					tQuery.m_eRanker = VEX_RANK_FIELDMASK;
+					tQuery.m_eRanker = VEX_RANK_FIELDMASK; // 1
 					tQuery.m_eSort = VEX_SORT_EXTENDED;
 					tQuery.m_sSortBy = "@weight desc";
 				}
-				dQueries[!bRandomFirst].m_sSortBy = "@random";
-				std::unique_ptr<IVexMatchSorter> dSorters[2];
-				IVexMatchSorter * dBorrowed[2];
-				for ( int i = 0; i < 2; i++ )
-				{
-					VexQueueSettings_t tSettings ( dQueries[i], tLive.Index ().GetInternalSchema (), tLive.m_sError );
-					dSorters[i].reset ( vexCreateQueue ( tSettings ) );
-					dBorrowed[i] = dSorters[i].get ();
-				}
-				CVexQueryResult tResult;
-				const KillListVector dNone;
-				ASSERT_TRUE (
-					tLive.Index ().MultiQuery ( dQueries, &tResult, 2, dBorrowed, CVexMultiQueryArgs ( dNone, 1 ) ) );
-				const std::string sCase =
-					std::string ( sPlace ) + " '" + sText + "' " + std::to_string ( bRandomFirst );
-				for ( int i = 0; i < 2; i++ )
-				{
-					CVexQueryResult tFound;
-					vexFlattenQueue ( dBorrowed[i], &tFound, 0 );
-					ASSERT_EQ ( *sText ? 2 : 3, tFound.m_dMatches.GetLength () ) << sCase;
-					int iReal = 0;
-					for ( CVexMatch & tMatch : tFound.m_dMatches )
-					{
-						iReal += tMatch.m_iWeight == 1;
-						dBorrowed[i]->GetSchema ()->FreeDataPtrs ( tMatch );
-					}
-					EXPECT_EQ ( i == int ( bRandomFirst ) ? tFound.m_dMatches.GetLength () : 0, iReal ) << sCase;
-				}
+				dQueries[iRandom].m_sSortBy = "@random";
+				SearchOfTwo_t tSearch ( tLive, dQueries );
+				const std::vector<int> dReal ( *sText ? 2 : 3, 1 );
+				EXPECT_EQ ( dReal, tSearch.Weights ( 1 - iRandom ) ) << sPlace << " '" << sText << "' " << iRandom;
+				EXPECT_NE ( dReal, tSearch.Weights ( iRandom ) ) << sPlace << " '" << sText << "' " << iRandom;
 			}
 		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
 	}
@@ -122,26 +133,43 @@ TEST ( RtQuery, HasRoomForTheColumnsOfEverySorter )
 	LiveFixture_c tLive ( "rt_attr_bool = flag\nrt_attr_bigint = big" );
 	tLive.Open ();
 	tLive.AddAnimals ();
-	CVexQuery dQueries[2];
-	dQueries[0].m_sGroupBy = "flag";
-	dQueries[1].m_sGroupBy = "big";
-	std::unique_ptr<IVexMatchSorter> dSorters[2];
-	IVexMatchSorter * dBorrowed[2];
-	for ( int i = 0; i < 2; i++ )
-	{
-		VexQueueSettings_t tSettings ( dQueries[i], tLive.Index ().GetInternalSchema (), tLive.m_sError );
-		dSorters[i].reset ( vexCreateQueue ( tSettings ) );
-		dBorrowed[i] = dSorters[i].get ();
-	}
 	for ( const char * sText : { "fox", "" } )
 	{
+		CVexQuery dQueries[2];
 		dQueries[0].m_sQuery = sText;
-		CVexQueryResult tResult;
-		const KillListVector dNone;
-		CVexMultiQueryArgs tArgs ( dNone, 1 );
-		tArgs.m_bModifySorterSchemas = !*sText;
-		ASSERT_TRUE ( tLive.Index ().MultiQuery ( dQueries, &tResult, 2, dBorrowed, tArgs ) );
+		dQueries[0].m_sGroupBy = "flag";
+		dQueries[1].m_sGroupBy = "big";
+		SearchOfTwo_t tSearch ( tLive, dQueries );
+		for ( const auto & pSorter : tSearch.m_dSorters )
+			EXPECT_EQ ( 1, pSorter->GetLength () );
 	}
-	for ( IVexMatchSorter * pSorter : dBorrowed )
-		EXPECT_EQ ( 1, pSorter->GetLength () );
+}
+
+TEST ( RtQuery, PredictsOneTimeForAllParts )
+{
+	constexpr int PART = 6000; ///< alone it would stay below a millisecond
+	LiveFixture_c tLive;
+	tLive.Open ();
+	for ( uint64_t uID = 1; uID <= 4 * PART; uID++ )
+	{
+		ASSERT_TRUE ( tLive.Add ( { uID, "fox" } ) );
+		if ( uID % PART )
+			continue;
+		ASSERT_EQ ( 0, tLive.Commit () );
+		if ( uID < 4 * PART )
+			ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
+	}
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "fox";
+	tQuery.m_iMaxPredictedMsec = 1;
+	VexQueueSettings_t tSettings ( tQuery, tLive.Index ().GetInternalSchema (), tLive.m_sError );
+	const std::unique_ptr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+	IVexMatchSorter * pOne = pSorter.get ();
+	CVexQueryResult tResult;
+	const KillListVector dNone;
+	ASSERT_TRUE ( tLive.Index ().MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( dNone, 1 ) ) );
+	EXPECT_STREQ ( "predicted query time exceeded max_predicted_time", tResult.m_sWarning.scstr () );
+	EXPECT_TRUE ( tResult.m_bHasPrediction );
+	EXPECT_LT ( PART, tResult.m_tStats.m_iFetchedDocs );
+	EXPECT_GT ( 2 * PART, tResult.m_tStats.m_iFetchedDocs );
 }

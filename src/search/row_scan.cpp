@@ -111,10 +111,13 @@ private:
 	{
 		m_tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight;
 		m_tMatch.m_iTag = m_tSearch.m_iFirstTag + m_tSearch.m_iPart;
-		const bool bDead = !Part ().m_dKilled.IsEmpty ();
-		const bool bMore = !m_bPlain ? OfferRows ( iFirst, iCount, tDead )
-						   : bDead	 ? PushRows<true> ( iFirst, iCount, tDead )
-									 : PushRows<false> ( iFirst, iCount, tDead );
+		bool bMore = true;
+		if ( !m_bPlain )
+			bMore = OfferRows ( iFirst, iCount, tDead );
+		else if ( Part ().m_dKilled.IsEmpty () )
+			PushRows<false> ( iFirst, iCount, tDead );
+		else
+			PushRows<true> ( iFirst, iCount, tDead );
 		return bMore && !m_tSearch.m_tLimits.MustStop ();
 	}
 	const uint32_t * GetFirstRow ( int64_t iFirst, int64_t iCount ) const
@@ -138,7 +141,7 @@ private:
 		return true;
 	}
 
-	template <bool DEAD> bool PushRows ( int64_t iFirst, int64_t iCount, DeadRows_c & tDead )
+	template <bool DEAD> void PushRows ( int64_t iFirst, int64_t iCount, DeadRows_c & tDead )
 	{
 		const int64_t iStep = GetStep ();
 		const uint32_t * pRow = GetFirstRow ( iFirst, iCount );
@@ -165,7 +168,6 @@ private:
 			}
 		}
 		m_tSearch.m_tLimits.CountRows ( iCount - iDead );
-		return true;
 	}
 };
 
