@@ -3,6 +3,7 @@
 #include "probe/test_probe.h"
 
 #include <gtest/gtest.h>
+#include <set>
 
 namespace
 {
@@ -103,17 +104,19 @@ TEST_F ( WriteAheadLog, PassesOverChangesThatDoNotFit )
 	const struct
 	{
 		const char * sOld;
+		const char * sValue;
 		const char * sNew;
-	} dCases[] = { { "", "rt_attr_uint = more\n" }, { "rt_attr_uint = more\n", "rt_attr_string = more\n" },
-		{ "rt_attr_uint = more\n", "rt_attr_multi = more\n" } };
+	} dCases[] = { { "", "", "rt_attr_uint = more\n" },
+		{ "rt_attr_uint = more\n", ",\"more\":7", "rt_attr_string = more\n" },
+		{ "rt_attr_uint = more\n", ",\"more\":7", "rt_attr_multi = more\n" },
+		{ "rt_attr_string = more\n", ",\"more\":\"a longer text\"", "rt_attr_json = more\n" } };
 	for ( const auto & tCase : dCases )
 	{
 		const auto fnConfigure = [&] ( const char * sColumn )
 		{ Configure ( Section ( "a", std::string ( LIVE ) + sColumn ) + Section ( "b", LIVE ) ); };
 		fnConfigure ( tCase.sOld );
 		std::string sFirst = Insert ( "a", 7 );
-		if ( *tCase.sOld )
-			sFirst.insert ( sFirst.find ( "}}" ), R"(,"more":7)" );
+		sFirst.insert ( sFirst.find ( "}}" ), tCase.sValue );
 		m_tProbe.AskAndKill ( sFirst + Insert ( "b", 2 ) );
 		ASSERT_EQ ( 0, m_tProbe.Shell ( "rm a.*" ) );
 		fnConfigure ( tCase.sNew );
@@ -188,14 +191,93 @@ TEST_F ( WriteAheadLog, BringsBackAnIndexThatOpensLate )
 	{ return R"({"do":"update","index":"i","values":{"gid":{"1":)" + std::to_string ( iGid ) + "}}}\n"; };
 	m_tProbe.AskAndKill ( Insert ( "a", 1 ) + Insert ( "a", 2 ) + fnStore ( 1 ) + fnUpdate ( 77 ) + Insert ( "a", 3 ) );
 	// these files are there, but nobody can open them for a while
-	const std::string sHide = "for F in a.meta p.meta i.vxa; do mv $F $F.away; ln -s $F $F; done";
-	const std::string sShow = "for F in a.meta p.meta i.vxa; do mv $F.away $F; done";
-	ASSERT_EQ ( 0, m_tProbe.Shell ( sHide ) );
-	m_tProbe.AskInSteps ( { Insert ( "b", 1 ), sShow, Insert ( "a", 4 ) + fnStore ( 2 ), "kill -9 $( cat pid )" } );
+	for ( const char * sFile : { "a.meta", "p.meta", "i.vxa" } )
+		m_tProbe.Hide ( sFile );
+	m_tProbe.AskInSteps ( { Insert ( "b", 1 ), "for F in a.meta p.meta i.vxa; do mv $F.away $F; done",
+		Insert ( "a", 4 ) + fnStore ( 2 ), "kill -9 $( cat pid )" } );
 	EXPECT_EQ ( "1=1 2=2 3=3 4=4", Rows ( "a" ) );
 	EXPECT_EQ ( "1=1", Rows ( "b" ) );
 	EXPECT_EQ ( "1=77", Rows ( "i" ) );
 	EXPECT_EQ ( "{\"queries\":[{\"id\":1,\"query\":\"fox\",\"docs\":[1]},"
 				"{\"id\":2,\"query\":\"fox\",\"docs\":[1]}]}\n",
 		m_tProbe.Ask ( R"({"do":"percolate","index":"p","docs":[{"title":"fox"}]})" ) );
+}
+
+namespace
+{
+/// All documents and queries that answers have.
+std::set<std::string> Found ( const std::string & sAnswers )
+{
+	std::set<std::string> hFound;
+	size_t uEnd;
+	for ( size_t uAt = 0; ( uAt = sAnswers.find ( R"({"id":)", uAt ) ) != std::string::npos; uAt = uEnd )
+	{
+		uEnd = sAnswers.find ( '}', uAt );
+		hFound.insert ( sAnswers.substr ( uAt, uEnd - uAt ) );
+	}
+	return hFound;
+}
+} // namespace
+
+TEST_F ( WriteAheadLog, LosesNothingWhenACallOfTheStartFails )
+{
+	m_tProbe.Write ( "s.tsv", "1\tfox\t10\t1\n2\tfox\t20\t2\n" );
+	const std::string sLists = "rt_attr_multi = cats\n";
+	m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid\ntsvpipe_attr_multi = cats", "",
+		Section ( "a", LIVE + sLists ) + Section ( "p", "type = percolate\nrt_field = title\n" ) +
+			"lookupd {\nbinlog_path = binlog\nbinlog_flush = 1\n}" );
+	ASSERT_EQ ( "[0] ", m_tProbe.Index () );
+	ASSERT_TRUE ( m_tProbe.PrepareFaults () );
+	// saved lists in the plain index and in a chunk, then changes that only the log has
+	m_tProbe.AskAndKill ( Insert ( "a", 1 ) + Insert ( "a", 2 ) + R"({"do":"chunk","index":"a"}
+{"do":"update","index":"a","values":{"cats":{"1":[70,80]}}}
+{"do":"update","index":"i","values":{"cats":{"1":[71,81]}}}
+{"do":"store","index":"p","id":1,"query":"fox"}
+{"do":"save","index":"i"}
+{"do":"flush","index":"a"}
+{"do":"flush","index":"p"}
+{"do":"update","index":"i","values":{"gid":{"1":11}}}
+{"do":"update","index":"a","values":{"gid":{"2":22}}}
+{"do":"store","index":"p","id":2,"query":"dog"}
+)" + Insert ( "a", 3 ) );
+	ASSERT_EQ ( 0, m_tProbe.Shell ( "mkdir saved && cp -r binlog a.* i.* p.* saved" ) );
+
+	const std::string sLook = R"({"do":"search","index":"a"}
+{"do":"search","index":"i"}
+{"do":"search","index":"p"}
+)";
+	const std::string sChanges = Insert ( "a", 4 ) + R"({"do":"update","index":"i","values":{"gid":{"2":22}}}
+{"do":"store","index":"p","id":3,"query":"cat"}
+{"do":"save","index":"i"}
+{"do":"flush","index":"a"}
+{"do":"flush","index":"p"}
+)";
+	const auto fnRenew = [&] { ASSERT_EQ ( 0, m_tProbe.Shell ( "rm -rf binlog a.* i.* p.* && cp -r saved/* ." ) ); };
+	std::set<std::string> hBefore = Found ( m_tProbe.Ask ( sLook ) );
+	ASSERT_EQ ( 7u, hBefore.size () );
+	hBefore.erase ( R"({"id":2,"weight":1,"gid":20,"cats":[2])" );
+	EXPECT_EQ ( 6u, hBefore.size () );
+	fnRenew ();
+	int iStatus;
+	m_tProbe.AskWithFaults ( sChanges, "FAIL_LOG=calls", iStatus );
+	const int iCalls = atoi ( m_tProbe.ReadText ( "calls" ).substr ( strlen ( "calls " ) ).c_str () );
+	const std::set<std::string> hAfter = Found ( m_tProbe.Ask ( sLook ) );
+	ASSERT_EQ ( 9u, hAfter.size () );
+	ASSERT_GT ( iCalls, 300 );
+
+	const char * sStride = getenv ( "VEX_CRASH_STRIDE" );
+	for ( int iCall = 1; iCall <= iCalls; iCall += sStride ? atoi ( sStride ) : 13 )
+	{
+		fnRenew ();
+		const std::string sAnswers =
+			m_tProbe.AskWithFaults ( sChanges, "FAIL_LOG=calls FAIL_AT=" + std::to_string ( iCall ), iStatus );
+		const std::string sMessages = m_tProbe.ReadText ( "calls" ) + m_tProbe.ReadText ( "log" ) + sAnswers;
+		const std::string sAnswer = m_tProbe.Ask ( sLook );
+		const std::set<std::string> hFound = Found ( sAnswer );
+		if ( !iStatus && sAnswers.find ( "error" ) == std::string::npos )
+			EXPECT_EQ ( hAfter, hFound ) << sMessages << sAnswer;
+		else
+			EXPECT_TRUE ( std::includes ( hFound.begin (), hFound.end (), hBefore.begin (), hBefore.end () ) )
+				<< sMessages << sAnswer;
+	}
 }

@@ -1,8 +1,9 @@
 #include "rt/binlog_records.h"
 
-#include "base/log.h"
+#include "base/json/bson_check.h"
 #include "index/attr_update.h"
 #include "plainindex/index_header.h"
+#include "plainindex/pool_attrs.h"
 #include "plainindex/settings_blocks.h"
 #include "plainindex/updated_attr.h"
 #include "rt/binlog_bytes.h"
@@ -57,7 +58,8 @@ public:
 		// words of dict=keywords have texts at their checkpoints
 		const bool bWords = m_pSegment->m_dCheckpointList.IsEmpty () ||
 							m_pSegment->m_dCheckpointText.IsEmpty () != pIndex->IsWordDict ();
-		return bWords && m_pSegment->m_pRows->FitsSchema ( pIndex->GetInternalSchema () );
+		const CVexSchema & tSchema = pIndex->GetInternalSchema ();
+		return bWords && m_pSegment->m_pRows->FitsSchema ( tSchema ) && HasSoundJson ( tSchema );
 	}
 	bool Apply ( CVexIndex & tIndex, CVexString & sError ) override
 	{
@@ -68,6 +70,22 @@ private:
 	SegmentPtr_t m_pSegment;
 	vex::Vector_T<uint64_t> m_dKilled;
 
+	/// What was a text or a number could be anything else to readers of JSON.
+	bool HasSoundJson ( const CVexSchema & tSchema ) const
+	{
+		const RtRows_t & tRows = *m_pSegment->m_pRows;
+		for ( int iAttr : vexStringAttrs ( tSchema ) )
+			for ( int i = 0; i < tRows.m_iRowCount && tSchema.GetAttr ( iAttr ).m_eAttrType == VEX_ATTR_JSON; i++ )
+			{
+				VecTraits_T<const uint8_t> dBlob;
+				CVexString sError;
+				const uint64_t uPlace = GetRowAttr ( tRows.GetRow ( i ) + 2, tSchema.GetAttr ( iAttr ).m_tLocator );
+				if ( uPlace &&
+					 !( vexGetPoolValue ( tRows.m_dStringPool, uPlace, dBlob ) && vexCheckBson ( dBlob, sError ) ) )
+					return false;
+			}
+		return true;
+	}
 	bool ReadSegment ( int iRows, BinlogReader_c & tIn )
 	{
 		m_pSegment = new RtSegment_t;

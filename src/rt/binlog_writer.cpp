@@ -60,7 +60,7 @@ RtBinlog_c::~RtBinlog_c ()
 void RtBinlog_c::LoadMeta ()
 {
 	const CVexString sMeta = vexFormat ( "%s/binlog.meta", m_sPath.scstr () );
-	if ( ::access ( sMeta.scstr (), F_OK ) && errno == ENOENT )
+	if ( IsMissing ( sMeta ) )
 		return;
 	CVexString sError;
 	CVexAutoreader tReader;
