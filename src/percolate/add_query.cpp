@@ -33,6 +33,21 @@ QueryChain_t::QueryChain_t ( const CVexIndex & tIndex, const CVexSchema & tSchem
 
 namespace
 {
+/// What every document that matches a part of a tree has.
+struct Needs_t
+{
+	vex::Vector_T<uint64_t> m_dTerms;		///< hashes of words: all of them
+	vex::Vector_T<CVexString> m_dFragments; ///< all of these parts of words
+	vex::Vector_T<uint64_t> m_dAnyTerm;		///< at least one of these words, if any are named
+
+	/// Where one of several operands is enough.
+	void AddChoice ( vex::Vector_T<uint64_t> & dChoice )
+	{
+		if ( m_dAnyTerm.IsEmpty () || dChoice.GetLength () < m_dAnyTerm.GetLength () )
+			m_dAnyTerm.SwapData ( dChoice );
+	}
+};
+
 /// Reads the finished tree once for all documents to come.
 class TermCollector_c
 {
@@ -49,7 +64,14 @@ public:
 			return;
 		m_tQuery.m_bPlainAnd = true;
 		AddTerms ( *pRoot );
-		AddRejects ( *pRoot );
+		Needs_t tNeeds;
+		AddNeeds ( *pRoot, tNeeds );
+		for ( const CVexString & sFragment : tNeeds.m_dFragments )
+			AddParts ( sFragment.View () );
+		m_tQuery.m_dFragments.SwapData ( tNeeds.m_dFragments );
+		m_tQuery.m_bAnyTerm =
+			tNeeds.m_dTerms.IsEmpty () && m_tQuery.m_dFragments.IsEmpty () && !tNeeds.m_dAnyTerm.IsEmpty ();
+		m_tQuery.m_dRejectTerms.SwapData ( m_tQuery.m_bAnyTerm ? tNeeds.m_dAnyTerm : tNeeds.m_dTerms );
 		m_tQuery.m_dRejectTerms.Uniq ();
 		m_tQuery.m_bPlainAnd &= m_tQuery.m_bTermsOnly && !m_tQuery.m_dRejectTerms.IsEmpty ();
 	}
@@ -102,28 +124,69 @@ private:
 		return uWordID;
 	}
 
-	void AddRejects ( const XQNode_t & tNode )
+	void AddNeeds ( const XQNode_t & tNode, Needs_t & tNeeds )
 	{
-		if ( tNode.GetOp () != VEX_QUERY_AND && tNode.GetOp () != VEX_QUERY_ANDNOT )
-			m_tQuery.m_bTermsOnly = false;
-		if ( tNode.GetOp () == VEX_QUERY_NOT )
-			return;
-		for ( const XQKeyword_t & tWord : tNode.m_dWords )
+		const XQOperator_e eOp = tNode.GetOp ();
+		m_tQuery.m_bTermsOnly &= eOp == VEX_QUERY_AND || eOp == VEX_QUERY_ANDNOT;
+		switch ( eOp )
 		{
-			uint8_t sTerm[VEX_WORD_BUFFER];
-			if ( tWord.m_sWord.IsEmpty () )
-				continue;
-			if ( IsWild ( tWord ) )
-				AddFragment ( vexLongestPlainPart ( tWord.m_sWord.cstr () ) );
-			else if ( GetTerm ( tWord, sTerm ) )
-				m_tQuery.m_dRejectTerms.Add ( vexFNV64 ( reinterpret_cast<const char *> ( sTerm ) ) );
+		case VEX_QUERY_NOT:
+		case VEX_QUERY_NULL: return;
+		case VEX_QUERY_OR:
+		case VEX_QUERY_QUORUM: AddChoice ( tNode, tNeeds ); return;
+		case VEX_QUERY_ANDNOT:
+		case VEX_QUERY_MAYBE:
+		case VEX_QUERY_NOTNEAR: AddNeeds ( *tNode.m_dChildren[0], tNeeds ); return;
+		default:
+			for ( const XQKeyword_t & tWord : tNode.m_dWords )
+				AddWord ( tWord, tNeeds );
+			for ( const XQNode_t * pChild : tNode.m_dChildren )
+				AddNeeds ( *pChild, tNeeds );
 		}
-		const int64_t iChildren = tNode.GetOp () == VEX_QUERY_ANDNOT ? 1 : tNode.m_dChildren.GetLength ();
-		for ( int64_t i = 0; i < std::min ( iChildren, tNode.m_dChildren.GetLength () ); i++ )
-			AddRejects ( *tNode.m_dChildren[i] );
 	}
 
-	void AddFragment ( std::string_view sFragment )
+	/// A match has one word out of those that the operands need, unless an operand can do without any.
+	void AddChoice ( const XQNode_t & tNode, Needs_t & tNeeds )
+	{
+		vex::Vector_T<uint64_t> dChoice;
+		bool bKnown = true;
+		const auto fnAdd = [&] ( const Needs_t & tOperand )
+		{
+			if ( !tOperand.m_dTerms.IsEmpty () )
+				dChoice.Add ( tOperand.m_dTerms[0] );
+			else
+				dChoice.Append ( tOperand.m_dAnyTerm );
+			bKnown &= !tOperand.m_dTerms.IsEmpty () || !tOperand.m_dAnyTerm.IsEmpty ();
+		};
+		for ( const XQKeyword_t & tWord : tNode.m_dWords )
+		{
+			Needs_t tOperand;
+			AddWord ( tWord, tOperand );
+			fnAdd ( tOperand );
+		}
+		for ( const XQNode_t * pChild : tNode.m_dChildren )
+		{
+			Needs_t tOperand;
+			AddNeeds ( *pChild, tOperand );
+			fnAdd ( tOperand );
+		}
+		if ( bKnown )
+			tNeeds.AddChoice ( dChoice );
+	}
+
+	/// Apart, since its buffer would lie on the stack once for each level of a tree.
+	[[gnu::noinline]] void AddWord ( const XQKeyword_t & tWord, Needs_t & tNeeds ) const
+	{
+		uint8_t sTerm[VEX_WORD_BUFFER];
+		if ( tWord.m_sWord.IsEmpty () )
+			return;
+		if ( IsWild ( tWord ) )
+			tNeeds.m_dFragments.Add ( CVexString ( vexLongestPlainPart ( tWord.m_sWord.cstr () ) ) );
+		else if ( GetTerm ( tWord, sTerm ) )
+			tNeeds.m_dTerms.Add ( vexFNV64 ( reinterpret_cast<const char *> ( sTerm ) ) );
+	}
+
+	void AddParts ( std::string_view sFragment )
 	{
 		vex::Vector_T<uint64_t> & dBloom = m_tQuery.m_dRejectBloom;
 		if ( dBloom.IsEmpty () )
@@ -135,7 +198,6 @@ private:
 		for ( int i : { 0, 1 } )
 			BuildBloom ( pText, int ( sFragment.size () ), i ? 4 : 2, m_bUtf8, REJECT_FILTER_WORDS,
 				BloomGenTraits_t{ dBloom.Begin () + i * REJECT_FILTER_WORDS } );
-		m_tQuery.m_dFragments.Add ( CVexString ( sFragment ) );
 	}
 };
 

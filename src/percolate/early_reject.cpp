@@ -117,8 +117,10 @@ void SegmentReject_t::FindCandidates (
 	for ( const StoredQueryKey_t & tKey : dKeys )
 	{
 		dCandidates[iCandidates] = &tKey;
-		iCandidates +=
-			int64_t ( ( tKey.m_uFirstTerm == 0 ) | ( HasKey ( tKey.m_uFirstTerm ) & HasKey ( tKey.m_uLastTerm ) ) );
+		const uint64_t uFirst = HasKey ( tKey.m_uFirstTerm );
+		const uint64_t uLast = HasKey ( tKey.m_uLastTerm );
+		const uint64_t uAny = tKey.m_uLastTerm / StoredQueryKey_t::ANY_TERM;
+		iCandidates += int64_t ( ( tKey.m_uFirstTerm == 0 ) | ( uFirst & uLast ) | ( uAny & 1 & ( uFirst | uLast ) ) );
 	}
 	dCandidates.Resize ( iCandidates );
 	// the queries lie all over the memory, which answers slowly, but many questions at once
@@ -144,7 +146,7 @@ bool SegmentReject_t::FindLists ( VecTraits_T<const uint64_t> dTerms, Common_t &
 		if ( tCommon.m_dLists.Last ().GetLength () < tCommon.m_dLists[0].GetLength () )
 			std::swap ( tCommon.m_dLists.Last (), tCommon.m_dLists[0] );
 	}
-	return !dTerms.IsEmpty ();
+	return true;
 }
 
 bool SegmentReject_t::FindCommon ( Common_t & tCommon ) const
@@ -161,20 +163,34 @@ bool SegmentReject_t::FindCommon ( Common_t & tCommon ) const
 	return !tCommon.m_dRows.IsEmpty ();
 }
 
+bool SegmentReject_t::HasAny ( VecTraits_T<const uint64_t> dTerms ) const
+{
+	return std::any_of ( dTerms.begin (), dTerms.end (),
+		[this] ( uint64_t uTerm )
+		{
+			return HasKey ( StoredQueryKey_t::TermKey ( uTerm ) ) &&
+				   std::binary_search ( m_dTerms.begin (), m_dTerms.end (), uTerm );
+		} );
+}
+
 bool SegmentReject_t::Filter ( const StoredQuery_t & tQuery, Common_t & tCommon ) const
 {
-	if ( !tQuery.m_bTermsOnly )
-		return false;
+	if ( tQuery.m_bAnyTerm )
+		return !HasAny ( tQuery.m_dRejectTerms );
 	const vex::Vector_T<uint64_t> & dParts = tQuery.m_dRejectBloom;
-	const bool bTerms = FindLists ( tQuery.m_dRejectTerms, tCommon );
-	const bool bParts = !m_dBloom.IsEmpty () && !dParts.IsEmpty () && HasParts ( m_dBloom.Begin (), dParts );
-	if ( !bTerms && !bParts )
+	if ( !dParts.IsEmpty () && !HasParts ( m_dBloom.Begin (), dParts ) )
 		return true;
-	const bool bCommon = bTerms && FindCommon ( tCommon );
-	if ( bCommon || !bParts )
-		return !bCommon;
-	for ( int64_t i = 0; i < m_dDocBlooms.GetLength (); i += BLOOM_WORDS )
-		if ( HasParts ( m_dDocBlooms.Begin () + i, dParts ) )
+	const bool bTerms = !tQuery.m_dRejectTerms.IsEmpty ();
+	if ( bTerms && ( !FindLists ( tQuery.m_dRejectTerms, tCommon ) || !FindCommon ( tCommon ) ) )
+		return true;
+	if ( dParts.IsEmpty () || m_iDocs == 1 )
+		return false;
+	const auto fnHasParts = [&] ( int iRow )
+	{ return HasParts ( m_dDocBlooms.Begin () + int64_t ( iRow ) * BLOOM_WORDS, dParts ); };
+	if ( bTerms )
+		return std::none_of ( tCommon.m_dRows.begin (), tCommon.m_dRows.end (), fnHasParts );
+	for ( int iRow = 0; iRow < m_iDocs; iRow++ )
+		if ( fnHasParts ( iRow ) )
 			return false;
-	return !m_dDocBlooms.IsEmpty ();
+	return true;
 }

@@ -23,11 +23,12 @@ public:
 	/// Wildcards need the parts of the words too.
 	SegmentReject_t ( const RtSegment_t & tSegment, int iCheckpointStep, bool bWildcards, bool bUtf8 );
 
-	/// Those of the queries that may match. The others, nearly all, need all their words and lack one: that is known
-	/// without a look at them.
+	/// Those of the queries that may match. The others, nearly all, need a word that is missing: that is known without
+	/// a look at them.
 	void FindCandidates (
 		VecTraits_T<const StoredQueryKey_t> dKeys, vex::Vector_T<const StoredQueryKey_t *> & dCandidates ) const;
-	/// True when the query can't match. Otherwise tCommon has the documents with all words of a query that needs them.
+	/// True when the query can't match. Otherwise tCommon has the documents with all words that the query needs, if it
+	/// needs certain ones.
 	bool Filter ( const StoredQuery_t & tQuery, Common_t & tCommon ) const;
 
 private:
@@ -45,6 +46,7 @@ private:
 		const uint32_t uBit = uKey >> m_iKeyShift;
 		return m_dKeyMap[uBit / 64] >> uBit % 64 & 1;
 	}
+	bool HasAny ( VecTraits_T<const uint64_t> dTerms ) const;
 	bool FindLists ( VecTraits_T<const uint64_t> dTerms, Common_t & tCommon ) const;
 	bool FindCommon ( Common_t & tCommon ) const;
 };

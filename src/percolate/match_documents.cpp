@@ -102,6 +102,8 @@ PercolateMatchContext_t::PercolateMatchContext_t ( const MatchedIndex_t & tIndex
 
 void PercolateMatchContext_t::Match ( VecTraits_T<const StoredQueryKey_t> dKeys )
 {
+	for ( const StoredQueryKey_t & tKey : dKeys )
+		m_iOnlyTerms += int ( tKey.m_uLastTerm & StoredQueryKey_t::TERMS_ONLY );
 	if ( !m_pReject )
 	{
 		for ( const StoredQueryKey_t & tKey : dKeys )
@@ -109,7 +111,6 @@ void PercolateMatchContext_t::Match ( VecTraits_T<const StoredQueryKey_t> dKeys 
 		return;
 	}
 	m_pReject->FindCandidates ( dKeys, m_dCandidates );
-	m_iOnlyTerms += int ( dKeys.GetLength () - m_dCandidates.GetLength () );
 	for ( const StoredQueryKey_t * pKey : m_dCandidates )
 		MatchQuery ( *pKey );
 }
@@ -119,7 +120,6 @@ void PercolateMatchContext_t::MatchQuery ( const StoredQueryKey_t & tKey )
 	const StoredQuery_t & tQuery = *tKey.m_pQuery;
 	const int64_t tmStart = m_tRequest.m_bVerbose ? vexMicroTimer () : 0;
 	const bool bText = !tQuery.m_tParsed.m_bEmpty;
-	m_iOnlyTerms += tQuery.m_bTermsOnly;
 	if ( bText && m_pReject && m_pReject->Filter ( tQuery, m_tCommon ) )
 		return;
 	m_iEvaluated++;

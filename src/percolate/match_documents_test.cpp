@@ -432,6 +432,23 @@ TEST ( MatchDocuments, EqualsSearchesInANormalIndex )
 				for ( const auto & [uID, tMissing] : hMissing )
 					ADD_FAILURE () << uID << ": " << tMissing.first << " lacks " << tMissing.second;
 			}
+		// one document alone takes other ways than several
+		SetPercolateThreads ( 1 );
+		for ( int i = 0; i < 10; i++ )
+		{
+			vex::Vector_T<uint32_t> dFound[2];
+			for ( bool bShortWays : { false, true } )
+			{
+				g_bPercolateShortWays = bShortWays;
+				ASSERT_TRUE ( tStored.Add ( 1, dTexts[size_t ( i )], uint32_t ( i ) ) );
+				PercolateMatchResult_t tResult;
+				ASSERT_TRUE ( tStored.Index ().MatchDocuments ( tResult, tStored.m_sError ) );
+				for ( const PercolateQueryDesc & tQuery : tResult.m_dQueryDesc )
+					dFound[bShortWays].Add ( uint32_t ( tQuery.m_uQueryID ) );
+			}
+			EXPECT_FALSE ( dFound[0].IsEmpty () ) << dTexts[size_t ( i )];
+			EXPECT_EQ ( Join ( dFound[0] ), Join ( dFound[1] ) ) << tCase.m_sKeys << ": " << dTexts[size_t ( i )];
+		}
 		g_bPercolateShortWays = true;
 		SetPercolateThreads ( 1 );
 	}

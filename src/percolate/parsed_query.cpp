@@ -37,8 +37,11 @@ uint64_t DictMap_t::GetTerm ( uint8_t * pWord ) const
 StoredQueryKey_t::StoredQueryKey_t ( StoredQuery_t * pQuery )
 	: m_uQueryID ( pQuery->m_tDesc.m_uQueryID ), m_pQuery ( pQuery )
 {
-	if ( !pQuery->m_bTermsOnly || pQuery->m_dRejectTerms.IsEmpty () || !pQuery->m_dFragments.IsEmpty () )
-		return;
-	m_uFirstTerm = TermKey ( pQuery->m_dRejectTerms[0] );
-	m_uLastTerm = TermKey ( pQuery->m_dRejectTerms.Last () );
+	const vex::Vector_T<uint64_t> & dTerms = pQuery->m_dRejectTerms;
+	if ( !dTerms.IsEmpty () && ( !pQuery->m_bAnyTerm || dTerms.GetLength () <= 2 ) )
+	{
+		m_uFirstTerm = TermKey ( dTerms[0] );
+		m_uLastTerm = TermKey ( dTerms.Last () ) & ~( TERMS_ONLY | ANY_TERM );
+	}
+	m_uLastTerm |= ( pQuery->m_bTermsOnly ? TERMS_ONLY : 0 ) | ( pQuery->m_bAnyTerm ? ANY_TERM : 0 );
 }

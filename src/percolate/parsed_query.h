@@ -42,15 +42,18 @@ struct StoredQuery_t
 	XQQuery_t m_tParsed; ///< empty when only conditions on attributes count
 	DictMap_t m_tTerms;
 
-	// Early rejection
-	bool m_bTermsOnly = true; ///< a document needs all of the following
-	/// The tree asks for nothing but m_dRejectTerms, anywhere in a document.
-	bool m_bPlainAnd = false;
-	vex::Vector_T<uint64_t> m_dRejectTerms; ///< FNV hashes of the dictionary forms of words, ascending and unique
+	// Early rejection: what every document that matches has
+	/// FNV hashes of the dictionary forms of words, ascending and unique; a document has all of them.
+	vex::Vector_T<uint64_t> m_dRejectTerms;
+	bool m_bAnyTerm = false; ///< or one of them is enough, and nothing else is known
 	/// Of each keyword with wildcards the longest text between them, as typed.
 	vex::Vector_T<CVexString> m_dFragments;
 	/// Their pairs, then their groups of four: twice REJECT_FILTER_WORDS, or empty.
 	vex::Vector_T<uint64_t> m_dRejectBloom;
+
+	bool m_bTermsOnly = true; ///< no operator but AND and NOT; told to whoever asks for matches
+	/// The tree asks for nothing but m_dRejectTerms, anywhere in a document.
+	bool m_bPlainAnd = false;
 
 	vex::Vector_T<uint64_t> m_dTagHashes; ///< ascending and unique
 };
@@ -61,10 +64,12 @@ struct StoredQueryKey_t
 	uint64_t m_uQueryID = 0;
 	StoredQuery_t * m_pQuery = nullptr; ///< owned by the list
 	// The keys of the first and the last reject term, so that nearly all queries that don't match are known without a
-	// look at them. Both are 0 for queries that have to be looked at: those with wildcards, without words, or with
-	// operators that need not all words.
+	// look at them. The first is 0 for queries that have to be looked at: those that need no certain word.
 	uint32_t m_uFirstTerm = 0;
-	uint32_t m_uLastTerm = 0;
+	uint32_t m_uLastTerm = 0; ///< the lowest bits, which no key needs, are flags
+
+	static constexpr uint32_t TERMS_ONLY = 1;
+	static constexpr uint32_t ANY_TERM = 2; ///< there are two terms at most, and one of them is enough
 
 	StoredQueryKey_t () = default;
 	explicit StoredQueryKey_t ( StoredQuery_t * pQuery );

@@ -174,14 +174,25 @@ TEST ( PercolateIndex, CollectsWhatDocumentsNeed )
 		bool m_bTermsOnly;
 		bool m_bPlainAnd;
 		int m_iTerms;
+		bool m_bAnyTerm;
+		int m_iFragments;
 	} dCases[] = {
-		{ "fox dog fox", true, true, 2 },
-		{ "fox -dog", true, false, 1 },
-		{ "fox | dog", false, false, 2 },
-		{ "\"fox dog\"", false, false, 2 },
-		{ "^fox", true, false, 1 },
-		{ "fox bl*", true, false, 1 },
-		{ "", true, false, 0 },
+		{ "fox dog fox", true, true, 2, false, 0 },
+		{ "fox -dog", true, false, 1, false, 0 },
+		{ "fox | dog", false, false, 2, true, 0 },
+		{ "fox | (red dog) | (cat -(blue owl)) | (hen | cow)", false, false, 5, true, 0 },
+		{ "fox | do*", false, false, 0, false, 0 },
+		{ "(fox | dog | hen) (red | owl)", false, false, 2, true, 0 },
+		{ "(fox | dog) red", false, false, 1, false, 0 },
+		{ "(fox | dog) re*", false, false, 0, false, 1 },
+		{ "\"fox dog\"", false, false, 2, false, 0 },
+		{ "\"fox dog hen\"/2", false, false, 3, true, 0 },
+		{ "\"fox dog\"~5 << hen", false, false, 3, false, 0 },
+		{ "fox NEAR/3 dog", false, false, 2, false, 0 },
+		{ "fox MAYBE dog", false, false, 1, false, 0 },
+		{ "^fox", true, false, 1, false, 0 },
+		{ "fox bl*", true, false, 1, false, 1 },
+		{ "", true, false, 0, false, 0 },
 	};
 	for ( const auto & tCase : dCases )
 	{
@@ -190,6 +201,8 @@ TEST ( PercolateIndex, CollectsWhatDocumentsNeed )
 		EXPECT_EQ ( tCase.m_bTermsOnly, pParsed->m_bTermsOnly ) << tCase.m_sQuery;
 		EXPECT_EQ ( tCase.m_bPlainAnd, pParsed->m_bPlainAnd ) << tCase.m_sQuery;
 		EXPECT_EQ ( tCase.m_iTerms, pParsed->m_dRejectTerms.GetLength () ) << tCase.m_sQuery;
+		EXPECT_EQ ( tCase.m_bAnyTerm, pParsed->m_bAnyTerm ) << tCase.m_sQuery;
+		EXPECT_EQ ( tCase.m_iFragments, pParsed->m_dFragments.GetLength () ) << tCase.m_sQuery;
 	}
 }
 
