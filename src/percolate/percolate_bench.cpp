@@ -31,12 +31,20 @@ std::string RandomWord ()
 	return "w" + std::to_string ( int ( std::pow ( double ( WORDS ), fPlace ) ) );
 }
 
+/// So that few of those match that need only one of their words.
+std::string RareWord ()
+{
+	return "w" + std::to_string ( WORDS / 2 + vexRand () % ( WORDS / 2 ) );
+}
+
 struct Stored_t
 {
-	std::unique_ptr<CVexIndex> m_pIndex{ vexCreateIndexTemplate () };
+	std::unique_ptr<PercolateIndex_i> m_pIndex{ CreateIndexPercolate ( CVexSchema (), "bench", "" ) };
 	CVexSchema m_tSchema;
 	vex::Vector_T<StoredQueryKey_t> m_dQueries;
 	vex::Vector_T<StoredQueryKey_t> m_dMatching; ///< pairs of words of the document
+	vex::Vector_T<StoredQueryKey_t> m_dPhrases;
+	vex::Vector_T<StoredQueryKey_t> m_dChoices; ///< "a | b"
 	SegmentPtr_t m_pSegment;
 	double m_fQueryBytes = 0;
 
@@ -57,6 +65,11 @@ struct Stored_t
 		for ( int i = 0; i < QUERIES; i++ )
 			Store ( RandomWord () + " " + RandomWord () + ( i % 2 ? "" : " " + RandomWord () ), m_dQueries );
 		m_fQueryBytes = double ( mallinfo2 ().uordblks + mallinfo2 ().hblkhd - uBefore ) / QUERIES;
+		for ( int i = 0; i < QUERIES / 10; i++ )
+		{
+			Store ( "\"" + RandomWord () + " " + RandomWord () + "\"", m_dPhrases );
+			Store ( RareWord () + " | " + RareWord (), m_dChoices );
+		}
 	}
 
 	static const Stored_t & Get ()
@@ -188,3 +201,14 @@ static void MatchPlainAnds ( benchmark::State & tState )
 	tState.SetItemsProcessed ( tState.iterations () * tStored.m_dMatching.GetLength () );
 }
 BENCHMARK ( MatchPlainAnds );
+
+/// A tenth of the queries that MatchMillion has, none of which is a plain list of words.
+static void MatchOperators ( benchmark::State & tState )
+{
+	const Stored_t & tStored = Stored_t::Get ();
+	const vex::Vector_T<StoredQueryKey_t> & dQueries = tState.range ( 0 ) ? tStored.m_dChoices : tStored.m_dPhrases;
+	for ( auto _ : tState )
+		tStored.Match ( dQueries, 1 );
+	tState.SetItemsProcessed ( tState.iterations () * dQueries.GetLength () );
+}
+BENCHMARK ( MatchOperators )->Arg ( 0 )->Arg ( 1 )->ArgName ( "or" )->Unit ( benchmark::kMillisecond );
