@@ -31,6 +31,7 @@ TEST_F ( Probe, AnswersEachLine )
 			R"({"total":2,"matches":[{"id":1,"weight":1,"gid":5},{"id":2,"weight":1,"gid":7}],"words":[["dog",2,2]]})" },
 		{ R"({"do":"batch","index":"i","searches":[{"query":"cat","limit":0},{"query":"cat","filters":[{"attr":"gid","values":[6]}]}]})",
 			R"({"results":[{"total":2,"matches":[],"words":[["cat",2,2]]},{"total":0,"matches":[],"words":[["cat",2,2]]}]})" },
+		{ R"({"do":"batch","index":"i","searches":[]})", R"({"results":[]})" },
 		{ "dog", R"({"error":"the line is no JSON"})" },
 		{ R"({"do":"serve"})", R"({"error":"unknown request 'serve'"})" },
 		{ R"({"do":"search","index":"k"})", R"({"error":"unknown index 'k'"})" },
