@@ -72,3 +72,14 @@ TEST ( LiveChanges, KeepWordsAndValues )
 		EXPECT_EQ ( tCase.m_sAnswer, dAnswers.back () ) << tCase.m_sMore;
 	}
 }
+
+TEST ( LiveChanges, MergesAnAttachedIndexWithWhatComesAfterIt )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", Config ( "" ) );
+	EXPECT_EQ ( "[0] ", tProbe.Index ( "main" ) );
+	const std::string sStatus = SplitLines ( tProbe.Ask ( R"({"do":"attach","index":"live","from":"main"}
+)" + std::string ( ADD_RED ) + ADD_BLUE + R"({"do":"status","index":"live"})" ) )
+									.back ();
+	EXPECT_NE ( std::string::npos, sStatus.find ( R"("chunks":1,)" ) ) << sStatus;
+}

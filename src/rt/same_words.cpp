@@ -38,8 +38,11 @@ bool SameWords ( const IVexFieldFilter * pFilter, const CVexFieldFilterSettings 
 		tOwn.m_dRegexps.begin (), tOwn.m_dRegexps.end (), tSettings.m_dRegexps.begin (), tSettings.m_dRegexps.end () );
 }
 
-static uint64_t GetWordsFNV ( CVexIndexSettings tSettings )
+/// Files may have the settings as they were given, or with all that follows from them.
+static uint64_t GetWordsFNV ( const CVexIndex & tIndex )
 {
+	CVexIndexSettings tSettings = tIndex.GetSettings ();
+	SettleSettings ( *tIndex.GetDictionary (), tSettings );
 	tSettings.m_eHitFormat = VEX_HIT_FORMAT_INLINE;
 	tSettings.m_bIndexFieldLengths = false;
 	return vexGetSettingsFNV ( tSettings );
@@ -52,5 +55,5 @@ bool SameWords ( const CVexIndex & tA, const CVexIndex & tB )
 		tB.GetFieldFilter ()->GetSettings ( tFilter );
 	return SameWords ( *tA.GetTokenizer (), *tB.GetTokenizer () ) &&
 		   SameWords ( *tA.GetDictionary (), *tB.GetDictionary () ) && SameWords ( tA.GetFieldFilter (), tFilter ) &&
-		   GetWordsFNV ( tA.GetSettings () ) == GetWordsFNV ( tB.GetSettings () );
+		   GetWordsFNV ( tA ) == GetWordsFNV ( tB );
 }
