@@ -23,12 +23,8 @@ void SetPercolateQueryParserFactory ( PercolateQueryParserFactory_fn fnFactory )
 
 QueryChain_t::QueryChain_t ( const CVexIndex & tIndex, const CVexSchema & tSchema )
 	: m_tIndex ( tIndex ), m_tSchema ( tSchema ), m_bUtf8 ( tIndex.GetTokenizer ()->GetMaxCodepointLength () > 1 ),
-	  m_pDict ( GetStatelessDict ( tIndex.GetDictionary () ) )
+	  m_pDict ( vexCreateQueryDict ( tIndex.GetDictionary (), tIndex.GetSettings (), tIndex.IsStarDict () ) )
 {
-	if ( tIndex.IsStarDict () )
-		m_pDict = new CVexDictStarV8 ( m_pDict.Ptr (), tIndex.GetSettings ().m_iMinInfixLen > 0 );
-	if ( tIndex.GetSettings ().m_bIndexExactWords )
-		m_pDict = new CVexDictExact ( m_pDict.Ptr () );
 }
 
 namespace

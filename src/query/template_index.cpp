@@ -54,11 +54,7 @@ public:
 		sQuery = vexFilterQueryText ( m_pFieldFilter.Ptr (), sQuery, dFiltered );
 		if ( !sQuery )
 			return true;
-		CVexRefcountedPtr<CVexDict> pDict ( GetStatelessDict ( m_pDict.Ptr () ) );
-		if ( IsStarDict () )
-			pDict = new CVexDictStarV8 ( pDict.Ptr (), m_tSettings.m_iMinInfixLen > 0 );
-		if ( m_tSettings.m_bIndexExactWords )
-			pDict = new CVexDictExact ( pDict.Ptr () );
+		const auto pDict = vexCreateQueryDict ( m_pDict.Ptr (), m_tSettings, IsStarDict () );
 		GetKeywordsSettings_t tWithoutStats = tSettings;
 		tWithoutStats.m_bStats = false;
 		tWithoutStats.m_bFoldWildcards = true;

@@ -89,9 +89,7 @@ public:
 	/// The same without schema and settings, for whoever has a lock that keeps them.
 	RtMemoryPtr_t GetMemory () const;
 	bool IsWordDict () const { return m_bKeywords; }
-	/// For the keywords of a text that comes to the tokenizer. The index's own tokenizers for queries need no change:
-	/// null.
-	CVexRefcountedPtr<CVexDict> GetQueryDict ( IVexTokenizer * pTokenizer ) const;
+	CVexRefcountedPtr<CVexDict> GetQueryDict () const;
 	ExpansionContext_t MakeExpansionContext ( const VexChunkGuard_t & tGuard ) const;
 	/// The same as GetKeywords(), over a snapshot.
 	void DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,

@@ -17,7 +17,7 @@ class CVexRtQueryFilter final : public IVexQueryFilter
 {
 public:
 	CVexRtQueryFilter ( const RtIndex_t & tIndex, const VexChunkGuard_t & tGuard, const SegmentFormat_t & tFormat )
-		: IVexQueryFilter ( tIndex, tIndex.GetQueryDict ( nullptr ).Ptr () ), m_tSetup ( tGuard, tFormat )
+		: IVexQueryFilter ( tIndex, tIndex.GetQueryDict ().Ptr () ), m_tSetup ( tGuard, tFormat )
 	{
 	}
 
@@ -100,16 +100,9 @@ static vex::Vector_T<CVexKeywordInfo> MergeKeywords ( VecTraits_T<const vex::Vec
 	return dMerged;
 }
 
-CVexRefcountedPtr<CVexDict> RtIndex_t::GetQueryDict ( IVexTokenizer * pTokenizer ) const
+CVexRefcountedPtr<CVexDict> RtIndex_t::GetQueryDict () const
 {
-	CVexRefcountedPtr<CVexDict> pDict ( GetStatelessDict ( m_pDict.Ptr () ) );
-	if ( IsStarDict () && m_bKeywords )
-		SetupStarDict ( pDict, pTokenizer );
-	else if ( IsStarDict () && pTokenizer )
-		pTokenizer->AddPlainChar ( '*' );
-	if ( m_tSettings.m_bIndexExactWords )
-		SetupExactDict ( pDict, pTokenizer );
-	return pDict;
+	return vexCreateQueryDict ( m_pDict.Ptr (), m_tSettings, IsStarDict () && m_bKeywords );
 }
 
 ExpansionContext_t RtIndex_t::MakeExpansionContext ( const VexChunkGuard_t & tGuard ) const

@@ -225,7 +225,7 @@ bool LiveSearch_c::SearchSegments ()
 	bool bScan = tParser.IsFullscan ( m_tQuery );
 	if ( !bScan )
 	{
-		tSetup.m_pDict = m_tIndex.GetQueryDict ( nullptr );
+		tSetup.m_pDict = m_tIndex.GetQueryDict ();
 		if ( !ParseText ( *tSetup.m_pDict, dPayloads, tParsed ) )
 			return false;
 		bScan = tParser.IsFullscan ( tParsed );

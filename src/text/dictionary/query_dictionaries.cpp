@@ -1,6 +1,6 @@
 #include "text/dictionary/query_dictionaries.h"
 
-#include "text/tokenizer.h"
+#include "text/index_settings.h"
 
 #include <cstring>
 
@@ -97,16 +97,13 @@ uint64_t CVexDictExact::GetWordID ( uint8_t * pWord )
 	return *pWord < 0x20 ? m_pDict->GetWordIDNonStemmed ( pWord ) : m_pDict->GetWordID ( pWord );
 }
 
-void SetupStarDict ( CVexRefcountedPtr<CVexDict> & pDict, IVexTokenizer * pTokenizer )
+CVexRefcountedPtr<CVexDict> vexCreateQueryDict (
+	CVexDict * pDict, const CVexIndexSettings & tSettings, bool bWildcards )
 {
-	if ( pTokenizer )
-		pTokenizer->AddPlainChar ( '*' );
-	pDict = new CVexDictStarV8 ( pDict.Ptr (), true );
-}
-
-void SetupExactDict ( CVexRefcountedPtr<CVexDict> & pDict, IVexTokenizer * pTokenizer )
-{
-	if ( pTokenizer )
-		pTokenizer->AddPlainChar ( '=' );
-	pDict = new CVexDictExact ( pDict.Ptr () );
+	CVexRefcountedPtr<CVexDict> pQuery ( GetStatelessDict ( pDict ) );
+	if ( bWildcards )
+		pQuery = new CVexDictStarV8 ( pQuery.Ptr (), tSettings.m_iMinInfixLen > 0 );
+	if ( tSettings.m_bIndexExactWords )
+		pQuery = new CVexDictExact ( pQuery.Ptr () );
+	return pQuery;
 }

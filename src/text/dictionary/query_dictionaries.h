@@ -87,7 +87,6 @@ public:
 	uint64_t GetWordID ( uint8_t * pWord ) override;
 };
 
-// Live indexes put these around the dictionary of a request, whose tokenizer then keeps the marks in words. It is null
-// when it does so already.
-void SetupStarDict ( CVexRefcountedPtr<CVexDict> & pDict, IVexTokenizer * pTokenizer );
-void SetupExactDict ( CVexRefcountedPtr<CVexDict> & pDict, IVexTokenizer * pTokenizer );
+/// The dictionary that queries ask about the words of an index: its own, with exact words as the settings have them.
+CVexRefcountedPtr<CVexDict> vexCreateQueryDict (
+	CVexDict * pDict, const CVexIndexSettings & tSettings, bool bWildcards );
