@@ -86,7 +86,7 @@ const uint32_t * RowCursor_c::FindAmongGaps ( uint64_t uDocid )
 	}
 
 	// the row is among these, or there is none; most guesses are only a few rows off
-	static constexpr int64_t NEAR = 4;
+	static constexpr int64_t NEAR = 2;
 	const int64_t iGuess = Guess ( uDocid );
 	int64_t iFirst = std::max<int64_t> ( iGuess - NEAR, 0 );
 	int64_t iEnd = std::min ( iGuess + NEAR, iRows );
