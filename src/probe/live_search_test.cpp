@@ -193,12 +193,10 @@ stopwords = stop.txt
 	EXPECT_EQ ( "{\"total\":1 has 1\n{\"total\":1\n{\"total\":1 has 1\n{\"total\":1\n{\"total\":2 has 1\n", sFound );
 }
 
-TEST ( LiveSearch, CountsPairsOfExactWordsInAllChunks )
+TEST ( LiveSearch, CountsPairsOfWordsInAllChunks )
 {
 	const TestProbe_c tProbe;
-	tProbe.Write (
-		"x.conf", IndexConfig ( "live",
-					  "morphology = stem_en\nindex_exact_words = 1\nexpand_keywords = 1\nbigram_index = all" ) );
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "bigram_index = all" ) );
 	Requests_c tRequests;
 	for ( int i = 1; i < 3; i++ )
 	{
@@ -207,7 +205,7 @@ TEST ( LiveSearch, CountsPairsOfExactWordsInAllChunks )
 		tRequests.Do ( "live", "chunk" );
 	}
 	tRequests.Do ( "live", "search", R"("query":"\"red foxes\"","limit":0)" );
-	EXPECT_EQ ( R"({"total":2,"matches":[],"words":[["\"red fox\"",2,2],["=red\u0003foxes",2,2]]})",
+	EXPECT_EQ ( R"({"total":2,"matches":[],"words":[["\"red foxes\"",2,2]]})",
 		SplitLines ( tProbe.Ask ( tRequests.m_sAll ) ).back () );
 }
 

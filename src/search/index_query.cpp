@@ -7,7 +7,15 @@
 #include "query/fulltext/query_parser.h"
 #include "query/fulltext/query_rewrites.h"
 #include "query/fulltext/query_tree.h"
+#include "text/dictionary/dictionary.h"
 #include "text/field_filter.h"
+
+/// Pairs of words are stored as written, so they would miss other forms.
+static bool HasOneFormOfEachWord ( const CVexIndex & tIndex )
+{
+	CVexDict * pDict = tIndex.GetDictionary ();
+	return !pDict->HasMorphology () && !pDict->GetWordforms ();
+}
 
 bool vexParseIndexQuery ( const CVexQuery & tQuery, const IndexWords_t & tWords, CVexQueryResult & tResult,
 	CVexScopedPayload & dPayloads, XQQuery_t & tParsed )
@@ -33,8 +41,8 @@ bool vexParseIndexQuery ( const CVexQuery & tQuery, const IndexWords_t & tWords,
 	tParsed.m_bKeepZoneSpans = tQuery.m_bZSlist;
 	const int iFlags =
 		ExpandKeywords ( tIndex.m_iExpandKeywords, QueryOption_e ( tQuery.m_iExpandKeywords ), tSettings );
-	vexTransformExtendedQuery (
-		&tParsed.m_pRoot, tSettings, tQuery.m_bSimplify, tWords.m_pCounts, !( iFlags & KWE_STAR ) );
+	vexTransformExtendedQuery ( &tParsed.m_pRoot, tSettings, tQuery.m_bSimplify, tWords.m_pCounts,
+		!( iFlags & KWE_STAR ) && HasOneFormOfEachWord ( tIndex ) );
 	if ( iFlags )
 		tParsed.m_pRoot = vexQueryExpandKeywords ( tParsed.m_pRoot, tSettings, iFlags );
 	if ( tSettings.m_uLemmatizeAllMask )
