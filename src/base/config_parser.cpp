@@ -113,16 +113,14 @@ bool CVexConfigParser::ValidateKey ( const char * sKey )
 		return Fail ( "unknown key name '%s'", sKey );
 
 	if ( ( pKey->m_iFlags & KEY_DEPRECATED ) && Warn () )
-		fprintf ( stdout, "WARNING: key '%s' is deprecated in %s line %d; use '%s' instead.\n", sKey,
-			m_sFileName.scstr (), m_iLine, pKey->m_sExtra );
+		vexWarn ( "key '%s' is deprecated in %s line %d; use '%s' instead.", sKey, m_sFileName.scstr (), m_iLine,
+			pKey->m_sExtra );
 	const CVexVariant * pGiven = GetSection () ( sKey );
 	if ( !( pKey->m_iFlags & KEY_MULTI ) && pGiven && !pGiven->m_bInherited && Warn () )
-		fprintf ( stdout, "WARNING: key '%s' is not multi-value; value in %s line %d will be ignored.\n", sKey,
-			m_sFileName.scstr (), m_iLine );
+		vexWarn (
+			"key '%s' is not multi-value; value in %s line %d will be ignored.", sKey, m_sFileName.scstr (), m_iLine );
 	if ( ( pKey->m_iFlags & KEY_REMOVED ) && Warn () )
-		fprintf ( stdout,
-			"WARNING: key '%s' was permanently removed from configuration. Refer to documentation for details.\n",
-			sKey );
+		vexWarn ( "key '%s' was permanently removed from configuration. Refer to documentation for details.", sKey );
 	return true;
 }
 
@@ -182,7 +180,7 @@ bool CVexConfigParser::Parse ( const char * sFileName, const char * sText )
 	int iColumn = ParseLines ( tSource );
 
 	if ( m_iWarnings > SHOWN_WARNINGS )
-		fprintf ( stdout, "WARNING: %d more warnings skipped.\n", m_iWarnings - SHOWN_WARNINGS );
+		vexWarn ( "%d more warnings skipped.", m_iWarnings - SHOWN_WARNINGS );
 	if ( !m_sError.IsEmpty () )
 		fprintf (
 			stdout, "ERROR: %s in %s line %d col %d.\n", m_sError.cstr (), m_sFileName.scstr (), m_iLine, iColumn );

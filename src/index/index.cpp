@@ -199,7 +199,7 @@ bool vexFixupIndexSettings (
 	{
 		tSettings.m_bIndexExactWords = false;
 		pIndex->Setup ( tSettings );
-		fprintf ( stdout, "WARNING: no morphology, index_exact_words=1 has no effect, ignoring\n" );
+		vexWarn ( "no morphology, index_exact_words=1 has no effect, ignoring" );
 	}
 	// the documents of a plain index are as its header says
 	const bool bLive = pIndex->IsRT () || pIndex->IsPQ ();
@@ -209,7 +209,7 @@ bool vexFixupIndexSettings (
 	{
 		tSettings.m_bIndexExactWords = true;
 		pIndex->Setup ( tSettings );
-		fprintf ( stdout, "WARNING: dict=keywords and prefixes and morphology enabled, forcing index_exact_words=1\n" );
+		vexWarn ( "dict=keywords and prefixes and morphology enabled, forcing index_exact_words=1" );
 	}
 	pIndex->PostSetup ();
 	return !g_pBinlog || g_pBinlog->CatchUp ( *pIndex, sError );

@@ -35,7 +35,7 @@ static void ClampInplaceFactor ( const char * sKey, float & fFactor )
 {
 	if ( fFactor >= 0.01f && fFactor <= 0.9f )
 		return;
-	printf ( "WARNING: %s must be 0.01 to 0.9, clamped\n", sKey );
+	vexWarn ( "%s must be 0.01 to 0.9, clamped", sKey );
 	fFactor = std::clamp ( fFactor, 0.01f, 0.9f );
 }
 
@@ -52,7 +52,7 @@ InplaceSettings_t::InplaceSettings_t ( const CVexConfigSection & hIndex )
 	const float fSum = m_fRelocFactor + m_fWriteFactor;
 	if ( fSum > 0.9f )
 	{
-		printf ( "WARNING: inplace_write_factor+inplace_reloc_factor must be less than 0.9, scaled\n" );
+		vexWarn ( "inplace_write_factor+inplace_reloc_factor must be less than 0.9, scaled" );
 		m_fRelocFactor *= 0.9f / fSum;
 		m_fWriteFactor *= 0.9f / fSum;
 	}
@@ -172,7 +172,7 @@ static bool KeepsAttrs ( const char * sIndexName, const TextChain_t & tChain, bo
 		return false;
 	if ( !bInplace && tChain.m_tSettings.m_eDocinfo != VEX_DOCINFO_INLINE )
 		return true;
-	printf ( "WARNING: index '%s': %s: --keep-attrs has no effect, ignoring\n", sIndexName,
+	vexWarn ( "index '%s': %s: --keep-attrs has no effect, ignoring", sIndexName,
 		bInplace ? "inplace_enable=1" : "docinfo=inline" );
 	return false;
 }
@@ -204,8 +204,7 @@ static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexNa
 		vexDie ( "index '%s': got attributes, but docinfo is 'none' (fix your config file).", sIndexName );
 	if ( tChain.m_pDict->GetSettings ().m_bKeywordsDict &&
 		 !( tChain.m_tSettings.m_dPrefixFields.IsEmpty () && tChain.m_tSettings.m_dInfixFields.IsEmpty () ) )
-		printf ( "WARNING: index '%s': prefix_fields and infix_fields has no effect with dict=keywords, ignoring\n",
-			sIndexName );
+		vexWarn ( "index '%s': prefix_fields and infix_fields has no effect with dict=keywords, ignoring", sIndexName );
 
 	pIndex->SetProgressCallback ( ShowProgress );
 	if ( tInplace.m_bEnable )
@@ -225,7 +224,7 @@ static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexNa
 	if ( !bOk )
 		printf ( "ERROR: index '%s': %s.\n", sIndexName, pIndex->GetLastError ().cstr () );
 	if ( !pIndex->GetLastWarning ().IsEmpty () )
-		printf ( "WARNING: index '%s': %s.\n", sIndexName, pIndex->GetLastWarning ().cstr () );
+		vexWarn ( "index '%s': %s.", sIndexName, pIndex->GetLastWarning ().cstr () );
 	return bOk && ( g_tTool.m_bRotate || tLocks.DropWaiting ( sIndexName ) );
 }
 

@@ -142,9 +142,9 @@ static Result_t BuildIndexes ( const CommandLine_t & tArgs, const CVexConfig & h
 			if ( const CVexConfigSection * pIndex = hIndexes ( sName ) )
 				tResult.m_iFailed += !fnBuild ( *pIndex, sName );
 			else
-				printf ( "WARNING: no such index '%s', skipping.\n", sName );
+				vexWarn ( "no such index '%s', skipping.", sName );
 	if ( fpDumpRows && fclose ( fpDumpRows ) )
-		printf ( "WARNING: failed to write %s: %s\n", tArgs.m_sDumpRows, strerrorm ( errno ) );
+		vexWarn ( "failed to write %s: %s", tArgs.m_sDumpRows, strerrorm ( errno ) );
 	return tResult;
 }
 
@@ -225,7 +225,7 @@ int main ( int iArgs, char ** ppArgs )
 	g_pWaiting = nullptr;
 	if ( tResult.m_iDone && g_tTool.m_bRotate && g_tTool.m_bSendHUP && !SendRotate ( tParser.m_tConfig, true ) )
 	{
-		printf ( "WARNING: indices NOT rotated.\n" );
+		vexWarn ( "indices NOT rotated." );
 		bRotated = false;
 	}
 	if ( !tResult.m_iDone || tResult.m_iFailed )

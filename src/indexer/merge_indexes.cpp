@@ -97,7 +97,7 @@ static bool LoadWaiting ( CVexIndex & tIndex, const MergedIndex_t & tMerged )
 		return true;
 	}
 	if ( !GetWaiting ( tMerged ).IsEmpty () ) // else the server has just taken it
-		printf ( "WARNING: index '%s': passing over '%s', which the server has not taken yet: %s\n", tMerged.m_sName,
+		vexWarn ( "index '%s': passing over '%s', which the server has not taken yet: %s", tMerged.m_sName,
 			sNew.cstr (), tIndex.GetLastError ().cstr () );
 	return CheckLists ( tMerged );
 }
@@ -110,7 +110,7 @@ static void MergeInto ( CVexIndex & tDst, CVexIndex & tSrc, const char * sDst, c
 	if ( !tDst.Merge ( &tSrc, dFilters, bMergeKillLists ) )
 		vexDie ( "failed to merge index '%s' into index '%s': %s", sSrc, sDst, tDst.GetLastError ().cstr () );
 	if ( !tDst.GetLastWarning ().IsEmpty () )
-		printf ( "WARNING: index '%s': %s\n", sDst, tDst.GetLastWarning ().cstr () );
+		vexWarn ( "index '%s': %s", sDst, tDst.GetLastWarning ().cstr () );
 	const int64_t iTime = vexMicroTimer () - iStart;
 	if ( !g_tTool.m_bQuiet )
 		printf ( "merged in %d.%03d sec\n", int ( iTime / 1000000 ), int ( iTime % 1000000 / 1000 ) );

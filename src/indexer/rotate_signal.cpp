@@ -1,5 +1,6 @@
 #include "indexer/rotate_signal.h"
 
+#include "base/log.h"
 #include "base/utf8_text.h"
 #include "indexer/tool_settings.h"
 
@@ -16,14 +17,14 @@ static int ReadPid ( const char * sPidFile )
 	FILE * fp = fopen ( sPidFile, "r" );
 	if ( !fp )
 	{
-		printf ( "WARNING: failed to open pid_file '%s'.\n", sPidFile );
+		vexWarn ( "failed to open pid_file '%s'.", sPidFile );
 		return 0;
 	}
 	// a number that is cut to fit could name another process
 	int64_t iPid = 0;
 	if ( fscanf ( fp, "%" SCNd64, &iPid ) != 1 || iPid <= 0 || iPid > INT_MAX )
 	{
-		printf ( "WARNING: failed to scanf pid from pid_file '%s'.\n", sPidFile );
+		vexWarn ( "failed to scanf pid from pid_file '%s'.", sPidFile );
 		iPid = 0;
 	}
 	fclose ( fp );
@@ -38,12 +39,12 @@ bool SendRotate ( const CVexConfig & hConf, bool bForce )
 	const CVexConfigSection * pLookupd = vexGetSection ( hConf, "lookupd" );
 	if ( !pLookupd )
 	{
-		printf ( "WARNING: 'lookupd' section not found in config file.\n" );
+		vexWarn ( "'lookupd' section not found in config file." );
 		return false;
 	}
 	if ( !pLookupd->Exists ( "pid_file" ) )
 	{
-		printf ( "WARNING: 'pid_file' parameter not found in 'lookupd' config section.\n" );
+		vexWarn ( "'pid_file' parameter not found in 'lookupd' config section." );
 		return false;
 	}
 	int iPid = ReadPid ( pLookupd->GetStr ( "pid_file" ) );
@@ -58,9 +59,9 @@ bool SendRotate ( const CVexConfig & hConf, bool bForce )
 	}
 	switch ( errno )
 	{
-	case EPERM: printf ( "WARNING: access denied to PID %d.\n", iPid ); break;
-	case ESRCH: printf ( "WARNING: no process found by PID %d.\n", iPid ); break;
-	default: printf ( "WARNING: kill() error: %s.\n", strerrorm ( errno ) );
+	case EPERM: vexWarn ( "access denied to PID %d.", iPid ); break;
+	case ESRCH: vexWarn ( "no process found by PID %d.", iPid ); break;
+	default: vexWarn ( "kill() error: %s.", strerrorm ( errno ) );
 	}
 	return false;
 }

@@ -1,5 +1,6 @@
 #include "source/sql_source_config.h"
 
+#include "base/log.h"
 #include "source/attr_declaration.h"
 #include "source/source_limits.h"
 
@@ -120,7 +121,7 @@ bool SqlParamsConfigure ( CVexSourceParams_SQL & tParams, const CVexConfigSectio
 		return false;
 	if ( tParams.m_iRangedThrottle < 0 )
 	{
-		printf ( "WARNING: sql_ranged_throttle must not be negative; throttling disabled\n" );
+		vexWarn ( "sql_ranged_throttle must not be negative; throttling disabled" );
 		tParams.m_iRangedThrottle = 0;
 	}
 	return true;

@@ -43,12 +43,12 @@ static bool ConfSubstrings ( const CVexConfigSection & hIndex, CVexIndexSettings
 	ReadFieldList ( hIndex, "infix_fields", tSettings.m_dInfixFields );
 	if ( !tSettings.m_iMinPrefixLen && !tSettings.m_dPrefixFields.IsEmpty () )
 	{
-		fprintf ( stdout, "WARNING: min_prefix_len=0, prefix_fields ignored\n" );
+		vexWarn ( "min_prefix_len=0, prefix_fields ignored" );
 		tSettings.m_dPrefixFields.Reset ();
 	}
 	if ( !tSettings.m_iMinInfixLen && !tSettings.m_dInfixFields.IsEmpty () )
 	{
-		fprintf ( stdout, "WARNING: min_infix_len=0, infix_fields ignored\n" );
+		vexWarn ( "min_infix_len=0, infix_fields ignored" );
 		tSettings.m_dInfixFields.Reset ();
 	}
 	if ( tSettings.m_iMinPrefixLen > 0 && tSettings.m_iMinInfixLen > 0 &&
@@ -90,11 +90,11 @@ static bool ConfStorage ( const CVexConfigSection & hIndex, CVexIndexSettings & 
 		else if ( sDocinfo == "inline" )
 			tSettings.m_eDocinfo = VEX_DOCINFO_INLINE;
 		else if ( sDocinfo != "extern" )
-			fprintf ( stdout, "WARNING: unknown docinfo=%s, defaulting to extern\n", sDocinfo.scstr () );
+			vexWarn ( "unknown docinfo=%s, defaulting to extern", sDocinfo.scstr () );
 	}
 	if ( tSettings.m_eDocinfo == VEX_DOCINFO_INLINE )
 	{
-		fprintf ( stdout, "WARNING: docinfo=inline is deprecated, use ondisk_attrs=1 instead\n" );
+		vexWarn ( "docinfo=inline is deprecated, use ondisk_attrs=1 instead" );
 		if ( tSettings.m_bIndexFieldLengths )
 			return vexFail ( sError, "index_field_lengths must be disabled for docinfo=inline" );
 	}
@@ -106,7 +106,7 @@ static bool ConfStorage ( const CVexConfigSection & hIndex, CVexIndexSettings & 
 		if ( sFormat == "plain" )
 			tSettings.m_eHitFormat = VEX_HIT_FORMAT_PLAIN;
 		else if ( sFormat != "inline" )
-			fprintf ( stdout, "WARNING: unknown hit_format=%s, defaulting to inline\n", sFormat.scstr () );
+			vexWarn ( "unknown hit_format=%s, defaulting to inline", sFormat.scstr () );
 	}
 
 	if ( hIndex.Exists ( "hitless_words" ) )
@@ -165,8 +165,8 @@ static void ConfMorphology ( const CVexConfigSection & hIndex, CVexIndexSettings
 	if ( dMorphs.Contains ( "rlp_chinese" ) )
 	{
 		if ( bBatched )
-			fprintf ( stdout, "WARNING: both rlp_chinese and rlp_chinese_batched options specified; switching to "
-							  "rlp_chinese\n" );
+			vexWarn ( "both rlp_chinese and rlp_chinese_batched options specified; switching to "
+					  "rlp_chinese" );
 		tSettings.m_eRlpMode = VEX_RLP_CHINESE;
 	}
 }
@@ -214,7 +214,7 @@ bool vexConfIndex ( const CVexConfigSection & hIndex, CVexIndexSettings & tSetti
 	tSettings.m_sRlpContext = hIndex.GetStr ( "rlp_context" );
 	CVexString sWarning;
 	if ( !vexRLPCheckConfig ( tSettings, sWarning ) )
-		fprintf ( stdout, "WARNING: %s\n", sWarning.scstr () );
+		vexWarn ( "%s", sWarning.scstr () );
 	return true;
 }
 
@@ -276,7 +276,7 @@ void vexConfDictionary ( const CVexConfigSection & hIndex, CVexDictSettings & tS
 	if ( !tSettings.m_bKeywordsDict )
 		vexWarning ( "dict=crc deprecated, use dict=keywords instead" );
 	else if ( sDict != "keywords" )
-		fprintf ( stdout, "WARNING: unknown dict=%s, defaulting to keywords\n", sDict.scstr () );
+		vexWarn ( "unknown dict=%s, defaulting to keywords", sDict.scstr () );
 }
 
 bool vexConfFieldFilter ( const CVexConfigSection & hIndex, CVexFieldFilterSettings & tSettings, CVexString & )

@@ -47,7 +47,7 @@ void TextChain_t::CreateDictionary ( const CVexDictSettings & tSettings, const c
 	if ( !m_pDict )
 		vexDie ( "index '%s': %s", sIndexName, sError.cstr () );
 	if ( !sError.IsEmpty () )
-		printf ( "WARNING: index '%s': %s\n", sIndexName, sError.cstr () );
+		vexWarn ( "index '%s': %s", sIndexName, sError.cstr () );
 }
 
 void TextChain_t::CheckExactWords ( const CVexDictSettings & tSettings, const char * sIndexName )
@@ -55,16 +55,14 @@ void TextChain_t::CheckExactWords ( const CVexDictSettings & tSettings, const ch
 	const bool bMorphology = m_pDict->HasMorphology ();
 	if ( m_tSettings.m_bIndexExactWords && !bMorphology && m_pDict->GetWordformsFileInfos ().IsEmpty () )
 	{
-		printf ( "WARNING: index '%s': no morphology or wordforms, index_exact_words=1 has no effect, ignoring\n",
-			sIndexName );
+		vexWarn ( "index '%s': no morphology or wordforms, index_exact_words=1 has no effect, ignoring", sIndexName );
 		m_tSettings.m_bIndexExactWords = false;
 	}
 	if ( tSettings.m_bKeywordsDict && bMorphology && !m_tSettings.m_bIndexExactWords &&
 		 ( m_tSettings.m_iMinPrefixLen > 0 || m_tSettings.m_iMinInfixLen > 0 ) )
 	{
-		printf (
-			"WARNING: index '%s': dict=keywords and prefixes and morphology enabled, forcing index_exact_words=1\n",
-			sIndexName );
+		vexWarn (
+			"index '%s': dict=keywords and prefixes and morphology enabled, forcing index_exact_words=1", sIndexName );
 		m_tSettings.m_bIndexExactWords = true;
 	}
 }
@@ -89,7 +87,7 @@ void TextChain_t::CreateFieldFilter ( const CVexConfigSection & hIndex, const ch
 	if ( vexConfFieldFilter ( hIndex, tSettings, sError ) )
 		m_pFieldFilter = vexCreateRegexpFilter ( tSettings, sError );
 	if ( !sError.IsEmpty () )
-		printf ( "WARNING: index '%s': %s\n", sIndexName, sError.cstr () );
+		vexWarn ( "index '%s': %s", sIndexName, sError.cstr () );
 }
 
 void TextChain_t::CheckHtmlStrip ( const CVexConfigSection & hIndex, const char * sIndexName )

@@ -3,6 +3,7 @@
 #include "query/expr/expr_parser.h"
 
 #include "query/expr/expr_grammar.h"
+#include "query/expr/numeric_functions.h"
 
 #include <cmath>
 
@@ -244,38 +245,22 @@ void ExprParser_t::ConstantFoldPass ( int iNode )
 
 void ExprParser_t::FoldFunction ( ExprNode_t & tNode, const ExprNode_t & tArg )
 {
-	const float fArg = tArg.m_iToken == TOK_CONST_INT ? float ( tArg.m_iConst ) : tArg.m_fConst;
-	const bool bPositive = fArg > 0.0f;
-	float fResult;
-	switch ( tNode.m_iFunc )
-	{
-	case FUNC_ABS:
-		if ( tArg.m_iToken == TOK_CONST_INT )
-		{
-			tNode.m_iConst = tArg.m_iConst < 0 ? Compute ( '-', int64_t ( 0 ), tArg.m_iConst ) : tArg.m_iConst;
-			tNode.m_iToken = TOK_CONST_INT;
-			tNode.m_iLeft = -1;
-			return;
-		}
-		fResult = std::fabs ( fArg );
-		break;
-	case FUNC_CEIL:
-	case FUNC_FLOOR:
-		tNode.m_iConst = vexFloatToInt64 ( tNode.m_iFunc == FUNC_CEIL ? std::ceil ( fArg ) : std::floor ( fArg ) );
-		tNode.m_iToken = TOK_CONST_INT;
-		tNode.m_iLeft = -1;
+	const bool bInt = tArg.m_iToken == TOK_CONST_INT;
+	const float fArg = bInt ? float ( tArg.m_iConst ) : tArg.m_fConst;
+	const Func_e eFunc = Func_e ( tNode.m_iFunc );
+	const MathFunction_fn fnMath = vexGetMathFunction ( eFunc );
+	if ( !fnMath && eFunc != FUNC_ABS )
 		return;
-	case FUNC_SIN: fResult = std::sin ( fArg ); break;
-	case FUNC_COS: fResult = std::cos ( fArg ); break;
-	case FUNC_EXP: fResult = std::exp ( fArg ); break;
-	case FUNC_LN: fResult = bPositive ? std::log ( fArg ) : 0.0f; break;
-	case FUNC_LOG2: fResult = bPositive ? float ( std::log ( fArg ) * 1.4426950408889634 ) : 0.0f; break;
-	case FUNC_LOG10: fResult = bPositive ? float ( std::log ( fArg ) * 0.4342944819032518 ) : 0.0f; break;
-	case FUNC_SQRT: fResult = bPositive ? std::sqrt ( fArg ) : 0.0f; break;
-	default: return;
+	tNode.m_iToken = TOK_CONST_INT;
+	if ( eFunc == FUNC_ABS && bInt )
+		tNode.m_iConst = tArg.m_iConst < 0 ? Compute ( '-', int64_t ( 0 ), tArg.m_iConst ) : tArg.m_iConst;
+	else if ( eFunc == FUNC_CEIL || eFunc == FUNC_FLOOR )
+		tNode.m_iConst = vexFloatToInt64 ( fnMath ( fArg ) );
+	else
+	{
+		tNode.m_fConst = fnMath ? fnMath ( fArg ) : std::fabs ( fArg );
+		tNode.m_iToken = TOK_CONST_FLOAT;
 	}
-	tNode.m_fConst = fResult;
-	tNode.m_iToken = TOK_CONST_FLOAT;
 	tNode.m_iLeft = -1;
 }
 

@@ -3,6 +3,7 @@
 #include "base/random.h"
 #include "query/expr/arithmetic.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace
@@ -247,10 +248,46 @@ public:
 };
 } // namespace
 
+/// A function that nodes and the folding of constants share.
+struct MathEntry_t
+{
+	Func_e m_eFunc;
+	const char * m_sTag;
+	MathFunction_fn m_fnDo;
+	ExprPtr_t ( *m_fnNew ) ( const char * sTag, std::vector<ExprPtr_t> & dArgs );
+};
+
 template <typename NODE> static ExprPtr_t New1 ( const char * sTag, std::vector<ExprPtr_t> & dArgs )
 {
 	return ExprPtr_t ( new NODE ( sTag, std::move ( dArgs[0] ) ) );
 }
+template <typename OP> static constexpr MathEntry_t MathEntry ( Func_e eFunc, const char * sTag )
+{
+	return { eFunc, sTag, OP::Do, New1<Expr_Math_T<OP>> };
+}
+static const MathEntry_t * FindMathEntry ( Func_e eFunc )
+{
+	static constexpr MathEntry_t dEntries[] = {
+		MathEntry<Ceil_t> ( FUNC_CEIL, "Expr_Ceil_c" ),
+		MathEntry<Floor_t> ( FUNC_FLOOR, "Expr_Floor_c" ),
+		MathEntry<Sin_t> ( FUNC_SIN, "Expr_Sin_c" ),
+		MathEntry<Cos_t> ( FUNC_COS, "Expr_Cos_c" ),
+		MathEntry<Ln_t> ( FUNC_LN, "Expr_Ln_c" ),
+		MathEntry<Log2_t> ( FUNC_LOG2, "Expr_Log2_c" ),
+		MathEntry<Log10_t> ( FUNC_LOG10, "Expr_Log10_c" ),
+		MathEntry<Exp_t> ( FUNC_EXP, "Expr_Exp_c" ),
+		MathEntry<Sqrt_t> ( FUNC_SQRT, "Expr_Sqrt_c" ),
+	};
+	const MathEntry_t * pEntry = std::ranges::find ( dEntries, eFunc, &MathEntry_t::m_eFunc );
+	return pEntry == std::end ( dEntries ) ? nullptr : pEntry;
+}
+
+MathFunction_fn vexGetMathFunction ( Func_e eFunc )
+{
+	const MathEntry_t * pEntry = FindMathEntry ( eFunc );
+	return pEntry ? pEntry->m_fnDo : nullptr;
+}
+
 template <typename NODE> static ExprPtr_t New2 ( const char * sTag, std::vector<ExprPtr_t> & dArgs )
 {
 	return ExprPtr_t ( new NODE ( sTag, std::move ( dArgs[0] ), std::move ( dArgs[1] ) ) );
@@ -262,19 +299,12 @@ template <typename NODE> static ExprPtr_t New3 ( const char * sTag, std::vector<
 
 ExprPtr_t vexCreateNumericFunction ( Func_e eFunc, std::vector<ExprPtr_t> & dArgs )
 {
+	if ( const MathEntry_t * pEntry = FindMathEntry ( eFunc ) )
+		return pEntry->m_fnNew ( pEntry->m_sTag, dArgs );
 	switch ( eFunc )
 	{
 	case FUNC_ABS: return New1<Expr_Abs_c> ( "Expr_Abs_c", dArgs );
 	case FUNC_SINT: return New1<Expr_Sint_c> ( "Expr_Sint_c", dArgs );
-	case FUNC_CEIL: return New1<Expr_Math_T<Ceil_t>> ( "Expr_Ceil_c", dArgs );
-	case FUNC_FLOOR: return New1<Expr_Math_T<Floor_t>> ( "Expr_Floor_c", dArgs );
-	case FUNC_SIN: return New1<Expr_Math_T<Sin_t>> ( "Expr_Sin_c", dArgs );
-	case FUNC_COS: return New1<Expr_Math_T<Cos_t>> ( "Expr_Cos_c", dArgs );
-	case FUNC_LN: return New1<Expr_Math_T<Ln_t>> ( "Expr_Ln_c", dArgs );
-	case FUNC_LOG2: return New1<Expr_Math_T<Log2_t>> ( "Expr_Log2_c", dArgs );
-	case FUNC_LOG10: return New1<Expr_Math_T<Log10_t>> ( "Expr_Log10_c", dArgs );
-	case FUNC_EXP: return New1<Expr_Math_T<Exp_t>> ( "Expr_Exp_c", dArgs );
-	case FUNC_SQRT: return New1<Expr_Math_T<Sqrt_t>> ( "Expr_Sqrt_c", dArgs );
 	case FUNC_FIBONACCI: return New1<Expr_Fibonacci_c> ( "Expr_Fibonacci_c", dArgs );
 	case FUNC_MIN: return New2<Expr_Arith_T<Min_t>> ( "Expr_Min_c", dArgs );
 	case FUNC_MAX: return New2<Expr_Arith_T<Max_t>> ( "Expr_Max_c", dArgs );

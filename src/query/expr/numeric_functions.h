@@ -7,6 +7,9 @@
 
 /// A function of one to three numbers; null for any other function.
 ExprPtr_t vexCreateNumericFunction ( Func_e eFunc, std::vector<ExprPtr_t> & dArgs );
+/// A function of one fraction, for constants: the same as its node computes. Null for any other.
+using MathFunction_fn = float ( * ) ( float );
+MathFunction_fn vexGetMathFunction ( Func_e eFunc );
 /// A fraction as a whole number, cut towards zero.
 ExprPtr_t vexCreateTruncation ( ExprPtr_t pArg );
 /// The whole part of a number within a JSON attribute.

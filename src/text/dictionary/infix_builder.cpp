@@ -14,11 +14,11 @@
 #include "base/utf8_text.h"
 #include "base/writer.h"
 #include "text/dictionary/run_reader.h"
+#include "text/tokenizer.h"
 
 #include <algorithm>
 #include <bit>
 
-static constexpr int MAX_WORD_CHARS = 42;
 static constexpr int INFIX_BLOCK = 64;
 /// Half of them are used. Smaller and larger tables are slower.
 static constexpr int SLOTS = 1 << 16;
@@ -127,7 +127,7 @@ public:
 		}
 
 		// where each character begins
-		int dStarts[SIZE == 2 ? 256 : MAX_WORD_CHARS + 1];
+		int dStarts[SIZE == 2 ? 256 : VEX_MAX_WORD_LEN + 1];
 		int iChars = 0;
 		for ( int i = 0; i < iLength && iChars < int ( std::size ( dStarts ) ) - 1; iChars++ )
 		{
