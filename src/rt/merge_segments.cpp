@@ -30,7 +30,9 @@ private:
 	void MergeRows ( const CVexSchema & tSchema );
 	void MergeWords ();
 	void WriteWord ( const RtWord_t * pOld, const RtWord_t * pNew );
+	bool CopyWord ( const RtSegment_t & tFrom, RtWord_t tWord );
 	void CopyDoc ( const RtSegment_t & tFrom, RtDoc_t tDoc, RtWord_t & tWord );
+	uint32_t CopyHits ( const RtSegment_t & tFrom, uint32_t uPlace, uint32_t uHits );
 };
 } // namespace
 
@@ -99,26 +101,79 @@ void SegmentMerge_c::MergeRows ( const CVexSchema & tSchema )
 	m_pMerged->m_iRowCount = m_pMerged->m_iLiveRowCount = tTo.m_iRowCount;
 }
 
+/// Each document's hits count from 0, so their bytes stay as they are. Returns their new place.
+uint32_t SegmentMerge_c::CopyHits ( const RtSegment_t & tFrom, uint32_t uPlace, uint32_t uHits )
+{
+	const uint8_t * pFrom = tFrom.m_dHitStream.Begin () + uPlace;
+	const uint8_t * pEnd = pFrom;
+	for ( ; uHits && pEnd < tFrom.m_dHitStream.end (); pEnd++ )
+		uHits -= *pEnd < 0x80;
+	const uint32_t uNewPlace = uint32_t ( m_pMerged->m_dHitStream.GetLength () );
+	m_pMerged->m_dHitStream.Append ( { pFrom, pEnd - pFrom } );
+	return uNewPlace;
+}
+
 void SegmentMerge_c::CopyDoc ( const RtSegment_t & tFrom, RtDoc_t tDoc, RtWord_t & tWord )
 {
 	tWord.m_uDocCount++;
 	tWord.m_uHitCount += tDoc.m_uHitCount;
 	if ( tDoc.m_uHitCount != 1 )
-	{
-		// each document's hits count from 0, so their bytes stay as they are
-		const uint8_t * pFrom = tFrom.m_dHitStream.Begin () + tDoc.m_uHitData;
-		const uint8_t * pEnd = pFrom;
-		for ( uint32_t uLeft = tDoc.m_uHitCount; uLeft && pEnd < tFrom.m_dHitStream.end (); pEnd++ )
-			uLeft -= *pEnd < 0x80;
-		tDoc.m_uHitData = uint32_t ( m_pMerged->m_dHitStream.GetLength () );
-		m_pMerged->m_dHitStream.Append ( { pFrom, pEnd - pFrom } );
-	}
+		tDoc.m_uHitData = CopyHits ( tFrom, tDoc.m_uHitData, tDoc.m_uHitCount );
 	m_tDocs.ZipDoc ( tDoc );
+}
+
+/// Most words stand in one of the segments only. When all of its documents live, their bytes stay, but for the places
+/// of hits. False, with nothing written, for a word that reaches the end of the stream: it may be cut there.
+bool SegmentMerge_c::CopyWord ( const RtSegment_t & tFrom, RtWord_t tWord )
+{
+	VexTightVector_T<uint8_t> & dDocs = m_pMerged->m_dDocStream;
+	const int64_t iDocsBefore = dDocs.GetLength ();
+	const int64_t iHitsBefore = m_pMerged->m_dHitStream.GetLength ();
+	const uint8_t * const pEnd = tFrom.m_dDocStream.end ();
+	if ( !tWord.m_uDocCount || tWord.m_uDoclistPos >= tFrom.m_dDocStream.GetLength () )
+		return false;
+	const uint8_t * pData = tFrom.m_dDocStream.Begin () + tWord.m_uDoclistPos;
+	const uint8_t * pCopied = pData;
+	tWord.m_uDoclistPos = m_tDocs.BeginWord ();
+	tWord.m_uHitCount = 0;
+	for ( uint32_t uLeft = tWord.m_uDocCount; uLeft && pData < pEnd; uLeft-- )
+	{
+		vexSkipLow ( pData, pEnd ); // id
+		vexSkipLow ( pData, pEnd ); // fields
+		const uint32_t uHits = uint32_t ( vexUnzipLow ( pData, pEnd ) );
+		tWord.m_uHitCount += uHits;
+		if ( uHits == 1 )
+		{
+			vexSkipLow ( pData, pEnd );
+			vexSkipLow ( pData, pEnd );
+			continue;
+		}
+		dDocs.Append ( { pCopied, pData - pCopied } );
+		const uint32_t uPlace = uint32_t ( vexUnzipLow ( pData, pEnd ) );
+		if ( pData < pEnd )
+			vexZipLow ( dDocs, CopyHits ( tFrom, uPlace, uHits ) );
+		pCopied = pData;
+	}
+	if ( pData == pEnd )
+	{
+		dDocs.Resize ( iDocsBefore );
+		m_pMerged->m_dHitStream.Resize ( iHitsBefore );
+		return false;
+	}
+	dDocs.Append ( { pCopied, pData - pCopied } );
+	m_tWords.ZipWord ( tWord );
+	return true;
 }
 
 /// The documents of one word, from the segments that have it.
 void SegmentMerge_c::WriteWord ( const RtWord_t * pOld, const RtWord_t * pNew )
 {
+	if ( !pOld || !pNew )
+	{
+		const RtSegmentView_t & tOnly = pOld ? m_tOld : m_tNew;
+		if ( tOnly.m_pKilledIds->m_dIds.IsEmpty () && CopyWord ( *tOnly.m_pSegment, pOld ? *pOld : *pNew ) )
+			return;
+	}
 	RtDocReader_t tOldDocs ( *m_tOld.m_pSegment, pOld ? *pOld : RtWord_t () );
 	RtDocReader_t tNewDocs ( *m_tNew.m_pSegment, pNew ? *pNew : RtWord_t () );
 	auto fnNext = [] ( RtDocReader_t & tDocs, const KlistRefcounted_t & tKilled )

@@ -15,6 +15,7 @@
 
 #include "plainindex/doclist_decoder.h"
 #include "rt/segment.h"
+#include "text/dictionary/run_numbers.h"
 
 #include <algorithm>
 #include <cstring>
@@ -49,12 +50,15 @@ struct RtDoc_t
 
 template <typename VECTOR> void vexZipLow ( VECTOR & dOut, uint64_t uValue )
 {
-	uint8_t dBytes[10];
-	int iBytes = 0;
-	for ( ; uValue >= 0x80; uValue >>= 7 )
-		dBytes[iBytes++] = uint8_t ( uValue | 0x80 );
-	dBytes[iBytes++] = uint8_t ( uValue );
+	uint8_t dBytes[16];
+	const auto iBytes = vexPutVLB ( dBytes, uValue ) - dBytes;
 	memcpy ( dOut.AddN ( iBytes ), dBytes, size_t ( iBytes ) );
+}
+
+inline void vexSkipLow ( const uint8_t *& pData, const uint8_t * pEnd )
+{
+	while ( pData < pEnd && *pData++ >= 0x80 )
+		;
 }
 
 inline uint64_t vexUnzipLow ( const uint8_t *& pData, const uint8_t * pEnd )
@@ -170,17 +174,20 @@ public:
 	}
 	void ZipDoc ( const RtDoc_t & tDoc )
 	{
-		vexZipLow ( m_dDocs, tDoc.m_uDocumentId - m_uLastID );
+		// one test for room instead of five
+		uint8_t dBytes[48];
+		uint8_t * pOut = vexPutVLB ( dBytes, tDoc.m_uDocumentId - m_uLastID );
 		m_uLastID = tDoc.m_uDocumentId;
-		vexZipLow ( m_dDocs, tDoc.m_uFieldMask );
-		vexZipLow ( m_dDocs, tDoc.m_uHitCount );
+		pOut = vexPutVLB ( pOut, tDoc.m_uFieldMask );
+		pOut = vexPutVLB ( pOut, tDoc.m_uHitCount );
 		if ( tDoc.m_uHitCount == 1 )
 		{
-			vexZipLow ( m_dDocs, tDoc.m_uHitData & 0xFFFFFF );
-			vexZipLow ( m_dDocs, tDoc.m_uHitData >> 24 );
+			pOut = vexPutVLB ( pOut, tDoc.m_uHitData & 0xFFFFFF );
+			pOut = vexPutVLB ( pOut, tDoc.m_uHitData >> 24 );
 		}
 		else
-			vexZipLow ( m_dDocs, tDoc.m_uHitData );
+			pOut = vexPutVLB ( pOut, tDoc.m_uHitData );
+		memcpy ( m_dDocs.AddN ( pOut - dBytes ), dBytes, size_t ( pOut - dBytes ) );
 	}
 
 private:
