@@ -1,25 +1,31 @@
 # One folder under src/ is one call of vex_library(). Its sources form an object library: a static library would lose
-# the files that hold only a static initialiser. Tests, benchmarks and fuzz targets link all folders, so vex_finish()
-# makes them once every folder is known.
+# the files that hold only a static initialiser. Tests, benchmarks and fuzz targets link all folders, so
+# vex_add_tests() makes them once every folder is known.
 
-find_package ( Threads REQUIRED )
-find_package ( GTest REQUIRED )
-find_package ( benchmark REQUIRED )
+if ( BUILD_TESTING )
+	find_package ( GTest REQUIRED )
+	find_package ( benchmark REQUIRED )
+endif ()
 find_package ( PkgConfig REQUIRED )
-pkg_check_modules ( RE2 REQUIRED IMPORTED_TARGET re2 )
+pkg_check_modules ( RE2 REQUIRED IMPORTED_TARGET GLOBAL re2 )
 
-add_library ( vex_options INTERFACE )
-target_include_directories ( vex_options INTERFACE "${CMAKE_SOURCE_DIR}/src" "${CMAKE_BINARY_DIR}/generated" )
-target_compile_options ( vex_options INTERFACE -Wall -Wextra -Wnon-virtual-dtor -fno-omit-frame-pointer
-	# clang takes a format that a template hands on for one from outside
-	$<$<CXX_COMPILER_ID:Clang>:-Wno-format-security> $<$<BOOL:${VEX_WERROR}>:-Werror> )
-target_link_libraries ( vex_options INTERFACE PkgConfig::RE2 Threads::Threads ${CMAKE_DL_LIBS} )
+# For this project's own code alone.
+add_compile_options ( -Wall -Wextra -Wnon-virtual-dtor -fno-omit-frame-pointer
+	# takes a format that a template hands on for one from outside
+	-Wno-format-security $<$<BOOL:${VEX_WERROR}>:-Werror> )
 if ( CMAKE_SYSTEM_PROCESSOR STREQUAL x86_64 )
 	# else the time of inner loops depends on where the linker puts them, by up to 16 %
-	target_compile_options ( vex_options INTERFACE
+	add_compile_options (
 		$<IF:$<CXX_COMPILER_ID:Clang>,-mbranches-within-32B-boundaries,-Wa$<COMMA>-mbranches-within-32B-boundaries> )
 endif ()
-target_link_options ( vex_options INTERFACE -rdynamic )
+
+# For whoever includes a header or links the engine.
+add_library ( vex_options INTERFACE )
+target_compile_features ( vex_options INTERFACE cxx_std_20 )
+target_include_directories ( vex_options INTERFACE "${PROJECT_SOURCE_DIR}/src" "${PROJECT_BINARY_DIR}/generated" )
+target_compile_options ( vex_options INTERFACE -pthread )
+target_link_libraries ( vex_options INTERFACE PkgConfig::RE2 ${CMAKE_DL_LIBS} )
+target_link_options ( vex_options INTERFACE -pthread -rdynamic )
 if ( VEX_SANITIZE )
 	target_compile_definitions ( vex_options INTERFACE VEX_SANITIZED )
 	target_compile_options ( vex_options INTERFACE -fsanitize=${VEX_SANITIZE} -fno-sanitize-recover=undefined )
@@ -36,7 +42,7 @@ find_program ( FLEX flex REQUIRED )
 # Turns json/x.y and json/x.l of the folder NAME into NAME/json/x.cpp and x.h below the folder for generated files.
 function ( vex_generate_parser NAME SOURCE OUT_SOURCES )
 	string ( REGEX REPLACE "[.][ly]$" "" STEM "${SOURCE}" )
-	set ( BASE "${CMAKE_BINARY_DIR}/generated/${NAME}/${STEM}" )
+	set ( BASE "${PROJECT_BINARY_DIR}/generated/${NAME}/${STEM}" )
 	get_filename_component ( FOLDER "${BASE}" DIRECTORY )
 	file ( MAKE_DIRECTORY "${FOLDER}" )
 	if ( SOURCE MATCHES "[.]y$" )
@@ -67,9 +73,9 @@ function ( vex_library NAME )
 	endforeach ()
 	file ( GLOB_RECURSE CHECKED CONFIGURE_DEPENDS *.h *.cpp *.y *.l )
 	set ( STAMP "${CMAKE_CURRENT_BINARY_DIR}/includes_checked" )
-	add_custom_command ( OUTPUT "${STAMP}" DEPENDS ${CHECKED} "${CMAKE_SOURCE_DIR}/cmake/check_includes.cmake"
+	add_custom_command ( OUTPUT "${STAMP}" DEPENDS ${CHECKED} "${PROJECT_SOURCE_DIR}/cmake/check_includes.cmake"
 		COMMAND "${CMAKE_COMMAND}" "-DFOLDER=${CMAKE_CURRENT_SOURCE_DIR}" "-DUSES=${NAME};${ARG_USES}"
-			"-DSTAMP=${STAMP}" -P "${CMAKE_SOURCE_DIR}/cmake/check_includes.cmake" VERBATIM )
+			"-DSTAMP=${STAMP}" -P "${PROJECT_SOURCE_DIR}/cmake/check_includes.cmake" VERBATIM )
 	add_library ( vex_${NAME} OBJECT ${ARG_SOURCES} "${STAMP}" )
 	target_link_libraries ( vex_${NAME} PRIVATE vex_options )
 	target_link_libraries ( vex_engine INTERFACE $<TARGET_OBJECTS:vex_${NAME}> )
@@ -82,7 +88,7 @@ function ( vex_library NAME )
 	set_property ( GLOBAL APPEND PROPERTY VEX_FOLDERS ${NAME} )
 endfunction ()
 
-function ( vex_finish )
+function ( vex_add_tests )
 	get_property ( FOLDERS GLOBAL PROPERTY VEX_FOLDERS )
 	foreach ( FOLDER ${FOLDERS} )
 		get_property ( TESTS GLOBAL PROPERTY VEX_${FOLDER}_TESTS )
@@ -90,13 +96,11 @@ function ( vex_finish )
 			add_executable ( ${FOLDER}_test ${TESTS} )
 			target_link_libraries ( ${FOLDER}_test PRIVATE vex_engine GTest::gtest GTest::gtest_main )
 			target_compile_definitions ( ${FOLDER}_test PRIVATE
-				VEX_SOURCE_DIR="${CMAKE_SOURCE_DIR}" VEX_BINARY_DIR="${CMAKE_BINARY_DIR}" )
+				VEX_SOURCE_DIR="${PROJECT_SOURCE_DIR}" VEX_BINARY_DIR="${PROJECT_BINARY_DIR}" )
 			# the assertions of GoogleTest expand to an if without braces
 			target_compile_options ( ${FOLDER}_test PRIVATE -Wno-dangling-else )
 			# The tests start the real programs.
-			if ( TARGET indexer )
-				add_dependencies ( ${FOLDER}_test indexer make_pak probe )
-			endif ()
+			add_dependencies ( ${FOLDER}_test indexer make_pak probe )
 			include ( GoogleTest )
 			gtest_discover_tests ( ${FOLDER}_test TEST_PREFIX "${FOLDER}." DISCOVERY_MODE PRE_TEST
 				PROPERTIES TIMEOUT 1500 )
@@ -106,7 +110,7 @@ function ( vex_finish )
 			add_executable ( ${FOLDER}_bench ${BENCHES} )
 			target_link_libraries ( ${FOLDER}_bench PRIVATE vex_engine GTest::gtest benchmark::benchmark
 				benchmark::benchmark_main )
-			target_compile_definitions ( ${FOLDER}_bench PRIVATE VEX_SOURCE_DIR="${CMAKE_SOURCE_DIR}" )
+			target_compile_definitions ( ${FOLDER}_bench PRIVATE VEX_SOURCE_DIR="${PROJECT_SOURCE_DIR}" )
 			target_compile_options ( ${FOLDER}_bench PRIVATE -Wno-dangling-else )
 		endif ()
 		get_property ( FUZZERS GLOBAL PROPERTY VEX_${FOLDER}_FUZZERS )
@@ -124,7 +128,7 @@ function ( vex_fuzzer TARGET SOURCE )
 		add_executable ( ${TARGET} ${SOURCE} )
 		target_link_options ( ${TARGET} PRIVATE -fsanitize=fuzzer )
 	else ()
-		add_executable ( ${TARGET} ${SOURCE} "${CMAKE_SOURCE_DIR}/cmake/replay_seeds.cpp" )
+		add_executable ( ${TARGET} ${SOURCE} "${PROJECT_SOURCE_DIR}/cmake/replay_seeds.cpp" )
 		add_test ( NAME ${TARGET} COMMAND ${TARGET} "${SEEDS}" )
 	endif ()
 	target_link_libraries ( ${TARGET} PRIVATE vex_engine )

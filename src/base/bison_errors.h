@@ -25,8 +25,12 @@ template <typename CONTEXT> static StringBuilder_c vexSyntaxError ( const CONTEX
 	int iExpected = yypcontext_expected_tokens ( pContext, dExpected, 4 );
 
 	StringBuilder_c tMessage;
-	tMessage.Appendf ( "syntax error, unexpected %s", fnName ( yypcontext_token ( pContext ) ) );
+	tMessage.AppendRawChars ( "syntax error, unexpected " );
+	tMessage.AppendRawChars ( fnName ( yypcontext_token ( pContext ) ) );
 	for ( int i = 0; i < iExpected; i++ )
-		tMessage.Appendf ( "%s %s", i ? " or" : ", expecting", fnName ( dExpected[i] ) );
+	{
+		tMessage.AppendRawChars ( i ? " or " : ", expecting " );
+		tMessage.AppendRawChars ( fnName ( dExpected[i] ) );
+	}
 	return tMessage;
 }

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 TEST ( TDigest, IsExactForFewValues )
 {
 	CVexScopedPtr<TDigest_c> pDigest ( vexCreateTDigest () );

@@ -4,6 +4,29 @@
 
 #include <regex>
 
+TEST ( ExampleFile, IsSearchedByTheExampleProgram )
+{
+	if ( !std::filesystem::exists ( VEX_BINARY_DIR "/search" ) )
+		GTEST_SKIP () << "left out where another project takes in the engine";
+	const TestProgram_c tProgram;
+	ASSERT_EQ ( 0, tProgram.Shell ( "cp -r " VEX_SOURCE_DIR "/examples . && mkdir -p build/demo" ) );
+	ASSERT_EQ ( 0, tProgram.Run ( "--quiet --config examples/indexer.conf birds" ).m_iStatus );
+	const struct
+	{
+		const char * sQuery;
+		const char * sPrinted;
+	} dCases[] = {
+		{ "hunting mice", "2 found\n     8  Tawny owl\n     9  Barn owl\n" },
+		{ "penguin", "0 found\n" },
+		{ "owl (", "query: syntax error, unexpected $end near ''\n" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		tProgram.Shell ( std::string ( VEX_BINARY_DIR "/search build/demo/birds '" ) + tCase.sQuery + "' >out 2>&1" );
+		EXPECT_EQ ( tCase.sPrinted, tProgram.ReadText ( "out" ) ) << tCase.sQuery;
+	}
+}
+
 /// Every kind of source that the example file shows delivers the same birds.
 TEST ( ExampleFile, GivesTheSameWordsFromEverySource )
 {

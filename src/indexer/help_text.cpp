@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-#define PRODUCT "Orvendel " VEX_VERSION " (" VEX_REVISION ") " __DATE__ " release"
+#define PRODUCT "Orvendel " VEX_VERSION " " __DATE__ " release"
 
 const char * GetProductLine ()
 {

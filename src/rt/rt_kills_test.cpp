@@ -163,13 +163,13 @@ bool IsPrefix (
 		if ( hFound == dModels[u] )
 			return true;
 		bool bSame = bNewerValues && hFound.size () == dModels[u].size ();
-		for ( const auto & [uID, uValue] : hFound )
-			bSame = bSame && dModels[u].contains ( uID ) &&
+		for ( const auto & tDocument : hFound )
+			bSame = bSame && dModels[u].contains ( tDocument.first ) &&
 					std::any_of ( dModels.begin () + long ( u ), dModels.end (),
 						[&] ( const Model_t & hLater )
 						{
-							const auto tFound = hLater.find ( uID );
-							return tFound != hLater.end () && tFound->second == uValue;
+							const auto tFound = hLater.find ( tDocument.first );
+							return tFound != hLater.end () && tFound->second == tDocument.second;
 						} );
 		if ( bSame )
 			return true;

@@ -161,7 +161,7 @@ private:
 	/// A rank that as many matches have or exceed as the queue keeps: the least of the best ones of so many groups.
 	int64_t ReachedByEnough ( const int64_t * pRanks, int iRanks ) const
 	{
-		int64_t dBest[BATCH / 2];
+		int64_t dBest[BATCH / 2] = {};
 		std::copy_n ( pRanks, m_iSize, dBest );
 		for ( int iGroups = m_iSize; iGroups < iRanks; iGroups += m_iSize )
 			for ( int i = 0; i < std::min ( m_iSize, iRanks - iGroups ); i++ )

@@ -13,8 +13,8 @@ struct Expat_t
 {
 	decltype ( &XML_ParserFree ) ParserFree;
 	decltype ( &XML_Parse ) Parse;
-	decltype ( &XML_GetCurrentColumnNumber ) GetCurrentColumnNumber;
-	decltype ( &XML_GetCurrentLineNumber ) GetCurrentLineNumber;
+	XML_Size ( *GetCurrentColumnNumber ) ( XML_Parser ); // newer headers warn of their names
+	XML_Size ( *GetCurrentLineNumber ) ( XML_Parser );
 	decltype ( &XML_GetErrorCode ) GetErrorCode;
 	decltype ( &XML_ErrorString ) ErrorString;
 	decltype ( &XML_ParserCreate ) ParserCreate;
