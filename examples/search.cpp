@@ -2,6 +2,7 @@
 //
 //   search build/demo/birds 'hunting mice'
 
+#include "index/index.h"
 #include "index/packed_attrs.h"
 #include "index/query.h"
 #include "sort/sorter_factory.h"

@@ -343,6 +343,7 @@ void vexMatchDocuments (
 	if ( !pPool )
 		iThreads = 1;
 	std::vector<std::unique_ptr<PercolateMatchContext_t>> dContexts;
+	dContexts.reserve ( size_t ( iThreads ) );
 	for ( int i = 0; i < iThreads; i++ )
 		dContexts.push_back ( std::make_unique<PercolateMatchContext_t> ( tIndex, tSegment, pReject.get (), tResult ) );
 	if ( tResult.m_bVerbose )

@@ -127,7 +127,7 @@ public:
 		const int64_t iLength = GetDword ();
 		if ( !HasRoom ( uint64_t ( iLength ), 1 ) )
 			return {};
-		const CVexString sText ( std::string_view ( reinterpret_cast<const char *> ( m_pData ), size_t ( iLength ) ) );
+		CVexString sText ( std::string_view ( reinterpret_cast<const char *> ( m_pData ), size_t ( iLength ) ) );
 		m_pData += iLength;
 		return sText;
 	}

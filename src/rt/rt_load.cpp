@@ -125,7 +125,7 @@ bool RtIndex_t::LoadMeta (
 
 ChunkPtr_t RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const
 {
-	const ChunkPtr_t pChunk = std::make_shared<DiskChunk_c> ( sPath );
+	ChunkPtr_t pChunk = std::make_shared<DiskChunk_c> ( sPath );
 	pChunk->m_iExpandKeywords = m_iExpandKeywords;
 	pChunk->m_iExpansionLimit = m_iExpansionLimit;
 	pChunk->SetMemorySettings ( m_bLockMemory, m_bAttrsOnDisk, m_bPoolsOnDisk );

@@ -65,7 +65,6 @@ void XQParseHelper_c::Cleanup ()
 
 XQNode_t * XQParseHelper_c::FixupTree ( XQNode_t * pRoot, const XQLimitSpec_t & tSpec )
 {
-	const XQLimitSpec_t tEmptySpec = tSpec;
 	FixupDestForms ();
 	if ( pRoot )
 	{
@@ -98,7 +97,7 @@ XQNode_t * XQParseHelper_c::FixupTree ( XQNode_t * pRoot, const XQLimitSpec_t & 
 		if ( IsDropped ( pNode ) )
 			delete pNode;
 	m_dSpawned.Resize ( 0 );
-	return pRoot ? pRoot : new XQNode_t ( tEmptySpec );
+	return pRoot ? pRoot : new XQNode_t ( tSpec );
 }
 
 /// One word that became several is a node for each of them.
