@@ -1,7 +1,7 @@
 // The morphology setting from the configuration to the words and positions of an index.
 
 #include "indexer/test_program.h"
-#include "plainindex/build_fixture.h"
+#include "plainindex/build/build_fixture.h"
 #include "text/common_settings.h"
 #include "text/dictionary/dictionary.h"
 #include "text/morphology/lemmatize_word.h"

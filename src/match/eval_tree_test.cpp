@@ -1,9 +1,9 @@
 #include "index/query_result.h"
 #include "match/hit_marker.h"
-#include "match/memory_postings.h"
-#include "match/plain_reader.h"
-#include "match/random_query.h"
 #include "match/subtree_cache.h"
+#include "match/test_memory_postings.h"
+#include "match/test_plain_reader.h"
+#include "match/test_random_query.h"
 #include "query/query_context.h"
 
 #include <algorithm>

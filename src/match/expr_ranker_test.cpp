@@ -1,8 +1,8 @@
-#include "base/vexlorudf.h"
 #include "index/query_result.h"
 #include "index/ranking_data.h"
-#include "match/memory_postings.h"
+#include "index/vexlorudf.h"
 #include "match/ranker_factory.h"
+#include "match/test_memory_postings.h"
 #include "query/expr/build_expr.h"
 #include "query/query_context.h"
 

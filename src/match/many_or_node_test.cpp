@@ -1,8 +1,8 @@
 #include "match/many_or_node.h"
 
 #include "match/boolean_nodes.h"
-#include "match/memory_postings.h"
-#include "match/random_query.h"
+#include "match/test_memory_postings.h"
+#include "match/test_random_query.h"
 
 #include <bit>
 

@@ -1,6 +1,6 @@
 #include "match/or_window_node.h"
 
-#include "match/memory_postings.h"
+#include "match/test_memory_postings.h"
 
 #include <bit>
 #include <random>

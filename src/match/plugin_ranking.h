@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/plugin_host.h"
-#include "base/vexlorudf.h"
+#include "index/vexlorudf.h"
 #include "match/ranker.h"
 
 static_assert ( sizeof ( vexlor_ranker_hit ) == sizeof ( ExtHit_t ) );

@@ -1,8 +1,8 @@
 #include "match/query_cache.h"
 
-#include "match/memory_postings.h"
 #include "match/query_cache_entry.h"
 #include "match/query_cache_key.h"
+#include "match/test_memory_postings.h"
 #include "query/query_context.h"
 
 #include <random>

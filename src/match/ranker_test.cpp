@@ -3,9 +3,9 @@
 #include "base/plugin_host.h"
 #include "base/test_folder.h"
 #include "index/query_result.h"
-#include "match/memory_postings.h"
 #include "match/query_explain.h"
 #include "match/ranking_states.h"
+#include "match/test_memory_postings.h"
 #include "query/query_context.h"
 
 namespace

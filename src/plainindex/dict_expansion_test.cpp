@@ -1,6 +1,6 @@
 #include "plainindex/dict_expansion.h"
 
-#include "plainindex/build_fixture.h"
+#include "plainindex/build/build_fixture.h"
 #include "plainindex/dict_upgrade.h"
 #include "plainindex/disk_posting_reader.h"
 #include "query/suggest.h"

@@ -1,9 +1,9 @@
 #include "plainindex/disk_posting_reader.h"
 
 #include "match/and_words_node.h"
-#include "match/memory_postings.h"
-#include "match/random_query.h"
-#include "plainindex/build_fixture.h"
+#include "match/test_memory_postings.h"
+#include "match/test_random_query.h"
+#include "plainindex/build/build_fixture.h"
 #include "text/word_hit.h"
 
 #include <bit>

@@ -1,6 +1,6 @@
 // Headers of every format, made by hand: the engine writes only the newest one.
 
-#include "plainindex/build_fixture.h"
+#include "plainindex/build/build_fixture.h"
 
 #include "text/dictionary/dictionary.h"
 #include "text/tokenizer.h"

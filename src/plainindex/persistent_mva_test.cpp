@@ -1,6 +1,6 @@
 #include "plainindex/update_arena.h"
 
-#include "plainindex/build_fixture.h"
+#include "plainindex/build/build_fixture.h"
 
 namespace
 {

@@ -4,7 +4,7 @@
 #include "index/filter_fixture.h"
 #include "index/query.h"
 #include "index/query_result.h"
-#include "plainindex/build_fixture.h"
+#include "plainindex/build/build_fixture.h"
 #include "query/suggest.h"
 #include "sort/sorter_factory.h"
 

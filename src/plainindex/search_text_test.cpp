@@ -2,7 +2,7 @@
 #include "index/query.h"
 #include "index/query_result.h"
 #include "match/query_cache.h"
-#include "plainindex/build_fixture.h"
+#include "plainindex/build/build_fixture.h"
 #include "query/suggest.h"
 #include "query/user_variables.h"
 #include "sort/sorter_factory.h"

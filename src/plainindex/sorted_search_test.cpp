@@ -1,6 +1,6 @@
 #include "base/plugin_host.h"
-#include "plainindex/build_fixture.h"
-#include "sort/search_cases.h"
+#include "plainindex/build/build_fixture.h"
+#include "sort/test_search_cases.h"
 
 namespace
 {

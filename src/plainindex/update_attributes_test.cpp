@@ -1,6 +1,6 @@
 #include "index/attr_update.h"
 #include "index/filter_settings.h"
-#include "plainindex/build_fixture.h"
+#include "plainindex/build/build_fixture.h"
 #include "plainindex/update_arena.h"
 #include "sort/sorter_factory.h"
 

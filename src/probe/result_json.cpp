@@ -1,8 +1,8 @@
 #include "probe/result_json.h"
 
 #include "base/json/bson_to_text.h"
-#include "base/vexlorudf.h"
 #include "index/packed_attrs.h"
+#include "index/vexlorudf.h"
 #include "probe/request.h"
 #include "sort/sort_key_columns.h"
 

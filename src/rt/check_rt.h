@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "plainindex/check_index.h"
+#include "plainindex/check/check_index.h"
 #include "rt/merge_segments.h"
 
 class SegmentCheck_c

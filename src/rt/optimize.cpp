@@ -4,7 +4,7 @@
 #include "base/log.h"
 #include "base/utf8_text.h"
 #include "base/utilities.h"
-#include "plainindex/merge_index.h"
+#include "plainindex/merge/merge_index.h"
 #include "rt/chunk_copy.h"
 #include "rt/chunk_files.h"
 #include "rt/rt_index.h"

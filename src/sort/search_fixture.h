@@ -3,11 +3,11 @@
 
 #pragma once
 
-#include "base/json/json_test_text.h"
+#include "base/json/test_json_text.h"
 #include "index/expression.h"
 #include "index/packed_attrs.h"
 #include "sort/match_conversion.h"
-#include "sort/search_cases.h"
+#include "sort/test_search_cases.h"
 
 #include <limits>
 

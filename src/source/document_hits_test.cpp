@@ -1,5 +1,5 @@
 #include "base/test_folder.h"
-#include "source/read_source.h"
+#include "source/test_read_source.h"
 #include "source/test_text_source.h"
 
 #include <gtest/gtest.h>

@@ -1,8 +1,8 @@
 // Texts of every kind become the same numbers through every source, and those that are no numbers are counted.
 
 #include "base/test_folder.h"
-#include "source/read_source.h"
 #include "source/spawn_source.h"
+#include "source/test_read_source.h"
 
 #include <algorithm>
 #include <cmath>

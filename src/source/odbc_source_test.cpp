@@ -5,8 +5,8 @@
 #include "base/test_folder.h"
 #include "indexer/test_program.h"
 #include "source/odbc_text.h"
-#include "source/read_source.h"
 #include "source/spawn_source.h"
+#include "source/test_read_source.h"
 
 #include <cstdlib>
 #include <dlfcn.h>

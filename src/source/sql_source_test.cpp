@@ -4,9 +4,9 @@
 
 #include "base/test_folder.h"
 #include "indexer/test_program.h"
-#include "source/read_source.h"
 #include "source/source_limits.h"
 #include "source/spawn_source.h"
+#include "source/test_read_source.h"
 
 #include <cstdlib>
 #include <gtest/gtest.h>

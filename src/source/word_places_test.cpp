@@ -1,8 +1,8 @@
 // A text is found by itself: documents and queries give its words the same places, whatever the settings.
 
 #include "base/plugin_host.h"
-#include "source/one_text_index.h"
-#include "source/read_source.h"
+#include "source/test_one_text_index.h"
+#include "source/test_read_source.h"
 #include "text/word_positions.h"
 
 TEST_F ( WordPlaces, EachWordHasOne )

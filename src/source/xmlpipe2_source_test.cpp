@@ -1,7 +1,7 @@
 #include "source/xmlpipe2_source.h"
 
 #include "base/test_folder.h"
-#include "source/read_source.h"
+#include "source/test_read_source.h"
 
 #include <gtest/gtest.h>
 

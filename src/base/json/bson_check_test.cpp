@@ -1,6 +1,6 @@
 #include "base/json/bson_check.h"
 
-#include "base/json/json_test_text.h"
+#include "base/json/test_json_text.h"
 
 TEST ( BsonCheck, FindsWhatReadersWouldTrust )
 {

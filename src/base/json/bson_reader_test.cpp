@@ -2,7 +2,7 @@
 
 #include "base/json/bson_to_text.h"
 #include "base/json/bson_writer.h"
-#include "base/json/json_test_text.h"
+#include "base/json/test_json_text.h"
 
 #include <cmath>
 #include <random>

@@ -1,6 +1,6 @@
 #include "base/json/json_parser.h"
 
-#include "base/json/json_test_text.h"
+#include "base/json/test_json_text.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "base/json/json_test_text.h"
+#include "base/json/test_json_text.h"
 #include "index/packed_attrs.h"
 #include "query/expr/build_expr.h"
 #include "query/expr/node_bases.h"

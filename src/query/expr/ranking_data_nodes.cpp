@@ -1,9 +1,9 @@
 #include "query/expr/ranking_data_nodes.h"
 
-#include "base/vexlorudf.h"
 #include "index/packed_attrs.h"
 #include "index/ranker.h"
 #include "index/ranking_data.h"
+#include "index/vexlorudf.h"
 
 #include <algorithm>
 #include <cfloat>

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/plugin_host.h"
-#include "base/vexlorudf.h"
+#include "index/vexlorudf.h"
 #include "query/expr/node_bases.h"
 
 #include <memory>

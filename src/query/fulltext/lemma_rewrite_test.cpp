@@ -2,7 +2,7 @@
 #include "query/fulltext/keyword_expansion.h"
 #include "query/fulltext/query_rewrites.h"
 #include "query/fulltext/test_language.h"
-#include "source/one_text_index.h"
+#include "source/test_one_text_index.h"
 
 namespace
 {

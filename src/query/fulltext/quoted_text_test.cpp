@@ -4,7 +4,7 @@
 #include "query/fulltext/query_parser.h"
 #include "query/fulltext/query_rewrites.h"
 #include "query/fulltext/query_tree.h"
-#include "source/one_text_index.h"
+#include "source/test_one_text_index.h"
 
 namespace
 {
