@@ -230,6 +230,37 @@ TEST ( LiveSearch, FindsWordsThatAreTooLongToBeStored )
 	}
 }
 
+TEST ( LiveSearch, WeighsWordsByTheDocumentsThatTheyAreCountedIn )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "" ) );
+	Requests_c tRequests;
+	std::vector<size_t> dSearches;
+	const auto fnSearch = [&]
+	{
+		dSearches.push_back ( tRequests.GetCount () );
+		tRequests.Do ( "live", "search", R"("query":"red","ranker":"bm25","local_df":true,"limit":1)" );
+	};
+	for ( int iRound = 0; iRound < 2; iRound++ )
+	{
+		int iID = 0;
+		for ( const char * sTitle : { "red a", "red b", "b a", "b", "c" } )
+			tRequests.Put ( "live", ++iID, sTitle );
+		tRequests.Do ( "live", "commit" );
+		if ( iRound )
+			fnSearch (); // the new ones are in memory
+		tRequests.Do ( "live", "chunk" );
+		fnSearch ();
+	}
+	const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) );
+	ASSERT_EQ ( tRequests.GetCount (), dAnswers.size () );
+	for ( size_t i = 0; i < dSearches.size (); i++ )
+	{
+		const std::string & sAnswer = dAnswers[dSearches[i]];
+		EXPECT_NE ( std::string::npos, sAnswer.find ( i ? R"("weight":1553)" : R"("weight":1587)" ) ) << sAnswer;
+	}
+}
+
 TEST ( LiveSearch, SuggestsByTheCountsOfAllParts )
 {
 	const TestProbe_c tProbe;

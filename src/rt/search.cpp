@@ -115,7 +115,11 @@ void LiveSearch_c::CollectLocalDocs ()
 	for ( const CVexKeywordInfo & tWord : dKeywords )
 		m_hOwnLocalDocs.Add ( tWord.m_iDocs, tWord.m_sNormalized );
 	m_pLocalDocs = &m_hOwnLocalDocs;
-	m_iTotalDocs = m_tGuard.GetTotalDocs ();
+	m_iTotalDocs = 0; // with the dead ones, which the words count too
+	for ( const RtSegmentView_t & tView : m_tGuard.m_dRamSegs )
+		m_iTotalDocs += tView.m_pRows->m_iRowCount;
+	for ( const ChunkPtr_t & pChunk : m_tGuard.m_dDiskChunks )
+		m_iTotalDocs += pChunk->GetStats ().m_iTotalDocuments;
 }
 
 /// Parts that cut the query into other words have settings of another time.
