@@ -95,6 +95,9 @@ bool CalcFilterHashes ( vex::Vector_T<uint64_t> & dHashes, const CVexQueryContex
 	}
 	// the rarity of words: a live index grows while its disk chunks stay as they are
 	dHashes.Add ( HashOf ( tCtx.m_iTotalDocs, VEX_FNV64_SEED ) );
+	if ( tCtx.m_pFieldLens )
+		dHashes.Add (
+			vexFNV64 ( tCtx.m_pFieldLens, tCtx.m_iWeights * int64_t ( sizeof ( int64_t ) ), VEX_FNV64_SEED ) );
 	dHashes.Sort ();
 	return true;
 }

@@ -68,7 +68,7 @@ void RankingFactors_c::Start ( const CVexQueryContext & tCtx, const CVexIndex & 
 {
 	m_iFields = tCtx.m_iWeights;
 	m_iTotalDocs = tCtx.m_iTotalDocs;
-	m_pFieldLens = tIndex.GetFieldLens ();
+	m_pFieldLens = tCtx.m_pFieldLens;
 	const CVexSchema & tSchema = tIndex.GetMatchSchema ();
 	for ( int i = tSchema.GetAttrsCount () - 1; i >= 0; i-- )
 		if ( tSchema.GetAttr ( i ).m_eAttrType == VEX_ATTR_TOKENCOUNT )

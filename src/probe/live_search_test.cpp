@@ -261,6 +261,30 @@ TEST ( LiveSearch, WeighsWordsByTheDocumentsThatTheyAreCountedIn )
 	}
 }
 
+TEST ( LiveSearch, ComparesLengthsWithThoseOfAllParts )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "index_field_lengths = 1" ) );
+	Requests_c tRequests;
+	int iID = 0;
+	for ( const char * sTitle : { "red a", "b a", "red a", "b a", "b a", "b a" } )
+	{
+		tRequests.Put ( "live", ++iID, sTitle );
+		if ( iID != 2 && iID != 6 )
+			continue;
+		tRequests.Do ( "live", "commit" );
+		if ( iID == 2 )
+			tRequests.Do ( "live", "chunk" );
+	}
+	tRequests.Do (
+		"live", "search", R"("query":"red","ranker":"expr","ranker_expr":"bm25a(1.2,0.75)*10000","local_df":true)" );
+	const std::string sFound = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) ).back ();
+	const std::string sWeight = R"("weight":6070)";
+	const size_t uFirst = sFound.find ( sWeight );
+	ASSERT_NE ( std::string::npos, uFirst ) << sFound;
+	EXPECT_NE ( std::string::npos, sFound.find ( sWeight, uFirst + 1 ) ) << sFound;
+}
+
 TEST ( LiveSearch, SuggestsByTheCountsOfAllParts )
 {
 	const TestProbe_c tProbe;

@@ -96,6 +96,7 @@ CVexMultiQueryArgs LiveSearch_c::MakeArgs ( const KillListVector & dKilled ) con
 	tArgs.m_bLocalDF = m_tArgs.m_bLocalDF;
 	tArgs.m_pLocalDocs = m_pLocalDocs;
 	tArgs.m_iTotalDocs = m_iTotalDocs;
+	tArgs.m_pFieldLens = m_tArgs.m_pFieldLens ? m_tArgs.m_pFieldLens : m_tIndex.GetFieldLens ();
 	tArgs.m_bModifySorterSchemas = false; // the next part needs them as they are
 	return tArgs;
 }
