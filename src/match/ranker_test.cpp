@@ -191,7 +191,7 @@ TEST_F ( Ranker, LetsAPluginWeigh )
 {
 	TestFolder_c tFolder;
 	vexPluginInit ( tFolder.Folder ().c_str () );
-	ASSERT_TRUE ( tFolder.Compile ( "rank.so", "#include \"" VEX_SOURCE_DIR "/src/base/vexlorudf.h\""
+	ASSERT_TRUE ( tFolder.Compile ( "rank.so", "#include \"" VEX_SOURCE_DIR "/src/index/vexlorudf.h\""
 											   R"(
 		#include <stdio.h>
 		#include <stdlib.h>

@@ -134,7 +134,7 @@ TEST ( SearchText, HandsRankingFactorsToPlugins )
 {
 	TestFolder_c tFolder;
 	vexPluginInit ( tFolder.Folder ().c_str () );
-	ASSERT_TRUE ( tFolder.Compile ( "own.so", "#include \"" VEX_SOURCE_DIR "/src/base/vexlorudf.h\""
+	ASSERT_TRUE ( tFolder.Compile ( "own.so", "#include \"" VEX_SOURCE_DIR "/src/index/vexlorudf.h\""
 											  R"(
 		#include <stdio.h>
 		int own_ver () { return VEXLOR_UDF_VERSION; }

@@ -12,7 +12,7 @@ TEST ( UserFunction, GetsEachKindOfArgument )
 {
 	TestFolder_c tFolder;
 	vexPluginInit ( tFolder.Folder ().c_str () );
-	ASSERT_TRUE ( tFolder.Compile ( "udf.so", "#include \"" VEX_SOURCE_DIR "/src/base/vexlorudf.h\""
+	ASSERT_TRUE ( tFolder.Compile ( "udf.so", "#include \"" VEX_SOURCE_DIR "/src/index/vexlorudf.h\""
 											  R"(
 #include <stdio.h>
 #include <string.h>
