@@ -126,6 +126,7 @@ struct CVexMultiQueryArgs
 	const VexStrHash_T<int64_t> * m_pLocalDocs = nullptr; ///< documents of each keyword, in place of the index's own
 	int64_t m_iTotalDocs = 0;							  ///< 0 for the index's own
 	const int64_t * m_pFieldLens = nullptr;				  ///< total words of each field; null for the index's own
+	int64_t m_iFieldLenDocs = 0;						  ///< the documents that have them
 	bool m_bModifySorterSchemas = true;					  ///< at the end of the search matches stand without the index
 	int64_t m_iSchemaVersion = 0;						  ///< of the copy that the sorters were made over
 	SearchLimits_c * m_pLimits = nullptr; ///< of the search that this one is a part of; null for the query's own

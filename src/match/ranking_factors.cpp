@@ -67,7 +67,7 @@ void RankingFactors_c::SetTermDupes ( const vex::Vector_T<TermPos_t> & dTerms )
 void RankingFactors_c::Start ( const CVexQueryContext & tCtx, const CVexIndex & tIndex, int iQwords )
 {
 	m_iFields = tCtx.m_iWeights;
-	m_iTotalDocs = tCtx.m_iTotalDocs;
+	m_iTotalDocs = tCtx.m_pFieldLens ? tCtx.m_iFieldLenDocs : tCtx.m_iTotalDocs;
 	m_pFieldLens = tCtx.m_pFieldLens;
 	const CVexSchema & tSchema = tIndex.GetMatchSchema ();
 	for ( int i = tSchema.GetAttrsCount () - 1; i >= 0; i-- )

@@ -285,6 +285,38 @@ TEST ( LiveSearch, ComparesLengthsWithThoseOfAllParts )
 	EXPECT_NE ( std::string::npos, sFound.find ( sWeight, uFirst + 1 ) ) << sFound;
 }
 
+TEST ( LiveSearch, ComparesLengthsWithThoseOfLiveDocuments )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "index_field_lengths = 1" ) );
+	const std::string sSearch = R"({"do":"search","index":"live","query":"red","ranker":"expr",)"
+								R"("ranker_expr":"bm25a(1.2,0.75)*10000","limit":1})"
+								"\n";
+	std::string sFirst;
+	for ( int iRound = 0; iRound < 6; iRound++ )
+	{
+		Requests_c tRequests;
+		for ( int iID = 1; iID < 7; iID++ )
+			tRequests.Put ( "live", iID, iID < 3 ? "red a" : "b a c d" );
+		tRequests.Do ( "live", "commit" );
+		if ( iRound % 2 )
+			tRequests.Do ( "live", "chunk" );
+		if ( iRound == 4 )
+			tRequests.Do ( "live", "optimize" );
+		// once more after a start
+		for ( const std::string & sRequests : { tRequests.m_sAll + sSearch, sSearch } )
+		{
+			const std::string sFound = SplitLines ( tProbe.Ask ( sRequests ) ).back ();
+			const size_t uWeight = sFound.find ( "\"weight\":" );
+			ASSERT_NE ( std::string::npos, uWeight ) << sFound;
+			const std::string sWeight = sFound.substr ( uWeight, sFound.find_first_of ( ",}", uWeight ) - uWeight );
+			if ( sFirst.empty () )
+				sFirst = sWeight;
+			EXPECT_EQ ( sFirst, sWeight ) << iRound;
+		}
+	}
+}
+
 TEST ( LiveSearch, SuggestsByTheCountsOfAllParts )
 {
 	const TestProbe_c tProbe;

@@ -55,7 +55,8 @@ public:
 	CVexQueryProfile * m_pProfile = nullptr;
 	const VexStrHash_T<int64_t> * m_pLocalDocs = nullptr; ///< documents of each word, in place of the index's own
 	int64_t m_iTotalDocs = 0;							  ///< for the rarity of words
-	const int64_t * m_pFieldLens = nullptr;				  ///< total words of each field of these documents; can be null
+	const int64_t * m_pFieldLens = nullptr;				  ///< total words of each field; can be null
+	int64_t m_iFieldLenDocs = 0;						  ///< the documents that have them
 	int64_t m_iBadRows = 0;								  ///< documents without attributes
 
 	explicit CVexQueryContext ( const CVexQuery & tQuery ) : m_tQuery ( tQuery ) {}

@@ -160,14 +160,12 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	}
 
 	{
+		const vex::Vector_T<int64_t> dFieldLens = CountFieldLens ( dChunks, {} );
 		const ListChange_c tChange ( *this );
+		m_dFieldLens = dFieldLens;
 		m_dDiskChunkList.SwapData ( dChunks );
 		m_tChunkKills.Reset ( {} );
 	}
-	if ( const int64_t * pLens = pChunk->GetFieldLens (); pLens && m_tSchema.GetAttrId_FirstFieldLen () >= 0 )
-		for ( int i = 0; i < m_tSchema.GetFieldsCount (); i++ )
-			m_dFieldLenDisk[i] += pLens[i];
-	UpdateFieldLenTotals ();
 	m_bMvaUpdated |= bLists;
 	if ( bEmpty )
 	{

@@ -3,6 +3,8 @@
 #include "base/log.h"
 #include "base/utf8_text.h"
 #include "index/binlog.h"
+#include "plainindex/plain_index.h"
+#include "rt/field_lengths.h"
 #include "rt/infix_bloom.h"
 #include "rt/rt_index.h"
 
@@ -77,29 +79,33 @@ int64_t RtIndex_t::GetRamLeft ( const vex::Vector_T<PendingSegment_t> & dWorking
 	return iTexts > MAX_TEXTS ? 0 : std::max<int64_t> ( iLeft, 0 );
 }
 
-/// True when the id hits a live document. bInChunk tells whether disk chunks must hear of it.
-bool RtIndex_t::ClassifyKill ( uint64_t uID, vex::Vector_T<PendingSegment_t> & dPending, bool & bInChunk ) const
+/// The row of the live document that the id hits, or null. bInChunk tells whether disk chunks must hear of it.
+const uint32_t * RtIndex_t::ClassifyKill (
+	uint64_t uID, vex::Vector_T<PendingSegment_t> & dPending, bool & bInChunk ) const
 {
 	bInChunk = false;
 	for ( int64_t i = dPending.GetLength (); i--; )
-		if ( dPending[i].m_tView.FindAliveRow ( uID ) )
+		if ( const uint32_t * pRow = dPending[i].m_tView.FindAliveRow ( uID ) )
 		{
 			// what is being saved now will be in the newest chunk
 			bInChunk = i < m_iSavingSegments;
-			return true;
+			return pRow;
 		}
 	if ( m_tChunkKills.Contains ( uID ) )
-		return false;
+		return nullptr;
 	for ( int64_t i = m_dDiskChunkList.GetLength (); i--; )
 	{
-		const CVexIndex & tChunk = *m_dDiskChunkList[i];
-		if ( tChunk.HasDocid ( uID ) )
-			return bInChunk = true;
+		const CVexIndex_VLN & tChunk = static_cast<const CVexIndex_VLN &> ( *m_dDiskChunkList[i] );
+		if ( const uint32_t * pRow = tChunk.FindDocinfo ( uID ) )
+		{
+			bInChunk = true;
+			return pRow;
+		}
 		const uint64_t * pKilled = tChunk.GetKillList ();
 		if ( std::binary_search ( pKilled, pKilled + tChunk.GetKillListSize (), uID ) )
-			return false;
+			return nullptr;
 	}
-	return false;
+	return nullptr;
 }
 
 /// What a vector takes for the live part of two others.
@@ -162,22 +168,35 @@ void RtIndex_t::MergeSmall ( vex::Vector_T<PendingSegment_t> & dWorking, int64_t
 	}
 }
 
-void RtIndex_t::AddFieldLens ( const RtSegment_t & tSegment )
+/// Of the segments and of these chunks. The ids are dead in all chunks.
+vex::Vector_T<int64_t> RtIndex_t::CountFieldLens ( const ChunkList_t & dChunks, vex::Vector_T<uint64_t> dKilled ) const
 {
-	const int iFirst = m_tSchema.GetAttrId_FirstFieldLen ();
-	if ( iFirst < 0 )
-		return;
-	for ( int iField = 0; iField < m_tSchema.GetFieldsCount (); iField++ )
-		for ( int i = 0; i < tSegment.m_iRowCount; i++ )
-			m_dFieldLenRam[iField] += int64_t (
-				GetRowAttr ( tSegment.m_pRows->GetRow ( i ) + 2, m_tSchema.GetAttr ( iFirst + iField ).m_tLocator ) );
-	UpdateFieldLenTotals ();
-}
-
-void RtIndex_t::UpdateFieldLenTotals ()
-{
-	for ( int64_t i = 0; i < m_dFieldLenTotal.GetLength (); i++ )
-		m_dFieldLenTotal[i] = m_dFieldLenRam[i] + m_dFieldLenDisk[i];
+	FieldLengths_c tLengths ( m_tSchema );
+	if ( m_tSchema.GetAttrId_FirstFieldLen () >= 0 )
+	{
+		for ( const SegmentPtr_t & pSegment : m_dSegments )
+			for ( int i = 0; i < pSegment->m_iRowCount; i++ )
+				if ( const uint32_t * pRow = pSegment->m_pRows->GetRow ( i );
+					 !pSegment->m_pKilledIds->Contains ( vexRowDocid ( pRow ) ) )
+					tLengths.Add ( pRow );
+		for ( int64_t iChunk = dChunks.GetLength (); iChunk--; )
+		{
+			const CVexIndex_VLN & tChunk = static_cast<const CVexIndex_VLN &> ( *dChunks[iChunk] );
+			if ( const int64_t * pLens = tChunk.GetFieldLens () )
+			{
+				for ( int i = 0; i < m_tSchema.GetFieldsCount (); i++ )
+					tLengths.m_dSums[i] += pLens[i];
+				for ( uint64_t uID : dKilled )
+					if ( const uint32_t * pRow = tChunk.FindDocinfo ( uID ) )
+						tLengths.Subtract ( pRow );
+			}
+			dKilled.Append ( { tChunk.GetKillList (), tChunk.GetKillListSize () } );
+			dKilled.Uniq ();
+		}
+	}
+	tLengths.m_dSums.Resize ( VEX_MAX_FIELDS );
+	std::fill ( tLengths.m_dSums.begin () + m_tSchema.GetFieldsCount (), tLengths.m_dSums.end (), 0 );
+	return tLengths.m_dSums;
 }
 
 bool RtIndex_t::Publish ( const Transaction_t & tChange, int * pKilled, CVexString & sError )
@@ -202,10 +221,17 @@ bool RtIndex_t::Publish ( const Transaction_t & tChange, int * pKilled, CVexStri
 		for ( const SegmentPtr_t & pOld : m_dSegments )
 			dOld.Add ( { RtSegmentView_t ( pOld ), pOld->m_iLiveRowCount, pOld->m_iLiveRowCount } );
 		vex::Vector_T<uint64_t> dInChunks;
+		FieldLengths_c tLengths ( m_tSchema );
+		for ( int i = 0; pSegment && i < pSegment->m_iRowCount; i++ )
+			tLengths.Add ( pSegment->m_pRows->GetRow ( i ) );
 		for ( uint64_t uID : dKilled )
 		{
 			bool bInChunk = false;
-			iKilled += ClassifyKill ( uID, dOld, bInChunk );
+			if ( const uint32_t * pRow = ClassifyKill ( uID, dOld, bInChunk ) )
+			{
+				iKilled++;
+				tLengths.Subtract ( pRow );
+			}
 			if ( bInChunk )
 				dInChunks.Add ( uID );
 		}
@@ -253,12 +279,12 @@ bool RtIndex_t::Publish ( const Transaction_t & tChange, int * pKilled, CVexStri
 			m_dSegments.SwapData ( dSegments );
 			m_tChunkKills = tChunkKills;
 			m_tTotals.m_iTotalDocuments += ( pSegment ? pSegment->m_iRowCount : 0 ) - iKilled;
+			for ( int64_t i = 0; i < tLengths.m_dSums.GetLength (); i++ )
+				m_dFieldLens[i] += tLengths.m_dSums[i];
 		}
 		if ( m_iSavingSegments )
 			m_dKilledDuringSave.Append ( dInChunks );
 		m_tTotals.m_iTotalBytes += tChange.m_iTextBytes;
-		if ( pSegment )
-			AddFieldLens ( *pSegment );
 	}
 	if ( pKilled )
 		*pKilled = iKilled;

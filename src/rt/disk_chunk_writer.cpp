@@ -1,5 +1,7 @@
 #include "rt/disk_chunk_writer.h"
 
+#include "rt/field_lengths.h"
+
 #include "base/io_throttle.h"
 #include "base/writer.h"
 #include "plainindex/index_header.h"
@@ -63,7 +65,7 @@ public:
 		CVexString & sError )
 		: m_sBase ( sBase ), m_tState ( tState ), m_tSettings ( tSettings ), m_tSchema ( *tSettings.m_pSchema ),
 		  m_sError ( sError ), m_tMvaAttrs ( m_tSchema ), m_dStringAttrs ( vexStringAttrs ( m_tSchema ) ),
-		  m_tHeader ( tState.m_tTotals )
+		  m_tHeader ( tState.m_tTotals ), m_tLengths ( m_tSchema )
 	{
 		m_tIndexSettings = *tSettings.m_pSettings;
 		m_tIndexSettings.m_eDocinfo = VEX_DOCINFO_EXTERN;
@@ -82,6 +84,7 @@ private:
 	const vex::Vector_T<int> m_dStringAttrs;
 	CVexIndexSettings m_tIndexSettings;
 	BuildHeader_t m_tHeader;
+	FieldLengths_c m_tLengths;
 	CVexWriter m_tRows;
 	CVexWriter m_tMva;
 	CVexWriter m_tStrings;
@@ -175,6 +178,7 @@ bool ChunkWriter_c::WriteRows ()
 		// this also proves that the lists lie in their pool
 		if ( !tMinMax.Collect ( tCursor.m_pRow, tCursor.m_pRows->m_dMvaPool, m_sError, false ) )
 			return false;
+		m_tLengths.Add ( tCursor.m_pRow );
 		std::copy_n ( tCursor.m_pRow, dRow.GetLength (), dRow.begin () );
 		CopyValues ( *tCursor.m_pRows, dRow.Begin () );
 		m_tRows.PutBytes ( dRow.Begin (), dRow.GetLengthBytes () );
@@ -303,7 +307,7 @@ bool ChunkWriter_c::WriteHeader ()
 	tWrite.m_pTokenizer = m_tSettings.m_pTokenizer;
 	tWrite.m_pDict = m_tSettings.m_pDict;
 	tWrite.m_pFieldFilter = m_tSettings.m_pFieldFilter;
-	tWrite.m_pFieldLens = m_tState.m_dFieldLens.Begin ();
+	tWrite.m_pFieldLens = m_tLengths.m_dSums.Begin ();
 	tWrite.m_bEmbedWords = false; // the kinds of dictionary name stopwords differently
 	tWrite.m_bWordDict = m_tSettings.m_tFormat.m_bKeywords;
 	return IndexWriteHeaderFile ( m_tHeader, tWrite, Path ( "vex" ), m_sError );

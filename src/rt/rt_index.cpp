@@ -13,11 +13,8 @@ RtIndex_t::RtIndex_t (
 	// a change of the schema must not wait until no search comes any more
 	if ( !m_tQueryLock.Init ( true ) || !m_tListLock.Init () )
 		vexDie ( "index '%s': no more locks", sIndexName );
-	for ( vex::Vector_T<int64_t> * pLens : { &m_dFieldLenTotal, &m_dFieldLenRam, &m_dFieldLenDisk } )
-	{
-		pLens->Resize ( VEX_MAX_FIELDS );
-		pLens->Fill ( 0 );
-	}
+	m_dFieldLens.Resize ( VEX_MAX_FIELDS );
+	m_dFieldLens.Fill ( 0 );
 }
 
 RtIndex_t::~RtIndex_t ()
@@ -73,7 +70,7 @@ IVexTokenizer * RtIndex_t::CloneIndexingTokenizer () const
 
 const int64_t * RtIndex_t::GetFieldLens () const
 {
-	return m_tSettings.m_bIndexFieldLengths ? m_dFieldLenTotal.Begin () : nullptr;
+	return m_tSettings.m_bIndexFieldLengths ? m_dFieldLens.Begin () : nullptr;
 }
 
 void RtIndex_t::SetMemorySettings ( bool bMlock, bool bOndiskAttrs, bool bOndiskPool )

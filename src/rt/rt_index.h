@@ -66,7 +66,6 @@ struct RtSavedState_t
 	vex::Vector_T<RtSegmentView_t> m_dSegments;
 	vex::Vector_T<uint64_t> m_dChunkKills;
 	CVexSourceStats m_tTotals;
-	vex::Vector_T<int64_t> m_dFieldLens; ///< of the segments
 	int64_t m_iTID = 0;
 	int64_t m_iChanges = 0;
 };
@@ -202,7 +201,8 @@ private:
 		~ListChange_c ()
 		{
 			m_tIndex.m_pMemory = new RtMemory_t ( m_tIndex.m_dSegments, m_tIndex.m_dDiskChunkList,
-				m_tIndex.m_tChunkKills, m_tIndex.m_tTotals.m_iTotalDocuments );
+				m_tIndex.m_tChunkKills, m_tIndex.m_tTotals.m_iTotalDocuments,
+				m_tIndex.m_tSettings.m_bIndexFieldLengths ? m_tIndex.m_dFieldLens : vex::Vector_T<int64_t> () );
 		}
 
 	private:
@@ -231,7 +231,7 @@ private:
 	vex::Vector_T<SegmentPtr_t> m_dRetiredSegments; ///< replaced, but searches may still read them
 	ChunkList_t m_dDiskChunkList;					///< the oldest first
 	CVexKilllist m_tChunkKills;
-	RtMemoryPtr_t m_pMemory{ new RtMemory_t ( {}, {}, {}, 0 ) }; ///< what searches see of the lists
+	RtMemoryPtr_t m_pMemory{ new RtMemory_t ( {}, {}, {}, 0, {} ) }; ///< what searches see of the lists
 	int m_iSavingSegments = 0;
 	vex::Vector_T<uint64_t> m_dKilledDuringSave; ///< what the new chunk will lack
 	UpdateNotes_c * m_pSegmentNotes = nullptr;	 ///< for segments that are being saved
@@ -265,9 +265,7 @@ private:
 	CVexRefcountedPtr<IVexTokenizer> m_pIndexingTokenizer;
 
 	CVexSourceStats m_tTotals;
-	vex::Vector_T<int64_t> m_dFieldLenTotal;
-	vex::Vector_T<int64_t> m_dFieldLenRam;
-	vex::Vector_T<int64_t> m_dFieldLenDisk;
+	vex::Vector_T<int64_t> m_dFieldLens; ///< the words of each field in all live documents
 
 	RtAccum_t * AcquireAccum ( IVexRtAccum * pAccum, CVexString & sError );
 	[[nodiscard]] bool CreateSource ( const CVexString & sTokenFilterOptions, RtAccum_t & tAccum, CVexString & sError );
@@ -275,12 +273,11 @@ private:
 	// commit.cpp
 	struct Transaction_t;
 	[[nodiscard]] bool Publish ( const Transaction_t & tChange, int * pKilled, CVexString & sError );
-	bool ClassifyKill ( uint64_t uID, vex::Vector_T<PendingSegment_t> & dPending, bool & bInChunk ) const;
+	const uint32_t * ClassifyKill ( uint64_t uID, vex::Vector_T<PendingSegment_t> & dPending, bool & bInChunk ) const;
 	void MergeSmall ( vex::Vector_T<PendingSegment_t> & dWorking, int64_t & iRamLeft, bool & bFull );
 	void FreeRetired ();
 	int64_t GetRamLeft ( const vex::Vector_T<PendingSegment_t> & dWorking ) const;
-	void AddFieldLens ( const RtSegment_t & tSegment );
-	void UpdateFieldLenTotals ();
+	vex::Vector_T<int64_t> CountFieldLens ( const ChunkList_t & dChunks, vex::Vector_T<uint64_t> dKilled ) const;
 
 	// saved_state.cpp
 	/// Under the commit and the update lock.

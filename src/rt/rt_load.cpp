@@ -181,14 +181,11 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 		m_bMvaUpdated |= HasMvaUpdated ( sPath );
 		if ( !m_tSchema.CompareTo ( pChunk->GetMatchSchema (), m_sLastError ) )
 			return false;
-		if ( const int64_t * pLens = pChunk->GetFieldLens (); pLens && m_tSchema.GetAttrId_FirstFieldLen () >= 0 )
-			for ( int i = 0; i < m_tSchema.GetFieldsCount (); i++ )
-				m_dFieldLenDisk[i] += pLens[i];
 	}
 	const ListChange_c tChange ( *this );
 	if ( !LoadKillList () || !LoadRamChunk ( uVersion, bRebuildInfixes ) )
 		return false;
-	UpdateFieldLenTotals ();
+	m_dFieldLens = CountFieldLens ( m_dDiskChunkList, m_tChunkKills.GetAll () );
 	m_iSavedTxn = m_iTID;
 	m_tSavedTotals = m_tTotals;
 	return m_bLoaded = true;
@@ -307,11 +304,7 @@ bool RtIndex_t::LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes )
 	}
 	if ( uVersion > 9 )
 		for ( int64_t i = 0, iFields = tReader.GetDword (); i < iFields && !tReader.IsEof (); i++ )
-		{
-			const int64_t iLength = tReader.GetOffset ();
-			if ( i < m_dFieldLenRam.GetLength () )
-				m_dFieldLenRam[i] = iLength;
-		}
+			tReader.GetOffset (); // the words of each field: the rows tell them, too
 	if ( tReader.IsEof () || tReader.IsError () )
 		return vexFail ( m_sLastError, "%s: unexpected end of file", sPath.scstr () );
 	if ( tReader.GetBytesLeft () )

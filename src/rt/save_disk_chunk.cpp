@@ -101,11 +101,6 @@ bool RtIndex_t::AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChun
 		m_dDiskChunkList.SwapData ( dChunks );
 		m_tChunkKills.Reset ( m_dKilledDuringSave );
 	}
-	for ( int i = 0; i < m_tSchema.GetFieldsCount () && m_tSchema.GetAttrId_FirstFieldLen () >= 0; i++ )
-	{
-		m_dFieldLenRam[i] -= tState.m_dFieldLens[i];
-		m_dFieldLenDisk[i] += tState.m_dFieldLens[i];
-	}
 	m_dKilledDuringSave.Reset ();
 	tState.m_dSegments.Reset ();
 	dSegments.Reset ();

@@ -9,6 +9,7 @@
 #include "index/binlog.h"
 #include "plainindex/index_header.h"
 #include "plainindex/settings_blocks.h"
+#include "rt/field_lengths.h"
 #include "rt/infix_bloom.h"
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
@@ -38,7 +39,6 @@ RtSavedState_t RtIndex_t::TakeState () const
 	}
 	tState.m_dChunkKills = m_tChunkKills.GetAll ();
 	tState.m_tTotals = m_tTotals;
-	tState.m_dFieldLens = m_dFieldLenRam;
 	tState.m_iTID = m_iTID;
 	tState.m_iChanges = m_iChanges;
 	return tState;
@@ -62,6 +62,7 @@ static bool Close ( CVexWriter & tWriter )
 /// behind its length; then the field lengths.
 bool RtIndex_t::WriteRamChunk ( const RtSavedState_t & tState, CVexString & sError ) const
 {
+	FieldLengths_c tLengths ( m_tSchema );
 	CVexWriter tWriter;
 	if ( !tWriter.OpenFile ( Path ( "ram.new" ), sError ) )
 		return false;
@@ -86,7 +87,13 @@ bool RtIndex_t::WriteRamChunk ( const RtSavedState_t & tState, CVexString & sErr
 		PutVector ( tWriter, tSegment.m_dHitStream );
 		int iDead = 0;
 		for ( uint64_t uID : tView.m_pKilledIds->m_dIds )
-			iDead += tRows.FindRow ( uID ) != nullptr;
+			if ( const uint32_t * pRow = tRows.FindRow ( uID ) )
+			{
+				iDead++;
+				tLengths.Subtract ( pRow );
+			}
+		for ( int i = 0; i < tRows.m_iRowCount; i++ )
+			tLengths.Add ( tRows.GetRow ( i ) );
 		tWriter.PutDword ( uint32_t ( tSegment.m_iRowCount ) );
 		tWriter.PutDword ( uint32_t ( tSegment.m_iRowCount - iDead ) );
 		PutVector ( tWriter, tRows.m_dRowData );
@@ -96,7 +103,7 @@ bool RtIndex_t::WriteRamChunk ( const RtSavedState_t & tState, CVexString & sErr
 		PutVector ( tWriter, tSegment.m_dBloomWords );
 	}
 	tWriter.PutDword ( uint32_t ( m_tSchema.GetFieldsCount () ) );
-	tWriter.PutBytes ( tState.m_dFieldLens.Begin (), m_tSchema.GetFieldsCount () * int64_t ( sizeof ( int64_t ) ) );
+	tWriter.PutBytes ( tLengths.m_dSums.Begin (), m_tSchema.GetFieldsCount () * int64_t ( sizeof ( int64_t ) ) );
 	return Close ( tWriter );
 }
 

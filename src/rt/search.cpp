@@ -96,7 +96,8 @@ CVexMultiQueryArgs LiveSearch_c::MakeArgs ( const KillListVector & dKilled ) con
 	tArgs.m_bLocalDF = m_tArgs.m_bLocalDF;
 	tArgs.m_pLocalDocs = m_pLocalDocs;
 	tArgs.m_iTotalDocs = m_iTotalDocs;
-	tArgs.m_pFieldLens = m_tArgs.m_pFieldLens ? m_tArgs.m_pFieldLens : m_tIndex.GetFieldLens ();
+	tArgs.m_pFieldLens = m_tGuard.GetFieldLens ();
+	tArgs.m_iFieldLenDocs = m_tGuard.GetTotalDocs ();
 	tArgs.m_bModifySorterSchemas = false; // the next part needs them as they are
 	return tArgs;
 }

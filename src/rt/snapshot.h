@@ -86,11 +86,12 @@ struct RtMemory_t : public IVexRefcountedMT
 	const ChunkList_t m_dChunks;
 	const CVexKilllist m_tChunkKills; ///< applies to all disk chunks, and to no segment
 	const int64_t m_iTotalDocs;
+	const vex::Vector_T<int64_t> m_dFieldLens; ///< of these documents; empty without index_field_lengths
 
 	/// Under the index's list lock.
 	RtMemory_t ( const vex::Vector_T<SegmentPtr_t> & dSegments, const ChunkList_t & dChunks,
-		const CVexKilllist & tChunkKills, int64_t iTotalDocs )
-		: m_dChunks ( dChunks ), m_tChunkKills ( tChunkKills ), m_iTotalDocs ( iTotalDocs )
+		const CVexKilllist & tChunkKills, int64_t iTotalDocs, const vex::Vector_T<int64_t> & dFieldLens )
+		: m_dChunks ( dChunks ), m_tChunkKills ( tChunkKills ), m_iTotalDocs ( iTotalDocs ), m_dFieldLens ( dFieldLens )
 	{
 		m_dSegments.Reserve ( dSegments.GetLength () );
 		for ( const SegmentPtr_t & pSegment : dSegments )
@@ -116,6 +117,11 @@ struct VexChunkGuard_t
 	}
 	const CVexKilllist & GetChunkKills () const { return m_pMemory->m_tChunkKills; }
 	int64_t GetTotalDocs () const { return m_pMemory->m_iTotalDocs; }
+	/// Can be null.
+	const int64_t * GetFieldLens () const
+	{
+		return m_pMemory->m_dFieldLens.IsEmpty () ? nullptr : m_pMemory->m_dFieldLens.Begin ();
+	}
 
 private:
 	RtMemoryPtr_t m_pMemory; ///< outlives the lock, as it may be the last to free segments and chunks

@@ -30,6 +30,7 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 	{
 		const ListChange_c tChange ( *this );
 		m_tTotals = CVexSourceStats ();
+		m_dFieldLens.Fill ( 0 );
 		m_dSegments.Reset ();
 		m_dDiskChunkList.Reset ();
 		m_tChunkKills.Reset ( {} );
@@ -37,8 +38,6 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 	m_dRetiredSegments.Reset ();
 	m_bMvaUpdated = false;
 	m_uDirtyAttrs = 0;
-	for ( vex::Vector_T<int64_t> * pLens : { &m_dFieldLenTotal, &m_dFieldLenRam, &m_dFieldLenDisk } )
-		pLens->Fill ( 0 );
 	QcacheDeleteIndex ( m_iIndexId );
 	Saved ( tEmpty, false );
 	return true;

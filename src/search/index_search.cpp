@@ -70,6 +70,7 @@ IndexSearch_c::IndexSearch_c ( const CVexIndex & tIndex, const CVexQuery & tQuer
 	m_tCtx.m_pKillList = &tArgs.m_dKillList;
 	m_tCtx.m_iTotalDocs = tArgs.m_iTotalDocs ? tArgs.m_iTotalDocs : tIndex.GetStats ().m_iTotalDocuments;
 	m_tCtx.m_pFieldLens = tArgs.m_pFieldLens ? tArgs.m_pFieldLens : tIndex.GetFieldLens ();
+	m_tCtx.m_iFieldLenDocs = tArgs.m_pFieldLens ? tArgs.m_iFieldLenDocs : m_tCtx.m_iTotalDocs;
 	m_tCtx.m_uPackedFactorFlags = tArgs.m_uPackedFactorFlags;
 }
 
