@@ -6,6 +6,7 @@
 #include "index/query.h"
 #include "match/subtree_cache.h"
 #include "plainindex/disk_posting_reader.h"
+#include "plainindex/update_arena.h"
 #include "query/fulltext/common_subtrees.h"
 #include "query/fulltext/query_parser.h"
 #include "query/fulltext/query_tree.h"
@@ -13,6 +14,8 @@
 #include "search/index_query.h"
 #include "search/index_search.h"
 #include "text/dictionary/dictionary.h"
+
+#include <optional>
 
 struct CVexIndex_VLN::BatchedQuery_t
 {
@@ -110,6 +113,9 @@ bool CVexIndex_VLN::RunBatch (
 				tBatched.m_pResult->m_sError = "index not preread";
 		return false;
 	}
+	std::optional<ArenaReader_c> tReader;
+	if ( tArgs.m_bModifySorterSchemas )
+		tReader.emplace (); // else the caller goes on reading, and is one itself
 	const bool bBatch = dBatch.GetLength () > 1;
 	CVexRefcountedPtr<CVexDict> pDict;
 	CVexScopedPayload dPayloads;

@@ -23,6 +23,8 @@ CVexArena::~CVexArena ()
 uint32_t * CVexArena::ReInit ( int iMaxBytes )
 {
 	m_tMemory.Reset ();
+	m_dFreed.Reset ();
+	m_dFreedEarlier.Reset ();
 	m_iPages = 0;
 	m_pBase = nullptr;
 	m_sError = nullptr;
@@ -145,6 +147,25 @@ void CVexArena::RawFree ( int iIndex )
 	}
 }
 
+void CVexArena::FreeUnread ()
+{
+	while ( true )
+	{
+		const int iNext = !( m_iTurn.load ( std::memory_order_relaxed ) & 1 );
+		if ( m_dLeft[iNext].load ( std::memory_order_acquire ) != m_iEarlierReaders )
+			return;
+		for ( int iIndex : m_dFreedEarlier )
+			RawFree ( iIndex );
+		m_dFreedEarlier.Resize ( 0 );
+		if ( m_dFreed.IsEmpty () )
+			return;
+		// no row refers to these, so whoever comes from now on never sees them
+		m_dFreedEarlier.SwapData ( m_dFreed );
+		m_dLeft[iNext].store ( 0, std::memory_order_relaxed );
+		m_iEarlierReaders = m_iTurn.exchange ( iNext, std::memory_order_acq_rel ) / 2;
+	}
+}
+
 CVexArena::TagDesc_t * CVexArena::FindTag ( int iTag )
 {
 	if ( !m_iPages )
@@ -183,6 +204,7 @@ int CVexArena::TaggedAlloc ( int iTag, int iBytes )
 	if ( !m_iPages )
 		return -1;
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
+	FreeUnread ();
 	TagDesc_t * pTag = FindTag ( iTag );
 	if ( !pTag )
 		pTag = AddTag ( iTag );
@@ -211,7 +233,8 @@ void CVexArena::TaggedFreeIndex ( int iTag, int iIndex )
 
 	int iLog = int ( m_pBase[iIndex - 2] );
 	m_pBase[iIndex - 1] = m_pBase[iIndex - 2] = uint32_t ( -1 );
-	RawFree ( iIndex );
+	m_dFreed.Add ( iIndex );
+	FreeUnread ();
 
 	TagLog_t & tLog = GetLog ( iLog );
 	int * pEntry = std::find ( tLog.m_dEntries, tLog.m_dEntries + tLog.m_iUsed, iIndex );

@@ -8,6 +8,8 @@
 #include "base/mapped_memory.h"
 #include "base/vector.h"
 
+#include <atomic>
+
 /// In a row: the rest is the place of an updated list's count in the arena, not in the index's own pool.
 constexpr uint32_t MVA_ARENA_FLAG = 0x80000000;
 /// Whether that is so. A pool that needs the top bit itself has no updated lists.
@@ -42,6 +44,8 @@ public:
 	template <typename FN> void ExamineTag ( int iTag, FN fnTest );
 
 private:
+	friend class ArenaReader_c;
+
 	static constexpr int PAGE_SIZE = 4096;
 	static constexpr int MIN_BITS = 4; ///< chunks of 16 bytes
 	static constexpr int NUM_SIZES = 9;
@@ -82,9 +86,18 @@ private:
 	uint32_t * m_pBase = nullptr;
 	CVexString m_sError;
 
+	// Readers take no lock. They come in turns, so that the room of a freed list can wait for those who may know it.
+	std::atomic<int64_t> m_iTurn{ 0 };	///< twice the readers that came in this turn; the last bit tells turns apart
+	std::atomic<int64_t> m_dLeft[2]{};	///< readers of this turn and the one before that are gone
+	int64_t m_iEarlierReaders = 0;		///< that came in the turn before
+	vex::Vector_T<int> m_dFreed;		///< lists freed in this turn
+	vex::Vector_T<int> m_dFreedEarlier; ///< only readers of the turn before may know them
+
 	uint32_t * Init ( int iMaxBytes );
 	int RawAlloc ( int iBytes );
 	void RawFree ( int iIndex );
+	/// The freed lists that nobody reads any more.
+	void FreeUnread ();
 	/// Free pages are in list 0, pages with both used and free chunks in the list of their size, full pages in none.
 	static int ListOf ( int iSizeBits ) { return iSizeBits ? iSizeBits - MIN_BITS + 1 : 0; }
 	void Unlink ( int iPage );
@@ -98,6 +111,22 @@ private:
 };
 
 extern CVexArena g_tUpdateArena;
+
+/// While it lives, single lists that are freed keep their values: for whoever reads rows while others update them.
+class ArenaReader_c
+{
+public:
+	explicit ArenaReader_c ( CVexArena & tArena = g_tUpdateArena )
+		: m_tLeft ( tArena.m_dLeft[tArena.m_iTurn.fetch_add ( 2, std::memory_order_acquire ) & 1] )
+	{
+	}
+	~ArenaReader_c () { m_tLeft.fetch_add ( 1, std::memory_order_release ); }
+	ArenaReader_c ( const ArenaReader_c & ) = delete;
+	ArenaReader_c & operator= ( const ArenaReader_c & ) = delete;
+
+private:
+	std::atomic<int64_t> & m_tLeft;
+};
 
 /// Once for the process, before any index is loaded. Returns an error text, or null.
 const char * vexArenaInit ( int iMaxBytes );

@@ -1,6 +1,7 @@
 #include "plainindex/update_arena.h"
 
 #include <gtest/gtest.h>
+#include <optional>
 #include <vector>
 
 // Rows store these places, so the layout must not change.
@@ -20,6 +21,28 @@ TEST ( CVexArena, GivesEverySizeItsOwnPages )
 	for ( int iBytes : { 0, 4088, 4089 } )
 		EXPECT_EQ ( -1, tArena.TaggedAlloc ( TAG, iBytes ) ) << iBytes;
 	EXPECT_EQ ( 1050, tArena.TaggedAlloc ( TAG, 1 + 16 ) ); // a refusal does not block the next call
+}
+
+TEST ( CVexArena, KeepsFreedListsForTheirReaders )
+{
+	constexpr int TAG = 7;
+	CVexArena tArena;
+	ASSERT_NE ( nullptr, tArena.ReInit ( 16384 ) );
+	tArena.TaggedAlloc ( TAG, 20 ); // keeps the tag
+	const int iList = tArena.TaggedAlloc ( TAG, 4088 );
+	ASSERT_GE ( iList, 0 );
+	std::optional<ArenaReader_c> tFirst ( std::in_place, tArena );
+	tArena.TaggedFreeIndex ( TAG, iList );
+	std::optional<ArenaReader_c> tSecond ( std::in_place, tArena );
+	const int iOther = tArena.TaggedAlloc ( TAG, 4088 );
+	EXPECT_NE ( iList, iOther );
+	tArena.TaggedFreeIndex ( TAG, iOther ); // the second may know this one
+	EXPECT_EQ ( -1, tArena.TaggedAlloc ( TAG, 4088 ) );
+	tFirst.reset ();
+	EXPECT_EQ ( iList, tArena.TaggedAlloc ( TAG, 4088 ) );
+	EXPECT_EQ ( -1, tArena.TaggedAlloc ( TAG, 4088 ) );
+	tSecond.reset ();
+	EXPECT_EQ ( iOther, tArena.TaggedAlloc ( TAG, 4088 ) );
 }
 
 TEST ( CVexArena, ReturnsEveryPageWhateverTheOrderOfFreeing )

@@ -1,6 +1,7 @@
 #include "base/io_throttle.h"
 #include "index/attr_update.h"
 #include "plainindex/index_texts.h"
+#include "plainindex/update_arena.h"
 #include "rt/live_fixture.h"
 #include "rt/reconfigure.h"
 
@@ -187,6 +188,91 @@ TEST ( RtThreads, NothingWaitsForSearches )
 	EXPECT_EQ ( 0, tLive.Commit () );
 	tLive.Open ();
 	EXPECT_EQ ( std::vector<uint64_t>{ 4 }, tLive.Ids () );
+}
+
+// Updates replace the lists that a search is reading.
+TEST ( RtThreads, SearchesGetNoListsOfOtherDocuments )
+{
+	constexpr uint32_t DOCUMENTS = 8;
+	constexpr uint32_t MAX_VALUES = 900;
+	ASSERT_EQ ( nullptr, vexArenaInit ( 16 << 20 ) );
+	LiveFixture_c tLive;
+	tLive.Open ();
+	for ( uint32_t uID = 1; uID <= DOCUMENTS; uID++ )
+		ASSERT_TRUE ( tLive.Add ( { uID, "red", 0, "", { uID * MAX_VALUES } } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
+	CVexSchema tSchema;
+	const int64_t iSchemaVersion = tLive.Index ().CopySchema ( RowsOf_e::MATCHES, tSchema );
+
+	std::atomic<bool> bDone{ false };
+	std::atomic<uint32_t> uSearches{ 0 };
+	int64_t iForeign = 0;
+	const auto fnSearch = [&] ( const CVexIndex & tIndex )
+	{
+		CVexQuery tQuery;
+		tQuery.m_sGroupBy = "cats"; // takes its time over each list
+		tQuery.m_iMaxMatches = DOCUMENTS * MAX_VALUES;
+		CVexString sError;
+		VexQueueSettings_t tSettings ( tQuery, tSchema, sError );
+		const CVexScopedPtr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+		IVexMatchSorter * pOne = pSorter.Ptr ();
+		CVexQueryResult tResult;
+		const KillListVector dNone;
+		CVexMultiQueryArgs tArgs ( dNone, 1 );
+		tArgs.m_iSchemaVersion = iSchemaVersion;
+		ASSERT_TRUE ( tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, tArgs ) ) << tResult.m_sError.scstr ();
+		const CVexAttrLocator tValue = pOne->GetSchema ()->GetAttr ( "@groupby" )->m_tLocator;
+		const CVexAttrLocator tCount = pOne->GetSchema ()->GetAttr ( "@count" )->m_tLocator;
+		vexFlattenQueue ( pOne, &tResult, 0 );
+		EXPECT_GE ( tResult.m_dMatches.GetLength (), int64_t ( DOCUMENTS ) );
+		for ( const CVexMatch & tMatch : tResult.m_dMatches )
+			iForeign += tMatch.GetAttr ( tValue ) / MAX_VALUES != tMatch.m_uDocID || tMatch.GetAttr ( tCount ) != 1;
+		uSearches++;
+	};
+	std::thread tSearches (
+		[&]
+		{
+			while ( !bDone )
+			{
+				fnSearch ( tLive.Index () );
+				fnSearch ( *tGuard.m_dDiskChunks[0] );
+			}
+		} );
+
+	CVexAttrUpdate tUpdate;
+	tUpdate.m_dAttributes.Add ( "cats" );
+	tUpdate.m_dTypes.Add ( VEX_ATTR_UINT32SET );
+	tUpdate.m_dDocids.Add ( 0 );
+	tUpdate.m_dRows.Add ( nullptr );
+	tUpdate.m_dRowOffset.Add ( 0 );
+	const auto tEnd = std::chrono::steady_clock::now () + std::chrono::seconds ( 1 );
+	for ( uint32_t i = 0; std::chrono::steady_clock::now () < tEnd; )
+	{
+		if ( i > ( uSearches + 1 ) * 500 )
+		{
+			std::this_thread::yield (); // a search that has to wait for its turn keeps all lists, and room is limited
+			continue;
+		}
+		const uint32_t uID = 1 + i % DOCUMENTS;
+		const uint32_t uValues = 1 + i * 7919 % MAX_VALUES;
+		tUpdate.m_dDocids[0] = uID;
+		tUpdate.m_dPool.Resize ( 0 );
+		tUpdate.m_dPool.Add ( uValues * 2 );
+		for ( uint32_t j = 0; j < uValues; j++ )
+		{
+			tUpdate.m_dPool.Add ( uID * MAX_VALUES + j );
+			tUpdate.m_dPool.Add ( 0 );
+		}
+		i++;
+		CVexString sError, sWarning;
+		EXPECT_EQ ( 1, tLive.Index ().UpdateAttributes ( tUpdate, -1, sError, sWarning ) ) << sError.scstr ();
+	}
+	bDone = true;
+	tSearches.join ();
+	EXPECT_GT ( uSearches, 0u );
+	EXPECT_EQ ( 0, iForeign );
 }
 
 // Beside all that changes an index each search finds every document once.

@@ -3,6 +3,7 @@
 
 #include "index/keywords.h"
 #include "index/query.h"
+#include "plainindex/update_arena.h"
 #include "query/fulltext/keyword_expansion.h"
 #include "query/fulltext/query_parser.h"
 #include "query/fulltext/query_tree.h"
@@ -50,7 +51,8 @@ private:
 	const VecTraits_T<IVexMatchSorter *> m_dSorters;
 	const CVexMultiQueryArgs & m_tArgs;
 	const VexChunkGuard_t m_tGuard;
-	SearchLimits_c m_tLimits; ///< all parts draw on them
+	const ArenaReader_c m_tLists; ///< of all chunks
+	SearchLimits_c m_tLimits;	  ///< all parts draw on them
 	int64_t m_iTotalDocs;
 	VexStrHash_T<int64_t> m_hOwnLocalDocs;
 	const VexStrHash_T<int64_t> * m_pLocalDocs;
