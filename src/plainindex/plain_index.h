@@ -13,10 +13,12 @@
 #include "plainindex/wordlist.h"
 
 #include <atomic>
+#include <memory>
 
 class CVexAutoreader;
 class CVexReader;
 class FileSwitch_c;
+class UpdateCheck_c;
 class CVexQueryNodeCache;
 struct ExpansionContext_t;
 struct ValuePools_t;
@@ -84,6 +86,14 @@ public:
 	// Updates
 	int UpdateAttributes (
 		const CVexAttrUpdate & tUpd, int iIndex, CVexString & sError, CVexString & sWarning ) override;
+	/// The two halves of an update, for whoever updates several indexes as one: with all of them checked it logs the
+	/// update and writes, which can't fail.
+	struct CheckedUpdate_t;
+	/// Finds room for new lists, too. Takes documents by their numbers in the update, and leaves those that get a
+	/// value. Null with the reason.
+	std::shared_ptr<CheckedUpdate_t> CheckUpdate (
+		UpdateCheck_c & tCheck, vex::Vector_T<int> & dDocs, CVexString & sError );
+	void WriteUpdate ( CheckedUpdate_t & tChecked );
 	bool SaveAttributes ( CVexString & sError ) const override;
 	/// What changed when a save began.
 	struct SaveState_t

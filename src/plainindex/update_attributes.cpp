@@ -110,6 +110,13 @@ bool CVexIndex_VLN::CanUpdateLists ( const CVexString & sName, CVexString & sErr
 			   sName.scstr (), long ( m_tMva.GetLength () ), INT_MAX );
 }
 
+struct CVexIndex_VLN::CheckedUpdate_t
+{
+	vex::Vector_T<UpdatedAttr_t> m_dAttrs;
+	vex::Vector_T<UpdatedRow_t> m_dRows;
+	NewLists_c m_tLists;
+};
+
 int CVexIndex_VLN::UpdateAttributes (
 	const CVexAttrUpdate & tUpd, int iIndex, CVexString & sError, CVexString & sWarning )
 {
@@ -123,50 +130,60 @@ int CVexIndex_VLN::UpdateAttributes (
 	if ( !m_tRows.GetRows () || m_tAttr.IsEmpty () || tUpd.m_dDocids.IsEmpty () )
 		return 0;
 
-	vex::Vector_T<UpdatedAttr_t> dAttrs ( tUpd.m_dAttributes.GetLength () );
+	vex::Vector_T<int> dDocs;
+	const int iEnd = iIndex < 0 ? int ( tUpd.m_dDocids.GetLength () ) : iIndex + 1;
+	for ( int i = std::max ( iIndex, 0 ); i < iEnd; i++ )
+		dDocs.Add ( i );
+	UpdateCheck_c tCheck ( tUpd );
+	const std::shared_ptr<CheckedUpdate_t> pChecked = CheckUpdate ( tCheck, dDocs, sError );
+	if ( !pChecked || !tCheck.Finish ( sError, sWarning ) )
+		return -1;
+	if ( !tCheck.GetDocs () )
+		return 0;
+	if ( m_bBinlog && g_pBinlog && !g_pBinlog->BinlogUpdateAttributes ( &m_iTID, m_sIndexName.cstr (), tUpd ) )
+		return fnFail ( "the update can not be written to the log" );
+	WriteUpdate ( *pChecked );
+	return tCheck.GetDocs ();
+}
+
+std::shared_ptr<CVexIndex_VLN::CheckedUpdate_t> CVexIndex_VLN::CheckUpdate (
+	UpdateCheck_c & tCheck, vex::Vector_T<int> & dDocs, CVexString & sError )
+{
+	const CVexAttrUpdate & tUpd = tCheck.m_tUpd;
+	const std::shared_ptr<CheckedUpdate_t> pChecked ( new CheckedUpdate_t{ {}, {}, NewLists_c ( m_iIndexTag ) } );
+	vex::Vector_T<UpdatedAttr_t> & dAttrs = pChecked->m_dAttrs;
+	dAttrs.Resize ( tUpd.m_dAttributes.GetLength () );
 	for ( int i = 0; i < dAttrs.GetLength (); i++ )
 	{
 		const CVexString & sName = tUpd.m_dAttributes[i];
 		if ( !vexFindUpdatedAttr ( m_tSchema, sName, tUpd.m_dTypes[i], tUpd.m_bIgnoreNonexistent, dAttrs[i], sError ) ||
 			 ( vexIsMvaAttr ( dAttrs[i].m_eColumn ) && !CanUpdateLists ( sName, sError ) ) ||
 			 !vexCheckUpdatedType ( dAttrs[i], sName, sError ) )
-			return -1;
+			return nullptr;
 	}
 
-	vex::Vector_T<UpdatedRow_t> dRows;
-	NewLists_c tLists ( m_iIndexTag );
 	const int64_t iRowWords = m_tRows.GetRows () * ( m_tSchema.GetRowSize () + 2 );
-	const int iEnd = iIndex < 0 ? int ( tUpd.m_dDocids.GetLength () ) : iIndex + 1;
-	for ( int i = std::max ( iIndex, 0 ); i < iEnd; i++ )
+	int64_t iLeft = 0;
+	for ( int iDoc : dDocs )
 	{
-		const uint32_t * pRow = tUpd.m_dRows[i] ? tUpd.m_dRows[i] : FindDocinfo ( tUpd.m_dDocids[i] );
-		const int64_t iOffset = pRow ? pRow - m_tAttr.Begin () : -1;
-		if ( iOffset >= 0 && iOffset < iRowWords )
-			dRows.Add ( { m_tAttr.GetWritePtr () + iOffset, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[i], 0 } );
+		const uint32_t * pFound = tUpd.m_dRows[iDoc] ? tUpd.m_dRows[iDoc] : FindDocinfo ( tUpd.m_dDocids[iDoc] );
+		const int64_t iOffset = pFound ? pFound - m_tAttr.Begin () : -1;
+		if ( iOffset < 0 || iOffset >= iRowWords )
+			continue;
+		uint32_t * pRow = m_tAttr.GetWritePtr () + iOffset;
+		bool bAny;
+		if ( !tCheck.FindPlaces ( dAttrs, iDoc, m_tString.GetWritePtr (), pRow, bAny, sError ) )
+			return nullptr;
+		if ( !bAny )
+			continue;
+		pChecked->m_dRows.Add ( { pRow, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[iDoc], 0 } );
+		dDocs[iLeft++] = iDoc;
 	}
-	if ( dRows.IsEmpty () )
-		return 0;
+	dDocs.Resize ( iLeft );
 
-	bool bRefused = false;
-	if ( tUpd.m_bStrict )
-		for ( const UpdatedRow_t & tRow : dRows )
-			ForEachUpdatedValue ( dAttrs, tRow.m_pValues,
-				[&] ( const UpdatedAttr_t & tAttr, const uint32_t * pValue )
-				{
-					if ( bRefused || tAttr.m_eColumn != VEX_ATTR_JSON ||
-						 vexUpdateJsonValue ( tAttr, pValue, m_tString.GetWritePtr (), tRow.m_pRow, false ) )
-						return;
-					bRefused = true;
-					vexFail ( sError, "attribute '%s' can not be updated (not found or incompatible types)",
-						tUpd.m_dAttributes[&tAttr - dAttrs.Begin ()].scstr () );
-				} );
-	if ( bRefused )
-		return -1;
-
+	NewLists_c & tLists = pChecked->m_tLists;
 	bool bRoom = true;
-	bool bAnyChange = false;
-	int iRefused = 0;
-	for ( UpdatedRow_t & tRow : dRows )
+	for ( UpdatedRow_t & tRow : pChecked->m_dRows )
 	{
 		tRow.m_iFirstList = tLists.GetLength ();
 		ForEachUpdatedValue ( dAttrs, tRow.m_pValues,
@@ -174,45 +191,33 @@ int CVexIndex_VLN::UpdateAttributes (
 			{
 				if ( vexIsMvaAttr ( tAttr.m_eColumn ) )
 					bRoom = bRoom && tLists.Add ( tAttr.m_eColumn, tRow.m_pRow, pValue );
-				const bool bWritten =
-					tAttr.m_eColumn != VEX_ATTR_JSON ||
-					vexUpdateJsonValue ( tAttr, pValue, m_tString.GetWritePtr (), tRow.m_pRow, false );
-				bAnyChange |= bWritten;
-				iRefused += !bWritten;
 			} );
 	}
-	if ( !bRoom )
-		return fnFail ( tLists.IsTooLong () ? "an updated MVA list has at most 1019 values, or 509 of 64 bits"
-											: "out of pool memory on MVA update" );
-	if ( iRefused )
-	{
-		vexFail ( sWarning, "%d attribute(s) can not be updated (not found or incompatible types)", iRefused );
-		if ( !bAnyChange )
-			return fnFail ( sWarning.scstr () );
-	}
-	if ( !bAnyChange )
-		return 0;
-	if ( m_bBinlog && g_pBinlog && !g_pBinlog->BinlogUpdateAttributes ( &m_iTID, m_sIndexName.cstr (), tUpd ) )
-		return fnFail ( "the update can not be written to the log" );
+	if ( bRoom )
+		return pChecked;
+	sError = tLists.IsTooLong () ? "an updated MVA list has at most 1019 values, or 509 of 64 bits"
+								 : "out of pool memory on MVA update";
+	return nullptr;
+}
 
-	int iUpdated = 0;
-	for ( const UpdatedRow_t & tRow : dRows )
+void CVexIndex_VLN::WriteUpdate ( CheckedUpdate_t & tChecked )
+{
+	for ( const UpdatedRow_t & tRow : tChecked.m_dRows )
 	{
 		uint32_t * pAttrs = tRow.m_pRow + 2;
 		int iList = tRow.m_iFirstList;
-		bool bChanged = false;
-		ForEachUpdatedValue ( dAttrs, tRow.m_pValues,
+		ForEachUpdatedValue ( tChecked.m_dAttrs, tRow.m_pValues,
 			[&] ( const UpdatedAttr_t & tAttr, const uint32_t * pValue )
 			{
 				if ( tAttr.m_eColumn == VEX_ATTR_JSON )
 				{
-					if ( !vexUpdateJsonValue ( tAttr, pValue, m_tString.GetWritePtr (), tRow.m_pRow, true ) )
-						return;
-					m_uAttrsStatus |= ATTRS_STRINGS_UPDATED;
+					if ( vexUpdateJsonValue ( tAttr, pValue, m_tString.GetWritePtr (), tRow.m_pRow, true ) )
+						m_uAttrsStatus |= ATTRS_STRINGS_UPDATED;
 				}
 				else if ( vexIsMvaAttr ( tAttr.m_eColumn ) )
 				{
-					SetUpdatedList ( tRow.m_pRow, tAttr.m_tLocator, tAttr.m_eColumn, tLists.Take ( iList++ ) );
+					SetUpdatedList (
+						tRow.m_pRow, tAttr.m_tLocator, tAttr.m_eColumn, tChecked.m_tLists.Take ( iList++ ) );
 					m_uAttrsStatus |= ATTRS_MVA_UPDATED;
 				}
 				else
@@ -223,12 +228,9 @@ int CVexIndex_VLN::UpdateAttributes (
 					WidenMinMax ( tRow.m_pRow, tAttr.m_tLocator, tAttr.m_eColumn, uStored, uStored );
 					m_uAttrsStatus |= ATTRS_UPDATED;
 				}
-				bChanged = true;
 			} );
-		iUpdated += bChanged;
 	}
 	ForgetCachedResults ();
-	return iUpdated;
 }
 
 /// Puts a list of the arena into a row, -1 for an empty one, and frees the one that it replaces.

@@ -67,3 +67,33 @@ bool vexUpdateJsonValue (
 	}
 	return vexJsonInplaceUpdate ( eType, iValue, tAttr.m_pJsonPath.Ptr (), pPool, pRow + 2, bUpdate );
 }
+
+bool UpdateCheck_c::FindPlaces ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, int iDoc, uint8_t * pPool,
+	const uint32_t * pRow, bool & bAny, CVexString & sError )
+{
+	bAny = false;
+	const UpdatedAttr_t * pRefused = nullptr;
+	ForEachUpdatedValue ( dAttrs, m_tUpd.m_dPool.Begin () + m_tUpd.m_dRowOffset[iDoc],
+		[&] ( const UpdatedAttr_t & tAttr, const uint32_t * pValue )
+		{
+			if ( tAttr.m_eColumn != VEX_ATTR_JSON || vexUpdateJsonValue ( tAttr, pValue, pPool, pRow, false ) )
+			{
+				bAny = true;
+				return;
+			}
+			m_iRefused++;
+			pRefused = pRefused ? pRefused : &tAttr;
+		} );
+	m_iDocs += bAny;
+	return !pRefused || !m_tUpd.m_bStrict ||
+		   vexFail ( sError, "attribute '%s' can not be updated (not found or incompatible types)",
+			   m_tUpd.m_dAttributes[pRefused - dAttrs.Begin ()].scstr () );
+}
+
+bool UpdateCheck_c::Finish ( CVexString & sError, CVexString & sWarning ) const
+{
+	if ( !m_iRefused )
+		return true;
+	vexFail ( sWarning, "%d attribute(s) can not be updated (not found or incompatible types)", m_iRefused );
+	return m_iDocs || vexFail ( sError, "%s", sWarning.scstr () );
+}

@@ -35,3 +35,24 @@ void ForEachUpdatedValue ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const ui
 /// False when the stored JSON has no place for the value. Without bUpdate it only tells.
 bool vexUpdateJsonValue (
 	const UpdatedAttr_t & tAttr, const uint32_t * pValue, uint8_t * pPool, const uint32_t * pRow, bool bUpdate );
+
+/// The checks of an update before anything is logged or written, over all parts of an index.
+class UpdateCheck_c
+{
+public:
+	const CVexAttrUpdate & m_tUpd;
+
+	explicit UpdateCheck_c ( const CVexAttrUpdate & tUpd ) : m_tUpd ( tUpd ) {}
+	/// Looks for the places of a document's JSON values; a strict update needs them all. bAny tells whether the
+	/// document gets any value.
+	[[nodiscard]] bool FindPlaces ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, int iDoc, uint8_t * pPool,
+		const uint32_t * pRow, bool & bAny, CVexString & sError );
+	/// Behind the last document: tells of values without a place, and fails when there are no others.
+	[[nodiscard]] bool Finish ( CVexString & sError, CVexString & sWarning ) const;
+	/// The documents that get a value.
+	int GetDocs () const { return m_iDocs; }
+
+private:
+	int m_iDocs = 0;
+	int m_iRefused = 0;
+};

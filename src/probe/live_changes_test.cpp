@@ -15,6 +15,15 @@ constexpr char ADD_BLUE[] = R"({"do":"insert","index":"live","doc":{"id":2,"titl
 {"do":"chunk","index":"live"}
 {"do":"optimize","index":"live"}
 )";
+constexpr char JSON[] = "rt_attr_json = j";
+/// One document in a chunk, one in memory.
+constexpr char ADD_JSON[] = R"({"do":"insert","index":"live","doc":{"id":1,"j":{"a":1}}}
+{"do":"commit","index":"live"}
+{"do":"chunk","index":"live"}
+{"do":"insert","index":"live","doc":{"id":2,"j":{"c":2}}}
+{"do":"commit","index":"live"}
+)";
+constexpr char NO_PLACE[] = R"-({"error":"attribute 'j.b' can not be updated (not found or incompatible types)"})-";
 constexpr char FIND_FOXES[] =
 	R"({"do":"search","index":"live","query":"foxes","ranker":"none","select":"gid","sort":"@id asc"})";
 
@@ -59,6 +68,17 @@ TEST ( LiveChanges, KeepWordsAndValues )
 {"do":"attach","index":"live","from":"main"}
 )" + std::string ( FIND_FOXES ),
 			R"({"total":1,"matches":[{"id":7,"weight":1,"gid":111}],"words":[["foxes",1,1]]})" },
+		// values without a place are refused in chunks as in memory, and then nothing is written anywhere
+		{ JSON, ADD_JSON, JSON, R"({"do":"update","index":"live","values":{"j.b":{"1":5}},"strict":true})", NO_PLACE },
+		{ JSON, ADD_JSON, JSON, R"({"do":"update","index":"live","values":{"j.b":{"2":5}},"strict":true})", NO_PLACE },
+		{ JSON, ADD_JSON, JSON, R"({"do":"update","index":"live","values":{"j.b":{"1":5}}})",
+			R"-({"error":"1 attribute(s) can not be updated (not found or incompatible types)"})-" },
+		{ JSON, ADD_JSON, JSON, R"({"do":"update","index":"live","values":{"j.c":{"1":5,"2":5}},"strict":true}
+{"do":"search","index":"live","select":"j","sort":"@id asc"})",
+			R"({"total":2,"matches":[{"id":1,"weight":1,"gid":0,"j":{"a":1}},)"
+			R"({"id":2,"weight":1,"gid":0,"j":{"c":2}}],"words":[]})" },
+		{ JSON, ADD_JSON, JSON, R"({"do":"update","index":"live","values":{"j.c":{"1":5,"2":5}}})",
+			R"-({"updated":1,"warning":"1 attribute(s) can not be updated (not found or incompatible types)"})-" },
 	};
 	for ( const auto & tCase : dCases )
 	{

@@ -181,6 +181,35 @@ TEST_F ( WriteAheadLog, EndsWhereAFileIsDamaged )
 	}
 }
 
+TEST_F ( WriteAheadLog, LacksUpdatesThatWereRefused )
+{
+	const std::string sIndex = Section ( "a", std::string ( LIVE ) + "rt_attr_multi = cats\n" );
+	Configure ( sIndex, "mva_updates_pool = 64K" );
+	std::string sList = "7";
+	for ( int i = 8; i < 900; i++ )
+		sList += "," + std::to_string ( i );
+	std::string sInserts, sUpdates;
+	for ( int i = 1; i <= 40; i++ )
+	{
+		sInserts += Insert ( "a", i );
+		sUpdates +=
+			R"({"do":"update","index":"a","values":{"cats":{")" + std::to_string ( i ) + "\":[" + sList + "]}}}\n";
+	}
+	const std::vector<std::string> dAnswers =
+		SplitLines ( m_tProbe.AskAndKill ( sInserts + "{\"do\":\"chunk\",\"index\":\"a\"}\n" + sUpdates ) );
+	ASSERT_EQ ( 121u, dAnswers.size () );
+	const int64_t iUpdated = std::count ( dAnswers.begin (), dAnswers.end (), R"({"updated":1})" );
+	EXPECT_LT ( 0, iUpdated );
+	EXPECT_EQ ( 40 - iUpdated,
+		std::count ( dAnswers.begin (), dAnswers.end (), R"({"error":"out of pool memory on MVA update"})" ) );
+	EXPECT_GT ( 40, iUpdated );
+
+	Configure ( sIndex ); // with room for all
+	const std::string sFound = m_tProbe.Ask (
+		R"({"do":"search","index":"a","select":"gid","filters":[{"attr":"cats","values":[7],"mva":"any"}]})" );
+	EXPECT_EQ ( 0u, sFound.find ( "{\"total\":" + std::to_string ( iUpdated ) + "," ) ) << sFound;
+}
+
 TEST_F ( WriteAheadLog, BringsBackAnIndexThatOpensLate )
 {
 	const std::string sStored = "type = percolate\nrt_field = title\n";

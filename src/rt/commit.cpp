@@ -91,16 +91,21 @@ const uint32_t * RtIndex_t::ClassifyKill (
 			bInChunk = i < m_iSavingSegments;
 			return pRow;
 		}
+	int64_t iChunk;
+	const uint32_t * pRow = FindInChunks ( uID, iChunk );
+	bInChunk = pRow != nullptr;
+	return pRow;
+}
+
+const uint32_t * RtIndex_t::FindInChunks ( uint64_t uID, int64_t & iChunk ) const
+{
 	if ( m_tChunkKills.Contains ( uID ) )
 		return nullptr;
-	for ( int64_t i = m_dDiskChunkList.GetLength (); i--; )
+	for ( iChunk = m_dDiskChunkList.GetLength (); iChunk--; )
 	{
-		const CVexIndex_VLN & tChunk = static_cast<const CVexIndex_VLN &> ( *m_dDiskChunkList[i] );
+		const CVexIndex_VLN & tChunk = static_cast<const CVexIndex_VLN &> ( *m_dDiskChunkList[iChunk] );
 		if ( const uint32_t * pRow = tChunk.FindDocinfo ( uID ) )
-		{
-			bInChunk = true;
 			return pRow;
-		}
 		const uint64_t * pKilled = tChunk.GetKillList ();
 		if ( std::binary_search ( pKilled, pKilled + tChunk.GetKillListSize (), uID ) )
 			return nullptr;

@@ -274,6 +274,8 @@ private:
 	struct Transaction_t;
 	[[nodiscard]] bool Publish ( const Transaction_t & tChange, int * pKilled, CVexString & sError );
 	const uint32_t * ClassifyKill ( uint64_t uID, vex::Vector_T<PendingSegment_t> & dPending, bool & bInChunk ) const;
+	/// The row of a document that is alive in a disk chunk, and the number of this chunk; null when there is none.
+	const uint32_t * FindInChunks ( uint64_t uID, int64_t & iChunk ) const;
 	void MergeSmall ( vex::Vector_T<PendingSegment_t> & dWorking, int64_t & iRamLeft, bool & bFull );
 	void FreeRetired ();
 	int64_t GetRamLeft ( const vex::Vector_T<PendingSegment_t> & dWorking ) const;

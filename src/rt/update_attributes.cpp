@@ -1,31 +1,26 @@
 // New values for attributes of documents, in memory and in disk chunks.
 
-#include "base/log.h"
 #include "index/binlog.h"
+#include "plainindex/plain_index.h"
 #include "plainindex/updated_attr.h"
 #include "rt/rt_index.h"
 #include "rt/update_notes.h"
 
-#include <algorithm>
 #include <bit>
 
 namespace
 {
-/// Writes what it can; counts what does not fit.
-bool UpdateRow ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * pValues, RtRows_t & tRows, uint64_t uID,
-	int & iRefused )
+/// Writes all values that have a place.
+void UpdateRow ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * pValues, RtRows_t & tRows, uint64_t uID )
 {
 	uint32_t * pRow = const_cast<uint32_t *> ( tRows.FindRow ( uID ) );
 	vex::Vector_T<uint32_t> dList;
-	bool bChanged = false;
 	ForEachUpdatedValue ( dAttrs, pValues,
 		[&] ( const UpdatedAttr_t & tAttr, const uint32_t * pValue )
 		{
 			if ( tAttr.m_eColumn == VEX_ATTR_JSON )
 			{
-				const bool bDone = vexUpdateJsonValue ( tAttr, pValue, tRows.m_dStringPool.Begin (), pRow, true );
-				bChanged |= bDone;
-				iRefused += !bDone;
+				vexUpdateJsonValue ( tAttr, pValue, tRows.m_dStringPool.Begin (), pRow, true );
 				return;
 			}
 			uint64_t uValue = 0;
@@ -42,9 +37,7 @@ bool UpdateRow ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * p
 			else
 				uValue = vexGetUpdateBits ( tAttr.m_eColumn, tAttr.m_eValue, pValue );
 			vexUpdateRowAttr ( pRow + 2, tAttr.m_tLocator, uValue );
-			bChanged = true;
 		} );
-	return bChanged;
 }
 
 /// The log gets what is updated, and no more.
@@ -81,7 +74,7 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 		bLists |= vexIsMvaAttr ( dAttrs[i].m_eColumn );
 	}
 
-	// With the update lock the lists of segments can't change: it is held by whoever publishes new ones.
+	// With the update lock the lists of segments and chunks can't change: it is held by whoever publishes new ones.
 	auto fnFind = [this] ( uint64_t uID ) -> RtSegment_t *
 	{
 		for ( const SegmentPtr_t & pSegment : m_dSegments )
@@ -89,26 +82,48 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 				return pSegment.Ptr ();
 		return nullptr;
 	};
-	if ( tUpd.m_bStrict )
-		for ( int64_t i = 0; i < tUpd.m_dDocids.GetLength (); i++ )
-			if ( const RtSegment_t * pSegment = fnFind ( tUpd.m_dDocids[i] ) )
-			{
-				int iWrong = -1;
-				ForEachUpdatedValue ( dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[i],
-					[&] ( const UpdatedAttr_t & tAttr, const uint32_t * pValue )
-					{
-						if ( tAttr.m_eColumn == VEX_ATTR_JSON &&
-							 !vexUpdateJsonValue ( tAttr, pValue, pSegment->m_pRows->m_dStringPool.Begin (),
-								 pSegment->FindRow ( tUpd.m_dDocids[i] ), false ) )
-							iWrong = int ( &tAttr - dAttrs.Begin () );
-					} );
-				if ( iWrong >= 0 )
-				{
-					vexFail ( sError, "attribute '%s' can not be updated (not found or incompatible types)",
-						tUpd.m_dAttributes[iWrong].scstr () );
-					return -1;
-				}
-			}
+	struct InMemory_t
+	{
+		RtSegment_t * m_pSegment;
+		int m_iDoc;
+	};
+	struct InChunk_t
+	{
+		vex::Vector_T<int> m_dDocs;
+		std::shared_ptr<CVexIndex_VLN::CheckedUpdate_t> m_pChecked;
+	};
+	vex::Vector_T<InMemory_t> dInMemory;
+	vex::Vector_T<InChunk_t> dInChunks ( m_dDiskChunkList.GetLength () );
+	UpdateCheck_c tCheck ( tUpd );
+	int64_t iChunk;
+	for ( int i = 0; i < tUpd.m_dDocids.GetLength (); i++ )
+	{
+		const uint64_t uID = tUpd.m_dDocids[i];
+		if ( RtSegment_t * pSegment = fnFind ( uID ) )
+		{
+			bool bAny;
+			if ( !tCheck.FindPlaces (
+					 dAttrs, i, pSegment->m_pRows->m_dStringPool.Begin (), pSegment->FindRow ( uID ), bAny, sError ) )
+				return -1;
+			if ( bAny )
+				dInMemory.Add ( { pSegment, i } );
+		}
+		else if ( FindInChunks ( uID, iChunk ) )
+			dInChunks[iChunk].m_dDocs.Add ( i );
+	}
+	auto fnChunk = [this] ( int64_t i ) -> CVexIndex_VLN &
+	{ return static_cast<CVexIndex_VLN &> ( *m_dDiskChunkList[i] ); };
+	for ( int64_t i = 0; i < dInChunks.GetLength (); i++ )
+		if ( InChunk_t & tIn = dInChunks[i]; !tIn.m_dDocs.IsEmpty () )
+		{
+			tIn.m_pChecked = fnChunk ( i ).CheckUpdate ( tCheck, tIn.m_dDocs, sError );
+			if ( !tIn.m_pChecked )
+				return -1;
+		}
+	if ( !tCheck.Finish ( sError, sWarning ) )
+		return -1;
+	if ( !tCheck.GetDocs () )
+		return 0;
 
 	if ( g_pBinlog && !g_pBinlog->BinlogUpdateAttributes ( &m_iTID, GetName (), tUpd ) )
 	{
@@ -131,57 +146,30 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 		pNotes->Add ( pNoted, int ( iDoc ) );
 	};
 
-	int iUpdated = 0;
-	int iRefused = 0;
 	vex::Vector_T<const RtSegment_t *> dCopied;
-	for ( int64_t i = 0; i < tUpd.m_dDocids.GetLength (); i++ )
+	for ( const auto & [pSegment, iDoc] : dInMemory )
 	{
-		const uint64_t uID = tUpd.m_dDocids[i];
-		if ( RtSegment_t * pSegment = fnFind ( uID ) )
+		// searches may read the old lists, so a new block with room for more takes over
+		if ( pSegment->m_pRows->m_bSaving || ( bLists && !dCopied.Contains ( pSegment ) ) )
 		{
-			// searches may read the old lists, so a new block with room for more takes over
-			if ( pSegment->m_pRows->m_bSaving || ( bLists && !dCopied.Contains ( pSegment ) ) )
-			{
-				CVexRefcountedPtr<RtRows_t> pRows ( new RtRows_t ( *pSegment->m_pRows ) );
-				pRows->m_bSaving = false;
-				const ListChange_c tChange ( *this );
-				pSegment->m_pRows = pRows;
-				dCopied.Add ( pSegment );
-			}
-			iUpdated +=
-				UpdateRow ( dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[i], *pSegment->m_pRows, uID, iRefused );
-			for ( int iSaving = 0; iSaving < m_iSavingSegments; iSaving++ )
-				if ( m_dSegments[iSaving].Ptr () == pSegment )
-					fnNote ( m_pSegmentNotes, i );
-			continue;
+			CVexRefcountedPtr<RtRows_t> pRows ( new RtRows_t ( *pSegment->m_pRows ) );
+			pRows->m_bSaving = false;
+			const ListChange_c tChange ( *this );
+			pSegment->m_pRows = pRows;
+			dCopied.Add ( pSegment );
 		}
-		if ( m_tChunkKills.Contains ( uID ) )
-			continue;
-		for ( int64_t iChunk = m_dDiskChunkList.GetLength (); iChunk--; )
-		{
-			CVexIndex & tChunk = *m_dDiskChunkList[iChunk];
-			CVexString sChunkError;
-			const int iDone = tChunk.UpdateAttributes ( tUpd, int ( i ), sChunkError, sWarning );
-			if ( iDone < 0 )
-				vexWarning ( "INTERNAL ERROR: index %s chunk %d update failure: %s", GetName (), int ( iChunk ),
-					sChunkError.scstr () );
-			m_uDirtyAttrs |= tChunk.GetAttributeStatus ();
-			iUpdated += std::max ( iDone, 0 );
-			if ( iDone > 0 )
-				fnNote ( m_pChunkNotes, i );
-			if ( iDone > 0 ||
-				 std::binary_search ( tChunk.GetKillList (), tChunk.GetKillList () + tChunk.GetKillListSize (), uID ) )
-				break;
-		}
+		UpdateRow ( dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[iDoc], *pSegment->m_pRows, tUpd.m_dDocids[iDoc] );
+		for ( int iSaving = 0; iSaving < m_iSavingSegments; iSaving++ )
+			if ( m_dSegments[iSaving].Ptr () == pSegment )
+				fnNote ( m_pSegmentNotes, iDoc );
 	}
-	if ( iRefused )
-	{
-		vexFail ( sWarning, "%d attribute(s) can not be updated (not found or incompatible types)", iRefused );
-		if ( !iUpdated )
+	for ( int64_t i = 0; i < dInChunks.GetLength (); i++ )
+		if ( dInChunks[i].m_pChecked && !dInChunks[i].m_dDocs.IsEmpty () )
 		{
-			sError = sWarning;
-			return -1;
+			fnChunk ( i ).WriteUpdate ( *dInChunks[i].m_pChecked );
+			m_uDirtyAttrs |= fnChunk ( i ).GetAttributeStatus ();
+			for ( int iDoc : dInChunks[i].m_dDocs )
+				fnNote ( m_pChunkNotes, iDoc );
 		}
-	}
-	return iUpdated;
+	return tCheck.GetDocs ();
 }
