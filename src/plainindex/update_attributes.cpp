@@ -150,7 +150,7 @@ std::shared_ptr<CVexIndex_VLN::CheckedUpdate_t> CVexIndex_VLN::CheckUpdate (
 	UpdateCheck_c & tCheck, vex::Vector_T<int> & dDocs, CVexString & sError )
 {
 	const CVexAttrUpdate & tUpd = tCheck.m_tUpd;
-	const std::shared_ptr<CheckedUpdate_t> pChecked ( new CheckedUpdate_t{ {}, {}, NewLists_c ( m_iIndexTag ) } );
+	std::shared_ptr<CheckedUpdate_t> pChecked ( new CheckedUpdate_t{ {}, {}, NewLists_c ( m_iIndexTag ) } );
 	vex::Vector_T<UpdatedAttr_t> & dAttrs = pChecked->m_dAttrs;
 	dAttrs.Resize ( tUpd.m_dAttributes.GetLength () );
 	for ( int i = 0; i < dAttrs.GetLength (); i++ )
