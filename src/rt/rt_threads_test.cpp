@@ -225,6 +225,7 @@ TEST ( RtThreads, SearchesGetNoListsOfOtherDocuments )
 		ASSERT_TRUE ( tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, tArgs ) ) << tResult.m_sError.scstr ();
 		const CVexAttrLocator tValue = pOne->GetSchema ()->GetAttr ( "@groupby" )->m_tLocator;
 		const CVexAttrLocator tCount = pOne->GetSchema ()->GetAttr ( "@count" )->m_tLocator;
+		tResult.m_tSchema = *pOne->GetSchema (); // frees what the matches own
 		vexFlattenQueue ( pOne, &tResult, 0 );
 		EXPECT_GE ( tResult.m_dMatches.GetLength (), int64_t ( DOCUMENTS ) );
 		for ( const CVexMatch & tMatch : tResult.m_dMatches )
