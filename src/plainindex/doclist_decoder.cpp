@@ -1,7 +1,7 @@
 #include "plainindex/doclist_decoder.h"
 
+#include "base/byte_cursor.h"
 #include "match/eval_node.h"
-#include "plainindex/byte_cursor.h"
 
 #include <bit>
 

@@ -2,8 +2,8 @@
 
 #pragma once
 
+#include "base/byte_cursor.h"
 #include "match/skiplist.h"
-#include "plainindex/byte_cursor.h"
 
 class SkiplistCursor_c
 {

@@ -41,7 +41,7 @@ bool CWordlist::ReadCheckpoints ( uint32_t uVersion )
 {
 	bool bShort = uVersion <= 10; // these have offsets of 4 bytes
 	ByteCursor_c tTable ( GetData ( m_iDictCheckpointsOffset, INT64_MAX ) );
-	if ( m_iDictCheckpoints < 0 || uint64_t ( m_iDictCheckpoints ) * ( bShort ? 12 : 16 ) > tTable.GetLeft () )
+	if ( m_iDictCheckpoints < 0 || int64_t ( m_iDictCheckpoints ) * ( bShort ? 12 : 16 ) > tTable.GetBytesLeft () )
 		return false;
 	m_dCheckpoints.Reset ( m_iDictCheckpoints );
 	for ( CVexWordlistCheckpoint & tCheckpoint : m_dCheckpoints )
@@ -56,10 +56,10 @@ bool CWordlist::ReadKeywordCheckpoints ()
 {
 	// each takes its text and 12 bytes, so the texts with their zero bytes fit into what there is
 	ByteCursor_c tTable ( GetData ( m_iDictCheckpointsOffset, INT64_MAX ) );
-	if ( m_iDictCheckpoints < 0 || uint64_t ( m_iDictCheckpoints ) * 12 > tTable.GetLeft () )
+	if ( m_iDictCheckpoints < 0 || int64_t ( m_iDictCheckpoints ) * 12 > tTable.GetBytesLeft () )
 		return false;
 	m_dCheckpoints.Reset ( m_iDictCheckpoints );
-	m_dWords.Reset ( int64_t ( tTable.GetLeft () ) );
+	m_dWords.Reset ( tTable.GetBytesLeft () );
 	char * pWord = m_dWords.Begin ();
 	for ( CVexWordlistCheckpoint & tCheckpoint : m_dCheckpoints )
 	{
@@ -80,10 +80,10 @@ bool CWordlist::ReadInfixBlocks ()
 		return true;
 	ByteCursor_c tTable ( GetData ( m_iInfixBlocksOffset, INT64_MAX ) );
 	uint32_t uBlocks = tTable.UnzipInt ();
-	if ( uBlocks > tTable.GetLeft () )
+	if ( uBlocks > uint64_t ( tTable.GetBytesLeft () ) )
 		return false;
 	m_dInfixBlocks.Resize ( uBlocks );
-	m_dInfixWords.Reset ( int64_t ( tTable.GetLeft () ) );
+	m_dInfixWords.Reset ( tTable.GetBytesLeft () );
 	char * pWord = m_dInfixWords.Begin ();
 	for ( InfixBlock_t & tBlock : m_dInfixBlocks )
 	{

@@ -7,8 +7,8 @@
 
 #pragma once
 
+#include "base/byte_cursor.h"
 #include "base/mapped_memory.h"
-#include "plainindex/byte_cursor.h"
 #include "query/expansion_source.h"
 #include "query/suggest.h"
 #include "text/dictionary/dict_records.h"

@@ -21,15 +21,15 @@ class CommitRecord_c : public LogRecord_i
 public:
 	static void Write ( const RtSegment_t * pSegment, const vex::Vector_T<uint64_t> & dKilled, BinlogRecord_c & tOut )
 	{
-		tOut.Zip ( pSegment ? uint64_t ( pSegment->m_iRowCount ) : 0 );
+		tOut.ZipOffset ( pSegment ? uint64_t ( pSegment->m_iRowCount ) : 0 );
 		if ( pSegment && pSegment->m_iRowCount )
 		{
 			tOut.PutVector ( pSegment->m_dWordStream );
-			tOut.Zip ( uint64_t ( pSegment->m_dCheckpointList.GetLength () ) );
+			tOut.ZipOffset ( uint64_t ( pSegment->m_dCheckpointList.GetLength () ) );
 			for ( const RtWordCheckpoint_t & tCheckpoint : pSegment->m_dCheckpointList )
 			{
-				tOut.Zip ( uint64_t ( tCheckpoint.m_iWordPos ) );
-				tOut.Zip ( tCheckpoint.m_uWordKey );
+				tOut.ZipOffset ( uint64_t ( tCheckpoint.m_iWordPos ) );
+				tOut.ZipOffset ( tCheckpoint.m_uWordKey );
 			}
 			tOut.PutVector ( pSegment->m_dDocStream );
 			tOut.PutVector ( pSegment->m_dHitStream );
@@ -42,11 +42,11 @@ public:
 	}
 	bool Read ( BinlogReader_c & tIn ) override
 	{
-		const uint64_t uRows = tIn.Unzip ();
+		const uint64_t uRows = tIn.UnzipOffset ();
 		if ( uRows > INT_MAX || ( uRows && !ReadSegment ( int ( uRows ), tIn ) ) )
 			return false;
 		tIn.GetVector ( m_dKilled );
-		return !tIn.IsPastEnd ();
+		return !tIn.IsEof ();
 	}
 	const char * GetName () const override { return "commit"; }
 	int GetRows () const override { return m_pSegment ? m_pSegment->m_iRowCount : 0; }
@@ -91,12 +91,12 @@ private:
 		m_pSegment = new RtSegment_t;
 		RtRows_t & tRows = *m_pSegment->m_pRows;
 		tIn.GetVector ( m_pSegment->m_dWordStream );
-		uint64_t uCheckpoints = tIn.Unzip ();
+		uint64_t uCheckpoints = tIn.UnzipOffset ();
 		for ( ; tIn.HasRoom ( uCheckpoints, 2 ) && uCheckpoints; uCheckpoints-- )
 		{
 			RtWordCheckpoint_t & tCheckpoint = m_pSegment->m_dCheckpointList.Add ();
-			tCheckpoint.m_iWordPos = int ( tIn.Unzip () );
-			tCheckpoint.m_uWordKey = tIn.Unzip ();
+			tCheckpoint.m_iWordPos = int ( tIn.UnzipOffset () );
+			tCheckpoint.m_uWordKey = tIn.UnzipOffset ();
 		}
 		tIn.GetVector ( m_pSegment->m_dDocStream );
 		tIn.GetVector ( m_pSegment->m_dHitStream );
@@ -115,11 +115,11 @@ class UpdateRecord_c : public LogRecord_i
 public:
 	static void Write ( const CVexAttrUpdate & tUpd, BinlogRecord_c & tOut )
 	{
-		tOut.Zip ( uint64_t ( tUpd.m_dAttributes.GetLength () ) );
+		tOut.ZipOffset ( uint64_t ( tUpd.m_dAttributes.GetLength () ) );
 		for ( int64_t i = 0; i < tUpd.m_dAttributes.GetLength (); i++ )
 		{
 			tOut.PutString ( tUpd.m_dAttributes[i].cstr () );
-			tOut.Zip ( uint32_t ( tUpd.m_dTypes[i] ) );
+			tOut.ZipOffset ( uint32_t ( tUpd.m_dTypes[i] ) );
 		}
 		tOut.PutVector ( tUpd.m_dPool );
 		vex::Vector_T<uint64_t> dIds = tUpd.m_dDocids;
@@ -131,11 +131,11 @@ public:
 	}
 	bool Read ( BinlogReader_c & tIn ) override
 	{
-		uint64_t uAttrs = tIn.Unzip ();
+		uint64_t uAttrs = tIn.UnzipOffset ();
 		for ( ; tIn.HasRoom ( uAttrs, 5 ) && uAttrs; uAttrs-- )
 		{
 			m_tUpd.m_dAttributes.Add ( tIn.GetString () );
-			m_tUpd.m_dTypes.Add ( EVexAttr ( tIn.Unzip () ) );
+			m_tUpd.m_dTypes.Add ( EVexAttr ( tIn.UnzipOffset () ) );
 		}
 		tIn.GetVector ( m_tUpd.m_dPool );
 		tIn.GetVector ( m_tUpd.m_dDocids );
@@ -143,7 +143,7 @@ public:
 		m_tUpd.m_dRows.Resize ( m_tUpd.m_dDocids.GetLength () );
 		m_tUpd.m_dRows.Fill ( nullptr );
 		m_tUpd.m_bIgnoreNonexistent = true;
-		return !tIn.IsPastEnd () && m_tUpd.m_dRowOffset.GetLength () == m_tUpd.m_dDocids.GetLength ();
+		return !tIn.IsEof () && m_tUpd.m_dRowOffset.GetLength () == m_tUpd.m_dDocids.GetLength ();
 	}
 	const char * GetName () const override { return "update"; }
 	bool Fits ( const CVexIndex & tIndex ) override
@@ -195,7 +195,7 @@ public:
 				LoadDictionarySettings ( tBlocks, m_tSettings.m_tDict, tEmbeddedFiles, INDEX_FORMAT_VERSION, sNotice );
 				LoadFieldFilterSettings ( tBlocks, m_tSettings.m_tFieldFilter );
 			} );
-		return bLoaded && !tIn.IsPastEnd ();
+		return bLoaded && !tIn.IsEof ();
 	}
 	const char * GetName () const override { return "reconfigure"; }
 	bool Fits ( const CVexIndex & tIndex ) override { return dynamic_cast<const RtIndex_t *> ( &tIndex ); }
@@ -248,18 +248,18 @@ class PqDeleteRecord_c : public LogRecord_i
 public:
 	static void Write ( VecTraits_T<const uint64_t> dIds, const char * sTags, BinlogRecord_c & tOut )
 	{
-		tOut.Zip ( uint64_t ( dIds.GetLength () ) );
+		tOut.ZipOffset ( uint64_t ( dIds.GetLength () ) );
 		for ( uint64_t uID : dIds )
-			tOut.Zip ( uID );
+			tOut.ZipOffset ( uID );
 		tOut.PutString ( sTags );
 	}
 	bool Read ( BinlogReader_c & tIn ) override
 	{
-		uint64_t uIds = tIn.Unzip ();
+		uint64_t uIds = tIn.UnzipOffset ();
 		for ( ; tIn.HasRoom ( uIds, 1 ) && uIds; uIds-- )
-			m_dIds.Add ( tIn.Unzip () );
+			m_dIds.Add ( tIn.UnzipOffset () );
 		m_sTags = tIn.GetString ();
-		return !tIn.IsPastEnd ();
+		return !tIn.IsEof ();
 	}
 	const char * GetName () const override { return "pq-delete"; }
 	bool Fits ( const CVexIndex & tIndex ) override { return dynamic_cast<const PercolateIndex_i *> ( &tIndex ); }

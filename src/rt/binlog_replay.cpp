@@ -83,7 +83,7 @@ bool BinlogReplay_c::ReadRecord ( CVexString & sError )
 	if ( m_tReader.GetDword () != BINLOG_MARKER )
 		return false;
 	const int64_t iStart = m_tReader.GetPos ();
-	const uint64_t uKind = m_tReader.Unzip ();
+	const uint64_t uKind = m_tReader.UnzipOffset ();
 	const int64_t iPos = m_tReader.GetPos ();
 	const bool bDone = uKind == BLOP_ADD_INDEX	 ? ReadIndex ( iStart, iPos, sError )
 					   : uKind == BLOP_ADD_CACHE ? ReadSummary ( iStart, iPos )
@@ -97,9 +97,9 @@ bool BinlogReplay_c::ReadRecord ( CVexString & sError )
 bool BinlogReplay_c::CheckCrc (
 	int64_t iStart, int64_t iPos, const char * sOperation, const CVexString & sIndex, int64_t iTID )
 {
-	if ( !m_tReader.IsPastEnd () && m_tReader.CheckCrc ( iStart ) )
+	if ( !m_tReader.IsEof () && m_tReader.CheckCrc ( iStart ) )
 		return true;
-	if ( !m_tReader.IsPastEnd () )
+	if ( !m_tReader.IsEof () )
 		vexWarning ( "binlog: %s: CRC mismatch (index=%s, tid=%li, pos=%li)", sOperation, sIndex.scstr (),
 			long ( iTID ), long ( iPos ) );
 	return false;
@@ -107,10 +107,10 @@ bool BinlogReplay_c::CheckCrc (
 
 bool BinlogReplay_c::ReadIndex ( int64_t iStart, int64_t iPos, CVexString & sError )
 {
-	const uint64_t uIndex = m_tReader.Unzip ();
+	const uint64_t uIndex = m_tReader.UnzipOffset ();
 	const CVexString sName = m_tReader.GetString ();
-	m_tReader.Unzip (); // its first change and the time, which follow once more
-	m_tReader.Unzip ();
+	m_tReader.UnzipOffset (); // its first change and the time, which follow once more
+	m_tReader.UnzipOffset ();
 	if ( !CheckCrc ( iStart, iPos, "indexadd", sName, 0 ) )
 		return false;
 	if ( uIndex != uint64_t ( m_tFile.m_dIndexes.GetLength () ) )
@@ -128,14 +128,14 @@ bool BinlogReplay_c::ReadIndex ( int64_t iStart, int64_t iPos, CVexString & sErr
 bool BinlogReplay_c::ReadSummary ( int64_t iStart, int64_t iPos )
 {
 	vex::Vector_T<BinlogIndexInfo_t> dCached;
-	uint64_t uLeft = m_tReader.Unzip ();
+	uint64_t uLeft = m_tReader.UnzipOffset ();
 	for ( ; m_tReader.HasRoom ( uLeft, 9 ) && uLeft; uLeft-- )
 	{
 		BinlogIndexInfo_t & tInfo = dCached.Add ();
 		tInfo.m_sName = m_tReader.GetString ();
 		for ( int64_t * pValue :
 			{ &tInfo.m_iMinTID, &tInfo.m_iMaxTID, &tInfo.m_iFlushedTID, &tInfo.m_iMinTime, &tInfo.m_iMaxTime } )
-			*pValue = int64_t ( m_tReader.Unzip () );
+			*pValue = int64_t ( m_tReader.UnzipOffset () );
 	}
 	if ( !CheckCrc ( iStart, iPos, "cache", {}, 0 ) )
 		return false;
@@ -161,9 +161,9 @@ bool BinlogReplay_c::ReadSummary ( int64_t iStart, int64_t iPos )
 bool BinlogReplay_c::ReadChange ( uint64_t uKind, int64_t iStart, int64_t iPos, CVexString & sError )
 {
 	const std::unique_ptr<LogRecord_i> pRecord = CreateLogRecord ( uKind );
-	const uint64_t uIndex = m_tReader.Unzip ();
-	const int64_t iTID = int64_t ( m_tReader.Unzip () );
-	const int64_t iTime = int64_t ( m_tReader.Unzip () );
+	const uint64_t uIndex = m_tReader.UnzipOffset ();
+	const int64_t iTID = int64_t ( m_tReader.UnzipOffset () );
+	const int64_t iTime = int64_t ( m_tReader.UnzipOffset () );
 	if ( !pRecord || !pRecord->Read ( m_tReader ) )
 		return false;
 	const bool bKnown = uIndex < uint64_t ( m_tFile.m_dIndexes.GetLength () );

@@ -261,11 +261,11 @@ TEST ( RtBinlog, TellsOfLogsThatDoNotAgreeWithThemselves )
 	// records are missing before the summary
 	BinlogRecord_c tSummary;
 	tSummary.PutDword ( BINLOG_MARKER );
-	tSummary.Zip ( BLOP_ADD_CACHE );
-	tSummary.Zip ( 1 );
+	tSummary.ZipOffset ( BLOP_ADD_CACHE );
+	tSummary.ZipOffset ( 1 );
 	tSummary.PutString ( "rt" );
 	for ( uint64_t uValue : { 1, 3, 0, 1, 1 } ) // changes, the saved one, times
-		tSummary.Zip ( uValue );
+		tSummary.ZipOffset ( uValue );
 	tSummary.PutCrc ( 0 );
 	const char * pSummary = reinterpret_cast<const char *> ( tSummary.m_dBytes.Begin () );
 	fnWrite ( { std::string ( pSummary, size_t ( tSummary.m_dBytes.GetLength () ) ) } );

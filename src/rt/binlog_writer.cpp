@@ -232,19 +232,19 @@ bool RtBinlog_c::WriteRecord ( int64_t * pTID, const char * sIndexName, Blop_e e
 	if ( bNew )
 	{
 		tRecord.PutDword ( BINLOG_MARKER );
-		tRecord.Zip ( BLOP_ADD_INDEX );
-		tRecord.Zip ( uint64_t ( iIndex ) );
+		tRecord.ZipOffset ( BLOP_ADD_INDEX );
+		tRecord.ZipOffset ( uint64_t ( iIndex ) );
 		tRecord.PutString ( sIndexName );
-		tRecord.Zip ( uint64_t ( iTID ) );
-		tRecord.Zip ( uint64_t ( iTime ) );
+		tRecord.ZipOffset ( uint64_t ( iTID ) );
+		tRecord.ZipOffset ( uint64_t ( iTime ) );
 		tRecord.PutCrc ( 0 );
 	}
 	const int64_t iStart = tRecord.m_dBytes.GetLength ();
 	tRecord.PutDword ( BINLOG_MARKER );
-	tRecord.Zip ( eKind );
-	tRecord.Zip ( uint64_t ( iIndex ) );
-	tRecord.Zip ( uint64_t ( iTID ) );
-	tRecord.Zip ( uint64_t ( iTime ) );
+	tRecord.ZipOffset ( eKind );
+	tRecord.ZipOffset ( uint64_t ( iIndex ) );
+	tRecord.ZipOffset ( uint64_t ( iTID ) );
+	tRecord.ZipOffset ( uint64_t ( iTime ) );
 	tRecord.m_dBytes.Append ( tPayload.m_dBytes );
 	tRecord.PutCrc ( iStart );
 	if ( !Append ( tRecord.m_dBytes ) )
@@ -277,14 +277,14 @@ void RtBinlog_c::WriteSummary ()
 		return;
 	BinlogRecord_c tRecord;
 	tRecord.PutDword ( BINLOG_MARKER );
-	tRecord.Zip ( BLOP_ADD_CACHE );
-	tRecord.Zip ( uint64_t ( m_dFiles.Last ().m_dIndexes.GetLength () ) );
+	tRecord.ZipOffset ( BLOP_ADD_CACHE );
+	tRecord.ZipOffset ( uint64_t ( m_dFiles.Last ().m_dIndexes.GetLength () ) );
 	for ( const BinlogIndexInfo_t & tInfo : m_dFiles.Last ().m_dIndexes )
 	{
 		tRecord.PutString ( tInfo.m_sName.cstr () );
 		for ( int64_t iValue :
 			{ tInfo.m_iMinTID, tInfo.m_iMaxTID, tInfo.m_iFlushedTID, tInfo.m_iMinTime, tInfo.m_iMaxTime } )
-			tRecord.Zip ( uint64_t ( iValue ) );
+			tRecord.ZipOffset ( uint64_t ( iValue ) );
 	}
 	tRecord.PutCrc ( 0 );
 	(void)Append ( tRecord.m_dBytes ); // nothing depends on it

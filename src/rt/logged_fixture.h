@@ -99,7 +99,7 @@ inline std::string AtTimeOne ( const std::string & sRecord )
 		;
 	BinlogRecord_c tRecord;
 	tRecord.PutBytes ( sRecord.data (), int64_t ( uTime ) );
-	tRecord.Zip ( 1 );
+	tRecord.ZipOffset ( 1 );
 	tRecord.PutBytes ( sRecord.data () + uAfter, int64_t ( sRecord.size () - 4 - uAfter ) );
 	tRecord.PutCrc ( 0 );
 	return { reinterpret_cast<const char *> ( tRecord.m_dBytes.Begin () ), size_t ( tRecord.m_dBytes.GetLength () ) };

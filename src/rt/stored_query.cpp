@@ -1,52 +1,39 @@
 #include "rt/stored_query.h"
 
+#include "base/byte_cursor.h"
 #include "base/reader.h"
 #include "base/writer.h"
 #include "rt/binlog_bytes.h"
-#include "rt/memory_blob.h"
+#include "rt/segment_codecs.h"
 
 namespace
 {
-// The three ways to write and to read, under common names.
+/// Peers get numbers as segments have them.
+class MemoryWriter_c
+{
+public:
+	explicit MemoryWriter_c ( vex::Vector_T<uint8_t> & dOut ) : m_dOut ( dOut ) {}
 
-void Zip ( CVexWriter & tWriter, uint64_t uValue )
-{
-	tWriter.ZipOffset ( uValue );
-}
-void Zip ( BinlogRecord_c & tWriter, uint64_t uValue )
-{
-	tWriter.Zip ( uValue );
-}
-void Zip ( MemoryWriter_c & tWriter, uint64_t uValue )
-{
-	tWriter.ZipOffset ( uValue );
-}
+	void ZipOffset ( uint64_t uValue ) { vexZipLow ( m_dOut, uValue ); }
+	void PutBytes ( const void * pData, int64_t iLength )
+	{
+		if ( iLength )
+			memcpy ( m_dOut.AddN ( iLength ), pData, size_t ( iLength ) );
+	}
 
-uint64_t Unzip ( CVexReader & tReader )
-{
-	return tReader.UnzipOffset ();
-}
-uint64_t Unzip ( BinlogReader_c & tReader )
-{
-	return tReader.Unzip ();
-}
-uint64_t Unzip ( MemoryReader_c & tReader )
-{
-	return tReader.UnzipOffset ();
-}
+private:
+	vex::Vector_T<uint8_t> & m_dOut;
+};
 
-bool IsCut ( const CVexReader & tReader )
+/// Reads what MemoryWriter_c wrote.
+struct MemoryReader_t : ByteCursor_c
 {
-	return tReader.IsEof () || tReader.IsError ();
-}
-bool IsCut ( const BinlogReader_c & tReader )
-{
-	return tReader.IsPastEnd ();
-}
-bool IsCut ( const MemoryReader_c & tReader )
-{
-	return tReader.IsPastEnd ();
-}
+	explicit MemoryReader_t ( VecTraits_T<const uint8_t> dBlob )
+		: ByteCursor_c ( std::span ( dBlob.begin (), dBlob.end () ) )
+	{
+	}
+	uint64_t UnzipOffset () { return UnzipLow (); }
+};
 
 template <typename WRITER> void PutText ( WRITER & tWriter, const CVexString & sText )
 {
@@ -57,34 +44,34 @@ template <typename WRITER> void PutText ( WRITER & tWriter, const CVexString & s
 
 template <typename WRITER> void SaveQuery ( const StoredQueryDesc_t & tDesc, WRITER & tWriter )
 {
-	Zip ( tWriter, tDesc.m_uQueryID );
-	Zip ( tWriter, tDesc.m_bQL );
+	tWriter.ZipOffset ( tDesc.m_uQueryID );
+	tWriter.ZipOffset ( tDesc.m_bQL );
 	PutText ( tWriter, tDesc.m_sQuery );
 	PutText ( tWriter, tDesc.m_sTags );
-	Zip ( tWriter, uint64_t ( tDesc.m_dFilters.GetLength () ) );
-	Zip ( tWriter, uint64_t ( tDesc.m_dFilterTree.GetLength () ) );
+	tWriter.ZipOffset ( uint64_t ( tDesc.m_dFilters.GetLength () ) );
+	tWriter.ZipOffset ( uint64_t ( tDesc.m_dFilterTree.GetLength () ) );
 	for ( const CVexFilterSettings & tFilter : tDesc.m_dFilters )
 	{
 		PutText ( tWriter, tFilter.m_sAttrName );
 		for ( bool bFlag : { tFilter.m_bExclude, tFilter.m_bHasEqualMin, tFilter.m_bHasEqualMax, tFilter.m_bOpenLeft,
 				  tFilter.m_bOpenRight, tFilter.m_bIsNull } )
-			Zip ( tWriter, bFlag );
-		Zip ( tWriter, tFilter.m_eType );
-		Zip ( tWriter, tFilter.m_eMvaFunc );
-		Zip ( tWriter, uint64_t ( tFilter.m_iMinValue ) ); // bounds of floats lie in the same bytes
-		Zip ( tWriter, uint64_t ( tFilter.m_iMaxValue ) );
-		Zip ( tWriter, uint64_t ( tFilter.GetValues ().GetLength () ) );
-		Zip ( tWriter, uint64_t ( tFilter.m_dStrings.GetLength () ) );
+			tWriter.ZipOffset ( bFlag );
+		tWriter.ZipOffset ( tFilter.m_eType );
+		tWriter.ZipOffset ( tFilter.m_eMvaFunc );
+		tWriter.ZipOffset ( uint64_t ( tFilter.m_iMinValue ) ); // bounds of floats lie in the same bytes
+		tWriter.ZipOffset ( uint64_t ( tFilter.m_iMaxValue ) );
+		tWriter.ZipOffset ( uint64_t ( tFilter.GetValues ().GetLength () ) );
+		tWriter.ZipOffset ( uint64_t ( tFilter.m_dStrings.GetLength () ) );
 		for ( int64_t iValue : tFilter.GetValues () )
-			Zip ( tWriter, uint64_t ( iValue ) );
+			tWriter.ZipOffset ( uint64_t ( iValue ) );
 		for ( const CVexString & sText : tFilter.m_dStrings )
 			PutText ( tWriter, sText );
 	}
 	for ( const FilterTreeItem_t & tItem : tDesc.m_dFilterTree )
 	{
 		for ( int iIndex : { tItem.m_iLeft, tItem.m_iRight, tItem.m_iFilterItem } )
-			Zip ( tWriter, uint32_t ( iIndex ) );
-		Zip ( tWriter, tItem.m_bOr );
+			tWriter.ZipOffset ( uint32_t ( iIndex ) );
+		tWriter.ZipOffset ( tItem.m_bOr );
 	}
 }
 
@@ -105,12 +92,12 @@ template <typename READER> bool LoadQuery ( READER & tReader, StoredQueryDesc_t 
 	static constexpr int LEAST_FILTER = 16;
 	static constexpr int LEAST_TREE_ITEM = 4;
 	static constexpr int LEAST_TEXT = 4;
-	tDesc.m_uQueryID = Unzip ( tReader );
-	tDesc.m_bQL = Unzip ( tReader ) != 0;
+	tDesc.m_uQueryID = tReader.UnzipOffset ();
+	tDesc.m_bQL = tReader.UnzipOffset () != 0;
 	tDesc.m_sQuery = tReader.GetString ();
 	tDesc.m_sTags = tReader.GetString ();
-	const uint64_t uFilters = Unzip ( tReader );
-	const uint64_t uTree = Unzip ( tReader );
+	const uint64_t uFilters = tReader.UnzipOffset ();
+	const uint64_t uTree = tReader.UnzipOffset ();
 	if ( !Resize ( tDesc.m_dFilters, uFilters, tReader, LEAST_FILTER ) ||
 		 !Resize ( tDesc.m_dFilterTree, uTree, tReader, LEAST_TREE_ITEM ) )
 		return false;
@@ -119,28 +106,28 @@ template <typename READER> bool LoadQuery ( READER & tReader, StoredQueryDesc_t 
 		tFilter.m_sAttrName = tReader.GetString ();
 		for ( bool * pFlag : { &tFilter.m_bExclude, &tFilter.m_bHasEqualMin, &tFilter.m_bHasEqualMax,
 				  &tFilter.m_bOpenLeft, &tFilter.m_bOpenRight, &tFilter.m_bIsNull } )
-			*pFlag = Unzip ( tReader ) != 0;
-		tFilter.m_eType = FilterType_e ( Unzip ( tReader ) );
-		tFilter.m_eMvaFunc = MvaFunc_e ( Unzip ( tReader ) );
-		tFilter.m_iMinValue = int64_t ( Unzip ( tReader ) );
-		tFilter.m_iMaxValue = int64_t ( Unzip ( tReader ) );
-		const uint64_t uValues = Unzip ( tReader );
-		const uint64_t uStrings = Unzip ( tReader );
+			*pFlag = tReader.UnzipOffset () != 0;
+		tFilter.m_eType = FilterType_e ( tReader.UnzipOffset () );
+		tFilter.m_eMvaFunc = MvaFunc_e ( tReader.UnzipOffset () );
+		tFilter.m_iMinValue = int64_t ( tReader.UnzipOffset () );
+		tFilter.m_iMaxValue = int64_t ( tReader.UnzipOffset () );
+		const uint64_t uValues = tReader.UnzipOffset ();
+		const uint64_t uStrings = tReader.UnzipOffset ();
 		if ( !Resize ( tFilter.m_dValues, uValues, tReader, 1 ) ||
 			 !Resize ( tFilter.m_dStrings, uStrings, tReader, LEAST_TEXT ) )
 			return false;
 		for ( int64_t & iValue : tFilter.m_dValues )
-			iValue = int64_t ( Unzip ( tReader ) );
+			iValue = int64_t ( tReader.UnzipOffset () );
 		for ( CVexString & sText : tFilter.m_dStrings )
 			sText = tReader.GetString ();
 	}
 	for ( FilterTreeItem_t & tItem : tDesc.m_dFilterTree )
 	{
 		for ( int * pIndex : { &tItem.m_iLeft, &tItem.m_iRight, &tItem.m_iFilterItem } )
-			*pIndex = int ( uint32_t ( Unzip ( tReader ) ) );
-		tItem.m_bOr = Unzip ( tReader ) != 0;
+			*pIndex = int ( uint32_t ( tReader.UnzipOffset () ) );
+		tItem.m_bOr = tReader.UnzipOffset () != 0;
 	}
-	return !IsCut ( tReader );
+	return !tReader.IsEof ();
 }
 } // namespace
 
@@ -162,7 +149,7 @@ void SaveStoredQuery ( const StoredQueryDesc_t & tDesc, vex::Vector_T<uint8_t> &
 
 bool LoadStoredQuery ( CVexReader & tReader, StoredQueryDesc_t & tDesc )
 {
-	return LoadQuery ( tReader, tDesc );
+	return LoadQuery ( tReader, tDesc ) && !tReader.IsError ();
 }
 
 bool LoadStoredQuery ( BinlogReader_c & tReader, StoredQueryDesc_t & tDesc )
@@ -172,7 +159,7 @@ bool LoadStoredQuery ( BinlogReader_c & tReader, StoredQueryDesc_t & tDesc )
 
 bool LoadStoredQuery ( VecTraits_T<const uint8_t> dBlob, StoredQueryDesc_t & tDesc )
 {
-	MemoryReader_c tReader ( dBlob );
+	MemoryReader_t tReader ( dBlob );
 	return LoadQuery ( tReader, tDesc );
 }
 
@@ -186,7 +173,7 @@ bool LoadStoredQueryV6 ( uint32_t uVersion, CVexReader & tReader, StoredQueryDes
 		tDesc.m_bQL = tReader.GetDword () != 0;
 	tDesc.m_sQuery = tReader.GetString ();
 	if ( uVersion == 1 )
-		return !IsCut ( tReader );
+		return !tReader.IsEof () && !tReader.IsError ();
 	tDesc.m_sTags = tReader.GetString ();
 	const uint32_t uFilters = tReader.GetDword ();
 	const uint32_t uTree = tReader.GetDword ();
@@ -218,7 +205,7 @@ bool LoadStoredQueryV6 ( uint32_t uVersion, CVexReader & tReader, StoredQueryDes
 			*pIndex = int ( tReader.GetDword () );
 		tItem.m_bOr = tReader.GetDword () != 0;
 	}
-	return !IsCut ( tReader );
+	return !tReader.IsEof () && !tReader.IsError ();
 }
 
 void SaveDeleteQuery ( VecTraits_T<const uint64_t> dIds, const CVexString & sTags, vex::Vector_T<uint8_t> & dOut )
@@ -232,12 +219,12 @@ void SaveDeleteQuery ( VecTraits_T<const uint64_t> dIds, const CVexString & sTag
 
 bool LoadDeleteQuery ( VecTraits_T<const uint8_t> dBlob, vex::Vector_T<uint64_t> & dIds, CVexString & sTags )
 {
-	MemoryReader_c tReader ( dBlob );
+	MemoryReader_t tReader ( dBlob );
 	const uint64_t uIds = tReader.UnzipOffset ();
 	if ( !Resize ( dIds, uIds, tReader, 1 ) )
 		return false;
 	for ( uint64_t & uID : dIds )
 		uID = tReader.UnzipOffset ();
 	sTags = tReader.GetString ();
-	return !tReader.IsPastEnd ();
+	return !tReader.IsEof ();
 }
