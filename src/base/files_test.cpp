@@ -303,7 +303,7 @@ TEST ( MappedMemory, MapsFilesPrivately )
 	CVexString sError;
 	CVexMappedBuffer<uint32_t> tMapped;
 	ASSERT_TRUE ( tMapped.Setup ( tFolder.Path ( "ten" ), sError, true ) );
-	EXPECT_EQ ( 2, tMapped.GetNumEntries () );
+	EXPECT_EQ ( 2, tMapped.GetLength () );
 	tMapped[0] = 0;
 	EXPECT_EQ ( "0123456789", tFolder.ReadText ( "ten" ) );
 	ASSERT_TRUE ( tMapped.Setup ( tFolder.Path ( "empty" ), sError ) );

@@ -37,7 +37,7 @@ TEST ( CVexOrderedHash, KeepsInsertionOrderWhileEntriesGo )
 	hHash.IterateStart ();
 	while ( hHash.IterateNext () )
 	{
-		EXPECT_EQ ( iExpected, hHash.IterateGet () );
+		EXPECT_EQ ( iExpected, *hHash ( hHash.IterateGetKey () ) );
 		if ( iExpected++ % 3 )
 			EXPECT_TRUE ( hHash.Delete ( CVexString ( hHash.IterateGetKey () ) ) );
 	}

@@ -23,7 +23,6 @@ public:
 	virtual void Reset () = 0;
 
 	T * GetWritePtr () const { return this->m_pData; }
-	int64_t GetNumEntries () const { return this->m_iCount; }
 	/// False, and an error text, when the system refuses.
 	bool MemLock ( CVexString & sError );
 	void MemUnlock ();

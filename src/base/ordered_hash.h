@@ -120,7 +120,6 @@ public:
 		return m_pIterator != nullptr;
 	}
 	const KEY & IterateGetKey () const { return m_pIterator->m_tKey; }
-	T & IterateGet () const { return m_pIterator->m_tValue; }
 
 	/// for ( auto & tEntry : hHash ) walks the entries in order.
 	struct Iterator_t

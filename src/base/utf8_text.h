@@ -5,6 +5,12 @@
 #include "base/owned_string.h"
 
 #include <cstdint>
+#include <cstring>
+
+inline int vexStrlen ( const uint8_t * sText )
+{
+	return int ( strlen ( reinterpret_cast<const char *> ( sText ) ) );
+}
 
 /// Decodes one code point and advances past it. 0 at the end of the text, where a cut sequence ends too; -1 for bytes
 /// that are no sequence. Overlong forms pass: stored keywords may hold them.

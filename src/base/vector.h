@@ -264,14 +264,6 @@ public:
 		std::swap ( m_iCount, rhs.m_iCount );
 		std::swap ( m_iLimit, rhs.m_iLimit );
 	}
-	/// The caller gets the storage and frees it with delete[].
-	T * LeakData ()
-	{
-		T * pData = m_pData;
-		m_pData = nullptr;
-		m_iCount = m_iLimit = 0;
-		return pData;
-	}
 
 private:
 	int64_t m_iLimit = 0;
@@ -328,13 +320,6 @@ public:
 	{
 		std::swap ( m_pData, rhs.m_pData );
 		std::swap ( m_iCount, rhs.m_iCount );
-	}
-	T * LeakData ()
-	{
-		T * pData = m_pData;
-		m_pData = nullptr;
-		m_iCount = 0;
-		return pData;
 	}
 
 private:

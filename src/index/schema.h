@@ -134,7 +134,6 @@ public:
 
 	/// Forgets the columns and keeps the name.
 	void Reset ();
-	void SetName ( const CVexString & sName ) { m_sName = sName; }
 	/// The field is stored as given.
 	void AddField ( const CVexColumnInfo & tCol );
 	void AddField ( const char * sName );

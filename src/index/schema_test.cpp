@@ -66,10 +66,12 @@ TEST ( CVexSchema, FindsNamesAlsoThroughItsHash )
 TEST ( CVexSchema, NamesTheFirstDifference )
 {
 	CVexSchema tFirst ( "one" );
-	tFirst.AddField ( "title" );
-	tFirst.AddAttr ( { "gid", VEX_ATTR_INTEGER }, false );
-	CVexSchema tSecond = tFirst;
-	tSecond.SetName ( "two" );
+	CVexSchema tSecond ( "two" );
+	for ( CVexSchema * pSchema : { &tFirst, &tSecond } )
+	{
+		pSchema->AddField ( "title" );
+		pSchema->AddAttr ( { "gid", VEX_ATTR_INTEGER }, false );
+	}
 	CVexString sError;
 	EXPECT_TRUE ( tFirst.CompareTo ( tSecond, sError ) );
 	tSecond.RemoveAttr ( "gid", false );

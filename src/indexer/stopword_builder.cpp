@@ -15,7 +15,7 @@
 
 uint64_t CVexStopwordBuilderDict::GetWordID ( uint8_t * pWord )
 {
-	return GetWordID ( pWord, int ( strlen ( reinterpret_cast<char *> ( pWord ) ) ), false );
+	return GetWordID ( pWord, vexStrlen ( pWord ), false );
 }
 
 uint64_t CVexStopwordBuilderDict::GetWordID ( const uint8_t * pWord, int iLength, bool )

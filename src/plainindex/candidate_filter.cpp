@@ -10,9 +10,8 @@ static constexpr uint64_t INLINE_HIT = 1ull << 63;
 /// more.
 template <bool INLINE_HITS> static uint32_t GetHitlistStep ( const StoredPosting_t & tPosting, bool bHasHitlist )
 {
-	if constexpr ( INLINE_HITS )
-		return tPosting.m_dRest[2] * ( tPosting.m_dRest[0] != 1 || !bHasHitlist );
-	return tPosting.m_dRest[0];
+	const uint32_t uGap = tPosting.GetHitlistGap<INLINE_HITS> ();
+	return INLINE_HITS ? uGap * ( tPosting.GetHits<INLINE_HITS> () != 1 || !bHasHitlist ) : uGap;
 }
 
 void DiskIndexQwordTraits_c::SkipAhead ( uint64_t uFrom )
@@ -35,14 +34,13 @@ bool DiskIndexQwordTraits_c::FillBatch ()
 
 template <bool INLINE_HITS> void DiskIndexQwordTraits_c::StandOn ( const StoredPosting_t & tPosting, uint64_t uHitlist )
 {
-	const uint32_t * pRest = tPosting.m_dRest;
 	m_iHitlistPos = int64_t ( uHitlist );
-	m_uMatchHits = pRest[INLINE_HITS ? 0 : 2];
-	m_dQwordFields.m_dMask[0] = pRest[1];
+	m_uMatchHits = tPosting.GetHits<INLINE_HITS> ();
+	m_dQwordFields.m_dMask[0] = tPosting.GetFields ();
 	if ( INLINE_HITS && m_uMatchHits == 1 && m_bHasHitlist )
 	{
-		m_iHitlistPos = int64_t ( ( pRest[1] | pRest[2] << 23 ) | INLINE_HIT );
-		m_dQwordFields.m_dMask[0] = pRest[2] < 64 ? 1u << ( pRest[2] >> 1 ) : 0;
+		m_iHitlistPos = int64_t ( tPosting.GetHit () | INLINE_HIT );
+		m_dQwordFields.m_dMask[0] = tPosting.GetHitField () < 32 ? 1u << tPosting.GetHitField () : 0;
 	}
 }
 

@@ -15,6 +15,14 @@ struct alignas ( 16 ) StoredPosting_t
 {
 	uint32_t m_uGap; ///< to the previous document
 	uint32_t m_dRest[3];
+
+	// What they say in plain indexes, with hits inline or apart
+	template <bool INLINE_HITS> uint32_t GetHits () const { return m_dRest[INLINE_HITS ? 0 : 2]; }
+	template <bool INLINE_HITS> uint32_t GetHitlistGap () const { return m_dRest[INLINE_HITS ? 2 : 0]; }
+	uint32_t GetFields () const { return m_dRest[1]; }
+	/// The only hit, when it is inline.
+	uint32_t GetHit () const { return m_dRest[1] | m_dRest[2] << 23; }
+	int GetHitField () const { return int ( m_dRest[2] >> 1 ); }
 };
 
 /// What the numbers behind the gap say.

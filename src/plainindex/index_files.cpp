@@ -153,7 +153,6 @@ bool IndexFiles_c::Unlink ( const char * sSuffix )
 
 bool IndexFiles_c::Rename ( const CVexString & sFrom, const CVexString & sTo )
 {
-	m_bFatal = false;
 	FileSwitch_c tSwitch ( sTo );
 	// the header comes last: whoever looks in between finds no index instead of a mix
 	for ( size_t i = std::size ( g_dFiles ); i--; )
@@ -180,7 +179,6 @@ bool IndexFiles_c::RenameLock ( const CVexString & sToBase, int iLockFD )
 {
 	if ( iLockFD < 0 )
 		return true;
-	m_bFatal = false;
 	CVexString sFrom = FullPath ( ".vxl" );
 	CVexString sTo = FullPath ( ".vxl", "", sToBase.scstr () );
 	SignalsWait_c tWait;
@@ -190,14 +188,12 @@ bool IndexFiles_c::RenameLock ( const CVexString & sToBase, int iLockFD )
 		vexAddLeftover ( sTo );
 		return true;
 	}
-	m_bFatal = true;
 	return vexFail ( m_sLastError, "failed to rename lock %s to %s, fd=%d, error %s (%d); ", sFrom.scstr (),
 		sTo.scstr (), iLockFD, strerrorm ( errno ), errno );
 }
 
 bool IndexFiles_c::Rollback ( const CVexString & sFrom, const CVexString & sTo )
 {
-	m_bFatal = false;
 	for ( const IndexFileExt_t & tFile : g_dFiles )
 	{
 		CVexString sSource = FullPath ( tFile.m_sExt, "", sFrom.scstr () );
@@ -208,7 +204,6 @@ bool IndexFiles_c::Rollback ( const CVexString & sFrom, const CVexString & sTo )
 		{
 			vexLogDebug (
 				"rollback rename %s to %s failed: %s", sSource.scstr (), sTarget.scstr (), strerrorm ( errno ) );
-			m_bFatal = true;
 			return false;
 		}
 	}

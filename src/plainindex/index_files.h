@@ -70,15 +70,12 @@ public:
 
 	const CVexString & ErrorMsg () const { return m_sLastError; }
 	CVexString FatalMsg ( const char * sPrefix = nullptr ) const;
-	/// Files are left under both names: a failed move could not be taken back.
-	bool IsFatal () const { return m_bFatal; }
 
 private:
 	uint32_t m_uVersion;
 	CVexString m_sIndexName;
 	CVexString m_sFilename;
 	CVexString m_sLastError;
-	bool m_bFatal = false;
 };
 
 /// Completes a new set whose header still waits as ".vex.tmpnew": from then on no power failure can take it back.

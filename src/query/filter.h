@@ -5,6 +5,7 @@
 
 #include "base/vector.h"
 #include "index/match.h"
+#include "index/query.h"
 
 class IVexFilter
 {
@@ -26,9 +27,6 @@ public:
 	/// Returns what passes if both do; it owns the other filter, and replaces this one.
 	virtual IVexFilter * Join ( IVexFilter * pFilter );
 };
-
-/// Ascending document ids.
-using KillListTrait_t = VecTraits_T<const uint64_t>;
 
 /// Either may be null.
 IVexFilter * vexJoinFilters ( IVexFilter * pFirst, IVexFilter * pSecond );

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "base/utf8_text.h"
 #include "text/dictionary/query_dictionaries.h"
 
 class CRtDictKeywords : public CVexDictTraits
@@ -43,10 +44,7 @@ private:
 	CVexString m_sWarning;
 	int m_iClipped = 0;
 
-	uint64_t AddKeyword ( const uint8_t * pWord )
-	{
-		return AddKeyword ( pWord, int ( strlen ( reinterpret_cast<const char *> ( pWord ) ) ) );
-	}
+	uint64_t AddKeyword ( const uint8_t * pWord ) { return AddKeyword ( pWord, vexStrlen ( pWord ) ); }
 	uint64_t AddKeyword ( const uint8_t * pWord, int iLength );
 	uint32_t * FindBucket ( const uint8_t * pWord, int iLength );
 	void Grow ();

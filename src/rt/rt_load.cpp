@@ -1,7 +1,6 @@
 // Opens a live index. What the files say holds over the set-up from the configuration.
 
 #include "base/file.h"
-#include "base/file_switch.h"
 #include "base/log.h"
 #include "base/reader.h"
 #include "base/utf8_text.h"
@@ -12,9 +11,7 @@
 #include "rt/rt_index.h"
 #include "rt/saved_state.h"
 
-#include <cerrno>
 #include <climits>
-#include <unistd.h>
 
 namespace
 {
@@ -140,19 +137,6 @@ ChunkPtr_t RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sEr
 	if ( !m_bCheckMode )
 		pChunk->Preread ();
 	return pChunk;
-}
-
-bool LockIndexFiles ( const CVexString & sBase, int & iLockFile, CVexString & sError )
-{
-	const CVexString sLock = vexFormat ( "%s.lock", sBase.scstr () );
-	iLockFile = ::open ( sLock.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
-	if ( iLockFile < 0 )
-		return vexFail ( sError, "failed to open %s: %s", sLock.scstr (), strerrorm ( errno ) );
-	if ( vexLockEx ( iLockFile, false ) )
-		return FileSwitch_c::Finish ( sBase, sError );
-	vexFail ( sError, "failed to lock %s: %s", sLock.scstr (), strerrorm ( errno ) );
-	SafeClose ( iLockFile );
-	return false;
 }
 
 bool RtIndex_t::Prealloc ( bool bStripPath )

@@ -2,6 +2,7 @@
 // whatever changes among them is written whole under other names and then put in place as one, ".meta" last.
 
 #include "rt/saved_state.h"
+#include "base/file.h"
 #include "base/file_switch.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
@@ -14,8 +15,22 @@
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
 
+#include <cerrno>
 #include <cstdlib>
 #include <unistd.h>
+
+bool LockIndexFiles ( const CVexString & sBase, int & iLockFile, CVexString & sError )
+{
+	const CVexString sLock = vexFormat ( "%s.lock", sBase.scstr () );
+	iLockFile = ::open ( sLock.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
+	if ( iLockFile < 0 )
+		return vexFail ( sError, "failed to open %s: %s", sLock.scstr (), strerrorm ( errno ) );
+	if ( vexLockEx ( iLockFile, false ) )
+		return FileSwitch_c::Finish ( sBase, sError );
+	vexFail ( sError, "failed to lock %s: %s", sLock.scstr (), strerrorm ( errno ) );
+	SafeClose ( iLockFile );
+	return false;
+}
 
 CVexString RtIndex_t::Path ( const char * sExt ) const
 {

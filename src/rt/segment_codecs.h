@@ -306,8 +306,6 @@ public:
 	}
 	/// Null at the end.
 	const uint32_t * GetNextAliveRow ();
-	/// The number of the row last returned.
-	int GetIndex () const { return m_iRow - 1; }
 
 private:
 	const RtRows_t & m_tRows;

@@ -1,5 +1,6 @@
 // Turns the fields of a document into hits, batch by batch.
 
+#include "base/utf8_text.h"
 #include "source/document_source.h"
 #include "text/html_stripper.h"
 #include "text/utf8_tokenizer.h"
@@ -111,7 +112,7 @@ bool CVexSource_Document::StartField ()
 	if ( m_pHtmlStripper )
 	{
 		m_pHtmlStripper->Strip ( sText );
-		iLength = int ( strlen ( reinterpret_cast<char *> ( sText ) ) );
+		iLength = vexStrlen ( sText );
 	}
 	m_tStats.m_iTotalBytes += iLength;
 	m_pTokenizer->BeginField ( m_tState.m_iField );
@@ -223,7 +224,7 @@ bool CVexSource_Document::AddWordForms (
 	const uint64_t uDocID = m_tCurrentDoc.m_uDocID;
 	uint8_t sWord[VEX_WORD_BUFFER];
 	uint8_t sExact[VEX_WORD_BUFFER];
-	const int iLength = int ( strlen ( reinterpret_cast<const char *> ( sToken ) ) );
+	const int iLength = vexStrlen ( sToken );
 	memcpy ( sWord + 1, sToken, iLength + 1 );
 	if ( tRules.m_bMarkers )
 	{
@@ -267,7 +268,7 @@ bool CVexSource_Document::AddSubstrings (
 	const uint8_t * sToken, int iMorph, const FieldRules_t & tRules, uint32_t uPos )
 {
 	const uint64_t uDocID = m_tCurrentDoc.m_uDocID;
-	const int iBytes = int ( strlen ( reinterpret_cast<const char *> ( sToken ) ) );
+	const int iBytes = vexStrlen ( sToken );
 	uint8_t sWord[VEX_WORD_BUFFER];
 	uint64_t uExact = 0;
 	if ( tRules.m_bExactWords && iMorph != MORPH_LEMMA )
@@ -284,7 +285,7 @@ bool CVexSource_Document::AddSubstrings (
 	m_tHits.AddHit ( uDocID, uExact, uPos );
 	m_tHits.AddHit ( uDocID, uMarked, uPos );
 
-	const int iStemmed = int ( strlen ( reinterpret_cast<char *> ( sWord ) ) ) - 2;
+	const int iStemmed = vexStrlen ( sWord ) - 2;
 	if ( iStemmed != iBytes || memcmp ( sWord + 1, sToken, iBytes ) )
 		AddTextHit ( sWord + 1, iStemmed, true, uPos );
 

@@ -2,6 +2,7 @@
 
 #include "base/file.h"
 #include "base/number_text.h"
+#include "base/utf8_text.h"
 
 #include <cmath>
 
@@ -127,7 +128,7 @@ uint8_t * CVexSource_Document::LoadFieldFile ( const uint8_t * sPath, int & iLen
 	}
 	m_dFileText[iSize] = '\0';
 	uint8_t * sText = m_dFileText.Begin ();
-	iLength = int ( strlen ( reinterpret_cast<const char *> ( sText ) ) );
+	iLength = vexStrlen ( sText );
 	if ( !m_pFieldFilter )
 		return sText;
 	int iFiltered = m_pFieldFilter->Apply ( sText, iLength, m_dFilteredFile, false );

@@ -2,6 +2,7 @@
 // lists.
 
 #include "base/checksum.h"
+#include "base/utf8_text.h"
 #include "text/dictionary/dictionary.h"
 #include "text/lookahead_filter.h"
 
@@ -81,7 +82,7 @@ public:
 			else if ( !BeginsPairs ( Current ().m_sToken, Current ().m_bBlended ) )
 				return AsWord ( Current ().m_sToken );
 			m_iPartner = FindPartners ();
-			m_iFirstLength = Length ( Current ().m_sToken );
+			m_iFirstLength = vexStrlen ( Current ().m_sToken );
 			memcpy ( m_dPair, Current ().m_sToken, m_iFirstLength );
 		}
 		else
@@ -124,10 +125,6 @@ private:
 	EVexBigram m_eMode;
 	FrequentWords_c m_tFrequent;
 
-	static int Length ( const uint8_t * sToken )
-	{
-		return int ( strlen ( reinterpret_cast<const char *> ( sToken ) ) );
-	}
 	void Forget () override
 	{
 		AsWord ( nullptr );
@@ -144,7 +141,7 @@ private:
 	bool BeginsPairs ( const uint8_t * sToken, bool bBlended ) const
 	{
 		return !bBlended && *sToken >= ' ' &&
-			   ( m_eMode == VEX_BIGRAM_ALL || m_tFrequent.Contains ( sToken, Length ( sToken ) ) );
+			   ( m_eMode == VEX_BIGRAM_ALL || m_tFrequent.Contains ( sToken, vexStrlen ( sToken ) ) );
 	}
 	/// Reads the tokens at the next place, up to m_iPartnersEnd, and returns the first.
 	int FindPartners ()
@@ -161,7 +158,7 @@ private:
 	}
 	bool MakePair ( const StoredToken_t & tSecond )
 	{
-		const int iLength = Length ( tSecond.m_sToken );
+		const int iLength = vexStrlen ( tSecond.m_sToken );
 		if ( m_iFirstLength + iLength > MAX_PAIR_BYTES ||
 			 ( m_eMode == VEX_BIGRAM_BOTHFREQ && !m_tFrequent.Contains ( tSecond.m_sToken, iLength ) ) )
 			return false;

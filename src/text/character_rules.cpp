@@ -200,7 +200,7 @@ bool CVexTokenizer_UTF8<IS_QUERY>::CheckException ( const uint8_t * pStart, cons
 	if ( !sFound )
 		return false;
 
-	int iLength = std::min ( int ( strlen ( reinterpret_cast<const char *> ( sFound ) ) ), 128 );
+	int iLength = std::min ( vexStrlen ( sFound ), 128 );
 	memcpy ( m_sAccum, sFound, iLength );
 	m_sAccum[iLength] = '\0';
 	m_pCur = m_pTokenEnd = m_pJoinedEnd = pFoundEnd;

@@ -1,5 +1,7 @@
 #include "text/field_filter.h"
 
+#include "base/utf8_text.h"
+
 #include <cstring>
 #include <memory>
 #include <re2/re2.h>
@@ -26,8 +28,8 @@ public:
 		dOut.Resize ( 0 );
 		if ( !pText || !*pText )
 			return 0;
-		std::string sText ( reinterpret_cast<const char *> ( pText ),
-			iLength ? size_t ( iLength ) : strlen ( reinterpret_cast<const char *> ( pText ) ) );
+		std::string sText (
+			reinterpret_cast<const char *> ( pText ), size_t ( iLength ? iLength : vexStrlen ( pText ) ) );
 		bool bReplaced = false;
 		for ( const RegExp_t & tRule : m_dRegexps )
 			bReplaced |= RE2::GlobalReplace ( &sText, *tRule.m_pRE2, tRule.m_sTo.scstr () ) > 0;

@@ -305,7 +305,7 @@ static const uint8_t * SkipElement ( const uint8_t * s, const char * sName, int 
 		p += 1 + iNameLen;
 		return reinterpret_cast<const uint8_t *> ( *p == '>' ? p + 1 : p );
 	}
-	return s + strlen ( reinterpret_cast<const char *> ( s ) );
+	return s + vexStrlen ( s );
 }
 
 static bool EndsValue ( int c )

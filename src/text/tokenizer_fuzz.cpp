@@ -1,5 +1,7 @@
 #include "text/tokenizer.h"
 
+#include "base/utf8_text.h"
+
 #include <cstdlib>
 #include <cstring>
 #include <memory>
@@ -46,8 +48,8 @@ extern "C" int LLVMFuzzerTestOneInput ( const uint8_t * pData, size_t uSize )
 		{
 			const auto * pStart = reinterpret_cast<const uint8_t *> ( pTokenizer->GetTokenStart () );
 			const auto * pEnd = reinterpret_cast<const uint8_t *> ( pTokenizer->GetTokenEnd () );
-			if ( !*sToken || strlen ( reinterpret_cast<const char *> ( sToken ) ) > VEX_MAX_TOKEN_BYTES ||
-				 pStart < pText.get () || pEnd <= pStart || pEnd > pText.get () + uSize || ++uTokens > 6 * uSize )
+			if ( !*sToken || vexStrlen ( sToken ) > VEX_MAX_TOKEN_BYTES || pStart < pText.get () || pEnd <= pStart ||
+				 pEnd > pText.get () + uSize || ++uTokens > 6 * uSize )
 				abort ();
 		}
 	}

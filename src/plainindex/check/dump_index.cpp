@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/reader.h"
 #include "base/saved_file.h"
+#include "base/utf8_text.h"
 #include "base/utilities.h"
 #include "plainindex/disk_posting_reader.h"
 #include "text/dictionary/dictionary.h"
@@ -295,7 +296,7 @@ void CVexIndex_VLN::DebugDumpHitlist ( FILE * fp, const char * sKeyword, bool bI
 		const uint8_t * sToken = m_pTokenizer->GetToken ();
 		if ( !sToken )
 			vexDie ( "keyword=%s, no token (too short?)", sKeyword );
-		memcpy ( sWord, sToken, strlen ( reinterpret_cast<const char *> ( sToken ) ) + 1 );
+		memcpy ( sWord, sToken, vexStrlen ( sToken ) + 1 );
 		uWordID = m_pDict->GetWordID ( sWord );
 		if ( !uWordID )
 			vexDie ( "keyword=%s, tok=%s, no wordid (stopped?)", sKeyword, sWord );

@@ -110,7 +110,6 @@ private:
 	int ReadBlendedParts ();
 	void ReadBoost ( XQKeyword_t & tKeyword, const char * pEnd );
 	bool IsStopword ( const uint8_t * sToken );
-	bool IsStored ( uint8_t * sWord );
 	XQNode_t * AddKeyword ( const char * sWord, int iSkippedBefore );
 
 	int AddZoneName ( const char * sName, int iLength );

@@ -21,7 +21,7 @@ template <bool CRC32DICT, typename BASE> uint64_t HashDict_T<CRC32DICT, BASE>::G
 	bool bStopword = bUnstemmed && IsStopWord ( pWord + 1 );
 	this->ApplyStemmers ( pWord + 1 );
 	bStopword |= !bUnstemmed && IsStopWord ( pWord + 1 );
-	int iLength = int ( strlen ( reinterpret_cast<const char *> ( pWord ) ) );
+	int iLength = vexStrlen ( pWord );
 	pWord[iLength++] = MAGIC_WORD_TAIL;
 	pWord[iLength] = '\0';
 	return bStopword ? 0 : Hash ( pWord, iLength );

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/checksum.h"
+#include "base/utf8_text.h"
 #include "base/writer.h"
 #include "text/dictionary/template_dictionary.h"
 #include "text/dictionary/word_cache.h"
@@ -23,10 +24,7 @@ protected:
 	{
 		return CRC32DICT ? vexCRC32 ( pWord, iLength ) : vexFNV64 ( pWord, iLength, VEX_FNV64_SEED );
 	}
-	static uint64_t Hash ( const uint8_t * pWord )
-	{
-		return Hash ( pWord, int ( strlen ( reinterpret_cast<const char *> ( pWord ) ) ) );
-	}
+	static uint64_t Hash ( const uint8_t * pWord ) { return Hash ( pWord, vexStrlen ( pWord ) ); }
 };
 
 /// Of an index without files.

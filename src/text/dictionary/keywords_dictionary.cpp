@@ -1,11 +1,7 @@
 #include "text/dictionary/keywords_dictionary.h"
 
 #include "base/log.h"
-
-static int GetLength ( const uint8_t * pWord )
-{
-	return int ( strlen ( reinterpret_cast<const char *> ( pWord ) ) );
-}
+#include "base/utf8_text.h"
 
 void CVexDictKeywords::HitblockBegin ()
 {
@@ -59,7 +55,7 @@ void CVexDictKeywords::GetTokenIDs ( const ShortToken_t * pTokens, int iTokens, 
 		auto & tWord = dUnknown[i];
 		memcpy ( tWord.m_sWord, pTokens[tWord.m_iToken].GetText (), sizeof ( ShortToken_t ) );
 		tWord.m_uCrc = uint32_t ( Base_t::GetWordID ( tWord.m_sWord ) );
-		tWord.m_iLength = GetLength ( tWord.m_sWord );
+		tWord.m_iLength = vexStrlen ( tWord.m_sWord );
 		m_pHitblock->PrefetchSlot ( tWord.m_uCrc );
 	}
 	for ( int i = 0; i < iUnknown; i++ )
@@ -87,7 +83,7 @@ uint64_t CVexDictKeywords::GetHitblockID ( const uint8_t * pWord, int iLength, u
 /// Searches find a word by the text that this leaves, so it is cut as in the index.
 uint64_t CVexDictKeywords::GetKeywordID ( uint8_t * pWord, uint64_t uCrc )
 {
-	const int iLength = GetLength ( pWord );
+	const int iLength = vexStrlen ( pWord );
 	const uint64_t uID = GetHitblockID ( pWord, iLength, uCrc );
 	if ( iLength > VEX_MAX_KEYWORD ) [[unlikely]]
 		pWord[VEX_MAX_KEYWORD] = '\0';

@@ -12,6 +12,7 @@
 //   blocks of the infixes, and the numbers of the index header that lead through this file
 
 #include "base/log.h"
+#include "base/utf8_text.h"
 #include "text/dictionary/infix_builder.h"
 #include "text/dictionary/keywords_dictionary.h"
 #include "text/dictionary/run_reader.h"
@@ -35,7 +36,7 @@ void CVexDictKeywords::DictEntry ( const CVexDictEntry & tEntry )
 {
 	if ( !tEntry.m_iDocs )
 		return;
-	int iLength = int ( strlen ( reinterpret_cast<const char *> ( tEntry.m_sKeyword ) ) );
+	int iLength = vexStrlen ( tEntry.m_sKeyword );
 
 	// memory grows in chunks, and so does what is counted
 	int64_t iChunks = ( m_dKeywords.GetLength () + KEYWORD_CHUNK - 1 ) / KEYWORD_CHUNK;
@@ -96,7 +97,7 @@ void CVexDictKeywords::DictFlush ()
 		__builtin_prefetch ( &m_dKeywords[tLater.m_iEntry] );
 		__builtin_prefetch ( tLater.m_sKeyword );
 		const DictKeyword_t & tWord = m_dKeywords[tSorted.m_iEntry];
-		int iLength = int ( strlen ( (const char *)tWord.m_sKeyword ) );
+		int iLength = vexStrlen ( tWord.m_sKeyword );
 		m_wrTmpDict.PutByte ( uint8_t ( iLength ) );
 		m_wrTmpDict.PutBytes ( tWord.m_sKeyword, iLength );
 		m_wrTmpDict.ZipOffset ( uint64_t ( tWord.m_iDoclistOffset ) );

@@ -125,7 +125,7 @@ static bool StemRussianTail ( uint8_t * pWord, int iLength )
 
 bool CVexTemplateDictTraits::StemById ( uint8_t * pWord, int iMorph ) const
 {
-	int iLength = int ( strlen ( (const char *)pWord ) );
+	int iLength = vexStrlen ( pWord );
 	switch ( iMorph )
 	{
 	case MORPH_STEM_EN: return stem_en ( pWord, iLength );

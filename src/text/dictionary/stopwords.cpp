@@ -95,7 +95,7 @@ void CVexTemplateDictTraits::LoadStopwords ( const char * sFiles, const IVexToke
 		while ( const uint8_t * sToken = pWords->GetToken () )
 		{
 			uint8_t sWord[VEX_WORD_BUFFER];
-			memcpy ( sWord, sToken, strlen ( (const char *)sToken ) + 1 );
+			memcpy ( sWord, sToken, vexStrlen ( sToken ) + 1 );
 			dStopwords.Add ( m_tSettings.m_bStopwordsUnstemmed ? GetWordIDNonStemmed ( sWord ) : GetWordID ( sWord ) );
 		}
 	}

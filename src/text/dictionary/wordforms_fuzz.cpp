@@ -1,6 +1,7 @@
 #include "text/dictionary/wordforms.h"
 
 #include "base/log.h"
+#include "base/utf8_text.h"
 #include "base/writer.h"
 #include "text/dictionary/dictionary.h"
 #include "text/token_filter.h"
@@ -52,7 +53,7 @@ extern "C" int LLVMFuzzerTestOneInput ( const uint8_t * pData, size_t uSize )
 		{
 			vexCopyToken ( sToken, sLine.scstr () );
 			pWordforms->ToNormalForm ( sToken, bBefore, false );
-			if ( strlen ( reinterpret_cast<const char *> ( sToken ) ) > VEX_MAX_TOKEN_BYTES )
+			if ( vexStrlen ( sToken ) > VEX_MAX_TOKEN_BYTES )
 				abort ();
 		}
 	return 0;

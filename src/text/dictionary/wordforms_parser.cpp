@@ -88,7 +88,7 @@ private:
 
 	bool IsStopword ( const uint8_t * sToken ) const
 	{
-		return !m_tDict.GetWordID ( sToken, int ( strlen ( (const char *)sToken ) ), true );
+		return !m_tDict.GetWordID ( sToken, vexStrlen ( sToken ), true );
 	}
 
 	/// False when these are no words that a rule can hold.

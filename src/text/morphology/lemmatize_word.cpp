@@ -110,11 +110,6 @@ static bool IsRuFreq ( const uint8_t * pLetters, int iLength )
 /// The longest word that fits the buffers: plugins and exceptions give tokens of any length.
 static constexpr int MAX_WORD = CLemmatizer::WORD_BUFFER - 1;
 
-static int Length ( const uint8_t * pWord )
-{
-	return int ( strlen ( reinterpret_cast<const char *> ( pWord ) ) );
-}
-
 /// The word in one byte for each letter; 0 when a letter has none, and for a word that is too long.
 static int Utf8ToWin1251 ( const uint8_t * pWord, uint8_t * pOut )
 {
@@ -171,7 +166,7 @@ int vexAotGetLetters ( const uint8_t * pWord, uint8_t * pLetters, int iLang )
 		iLength = Utf8ToLatin1 ( pWord, pLetters );
 		return iLength > 1 && IsGermanAlpha1252 ( *pLetters ) ? iLength : 0;
 	}
-	iLength = Length ( pWord );
+	iLength = vexStrlen ( pWord );
 	if ( iLength < 2 || iLength > MAX_WORD || !IsAsciiLetter ( *pWord ) )
 		return 0;
 	memcpy ( pLetters, pWord, iLength + 1 );
@@ -186,7 +181,7 @@ static void ChooseLemma ( uint8_t * pLetters, int iLang )
 	uint8_t dWord[CLemmatizer::WORD_BUFFER];
 	uint8_t dLemma[CLemmatizer::WORD_BUFFER];
 	uint32_t dInfos[CLemmatizer::MAX_INFOS];
-	const int iLength = Length ( pLetters );
+	const int iLength = vexStrlen ( pLetters );
 	if ( iLength > MAX_WORD )
 		return;
 	memcpy ( dWord, pLetters, iLength + 1 );
@@ -210,7 +205,7 @@ static void ChooseLemma ( uint8_t * pLetters, int iLang )
 
 void vexAotLemmatizeRu1251 ( uint8_t * pWord )
 {
-	const int iLength = Length ( pWord );
+	const int iLength = vexStrlen ( pWord );
 	if ( iLength > 1 && IsRussianAlpha1251 ( *pWord ) && !IsRuFreq ( pWord, iLength ) )
 		ChooseLemma ( pWord, AOT_RU );
 }
