@@ -181,10 +181,10 @@ TEST_F ( WriteAheadLog, EndsWhereAFileIsDamaged )
 	}
 }
 
-TEST_F ( WriteAheadLog, LacksUpdatesThatWereRefused )
+TEST_F ( WriteAheadLog, KnowsWhichUpdatesHadRoom )
 {
 	const std::string sIndex = Section ( "a", std::string ( LIVE ) + "rt_attr_multi = cats\n" );
-	Configure ( sIndex, "mva_updates_pool = 64K" );
+	const std::string sSmall = "mva_updates_pool = 64K";
 	std::string sList = "7";
 	for ( int i = 8; i < 900; i++ )
 		sList += "," + std::to_string ( i );
@@ -195,19 +195,32 @@ TEST_F ( WriteAheadLog, LacksUpdatesThatWereRefused )
 		sUpdates +=
 			R"({"do":"update","index":"a","values":{"cats":{")" + std::to_string ( i ) + "\":[" + sList + "]}}}\n";
 	}
-	const std::vector<std::string> dAnswers =
-		SplitLines ( m_tProbe.AskAndKill ( sInserts + "{\"do\":\"chunk\",\"index\":\"a\"}\n" + sUpdates ) );
+	const std::string sRequests = sInserts + "{\"do\":\"chunk\",\"index\":\"a\"}\n" + sUpdates;
+	const std::string sSearch =
+		R"({"do":"search","index":"a","select":"gid","filters":[{"attr":"cats","values":[7],"mva":"any"}]})";
+
+	// what was refused is not in the log
+	Configure ( sIndex, sSmall );
+	const std::vector<std::string> dAnswers = SplitLines ( m_tProbe.AskAndKill ( sRequests ) );
 	ASSERT_EQ ( 121u, dAnswers.size () );
 	const int64_t iUpdated = std::count ( dAnswers.begin (), dAnswers.end (), R"({"updated":1})" );
 	EXPECT_LT ( 0, iUpdated );
 	EXPECT_EQ ( 40 - iUpdated,
 		std::count ( dAnswers.begin (), dAnswers.end (), R"({"error":"out of pool memory on MVA update"})" ) );
 	EXPECT_GT ( 40, iUpdated );
-
 	Configure ( sIndex ); // with room for all
-	const std::string sFound = m_tProbe.Ask (
-		R"({"do":"search","index":"a","select":"gid","filters":[{"attr":"cats","values":[7],"mva":"any"}]})" );
-	EXPECT_EQ ( 0u, sFound.find ( "{\"total\":" + std::to_string ( iUpdated ) + "," ) ) << sFound;
+	const std::string sTotal = "{\"total\":" + std::to_string ( iUpdated ) + ",";
+	EXPECT_EQ ( 0u, m_tProbe.Ask ( sSearch ).find ( sTotal ) );
+
+	// what has no room any more is not lost in silence
+	ASSERT_EQ ( 0, m_tProbe.Shell ( "rm a.* binlog/*" ) );
+	m_tProbe.AskAndKill ( sRequests );
+	Configure ( sIndex, sSmall );
+	EXPECT_EQ ( 0u, m_tProbe.AskAndKill ( sSearch + "\n" ).find ( sTotal ) );
+	const std::string sWarning = "index a: " + std::to_string ( 40 - iUpdated ) + " changes from tid ";
+	EXPECT_NE ( std::string::npos, m_tProbe.ReadText ( "log" ).find ( sWarning ) ) << m_tProbe.ReadText ( "log" );
+	EXPECT_NE ( std::string::npos,
+		m_tProbe.ReadText ( "log" ).find ( "don't fit the index and are lost: out of pool memory on MVA update" ) );
 }
 
 TEST_F ( WriteAheadLog, BringsBackAnIndexThatOpensLate )

@@ -5,7 +5,6 @@
 #include "plainindex/index_header.h"
 #include "plainindex/pool_attrs.h"
 #include "plainindex/settings_blocks.h"
-#include "plainindex/updated_attr.h"
 #include "rt/binlog_bytes.h"
 #include "rt/binlog_writer.h"
 #include "rt/reconfigure.h"
@@ -16,6 +15,11 @@
 
 namespace
 {
+Replayed_e MadeIf ( bool bDone )
+{
+	return bDone ? Replayed_e::MADE : Replayed_e::FAILED;
+}
+
 class CommitRecord_c : public LogRecord_i
 {
 public:
@@ -50,26 +54,26 @@ public:
 	}
 	const char * GetName () const override { return "commit"; }
 	int GetRows () const override { return m_pSegment ? m_pSegment->m_iRowCount : 0; }
-	bool Fits ( const CVexIndex & tIndex ) override
+	Replayed_e Apply ( CVexIndex & tIndex, CVexString & sError ) override
 	{
-		const RtIndex_t * pIndex = dynamic_cast<const RtIndex_t *> ( &tIndex );
-		if ( !pIndex || !m_pSegment )
-			return pIndex;
-		// words of dict=keywords have texts at their checkpoints
-		const bool bWords = m_pSegment->m_dCheckpointList.IsEmpty () ||
-							m_pSegment->m_dCheckpointText.IsEmpty () != pIndex->IsWordDict ();
-		const CVexSchema & tSchema = pIndex->GetInternalSchema ();
-		return bWords && m_pSegment->m_pRows->FitsSchema ( tSchema ) && HasSoundJson ( tSchema );
-	}
-	bool Apply ( CVexIndex & tIndex, CVexString & sError ) override
-	{
-		return dynamic_cast<RtIndex_t &> ( tIndex ).CommitReplayable ( m_pSegment, m_dKilled, nullptr, sError );
+		RtIndex_t * pLive = dynamic_cast<RtIndex_t *> ( &tIndex );
+		if ( !pLive || ( m_pSegment && !Fits ( *pLive ) ) )
+			return Replayed_e::UNFIT;
+		return MadeIf ( pLive->CommitReplayable ( m_pSegment, m_dKilled, nullptr, sError ) );
 	}
 
 private:
 	SegmentPtr_t m_pSegment;
 	vex::Vector_T<uint64_t> m_dKilled;
 
+	bool Fits ( const RtIndex_t & tIndex ) const
+	{
+		// words of dict=keywords have texts at their checkpoints
+		const bool bWords = m_pSegment->m_dCheckpointList.IsEmpty () ||
+							m_pSegment->m_dCheckpointText.IsEmpty () != tIndex.IsWordDict ();
+		const CVexSchema & tSchema = tIndex.GetInternalSchema ();
+		return bWords && m_pSegment->m_pRows->FitsSchema ( tSchema ) && HasSoundJson ( tSchema );
+	}
 	/// What was a text or a number could be anything else to readers of JSON.
 	bool HasSoundJson ( const CVexSchema & tSchema ) const
 	{
@@ -146,24 +150,10 @@ public:
 		return !tIn.IsEof () && m_tUpd.m_dRowOffset.GetLength () == m_tUpd.m_dDocids.GetLength ();
 	}
 	const char * GetName () const override { return "update"; }
-	bool Fits ( const CVexIndex & tIndex ) override
+	Replayed_e Apply ( CVexIndex & tIndex, CVexString & sError ) override
 	{
-		CVexString sError;
-		for ( int64_t i = 0; i < m_tUpd.m_dAttributes.GetLength (); i++ )
-		{
-			UpdatedAttr_t tAttr;
-			const CVexString & sName = m_tUpd.m_dAttributes[i];
-			if ( !vexFindUpdatedAttr ( tIndex.GetMatchSchema (), sName, m_tUpd.m_dTypes[i], true, tAttr, sError ) ||
-				 !vexCheckUpdatedType ( tAttr, sName, sError ) )
-				return false;
-		}
-		return true;
-	}
-	bool Apply ( CVexIndex & tIndex, CVexString & ) override
-	{
-		CVexString sError, sWarning; // whoever made the update was told
-		tIndex.UpdateAttributes ( m_tUpd, -1, sError, sWarning );
-		return true;
+		CVexString sWarning; // whoever made the update was told
+		return tIndex.UpdateAttributes ( m_tUpd, -1, sError, sWarning ) >= 0 ? Replayed_e::MADE : Replayed_e::UNFIT;
 	}
 
 private:
@@ -198,15 +188,16 @@ public:
 		return bLoaded && !tIn.IsEof ();
 	}
 	const char * GetName () const override { return "reconfigure"; }
-	bool Fits ( const CVexIndex & tIndex ) override { return dynamic_cast<const RtIndex_t *> ( &tIndex ); }
-	bool Apply ( CVexIndex & tIndex, CVexString & sError ) override
+	Replayed_e Apply ( CVexIndex & tIndex, CVexString & sError ) override
 	{
-		RtIndex_t & tLive = dynamic_cast<RtIndex_t &> ( tIndex );
+		RtIndex_t * pLive = dynamic_cast<RtIndex_t *> ( &tIndex );
 		CVexReconfigureSetup tSetup;
-		if ( tLive.IsSameSettings ( m_tSettings, tSetup, sError ) )
-			return true;
-		tLive.m_iTID--; // the index saves what it has before it changes, and counts this change itself
-		return tLive.Reconfigure ( tSetup, sError );
+		if ( !pLive )
+			return Replayed_e::UNFIT;
+		if ( pLive->IsSameSettings ( m_tSettings, tSetup, sError ) )
+			return Replayed_e::MADE;
+		pLive->m_iTID--; // the index saves what it has before it changes, and counts this change itself
+		return MadeIf ( pLive->Reconfigure ( tSetup, sError ) );
 	}
 
 private:
@@ -226,21 +217,15 @@ public:
 		return LoadStoredQuery ( tIn, m_tArgs );
 	}
 	const char * GetName () const override { return "pq-add"; }
-	bool Fits ( const CVexIndex & tIndex ) override
+	Replayed_e Apply ( CVexIndex & tIndex, CVexString & sError ) override
 	{
-		const PercolateIndex_i * pIndex = dynamic_cast<const PercolateIndex_i *> ( &tIndex );
-		CVexString sError;
-		m_pQuery.reset ( pIndex ? pIndex->Query ( m_tArgs, sError ) : nullptr );
-		return m_pQuery != nullptr;
-	}
-	bool Apply ( CVexIndex & tIndex, CVexString & sError ) override
-	{
-		return dynamic_cast<PercolateIndex_i &> ( tIndex ).CommitPercolate ( m_pQuery.release (), sError );
+		PercolateIndex_i * pStored = dynamic_cast<PercolateIndex_i *> ( &tIndex );
+		StoredQuery_i * pQuery = pStored ? pStored->Query ( m_tArgs, sError ) : nullptr;
+		return pQuery ? MadeIf ( pStored->CommitPercolate ( pQuery, sError ) ) : Replayed_e::UNFIT;
 	}
 
 private:
 	PercolateQueryArgs_t m_tArgs;
-	std::unique_ptr<StoredQuery_i> m_pQuery;
 };
 
 class PqDeleteRecord_c : public LogRecord_i
@@ -262,12 +247,13 @@ public:
 		return !tIn.IsEof ();
 	}
 	const char * GetName () const override { return "pq-delete"; }
-	bool Fits ( const CVexIndex & tIndex ) override { return dynamic_cast<const PercolateIndex_i *> ( &tIndex ); }
-	bool Apply ( CVexIndex & tIndex, CVexString & sError ) override
+	Replayed_e Apply ( CVexIndex & tIndex, CVexString & sError ) override
 	{
-		PercolateIndex_i & tStored = dynamic_cast<PercolateIndex_i &> ( tIndex );
-		return ( m_dIds.IsEmpty () ? tStored.DeleteQueries ( m_sTags, sError )
-								   : tStored.DeleteQueries ( m_dIds, sError ) ) >= 0;
+		PercolateIndex_i * pStored = dynamic_cast<PercolateIndex_i *> ( &tIndex );
+		if ( !pStored )
+			return Replayed_e::UNFIT;
+		return MadeIf ( ( m_dIds.IsEmpty () ? pStored->DeleteQueries ( m_sTags, sError )
+											: pStored->DeleteQueries ( m_dIds, sError ) ) >= 0 );
 	}
 
 private:

@@ -22,6 +22,13 @@ enum Blop_e : int
 	BLOP_TOTAL
 };
 
+enum class Replayed_e
+{
+	MADE,
+	UNFIT, ///< the index is another one by now, with other columns, or settings leave no room for the change
+	FAILED ///< nothing behind it can be made either
+};
+
 class LogRecord_i
 {
 public:
@@ -30,10 +37,8 @@ public:
 	virtual const char * GetName () const = 0;
 	/// False when it is not whole.
 	[[nodiscard]] virtual bool Read ( BinlogReader_c & tIn ) = 0;
-	/// The index may be another one by now, with other columns. Apply() only what fits.
-	[[nodiscard]] virtual bool Fits ( const CVexIndex & tIndex ) = 0;
-	/// The index counts the change already. True with a text: it was made, but something is wrong.
-	[[nodiscard]] virtual bool Apply ( CVexIndex & tIndex, CVexString & sError ) = 0;
+	/// The index counts the change already. MADE with a text: something is wrong all the same.
+	[[nodiscard]] virtual Replayed_e Apply ( CVexIndex & tIndex, CVexString & sError ) = 0;
 	/// Documents that a commit adds.
 	virtual int GetRows () const { return 0; }
 };

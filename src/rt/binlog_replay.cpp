@@ -212,13 +212,15 @@ bool BinlogReplay_c::Apply ( LogRecord_i & tRecord, const BinlogIndexInfo_t & tI
 			long ( iOldTID ), long ( iTID ), long ( iPos ) );
 	// a save on the way must know that it has this change
 	tIndex.m_iTID = iTID;
-	if ( !tRecord.Fits ( tIndex ) )
+	CVexString sText;
+	const Replayed_e eResult = tRecord.Apply ( tIndex, sText );
+	if ( eResult == Replayed_e::UNFIT )
 	{
 		tTarget.m_dMisfits.Add ( iTID );
+		tTarget.m_sMisfit = sText;
 		return true;
 	}
-	CVexString sText;
-	if ( !tRecord.Apply ( tIndex, sText ) )
+	if ( eResult == Replayed_e::FAILED )
 	{
 		tIndex.m_iTID = iOldTID;
 		return vexFail ( sError, "binlog: %s: apply error (index=%s, lasttime=%li, logtime=%li, pos=%li, '%s')",
@@ -239,9 +241,10 @@ void BinlogReplay_c::Report ( int64_t tmStart ) const
 		const Target_t & tTarget = m_dTargets[i];
 		const char * sName = tInfo.m_sName.scstr ();
 		if ( !tTarget.m_dMisfits.IsEmpty () )
-			vexWarning ( "binlog: index %s: %d changes from tid %li to tid %li don't fit the index and are lost", sName,
-				int ( tTarget.m_dMisfits.GetLength () ), long ( tTarget.m_dMisfits[0] ),
-				long ( tTarget.m_dMisfits.Last () ) );
+			vexWarning ( "binlog: index %s: %d changes from tid %li to tid %li don't fit the index and are lost%s%s",
+				sName, int ( tTarget.m_dMisfits.GetLength () ), long ( tTarget.m_dMisfits[0] ),
+				long ( tTarget.m_dMisfits.Last () ), tTarget.m_sMisfit.IsEmpty () ? "" : ": ",
+				tTarget.m_sMisfit.scstr () );
 		if ( !tTarget.m_pIndex && !m_bAll )
 			continue;
 		if ( !tTarget.m_pIndex )

@@ -73,6 +73,7 @@ private:
 		CVexIndex * m_pIndex = nullptr;
 		int64_t m_iFirstTID = 0;		   ///< that the index had before
 		vex::Vector_T<int64_t> m_dMisfits; ///< changes that the index can't take
+		CVexString m_sMisfit;			   ///< why, if the last one knows
 	};
 
 	BinlogFileDesc_t & m_tFile;
