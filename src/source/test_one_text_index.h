@@ -46,7 +46,8 @@ protected:
 			fnOneOf ( { "", "min_word_len = 2", "min_word_len = 3" } ) + fnOneOf ( { "", "overshort_step = 0" } ) +
 			fnOneOf ( { "", "stopword_step = 0" } ) +
 			fnOneOf ( { "", "blend_chars = &, -", "blend_chars = &, -, ." } ) +
-			fnOneOf ( { "", "blend_mode = trim_none, trim_tail", "blend_mode = trim_none, trim_all" } ) +
+			fnOneOf ( { "", "blend_mode = trim_none, trim_tail", "blend_mode = trim_tail, skip_pure",
+				"blend_mode = trim_head, trim_tail", "blend_mode = trim_both", "blend_mode = trim_all" } ) +
 			fnOneOf ( { "", File ( "stopwords", "stops" ) } ) +
 			fnOneOf ( { "", File ( "exceptions", "exceptions" ) } ) + fnOneOf ( { "", "ignore_chars = '" } ) +
 			fnOneOf ( { "", "phrase_boundary = U+3B" } ) + fnOneOf ( { "", "bigram_index = all" } );
@@ -140,7 +141,8 @@ public:
 		IVexTokenizer & tTokenizer = *m_pChain->m_pTokenizer.Ptr ();
 		CVexDict & tDict = *m_pChain->m_pDict.Ptr ();
 		tTokenizer.SetBuffer ( reinterpret_cast<const uint8_t *> ( sWord.data () ), int ( sWord.size () ) );
-		for ( bool bFirst = true; const uint8_t * sToken = tTokenizer.GetToken (); bFirst = false )
+		bool bFirst = true;
+		for ( ; const uint8_t * sToken = tTokenizer.GetToken (); bFirst = false )
 		{
 			if ( !bFirst && !tTokenizer.TokenSharesPlace () )
 				break;
@@ -158,6 +160,8 @@ public:
 						 iMorph == MORPH_LEMMA ? tDict.GetWordIDNonStemmed ( dWord ) : tDict.GetWordID ( dWord ) )
 					dForms.insert ( Keyword ( uID ) );
 		}
+		if ( bFirst ) // a trimmed word that is too short to be read again
+			dForms.insert ( GetStored ( sWord ) );
 		return dForms;
 	}
 

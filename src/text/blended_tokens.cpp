@@ -68,7 +68,8 @@ template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::PrepareVariants ()
 	memcpy ( m_sBlendAccum, m_sAccum, VEX_TOKEN_BUFFER );
 }
 
-/// The next variant of a blended token, or null. A fresh one always gives at least one.
+/// The next variant of a blended token, or null. A fresh one always gives at least one. A query gets the first alone:
+/// all documents with its text have that one.
 template <bool IS_QUERY> uint8_t * CVexTokenizer_UTF8<IS_QUERY>::GetBlendedVariant ()
 {
 	if ( !m_bBlendAdd )
@@ -84,6 +85,7 @@ template <bool IS_QUERY> uint8_t * CVexTokenizer_UTF8<IS_QUERY>::GetBlendedVaria
 		if ( !( m_uBlendVariantsPending & eVariant ) )
 			continue;
 		m_uBlendVariantsPending &= uint8_t ( ~eVariant );
+		m_bBlendAdd = !IS_QUERY;
 		m_bBlended = true;
 
 		const bool bTrimHead = eVariant == BLEND_TRIM_BOTH || eVariant == BLEND_TRIM_HEAD;

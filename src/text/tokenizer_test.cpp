@@ -102,17 +102,20 @@ TEST ( Tokenizer, ReturnsBlendedTokensThenTheirParts )
 		int iMinWordLen;
 		const char * sText;
 		const char * sExpected;
+		const char * sInQuery; ///< the first variant
 	} dCases[] = {
-		{ "", 1, "a@b c", "*a@b _a _b c" },
-		{ "", 1, "@ c", "@ c" },
-		{ "trim_none, trim_both, skip_pure", 1, "& @at&t@ b", "*@at&t@ *at&t _at _t b" },
-		{ "trim_none;trim_head;trim_tail;trim_both;trim_all", 1, "@a&b&", "*@a&b& *ab *a&b *a&b& *@a&b _a _b" },
-		{ "trim_head, trim_tail", 1, "@a&b", "*@a&b *a&b _a _b" },
-		{ "trim_all", 1, "x & a&b& y", "x & *ab _a _b y" },
-		{ "trim_all, skip_pure", 1, "a && &", "a" },
+		{ "", 1, "a@b c", "*a@b _a _b c", "*a@b _a _b c" },
+		{ "", 1, "& c", "& c", "& c" },
+		{ "trim_none, trim_both, skip_pure", 1, "& &at&t@ b", "*&at&t@ *at&t _at _t b", "*&at&t@ _at _t b" },
+		{ "trim_none;trim_head;trim_tail;trim_both;trim_all", 1, "&a@b@", "*&a@b@ *ab *a@b *a@b@ *&a@b _a _b",
+			"*&a@b@ _a _b" },
+		{ "trim_head, trim_tail", 1, "&a@b", "*&a@b *a@b _a _b", "*&a@b _a _b" },
+		{ "trim_tail", 1, "a& b c&", "*a _a b *c _c", "*a _a b *c _c" },
+		{ "trim_all", 1, "x & a&b& y", "x & *ab _a _b y", "x & *ab _a _b y" },
+		{ "trim_all, skip_pure", 1, "a && &", "a", "a" },
 		// the word behind a blended one that was too short is an ordinary one
-		{ "", 4, "a@b cdef ghij", "3:cdef ghij" },
-		{ "", 2, "a@bc", "*a@bc _bc" },
+		{ "", 4, "a@b cdef ghij", "3:cdef ghij", "3:cdef ghij" },
+		{ "", 2, "a@bc", "*a@bc _bc", "*a@bc _bc" },
 	};
 	for ( const auto & tCase : dCases )
 	{
@@ -120,7 +123,9 @@ TEST ( Tokenizer, ReturnsBlendedTokensThenTheirParts )
 		tSettings.m_sBlendChars = "@, &";
 		tSettings.m_sBlendMode = tCase.sMode;
 		tSettings.m_iMinWordLen = tCase.iMinWordLen;
-		EXPECT_EQ ( tCase.sExpected, Tokens ( Make ( tSettings ), tCase.sText ) ) << tCase.sMode << ": " << tCase.sText;
+		const Tokenizer_t pTokenizer = Make ( tSettings );
+		EXPECT_EQ ( tCase.sExpected, Tokens ( pTokenizer, tCase.sText ) ) << tCase.sMode << ": " << tCase.sText;
+		EXPECT_EQ ( tCase.sInQuery, Tokens ( QueryClone ( pTokenizer ), tCase.sText ) ) << tCase.sMode;
 	}
 }
 

@@ -186,10 +186,7 @@ template <bool IS_QUERY> IVexTokenizer * CVexTokenizer_UTF8<IS_QUERY>::Clone ( E
 		for ( int i = 0; i < int ( std::size ( m_dDocumentEntries ) ); i++ )
 			pClone->m_dDocumentEntries[i] = m_tLC.ToLower ( i );
 	if ( eMode == VEX_CLONE_QUERY )
-	{
 		pClone->m_tLC.AddRemaps ( { { '\\', '\\', '\\' } }, FLAG_CODEPOINT_SPECIAL );
-		pClone->m_uBlendVariants = BLEND_TRIM_NONE;
-	}
 	return pClone;
 }
 
