@@ -208,7 +208,7 @@ public:
 	}
 	void Append ( VecTraits_T<const T> dValues )
 	{
-		if ( dValues.IsEmpty () )
+		if ( dValues.GetLength () <= 0 )
 			return;
 		// the view may lie in this very array, which moves when it grows
 		int64_t iCount = dValues.GetLength ();

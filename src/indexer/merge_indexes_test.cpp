@@ -169,8 +169,10 @@ TEST_F ( MergeTest, CompletesOlderChangesBeforeItWritesBeside )
 	// a merge was killed when its list of moves had just appeared
 	m_tProgram.Write ( "s.tsv", "9\tplum\t9\n" );
 	ASSERT_EQ ( "[0] ", m_tProgram.Index ( "--rotate --nohup i" ) );
-	ASSERT_TRUE ( m_tProgram.Compile (
-		"end.so", "int fsync ( int i ) { return access ( \"i.switch\", 0 ) ? 0 : kill ( getpid (), 9 ); }" ) );
+	ASSERT_TRUE ( m_tProgram.Compile ( "end.so", R"(
+		#include <signal.h>
+		#include <unistd.h>
+		int fsync ( int i ) { return access ( "i.switch", 0 ) ? 0 : kill ( getpid (), 9 ); })" ) );
 	ASSERT_EQ ( 137,
 		m_tProgram
 			.Run ( "--quiet --config x.conf --merge i j", "ASAN_OPTIONS=verify_asan_link_order=0 LD_PRELOAD=./end.so" )

@@ -138,8 +138,8 @@ TEST ( NumberText, IsTheSameFromEverySource )
 	{
 		CVexConfigParser tParser;
 		std::unique_ptr<CVexSource> pSource ( SpawnSource (
-			ParseSection ( tParser, sKeys + sPrefix + "_attr_uint = u\n" + sPrefix + "_attr_bigint = big\n" + sPrefix +
-										"_attr_float = f\n" + sPrefix + "_attr_bool = ok\n" ),
+			*ParseSection ( tParser, sKeys + sPrefix + "_attr_uint = u\n" + sPrefix + "_attr_bigint = big\n" + sPrefix +
+										 "_attr_float = f\n" + sPrefix + "_attr_bool = ok\n" ),
 			"s" ) );
 		ASSERT_TRUE ( pSource );
 		testing::internal::CaptureStdout ();

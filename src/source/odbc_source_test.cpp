@@ -23,7 +23,7 @@ namespace
 std::string ReadKeys ( const std::string & sKeys )
 {
 	CVexConfigParser tParser;
-	std::unique_ptr<CVexSource> pSource ( SpawnSource ( ParseSection ( tParser, sKeys ), "s" ) );
+	std::unique_ptr<CVexSource> pSource ( SpawnSource ( *ParseSection ( tParser, sKeys ), "s" ) );
 	SourceReader_c tReader;
 	return pSource ? tReader.Read ( *pSource ) : "not created";
 }

@@ -56,7 +56,7 @@ protected:
 	std::string Read ( const std::string & sKeys ) const
 	{
 		CVexConfigParser tParser;
-		std::unique_ptr<CVexSource> pSource ( SpawnSource ( ParseSection ( tParser, Login () + sKeys ), "s" ) );
+		std::unique_ptr<CVexSource> pSource ( SpawnSource ( *ParseSection ( tParser, Login () + sKeys ), "s" ) );
 		SourceReader_c tReader;
 		return pSource ? tReader.Read ( *pSource ) : "not created";
 	}
@@ -326,7 +326,7 @@ TEST_F ( PgsqlSource, RowDump )
 		  "null, 8 )" );
 	CVexConfigParser tParser;
 	std::unique_ptr<CVexSource> pSource ( SpawnSource (
-		ParseSection ( tParser, Login () + "sql_query = SELECT * FROM docs\nsql_attr_uint = gid\n" ), "s" ) );
+		*ParseSection ( tParser, Login () + "sql_query = SELECT * FROM docs\nsql_attr_uint = gid\n" ), "s" ) );
 	TestFolder_c tFolder;
 	FILE * pDump = fopen ( tFolder.Path ( "rows" ).cstr (), "w" );
 	pSource->SetDumpRows ( pDump );

@@ -15,7 +15,7 @@ std::string ReadRows ( const std::string & sKeys, const std::string & sRows, Sou
 	CVexConfigParser tParser;
 	const bool bCSV = sKeys.find ( "csvpipe" ) != std::string::npos;
 	const CVexConfigSection & hSource =
-		ParseSection ( tParser, ( bCSV ? "type = csvpipe\n" : "type = tsvpipe\n" ) + sKeys );
+		*ParseSection ( tParser, ( bCSV ? "type = csvpipe\n" : "type = tsvpipe\n" ) + sKeys );
 	FILE * pPipe = popen ( ( "cat " + tFolder.Folder () + "/rows" ).c_str (), "r" );
 	std::unique_ptr<CVexSource> pSource (
 		( bCSV ? vexCreateSourceCSVpipe : vexCreateSourceTSVpipe ) ( hSource, pPipe, "s" ) );

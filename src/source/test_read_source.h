@@ -11,12 +11,12 @@
 #include <string>
 
 /// The section of that type in a configuration text; the parser owns it.
-inline const CVexConfigSection & ParseSection ( CVexConfigParser & tParser, const std::string & sKeys )
+inline const CVexConfigSection * ParseSection ( CVexConfigParser & tParser, const std::string & sKeys )
 {
 	const std::string sText = "source s\n{\n" + sKeys + "\n}\nindex i\n{\nsource = s\npath = i\n}\n";
 	if ( !tParser.Parse ( "test.conf", sText.c_str () ) )
 		abort ();
-	return *( *tParser.m_tConfig ( "source" ) ) ( "s" );
+	return ( *tParser.m_tConfig ( "source" ) ) ( "s" );
 }
 
 class SourceReader_c

@@ -14,7 +14,7 @@ const std::string SCHEMA = "<vexlor:schema><vexlor:field name=\"title\"/><vexlor
 std::string ReadCommand ( const std::string & sCommand, const std::string & sKeys = "" )
 {
 	CVexConfigParser tParser;
-	const CVexConfigSection & hSource = ParseSection ( tParser, "type = xmlpipe2\n" + sKeys );
+	const CVexConfigSection & hSource = *ParseSection ( tParser, "type = xmlpipe2\n" + sKeys );
 	CVexString sError;
 	std::unique_ptr<CVexSource> pSource (
 		vexCreateSourceXmlpipe2 ( hSource, popen ( sCommand.c_str (), "r" ), "s", 0, sError ) );
@@ -130,7 +130,7 @@ TEST ( Xmlpipe2Source, CountsWordsBesideTheSchemaOfTheStream )
 	tReader.m_tSettings.m_bIndexFieldLengths = true;
 	CVexConfigParser tParser;
 	const CVexConfigSection & hSource =
-		ParseSection ( tParser, "type = xmlpipe2\nxmlpipe_field = title\nxmlpipe_field = text" );
+		*ParseSection ( tParser, "type = xmlpipe2\nxmlpipe_field = title\nxmlpipe_field = text" );
 	CVexString sError;
 	std::unique_ptr<CVexSource> pSource ( vexCreateSourceXmlpipe2 ( hSource,
 		popen ( "echo '<vexlor:docset><vexlor:schema><vexlor:field name=\"title\"/><vexlor:attr name=\"price\"/>"
@@ -160,7 +160,7 @@ TEST ( Xmlpipe2Source, LongTextsAreCut )
 TEST ( Xmlpipe2Source, StreamsAreReadOnce )
 {
 	CVexConfigParser tParser;
-	const CVexConfigSection & hSource = ParseSection ( tParser, "type = xmlpipe2\nxmlpipe_field = title\n" );
+	const CVexConfigSection & hSource = *ParseSection ( tParser, "type = xmlpipe2\nxmlpipe_field = title\n" );
 	CVexString sError;
 	std::unique_ptr<CVexSource> pSource ( vexCreateSourceXmlpipe2 ( hSource, popen ( "true", "r" ), "s", 0, sError ) );
 	EXPECT_EQ ( "", SourceReader_c ().Read ( *pSource ) );
