@@ -20,15 +20,20 @@ public:
 	const ExtDoc_t * Add ( const ExtDoc_t * pDoc )
 	{
 		const uint64_t uSize = m_uEnd - m_uFirst;
-		uint64_t uUsed = m_uUsed; // cells are written in between, so a member would be read again for each document
-		for ( uint64_t uPlace; ( uPlace = pDoc->m_uDocid - m_uFirst ) < uSize; pDoc++ )
+		uint64_t uPlace = pDoc->m_uDocid - m_uFirst;
+		if ( uPlace >= uSize )
+			return pDoc;
+		const uint64_t uFirst = uPlace;
+		uint64_t uLast;
+		do
 		{
 			Cell_t & tCell = m_dCells[uPlace];
 			tCell = { tCell.m_fWeight + pDoc->m_fTFIDF, tCell.m_uFields | pDoc->m_uDocFields };
 			m_dFound[uPlace / 64] |= 1ull << uPlace % 64;
-			uUsed |= 1ull << uPlace / 64;
-		}
-		m_uUsed = uUsed;
+			uLast = uPlace;
+			uPlace = ( ++pDoc )->m_uDocid - m_uFirst;
+		} while ( uPlace < uSize );
+		m_uUsed |= ( 2ull << uLast / 64 ) - ( 1ull << uFirst / 64 );
 		return pDoc;
 	}
 	/// Moves up to so many documents to pDocs and returns their number.
@@ -38,14 +43,16 @@ public:
 		for ( ; m_uUsed; m_uUsed &= m_uUsed - 1 )
 		{
 			const uint64_t uWord = uint64_t ( std::countr_zero ( m_uUsed ) );
-			for ( uint64_t & uFound = m_dFound[uWord]; uFound; uFound &= uFound - 1 )
+			uint64_t uFound = m_dFound[uWord];
+			for ( ; uFound && iDocs < iWanted; uFound &= uFound - 1 )
 			{
-				if ( iDocs == iWanted )
-					return iDocs;
 				const uint64_t uPlace = uWord * 64 + uint64_t ( std::countr_zero ( uFound ) );
 				const Cell_t tCell = std::exchange ( m_dCells[uPlace], Cell_t () );
 				pDocs[iDocs++] = { m_uFirst + uPlace, nullptr, 0, tCell.m_uFields, tCell.m_fWeight };
 			}
+			m_dFound[uWord] = uFound;
+			if ( uFound )
+				break;
 		}
 		return iDocs;
 	}
@@ -62,7 +69,7 @@ private:
 	Cell_t m_dCells[SIZE];
 	uint64_t m_dFound[SIZE / 64] = {};
 	static_assert ( SIZE / 64 == 64 );
-	uint64_t m_uUsed = 0; ///< bit i: m_dFound[i] is not 0
+	uint64_t m_uUsed = 0; ///< m_dFound[i] is 0 where bit i is
 	uint64_t m_uFirst = 0;
 	uint64_t m_uEnd = 0;
 };

@@ -14,22 +14,25 @@ namespace
 {
 constexpr int DOCUMENTS = 400000;
 
-/// Each document has "common" and a word of its own; gid counts from 0 to 999 again and again.
+/// Each document has "common" and a word of its own; gid counts from 0 to 999 again and again. Ids lie up to uMaxGap
+/// apart.
 struct Built_t : BuildTest_t
 {
-	Built_t ()
+	explicit Built_t ( uint64_t uMaxGap )
 	{
 		m_tDictSettings.m_bKeywordsDict = true;
 		m_tSettings.m_iMinInfixLen = 2;
 		std::string sLines;
 		uint64_t uSeed = 1;
+		uint64_t uID = 0;
 		for ( int i = 1; i <= DOCUMENTS; i++ )
 		{
 			uSeed = uSeed * 6364136223846793005ull + 1442695040888963407ull;
 			std::string sWord = i % 4000 ? "" : "rare ";
 			for ( uint64_t uLetters = uSeed >> 20; sWord.size () < 5 + ( uSeed >> 60 ) / 4; uLetters /= 26 )
 				sWord += char ( 'a' + uLetters % 26 );
-			sLines += std::to_string ( i ) + "\tcommon " + sWord + "\t" + std::to_string ( i % 1000 ) + "\n";
+			uID += 1 + ( uSeed >> 40 ) % uMaxGap;
+			sLines += std::to_string ( uID ) + "\tcommon " + sWord + "\t" + std::to_string ( i % 1000 ) + "\n";
 		}
 		if ( !Build ( "title:field gid:uint", sLines ) )
 			vexDie ( "%s", m_sError.c_str () );
@@ -39,9 +42,9 @@ struct Built_t : BuildTest_t
 class Searched_c : public CVexIndex_VLN
 {
 public:
-	static const Searched_c & Get ()
+	template <uint64_t MAX_GAP = 1> static const Searched_c & Get ()
 	{
-		static const Built_t tBuilt;
+		static const Built_t tBuilt ( MAX_GAP );
 		static const Searched_c tIndex ( tBuilt );
 		return tIndex;
 	}
@@ -58,9 +61,9 @@ private:
 };
 
 /// Without a filter where the range is empty.
-void Search ( benchmark::State & tState, const char * sQuery, int iMin, int iMax )
+void Search ( benchmark::State & tState, const char * sQuery, int iMin, int iMax, bool bGaps = false )
 {
-	const Searched_c & tIndex = Searched_c::Get ();
+	const Searched_c & tIndex = bGaps ? Searched_c::Get<19> () : Searched_c::Get ();
 	CVexQuery tQuery;
 	tQuery.m_sQuery = sQuery;
 	if ( iMin <= iMax )
@@ -137,6 +140,7 @@ BENCHMARK_CAPTURE ( Search, word, "common", 1, 0 )->Unit ( benchmark::kMicroseco
 // threads must not wait for each other: the time of a search is theirs divided by their number
 BENCHMARK_CAPTURE ( Search, rare_word, "rare", 1, 0 )->ThreadRange ( 1, 8 )->Unit ( benchmark::kMicrosecond );
 BENCHMARK_CAPTURE ( Search, word_filtered, "common", 0, 999 )->Unit ( benchmark::kMicrosecond );
+BENCHMARK_CAPTURE ( Search, word_filtered_gaps, "common", 0, 999, true )->Unit ( benchmark::kMicrosecond );
 BENCHMARK_CAPTURE ( BareWords, of_a_letter, 's' )->Unit ( benchmark::kMicrosecond );
 BENCHMARK ( ExpandPrefix )->Unit ( benchmark::kMicrosecond );
 BENCHMARK_CAPTURE ( Search, wildcard, "s*", 1, 0 )->Unit ( benchmark::kMicrosecond );

@@ -18,20 +18,16 @@ bool MergeSide_c::Open ( CVexString & sError )
 		return false;
 	m_tDictReader.SetMapping ( m_tIndex.m_tWordlist.GetBuffer (), m_tIndex.GetIndexFileName ( "vxi" ).cstr () );
 	m_tScanner = std::make_unique<DictScanner_c> ( m_tDictReader, m_tIndex.m_tWordlist, tSettings.m_eHitless );
-
-	bool bInline = tSettings.m_eDocinfo == VEX_DOCINFO_INLINE;
-	m_pQword.reset (
-		vexCreateDiskQword ( tSettings.m_eHitFormat == VEX_HIT_FORMAT_INLINE, bInline, false, false, false ) );
-	// Lists of a built keywords dictionary lie in another order than its words: reads would take half of the time.
-	m_pQword->m_rdDoclist.SetMapping ( m_tDoclists, m_tIndex.m_tDoclistFile.GetFilename () );
-	m_pQword->m_rdHitlist.SetMapping ( m_tHitlists, m_tIndex.m_tHitlistFile.GetFilename () );
-	m_pQword->m_uMinDocid = m_tIndex.m_uMinDocid;
-	if ( bInline )
+	m_pQword = OpenPostings ();
+	if ( tSettings.m_eDocinfo == VEX_DOCINFO_INLINE )
 	{
 		m_dRow.Reset ( m_tIndex.GetMatchSchema ().GetRowSize () );
 		m_pQword->m_iInlineAttrs = int ( m_dRow.GetLength () );
 		m_pQword->m_pInlineFixup = m_tIndex.m_dMinRow.Begin ();
 	}
+	else
+		m_pAhead = std::make_unique<ListsAhead_c> (
+			m_tIndex.m_tWordlist, tSettings.m_eHitless, OpenPostings (), m_tDoclists, m_tHitlists );
 	const RowTable_c & tRows = m_tIndex.m_tRows;
 	const int64_t iRows = tRows.GetRows ();
 	// A bit for each id answers fastest. With more than 64 a row the rows themselves do, without more memory.
@@ -48,8 +44,23 @@ bool MergeSide_c::Open ( CVexString & sError )
 	return NextWord ( sError );
 }
 
+std::unique_ptr<DiskIndexQwordTraits_c> MergeSide_c::OpenPostings ()
+{
+	const CVexIndexSettings & tSettings = m_tIndex.GetSettings ();
+	std::unique_ptr<DiskIndexQwordTraits_c> pQword (
+		vexCreateDiskQword ( tSettings.m_eHitFormat == VEX_HIT_FORMAT_INLINE,
+			tSettings.m_eDocinfo == VEX_DOCINFO_INLINE, false, false, false ) );
+	// Lists of a built keywords dictionary lie in another order than its words: reads would take half of the time.
+	pQword->m_rdDoclist.SetMapping ( m_tDoclists, m_tIndex.m_tDoclistFile.GetFilename () );
+	pQword->m_rdHitlist.SetMapping ( m_tHitlists, m_tIndex.m_tHitlistFile.GetFilename () );
+	pQword->m_uMinDocid = m_tIndex.m_uMinDocid;
+	return pQword;
+}
+
 bool MergeSide_c::NextWord ( CVexString & sError )
 {
+	if ( m_pAhead )
+		m_pAhead->NextWord ();
 	// what a cut file lacks reads as the end of the word before
 	for ( const CVexReader * pReader : { &m_pQword->m_rdDoclist, &m_pQword->m_rdHitlist } )
 		if ( pReader->IsError () || pReader->IsEof () )

@@ -8,6 +8,7 @@
 #include "plainindex/dict_scanner.h"
 #include "plainindex/disk_posting_reader.h"
 #include "plainindex/docid_set.h"
+#include "plainindex/merge/lists_ahead.h"
 #include "plainindex/plain_index.h"
 #include "plainindex/posting_writer.h"
 
@@ -63,6 +64,7 @@ private:
 	std::optional<CVexDocidList> m_tRowIDs; ///< for a filter, unless ids lie far apart
 	CVexReader m_tDictReader;
 	std::unique_ptr<DictScanner_c> m_tScanner;
+	std::unique_ptr<ListsAhead_c> m_pAhead; ///< not with inline attributes
 	CVexMappedBuffer<uint8_t> m_tDoclists;
 	CVexMappedBuffer<uint8_t> m_tHitlists;
 	std::unique_ptr<DiskIndexQwordTraits_c> m_pQword;
@@ -90,6 +92,7 @@ private:
 	int m_iBlock = 0; ///< 0 when no block follows
 	vex::Vector_T<SkiplistEntry_t> m_dBlocks;
 
+	std::unique_ptr<DiskIndexQwordTraits_c> OpenPostings ();
 	void NextBlock ();
 	int64_t & GetHitlistBase ()
 	{
