@@ -6,6 +6,7 @@
 #include "base/vector.h"
 
 #include <cstdint>
+#include <functional>
 
 class CVexIndex;
 class CVexString;
@@ -39,6 +40,15 @@ public:
 	/// The tags count when there are no ids.
 	virtual bool BinlogPqDelete (
 		int64_t * pTID, const char * sIndexName, const uint64_t * pQueries, int iCount, const char * sTags ) = 0;
+};
+
+/// Null for an index that the server does not have.
+using FindIndex_fn = std::function<CVexIndex *( const CVexString & )>;
+
+enum ReplayFlags_e : uint32_t
+{
+	REPLAY_BACK_IN_TIME = 1, ///< takes changes that are older than those before them, from a clock that was set back
+	REPLAY_UNOPENED = 2		 ///< passes over files that can't be opened
 };
 
 /// Null in a process without a log.

@@ -6,7 +6,6 @@
 #include "index/packed_attrs.h"
 #include "index/query.h"
 #include "index/query_result.h"
-#include "rt/binlog_writer.h"
 #include "rt/rt_module.h"
 #include "rt/stored_query.h"
 #include "sort/sorter_factory.h"

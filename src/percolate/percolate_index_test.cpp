@@ -2,8 +2,8 @@
 #include "index/binlog.h"
 #include "percolate/add_query.h"
 #include "percolate/percolate_fixture.h"
-#include "rt/binlog_writer.h"
 #include "rt/reconfigure.h"
+#include "rt/rt_module.h"
 
 #include <atomic>
 #include <csignal>

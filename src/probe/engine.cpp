@@ -4,7 +4,6 @@
 #include "base/log.h"
 #include "index/global_idf.h"
 #include "plainindex/update_arena.h"
-#include "rt/binlog_writer.h"
 #include "rt/rt_module.h"
 #include "rt/stored_query.h"
 #include "text/common_settings.h"

@@ -5,10 +5,9 @@
 #include "base/mapped_memory.h"
 #include "base/owned_string.h"
 #include "base/vector.h"
+#include "index/binlog.h"
 #include "rt/binlog_bytes.h"
 #include "rt/binlog_records.h"
-
-#include <functional>
 
 /// What a file has of an index; its place in the list is its number there.
 struct BinlogIndexInfo_t
@@ -44,15 +43,6 @@ struct BinlogFileDesc_t
 
 /// A damaged file is kept under this name.
 CVexString GetDamagedName ( const CVexString & sFile );
-
-/// Null for an index that the server does not have.
-using FindIndex_fn = std::function<CVexIndex *( const CVexString & )>;
-
-enum ReplayFlags_e : uint32_t
-{
-	REPLAY_BACK_IN_TIME = 1, ///< takes changes that are older than those before them, from a clock that was set back
-	REPLAY_UNOPENED = 2		 ///< passes over files that can't be opened
-};
 
 class BinlogReplay_c
 {

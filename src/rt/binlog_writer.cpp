@@ -8,7 +8,6 @@
 #include "base/writer.h"
 #include "index/index.h"
 #include "rt/binlog_bytes.h"
-#include "rt/rt_module.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -488,37 +487,4 @@ void RtBinlog_c::DoAutoFlush ()
 	else
 		m_iSynced = iWritten;
 	SafeClose ( iFile );
-}
-
-void vexRTInit ( const CVexConfigSection &, bool bTestMode, const CVexConfigSection * pCommon )
-{
-	RTChangesAllowed () = false;
-	if ( bTestMode )
-		vexRTSetTestMode ();
-	g_pBinlog = new RtBinlog_c;
-	if ( pCommon )
-		vexSetProgressiveMerge ( pCommon->GetInt ( "progressive_merge", 1 ) != 0 );
-}
-
-void vexRTConfigure ( const CVexConfigSection & hServer, bool bTestMode )
-{
-	static_cast<RtBinlog_c *> ( g_pBinlog )->Configure ( hServer, bTestMode );
-	vexSetRtFlushPeriod ( hServer.GetInt ( "rt_flush_period", int ( GetRtFlushPeriod () ) ) );
-}
-
-void vexReplayBinlog ( const FindIndex_fn & fnFindIndex, uint32_t uFlags, const std::function<void ()> & fnProgress )
-{
-	static_cast<RtBinlog_c *> ( g_pBinlog )->Replay ( fnFindIndex, uFlags, fnProgress );
-	RTChangesAllowed () = true;
-}
-
-void vexFlushBinlog ()
-{
-	if ( g_pBinlog )
-		static_cast<RtBinlog_c *> ( g_pBinlog )->DoAutoFlush ();
-}
-
-void vexRTDone ()
-{
-	delete std::exchange ( g_pBinlog, nullptr );
 }

@@ -1,6 +1,5 @@
 // The write-ahead log: numbered files "binlog.001" and so on in a folder of their own, "binlog.meta" with the numbers
-// that count, and a lock. A server makes it with vexRTInit() and vexRTConfigure(), opens its indexes, and calls
-// vexReplayBinlog() before the first change.
+// that count, and a lock.
 //
 // A file is "VXBL", its version, and records. Numbers are zipped as CVexWriter does, texts stand behind 4 bytes of
 // length. Each record ends with a CRC-32 of all behind its marker:
@@ -102,17 +101,3 @@ private:
 		int64_t * pTID, const char * sIndexName, Blop_e eKind, const BinlogRecord_c & tPayload );
 	void WriteSummary ();
 };
-
-/// Makes the log of the process. In test mode live indexes need no attributes, and there is a log only with
-/// binlog_path.
-void vexRTInit ( const CVexConfigSection & hServer, bool bTestMode, const CVexConfigSection * pCommon );
-/// Reads the keys of the server's section. Before any index is opened.
-void vexRTConfigure ( const CVexConfigSection & hServer, bool bTestMode );
-/// Once all indexes are open. From then on live indexes may be changed. The progress is told before the first file and
-/// after each: the start of a server may take long.
-void vexReplayBinlog (
-	const FindIndex_fn & fnFindIndex, uint32_t uFlags = 0, const std::function<void ()> & fnProgress = {} );
-/// To be called from time to time.
-void vexFlushBinlog ();
-/// After the indexes are gone.
-void vexRTDone ();

@@ -4,8 +4,9 @@
 
 #include "index/attr_update.h"
 #include "rt/binlog_bytes.h"
-#include "rt/binlog_writer.h"
+#include "rt/binlog_replay.h"
 #include "rt/live_fixture.h"
+#include "rt/rt_module.h"
 
 #include <map>
 

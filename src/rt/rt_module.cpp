@@ -3,22 +3,52 @@
 #include "base/bitvec.h"
 #include "base/utilities.h"
 #include "index/schema.h"
+#include "rt/binlog_writer.h"
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 static int64_t g_iFlushPeriod = 36000;
 static bool g_bProgressiveMerge = true;
 static bool g_bTestMode = false;
 
+void vexRTInit ( const CVexConfigSection &, bool bTestMode, const CVexConfigSection * pCommon )
+{
+	RTChangesAllowed () = false;
+	if ( bTestMode )
+		vexRTSetTestMode ();
+	g_pBinlog = new RtBinlog_c;
+	if ( pCommon )
+		vexSetProgressiveMerge ( pCommon->GetInt ( "progressive_merge", 1 ) != 0 );
+}
+
+void vexRTConfigure ( const CVexConfigSection & hServer, bool bTestMode )
+{
+	static_cast<RtBinlog_c *> ( g_pBinlog )->Configure ( hServer, bTestMode );
+	g_iFlushPeriod = std::max<int64_t> ( hServer.GetInt ( "rt_flush_period", int ( g_iFlushPeriod ) ), 10 );
+}
+
+void vexReplayBinlog ( const FindIndex_fn & fnFindIndex, uint32_t uFlags, const std::function<void ()> & fnProgress )
+{
+	static_cast<RtBinlog_c *> ( g_pBinlog )->Replay ( fnFindIndex, uFlags, fnProgress );
+	RTChangesAllowed () = true;
+}
+
+void vexFlushBinlog ()
+{
+	if ( g_pBinlog )
+		static_cast<RtBinlog_c *> ( g_pBinlog )->DoAutoFlush ();
+}
+
+void vexRTDone ()
+{
+	delete std::exchange ( g_pBinlog, nullptr );
+}
+
 int64_t GetRtFlushPeriod ()
 {
 	return g_iFlushPeriod;
-}
-
-void vexSetRtFlushPeriod ( int64_t iSeconds )
-{
-	g_iFlushPeriod = std::max<int64_t> ( iSeconds, 10 );
 }
 
 bool vexGetProgressiveMerge ()
