@@ -117,6 +117,9 @@ bool CVexSource_SQL::SetupSchema ( CVexString & sError )
 		dKnown.Add ( std::move ( tAttr ) );
 	}
 	m_tParams.m_dAttrs = std::move ( dKnown );
+	for ( const CVexString & sFileField : m_tParams.m_dFileFields )
+		if ( m_tSchema.GetFieldIndex ( sFileField.scstr () ) < 0 )
+			vexWarn ( "file field '%s' not found - IGNORING", sFileField.scstr () );
 
 	m_iPlainFieldsLength = m_tSchema.GetFieldsCount ();
 	AddJoinedFields ();

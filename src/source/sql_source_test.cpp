@@ -365,4 +365,9 @@ TEST_F ( PgsqlSource, FieldsThatNameFiles )
 		EXPECT_EQ ( tCase.m_sResult, Read ( "sql_query = SELECT * FROM docs ORDER BY id\nsql_file_field = PATH\n" ) );
 	}
 	g_tSourceLimits.m_eOnFileFieldError = VEX_FILE_FIELD_IGNORE;
+
+	// else the names of the files would be searched, and nobody would hear of it
+	testing::internal::CaptureStdout ();
+	Read ( "sql_query = SELECT id, path FROM docs WHERE id = 3\nsql_file_field = paht\nsql_file_field = path\n" );
+	EXPECT_EQ ( "WARNING: file field 'paht' not found - IGNORING\n", testing::internal::GetCapturedStdout () );
 }
