@@ -1,4 +1,4 @@
-// Searches an index that indexer has built, and prints the ids and names of the documents found.
+// Searches an index that indexer has built, and prints the documents found: the id and the first text that is stored.
 //
 //   search build/demo/birds 'hunting mice'
 
@@ -46,15 +46,18 @@ int main ( int argc, char ** argv )
 	printf ( "%lld found\n", (long long)pSorter->GetTotalCount () );
 	tResult.m_tSchema = *pSorter->GetSchema (); // its matches own their texts
 	vexFlattenQueue ( pSorter.get (), &tResult, 0 );
-	const CVexColumnInfo * pName = tResult.m_tSchema.GetAttr ( "name" );
+	const CVexSchema & tSchema = tResult.m_tSchema;
+	int iText = 0;
+	while ( iText < tSchema.GetAttrsCount () && tSchema.GetAttr ( iText ).m_eAttrType != VEX_ATTR_STRINGPTR )
+		iText++;
 	for ( const CVexMatch & tMatch : tResult.m_dMatches )
 	{
 		const uint8_t * pText = nullptr;
-		const int iLength =
-			pName && pName->m_eAttrType == VEX_ATTR_STRINGPTR
-				? vexUnpackPtrAttr (
-					  reinterpret_cast<const uint8_t *> ( tMatch.GetAttr ( pName->m_tLocator ) ), &pText )
-				: 0;
+		const int iLength = iText < tSchema.GetAttrsCount ()
+								? vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> (
+														 tMatch.GetAttr ( tSchema.GetAttr ( iText ).m_tLocator ) ),
+									  &pText )
+								: 0;
 		printf (
 			"%6llu  %.*s\n", (unsigned long long)tMatch.m_uDocID, iLength, reinterpret_cast<const char *> ( pText ) );
 	}
