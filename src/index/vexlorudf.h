@@ -1,5 +1,5 @@
-/* For writers of plugins that add functions to expressions, or weigh documents in a way of their own. A function NAME
- * comes in a shared library as
+/* For writers of plugins that add functions to expressions, weigh documents in a way of their own, or change the words
+ * of documents. A function NAME comes in a shared library as
  *
  *   long long NAME ( vexlor_udf_init * init, vexlor_udf_args * args, char * error );
  *   double    NAME ( ... );		for functions that return a float
@@ -15,6 +15,18 @@
  *   int  NAME_deinit ( void * data );
  *
  * Only finalize is a must. After a failed init, deinit is called only when init has set *data.
+ *
+ * A filter NAME of words, for the key index_token_filter, comes as
+ *
+ *   char * NAME_push_token ( void * data, char * word, int * more, int * places );		the word to index; null for none
+ *   char * NAME_get_extra_token ( void * data, int * places );		when *more was set to 1: further words, then null
+ *   int  NAME_end_field ( void * data );		not 0 when further words follow
+ *   void NAME_begin_field ( void * data, int field );
+ *   int  NAME_init ( void ** data, int fields, const char ** names, const char * options, char * message );
+ *   void NAME_deinit ( void * data );
+ *
+ * Only push_token is a must. *places, 1 unless changed, tells how far the word stands behind the one before.
+ *
  * Each library has int LIBRARY_ver () that returns VEXLOR_UDF_VERSION. */
 
 #pragma once
