@@ -92,6 +92,9 @@ CVexSource_BaseSV::Row_e CVexSource_CSV::SplitColumns ( CVexString & sError )
 		}
 		else
 		{
+			// of a line end of two bytes it protects only the first, so the row ends, and the backslash was text
+			if ( uByte == '\n' && iAt == iEscaped + 1 && pRow[iOut - 1] == '\r' )
+				pRow[iOut - 1] = '\\';
 			AddColumn ( iStart, iOut - iStart );
 			if ( uByte != m_uDelimiter )
 				return FinishRow ( iScan, sError );

@@ -110,6 +110,8 @@ TEST ( SvpipeSource, CsvQuotesAndBackslashes )
 		EXPECT_EQ ( std::string ( "1 v='" ) + tCase.m_sText + "' w='end'\n",
 			ReadRows ( "csvpipe_attr_string = v\ncsvpipe_attr_string = w\ncsvpipe_field = f",
 				std::string ( "1," ) + tCase.m_sValue + ",end,\n" ) );
+	EXPECT_EQ ( "1 a@0.1$ v='C:\\temp\\'\n2 b@0.1$ v='\\'\n",
+		ReadRows ( "csvpipe_field = f\ncsvpipe_attr_string = v", "1,a,C:\\temp\\\r\n2,b,\\\r\n" ) );
 	EXPECT_EQ ( "1 b@0.1$ v='a,'\n",
 		ReadRows ( "csvpipe_attr_string = v\ncsvpipe_field = f\ncsvpipe_delimiter = ;", "1;a,;b\n" ) );
 	EXPECT_EQ ( "error: source 's': not all columns found (found=1, total=3, line=0, docid=0, error='Success')\n",
