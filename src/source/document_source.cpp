@@ -47,20 +47,22 @@ bool CVexSource_Document::IterateDocument ( CVexString & sError )
 	}
 	if ( HasJoinedFields () )
 		m_dAllIds.Add ( m_tCurrentDoc.m_uDocID );
-	if ( m_pFieldFilter )
-		FilterFields ();
+	FilterFields ();
 	m_tStats.m_iTotalDocuments++;
 	return true;
 }
 
 void CVexSource_Document::FilterFields ()
 {
-	m_dFiltered.Resize ( m_iPlainFieldsLength );
-	m_dFilteredFields.Resize ( m_iPlainFieldsLength );
-	for ( int i = 0; i < m_iPlainFieldsLength; i++ )
+	if ( !m_pFieldFilter )
+		return;
+	const int iFields = m_tState.m_iEndField - m_tState.m_iStartField;
+	m_dFiltered.Resize ( iFields );
+	m_dFilteredFields.Resize ( iFields );
+	for ( int i = 0; i < iFields; i++ )
 	{
 		uint8_t *& sText = m_dFilteredFields[i] = m_tState.m_dFields[i];
-		if ( !sText || m_tSchema.GetField ( i ).m_bFilename )
+		if ( !sText || m_tSchema.GetField ( m_tState.m_iStartField + i ).m_bFilename )
 			continue;
 		vex::Vector_T<uint8_t> & dFiltered = m_dFiltered[i];
 		dFiltered.Resize ( 0 );

@@ -84,6 +84,8 @@ protected:
 	/// Notes a text of an attribute that was stored as something else.
 	void AddBadValue ( int iAttr, const char * sText, const CVexString & sStored );
 
+	/// Lets the field filter of the index, if any, change the texts that the state has just got.
+	void FilterFields ();
 	/// Fills the batch from the state's fields. Joined texts continue, so their last words get no end flag.
 	void BuildHits ( bool bSkipEndMarker );
 
@@ -102,7 +104,6 @@ private:
 
 	vex::Vector_T<CVexString> m_dTwins; ///< names of two columns, warned about
 
-	void FilterFields ();
 	void WarnOfTwins ();
 	/// Warns about a file that is missing or too large.
 	bool OpenFieldFile ( CVexAutofile & tFile, const uint8_t * sPath, int64_t & iSize ) const;

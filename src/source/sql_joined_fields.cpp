@@ -126,6 +126,7 @@ bool CVexSource_SQL::StartJoinedRow ( CVexString & sError )
 	m_dFields[0] = reinterpret_cast<uint8_t *> ( const_cast<char *> ( SqlColumn ( 1 ) ) );
 	const int iLength = SqlColumnLength ( 1 );
 	m_tState.Start ( m_iJoinedHitField, m_iJoinedHitField + 1, m_dFields.Begin (), &iLength );
+	FilterFields ();
 	uint32_t uPos = m_uJoinedHitPos;
 	if ( tField.m_bPayload )
 	{

@@ -53,11 +53,12 @@ protected:
 			   "\nsql_port = " + getenv ( "PGPORT" ) + "\nsql_user = " + getenv ( "PGUSER" ) +
 			   "\nsql_pass = " + getenv ( "PGPASSWORD" ) + "\nsql_db = " + m_sDatabase + "\n";
 	}
-	std::string Read ( const std::string & sKeys ) const
+	std::string Read ( const std::string & sKeys, const std::string & sIndexKeys = "" ) const
 	{
 		CVexConfigParser tParser;
 		std::unique_ptr<CVexSource> pSource ( SpawnSource ( *ParseSection ( tParser, Login () + sKeys ), "s" ) );
 		SourceReader_c tReader;
+		tReader.m_sIndexKeys = sIndexKeys;
 		return pSource ? tReader.Read ( *pSource ) : "not created";
 	}
 };
@@ -291,6 +292,10 @@ TEST_F ( PgsqlSource, JoinedFields )
 			   "sql_joined_field = tags from payload-query; SELECT id, tag, pos FROM tags ORDER BY id, pos\n"
 			   "sql_joined_field = more from ranged-query; SELECT id, tag FROM tags WHERE pos<8 AND id>=$start AND "
 			   "id<=$end ORDER BY id, pos; SELECT 1, 600\n" ) );
+	// queries are changed by the rules of the index, so all texts must be
+	EXPECT_EQ ( "1 z@0.1 z@0.2$ ok=1\n700 y@0.1$ ok=0\njoined 1:t@1.1 1:x@1.2 1:y@1.3 1:b@1.4 700:c@1.1\n",
+		Read ( sKeys + "sql_joined_field = tags from query; SELECT id, tag FROM tags ORDER BY id, pos\n",
+			"regexp_filter = zz => z z\nregexp_filter = a => x y" ) );
 }
 
 TEST_F ( PgsqlSource, LongJoinedFieldsTakeSeveralBatches )

@@ -68,7 +68,7 @@ private:
 	bool Start ( CVexSource & tSource, CVexString & sError )
 	{
 		if ( !m_sIndexKeys.empty () )
-			CreateChain ();
+			CreateChain ( tSource );
 		else if ( !CreatePlain ( sError ) )
 			return false;
 		m_pDict->HitblockBegin ();
@@ -78,7 +78,7 @@ private:
 		return tSource.Connect ( sError ) && tSource.IterateStart ( sError ) && tSource.SetupMorphFields ( sError );
 	}
 
-	void CreateChain ()
+	void CreateChain ( CVexSource & tSource )
 	{
 		CVexConfigParser tParser;
 		if ( !tParser.Parse ( "test.conf", ( "index i\n{\npath = i\n" + m_sIndexKeys + "\n}\n" ).c_str () ) )
@@ -87,6 +87,7 @@ private:
 		m_pTokenizer = tChain.m_pTokenizer;
 		m_pDict = tChain.m_pDict;
 		m_tSettings = tChain.m_tSettings;
+		tSource.SetFieldFilter ( tChain.m_pFieldFilter.Ptr () );
 	}
 
 	bool CreatePlain ( CVexString & sError )
