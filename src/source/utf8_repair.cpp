@@ -2,9 +2,11 @@
 
 #include <cstring>
 
-/// What a sequence of 2 or 3 bytes stands for is a character that XML may hold.
+/// What a sequence of 2 to 4 bytes stands for is a character that XML may hold.
 static bool IsValid ( int iCode, int iBytes )
 {
+	if ( iBytes == 4 )
+		return iCode >= 0x10000 && iCode <= 0x10FFFF;
 	const bool bSurrogate = iCode >= 0xD800 && iCode <= 0xDFFF;
 	const bool bOverlong = iBytes == 3 && iCode < 0x800;
 	return !bSurrogate && !bOverlong && iCode < 0xFFF0;
@@ -16,18 +18,18 @@ int64_t vexRepairUTF8 ( uint8_t * pText, int64_t iLength, bool bLast )
 	for ( uint8_t * p = pText; p < pEnd; )
 	{
 		const uint8_t uLead = *p;
-		if ( uLead < 0x80 || uLead < 0xC2 || uLead >= 0xF0 )
+		if ( uLead < 0xC2 || uLead >= 0xF5 )
 		{
 			if ( uLead >= 0x80 || ( uLead < 0x20 && uLead != '\r' && uLead != '\n' ) )
 				*p = ' ';
 			p++;
 			continue;
 		}
-		const int iBytes = uLead < 0xE0 ? 2 : 3;
+		const int iBytes = uLead < 0xE0 ? 2 : uLead < 0xF0 ? 3 : 4;
 		if ( pEnd - p < iBytes && !bLast )
 			return p - pText;
 
-		int iCode = uLead & ( iBytes == 2 ? 0x1F : 0x0F );
+		int iCode = uLead & ( 0xFF >> ( iBytes + 1 ) );
 		int iRead = 1;
 		for ( ; iRead < iBytes && p + iRead < pEnd && ( p[iRead] & 0xC0 ) == 0x80; iRead++ )
 			iCode = iCode << 6 | ( p[iRead] & 0x3F );

@@ -4,6 +4,6 @@
 
 #include <cstdint>
 
-/// Blanks control characters, broken sequences and characters of 4 bytes. The text is one piece of a stream: returns
-/// how much of it is complete, for a sequence may go on in the next piece. In the last piece all of it is.
+/// Blanks control characters and broken sequences. The text is one piece of a stream: returns how much of it is
+/// complete, for a sequence may go on in the next piece. In the last piece all of it is.
 int64_t vexRepairUTF8 ( uint8_t * pText, int64_t iLength, bool bLast );

@@ -229,24 +229,24 @@ TEST ( Xmlpipe2Source, Encodings )
 
 TEST ( Xmlpipe2Source, ChunksMeetAnywhere )
 {
-	// characters of 2 and 3 bytes lie across the ends of the chunks in every way
-	for ( int iShift = 0; iShift < 3; iShift++ )
+	// characters of 2 to 4 bytes lie across the ends of the chunks in every way
+	for ( int iShift = 0; iShift < 10; iShift++ )
 		for ( const char * sFixup : { "0", "1" } )
 		{
 			std::string sXml = "<vexlor:docset>" + SCHEMA + std::string ( iShift, ' ' );
 			int64_t iWords = 0;
 			for ( int i = 1; sXml.size () < 2500000; i++ )
 			{
-				sXml += "<vexlor:document id=\"" + std::to_string ( i ) + "\"><title>";
+				sXml += "<vexlor:document id=\"" + std::to_string ( i ) + "\"><text>";
 				for ( int j = 0; j < 1000; j++, iWords++ )
-					sXml += "€ё ";
-				sXml += "</title></vexlor:document>";
+					sXml += "€ё𐐨 ";
+				sXml += "</text></vexlor:document>";
 			}
 			const std::string sResult =
 				ReadXml ( sXml + "</vexlor:docset>", std::string ( "xmlpipe_fixup_utf8 = " ) + sFixup );
 			EXPECT_EQ ( std::string::npos, sResult.find ( "error" ) );
 			int64_t iFound = 0;
-			for ( size_t u = 0; ( u = sResult.find ( " ё@0.", u ) ) != std::string::npos; u++ )
+			for ( size_t u = 0; ( u = sResult.find ( "€ё𐐨 ", u ) ) != std::string::npos; u++ )
 				iFound++;
 			EXPECT_EQ ( iWords, iFound );
 		}
