@@ -63,7 +63,7 @@ public:
 	/// The lock file apart: only its owner may move it. Without a lock there is nothing to do.
 	[[nodiscard]] bool RenameLock ( const CVexString & sToBase, int iLockFD );
 
-	/// Make one set equal to another, which is gone then.
+	/// Make one set equal to another, which is gone then. Its lock goes along, and a crash in between leaves a mix.
 	[[nodiscard]] bool Rollback ( const CVexString & sFrom, const CVexString & sTo );
 	[[nodiscard]] bool RollbackSuff ( const char * sFromSuffix, const char * sToSuffix );
 	[[nodiscard]] bool RelocateToNew ( const CVexString & sFrom ) { return Rollback ( sFrom, MakePath ( ".new" ) ); }
