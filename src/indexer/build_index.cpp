@@ -225,7 +225,12 @@ static bool BuildFiles ( const CVexConfigSection & hIndex, const char * sIndexNa
 		printf ( "ERROR: index '%s': %s.\n", sIndexName, pIndex->GetLastError ().cstr () );
 	if ( !pIndex->GetLastWarning ().IsEmpty () )
 		vexWarn ( "index '%s': %s.", sIndexName, pIndex->GetLastWarning ().cstr () );
-	return bOk && ( g_tTool.m_bRotate || tLocks.DropWaiting ( sIndexName ) );
+	if ( !bOk || ( !g_tTool.m_bRotate && !tLocks.DropWaiting ( sIndexName ) ) )
+		return false;
+	// only now: a database that noted the documents as indexed would leave them out of the next, smaller index
+	for ( const auto & pSource : dSources )
+		pSource->PostIndex ();
+	return true;
 }
 
 static void ReportTotals ( const SourceList_t & dSources, int64_t iTime )

@@ -164,6 +164,24 @@ TEST ( Rotation, AServerThatTakesNewFilesKeepsItsLock )
 		tProgram.Index () );
 }
 
+TEST ( Rotation, OnlyDeliveredIndexesAreAnnouncedToTheDatabase )
+{
+	TestProgram_c tProgram;
+	tProgram.Write (
+		"x.conf", std::string ( "source s {\ntype = odbc\nodbc_dsn = DRIVER={SQLite3};Database=:memory:\n"
+								"sql_query = SELECT 7, 'a' AS f\nhook_post_index = echo $maxid >>posted\n}\n"
+								"index i {\nsource = s\npath = i\ndocinfo = none\n}\n" ) +
+					  LOOKUPD );
+	Server_c tServer ( tProgram );
+	std::filesystem::create_directory ( tProgram.Folder () + "/i.new.vex" );
+	EXPECT_EQ ( "[1] ERROR: index 'i': rename i.tmp.vex to i.new.vex failed: Is a directory.\n",
+		tProgram.Index ( "--rotate i" ) );
+	EXPECT_EQ ( "", tProgram.ReadText ( "posted" ) );
+	std::filesystem::remove ( tProgram.Folder () + "/i.new.vex" );
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "--rotate i" ) );
+	EXPECT_EQ ( "7\n", tProgram.ReadText ( "posted" ) );
+}
+
 TEST ( Rotation, ASignalLeavesNoFiles )
 {
 	TestProgram_c tProgram;

@@ -91,7 +91,7 @@ public:
 	/// False without an error text when there is no kill-list.
 	virtual bool IterateKillListStart ( CVexString & sError ) = 0;
 	virtual bool IterateKillListNext ( uint64_t & uDocid ) = 0;
-	/// After the index is complete.
+	/// After the index is complete and where it belongs.
 	virtual void PostIndex () {}
 
 protected:

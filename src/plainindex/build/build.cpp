@@ -48,12 +48,9 @@ bool IndexBuild_c::Run ()
 	const bool bDone = StartSource ( *m_dSources[0] ) && PrepareSchema () && OpenFiles () && CollectSources () &&
 					   BuildMVA () && MergeRows () && FinishStrings () && WriteKillList () && MergePostings () &&
 					   WriteHeader ();
-	if ( !bDone )
-		return false;
-	m_tUnfinished.Finish ();
-	for ( CVexSource * pSource : m_dSources )
-		pSource->PostIndex ();
-	return true;
+	if ( bDone )
+		m_tUnfinished.Finish ();
+	return bDone;
 }
 
 bool IndexBuild_c::StartSource ( CVexSource & tSource )
