@@ -3,7 +3,13 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
+
+/// By the declaration at the start of a stream, if there is one.
+bool vexIsXmlUTF8 ( std::string_view sStart );
 
 /// Blanks control characters and broken sequences. The text is one piece of a stream: returns how much of it is
 /// complete, for a sequence may go on in the next piece. In the last piece all of it is.
 int64_t vexRepairUTF8 ( uint8_t * pText, int64_t iLength, bool bLast );
+/// For encodings of single bytes, where all others are letters.
+void vexBlankControls ( uint8_t * pText, int64_t iLength );

@@ -29,6 +29,7 @@ private:
 
 	Xmlpipe2Parser_c m_tParser;
 	bool m_bFixupUTF8 = false;
+	bool m_bUTF8 = true; ///< what the stream is in
 	vex::Vector_T<uint8_t> m_dBuffer;
 	int64_t m_iKept = 0; ///< bytes of an incomplete character at the start of the buffer
 	bool m_bParsing = false;
@@ -85,13 +86,19 @@ bool CVexSource_XMLPipe2::ParseNextChunk ( CVexString & sError )
 	if ( iRead < 0 )
 		return vexFail ( sError, "source '%s': read error '%s'", GetName (), strerrorm ( errno ) );
 	m_bEnded = iRead < iWanted;
+	if ( !m_bParsing )
+		m_bUTF8 = vexIsXmlUTF8 ( { reinterpret_cast<const char *> ( m_dBuffer.Begin () ), size_t ( iRead ) } );
 	m_bParsing |= iRead > 0;
 	// a command may have nothing to say
 	if ( !m_bParsing )
 		return FinishCommand ( sError );
 
 	const int64_t iBytes = m_iKept + iRead;
-	const int64_t iComplete = m_bFixupUTF8 ? vexRepairUTF8 ( m_dBuffer.Begin (), iBytes, m_bEnded ) : iBytes;
+	int64_t iComplete = iBytes;
+	if ( m_bFixupUTF8 && m_bUTF8 )
+		iComplete = vexRepairUTF8 ( m_dBuffer.Begin (), iBytes, m_bEnded );
+	else if ( m_bFixupUTF8 )
+		vexBlankControls ( m_dBuffer.Begin (), iBytes );
 	if ( !m_tParser.Parse ( m_dBuffer.Begin (), int ( iComplete ), m_bEnded, sError ) )
 		return false;
 	m_iKept = iBytes - iComplete;

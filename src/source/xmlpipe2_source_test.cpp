@@ -210,10 +210,13 @@ TEST ( Xmlpipe2Source, Encodings )
 	};
 	for ( const auto & tCase : dCases )
 	{
-		const std::string sRead = ReadXml ( "<?xml version=\"1.0\" encoding=\"" + std::string ( tCase.m_sEncoding ) +
-											"\"?><vexlor:docset>" + SCHEMA + "<vexlor:document id=\"1\"><text>" +
-											tCase.m_sSent + "</text></vexlor:document></vexlor:docset>" );
+		const std::string sXml = "<?xml version=\"1.0\" encoding=\"" + std::string ( tCase.m_sEncoding ) +
+								 "\"?><vexlor:docset>" + SCHEMA + "<vexlor:document id=\"1\"><text>" + tCase.m_sSent;
+		const std::string sTextEnd = "</text></vexlor:document></vexlor:docset>";
+		std::string sRead = ReadXml ( sXml + sTextEnd );
 		EXPECT_NE ( std::string::npos, sRead.find ( "text='" + std::string ( tCase.m_sText ) + "' " ) ) << sRead;
+		sRead = ReadXml ( sXml + "\x01." + sTextEnd, "xmlpipe_fixup_utf8 = 1" );
+		EXPECT_NE ( std::string::npos, sRead.find ( "text='" + std::string ( tCase.m_sText ) + " .' " ) ) << sRead;
 	}
 	EXPECT_EQ ( "error: source 's': XML parse error: not well-formed (invalid token) (line=2, pos=1, docid=0)\n",
 		ReadXml ( "<vexlor:docset>" + SCHEMA + sDocument + "\na\x01z" + sEnd ) );
