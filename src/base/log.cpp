@@ -1,8 +1,8 @@
 #include "base/log.h"
 
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
+#include <unistd.h>
 
 int g_eLogLevel = VEX_LOG_INFO;
 VexLogger_fn g_pLogger = vexLogToStdout;
@@ -126,7 +126,9 @@ void vexWarn ( const char * sFmt, ... )
 	vsnprintf ( sMessage, sizeof ( sMessage ), sFmt, tArgs );
 	if ( !g_pDieCallback || g_pDieCallback ( sMessage ) )
 		fprintf ( stdout, "FATAL: %s\n", sMessage );
-	exit ( iStatus );
+	// exit() would take global objects away from threads that still answer
+	fflush ( stdout );
+	_exit ( iStatus );
 }
 
 void vexDie ( const char * sFmt, ... )

@@ -1,4 +1,5 @@
 #include "base/file.h"
+#include "base/log.h"
 #include "base/refcount.h"
 #include "base/thread_pool.h"
 #include "base/threads.h"
@@ -7,6 +8,7 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <string>
+#include <unistd.h>
 #include <vector>
 
 namespace
@@ -201,4 +203,10 @@ TEST ( CVexRwlock, KeepsWritersApartFromAll )
 		EXPECT_EQ ( 4000, iSecond );
 		EXPECT_TRUE ( tLock.Done () );
 	}
+}
+
+TEST ( Threads, KeepWhatTheyUseAfterAFatalError )
+{
+	EXPECT_EXIT ( ( dup2 ( 2, 1 ), atexit ( abort ), vexDie ( "the disk is full" ) ), testing::ExitedWithCode ( 1 ),
+		"^FATAL: the disk is full\n$" );
 }
