@@ -16,7 +16,17 @@ constexpr char ADD_BLUE[] = R"({"do":"insert","index":"live","doc":{"id":2,"titl
 {"do":"optimize","index":"live"}
 )";
 constexpr char JSON[] = "rt_attr_json = j";
-/// One document in a chunk, one in memory.
+constexpr char LISTS[] = "rt_attr_multi = cats";
+constexpr char MERGE[] = R"(
+{"do":"chunk","index":"live"}
+{"do":"optimize","index":"live"})";
+// One document in a chunk, one in memory.
+constexpr char ADD_LISTS[] = R"({"do":"insert","index":"live","doc":{"id":1,"cats":[1]}}
+{"do":"commit","index":"live"}
+{"do":"chunk","index":"live"}
+{"do":"insert","index":"live","doc":{"id":2,"cats":[2]}}
+{"do":"commit","index":"live"}
+)";
 constexpr char ADD_JSON[] = R"({"do":"insert","index":"live","doc":{"id":1,"j":{"a":1}}}
 {"do":"commit","index":"live"}
 {"do":"chunk","index":"live"}
@@ -79,6 +89,12 @@ TEST ( LiveChanges, KeepWordsAndValues )
 			R"({"id":2,"weight":1,"gid":0,"j":{"c":2}}],"words":[]})" },
 		{ JSON, ADD_JSON, JSON, R"({"do":"update","index":"live","values":{"j.c":{"1":5,"2":5}}})",
 			R"-({"updated":1,"warning":"1 attribute(s) can not be updated (not found or incompatible types)"})-" },
+		// only new lists of documents on the disk keep chunks from being merged
+		{ LISTS, ADD_LISTS, LISTS,
+			R"({"do":"update","index":"live","values":{"cats":{"2":[5,7]}}})" + std::string ( MERGE ), "{}" },
+		{ LISTS, ADD_LISTS, LISTS,
+			R"({"do":"update","index":"live","values":{"cats":{"1":[5,7]}}})" + std::string ( MERGE ),
+			R"({"error":"rt: index live: optimization prohibited due to updated MVA"})" },
 	};
 	for ( const auto & tCase : dCases )
 	{

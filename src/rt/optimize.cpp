@@ -171,6 +171,11 @@ bool RtIndex_t::MergeTwoChunks ( int iOlder, int iNewer, CVexString & sError )
 	{
 		if ( IsOptimizeStopped () )
 			return true;
+		{
+			CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+			if ( m_bMvaUpdated ) // a merge takes their places for damage
+				sReason = "lists were updated meanwhile";
+		}
 		vexFail ( sError, "rt optimize: index %s: failed to merge %s to %s (error %s)", GetName (),
 			tNewer.GetFilename (), tOlder.GetFilename (), sReason.scstr () );
 	}

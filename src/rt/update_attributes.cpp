@@ -131,7 +131,6 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 		return -1;
 	}
 	m_iChanges++;
-	m_bMvaUpdated |= bLists;
 	std::shared_ptr<CVexAttrUpdate> pNoted;
 	const auto fnNote = [&] ( UpdateNotes_c * pNotes, int64_t iDoc )
 	{
@@ -161,11 +160,15 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 		UpdateRow ( dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[iDoc], *pSegment->m_pRows, tUpd.m_dDocids[iDoc] );
 		for ( int iSaving = 0; iSaving < m_iSavingSegments; iSaving++ )
 			if ( m_dSegments[iSaving].Ptr () == pSegment )
+			{
 				fnNote ( m_pSegmentNotes, iDoc );
+				m_bMvaUpdated |= bLists; // the new chunk gets them as updates
+			}
 	}
 	for ( int64_t i = 0; i < dInChunks.GetLength (); i++ )
 		if ( dInChunks[i].m_pChecked && !dInChunks[i].m_dDocs.IsEmpty () )
 		{
+			m_bMvaUpdated |= bLists;
 			fnChunk ( i ).WriteUpdate ( *dInChunks[i].m_pChecked );
 			m_uDirtyAttrs |= fnChunk ( i ).GetAttributeStatus ();
 			for ( int iDoc : dInChunks[i].m_dDocs )
