@@ -191,7 +191,7 @@ TEST ( RtThreads, NothingWaitsForSearches )
 }
 
 // Updates replace the lists that a search is reading.
-TEST ( RtThreads, SearchesGetNoListsOfOtherDocuments )
+static void SearchBesideNewLists ( bool bOnDisk )
 {
 	constexpr uint32_t DOCUMENTS = 8;
 	constexpr uint32_t MAX_VALUES = 900;
@@ -201,7 +201,8 @@ TEST ( RtThreads, SearchesGetNoListsOfOtherDocuments )
 	for ( uint32_t uID = 1; uID <= DOCUMENTS; uID++ )
 		ASSERT_TRUE ( tLive.Add ( { uID, "red", 0, "", { uID * MAX_VALUES } } ) );
 	ASSERT_EQ ( 0, tLive.Commit () );
-	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	if ( bOnDisk )
+		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
 	const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
 	CVexSchema tSchema;
 	const int64_t iSchemaVersion = tLive.Index ().CopySchema ( RowsOf_e::MATCHES, tSchema );
@@ -238,7 +239,8 @@ TEST ( RtThreads, SearchesGetNoListsOfOtherDocuments )
 			while ( !bDone )
 			{
 				fnSearch ( tLive.Index () );
-				fnSearch ( *tGuard.m_dDiskChunks[0] );
+				if ( bOnDisk )
+					fnSearch ( *tGuard.m_dDiskChunks[0] );
 			}
 		} );
 
@@ -274,6 +276,11 @@ TEST ( RtThreads, SearchesGetNoListsOfOtherDocuments )
 	tSearches.join ();
 	EXPECT_GT ( uSearches, 0u );
 	EXPECT_EQ ( 0, iForeign );
+}
+TEST ( RtThreads, SearchesGetNoListsOfOtherDocuments )
+{
+	for ( bool bOnDisk : { true, false } )
+		SearchBesideNewLists ( bOnDisk );
 }
 
 // Beside all that changes an index each search finds every document once.

@@ -10,7 +10,7 @@
 
 namespace
 {
-/// Writes all values that have a place.
+/// Writes all values that have a place. With lists, nobody else may read the rows yet.
 void UpdateRow ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * pValues, RtRows_t & tRows, uint64_t uID )
 {
 	uint32_t * pRow = const_cast<uint32_t *> ( tRows.FindRow ( uID ) );
@@ -29,9 +29,14 @@ void UpdateRow ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * p
 				vexGetUpdateList ( tAttr.m_eColumn, pValue, dList );
 				if ( !dList.IsEmpty () )
 				{
-					uValue = uint64_t ( tRows.m_dMvaPool.GetLength () );
-					tRows.m_dMvaPool.Add ( uint32_t ( dList.GetLength () ) );
-					tRows.m_dMvaPool.Append ( dList );
+					// a list that is no longer than the old one takes its place, or the pool would grow with each
+					// update
+					VexTightVector_T<uint32_t> & dPool = tRows.m_dMvaPool;
+					uValue = GetRowAttr ( pRow + 2, tAttr.m_tLocator );
+					if ( !uValue || dPool[int64_t ( uValue )] < dList.GetLength () )
+						uValue = uint64_t ( dPool.AddN ( dList.GetLength () + 1 ) - dPool.Begin () );
+					dPool[int64_t ( uValue )] = uint32_t ( dList.GetLength () );
+					std::copy ( dList.begin (), dList.end (), dPool.begin () + int64_t ( uValue ) + 1 );
 				}
 			}
 			else
@@ -145,25 +150,40 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 		pNotes->Add ( pNoted, int ( iDoc ) );
 	};
 
-	vex::Vector_T<const RtSegment_t *> dCopied;
+	// searches read rows as they are, so lists and a save need copies, which are shown when they are done
+	struct Copy_t
+	{
+		RtSegment_t * m_pSegment;
+		CVexRefcountedPtr<RtRows_t> m_pRows;
+	};
+	vex::Vector_T<Copy_t> dCopies;
+	const auto fnRows = [&] ( RtSegment_t * pSegment ) -> RtRows_t &
+	{
+		for ( const Copy_t & tCopy : dCopies )
+			if ( tCopy.m_pSegment == pSegment )
+				return *tCopy.m_pRows;
+		if ( !bLists && !pSegment->m_pRows->m_bSaving )
+			return *pSegment->m_pRows;
+		dCopies.Add ( { pSegment, CVexRefcountedPtr<RtRows_t> ( new RtRows_t ( *pSegment->m_pRows ) ) } );
+		dCopies.Last ().m_pRows->m_bSaving = false;
+		return *dCopies.Last ().m_pRows;
+	};
 	for ( const auto & [pSegment, iDoc] : dInMemory )
 	{
-		// searches may read the old lists, so a new block with room for more takes over
-		if ( pSegment->m_pRows->m_bSaving || ( bLists && !dCopied.Contains ( pSegment ) ) )
-		{
-			CVexRefcountedPtr<RtRows_t> pRows ( new RtRows_t ( *pSegment->m_pRows ) );
-			pRows->m_bSaving = false;
-			const ListChange_c tChange ( *this );
-			pSegment->m_pRows = pRows;
-			dCopied.Add ( pSegment );
-		}
-		UpdateRow ( dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[iDoc], *pSegment->m_pRows, tUpd.m_dDocids[iDoc] );
+		UpdateRow (
+			dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[iDoc], fnRows ( pSegment ), tUpd.m_dDocids[iDoc] );
 		for ( int iSaving = 0; iSaving < m_iSavingSegments; iSaving++ )
 			if ( m_dSegments[iSaving].Ptr () == pSegment )
 			{
 				fnNote ( m_pSegmentNotes, iDoc );
 				m_bMvaUpdated |= bLists; // the new chunk gets them as updates
 			}
+	}
+	if ( !dCopies.IsEmpty () )
+	{
+		const ListChange_c tChange ( *this );
+		for ( const Copy_t & tCopy : dCopies )
+			tCopy.m_pSegment->m_pRows = tCopy.m_pRows;
 	}
 	for ( int64_t i = 0; i < dInChunks.GetLength (); i++ )
 		if ( dInChunks[i].m_pChecked && !dInChunks[i].m_dDocs.IsEmpty () )
