@@ -6,12 +6,12 @@
 #include <cstdlib>
 #include <cstring>
 
-/// Where the last text failed; null when it did not.
-static const char * g_sErrorPos = nullptr;
+/// Where the last text of this thread failed; null when it did not.
+static thread_local const char * t_sErrorPos = nullptr;
 
 const char * cJSON_GetErrorPtr ()
 {
-	return g_sErrorPos;
+	return t_sErrorPos;
 }
 
 namespace
@@ -205,7 +205,7 @@ cJSON * cJSON_Parse ( const char * sText )
 
 cJSON * cJSON_ParseWithOpts ( const char * sText, const char ** ppEnd, bool bRequireEnd )
 {
-	g_sErrorPos = nullptr;
+	t_sErrorPos = nullptr;
 	if ( !sText )
 		return nullptr;
 
@@ -224,7 +224,7 @@ cJSON * cJSON_ParseWithOpts ( const char * sText, const char ** ppEnd, bool bReq
 		}
 	}
 	if ( !pNode )
-		g_sErrorPos = tParser.m_pText;
+		t_sErrorPos = tParser.m_pText;
 	if ( ppEnd )
 		*ppEnd = tParser.m_pText;
 	return pNode;

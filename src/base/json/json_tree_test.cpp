@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <string>
+#include <thread>
 
 static std::string Printed ( const cJSON * pNode, bool bFormatted = false )
 {
@@ -68,6 +69,7 @@ TEST ( JsonTree, TellsWhereAParseEnded )
 	const char * pEnd = nullptr;
 	EXPECT_EQ ( nullptr, cJSON_ParseWithOpts ( sText, &pEnd, false ) );
 	EXPECT_EQ ( sText + 20, pEnd );
+	std::thread ( [] { cJSON_Delete ( cJSON_Parse ( "1" ) ); } ).join (); // has a place of its own
 	EXPECT_EQ ( pEnd, cJSON_GetErrorPtr () );
 	CVexString sError;
 	EXPECT_TRUE ( JsonObj_c::GetError ( sText, int ( strlen ( sText ) ), sError ) );
