@@ -253,6 +253,9 @@ private:
 				tItem.m_sExpr.scstr () );
 		if ( tItem.m_eAggrFunc == VEX_AGGR_AVG )
 			tCol.m_eAttrType = VEX_ATTR_FLOAT;
+		// a sum of 32-bit numbers soon needs more bits
+		if ( tItem.m_eAggrFunc == VEX_AGGR_SUM && tCol.m_eAttrType == VEX_ATTR_INTEGER )
+			tCol.m_eAttrType = VEX_ATTR_BIGINT;
 		if ( uFactorFlags & VEX_FACTOR_JSON_OUT )
 			tCol.m_eAttrType = VEX_ATTR_FACTORS_JSON;
 		if ( bConcat )
