@@ -100,11 +100,27 @@ template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsOperator ( int iCo
 	{
 	case '@':
 	case '/': return !bBlended;
-	case '-': return !bBlended && !bBehindWord;
+	case '-': return !bBlended && !bBehindWord && !IsBehindSign ( pCur );
 	case '^': return !bBehindWord || IsBoost ( pCur );
 	case '$': return !bBehindWord || IsFieldEndMark ( pCur );
 	default: return true;
 	}
+}
+
+/// A hyphen also joins text whose last character is no letter of the index, as in "U.S.-based", "C#-code" and
+/// "café-bar".
+template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsBehindSign ( const uint8_t * pText ) const
+{
+	if ( pText == m_pBuffer )
+		return false;
+	const uint8_t * p = pText - 1;
+	if ( *p < 0x80 )
+		return *p == '.' || *p == '+' || *p == '#' || *p == '%';
+	while ( p > m_pBuffer && ( *p & 0xC0 ) == 0x80 )
+		p--;
+	const int iCode = Decode ( p );
+	// not behind the blanks, quotes and dashes of Unicode, which part words
+	return iCode >= 0xC0 && iCode >> 7 != 0x2000 >> 7 && iCode >> 6 != 0x3000 >> 6;
 }
 
 template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsFieldEndMark ( const uint8_t * pText ) const

@@ -146,6 +146,7 @@ private:
 	int CodepointArbitrationI ( int iCode, bool bEscaped = false ) const;
 	int CodepointArbitrationQ ( int iCode, int iCodepoint, bool bEscaped, const uint8_t * pCur ) const;
 	bool IsOperator ( int iCode, const uint8_t * pCur ) const;
+	bool IsBehindSign ( const uint8_t * pText ) const;
 	bool IsFieldEndMark ( const uint8_t * pText ) const;
 	bool IsBoost ( const uint8_t * pText ) const;
 	bool CheckException ( const uint8_t * pStart, const uint8_t * pCur );
