@@ -5,7 +5,6 @@
 #include "percolate/percolate_index.h"
 #include "query/query_context.h"
 #include "rt/snapshot.h"
-#include "rt/string_vector_source.h"
 
 RtAccum_t * PercolateIndex_c::AcquireAccum ( IVexRtAccum * pGiven, CVexString & sError )
 {
@@ -29,19 +28,7 @@ bool PercolateIndex_c::AddDocument ( VecTraits_T<const VecTraits_T<const char>> 
 	if ( !CheckSchemaVersion ( tValues.m_iSchemaVersion, sError ) )
 		return false;
 	RtAccum_t * pAccum = AcquireAccum ( pGiven, sError );
-	if ( !pAccum )
-		return false;
-	if ( !m_pIndexingTokenizer )
-		return vexFail ( sError, "internal error: no indexing tokenizer available" );
-	if ( !pAccum->m_pSource )
-		pAccum->m_pSource =
-			vexCreateTextSource ( *this, m_tSchema, *m_pIndexingTokenizer, "", pAccum->GetDict (), sError );
-	const IVexHits * pHits =
-		pAccum->m_pSource ? pAccum->m_pSource->GetHits ( tDoc.m_uDocID, dFields, sError ) : nullptr;
-	if ( !pHits )
-		return false;
-	pAccum->GrabLastWarning ( sWarning );
-	return pAccum->AddDocument ( *pHits, tDoc, true, m_tSchema, tValues, sError, sWarning );
+	return pAccum && AddTexts ( *pAccum, dFields, tDoc, true, "", tValues, sError, sWarning );
 }
 
 bool PercolateIndex_c::DeleteDocument ( VecTraits_T<const uint64_t>, CVexString & sError, IVexRtAccum * pAccum )

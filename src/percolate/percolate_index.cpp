@@ -1,12 +1,9 @@
 #include "percolate/percolate_index.h"
 
-#include "base/file.h"
 #include "base/log.h"
 #include "base/utilities.h"
 #include "index/binlog.h"
 #include "percolate/add_query.h"
-#include "plainindex/index_texts.h"
-#include "rt/live_texts.h"
 #include "rt/reconfigure.h"
 #include "rt/snapshot.h"
 
@@ -45,7 +42,7 @@ PercolateIndex_c::PercolateIndex_c ( const CVexSchema & tSchema, const char * sI
 {
 	m_tSchema = tSchema;
 	FixPercolateSchema ( m_tSchema );
-	// changes must notwait until no documents are matched any more
+	// changes must not wait until no documents are matched any more
 	if ( !m_tListLock.Init ( true ) )
 		vexDie ( "index '%s': no more locks", sIndexName );
 }
@@ -54,10 +51,9 @@ PercolateIndex_c::~PercolateIndex_c ()
 {
 	RtAccum_t::ReleaseIndex ( this );
 	CVexString sError;
-	if ( m_bReady && !SaveMeta ( true, sError ) )
+	if ( m_bLoaded && !SaveMeta ( true, sError ) )
 		vexWarning ( "percolate: index %s: %s", GetName (), sError.scstr () );
 	DeleteAll ( m_dQueries );
-	SafeClose ( m_iLockFile );
 }
 
 /// For a new tokenizer, dictionary, schema or new settings.
@@ -68,11 +64,7 @@ void PercolateIndex_c::SettleTexts ()
 	tDictSettings.m_bKeywordsDict = true;
 	m_pDict->Setup ( tDictSettings );
 	SettleSettings ( *m_pDict, m_tSettings );
-	SetupBigramWords ( m_tSettings, *m_pTokenizer );
-	m_pIndexingTokenizer = CreateIndexingTokenizer ( *this );
-	m_iMaxCharBytes = m_pTokenizer->GetMaxCodepointLength ();
-	SetupQueryTokenizer ();
-	m_iSettingsVersion++;
+	SetupTexts ();
 
 	// searches in texts ask for the fields of documents, the listing for the rest
 	CVexSchema tMatchSchema;
@@ -88,12 +80,6 @@ int64_t PercolateIndex_c::CopySchema ( RowsOf_e eRows, CVexSchema & tCopy ) cons
 	ReadLock_t tLock ( m_tListLock );
 	tCopy = eRows == RowsOf_e::DOCUMENTS ? m_tSchema : m_tMatchSchema;
 	return m_iSchemaVersion;
-}
-
-bool PercolateIndex_c::CheckSchemaVersion ( int64_t iVersion, CVexString & sError ) const
-{
-	return iVersion == m_iSchemaVersion ||
-		   vexFail ( sError, "index '%s': the schema was changed meanwhile", GetName () );
 }
 
 vex::Vector_T<StoredQueryKey_t> PercolateIndex_c::ParseAll ( VecTraits_T<const StoredQueryDesc_t> dDescs ) const
@@ -129,7 +115,7 @@ void PercolateIndex_c::PostSetup ()
 		SettleTexts ();
 		m_dQueries = ParseAll ( m_dLoaded );
 		m_dLoaded.Reset ();
-		m_bReady = true;
+		m_bLoaded = true;
 	}
 	CVexScopedLock<CVexMutex> tSave ( m_tSaveLock );
 	CVexString sError;
@@ -150,9 +136,9 @@ namespace
 struct NewQuery_t : public StoredQuery_i
 {
 	std::unique_ptr<StoredQuery_t> m_pQuery;
-	bool m_bReplace;		///< an older query may lose its id to this one
-	bool m_bChooseID;		///< the id is only a guess
-	int m_iSettingsVersion; ///< of the index, when the text was parsed
+	bool m_bReplace;			///< an older query may lose its id to this one
+	bool m_bChooseID;			///< the id is only a guess
+	int64_t m_iSettingsVersion; ///< of the index, when the text was parsed
 };
 } // namespace
 
@@ -272,13 +258,6 @@ int PercolateIndex_c::DeleteQueries ( const CVexString & sTags, CVexString & sEr
 				break;
 			}
 	return DeleteAt ( dPlaces, {}, sTags.cstr (), sError );
-}
-
-bool PercolateIndex_c::CanSave ( CVexString & sError ) const
-{
-	if ( m_bDropped )
-		return vexFail ( sError, "index '%s' was dropped", GetName () );
-	return m_bReady || vexFail ( sError, "index '%s' is not loaded", GetName () );
 }
 
 void PercolateIndex_c::ProhibitSave ()

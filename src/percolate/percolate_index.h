@@ -78,7 +78,6 @@ public:
 	// CVexIndex
 	const CVexSchema & GetMatchSchema () const override { return m_tMatchSchema; }
 	int64_t CopySchema ( RowsOf_e eRows, CVexSchema & tCopy ) const override;
-	bool IsStarDict () const override { return m_tSettings.m_iMinPrefixLen > 0 || m_tSettings.m_iMinInfixLen > 0; }
 	bool Prealloc ( bool bStripPath ) override;
 	void PostSetup () override;
 	void GetStatus ( CVexIndexStatus * pRes ) const override;
@@ -87,19 +86,8 @@ public:
 		const CVexMultiQueryArgs & tArgs ) const override;
 
 	// What has no meaning without documents
-	void SetProgressCallback ( CVexIndexProgress::Callback_fn ) override {}
 	void SetMemorySettings ( bool, bool, bool ) override {}
-	int Build ( const vex::Vector_T<CVexSource *> &, int, int ) override { return 0; }
-	bool Merge ( CVexIndex *, const vex::Vector_T<CVexFilterSettings> &, bool ) override { return false; }
-	void Dealloc () override {}
-	void Preread () override {}
-	void SetBase ( const char * ) override {}
 	bool Rename ( const char * ) override { return false; }
-	bool Lock () override { return true; }
-	void Unlock () override {}
-	const uint64_t * GetKillList () const override { return nullptr; }
-	int GetKillListSize () const override { return 0; }
-	bool HasDocid ( uint64_t ) const override { return false; }
 	bool FillKeywords ( vex::Vector_T<CVexKeywordInfo> & ) const override { return false; }
 	bool GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
 		const GetKeywordsSettings_t & tSettings, CVexString * pError ) const override;
@@ -109,30 +97,19 @@ public:
 	uint32_t GetAttributeStatus () const override { return 0; }
 	bool AddRemoveAttribute (
 		bool bAddAttr, const CVexString & sAttrName, EVexAttr eAttrType, CVexString & sError ) override;
-	void DebugDumpHeader ( FILE *, const char *, bool ) override {}
-	void DebugDumpDocids ( FILE * ) override {}
-	void DebugDumpHitlist ( FILE *, const char *, bool ) override {}
-	void DebugDumpDict ( FILE * ) override {}
 	int DebugCheck ( FILE * ) override { return 0; }
 
 private:
 	// Locks, in the order in which they are taken. Whoever writes the file holds the save lock to the end. The list
-	// lock guards the queries and the settings that they were parsed with; matching holds it for reading.
+	// lock guards the queries and the settings that they were parsed with; matching holds it for reading. Either keeps
+	// the index from being dropped.
 	CVexMutex m_tSaveLock;
 	mutable CVexRwlock m_tListLock;
 
 	vex::Vector_T<StoredQueryKey_t> m_dQueries; ///< ascending ids; owns the queries
-	int m_iSettingsVersion = 0;					///< counts the changes of schema and settings
-	int m_iSchemaVersion = 0;					///< of the schemas alone
-	int m_iMaxCharBytes = 1;
-	CVexRefcountedPtr<IVexTokenizer> m_pIndexingTokenizer;
-
 	CVexSchema m_tMatchSchema;
 	CVexSourceStats m_tStats;					///< all zeros
 	vex::Vector_T<StoredQueryDesc_t> m_dLoaded; ///< between Prealloc() and PostSetup()
-	int m_iLockFile = -1;
-	bool m_bReady = false;	 ///< nothing is saved before all queries are there
-	bool m_bDropped = false; ///< nor from ProhibitSave() on
 	bool m_bMetaExists = false;
 	int64_t m_iSavedTID = 0;
 	int64_t m_tmSaved = 0; ///< or tried to
@@ -141,9 +118,6 @@ private:
 	RtAccum_t * AcquireAccum ( IVexRtAccum * pGiven, CVexString & sError );
 
 	void SettleTexts ();
-	/// Under either lock; false with the reason.
-	[[nodiscard]] bool CanSave ( CVexString & sError ) const;
-	[[nodiscard]] bool CheckSchemaVersion ( int64_t iVersion, CVexString & sError ) const;
 	/// The place of the first query whose id is not below this one.
 	int64_t FindPlace ( uint64_t uID ) const;
 	uint64_t GetNextID () const { return m_dQueries.IsEmpty () ? 1 : m_dQueries.Last ().m_uQueryID + 1; }
@@ -154,7 +128,6 @@ private:
 		CVexString & sError );
 
 	// percolate_meta.cpp
-	CVexString Path ( const char * sExt ) const;
 	[[nodiscard]] bool LoadMeta ( CVexReader & tReader, bool bStripPath );
 	// Under the save lock, and the first one under the list lock too.
 	[[nodiscard]] bool WriteMeta ( VecTraits_T<const StoredQueryKey_t> dQueries, CVexString & sError ) const;

@@ -9,25 +9,17 @@
 #include "base/writer.h"
 #include "index/binlog.h"
 #include "percolate/percolate_index.h"
-#include "plainindex/index_header.h"
 #include "plainindex/index_texts.h"
 #include "plainindex/settings_blocks.h"
-#include "rt/live_texts.h"
 #include "rt/rt_module.h"
-#include "rt/saved_state.h"
 #include "rt/snapshot.h"
 
 static constexpr uint32_t META_MAGIC = 0x58565451; ///< "QTVX"
 static constexpr uint32_t META_VERSION = 7;
 
-CVexString PercolateIndex_c::Path ( const char * sExt ) const
-{
-	return vexFormat ( "%s.%s", m_sFilename.scstr (), sExt );
-}
-
 bool PercolateIndex_c::Prealloc ( bool bStripPath )
 {
-	if ( !LockIndexFiles ( m_sFilename, m_iLockFile, m_sLastError ) )
+	if ( !LockFiles () )
 		return false;
 	m_tmSaved = vexMicroTimer ();
 	const CVexString sMeta = Path ( "meta" );
@@ -46,9 +38,8 @@ bool PercolateIndex_c::LoadMeta ( CVexReader & tReader, bool bStripPath )
 	const uint32_t uVersion = tReader.GetDword ();
 	if ( !uVersion || uVersion > META_VERSION )
 		return vexFail ( m_sLastError, "%s is v.%d, binary is v.%d", sPath, int ( uVersion ), int ( META_VERSION ) );
-	if ( !LoadTextProcessing ( tReader, *this, m_tSchema, bStripPath, m_sLastWarning, m_sLastError ) )
-		return false;
-	if ( uVersion >= 6 && !LoadFieldFilter ( tReader, *this, m_sLastWarning, m_sLastError ) )
+	if ( !LoadTexts ( tReader, bStripPath ) ||
+		 ( uVersion >= 6 && !LoadFieldFilter ( tReader, *this, m_sLastWarning, m_sLastError ) ) )
 		return false;
 	// each query takes at least the length of its text
 	const uint32_t uQueries = tReader.GetDword ();
@@ -73,14 +64,9 @@ bool PercolateIndex_c::WriteMeta ( VecTraits_T<const StoredQueryKey_t> dQueries,
 	CVexWriter tWriter;
 	if ( !tWriter.OpenFile ( Path ( "meta.new" ), sError ) )
 		return false;
-	const int iEmbedded = m_tSettings.m_iEmbeddedLimit;
 	tWriter.PutDword ( META_MAGIC );
 	tWriter.PutDword ( META_VERSION );
-	tWriter.PutDword ( INDEX_FORMAT_VERSION );
-	WriteSchema ( tWriter, m_tSchema );
-	SaveIndexSettings ( tWriter, m_tSettings );
-	SaveTokenizerSettings ( tWriter, *m_pTokenizer, iEmbedded );
-	SaveDictionarySettings ( tWriter, *m_pDict, false, iEmbedded );
+	SaveTexts ( tWriter, false );
 	SaveFieldFilterSettings ( tWriter, m_pFieldFilter.Ptr () );
 	tWriter.PutDword ( uint32_t ( dQueries.GetLength () ) );
 	for ( const StoredQueryKey_t & tKey : dQueries )
@@ -106,7 +92,7 @@ bool PercolateIndex_c::SwitchMeta ( int64_t iTID, bool bShutdown, CVexString & s
 
 bool PercolateIndex_c::SaveMeta ( bool bShutdown, CVexString & sError )
 {
-	if ( !m_bReady || m_bDropped )
+	if ( !m_bLoaded || m_bDropped )
 		return true;
 	m_tmSaved = vexMicroTimer ();
 	int64_t iTID;

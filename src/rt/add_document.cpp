@@ -1,21 +1,11 @@
 // Documents on their way into the accumulator of a transaction.
 
 #include "rt/rt_index.h"
-#include "rt/string_vector_source.h"
 
 RtAccum_t * RtIndex_t::AcquireAccum ( IVexRtAccum * pGiven, CVexString & sError )
 {
 	RtAccum_t & tAccum = RtAccum_t::Get ( pGiven );
 	return tAccum.Bind ( this, sError ) ? &tAccum : nullptr;
-}
-
-bool RtIndex_t::CreateSource ( const CVexString & sTokenFilterOptions, RtAccum_t & tAccum, CVexString & sError )
-{
-	if ( !m_pIndexingTokenizer )
-		return vexFail ( sError, "internal error: no indexing tokenizer available" );
-	tAccum.m_pSource =
-		vexCreateTextSource ( *this, m_tSchema, *m_pIndexingTokenizer, sTokenFilterOptions, tAccum.GetDict (), sError );
-	return tAccum.m_pSource != nullptr;
 }
 
 bool RtIndex_t::AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields, const CVexMatch & tDoc, bool bReplace,
@@ -45,23 +35,7 @@ bool RtIndex_t::AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields
 		if ( bKnown && !pAccum->IsDeleted ( tDoc.m_uDocID ) )
 			return vexFail ( sError, "duplicate id '%lu'", (unsigned long)tDoc.m_uDocID );
 	}
-
-	// options are for this document alone
-	if ( !sTokenFilterOptions.IsEmpty () )
-		pAccum->m_pSource.reset ();
-	if ( !pAccum->m_pSource && !CreateSource ( sTokenFilterOptions, *pAccum, sError ) )
-		return false;
-	const int64_t iBytesBefore = pAccum->m_pSource->GetStats ().m_iTotalBytes;
-	const IVexHits * pHits = pAccum->m_pSource->GetHits ( tDoc.m_uDocID, dFields, sError );
-	if ( !pHits )
-		return false;
-	pAccum->GrabLastWarning ( sWarning );
-	if ( !pAccum->AddDocument ( *pHits, tDoc, bReplace, m_tSchema, tValues, sError, sWarning ) )
-		return false;
-	pAccum->m_iTextBytes += pAccum->m_pSource->GetStats ().m_iTotalBytes - iBytesBefore;
-	if ( !sTokenFilterOptions.IsEmpty () )
-		pAccum->m_pSource.reset ();
-	return true;
+	return AddTexts ( *pAccum, dFields, tDoc, bReplace, sTokenFilterOptions, tValues, sError, sWarning );
 }
 
 bool RtIndex_t::DeleteDocument ( VecTraits_T<const uint64_t> dIds, CVexString & sError, IVexRtAccum * pGiven )

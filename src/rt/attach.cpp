@@ -6,7 +6,6 @@
 #include "rt/chunk_files.h"
 #include "rt/rt_index.h"
 #include "rt/same_words.h"
-#include "rt/saved_state.h"
 
 #include <optional>
 

@@ -493,7 +493,7 @@ int RtIndex_t::DebugCheck ( FILE * fp )
 	CheckReport_c tReport ( fp );
 	if ( m_iRamBudget <= 0 )
 		tReport.Fail ( "wrong RAM limit (current=%li)", long ( m_iRamBudget ) );
-	if ( m_iLockFile < 0 )
+	if ( !HasLock () )
 		tReport.Fail ( "index lock file id < 0" );
 	if ( m_iCheckpointStep != 1024 && m_iCheckpointStep != RT_CHECKPOINT_STEP )
 		tReport.Fail ( "unexpected number of words per checkpoint (expected 1024 or 48, got %d)", m_iCheckpointStep );

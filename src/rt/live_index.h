@@ -8,11 +8,10 @@
 
 #pragma once
 
-#include "index/index.h"
+#include "rt/live_index_base.h"
 
 #include <memory>
 
-class CVexMatch;
 struct CVexReconfigureSettings;
 struct CVexReconfigureSetup;
 
@@ -32,10 +31,10 @@ public:
 	virtual ~IVexRtAccum () = default;
 };
 
-class IVexRtIndex : public CVexIndex
+class IVexRtIndex : public LiveIndexBase_c
 {
 public:
-	using CVexIndex::CVexIndex;
+	using LiveIndexBase_c::LiveIndexBase_c;
 
 	// One transaction. It is the calling thread's without an accumulator.
 	/// One text a field, and the row of the attributes in m_pStatic of the document. Id 0 is accepted and dropped.

@@ -10,7 +10,6 @@
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
 #include "rt/same_words.h"
-#include "rt/saved_state.h"
 #include "rt/update_notes.h"
 
 #include <algorithm>

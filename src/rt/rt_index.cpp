@@ -25,7 +25,6 @@ RtIndex_t::~RtIndex_t ()
 	CVexString sError;
 	if ( bSave && !ForceRamFlush ( false, sError ) )
 		vexWarning ( "rt: index %s: ramchunk save FAILED! (error=%s)", GetName (), sError.scstr () );
-	SafeClose ( m_iLockFile );
 	const int64_t tmTook = vexMicroTimer () - tmStart;
 	if ( bSave && tmTook > 999 )
 		vexInfo ( "rt: index %s: ramchunk saved in %d.%03d sec", GetName (), int ( tmTook / 1000000 ),
@@ -42,12 +41,6 @@ int64_t RtIndex_t::CopySchema ( RowsOf_e, CVexSchema & tCopy ) const
 	ReadLock_t tQuery ( m_tQueryLock );
 	tCopy = m_tSchema;
 	return m_iSchemaVersion;
-}
-
-bool RtIndex_t::CheckSchemaVersion ( int64_t iVersion, CVexString & sError ) const
-{
-	return iVersion == m_iSchemaVersion ||
-		   vexFail ( sError, "index '%s': the schema was changed meanwhile", GetName () );
 }
 
 RtMemoryPtr_t RtIndex_t::GetMemory () const

@@ -2,7 +2,8 @@
 // (segment.h). When memory is full they become a disk chunk, which is a plain index. The write-ahead log
 // (binlog_writer.h) has what no file of the index has yet.
 //
-//   add_document.cpp     texts to hits, into the accumulator of the transaction
+//   live_index_base.h    what it has in common with stored queries
+//   add_document.cpp     documents into the accumulator of the transaction
 //   commit.cpp           publishes a transaction, merges small segments
 //   snapshot.h           what a search sees of all that, whatever is changed meanwhile
 //   saved_state.cpp      the files beside the chunks, and how all of them change as one
@@ -60,6 +61,10 @@ private:
 	CVexMutex & m_tLock;
 };
 
+// What ".meta" begins with.
+constexpr uint32_t RT_META_MAGIC = 0x54525856; ///< "VXRT"
+constexpr uint32_t RT_META_VERSION = 13;
+
 /// What a save writes: the index after one transaction.
 struct RtSavedState_t
 {
@@ -94,8 +99,6 @@ public:
 	void DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
 		const GetKeywordsSettings_t & tSettings, const VexChunkGuard_t & tGuard, CVexString * pError ) const;
 	SegmentFormat_t GetSegmentFormat () const;
-	/// Under the query lock. False with the reason.
-	[[nodiscard]] bool CheckSchemaVersion ( int64_t iVersion, CVexString & sError ) const;
 
 	// IVexRtIndex
 	[[nodiscard]] bool AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields, const CVexMatch & tDoc,
@@ -122,23 +125,11 @@ public:
 
 	// CVexIndex
 	bool IsRT () const override { return true; }
-	void SetProgressCallback ( CVexIndexProgress::Callback_fn ) override {}
 	void SetMemorySettings ( bool bMlock, bool bOndiskAttrs, bool bOndiskPool ) override;
 	void SetDebugCheck () override { m_bCheckMode = true; }
-	int Build ( const vex::Vector_T<CVexSource *> &, int, int ) override { return 0; }
-	bool Merge ( CVexIndex *, const vex::Vector_T<CVexFilterSettings> &, bool ) override { return false; }
 	bool Prealloc ( bool bStripPath ) override;
-	void Dealloc () override {}
-	void Preread () override {}
 	void PostSetup () override;
-	void SetBase ( const char * ) override {}
 	bool Rename ( const char * ) override { return true; }
-	bool Lock () override { return true; }
-	void Unlock () override {}
-	const uint64_t * GetKillList () const override { return nullptr; }
-	int GetKillListSize () const override { return 0; }
-	bool HasDocid ( uint64_t ) const override { return false; }
-	bool IsStarDict () const override { return m_tSettings.m_iMinPrefixLen > 0 || m_tSettings.m_iMinInfixLen > 0; }
 	const int64_t * GetFieldLens () const override;
 	const CVexSourceStats & GetStats () const override { return m_tTotals; }
 	int64_t CopySchema ( RowsOf_e eRows, CVexSchema & tCopy ) const override;
@@ -169,10 +160,6 @@ public:
 	bool AddRemoveAttribute (
 		bool bAddAttr, const CVexString & sAttrName, EVexAttr eAttrType, CVexString & sError ) override;
 
-	void DebugDumpHeader ( FILE *, const char *, bool ) override {}
-	void DebugDumpDocids ( FILE * ) override {}
-	void DebugDumpHitlist ( FILE *, const char *, bool ) override {}
-	void DebugDumpDict ( FILE * ) override {}
 	int DebugCheck ( FILE * fp ) override;
 
 private:
@@ -219,11 +206,11 @@ private:
 	// is held by each transaction, and for a moment by whoever takes the state or puts files in place. The update lock
 	// keeps values of attributes from changing, the list lock the lists of segments and chunks.
 	// Schema and settings change with all of them held, and the list of chunks with the last three: any of these locks
-	// is enough to read them.
+	// is enough to read them. Any but the query and the list lock keeps the index from being dropped.
 	CVexMutex m_tMaintenanceLock;
 	CVexMutex m_tRamSaveLock;
-	mutable CVexMutex m_tCommitLock;
 	mutable CVexRwlock m_tQueryLock;
+	mutable CVexMutex m_tCommitLock;
 	mutable CVexMutex m_tUpdateLock;
 	mutable CVexRwlock m_tListLock;
 
@@ -239,8 +226,6 @@ private:
 	std::atomic<int> m_iOptimizeStops{ 0 };
 	int64_t m_tmNextSave = 0; ///< a save that failed is tried again then
 
-	int64_t m_iSettingsVersion = 0; ///< counts the changes of schema and settings
-	int64_t m_iSchemaVersion = 0;	///< of the schema alone
 	// what the files show
 	int64_t m_iSavedTxn = 0;
 	CVexSourceStats m_tSavedTotals;
@@ -248,10 +233,7 @@ private:
 	std::atomic<int64_t> m_tmLastSave{ 0 };
 	mutable std::atomic<uint32_t> m_uDirtyAttrs{ 0 };
 	bool m_bMvaUpdated = false;
-	int m_iLockFile = -1;
-	bool m_bLoaded = false;	 ///< nothing is saved before a load that succeeded
-	bool m_bDropped = false; ///< nor from ProhibitSave() on
-	int64_t m_iChanges = 0;	 ///< counts them without a log, too
+	int64_t m_iChanges = 0; ///< counts them without a log, too
 	int64_t m_iSavedChanges = 0;
 	std::atomic<bool> m_bNew{ false }; ///< there is no ".meta" yet
 	bool m_bStripPath = false;
@@ -261,14 +243,11 @@ private:
 	bool m_bAttrsOnDisk = false;
 	bool m_bPoolsOnDisk = false;
 	int m_iCheckpointStep = RT_CHECKPOINT_STEP;
-	int m_iMaxCharBytes = 0;
-	CVexRefcountedPtr<IVexTokenizer> m_pIndexingTokenizer;
 
 	CVexSourceStats m_tTotals;
 	vex::Vector_T<int64_t> m_dFieldLens; ///< the words of each field in all live documents
 
 	RtAccum_t * AcquireAccum ( IVexRtAccum * pAccum, CVexString & sError );
-	[[nodiscard]] bool CreateSource ( const CVexString & sTokenFilterOptions, RtAccum_t & tAccum, CVexString & sError );
 
 	// commit.cpp
 	struct Transaction_t;
@@ -288,9 +267,6 @@ private:
 	[[nodiscard]] bool WriteKillList ( const RtSavedState_t & tState, CVexString & sError ) const;
 	[[nodiscard]] bool WriteMeta (
 		const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError ) const;
-	CVexString Path ( const char * sExt ) const;
-	/// Under any of the first four locks; false with the reason.
-	[[nodiscard]] bool CanSave ( CVexString & sError ) const;
 	/// Under the save lock.
 	[[nodiscard]] bool SaveRam ( bool bPeriodic, CVexString & sError );
 	void Saved ( const RtSavedState_t & tState, bool bShutdown );

@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "base/plugin_host.h"
 #include "base/utilities.h"
 #include "rt/live_fixture.h"
 #include "rt/reconfigure.h"
@@ -91,6 +92,53 @@ TEST ( RtIndex, BeginsNoTransactionWithADocumentThatItRefuses )
 	ASSERT_TRUE ( tLive.Index ().AddRemoveAttribute ( true, "stock", VEX_ATTR_INTEGER, tLive.m_sError ) );
 	EXPECT_TRUE ( tLive.Add ( { 2, "new" } ) );
 	EXPECT_EQ ( 0, tLive.Commit () ) << tLive.m_sError.scstr ();
+}
+
+TEST ( RtIndex, GivesTheOptionsOfATokenFilterToOneDocument )
+{
+	LiveFixture_c tLive ( "rt_attr_json = data\nindex_token_filter = mark.so:mark" );
+	vexPluginInit ( tLive.m_tFolder.Folder ().c_str () );
+	// puts the option in place of the first letter of each word
+	ASSERT_TRUE ( tLive.m_tFolder.Compile ( "mark.so", R"(
+		#include <stdlib.h>
+		int mark_ver ( void ) { return 9; }
+		int mark_init ( void ** user, int fields, const char ** names, const char * options, char * error )
+		{
+			*user = calloc ( 1, 1 );
+			return 0;
+		}
+		void mark_deinit ( void * user ) { free ( user ); }
+		int mark_begin_document ( void * user, const char * options, char * error ) { *(char *)user = *options; return 0; }
+		char * mark_push_token ( void * user, char * token, int * extra, int * delta )
+		{
+			if ( *(char *)user ) *token = *(char *)user;
+			return token;
+		}
+	)" ) );
+	tLive.Open ();
+	std::vector<uint32_t> dRow ( size_t ( tLive.Index ().GetInternalSchema ().GetRowSize () ) );
+	const std::vector<uint8_t> dTooLong ( 5 << 20 );
+	const VecTraits_T<const char> dTitle ( "fox", 3 );
+	auto fnAdd = [&] ( uint64_t uID, const char * sOptions, int64_t iJson )
+	{
+		CVexMatch tDoc;
+		tDoc.m_uDocID = uID;
+		tDoc.m_pStatic = dRow.data ();
+		RtValues_t tValues;
+		tValues.m_dStrings.Add ();
+		tValues.m_dStrings.Add ( { dTooLong.data (), iJson } );
+		return tLive.Index ().AddDocument (
+			{ &dTitle, 1 }, tDoc, false, sOptions, tValues, tLive.m_sError, tLive.m_sWarning );
+	};
+	EXPECT_TRUE ( fnAdd ( 1, "b", 0 ) ) << tLive.m_sError.scstr ();
+	EXPECT_FALSE ( fnAdd ( 2, "b", int64_t ( dTooLong.size () ) ) );
+	EXPECT_TRUE ( fnAdd ( 3, "", 0 ) ) << tLive.m_sError.scstr ();
+	EXPECT_EQ ( 0, tLive.Commit () );
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "fox";
+	EXPECT_EQ ( "3", tLive.Search ( tQuery ) );
+	tQuery.m_sQuery = "box";
+	EXPECT_EQ ( "1", tLive.Search ( tQuery ) );
 }
 
 TEST ( RtIndex, RefusesWhatWasMadeForAnotherSchema )

@@ -7,9 +7,7 @@
 #include "plainindex/index_texts.h"
 #include "plainindex/plain_index.h"
 #include "rt/infix_bloom.h"
-#include "rt/live_texts.h"
 #include "rt/rt_index.h"
-#include "rt/saved_state.h"
 
 #include <climits>
 
@@ -85,8 +83,7 @@ bool RtIndex_t::LoadMeta (
 	m_tTotals.m_iTotalBytes = tReader.GetOffset ();
 	if ( uVersion >= 2 )
 		m_iTID = tReader.GetOffset ();
-	if ( uVersion >= 4 &&
-		 !LoadTextProcessing ( tReader, *this, m_tSchema, m_bStripPath, m_sLastWarning, m_sLastError ) )
+	if ( uVersion >= 4 && !LoadTexts ( tReader, m_bStripPath ) )
 		return false;
 	if ( uVersion >= 5 )
 		m_bKeywords = m_pDict->GetSettings ().m_bKeywordsDict;
@@ -141,7 +138,7 @@ ChunkPtr_t RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sEr
 
 bool RtIndex_t::Prealloc ( bool bStripPath )
 {
-	if ( !LockIndexFiles ( m_sFilename, m_iLockFile, m_sLastError ) )
+	if ( !LockFiles () )
 		return false;
 	m_bStripPath = bStripPath;
 	m_tmLastSave = vexMicroTimer ();
@@ -303,9 +300,5 @@ bool RtIndex_t::LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes )
 void RtIndex_t::PostSetup ()
 {
 	CVexIndex::PostSetup ();
-	m_iMaxCharBytes = m_pTokenizer->GetMaxCodepointLength ();
-	SetupBigramWords ( m_tSettings, *m_pTokenizer );
-	m_pIndexingTokenizer = CreateIndexingTokenizer ( *this );
-	SetupQueryTokenizer ();
-	m_iSettingsVersion++;
+	SetupTexts ();
 }

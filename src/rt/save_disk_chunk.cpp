@@ -6,7 +6,6 @@
 #include "rt/chunk_files.h"
 #include "rt/disk_chunk_writer.h"
 #include "rt/rt_index.h"
-#include "rt/saved_state.h"
 #include "rt/update_notes.h"
 
 /// After a save that failed; the disk may have room again then.

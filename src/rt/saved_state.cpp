@@ -1,41 +1,19 @@
 // The files beside the disk chunks. Together they show the index after one transaction, the one that ".meta" names:
 // whatever changes among them is written whole under other names and then put in place as one, ".meta" last.
 
-#include "rt/saved_state.h"
-#include "base/file.h"
 #include "base/file_switch.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
 #include "base/writer.h"
 #include "index/binlog.h"
-#include "plainindex/index_header.h"
 #include "plainindex/settings_blocks.h"
 #include "rt/field_lengths.h"
 #include "rt/infix_bloom.h"
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
 
-#include <cerrno>
 #include <cstdlib>
 #include <unistd.h>
-
-bool LockIndexFiles ( const CVexString & sBase, int & iLockFile, CVexString & sError )
-{
-	const CVexString sLock = vexFormat ( "%s.lock", sBase.scstr () );
-	iLockFile = ::open ( sLock.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
-	if ( iLockFile < 0 )
-		return vexFail ( sError, "failed to open %s: %s", sLock.scstr (), strerrorm ( errno ) );
-	if ( vexLockEx ( iLockFile, false ) )
-		return FileSwitch_c::Finish ( sBase, sError );
-	vexFail ( sError, "failed to lock %s: %s", sLock.scstr (), strerrorm ( errno ) );
-	SafeClose ( iLockFile );
-	return false;
-}
-
-CVexString RtIndex_t::Path ( const char * sExt ) const
-{
-	return vexFormat ( "%s.%s", m_sFilename.scstr (), sExt );
-}
 
 int RtIndex_t::GetChunkNumber ( const CVexIndex & tChunk )
 {
@@ -149,11 +127,7 @@ bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & d
 	tWriter.PutDword ( uint32_t ( tState.m_tTotals.m_iTotalDocuments ) );
 	tWriter.PutOffset ( tState.m_tTotals.m_iTotalBytes );
 	tWriter.PutOffset ( tState.m_iTID );
-	tWriter.PutDword ( INDEX_FORMAT_VERSION );
-	WriteSchema ( tWriter, m_tSchema );
-	SaveIndexSettings ( tWriter, m_tSettings );
-	SaveTokenizerSettings ( tWriter, *m_pTokenizer, m_tSettings.m_iEmbeddedLimit );
-	SaveDictionarySettings ( tWriter, *m_pDict, m_bKeywords, m_tSettings.m_iEmbeddedLimit );
+	SaveTexts ( tWriter, m_bKeywords );
 	tWriter.PutDword ( uint32_t ( m_iCheckpointStep ) );
 	tWriter.PutDword ( uint32_t ( m_iMaxCharBytes ) );
 	tWriter.PutByte ( BLOOM_PER_ENTRY_VALS_COUNT );
@@ -191,13 +165,6 @@ int64_t RtIndex_t::GetFlushAge () const
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	return m_iChanges > m_iSavedChanges ? m_tmLastSave.load () : 0;
-}
-
-bool RtIndex_t::CanSave ( CVexString & sError ) const
-{
-	if ( m_bDropped )
-		return vexFail ( sError, "index '%s' was dropped", GetName () );
-	return m_bLoaded || vexFail ( sError, "index '%s' is not loaded", GetName () );
 }
 
 void RtIndex_t::ProhibitSave ()

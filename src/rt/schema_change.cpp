@@ -8,7 +8,6 @@
 #include "rt/chunk_copy.h"
 #include "rt/reconfigure.h"
 #include "rt/rt_index.h"
-#include "rt/saved_state.h"
 #include "rt/update_notes.h"
 
 std::unique_ptr<ChunkCopy_t> RtIndex_t::CopyChunk ( const CVexIndex & tChunk, const UpdateNotes_c & tNotes,

@@ -1,0 +1,127 @@
+#include "rt/live_index_base.h"
+
+#include "base/file.h"
+#include "base/file_switch.h"
+#include "base/log.h"
+#include "base/reader.h"
+#include "base/utf8_text.h"
+#include "base/writer.h"
+#include "plainindex/index_header.h"
+#include "plainindex/index_texts.h"
+#include "plainindex/settings_blocks.h"
+#include "rt/accumulator.h"
+#include "rt/string_vector_source.h"
+#include "text/dictionary/dictionary.h"
+#include "text/morphology/lemmatize_word.h"
+#include "text/tokenizer.h"
+
+#include <cerrno>
+#include <unistd.h>
+
+LiveIndexBase_c::~LiveIndexBase_c ()
+{
+	SafeClose ( m_iLockFile );
+}
+
+bool LiveIndexBase_c::LockFiles ()
+{
+	const CVexString sLock = Path ( "lock" );
+	m_iLockFile = ::open ( sLock.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
+	if ( m_iLockFile < 0 )
+		return vexFail ( m_sLastError, "failed to open %s: %s", sLock.scstr (), strerrorm ( errno ) );
+	if ( vexLockEx ( m_iLockFile, false ) )
+		return FileSwitch_c::Finish ( m_sFilename, m_sLastError );
+	vexFail ( m_sLastError, "failed to lock %s: %s", sLock.scstr (), strerrorm ( errno ) );
+	SafeClose ( m_iLockFile );
+	return false;
+}
+
+CVexString LiveIndexBase_c::Path ( const char * sExt ) const
+{
+	return vexFormat ( "%s.%s", m_sFilename.scstr (), sExt );
+}
+
+bool LiveIndexBase_c::CanSave ( CVexString & sError ) const
+{
+	if ( m_bDropped )
+		return vexFail ( sError, "index '%s' was dropped", GetName () );
+	return m_bLoaded || vexFail ( sError, "index '%s' is not loaded", GetName () );
+}
+
+bool LiveIndexBase_c::CheckSchemaVersion ( int64_t iVersion, CVexString & sError ) const
+{
+	return iVersion == m_iSchemaVersion ||
+		   vexFail ( sError, "index '%s': the schema was changed meanwhile", GetName () );
+}
+
+void LiveIndexBase_c::SaveTexts ( CVexWriter & tWriter, bool bWordDict ) const
+{
+	tWriter.PutDword ( INDEX_FORMAT_VERSION );
+	WriteSchema ( tWriter, m_tSchema );
+	SaveIndexSettings ( tWriter, m_tSettings );
+	SaveTokenizerSettings ( tWriter, *m_pTokenizer, m_tSettings.m_iEmbeddedLimit );
+	SaveDictionarySettings ( tWriter, *m_pDict, bWordDict, m_tSettings.m_iEmbeddedLimit );
+}
+
+bool LiveIndexBase_c::LoadTexts ( CVexReader & tReader, bool bStripPath )
+{
+	const uint32_t uFormat = tReader.GetDword ();
+	if ( uFormat < INDEX_MIN_VERSION || uFormat > INDEX_FORMAT_VERSION )
+		return vexFail ( m_sLastError, "%s is v.%d, binary is v.%d", tReader.GetFilename ().scstr (), int ( uFormat ),
+			int ( INDEX_FORMAT_VERSION ) );
+	CVexIndexSettings tSettings = m_tSettings;
+	ReadSchema ( tReader, m_tSchema, uFormat, false );
+	LoadIndexSettings ( tSettings, tReader, uFormat );
+	CVexEmbeddedFiles tEmbeddedFiles;
+	if ( !LoadTokenizerAndDictionary (
+			 tReader, uFormat, *this, true, bStripPath, tEmbeddedFiles, m_sLastWarning, m_sLastError ) )
+		return false;
+	tSettings.m_uLemmatizeAllMask = vexParseMorphAot ( m_pDict->GetSettings ().m_sMorphology.cstr () );
+	if ( tSettings.m_uLemmatizeAllMask != m_tSettings.m_uLemmatizeAllMask )
+		vexWarning ( "index '%s': morphology option changed from config has no effect, ignoring", GetName () );
+	Setup ( tSettings );
+	return true;
+}
+
+void LiveIndexBase_c::SetupTexts ()
+{
+	m_iMaxCharBytes = m_pTokenizer->GetMaxCodepointLength ();
+	SetupBigramWords ( m_tSettings, *m_pTokenizer );
+	m_pIndexingTokenizer = m_pTokenizer->Clone ( VEX_CLONE_INDEX );
+	if ( m_tSettings.m_eBigramIndex != VEX_BIGRAM_NONE )
+	{
+		CVexString sError;
+		if ( IVexTokenizer * pFilter = IVexTokenizer::CreateBigramFilter (
+				 m_pIndexingTokenizer.Ptr (), m_tSettings.m_eBigramIndex, m_tSettings.m_sBigramFreqWords, sError ) )
+			m_pIndexingTokenizer = pFilter;
+		if ( !sError.IsEmpty () )
+			vexWarning ( "index '%s': %s", GetName (), sError.scstr () );
+	}
+	SetupQueryTokenizer ();
+	m_iSettingsVersion++;
+}
+
+bool LiveIndexBase_c::AddTexts ( RtAccum_t & tAccum, VecTraits_T<const VecTraits_T<const char>> dFields,
+	const CVexMatch & tDoc, bool bReplace, const CVexString & sTokenFilterOptions, const RtValues_t & tValues,
+	CVexString & sError, CVexString & sWarning ) const
+{
+	if ( !m_pIndexingTokenizer )
+		return vexFail ( sError, "internal error: no indexing tokenizer available" );
+	// options are for this document alone
+	std::unique_ptr<CVexSource_StringVector> pOwn;
+	std::unique_ptr<CVexSource_StringVector> & pSource = sTokenFilterOptions.IsEmpty () ? tAccum.m_pSource : pOwn;
+	if ( !pSource )
+		pSource = vexCreateTextSource (
+			*this, m_tSchema, *m_pIndexingTokenizer, sTokenFilterOptions, tAccum.GetDict (), sError );
+	if ( !pSource )
+		return false;
+	const int64_t iBytesBefore = pSource->GetStats ().m_iTotalBytes;
+	const IVexHits * pHits = pSource->GetHits ( tDoc.m_uDocID, dFields, sError );
+	if ( !pHits )
+		return false;
+	tAccum.GrabLastWarning ( sWarning );
+	if ( !tAccum.AddDocument ( *pHits, tDoc, bReplace, m_tSchema, tValues, sError, sWarning ) )
+		return false;
+	tAccum.m_iTextBytes += pSource->GetStats ().m_iTotalBytes - iBytesBefore;
+	return true;
+}

@@ -1,0 +1,70 @@
+// What all indexes that change through transactions do in the same way: the lock and the names of their files, the
+// texts of their documents, and when they may be saved.
+
+#pragma once
+
+#include "index/index.h"
+
+class CVexMatch;
+class CVexReader;
+class CVexWriter;
+class RtAccum_t;
+struct RtValues_t;
+
+class LiveIndexBase_c : public CVexIndex
+{
+public:
+	using CVexIndex::CVexIndex;
+	~LiveIndexBase_c () override;
+
+	/// While the schema can't change. False, with the reason, for what was made over a copy of another version.
+	[[nodiscard]] bool CheckSchemaVersion ( int64_t iVersion, CVexString & sError ) const;
+	bool IsStarDict () const override { return m_tSettings.m_iMinPrefixLen > 0 || m_tSettings.m_iMinInfixLen > 0; }
+
+	// What has a meaning for plain indexes alone
+	void SetProgressCallback ( CVexIndexProgress::Callback_fn ) override {}
+	int Build ( const vex::Vector_T<CVexSource *> &, int, int ) override { return 0; }
+	bool Merge ( CVexIndex *, const vex::Vector_T<CVexFilterSettings> &, bool ) override { return false; }
+	void Dealloc () override {}
+	void Preread () override {}
+	void SetBase ( const char * ) override {}
+	bool Lock () override { return true; }
+	void Unlock () override {}
+	const uint64_t * GetKillList () const override { return nullptr; }
+	int GetKillListSize () const override { return 0; }
+	bool HasDocid ( uint64_t ) const override { return false; }
+	void DebugDumpHeader ( FILE *, const char *, bool ) override {}
+	void DebugDumpDocids ( FILE * ) override {}
+	void DebugDumpHitlist ( FILE *, const char *, bool ) override {}
+	void DebugDumpDict ( FILE * ) override {}
+
+protected:
+	// Each kind says which of its locks guard these.
+	CVexRefcountedPtr<IVexTokenizer> m_pIndexingTokenizer; ///< cuts documents
+	int m_iMaxCharBytes = 0;							   ///< more than 1: UTF-8
+	int64_t m_iSettingsVersion = 0;						   ///< counts the changes of schema and settings
+	int64_t m_iSchemaVersion = 0;						   ///< of the schema alone
+	bool m_bLoaded = false;								   ///< nothing is saved before all is loaded
+	bool m_bDropped = false;							   ///< nor from ProhibitSave() on
+
+	/// Takes the lock of the files for as long as the object lives, and completes the change of them that an earlier
+	/// process left.
+	[[nodiscard]] bool LockFiles ();
+	bool HasLock () const { return m_iLockFile >= 0; }
+	CVexString Path ( const char * sExt ) const;
+	/// False with the reason.
+	[[nodiscard]] bool CanSave ( CVexString & sError ) const;
+
+	/// Schema, settings, tokenizer and dictionary: a part of ".meta". What it says holds over the set-up.
+	void SaveTexts ( CVexWriter & tWriter, bool bWordDict ) const;
+	[[nodiscard]] bool LoadTexts ( CVexReader & tReader, bool bStripPath );
+	/// For a new tokenizer or dictionary, or new settings.
+	void SetupTexts ();
+	/// Cuts the texts of a document into hits, and adds it to the transaction.
+	[[nodiscard]] bool AddTexts ( RtAccum_t & tAccum, VecTraits_T<const VecTraits_T<const char>> dFields,
+		const CVexMatch & tDoc, bool bReplace, const CVexString & sTokenFilterOptions, const RtValues_t & tValues,
+		CVexString & sError, CVexString & sWarning ) const;
+
+private:
+	int m_iLockFile = -1;
+};
