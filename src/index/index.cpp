@@ -1,13 +1,13 @@
 #include "index/index.h"
 
 #include "base/file.h"
-#include "base/format.h"
 #include "base/log.h"
 #include "index/binlog.h"
 #include "index/query.h"
 #include "index/query_result.h"
 #include "text/dictionary/dictionary.h"
 #include "text/field_filter.h"
+#include "text/text_chain.h"
 #include "text/tokenizer.h"
 
 CVexAtomic_T<int64_t> CVexIndex::m_tIdGenerator;
@@ -193,23 +193,15 @@ bool vexFixupIndexSettings (
 	if ( !pIndex->GetFieldFilter () )
 		FixupFieldFilter ( pIndex, hIndex );
 
-	const CVexDict & tDict = *pIndex->GetDictionary ();
-	const CVexDictSettings & tDictSettings = tDict.GetSettings ();
-	if ( tSettings.m_bIndexExactWords && !tDict.HasMorphology () && tDict.GetWordformsFileInfos ().IsEmpty () )
-	{
-		tSettings.m_bIndexExactWords = false;
-		pIndex->Setup ( tSettings );
-		vexWarn ( "no morphology, index_exact_words=1 has no effect, ignoring" );
-	}
+	const bool bExact = vexHasExactWords ( tSettings, *pIndex->GetDictionary (), true );
 	// the documents of a plain index are as its header says
-	const bool bLive = pIndex->IsRT () || pIndex->IsPQ ();
-	if ( bLive && tDictSettings.m_bKeywordsDict && tDict.HasMorphology () && !tSettings.m_bIndexExactWords &&
-		 ( tSettings.m_iMinPrefixLen || tSettings.m_iMinInfixLen ||
-			 !tDictSettings.m_sMorphologySkipFields.IsEmpty () ) )
+	const bool bMayGetThem = pIndex->IsRT () || pIndex->IsPQ ();
+	if ( bExact != tSettings.m_bIndexExactWords && ( bMayGetThem || !bExact ) )
 	{
-		tSettings.m_bIndexExactWords = true;
+		tSettings.m_bIndexExactWords = bExact;
 		pIndex->Setup ( tSettings );
-		vexWarn ( "dict=keywords and prefixes and morphology enabled, forcing index_exact_words=1" );
+		vexWarn ( bExact ? "dict=keywords and prefixes and morphology enabled, forcing index_exact_words=1"
+						 : "no morphology, index_exact_words=1 has no effect, ignoring" );
 	}
 	pIndex->PostSetup ();
 	return !g_pBinlog || g_pBinlog->CatchUp ( *pIndex, sError );

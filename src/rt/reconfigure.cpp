@@ -3,6 +3,7 @@
 #include "base/checksum.h"
 #include "rt/same_words.h"
 #include "text/morphology/lemmatize_word.h"
+#include "text/text_chain.h"
 
 uint64_t vexGetSettingsFNV ( const CVexIndexSettings & tSettings )
 {
@@ -36,13 +37,7 @@ uint64_t vexGetSettingsFNV ( const CVexIndexSettings & tSettings )
 void SettleSettings ( const CVexDict & tDict, CVexIndexSettings & tSettings )
 {
 	const CVexDictSettings & tDictSettings = tDict.GetSettings ();
-	const bool bMorphology = tDict.HasMorphology ();
-	if ( tSettings.m_bIndexExactWords && !bMorphology && tDict.GetWordformsFileInfos ().IsEmpty () )
-		tSettings.m_bIndexExactWords = false;
-	if ( tDictSettings.m_bKeywordsDict && bMorphology &&
-		 ( tSettings.m_iMinPrefixLen || tSettings.m_iMinInfixLen ||
-			 !tDictSettings.m_sMorphologySkipFields.IsEmpty () ) )
-		tSettings.m_bIndexExactWords = true;
+	tSettings.m_bIndexExactWords = vexHasExactWords ( tSettings, tDict, true );
 	if ( tDictSettings.m_bKeywordsDict )
 		vexSettleSubstrings ( tSettings );
 	tSettings.m_uLemmatizeAllMask = vexParseMorphAot ( tDictSettings.m_sMorphology.cstr () );

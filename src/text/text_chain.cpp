@@ -3,6 +3,16 @@
 #include "base/log.h"
 #include "text/lemmatizer_filter.h"
 
+bool vexHasExactWords ( const CVexIndexSettings & tSettings, const CVexDict & tDict, bool bLive )
+{
+	if ( !tDict.HasMorphology () )
+		return tSettings.m_bIndexExactWords && !tDict.GetWordformsFileInfos ().IsEmpty ();
+	const CVexDictSettings & tDictSettings = tDict.GetSettings ();
+	const bool bSkips = bLive && !tDictSettings.m_sMorphologySkipFields.IsEmpty ();
+	return tSettings.m_bIndexExactWords ||
+		   ( tDictSettings.m_bKeywordsDict && ( tSettings.m_iMinPrefixLen || tSettings.m_iMinInfixLen || bSkips ) );
+}
+
 TextChain_t::TextChain_t ( const CVexConfigSection & hIndex, const char * sIndexName, bool bDict )
 {
 	CVexString sError;
@@ -14,7 +24,7 @@ TextChain_t::TextChain_t ( const CVexConfigSection & hIndex, const char * sIndex
 	if ( bDict )
 	{
 		CreateDictionary ( tDictSettings, sIndexName );
-		CheckExactWords ( tDictSettings, sIndexName );
+		SettleExactWords ( sIndexName );
 		CreateFilters ( sIndexName );
 	}
 	CreateFieldFilter ( hIndex, sIndexName );
@@ -50,21 +60,15 @@ void TextChain_t::CreateDictionary ( const CVexDictSettings & tSettings, const c
 		vexWarn ( "index '%s': %s", sIndexName, sError.cstr () );
 }
 
-void TextChain_t::CheckExactWords ( const CVexDictSettings & tSettings, const char * sIndexName )
+void TextChain_t::SettleExactWords ( const char * sIndexName )
 {
-	const bool bMorphology = m_pDict->HasMorphology ();
-	if ( m_tSettings.m_bIndexExactWords && !bMorphology && m_pDict->GetWordformsFileInfos ().IsEmpty () )
-	{
-		vexWarn ( "index '%s': no morphology or wordforms, index_exact_words=1 has no effect, ignoring", sIndexName );
-		m_tSettings.m_bIndexExactWords = false;
-	}
-	if ( tSettings.m_bKeywordsDict && bMorphology && !m_tSettings.m_bIndexExactWords &&
-		 ( m_tSettings.m_iMinPrefixLen > 0 || m_tSettings.m_iMinInfixLen > 0 ) )
-	{
+	const bool bExact = vexHasExactWords ( m_tSettings, *m_pDict, false );
+	if ( bExact && !m_tSettings.m_bIndexExactWords )
 		vexWarn (
 			"index '%s': dict=keywords and prefixes and morphology enabled, forcing index_exact_words=1", sIndexName );
-		m_tSettings.m_bIndexExactWords = true;
-	}
+	if ( !bExact && m_tSettings.m_bIndexExactWords )
+		vexWarn ( "index '%s': no morphology or wordforms, index_exact_words=1 has no effect, ignoring", sIndexName );
+	m_tSettings.m_bIndexExactWords = bExact;
 }
 
 void TextChain_t::CreateFilters ( const char * sIndexName )

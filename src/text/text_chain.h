@@ -7,6 +7,10 @@
 #include "text/index_settings.h"
 #include "text/tokenizer.h"
 
+/// index_exact_words as it holds with this dictionary. Without morphology it changes nothing. Wildcards need it in a
+/// dictionary of keywords, for stems lack the ends of words; in live indexes fields that morphology skips need it, too.
+bool vexHasExactWords ( const CVexIndexSettings & tSettings, const CVexDict & tDict, bool bLive );
+
 struct TextChain_t
 {
 	CVexIndexSettings m_tSettings;
@@ -21,7 +25,7 @@ struct TextChain_t
 private:
 	void CreateTokenizer ( const CVexConfigSection & hIndex, const char * sIndexName );
 	void CreateDictionary ( const CVexDictSettings & tSettings, const char * sIndexName );
-	void CheckExactWords ( const CVexDictSettings & tSettings, const char * sIndexName );
+	void SettleExactWords ( const char * sIndexName );
 	void CreateFilters ( const char * sIndexName );
 	void CreateFieldFilter ( const CVexConfigSection & hIndex, const char * sIndexName );
 	void CheckHtmlStrip ( const CVexConfigSection & hIndex, const char * sIndexName );
