@@ -5,8 +5,8 @@
 
 #include "match/posting_reader.h"
 #include "percolate/parsed_query.h"
-#include "rt/merge_segments.h"
 #include "rt/segment_codecs.h"
+#include "rt/snapshot.h"
 #include "text/dictionary/query_dictionaries.h"
 
 /// Answers for the words of one query at a time.

@@ -2,7 +2,6 @@
 
 #include "base/file.h"
 #include "base/file_switch.h"
-#include "base/log.h"
 #include "rt/chunk_files.h"
 #include "rt/rt_index.h"
 #include "rt/same_words.h"
@@ -44,6 +43,32 @@ bool RtIndex_t::CheckAttach ( const CVexIndex & tPlain, bool bEmpty, CVexString 
 							 "yet)" );
 }
 
+/// The chunk kills what it replaces, and what the index had killed in all chunks: its own documents must not be hit.
+bool RtIndex_t::FindReplaced (
+	const CVexIndex & tPlain, vex::Vector_T<uint64_t> & dKilled, int64_t & iAdded, CVexString & sError ) const
+{
+	uint64_t * pIds = nullptr;
+	CVexString sReason;
+	if ( !tPlain.BuildDocList ( &pIds, &iAdded, &sReason ) )
+		return vexFail ( sError, "ATTACH failed, %s", sReason.scstr () );
+	vex::Vector_T<uint64_t> dIds;
+	dIds.Append ( { pIds, iAdded } );
+	delete[] pIds;
+	dIds.Append ( { tPlain.GetKillList (), tPlain.GetKillListSize () } );
+	dIds.Uniq ();
+	dKilled = m_tChunkKills.GetAll ();
+	for ( uint64_t uID : dIds )
+	{
+		int64_t iChunk;
+		if ( !FindInChunks ( uID, iChunk ) )
+			continue;
+		iAdded--;
+		dKilled.Add ( uID );
+	}
+	dKilled.Uniq ();
+	return true;
+}
+
 bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError )
 {
 	const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
@@ -75,29 +100,10 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 			return vexFail ( sError, "ATTACH failed, %s", CVexString ( sError ).scstr () );
 	}
 
-	// The chunk kills what it replaces, and what the index had killed in all chunks: its own documents must not be hit.
-	uint64_t * pIds = nullptr;
-	int64_t iIds = 0;
-	CVexString sReason;
-	if ( !tPlain.BuildDocList ( &pIds, &iIds, &sReason ) )
-		return vexFail ( sError, "ATTACH failed, %s", sReason.scstr () );
-	vex::Vector_T<uint64_t> dIds;
-	dIds.Append ( { pIds, iIds } );
-	delete[] pIds;
-	dIds.Append ( { tPlain.GetKillList (), tPlain.GetKillListSize () } );
-	dIds.Uniq ();
-	vex::Vector_T<uint64_t> dKilled = m_tChunkKills.GetAll ();
-	vex::Vector_T<PendingSegment_t> dNone;
-	int64_t iReplaced = 0;
-	for ( uint64_t uID : dIds )
-	{
-		bool bInChunk = false;
-		if ( !ClassifyKill ( uID, dNone, bInChunk ) )
-			continue;
-		iReplaced++;
-		dKilled.Add ( uID );
-	}
-	dKilled.Uniq ();
+	vex::Vector_T<uint64_t> dKilled;
+	int64_t iAdded;
+	if ( !FindReplaced ( tPlain, dKilled, iAdded, sError ) )
+		return false;
 
 	// it is opened over second names first: once the files have moved nothing may fail
 	const int iChunk = bEmpty ? 0 : GetChunkNumber ( *m_dDiskChunkList.Last () ) + 1;
@@ -120,7 +126,6 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	tSwitch.Delete ( Path ( "kill" ) );
 	tPlainFiles.Move ( tFiles, tSwitch );
 	tSwitch.Move ( tLinked.Path ( "vxk" ), tFiles.Path ( "vxk" ) );
-	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
 
 	// the new ".meta" needs the new state, and a failure the old one
 	struct Taken_t
@@ -141,13 +146,13 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		m_pDict = pDict;
 		m_bKeywords = pDict->GetSettings ().m_bKeywordsDict;
 	}
-	m_tTotals.m_iTotalDocuments += iIds - iReplaced;
+	m_tTotals.m_iTotalDocuments += iAdded;
 	m_tTotals.m_iTotalBytes += tPlain.GetStats ().m_iTotalBytes;
 	RtSavedState_t tState;
 	tState.m_tTotals = m_tTotals;
 	tState.m_iTID = m_iTID;
 	tState.m_iChanges = m_iChanges;
-	if ( !WriteMeta ( tState, dChunks, sError ) || !tSwitch.Commit ( sError ) )
+	if ( !CommitFiles ( tSwitch, tState, dChunks, sError ) )
 	{
 		m_tSchema = tOld.m_tSchema;
 		m_tSettings = tOld.m_tSettings;

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "plainindex/check/check_index.h"
-#include "rt/merge_segments.h"
+#include "rt/snapshot.h"
 
 class SegmentCheck_c
 {

@@ -1,11 +1,13 @@
 // A transaction becomes part of the index.
 
+#include "base/bitvec.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
 #include "index/binlog.h"
 #include "plainindex/plain_index.h"
 #include "rt/field_lengths.h"
 #include "rt/infix_bloom.h"
+#include "rt/merge_segments.h"
 #include "rt/rt_index.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "rt/merge_segments.h"
+#include "rt/snapshot.h"
 
 class CVexDict;
 class IVexFieldFilter;

@@ -224,11 +224,10 @@ bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 			 !fnPut ( tMerge.m_iOlder + 1, tMerge.m_pNeighbour->m_iFirstNote, tMerge.m_pNeighbour->m_pChunk ) ) )
 		return false;
 	dChunks.Remove ( tMerge.m_iOlder );
-	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
 	RtSavedState_t tState;
 	tState.m_iTID = m_iSavedTxn;
 	tState.m_tTotals = m_tSavedTotals;
-	if ( !WriteMeta ( tState, dChunks, sError ) || !tSwitch.Commit ( sError ) )
+	if ( !CommitFiles ( tSwitch, tState, dChunks, sError ) )
 		return false;
 	vexLogDebug (
 		vexGetProgressiveMerge () ? "optimized (progressive) a=%s, b=%s, new=%s" : "optimized 0=%s, 1=%s, new=%s",

@@ -1,9 +1,9 @@
 #include "rt/rt_index.h"
 
+#include "base/bitvec.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
-#include "base/utilities.h"
 
 RtIndex_t::RtIndex_t (
 	const CVexSchema & tSchema, const char * sIndexName, int64_t iRamBudget, const char * sPath, bool bKeywords )

@@ -23,13 +23,11 @@
 
 #pragma once
 
-#include "base/bitvec.h"
 #include "base/locks.h"
 #include "index/index.h"
 #include "query/fulltext/keyword_expansion.h"
 #include "query/suggest.h"
 #include "rt/accumulator.h"
-#include "rt/merge_segments.h"
 #include "rt/snapshot.h"
 #include "text/tokenizer.h"
 
@@ -267,6 +265,9 @@ private:
 	[[nodiscard]] bool WriteKillList ( const RtSavedState_t & tState, CVexString & sError ) const;
 	[[nodiscard]] bool WriteMeta (
 		const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError ) const;
+	/// Changes files as one, the last of them ".meta" to that state and these chunks. On false nothing has changed.
+	[[nodiscard]] bool CommitFiles (
+		FileSwitch_c & tSwitch, const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError ) const;
 	/// Under the save lock.
 	[[nodiscard]] bool SaveRam ( bool bPeriodic, CVexString & sError );
 	void Saved ( const RtSavedState_t & tState, bool bShutdown );
@@ -309,4 +310,7 @@ private:
 
 	// attach.cpp
 	[[nodiscard]] bool CheckAttach ( const CVexIndex & tPlain, bool bEmpty, CVexString & sError ) const;
+	/// Also tells how many documents the index gains.
+	[[nodiscard]] bool FindReplaced (
+		const CVexIndex & tPlain, vex::Vector_T<uint64_t> & dKilled, int64_t & iAdded, CVexString & sError ) const;
 };

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "match/posting_reader.h"
-#include "rt/merge_segments.h"
 #include "rt/segment_codecs.h"
+#include "rt/snapshot.h"
 
 class RtQwordSetup_t;
 struct RtSubstringPayload_t;

@@ -1,7 +1,6 @@
 // What is in memory becomes a disk chunk.
 
 #include "base/file_switch.h"
-#include "base/log.h"
 #include "base/utf8_text.h"
 #include "rt/chunk_files.h"
 #include "rt/disk_chunk_writer.h"
@@ -117,9 +116,8 @@ bool RtIndex_t::ListNewChunk ( const RtSavedState_t & tState, const ChunkList_t 
 	tFiles.Sync ( tSwitch );
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Delete ( Path ( "kill" ) );
-	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
 	if ( m_pSegmentNotes->Repeat ( 0, tChunk, sError ) && SaveChunkAttrs ( sError ) &&
-		 WriteMeta ( tState, dChunks, sError ) && tSwitch.Commit ( sError ) )
+		 CommitFiles ( tSwitch, tState, dChunks, sError ) )
 		return true;
 	tFiles.Remove ();
 	return false;

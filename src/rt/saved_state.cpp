@@ -137,6 +137,13 @@ bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & d
 	return Close ( tWriter );
 }
 
+bool RtIndex_t::CommitFiles (
+	FileSwitch_c & tSwitch, const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError ) const
+{
+	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
+	return WriteMeta ( tState, dChunks, sError ) && tSwitch.Commit ( sError );
+}
+
 /// The files show that state now.
 void RtIndex_t::Saved ( const RtSavedState_t & tState, bool bShutdown )
 {
@@ -222,14 +229,13 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 		FileSwitch_c tSwitch ( m_sFilename );
 		tSwitch.Move ( Path ( "ram.new" ), Path ( "ram" ) );
 		tSwitch.Move ( Path ( "kill.new" ), Path ( "kill" ) );
-		tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
 		{
 			CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 			if ( !SaveChunkAttrs ( sError ) )
 				return false;
 			iTID = m_iTID;
 		}
-		if ( !WriteMeta ( tState, m_dDiskChunkList, sError ) || !tSwitch.Commit ( sError ) )
+		if ( !CommitFiles ( tSwitch, tState, m_dDiskChunkList, sError ) )
 			return false;
 		iLastTID = m_iSavedTxn;
 		m_dSavedKills = tState.m_dChunkKills;

@@ -3,7 +3,6 @@
 
 #include "base/file_switch.h"
 #include "base/log.h"
-#include "base/utf8_text.h"
 #include "index/binlog.h"
 #include "rt/chunk_copy.h"
 #include "rt/reconfigure.h"
@@ -104,9 +103,7 @@ bool RtIndex_t::SwitchMeta ( FileSwitch_c & tSwitch, CVexString & sError )
 	const RtSavedState_t tState = TakeState ();
 	tSwitch.Move ( Path ( "kill.new" ), Path ( "kill" ) );
 	tSwitch.Delete ( Path ( "ram" ) );
-	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
-	if ( !WriteKillList ( tState, sError ) || !WriteMeta ( tState, m_dDiskChunkList, sError ) ||
-		 !tSwitch.Commit ( sError ) )
+	if ( !WriteKillList ( tState, sError ) || !CommitFiles ( tSwitch, tState, m_dDiskChunkList, sError ) )
 		return false;
 	m_dSavedKills = tState.m_dChunkKills;
 	Saved ( tState, false );
@@ -125,8 +122,7 @@ bool RtIndex_t::WriteFirstMeta ( CVexString & sError )
 	if ( m_bNew && m_iTID == m_iSavedTxn && !m_bDropped )
 	{
 		FileSwitch_c tSwitch ( m_sFilename );
-		tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
-		if ( !WriteMeta ( TakeState (), m_dDiskChunkList, sError ) || !tSwitch.Commit ( sError ) )
+		if ( !CommitFiles ( tSwitch, TakeState (), m_dDiskChunkList, sError ) )
 			return false;
 	}
 	m_bNew = false;

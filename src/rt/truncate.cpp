@@ -23,8 +23,7 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 	if ( vexGetUnlinkOld () )
 		for ( const ChunkPtr_t & pChunk : m_dDiskChunkList )
 			ChunkFiles_c ( pChunk->GetFilename () ).Delete ( tSwitch );
-	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
-	if ( !WriteMeta ( tEmpty, {}, sError ) || !tSwitch.Commit ( sError ) )
+	if ( !CommitFiles ( tSwitch, tEmpty, {}, sError ) )
 		return false;
 
 	{
