@@ -1,6 +1,5 @@
 #include "index/query_result.h"
 
-#include "base/format.h"
 #include "text/dictionary/dictionary.h"
 
 #include <cstring>

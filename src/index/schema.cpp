@@ -2,7 +2,6 @@
 
 #include "base/checksum.h"
 #include "index/expression.h"
-#include "index/packed_attrs.h"
 #include "index/result_schema.h"
 
 #include <cctype>

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/config_value.h"
-#include "indexer/command_line.h"
+#include "index/filter_settings.h"
 
 struct MergedIndex_t
 {

@@ -1,6 +1,5 @@
 #include "match/term_nodes.h"
 
-#include "base/utf8_text.h"
 #include "index/index.h"
 #include "text/word_hit.h"
 

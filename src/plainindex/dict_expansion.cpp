@@ -2,7 +2,6 @@
 
 #include "base/utf8_text.h"
 #include "base/utilities.h"
-#include "base/wildcard.h"
 #include "plainindex/disk_posting_reader.h"
 #include "plainindex/wordlist.h"
 #include "text/dictionary/word_pattern.h"

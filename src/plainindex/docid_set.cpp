@@ -1,6 +1,5 @@
 #include "plainindex/docid_set.h"
 
-#include "base/format.h"
 #include "base/reader.h"
 
 #include <algorithm>

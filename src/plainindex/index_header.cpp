@@ -2,7 +2,6 @@
 
 #include "base/reader.h"
 #include "base/saved_file.h"
-#include "base/utf8_text.h"
 #include "base/writer.h"
 #include "plainindex/index_texts.h"
 #include "plainindex/plain_index.h"

@@ -6,7 +6,6 @@
 #include "base/reader.h"
 #include "base/saved_file.h"
 #include "base/utf8_text.h"
-#include "base/utilities.h"
 #include "plainindex/disk_posting_reader.h"
 #include "text/dictionary/dictionary.h"
 #include "text/tokenizer.h"

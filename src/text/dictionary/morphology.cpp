@@ -1,6 +1,5 @@
 // From the names of the morphology setting to rewritten words.
 
-#include "base/log.h"
 #include "base/utf8_text.h"
 #include "base/utilities.h"
 #include "text/common_settings.h"
