@@ -3,7 +3,9 @@
 #include "source/client_library.h"
 #include "source/odbc_text.h"
 
+#include <cstdlib>
 #include <map>
+#include <optional>
 #include <sql.h>
 #include <sqlext.h>
 #include <string>
@@ -63,6 +65,32 @@ int GetBufferSize ( SQLSMALLINT iType, SQLULEN uColumnSize )
 	}
 	return int ( std::clamp ( std::min ( uColumnSize, LARGEST ) * 4 + 1, uLeast, LARGEST ) );
 }
+
+/// Drivers convert texts to the encoding of the environment that they connect in. The index reads UTF-8, but what
+/// starts at night mostly has none.
+class Utf8Environment_c
+{
+public:
+	Utf8Environment_c ()
+	{
+		if ( const char * sBefore = getenv ( NAME ) )
+			m_sBefore = sBefore;
+		setenv ( NAME, "C.UTF-8", 1 );
+	}
+	~Utf8Environment_c ()
+	{
+		if ( m_sBefore )
+			setenv ( NAME, m_sBefore->c_str (), 1 );
+		else
+			unsetenv ( NAME );
+	}
+	Utf8Environment_c ( const Utf8Environment_c & ) = delete;
+	Utf8Environment_c & operator= ( const Utf8Environment_c & ) = delete;
+
+private:
+	static constexpr const char * NAME = "LC_ALL";
+	std::optional<std::string> m_sBefore;
+};
 
 SQLCHAR * ToOdbc ( const char * sText )
 {
@@ -181,6 +209,7 @@ bool CVexSource_ODBC::OpenConnection ()
 	OdbcPostConnect ();
 	SQLCHAR sUsed[2048];
 	SQLSMALLINT iUsed = 0;
+	const Utf8Environment_c tEnvironment;
 	return !IsFailure ( g_tOdbc.DriverConnect ( m_hDBC, nullptr, ToOdbc ( m_sOdbcDSN.scstr () ), SQL_NTS, sUsed,
 			   sizeof ( sUsed ), &iUsed, SQL_DRIVER_NOPROMPT ) ) ||
 		   Fail ( SQL_HANDLE_DBC, m_hDBC );

@@ -28,11 +28,11 @@ std::string ReadKeys ( const std::string & sKeys )
 	return pSource ? tReader.Read ( *pSource ) : "not created";
 }
 
-std::string PostgresLogin ()
+std::string PostgresLogin ( const std::string & sDatabase = getenv ( "PGDATABASE" ) )
 {
 	return std::string ( "type = odbc\nodbc_dsn = DRIVER={PostgreSQL Unicode};SERVER=" ) + getenv ( "PGHOST" ) +
 		   ";PORT=" + getenv ( "PGPORT" ) + ";UID=" + getenv ( "PGUSER" ) + ";PWD=" + getenv ( "PGPASSWORD" ) +
-		   ";Database=" + getenv ( "PGDATABASE" ) + "\n";
+		   ";Database=" + sDatabase + "\n";
 }
 
 /// Returns one wide column for every query and logs the connection string.
@@ -170,6 +170,23 @@ TEST_F ( OdbcSource, Postgres )
 							"sql_joined_field = j from query; SELECT n, 'x' FROM generate_series ( 1, 3 ) n\n" ) );
 	const std::string sError = ReadKeys ( sLogin + "sql_query = SELECT 1, 1/(n-2) FROM generate_series ( 1, 3 ) n\n" );
 	EXPECT_NE ( std::string::npos, sError.find ( "division by zero" ) ) << sError;
+}
+
+TEST_F ( OdbcSource, TextsAreConvertedWithoutALocaleToo )
+{
+	if ( !getenv ( "PGHOST" ) )
+		GTEST_SKIP () << "no PostgreSQL server";
+	TestFolder_c tFolder;
+	const std::string sDatabase = "latin" + std::to_string ( getpid () );
+	ASSERT_EQ ( 0, tFolder.Shell ( "createdb -T template0 -E LATIN1 -l C " + sDatabase ) );
+	const char * sLocale = getenv ( "LC_ALL" );
+	const std::string sBefore = sLocale ? sLocale : "";
+	setenv ( "LC_ALL", "C", 1 );
+	EXPECT_EQ ( "1 v='ü'\n", ReadKeys ( PostgresLogin ( sDatabase ) + "sql_query = SELECT 1, '' AS t, chr(252) AS v\n"
+																	  "sql_attr_string = v\n" ) );
+	EXPECT_STREQ ( "C", getenv ( "LC_ALL" ) );
+	setenv ( "LC_ALL", sBefore.c_str (), 1 ); // an empty one counts as none
+	EXPECT_EQ ( 0, tFolder.Shell ( "dropdb " + sDatabase ) );
 }
 
 TEST_F ( OdbcSource, DriversMayChangeTheLocale )
