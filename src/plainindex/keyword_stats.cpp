@@ -5,7 +5,6 @@
 #include "query/keyword_list.h"
 #include "query/suggest.h"
 #include "text/dictionary/dictionary.h"
-#include "text/field_filter.h"
 #include "text/tokenizer.h"
 
 #include <memory>
@@ -59,23 +58,15 @@ bool CVexIndex_VLN::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) 
 bool CVexIndex_VLN::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
 	const GetKeywordsSettings_t & tSettings, CVexString * pError ) const
 {
-	dKeywords.Resize ( 0 );
 	if ( !m_bPassedAlloc )
 	{
+		dKeywords.Resize ( 0 );
 		if ( pError )
 			*pError = "index not preread";
 		return false;
 	}
-	vex::Vector_T<uint8_t> dFiltered;
-	sQuery = vexFilterQueryText ( m_pFieldFilter.Ptr (), sQuery, dFiltered );
-	if ( !sQuery || !*sQuery )
-		return true;
-
-	ExpansionContext_t tContext = MakeExpansionContext ();
-	if ( tSettings.m_iExpansionLimit )
-		tContext.m_iExpansionLimit = tSettings.m_iExpansionLimit;
 	CVexPlainQueryFilter tFilter ( *this, GetQueryDict ().Ptr (), m_tWordlist );
-	tFilter.GetKeywords ( dKeywords, sQuery, tSettings, tContext );
+	tFilter.GetKeywords ( dKeywords, sQuery, tSettings, MakeExpansionContext () );
 	return true;
 }
 

@@ -3,6 +3,7 @@
 #include "index/index.h"
 #include "query/fulltext/query_tree.h"
 #include "text/dictionary/dictionary.h"
+#include "text/field_filter.h"
 #include "text/tokenizer.h"
 
 #include <algorithm>
@@ -80,8 +81,15 @@ CVexRefcountedPtr<IVexTokenizer> IVexQueryFilter::CreateTokenizer () const
 }
 
 void IVexQueryFilter::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sText,
-	const GetKeywordsSettings_t & tSettings, const ExpansionContext_t & tCtx )
+	const GetKeywordsSettings_t & tSettings, ExpansionContext_t tCtx )
 {
+	dKeywords.Resize ( 0 );
+	vex::Vector_T<uint8_t> dFiltered;
+	sText = vexFilterQueryText ( m_tIndex.GetFieldFilter (), sText, dFiltered );
+	if ( !sText || !*sText )
+		return;
+	if ( tSettings.m_iExpansionLimit )
+		tCtx.m_iExpansionLimit = tSettings.m_iExpansionLimit;
 	m_tSettings = tSettings;
 	// dictionaries of numbers have parts of words as words of their own
 	const bool bWordDict = m_pDict->GetSettings ().m_bKeywordsDict;

@@ -18,9 +18,9 @@ public:
 	/// The dictionary is the one that searches in the index ask.
 	IVexQueryFilter ( const CVexIndex & tIndex, CVexDict * pDict );
 	virtual ~IVexQueryFilter ();
-	/// Of a text that the index's field filter has read.
+	/// The context has the index's limit of expansions; that of the request comes before it.
 	void GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sText,
-		const GetKeywordsSettings_t & tSettings, const ExpansionContext_t & tCtx );
+		const GetKeywordsSettings_t & tSettings, ExpansionContext_t tCtx );
 	/// Adds to the counts of rows that are there already.
 	void FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords );
 

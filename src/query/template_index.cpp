@@ -2,7 +2,6 @@
 #include "query/keyword_list.h"
 #include "text/dictionary/dictionary.h"
 #include "text/dictionary/query_dictionaries.h"
-#include "text/field_filter.h"
 #include "text/tokenizer.h"
 
 /// Carries a tokenizer, a dictionary and settings, but no documents.
@@ -48,11 +47,6 @@ public:
 		const GetKeywordsSettings_t & tSettings, CVexString * ) const override
 	{
 		if ( !sQuery || !*sQuery )
-			return true;
-		dKeywords.Resize ( 0 );
-		vex::Vector_T<uint8_t> dFiltered;
-		sQuery = vexFilterQueryText ( m_pFieldFilter.Ptr (), sQuery, dFiltered );
-		if ( !sQuery )
 			return true;
 		const auto pDict = vexCreateQueryDict ( m_pDict.Ptr (), m_tSettings, IsStarDict () );
 		GetKeywordsSettings_t tWithoutStats = tSettings;

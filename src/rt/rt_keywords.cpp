@@ -6,7 +6,6 @@
 #include "rt/rt_index.h"
 #include "rt/rt_posting_readers.h"
 #include "text/dictionary/query_dictionaries.h"
-#include "text/field_filter.h"
 
 #include <optional>
 #include <tuple>
@@ -141,16 +140,8 @@ bool RtIndex_t::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const 
 void RtIndex_t::DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
 	const GetKeywordsSettings_t & tSettings, const VexChunkGuard_t & tGuard, CVexString * pError ) const
 {
-	dKeywords.Resize ( 0 );
-	vex::Vector_T<uint8_t> dFiltered;
-	const char * sText = vexFilterQueryText ( m_pFieldFilter.Ptr (), sQuery, dFiltered );
-	if ( !sText || !*sText )
-		return;
-
-	ExpansionContext_t tContext = MakeExpansionContext ( tGuard );
-	if ( tSettings.m_iExpansionLimit )
-		tContext.m_iExpansionLimit = tSettings.m_iExpansionLimit;
-	CVexRtQueryFilter ( *this, tGuard, GetSegmentFormat () ).GetKeywords ( dKeywords, sText, tSettings, tContext );
+	CVexRtQueryFilter ( *this, tGuard, GetSegmentFormat () )
+		.GetKeywords ( dKeywords, sQuery, tSettings, MakeExpansionContext ( tGuard ) );
 	if ( !tSettings.m_bStats || tGuard.m_dDiskChunks.IsEmpty () )
 		return;
 	vex::Vector_T<vex::Vector_T<CVexKeywordInfo>> dLists;
