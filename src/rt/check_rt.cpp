@@ -456,15 +456,9 @@ void SegmentCheck_c::CheckRows ()
 		for ( int iAttr : dFloats )
 		{
 			const uint32_t uRaw = uint32_t ( GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator ) );
-			const uint32_t uExponent = uRaw >> 23 & 0xFF;
-			const uint32_t uFraction = uRaw & 0x7FFFFF;
-			const char * sWrong = !uExponent && uFraction		   ? "unnormalized"
-								  : uExponent == 255 && !uFraction ? "infinity"
-																   : nullptr;
-			if ( sWrong )
-				m_tReport.Fail ( "float attribute %s (segment=%d, row=%d, attr=%d, id=%lu, raw=0x%x, value=%f)",
-					!uExponent ? "value is unnormalized" : "is infinity", m_iSegment, iRow, iAttr, uDocID, uRaw,
-					double ( std::bit_cast<float> ( uRaw ) ) );
+			if ( const char * sFault = GetFloatFault ( uRaw ) )
+				m_tReport.Fail ( "float attribute %s (segment=%d, row=%d, attr=%d, id=%lu, raw=0x%x, value=%f)", sFault,
+					m_iSegment, iRow, iAttr, uDocID, uRaw, std::bit_cast<float> ( uRaw ) );
 		}
 	}
 	CheckSharedPlaces ();

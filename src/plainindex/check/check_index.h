@@ -36,6 +36,9 @@ private:
 	void PrintFailure ( const char * sFmt, va_list tArgs );
 };
 
+/// What is wrong with the bits of a float, or null.
+const char * GetFloatFault ( uint32_t uRaw );
+
 struct CheckedRow_t
 {
 	int64_t m_iRow;

@@ -321,15 +321,10 @@ void StringCheck_c::Check ( const CheckedRow_t & tRow, int iAttr, uint32_t uOffs
 			tRow.m_iRow, iAttr, tRow.m_uDocid, uOffset );
 }
 
-static void CheckFloat ( CheckReport_c & tReport, const CheckedRow_t & tRow, int iAttr, uint32_t uRaw )
+const char * GetFloatFault ( uint32_t uRaw )
 {
-	const float fValue = std::bit_cast<float> ( uRaw );
-	if ( std::fpclassify ( fValue ) == FP_SUBNORMAL )
-		tReport.Fail ( "float attribute value is unnormalized (row=%li, attr=%d, id=%lu, raw=0x%x, value=%f)",
-			tRow.m_iRow, iAttr, tRow.m_uDocid, uRaw, fValue );
-	else if ( std::isinf ( fValue ) )
-		tReport.Fail ( "float attribute is infinity (row=%li, attr=%d, id=%lu, raw=0x%x, value=%f)", tRow.m_iRow, iAttr,
-			tRow.m_uDocid, uRaw, fValue );
+	const int iClass = std::fpclassify ( std::bit_cast<float> ( uRaw ) );
+	return iClass == FP_SUBNORMAL ? "value is unnormalized" : iClass == FP_INFINITE ? "is infinity" : nullptr;
 }
 
 void IndexCheck_c::CheckRows ()
@@ -365,7 +360,12 @@ void IndexCheck_c::CheckRows ()
 
 		tMva.CheckRow ( tRow );
 		for ( int i = 0; i < dFloats.GetLength (); i++ )
-			CheckFloat ( m_tReport, tRow, i, uint32_t ( GetRowAttr ( tRow.m_pAttrs, dFloats[i] ) ) );
+		{
+			const uint32_t uRaw = uint32_t ( GetRowAttr ( tRow.m_pAttrs, dFloats[i] ) );
+			if ( const char * sFault = GetFloatFault ( uRaw ) )
+				m_tReport.Fail ( "float attribute %s (row=%li, attr=%d, id=%lu, raw=0x%x, value=%f)", sFault, iRow, i,
+					uDocid, uRaw, std::bit_cast<float> ( uRaw ) );
+		}
 		for ( int i = 0; i < dStrings.GetLength (); i++ )
 		{
 			const CVexColumnInfo & tAttr = tSchema.GetAttr ( dStrings[i] );
