@@ -35,12 +35,12 @@ inline int vexGetUpdateWidth ( EVexAttr eValue, const uint32_t * pValue )
 	return vexIsMvaAttr ( eValue ) ? 1 + int ( *pValue ) : eValue == VEX_ATTR_BIGINT ? 2 : 1;
 }
 
-/// The bits that a column gets of a number. Other kinds than floats and integers are stored as they come.
+/// The bits that a column gets of a number.
 inline uint64_t vexGetUpdateBits ( EVexAttr eColumn, EVexAttr eValue, const uint32_t * pValue )
 {
 	if ( eValue == VEX_ATTR_FLOAT )
 	{
-		if ( eColumn != VEX_ATTR_BIGINT )
+		if ( eColumn == VEX_ATTR_FLOAT )
 			return *pValue;
 		// towards zero; what does not fit gives the nearest limit
 		const float fValue = std::bit_cast<float> ( *pValue );

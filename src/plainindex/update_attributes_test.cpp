@@ -160,10 +160,11 @@ TEST ( UpdateAttributes, ConvertsAndRefusesValues )
 	OpenIndex_t tOpen ( tTest );
 	EXPECT_EQ ( 2, tOpen.Update ( "price", VEX_ATTR_INTEGER, { { 1, { 2 } }, { 2, { 3 } } } ) );
 	EXPECT_EQ ( 1, tOpen.Update ( "big", VEX_ATTR_FLOAT, { { 1, { -2.7 } } } ) );
+	EXPECT_EQ ( 2, tOpen.Update ( "gid", VEX_ATTR_FLOAT, { { 2, { 21.9 } }, { 3, { 31 } } } ) );
 	EXPECT_EQ ( 1, tOpen.Update ( "cats", VEX_ATTR_UINT32SET, { { 3, { 9, 4, 9 } } } ) );
 	EXPECT_EQ ( 1, tOpen.Update ( "wide", VEX_ATTR_INT64SET, { { 2, { 5, -6 } } } ) );
 	EXPECT_EQ (
-		"1 10 (3,5)  2.0 -2 (8,9) 1\n2 20 ()  3.0 -8 (-6,5) 0\n3 30 (4,9)  3.5 9 (5000000000) 0\n", tOpen.Table () );
+		"1 10 (3,5)  2.0 -2 (8,9) 1\n2 21 ()  3.0 -8 (-6,5) 0\n3 31 (4,9)  3.5 9 (5000000000) 0\n", tOpen.Table () );
 
 	const struct
 	{
