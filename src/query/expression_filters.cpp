@@ -44,7 +44,11 @@ public:
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		if ( m_bFloat )
-			return m_tValues.Has ( vexFloatToInt64 ( m_pExpr->Eval ( tMatch ) ) );
+		{
+			const float fValue = m_pExpr->Eval ( tMatch );
+			const int64_t iWhole = vexFloatToInt64 ( fValue );
+			return float ( iWhole ) == fValue && m_tValues.Has ( iWhole );
+		}
 		return m_tValues.Has ( m_pExpr->Int64Eval ( tMatch ) ) && m_pExpr->GetFraction ( tMatch ) == 0.0f;
 	}
 

@@ -131,7 +131,7 @@ TEST_F ( FilterKinds, PassesTheRightDocuments )
 		{ Values ( "price", { 1, 9 } ), "unsupported filter type 'intvalues' on float column" },
 		{ Range ( "GID", 10, 20 ), "1 2" },
 		{ Range ( "gid/4", 3, 6 ), "2" },
-		{ Values ( "gid/4", { 2, 5 } ), "1 2" },
+		{ Values ( "gid/4", { 2, 5 } ), "2" },
 		{ Range ( "length(cats)", 2, 9 ), "1 4" },
 		{ Range ( "(cats)", 4, 9 ), "this filter type on expressions is not implemented yet" },
 		{ Range ( "substring_index(tag,'.',1)", 0, 9 ), "this filter type on expressions is not implemented yet" },
