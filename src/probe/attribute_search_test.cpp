@@ -115,6 +115,7 @@ TEST ( AttributeSearch, FiltersAndComputes )
 		{ R"-("select":"count(*)","distinct":"cats")-", "1:1:4" },
 		{ R"-("select":"count(*)","distinct":"j")-", "1:1:4" },
 		{ R"("select":"sum(gid) AS a, sum(10-gid) AS b")", "1:4294967355:-4294967315:1" },
+		{ R"("select":"gid-11 AS x, sum(x) AS a","filters":[{"attr":"gid","range":[0,30]}])", "1:27:1" },
 		// columns
 		{ R"("select":"to_string(gid) AS a, crc32(a) AS b","limit":1)", R"(1:"10":2707236321)" },
 		{ R"("select":"in(tag,'','alpha') AS a")", "1:1 2:1 3:0 4:0" },
