@@ -166,6 +166,7 @@ TEST ( Rotation, AServerThatTakesNewFilesKeepsItsLock )
 
 TEST ( Rotation, OnlyDeliveredIndexesAreAnnouncedToTheDatabase )
 {
+	setenv ( "ASAN_OPTIONS", "detect_leaks=0", 1 ); // the driver of SQLite leaves memory behind
 	TestProgram_c tProgram;
 	tProgram.Write (
 		"x.conf", std::string ( "source s {\ntype = odbc\nodbc_dsn = DRIVER={SQLite3};Database=:memory:\n"
