@@ -23,7 +23,7 @@ PlaceLimits_c::PlaceLimits_c ( const XQLimitSpec_t & tSpec, const XQKeyword_t & 
 	  m_dZones ( tSpec.m_dZones ), m_pZones ( tArgs.m_pZoneChecker )
 {
 	if ( m_bFieldStart || m_bFieldEnd )
-		m_tMarks.emplace ( CreateMarkTerm ( SENTENCE_MARK, tArgs.m_tSetup ) );
+		m_bMarks = m_tMarks.emplace ( CreateMarkTerm ( SENTENCE_MARK, tArgs.m_tSetup ) ).Node ().GetDocsCount () > 0;
 }
 
 PlaceLimits_c::PlaceLimits_c ( const vex::Vector_T<int> & dZones, const TreeArgs_t & tArgs )
@@ -39,16 +39,20 @@ bool PlaceLimits_c::IsLimited ( const XQLimitSpec_t & tSpec, const XQKeyword_t &
 void PlaceLimits_c::Reset ( const IVexQwordSetup & tSetup )
 {
 	if ( m_tMarks )
+	{
 		m_tMarks->Reset ( tSetup );
+		m_bMarks = m_tMarks->Node ().GetDocsCount () > 0;
+	}
 	m_uMarkedDoc = 0;
 	m_dMarks.Resize ( 0 );
 }
 
-bool PlaceLimits_c::Accepts ( const ExtHit_t & tHit )
+inline bool PlaceLimits_c::Accepts ( const ExtHit_t & tHit )
 {
+	const int iPos = int ( HitPos::GetPos ( tHit.m_uHitpos ) );
 	int iSpan = 0;
-	return ( !m_iMaxPos || int ( HitPos::GetPos ( tHit.m_uHitpos ) ) <= m_iMaxPos ) &&
-		   ( !m_bFieldStart || IsFirst ( tHit ) ) && ( !m_bFieldEnd || IsLast ( tHit ) ) &&
+	return ( !m_iMaxPos || iPos <= m_iMaxPos ) && ( !m_bFieldStart || iPos == 1 || ( m_bMarks && IsFirst ( tHit ) ) ) &&
+		   ( !m_bFieldEnd || HitPos::IsEnd ( tHit.m_uHitpos ) || ( m_bMarks && IsLast ( tHit ) ) ) &&
 		   ( m_dZones.IsEmpty () ||
 			   std::any_of ( m_dZones.begin (), m_dZones.end (),
 				   [&] ( int iZone ) { return vexIsInSpan ( *m_pZones, iZone, tHit, &iSpan ); } ) );
@@ -75,8 +79,6 @@ bool PlaceLimits_c::IsFirst ( const ExtHit_t & tHit )
 {
 	const uint32_t uPlace = HitWithField ( tHit );
 	uint32_t uFree = HitPos::Create ( HitPos::GetField ( uPlace ), 1 ); // no mark stands there
-	if ( uPlace == uFree )
-		return true;
 	ReadMarks ( tHit.m_uDocid );
 	for ( uint32_t uMark : m_dMarks )
 		uFree += GetPlace ( uMark ) == uFree;
@@ -86,8 +88,6 @@ bool PlaceLimits_c::IsFirst ( const ExtHit_t & tHit )
 /// The last mark has the flag of the field's end in place of the word.
 bool PlaceLimits_c::IsLast ( const ExtHit_t & tHit )
 {
-	if ( HitPos::IsEnd ( tHit.m_uHitpos ) )
-		return true;
 	ReadMarks ( tHit.m_uDocid );
 	uint32_t uNext = HitWithField ( tHit ) + 1;
 	for ( uint32_t uMark : m_dMarks )

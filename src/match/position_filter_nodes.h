@@ -37,10 +37,12 @@ private:
 	/// Marks of sentences, paragraphs and zones have places of their own. A word may be the first or the last one of
 	/// its field though some stand beside it.
 	std::optional<OperandReader_c> m_tMarks;
+	bool m_bMarks = false; ///< there are any
 	uint64_t m_uMarkedDoc = 0;
 	vex::Vector_T<uint32_t> m_dMarks; ///< of that document
 
 	void ReadMarks ( uint64_t uDocid );
+	// With marks, for words that are not at the edge themselves
 	bool IsFirst ( const ExtHit_t & tHit );
 	bool IsLast ( const ExtHit_t & tHit );
 };
