@@ -105,8 +105,20 @@ inline void vexSetRowAttr ( uint32_t * pRow, const CVexAttrLocator & tLoc, uint6
 	}
 }
 
-/// Of a row as an index stores it: the document id in two words, then the attributes.
+/// An index stores a row as the document id in so many words, then the attributes.
+constexpr int ROW_ID_WORDS = 2;
+
 inline uint64_t vexRowDocid ( const uint32_t * pRow )
 {
 	return pRow[0] | uint64_t ( pRow[1] ) << 32;
+}
+
+inline const uint32_t * vexRowAttrs ( const uint32_t * pRow )
+{
+	return pRow + ROW_ID_WORDS;
+}
+
+inline uint32_t * vexRowAttrs ( uint32_t * pRow )
+{
+	return pRow + ROW_ID_WORDS;
 }

@@ -153,7 +153,7 @@ int RowCursor_c::AttachNext ( VecTraits_T<CVexMatch> dMatches )
 				break;
 			uOffset = m_uOffset;
 		}
-		tMatch.m_pStatic = pRow + 2;
+		tMatch.m_pStatic = vexRowAttrs ( pRow );
 	}
 	return i;
 }
@@ -172,7 +172,7 @@ int RowCursor_c::AttachNext ( VecTraits_T<CVexMatch> dMatches )
 		const uint32_t * pRow = Find ( dMatches[i].m_uDocID );
 		if ( !pRow )
 			return i;
-		dMatches[i].m_pStatic = pRow + 2;
+		dMatches[i].m_pStatic = vexRowAttrs ( pRow );
 	}
 	return iMatches;
 }

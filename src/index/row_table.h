@@ -47,7 +47,7 @@ class RowTable_c
 public:
 	/// For documents that bring their attributes along, or have none.
 	RowTable_c () = default;
-	/// Null rows are only counted. The stride is the schema's row size and 2. The buckets, if any, may come later.
+	/// Null rows are only counted. The stride is the schema's. The buckets, if any, may come later.
 	RowTable_c ( const uint32_t * pRows, int64_t iRows, int iStride, const RowBuckets_c * pBuckets = nullptr )
 		: m_pRows ( pRows ), m_iRows ( iRows ), m_iStride ( iStride ), m_pBuckets ( pBuckets )
 	{

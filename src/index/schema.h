@@ -73,6 +73,8 @@ public:
 	virtual void AddAttr ( const CVexColumnInfo & tCol, bool bDynamic ) = 0;
 	// sizes in 32-bit words
 	virtual int GetRowSize () const = 0;
+	/// Of a row as an index stores it, with the document id.
+	int GetStride () const { return GetRowSize () + ROW_ID_WORDS; }
 	virtual int GetStaticSize () const = 0;
 	virtual int GetDynamicSize () const = 0;
 	virtual int GetAttrsCount () const = 0;

@@ -177,7 +177,7 @@ void PercolateMatchContext_t::TestRow ( int iRow )
 {
 	const uint32_t * pRow = m_tRows.GetRow ( iRow );
 	m_tMatch.m_uDocID = vexRowDocid ( pRow );
-	m_tMatch.m_pStatic = pRow + 2;
+	m_tMatch.m_pStatic = vexRowAttrs ( pRow );
 	if ( !m_tCtx.m_pFilter || m_tCtx.m_pFilter->Eval ( m_tMatch ) )
 		m_dDocs.Add ( uint32_t ( m_tMatch.m_uDocID ) );
 }
@@ -198,7 +198,7 @@ void PercolateMatchContext_t::RunTree ( const StoredQuery_t & tQuery )
 			if ( pWeightFilter )
 			{
 				// nobody has needed the row so far
-				pMatch->m_pStatic = m_tRows.FindRow ( pMatch->m_uDocID ) + 2;
+				pMatch->m_pStatic = vexRowAttrs ( m_tRows.FindRow ( pMatch->m_uDocID ) );
 				if ( !pWeightFilter->Eval ( *pMatch ) )
 					continue;
 			}

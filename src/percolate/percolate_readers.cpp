@@ -34,12 +34,12 @@ bool PercolateQword_t::Setup ( const RtSegment_t & tSegment, const SegmentFormat
 	const WordFound_fn fnFound = [this] ( const RtWord_t & tWord ) { AddWord ( tWord ); };
 	if ( vexIsWild ( *sWord ) && tFormat.m_iMinInfixLen > 0 )
 		vexFindInfixedWords ( tSegment, tFormat.m_iCheckpointStep, vexLongestPlainPart ( sWord ), sWord,
-			tFormat.m_bMorphology, tFormat.m_bUtf8, fnFound );
+			tFormat.m_bExactForms, tFormat.m_bUtf8, fnFound );
 	else
 	{
 		while ( vexIsWild ( *sWord ) )
 			sWord++;
-		std::string sPrefix ( tFormat.m_bMorphology, char ( MAGIC_WORD_HEAD_NONSTEMMED ) );
+		std::string sPrefix ( tFormat.m_bExactForms, char ( MAGIC_WORD_HEAD_NONSTEMMED ) );
 		sPrefix.append ( sWord, std::find_if ( sWord, sWord + strlen ( sWord ), vexIsWild ) );
 		vexFindPrefixedWords ( tSegment, tFormat.m_iCheckpointStep, sPrefix, sWord, fnFound );
 	}

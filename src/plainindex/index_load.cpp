@@ -220,7 +220,7 @@ bool CVexIndex_VLN::CheckPoolEnds ()
 		VecTraits_T<const uint32_t> dList;
 		for ( int64_t iRow = m_tRows.GetRows () - 1; !uOffset && iRow >= iFirst; iRow-- )
 		{
-			uOffset = GetRowAttr ( m_tRows.GetRow ( iRow ) + 2, tAttr.m_tLocator );
+			uOffset = GetRowAttr ( vexRowAttrs ( m_tRows.GetRow ( iRow ) ), tAttr.m_tLocator );
 			if ( bList && !m_bArenaProhibit && ( uOffset & MVA_ARENA_FLAG ) )
 				uOffset = 0; // an updated list lies elsewhere
 		}
@@ -235,7 +235,7 @@ bool CVexIndex_VLN::CheckPoolEnds ()
 /// Divides the words of the attribute file between the rows and the block index behind them.
 bool CVexIndex_VLN::LoadRowCounts ( int64_t iWords )
 {
-	int iStride = m_tSchema.GetRowSize () + 2;
+	int iStride = m_tSchema.GetStride ();
 	int64_t iRowWords = m_iMinMaxIndex ? m_iMinMaxIndex : iWords;
 	int64_t iRows = iRowWords / iStride;
 	if ( iRows > INT_MAX - 1 )

@@ -5,7 +5,7 @@
 
 #include <cfloat>
 
-AttrIndexBuilder_t::AttrIndexBuilder_t ( const CVexSchema & tSchema ) : m_iStride ( tSchema.GetRowSize () + 2 )
+AttrIndexBuilder_t::AttrIndexBuilder_t ( const CVexSchema & tSchema ) : m_iStride ( tSchema.GetStride () )
 {
 	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
 	{
@@ -68,7 +68,7 @@ void AttrIndexBuilder_t::CollectNumbers ( const uint32_t * pRow )
 	if ( !m_uTotalFirstID )
 		m_uTotalFirstID = m_uLastID;
 
-	const uint32_t * pAttrs = pRow + 2;
+	const uint32_t * pAttrs = vexRowAttrs ( pRow );
 	for ( Range_T<uint32_t> & tRange : m_dWords )
 		tRange.Add ( pAttrs[tRange.m_tLocator.m_iBitOffset >> 5] );
 	for ( Range_T<int64_t> & tRange : m_dInts )
@@ -94,7 +94,7 @@ bool AttrIndexBuilder_t::Collect (
 	for ( int i = 0; i < m_dMvas.GetLength (); i++ )
 	{
 		Range_T<int64_t> & tRange = m_dMvas[i];
-		uint64_t uOffset = GetRowAttr ( pRow + 2, tRange.m_tLocator );
+		uint64_t uOffset = GetRowAttr ( vexRowAttrs ( pRow ), tRange.m_tLocator );
 		if ( !uOffset )
 			continue;
 		if ( uOffset >= uint64_t ( dPool.GetLength () ) )
@@ -140,8 +140,8 @@ void AttrIndexBuilder_t::WritePair ( uint64_t uFirstID, uint64_t uLastID )
 		{
 			for ( auto & tRange : dRanges )
 			{
-				vexSetRowAttr ( pMin + 2, tRange.m_tLocator, ToRowValue ( tRange.m_tMin ) );
-				vexSetRowAttr ( pMax + 2, tRange.m_tLocator, ToRowValue ( tRange.m_tMax ) );
+				vexSetRowAttr ( vexRowAttrs ( pMin ), tRange.m_tLocator, ToRowValue ( tRange.m_tMin ) );
+				vexSetRowAttr ( vexRowAttrs ( pMax ), tRange.m_tLocator, ToRowValue ( tRange.m_tMax ) );
 			}
 		} );
 }

@@ -41,7 +41,7 @@ bool CVexIndex_VLN::LoadPersistentMVA ( CVexAutoreader & tReader, CVexString & s
 		const uint32_t * pRow = FindDocinfo ( uDocid );
 		if ( !pRow )
 			return fnDamaged ();
-		uint32_t * pAttrs = m_tAttr.GetWritePtr () + ( pRow - m_tAttr.Begin () ) + 2;
+		uint32_t * pAttrs = vexRowAttrs ( m_tAttr.GetWritePtr () + ( pRow - m_tAttr.Begin () ) );
 		for ( int iAttr : tMvaAttrs.m_dAttrs )
 		{
 			const CVexAttrLocator & tLocator = m_tSchema.GetAttr ( iAttr ).m_tLocator;
@@ -94,7 +94,8 @@ bool CVexIndex_VLN::WritePersistentMVA (
 	vex::Vector_T<const uint32_t *> dRows;
 	for ( int64_t i = 0; tMvaAttrs.GetLength () && i < m_tRows.GetRows (); i++ )
 		for ( int iAttr : tMvaAttrs.m_dAttrs )
-			if ( GetRowAttr ( m_tRows.GetRow ( i ) + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator ) & MVA_ARENA_FLAG )
+			if ( GetRowAttr ( vexRowAttrs ( m_tRows.GetRow ( i ) ), m_tSchema.GetAttr ( iAttr ).m_tLocator ) &
+				 MVA_ARENA_FLAG )
 			{
 				dRows.Add ( m_tRows.GetRow ( i ) );
 				break;
@@ -112,7 +113,8 @@ bool CVexIndex_VLN::WritePersistentMVA (
 	for ( const uint32_t * pRow : dRows )
 		for ( int iAttr : tMvaAttrs.m_dAttrs )
 		{
-			const uint32_t uOffset = uint32_t ( GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator ) );
+			const uint32_t uOffset =
+				uint32_t ( GetRowAttr ( vexRowAttrs ( pRow ), m_tSchema.GetAttr ( iAttr ).m_tLocator ) );
 			if ( !( uOffset & MVA_ARENA_FLAG ) )
 				continue;
 			const uint32_t * pList = g_pMvaArena + ( uOffset & ~MVA_ARENA_FLAG );

@@ -16,7 +16,7 @@ std::string GetLists ( const CVexIndex_VLN & tIndex, uint64_t uDocID )
 {
 	std::string sResult;
 	CVexMatch tMatch;
-	tMatch.m_pStatic = tIndex.FindDocinfo ( uDocID ) + 2;
+	tMatch.m_pStatic = vexRowAttrs ( tIndex.FindDocinfo ( uDocID ) );
 	for ( int i = 0; i < 2; i++ )
 	{
 		const uint32_t * pList = tMatch.GetAttrMVA (

@@ -87,7 +87,7 @@ class RowConversion_c
 {
 public:
 	RowConversion_c ( const CVexSchema & tOld, const CVexSchema & tNew )
-		: m_iOldStride ( tOld.GetRowSize () + 2 ), m_dRow ( tNew.GetRowSize () + 2 )
+		: m_iOldStride ( tOld.GetStride () ), m_dRow ( tNew.GetStride () )
 	{
 		for ( int i = 0; i < tOld.GetAttrsCount (); i++ )
 			if ( const CVexColumnInfo * pNew = tNew.GetAttr ( tOld.GetAttr ( i ).m_sName.scstr () ) )
@@ -99,7 +99,7 @@ public:
 		m_dRow[0] = pRow[0];
 		m_dRow[1] = pRow[1];
 		for ( const auto & [tOld, tNew] : m_dAttrs )
-			vexSetRowAttr ( m_dRow.Begin () + 2, tNew, GetRowAttr ( pRow + 2, tOld ) );
+			vexSetRowAttr ( vexRowAttrs ( m_dRow.Begin () ), tNew, GetRowAttr ( vexRowAttrs ( pRow ), tOld ) );
 		return m_dRow.Begin ();
 	}
 	int GetOldStride () const { return m_iOldStride; }
@@ -131,7 +131,7 @@ public:
 		bool bAny = false;
 		for ( const CVexAttrLocator & tLocator : m_dLocators )
 		{
-			const uint64_t uOffset = GetRowAttr ( pRow + 2, tLocator );
+			const uint64_t uOffset = GetRowAttr ( vexRowAttrs ( pRow ), tLocator );
 			if ( !IsInPool ( uOffset ) )
 				continue;
 			if ( uOffset >= uint64_t ( m_dPool.GetLength () ) ||
@@ -145,10 +145,10 @@ public:
 			m_tWriter.PutBytes ( pRow, 8 );
 		for ( const CVexAttrLocator & tLocator : m_dLocators )
 		{
-			const uint64_t uOffset = GetRowAttr ( pRow + 2, tLocator );
+			const uint64_t uOffset = GetRowAttr ( vexRowAttrs ( pRow ), tLocator );
 			const bool bInPool = IsInPool ( uOffset );
 			if ( bInPool || !uOffset )
-				vexSetRowAttr ( pRow + 2, tLocator, bAny ? uint64_t ( m_tWriter.GetPos () / 4 ) : 0 );
+				vexSetRowAttr ( vexRowAttrs ( pRow ), tLocator, bAny ? uint64_t ( m_tWriter.GetPos () / 4 ) : 0 );
 			if ( bAny && bInPool )
 				m_tWriter.PutBytes (
 					&m_dPool[int64_t ( uOffset )], ( int64_t ( m_dPool[int64_t ( uOffset )] ) + 1 ) * 4 );
@@ -230,7 +230,7 @@ bool CVexIndex_VLN::AddRemoveAttribute (
 
 	if ( bDropsLists && !m_bArenaProhibit )
 		for ( int64_t i = 0; i < iRows; i++ )
-			if ( const uint32_t uOffset = uint32_t ( GetRowAttr ( m_tRows.GetRow ( i ) + 2, tDropped ) );
+			if ( const uint32_t uOffset = uint32_t ( GetRowAttr ( vexRowAttrs ( m_tRows.GetRow ( i ) ), tDropped ) );
 				 uOffset & MVA_ARENA_FLAG )
 				g_tUpdateArena.TaggedFreeIndex ( m_iIndexTag, int ( uOffset & ~MVA_ARENA_FLAG ) - 2 );
 	// the rows in memory still know where the other updated lists lie; what was just written has the same places

@@ -79,13 +79,13 @@ void CVexIndex_VLN::WidenMinMax (
 {
 	if ( m_iMinMaxBlocks < 1 || !m_pMinMax )
 		return;
-	const int64_t iStride = m_tSchema.GetRowSize () + 2;
+	const int64_t iStride = m_tSchema.GetStride ();
 	uint32_t * pMinMax =
 		m_tMinMaxComputed.IsEmpty () ? m_tAttr.GetWritePtr () + m_iMinMaxIndex : m_tMinMaxComputed.GetWritePtr ();
 	const int64_t iBlock = ( pRow - m_tAttr.Begin () ) / iStride / VEX_MINMAX_BLOCK;
 	for ( int64_t iPair : { m_iMinMaxBlocks, iBlock } )
 	{
-		uint32_t * pMin = pMinMax + iPair * 2 * iStride + 2;
+		uint32_t * pMin = vexRowAttrs ( pMinMax + iPair * 2 * iStride );
 		uint32_t * pMax = pMin + iStride;
 		if ( IsBelow ( eType, uMin, GetRowAttr ( pMin, tLocator ) ) )
 			vexSetRowAttr ( pMin, tLocator, uMin );
@@ -162,7 +162,7 @@ std::shared_ptr<CVexIndex_VLN::CheckedUpdate_t> CVexIndex_VLN::CheckUpdate (
 			return nullptr;
 	}
 
-	const int64_t iRowWords = m_tRows.GetRows () * ( m_tSchema.GetRowSize () + 2 );
+	const int64_t iRowWords = m_tRows.GetRows () * m_tSchema.GetStride ();
 	int64_t iLeft = 0;
 	for ( int iDoc : dDocs )
 	{
@@ -204,7 +204,7 @@ void CVexIndex_VLN::WriteUpdate ( CheckedUpdate_t & tChecked )
 {
 	for ( const UpdatedRow_t & tRow : tChecked.m_dRows )
 	{
-		uint32_t * pAttrs = tRow.m_pRow + 2;
+		uint32_t * pAttrs = vexRowAttrs ( tRow.m_pRow );
 		int iList = tRow.m_iFirstList;
 		ForEachUpdatedValue ( tChecked.m_dAttrs, tRow.m_pValues,
 			[&] ( const UpdatedAttr_t & tAttr, const uint32_t * pValue )
@@ -236,8 +236,8 @@ void CVexIndex_VLN::WriteUpdate ( CheckedUpdate_t & tChecked )
 /// Puts a list of the arena into a row, -1 for an empty one, and frees the one that it replaces.
 void CVexIndex_VLN::SetUpdatedList ( uint32_t * pRow, const CVexAttrLocator & tLocator, EVexAttr eColumn, int iIndex )
 {
-	const uint32_t uOld = uint32_t ( GetRowAttr ( pRow + 2, tLocator ) );
-	vexUpdateRowAttr ( pRow + 2, tLocator, iIndex < 0 ? 0 : uint32_t ( iIndex + 2 ) | MVA_ARENA_FLAG );
+	const uint32_t uOld = uint32_t ( GetRowAttr ( vexRowAttrs ( pRow ), tLocator ) );
+	vexUpdateRowAttr ( vexRowAttrs ( pRow ), tLocator, iIndex < 0 ? 0 : uint32_t ( iIndex + 2 ) | MVA_ARENA_FLAG );
 	if ( uOld & MVA_ARENA_FLAG )
 		g_tUpdateArena.TaggedFreeIndex ( m_iIndexTag, int ( uOld & ~MVA_ARENA_FLAG ) - 2 );
 	if ( iIndex < 0 )

@@ -68,7 +68,7 @@ struct OpenIndex_t
 		{
 			sTable += std::to_string ( pDocs[i] );
 			CVexMatch tMatch;
-			tMatch.m_pStatic = m_tIndex.FindDocinfo ( pDocs[i] ) + 2;
+			tMatch.m_pStatic = vexRowAttrs ( m_tIndex.FindDocinfo ( pDocs[i] ) );
 			for ( int j = 0; j < tSchema.GetAttrsCount (); j++ )
 			{
 				const CVexColumnInfo & tAttr = tSchema.GetAttr ( j );

@@ -65,7 +65,7 @@ bool vexUpdateJsonValue (
 		eType = VEX_JSON_INT64;
 		iValue = vexGetWideValue ( pValue );
 	}
-	return vexJsonInplaceUpdate ( eType, iValue, tAttr.m_pJsonPath.Ptr (), pPool, pRow + 2, bUpdate );
+	return vexJsonInplaceUpdate ( eType, iValue, tAttr.m_pJsonPath.Ptr (), pPool, vexRowAttrs ( pRow ), bUpdate );
 }
 
 bool UpdateCheck_c::FindPlaces ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, int iDoc, uint8_t * pPool,

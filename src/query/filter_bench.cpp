@@ -32,7 +32,7 @@ struct Rows_t
 		m_tSchema.AddAttr ( { "f", VEX_ATTR_FLOAT }, false );
 		m_tSchema.AddAttr ( { "j", VEX_ATTR_JSON }, false );
 		m_tSchema.AddAttr ( { "big", VEX_ATTR_BIGINT }, false );
-		m_iStride = m_tSchema.GetRowSize () + 2;
+		m_iStride = m_tSchema.GetStride ();
 		m_dStrings.Add ( 0 );
 		vexSrand ( 1 );
 		for ( int i = 0; i < ROWS; i++ )
@@ -51,7 +51,7 @@ struct Rows_t
 			const uint64_t dValues[] = { vexRand () % 1000, vexRand () % 1000, vexRand () % 1000,
 				1500000000 + vexRand () % 100000000, std::bit_cast<uint32_t> ( 1.5f ), uOffset, vexRand () };
 			for ( int iAttr = 0; iAttr < m_tSchema.GetAttrsCount (); iAttr++ )
-				vexSetRowAttr ( dRow.data () + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator, dValues[iAttr] );
+				vexSetRowAttr ( vexRowAttrs ( dRow.data () ), m_tSchema.GetAttr ( iAttr ).m_tLocator, dValues[iAttr] );
 			m_dRows.insert ( m_dRows.end (), dRow.begin (), dRow.end () );
 		}
 	}
@@ -69,7 +69,7 @@ struct Rows_t
 			for ( const uint32_t * pRow = m_dRows.data (); pRow < m_dRows.data () + m_dRows.size (); pRow += m_iStride )
 			{
 				tMatch.m_uDocID = vexRowDocid ( pRow );
-				tMatch.m_pStatic = pRow + 2;
+				tMatch.m_pStatic = vexRowAttrs ( pRow );
 				iPassed += fnPasses ( tMatch );
 			}
 			benchmark::DoNotOptimize ( iPassed );

@@ -23,7 +23,7 @@ protected:
 	/// What is computed during a query is not in the rows of a block.
 	bool IsKnownOfBlocks () const { return !m_tLocator.m_bDynamic; }
 	/// From the row of a block, whose id comes first.
-	uint64_t GetBlockAttr ( const uint32_t * pRow ) const { return GetRowAttr ( pRow + 2, m_tLocator ); }
+	uint64_t GetBlockAttr ( const uint32_t * pRow ) const { return GetRowAttr ( vexRowAttrs ( pRow ), m_tLocator ); }
 };
 
 class IFilter_Values : public IVexFilter

@@ -41,13 +41,13 @@ struct Table_t
 	}
 	std::vector<uint32_t> Row ( uint64_t uDocid, int iGid, int iSmall, float fPrice, int64_t iBig ) const
 	{
-		std::vector<uint32_t> dRow ( m_tSchema.GetRowSize () + 2 );
+		std::vector<uint32_t> dRow ( m_tSchema.GetStride () );
 		dRow[0] = uint32_t ( uDocid );
 		dRow[1] = uint32_t ( uDocid >> 32 );
 		const uint64_t dValues[] = {
 			uint64_t ( iGid ), uint64_t ( iSmall ), std::bit_cast<uint32_t> ( fPrice ), uint64_t ( iBig ) };
 		for ( int i = 0; i < 4; i++ )
-			vexSetRowAttr ( dRow.data () + 2, m_tSchema.GetAttr ( i ).m_tLocator, dValues[i] );
+			vexSetRowAttr ( vexRowAttrs ( dRow.data () ), m_tSchema.GetAttr ( i ).m_tLocator, dValues[i] );
 		return dRow;
 	}
 };
@@ -101,7 +101,7 @@ TEST ( Filter, PassesRowsAndSkipsBlocks )
 	CVexMatch tMatch;
 	tMatch.m_uDocID = 7;
 	tMatch.m_iWeight = -2;
-	tMatch.m_pStatic = dRow.data () + 2;
+	tMatch.m_pStatic = vexRowAttrs ( dRow.data () );
 	for ( size_t i = 0; i < std::size ( dCases ); i++ )
 	{
 		CVexString sError;

@@ -76,7 +76,7 @@ public:
 	/// Gives the match the attributes of its row, with the values that the query has in their place.
 	void CopyDocinfo ( CVexMatch & tMatch, const uint32_t * pRow ) const
 	{
-		tMatch.m_pStatic = pRow + 2;
+		tMatch.m_pStatic = vexRowAttrs ( pRow );
 		ReplaceAttrs ( tMatch );
 	}
 	/// The latter alone, for a match that came with its attributes.

@@ -115,14 +115,14 @@ bool RtAccum_t::AddDocument ( VecTraits_T<const CVexWordHit> dHits, const CVexMa
 		iString++;
 	}
 
-	const int iStride = tSchema.GetRowSize () + 2;
+	const int iStride = tSchema.GetStride ();
 	RtRows_t & tRows = *m_pRows;
 	tRows.m_iStride = iStride;
 	uint32_t * pRow = tRows.m_dRowData.AddN ( iStride );
 	pRow[0] = uint32_t ( tDoc.m_uDocID );
 	pRow[1] = uint32_t ( tDoc.m_uDocID >> 32 );
-	uint32_t * pAttrs = pRow + 2;
-	std::copy_n ( tDoc.m_pStatic, iStride - 2, pAttrs );
+	uint32_t * pAttrs = vexRowAttrs ( pRow );
+	std::copy_n ( tDoc.m_pStatic, tSchema.GetRowSize (), pAttrs );
 
 	int64_t iString = 0;
 	const uint32_t * pList = tValues.m_dMvas.begin ();

@@ -83,7 +83,8 @@ private:
 			{
 				VecTraits_T<const uint8_t> dBlob;
 				CVexString sError;
-				const uint64_t uPlace = GetRowAttr ( tRows.GetRow ( i ) + 2, tSchema.GetAttr ( iAttr ).m_tLocator );
+				const uint64_t uPlace =
+					GetRowAttr ( vexRowAttrs ( tRows.GetRow ( i ) ), tSchema.GetAttr ( iAttr ).m_tLocator );
 				if ( uPlace &&
 					 !( vexGetPoolValue ( tRows.m_dStringPool, uPlace, dBlob ) && vexCheckBson ( dBlob, sError ) ) )
 					return false;

@@ -317,7 +317,8 @@ void SegmentCheck_c::CheckLists ( int iRow, const uint32_t * pRow )
 	const int64_t iPool = m_tRows.m_dMvaPool.GetLength ();
 	for ( int i = 0; i < tAttrs.GetLength (); i++ )
 	{
-		const uint64_t uOffset = GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( tAttrs.m_dAttrs[i] ).m_tLocator );
+		const uint64_t uOffset =
+			GetRowAttr ( vexRowAttrs ( pRow ), m_tSchema.GetAttr ( tAttrs.m_dAttrs[i] ).m_tLocator );
 		if ( !uOffset )
 			continue;
 		if ( int64_t ( uOffset ) >= iPool )
@@ -375,7 +376,7 @@ void SegmentCheck_c::CheckStrings ( int iRow, const uint32_t * pRow )
 		iNumber++;
 		const CVexColumnInfo & tAttr = m_tSchema.GetAttr ( iAttr );
 		const bool bJson = tAttr.m_eAttrType == VEX_ATTR_JSON;
-		const uint64_t uOffset = GetRowAttr ( pRow + 2, tAttr.m_tLocator );
+		const uint64_t uOffset = GetRowAttr ( vexRowAttrs ( pRow ), tAttr.m_tLocator );
 		if ( !uOffset )
 			continue;
 		VecTraits_T<const uint8_t> dValue;
@@ -427,7 +428,7 @@ void SegmentCheck_c::CheckSharedPlaces ()
 
 void SegmentCheck_c::CheckRows ()
 {
-	const int iStride = m_tSchema.GetRowSize () + 2;
+	const int iStride = m_tSchema.GetStride ();
 	if ( m_tRows.m_iStride != iStride || m_tRows.m_iRowCount != m_tSegment.m_iRowCount ||
 		 m_tRows.m_dRowData.GetLength () != int64_t ( m_tSegment.m_iRowCount ) * iStride )
 	{
@@ -455,7 +456,8 @@ void SegmentCheck_c::CheckRows ()
 		CheckStrings ( iRow, pRow );
 		for ( int iAttr : dFloats )
 		{
-			const uint32_t uRaw = uint32_t ( GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator ) );
+			const uint32_t uRaw =
+				uint32_t ( GetRowAttr ( vexRowAttrs ( pRow ), m_tSchema.GetAttr ( iAttr ).m_tLocator ) );
 			if ( const char * sFault = GetFloatFault ( uRaw ) )
 				m_tReport.Fail ( "float attribute %s (segment=%d, row=%d, attr=%d, id=%lu, raw=0x%x, value=%f)", sFault,
 					m_iSegment, iRow, iAttr, uDocID, uRaw, std::bit_cast<float> ( uRaw ) );

@@ -102,7 +102,7 @@ private:
 
 void ChunkWriter_c::CopyValues ( const RtRows_t & tFrom, uint32_t * pRow )
 {
-	uint32_t * pAttrs = pRow + 2;
+	uint32_t * pAttrs = vexRowAttrs ( pRow );
 	bool bFirst = true;
 	for ( int iAttr : m_tMvaAttrs.m_dAttrs )
 	{
@@ -167,7 +167,7 @@ bool ChunkWriter_c::WriteRows ()
 	dMinMax.Fill ( 0 );
 	tMinMax.Prepare ( dMinMax.Begin () );
 	vex::Vector_T<uint32_t> dRow;
-	dRow.Resize ( m_tSchema.GetRowSize () + 2 );
+	dRow.Resize ( m_tSchema.GetStride () );
 	m_tHeader.m_iTotalDocuments = 0;
 	while ( !dCursors.IsEmpty () )
 	{

@@ -28,6 +28,6 @@ private:
 	void Count ( const uint32_t * pRow, int iSign )
 	{
 		for ( int64_t i = 0; i < m_dLocators.GetLength (); i++ )
-			m_dSums[i] += iSign * int64_t ( GetRowAttr ( pRow + 2, m_dLocators[i] ) );
+			m_dSums[i] += iSign * int64_t ( GetRowAttr ( vexRowAttrs ( pRow ), m_dLocators[i] ) );
 	}
 };

@@ -226,7 +226,7 @@ bool RtIndex_t::LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes )
 	int64_t iSegments;
 	if ( !tParts.GetLength ( "ram-chunks", MAX_LIST, 1, iSegments ) )
 		return false;
-	const int iStride = m_tSchema.GetRowSize () + 2;
+	const int iStride = m_tSchema.GetStride ();
 	const SegmentFormat_t tFormat = GetSegmentFormat ();
 	for ( ; iSegments; iSegments-- )
 	{

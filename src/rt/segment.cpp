@@ -23,14 +23,14 @@ int64_t RtRows_t::GetUsedRam () const
 
 bool RtRows_t::FitsSchema ( const CVexSchema & tSchema ) const
 {
-	if ( m_iStride != tSchema.GetRowSize () + 2 )
+	if ( m_iStride != tSchema.GetStride () )
 		return false;
 	const vex::Vector_T<int> dTexts = vexStringAttrs ( tSchema );
 	const MvaAttrs_t tLists ( tSchema );
 	for ( int i = 0; i < m_iRowCount; i++ )
 	{
 		auto fnPlace = [&] ( int iAttr )
-		{ return uint64_t ( GetRowAttr ( GetRow ( i ) + 2, tSchema.GetAttr ( iAttr ).m_tLocator ) ); };
+		{ return uint64_t ( GetRowAttr ( vexRowAttrs ( GetRow ( i ) ), tSchema.GetAttr ( iAttr ).m_tLocator ) ); };
 		VecTraits_T<const uint8_t> dText;
 		for ( int iAttr : dTexts )
 			if ( !vexGetPoolValue ( m_dStringPool, fnPlace ( iAttr ), dText ) )

@@ -114,7 +114,7 @@ struct SegmentFormat_t
 	bool m_bKeywords = true;
 	int m_iCheckpointStep = RT_CHECKPOINT_STEP;
 	int m_iMinInfixLen = 0;
-	bool m_bMorphology = false;
+	bool m_bExactForms = false;
 	bool m_bUtf8 = true;
 };
 

@@ -32,7 +32,7 @@ void UpdateRow ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * p
 					// a list that is no longer than the old one takes its place, or the pool would grow with each
 					// update
 					VexTightVector_T<uint32_t> & dPool = tRows.m_dMvaPool;
-					uValue = GetRowAttr ( pRow + 2, tAttr.m_tLocator );
+					uValue = GetRowAttr ( vexRowAttrs ( pRow ), tAttr.m_tLocator );
 					if ( !uValue || dPool[int64_t ( uValue )] < dList.GetLength () )
 						uValue = uint64_t ( dPool.AddN ( dList.GetLength () + 1 ) - dPool.Begin () );
 					dPool[int64_t ( uValue )] = uint32_t ( dList.GetLength () );
@@ -41,7 +41,7 @@ void UpdateRow ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * p
 			}
 			else
 				uValue = vexGetUpdateBits ( tAttr.m_eColumn, tAttr.m_eValue, pValue );
-			vexUpdateRowAttr ( pRow + 2, tAttr.m_tLocator, uValue );
+			vexUpdateRowAttr ( vexRowAttrs ( pRow ), tAttr.m_tLocator, uValue );
 		} );
 }
 

@@ -348,7 +348,7 @@ public:
 			const uint32_t * pRow = tPart.m_tRows.Find ( pMatch->m_uDocID );
 			tCtx.m_iBadRows += !pRow;
 			// a text may belong to a document without attributes; it is found, and its values are zeros
-			pMatch->m_pStatic = pRow ? pRow + 2 : tPart.m_pNoRow;
+			pMatch->m_pStatic = pRow ? vexRowAttrs ( pRow ) : tPart.m_pNoRow;
 			tCtx.ReplaceAttrs ( *pMatch );
 		}
 		tCtx.CalcFinal ( *pMatch );

@@ -156,7 +156,7 @@ private:
 				iDead++;
 				continue;
 			}
-			m_tMatch.m_pStatic = pRow + 2;
+			m_tMatch.m_pStatic = vexRowAttrs ( pRow );
 			if ( pFilter && !pFilter->Eval ( m_tMatch ) )
 				continue;
 			if ( pOnlySorter )

@@ -93,7 +93,7 @@ bool IndexBuild_c::PrepareSchema ()
 	if ( !CheckSchema () || !m_tIndex.GetTokenizer ()->SetFilterSchema ( m_tSchema.GetFieldNames (), m_sError ) )
 		return false;
 
-	m_iStride = m_tSchema.GetRowSize () + 2;
+	m_iStride = m_tSchema.GetStride ();
 	m_tBudget = BuildBudget_t ( m_iMemoryLimit, m_iStride, m_tSettings.m_eDocinfo != VEX_DOCINFO_NONE,
 		m_tMvaAttrs.GetLength () > 0, m_bWordDict );
 	m_tHits.emplace (

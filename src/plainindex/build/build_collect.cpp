@@ -5,7 +5,7 @@
 
 bool IndexBuild_c::CollectSources ()
 {
-	m_tIndex.m_dMinRow.Resize ( m_iStride - 2 );
+	m_tIndex.m_dMinRow.Resize ( m_iStride - ROW_ID_WORDS );
 	m_tIndex.m_dMinRow.Fill ( UINT32_MAX );
 	m_tIndex.m_uMinDocid = UINT64_MAX;
 	m_tIndex.m_tStats = CVexSourceStats ();
@@ -93,14 +93,14 @@ void IndexBuild_c::LowerMinimum ( CVexSource & tSource )
 {
 	m_tIndex.m_uMinDocid = std::min ( m_tIndex.m_uMinDocid, tSource.m_tCurrentDoc.m_uDocID );
 	if ( IsInline () )
-		for ( int i = 0; i < m_iStride - 2; i++ )
+		for ( int i = 0; i < m_iStride - ROW_ID_WORDS; i++ )
 			m_tIndex.m_dMinRow[i] = std::min ( m_tIndex.m_dMinRow[i], tSource.m_tCurrentDoc.m_pDynamic[i] );
 }
 
 bool IndexBuild_c::AddRow ( CVexSource & tSource, const uint32_t * pKept )
 {
 	uint32_t * pAttrs = m_tRows->AddRow ( tSource.m_tCurrentDoc.m_uDocID );
-	std::copy_n ( tSource.m_tCurrentDoc.m_pDynamic, m_iStride - 2, pAttrs );
+	std::copy_n ( tSource.m_tCurrentDoc.m_pDynamic, m_iStride - ROW_ID_WORDS, pAttrs );
 	if ( pKept )
 		for ( int iAttr : m_tKept.GetPlainAttrs () )
 		{

@@ -188,7 +188,7 @@ bool IndexBuild_c::MergeHits (
 
 	m_tProgress.m_ePhase = CVexIndexProgress::PHASE_SORT;
 	m_tProgress.m_iHits = 0;
-	const int iAttrs = IsInline () ? m_iStride - 2 : 0;
+	const int iAttrs = IsInline () ? m_iStride - ROW_ID_WORDS : 0;
 	CVexHitQueue tQueue ( dRuns, iAttrs );
 	if ( !tQueue.Warmup () )
 		return vexFail ( m_sError, "sort_hits: warmup failed (io error?)" );

@@ -50,7 +50,7 @@ public:
 				vexDie (
 					"MVA counter overflows %lu at document %lu, total MVA entries %lu ( try to index less documents )",
 					(unsigned long)uPlace, (unsigned long)uDocID, (unsigned long)m_tReader.GetPos () );
-			vexSetRowAttr ( pRow + 2, m_dLocators[i], uPlace );
+			vexSetRowAttr ( vexRowAttrs ( pRow ), m_dLocators[i], uPlace );
 		}
 		if ( bRecord )
 			ReadID ();
@@ -61,7 +61,7 @@ public:
 	void PointIntoRecord ( uint32_t * pRow ) const
 	{
 		for ( int64_t i = 0; i < m_dLocators.GetLength (); i++ )
-			vexSetRowAttr ( pRow + 2, m_dLocators[i], m_dOffsets[i] );
+			vexSetRowAttr ( vexRowAttrs ( pRow ), m_dLocators[i], m_dOffsets[i] );
 	}
 	uint64_t GetLastPlace () const { return m_uLastPlace; }
 
@@ -286,7 +286,7 @@ bool IndexBuild_c::MergeRows ()
 		if ( !tBlocks.Collect ( pRow, tMvas, m_sError ) )
 			return false;
 		for ( int iAttr : m_dStringAttrs )
-			if ( uint64_t uOffset = GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator ) )
+			if ( uint64_t uOffset = GetRowAttr ( vexRowAttrs ( pRow ), m_tSchema.GetAttr ( iAttr ).m_tLocator ) )
 			{
 				m_bStringsInOrder &= uOffset > uLastString;
 				uLastString = uOffset;

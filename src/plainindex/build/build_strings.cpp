@@ -205,12 +205,12 @@ bool IndexBuild_c::ForEachString ( bool bChange, const std::function<bool ( uint
 			return false;
 		for ( uint32_t * pRow = dRows.begin (); pRow < dRows.begin () + iWords; pRow += m_iStride )
 			for ( const CVexAttrLocator & tLocator : dLocators )
-				if ( uint32_t uOffset = uint32_t ( GetRowAttr ( pRow + 2, tLocator ) ) )
+				if ( uint32_t uOffset = uint32_t ( GetRowAttr ( vexRowAttrs ( pRow ), tLocator ) ) )
 				{
 					if ( !fnOffset ( uOffset ) )
 						return false;
 					if ( bChange )
-						vexSetRowAttr ( pRow + 2, tLocator, uOffset );
+						vexSetRowAttr ( vexRowAttrs ( pRow ), tLocator, uOffset );
 				}
 		if ( bChange && !WriteBlock ( tFile, iPos, dRows.Begin (), iBytes, m_sError ) )
 			return false;

@@ -23,7 +23,7 @@ public:
 	const uint32_t * FindAttrs ( uint64_t uDocid ) const
 	{
 		const uint32_t * pRow = m_pIndex ? m_pIndex->FindDocinfo ( uDocid ) : nullptr;
-		return pRow ? pRow + 2 : nullptr;
+		return pRow ? vexRowAttrs ( pRow ) : nullptr;
 	}
 	bool IsKept ( int iAttr ) const { return m_tKept.TestBit ( iAttr ); }
 	/// Plain attributes that are kept, by their place in the schema.

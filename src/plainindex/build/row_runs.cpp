@@ -37,7 +37,7 @@ uint32_t * RowRuns_c::AddRow ( uint64_t uDocid )
 {
 	uint32_t * pRow = m_dBuffer.Begin () + int64_t ( m_iRows++ ) * m_iStride;
 	memcpy ( pRow, &uDocid, sizeof ( uDocid ) );
-	return pRow + 2;
+	return vexRowAttrs ( pRow );
 }
 
 bool RowRuns_c::Flush ( int iFD, CVexString & sError )

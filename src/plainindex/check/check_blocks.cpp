@@ -102,7 +102,7 @@ void IndexCheck_c::CheckBlocks ()
 	if ( iBlocks != m_tIndex.m_iMinMaxBlocks )
 		m_tReport.Fail ( "block count differs (expected=%li, got=%li)", iBlocks, m_tIndex.m_iMinMaxBlocks );
 
-	const int iStride = tSchema.GetRowSize () + 2;
+	const int iStride = tSchema.GetStride ();
 	const int64_t iRowBytes = iStride * int64_t ( sizeof ( uint32_t ) );
 	const int64_t iIndexStart = m_tIndex.m_iMinMaxIndex * int64_t ( sizeof ( uint32_t ) );
 	const int64_t iIndexEnd = iIndexStart + ( m_tIndex.m_iMinMaxBlocks + 1 ) * 2 * iRowBytes;
@@ -129,8 +129,9 @@ void IndexCheck_c::CheckBlocks ()
 		}
 		m_tRows.GetBytes ( dRow.Begin (), int ( iRowBytes ) );
 
-		const CheckedRow_t tRow{ iRow, vexRowDocid ( dRow.Begin () ), true, dRow.Begin () + 2 };
-		const Block_t tBlock{ iBlock, bFirst, dBlock.Begin () + 2, dBlock.Begin () + iStride + 2 };
+		const CheckedRow_t tRow{ iRow, vexRowDocid ( dRow.Begin () ), true, vexRowAttrs ( dRow.Begin () ) };
+		const Block_t tBlock{
+			iBlock, bFirst, vexRowAttrs ( dBlock.Begin () ), vexRowAttrs ( dBlock.Begin () + iStride ) };
 		const uint64_t uMinID = vexRowDocid ( dBlock.Begin () );
 		const uint64_t uMaxID = vexRowDocid ( dBlock.Begin () + iStride );
 		if ( bFirst && uMaxID < uMinID )

@@ -333,7 +333,7 @@ void IndexCheck_c::CheckRows ()
 	const CVexSchema & tSchema = m_tIndex.m_tSchema;
 	const int iRowSize = tSchema.GetRowSize ();
 	const int64_t iRows = m_tIndex.m_tRows.GetRows ();
-	const int64_t iExpected = ( iRowSize + 2 ) * ( iRows + m_tIndex.m_iMinMaxBlocks * 2 + 2 );
+	const int64_t iExpected = tSchema.GetStride () * ( iRows + m_tIndex.m_iMinMaxBlocks * 2 + 2 );
 	const int64_t iLoaded = m_tRows.GetFilesize () / int64_t ( sizeof ( uint32_t ) );
 	if ( iExpected != iLoaded )
 		m_tReport.Fail ( "rowitems count mismatch (expected=%li, loaded=%li)", iExpected, iLoaded );

@@ -247,7 +247,7 @@ void CVexIndex_VLN::DebugDumpDocids ( FILE * fp )
 {
 	if ( m_tSettings.m_eDocinfo != VEX_DOCINFO_EXTERN )
 		vexDie ( "docids dump only supported for docinfo=extern" );
-	const int64_t iStride = m_tSchema.GetRowSize () + 2;
+	const int64_t iStride = m_tSchema.GetStride ();
 	const int64_t iMinMaxRows = m_uVersion > 19 ? ( m_iMinMaxBlocks + 1 ) * 2 : 0;
 	const int64_t iMinMaxWords = iMinMaxRows * iStride;
 	const int64_t iRows = ( m_tAttr.GetLength () - iMinMaxWords ) / iStride;

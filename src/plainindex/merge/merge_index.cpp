@@ -256,7 +256,7 @@ bool IndexMerge_c::WriteHeader ( const DictHeader_t & tDictHeader, int iKilled )
 	tBuild.m_pMinRow = m_tDst.m_dMinRow.Begin ();
 	tBuild.m_uMinDocid = m_uMinDocid;
 	tBuild.m_iKillListSize = iKilled;
-	tBuild.m_iMinMaxIndex = m_iRowsWritten * ( m_tSchema.GetRowSize () + 2 );
+	tBuild.m_iMinMaxIndex = m_iRowsWritten * m_tSchema.GetStride ();
 
 	const CVexIndexSettings & tDst = m_tDst.GetSettings ();
 	const CVexIndexSettings & tSrc = m_tSrc.GetSettings ();

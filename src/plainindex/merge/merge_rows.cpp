@@ -80,7 +80,7 @@ bool IndexMerge_c::IsRejected ( const uint32_t * pRow ) const
 {
 	CVexMatch tMatch;
 	tMatch.m_uDocID = vexRowDocid ( pRow );
-	tMatch.m_pStatic = pRow + 2;
+	tMatch.m_pStatic = vexRowAttrs ( pRow );
 	return !m_tOptions.m_pDstFilter->Eval ( tMatch );
 }
 
@@ -92,7 +92,7 @@ bool IndexMerge_c::CheckOffsets ( const uint32_t * pRow )
 	const VecTraits_T<const uint32_t> dMva = m_tDst.GetMvaPool ();
 	for ( int iAttr : m_tMvaAttrs.m_dAttrs )
 	{
-		const uint64_t uOffset = GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator );
+		const uint64_t uOffset = GetRowAttr ( vexRowAttrs ( pRow ), m_tSchema.GetAttr ( iAttr ).m_tLocator );
 		if ( uOffset >= uint64_t ( dMva.GetLength () ) && uOffset )
 			return fnFail ( "mva offset out of bounds" );
 		if ( uOffset && uOffset + dMva[int64_t ( uOffset )] >= uint64_t ( dMva.GetLength () ) )
@@ -100,7 +100,7 @@ bool IndexMerge_c::CheckOffsets ( const uint32_t * pRow )
 	}
 	for ( int iAttr : m_dStringAttrs )
 	{
-		const uint64_t uOffset = GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( iAttr ).m_tLocator );
+		const uint64_t uOffset = GetRowAttr ( vexRowAttrs ( pRow ), m_tSchema.GetAttr ( iAttr ).m_tLocator );
 		VecTraits_T<const uint8_t> dValue;
 		if ( uOffset && !vexGetPoolValue ( m_tDst.GetStringPool (), uOffset, dValue ) )
 			return fnFail ( "string offset out of bounds" );
@@ -111,7 +111,7 @@ bool IndexMerge_c::CheckOffsets ( const uint32_t * pRow )
 bool IndexMerge_c::TakeRow ( const CVexIndex_VLN & tIndex, const uint32_t * pRow, AttrIndexBuilder_t & tMinMax )
 {
 	// one look at the values, which may be updated meanwhile
-	m_dRow.Resize ( m_tSchema.GetRowSize () + 2 );
+	m_dRow.Resize ( m_tSchema.GetStride () );
 	std::transform ( pRow, pRow + m_dRow.GetLength (), m_dRow.begin (), vexLoadRowWord );
 	pRow = m_dRow.Begin ();
 	// this also proves that the lists lie in their pool, so it comes before they are copied
@@ -121,7 +121,8 @@ bool IndexMerge_c::TakeRow ( const CVexIndex_VLN & tIndex, const uint32_t * pRow
 		m_uMinDocid = vexRowDocid ( pRow ) - 1;
 	int iFieldLens = m_tSchema.GetAttrId_FirstFieldLen ();
 	for ( int i = 0; iFieldLens >= 0 && i < m_tSchema.GetFieldsCount (); i++ )
-		m_dFieldLens[i] += int64_t ( GetRowAttr ( pRow + 2, m_tSchema.GetAttr ( iFieldLens + i ).m_tLocator ) );
+		m_dFieldLens[i] +=
+			int64_t ( GetRowAttr ( vexRowAttrs ( pRow ), m_tSchema.GetAttr ( iFieldLens + i ).m_tLocator ) );
 
 	if ( !CopyValues ( tIndex, m_dRow.begin () ) )
 		return false;
@@ -131,7 +132,7 @@ bool IndexMerge_c::TakeRow ( const CVexIndex_VLN & tIndex, const uint32_t * pRow
 
 bool IndexMerge_c::CopyValues ( const CVexIndex_VLN & tIndex, uint32_t * pRow )
 {
-	uint32_t * pAttrs = pRow + 2;
+	uint32_t * pAttrs = vexRowAttrs ( pRow );
 	bool bFirst = true;
 	for ( int iAttr : m_tMvaAttrs.m_dAttrs )
 	{
