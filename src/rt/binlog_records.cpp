@@ -6,44 +6,46 @@
 #include "plainindex/pool_attrs.h"
 #include "plainindex/settings_blocks.h"
 #include "rt/binlog_bytes.h"
-#include "rt/binlog_writer.h"
 #include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 #include "rt/stored_query.h"
 
 #include <climits>
 
-namespace
-{
-Replayed_e MadeIf ( bool bDone )
+static Replayed_e MadeIf ( bool bDone )
 {
 	return bDone ? Replayed_e::MADE : Replayed_e::FAILED;
 }
 
+BinlogRecord_c MakeCommitRecord ( const RtSegment_t * pSegment, const vex::Vector_T<uint64_t> & dKilled )
+{
+	BinlogRecord_c tOut;
+	tOut.ZipOffset ( pSegment ? uint64_t ( pSegment->m_iRowCount ) : 0 );
+	if ( pSegment && pSegment->m_iRowCount )
+	{
+		tOut.PutVector ( pSegment->m_dWordStream );
+		tOut.ZipOffset ( uint64_t ( pSegment->m_dCheckpointList.GetLength () ) );
+		for ( const RtWordCheckpoint_t & tCheckpoint : pSegment->m_dCheckpointList )
+		{
+			tOut.ZipOffset ( uint64_t ( tCheckpoint.m_iWordPos ) );
+			tOut.ZipOffset ( tCheckpoint.m_uWordKey );
+		}
+		tOut.PutVector ( pSegment->m_dDocStream );
+		tOut.PutVector ( pSegment->m_dHitStream );
+		tOut.PutVector ( pSegment->m_pRows->m_dRowData );
+		tOut.PutVector ( pSegment->m_pRows->m_dStringPool );
+		tOut.PutVector ( pSegment->m_pRows->m_dMvaPool );
+		tOut.PutVector ( pSegment->m_dCheckpointText );
+	}
+	tOut.PutVector ( dKilled );
+	return tOut;
+}
+
+namespace
+{
 class CommitRecord_c : public LogRecord_i
 {
 public:
-	static void Write ( const RtSegment_t * pSegment, const vex::Vector_T<uint64_t> & dKilled, BinlogRecord_c & tOut )
-	{
-		tOut.ZipOffset ( pSegment ? uint64_t ( pSegment->m_iRowCount ) : 0 );
-		if ( pSegment && pSegment->m_iRowCount )
-		{
-			tOut.PutVector ( pSegment->m_dWordStream );
-			tOut.ZipOffset ( uint64_t ( pSegment->m_dCheckpointList.GetLength () ) );
-			for ( const RtWordCheckpoint_t & tCheckpoint : pSegment->m_dCheckpointList )
-			{
-				tOut.ZipOffset ( uint64_t ( tCheckpoint.m_iWordPos ) );
-				tOut.ZipOffset ( tCheckpoint.m_uWordKey );
-			}
-			tOut.PutVector ( pSegment->m_dDocStream );
-			tOut.PutVector ( pSegment->m_dHitStream );
-			tOut.PutVector ( pSegment->m_pRows->m_dRowData );
-			tOut.PutVector ( pSegment->m_pRows->m_dStringPool );
-			tOut.PutVector ( pSegment->m_pRows->m_dMvaPool );
-			tOut.PutVector ( pSegment->m_dCheckpointText );
-		}
-		tOut.PutVector ( dKilled );
-	}
 	bool Read ( BinlogReader_c & tIn ) override
 	{
 		const uint64_t uRows = tIn.UnzipOffset ();
@@ -114,26 +116,32 @@ private:
 		return tRows.m_dRowData.GetLength () == int64_t ( iRows ) * tRows.m_iStride;
 	}
 };
+} // namespace
 
+BinlogRecord_c MakeUpdateRecord ( const CVexAttrUpdate & tUpd )
+{
+	BinlogRecord_c tOut;
+	tOut.ZipOffset ( uint64_t ( tUpd.m_dAttributes.GetLength () ) );
+	for ( int64_t i = 0; i < tUpd.m_dAttributes.GetLength (); i++ )
+	{
+		tOut.PutString ( tUpd.m_dAttributes[i].cstr () );
+		tOut.ZipOffset ( uint32_t ( tUpd.m_dTypes[i] ) );
+	}
+	tOut.PutVector ( tUpd.m_dPool );
+	vex::Vector_T<uint64_t> dIds = tUpd.m_dDocids;
+	for ( int64_t i = 0; i < dIds.GetLength (); i++ )
+		if ( i < tUpd.m_dRows.GetLength () && tUpd.m_dRows[i] )
+			dIds[i] = vexRowDocid ( tUpd.m_dRows[i] );
+	tOut.PutVector ( dIds );
+	tOut.PutVector ( tUpd.m_dRowOffset );
+	return tOut;
+}
+
+namespace
+{
 class UpdateRecord_c : public LogRecord_i
 {
 public:
-	static void Write ( const CVexAttrUpdate & tUpd, BinlogRecord_c & tOut )
-	{
-		tOut.ZipOffset ( uint64_t ( tUpd.m_dAttributes.GetLength () ) );
-		for ( int64_t i = 0; i < tUpd.m_dAttributes.GetLength (); i++ )
-		{
-			tOut.PutString ( tUpd.m_dAttributes[i].cstr () );
-			tOut.ZipOffset ( uint32_t ( tUpd.m_dTypes[i] ) );
-		}
-		tOut.PutVector ( tUpd.m_dPool );
-		vex::Vector_T<uint64_t> dIds = tUpd.m_dDocids;
-		for ( int64_t i = 0; i < dIds.GetLength (); i++ )
-			if ( i < tUpd.m_dRows.GetLength () && tUpd.m_dRows[i] )
-				dIds[i] = vexRowDocid ( tUpd.m_dRows[i] );
-		tOut.PutVector ( dIds );
-		tOut.PutVector ( tUpd.m_dRowOffset );
-	}
 	bool Read ( BinlogReader_c & tIn ) override
 	{
 		uint64_t uAttrs = tIn.UnzipOffset ();
@@ -160,18 +168,25 @@ public:
 private:
 	CVexAttrUpdate m_tUpd;
 };
+} // namespace
 
+BinlogRecord_c MakeReconfigureRecord ( const CVexReconfigureSetup & tSetup )
+{
+	BinlogRecord_c tOut;
+	BinlogBlockWriter_c tBlocks ( tOut );
+	SaveIndexSettings ( tBlocks, tSetup.m_tSettings );
+	SaveTokenizerSettings ( tBlocks, *tSetup.m_pTokenizer, 0 );
+	SaveDictionarySettings ( tBlocks, *tSetup.m_pDict, false, 0 );
+	SaveFieldFilterSettings ( tBlocks, tSetup.m_pFieldFilter.Ptr () );
+	tBlocks.Flush ();
+	return tOut;
+}
+
+namespace
+{
 class ReconfigureRecord_c : public LogRecord_i
 {
 public:
-	static void Write ( const CVexReconfigureSetup & tSetup, BinlogRecord_c & tOut )
-	{
-		BinlogBlockWriter_c tBlocks ( tOut );
-		SaveIndexSettings ( tBlocks, tSetup.m_tSettings );
-		SaveTokenizerSettings ( tBlocks, *tSetup.m_pTokenizer, 0 );
-		SaveDictionarySettings ( tBlocks, *tSetup.m_pDict, false, 0 );
-		SaveFieldFilterSettings ( tBlocks, tSetup.m_pFieldFilter.Ptr () );
-	}
 	bool Read ( BinlogReader_c & tIn ) override
 	{
 		CVexEmbeddedFiles tEmbeddedFiles;
@@ -204,14 +219,20 @@ public:
 private:
 	CVexReconfigureSettings m_tSettings;
 };
+} // namespace
 
+BinlogRecord_c MakePqAddRecord ( const StoredQueryDesc_t & tStored )
+{
+	BinlogRecord_c tOut;
+	SaveStoredQuery ( tStored, tOut );
+	return tOut;
+}
+
+namespace
+{
 class PqAddRecord_c : public LogRecord_i
 {
 public:
-	static void Write ( const StoredQueryDesc_t & tStored, BinlogRecord_c & tOut )
-	{
-		SaveStoredQuery ( tStored, tOut );
-	}
 	bool Read ( BinlogReader_c & tIn ) override
 	{
 		m_tArgs.m_bReplace = m_tArgs.m_bStored = true;
@@ -228,17 +249,23 @@ public:
 private:
 	PercolateQueryArgs_t m_tArgs;
 };
+} // namespace
 
+BinlogRecord_c MakePqDeleteRecord ( VecTraits_T<const uint64_t> dIds, const char * sTags )
+{
+	BinlogRecord_c tOut;
+	tOut.ZipOffset ( uint64_t ( dIds.GetLength () ) );
+	for ( uint64_t uID : dIds )
+		tOut.ZipOffset ( uID );
+	tOut.PutString ( sTags );
+	return tOut;
+}
+
+namespace
+{
 class PqDeleteRecord_c : public LogRecord_i
 {
 public:
-	static void Write ( VecTraits_T<const uint64_t> dIds, const char * sTags, BinlogRecord_c & tOut )
-	{
-		tOut.ZipOffset ( uint64_t ( dIds.GetLength () ) );
-		for ( uint64_t uID : dIds )
-			tOut.ZipOffset ( uID );
-		tOut.PutString ( sTags );
-	}
 	bool Read ( BinlogReader_c & tIn ) override
 	{
 		uint64_t uIds = tIn.UnzipOffset ();
@@ -274,62 +301,4 @@ std::unique_ptr<LogRecord_i> CreateLogRecord ( uint64_t uKind )
 	case BLOP_PQ_DELETE: return std::make_unique<PqDeleteRecord_c> ();
 	default: return nullptr;
 	}
-}
-
-bool RtBinlog_c::BinlogCommit ( int64_t * pTID, const char * sIndexName, const RtSegment_t * pSegment,
-	const vex::Vector_T<uint64_t> & dKilled, bool )
-{
-	if ( m_bDisabled || IsReplaying () )
-		return true;
-	BinlogRecord_c tRecord;
-	CommitRecord_c::Write ( pSegment, dKilled, tRecord );
-	return WriteRecord ( pTID, sIndexName, BLOP_COMMIT, tRecord );
-}
-
-bool RtBinlog_c::BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexName, const CVexAttrUpdate & tUpd )
-{
-	if ( m_bDisabled || IsReplaying () )
-		return true;
-	BinlogRecord_c tRecord;
-	UpdateRecord_c::Write ( tUpd, tRecord );
-	return WriteRecord ( pTID, sIndexName, BLOP_UPDATE_ATTRS, tRecord );
-}
-
-bool RtBinlog_c::BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup )
-{
-	if ( m_bDisabled )
-		return true;
-	if ( IsReplaying () )
-	{
-		++*pTID;
-		return true;
-	}
-	BinlogRecord_c tRecord;
-	ReconfigureRecord_c::Write ( tSetup, tRecord );
-	return WriteRecord ( pTID, sIndexName, BLOP_RECONFIGURE, tRecord );
-}
-
-/// Percolate indexes tell by their last change whether there is something to save.
-bool RtBinlog_c::WritePercolate (
-	int64_t * pTID, const char * sIndexName, Blop_e eKind, const BinlogRecord_c & tPayload )
-{
-	if ( !m_bDisabled )
-		return IsReplaying () || WriteRecord ( pTID, sIndexName, eKind, tPayload );
-	++*pTID;
-	return true;
-}
-
-bool RtBinlog_c::BinlogPqAdd ( int64_t * pTID, const char * sIndexName, const StoredQueryDesc_t & tStored )
-{
-	BinlogRecord_c tRecord;
-	PqAddRecord_c::Write ( tStored, tRecord );
-	return WritePercolate ( pTID, sIndexName, BLOP_PQ_ADD, tRecord );
-}
-
-bool RtBinlog_c::BinlogPqDelete (
-	int64_t * pTID, const char * sIndexName, const uint64_t * pQueries, int iCount, const char * sTags )
-{
-	BinlogRecord_c tRecord;
-	PqDeleteRecord_c::Write ( { pQueries, iCount }, sTags, tRecord );
-	return WritePercolate ( pTID, sIndexName, BLOP_PQ_DELETE, tRecord );
 }

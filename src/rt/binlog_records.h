@@ -1,14 +1,20 @@
-// The changes that the write-ahead log has. binlog_records.cpp has their kinds: each writes its payload, reads it again
-// and makes the change in an index that lost it.
+// The changes that the write-ahead log has. binlog_records.cpp has their kinds side by side: what is written of each,
+// and how it is read again and made in an index that lost it.
 
 #pragma once
 
 #include "base/owned_string.h"
+#include "base/vector.h"
 
 #include <memory>
 
 class BinlogReader_c;
+class BinlogRecord_c;
 class CVexIndex;
+struct CVexAttrUpdate;
+struct CVexReconfigureSetup;
+struct RtSegment_t;
+struct StoredQueryDesc_t;
 
 enum Blop_e : int
 {
@@ -42,6 +48,13 @@ public:
 	/// Documents that a commit adds.
 	virtual int GetRows () const { return 0; }
 };
+
+// What follows the head of each
+BinlogRecord_c MakeCommitRecord ( const RtSegment_t * pSegment, const vex::Vector_T<uint64_t> & dKilled );
+BinlogRecord_c MakeUpdateRecord ( const CVexAttrUpdate & tUpd );
+BinlogRecord_c MakeReconfigureRecord ( const CVexReconfigureSetup & tSetup );
+BinlogRecord_c MakePqAddRecord ( const StoredQueryDesc_t & tStored );
+BinlogRecord_c MakePqDeleteRecord ( VecTraits_T<const uint64_t> dIds, const char * sTags );
 
 /// Null for what is no change.
 std::unique_ptr<LogRecord_i> CreateLogRecord ( uint64_t uKind );

@@ -5,29 +5,6 @@
 #include "index/index.h"
 
 #include <algorithm>
-#include <unistd.h>
-
-bool BinlogFileDesc_t::IsNeeded () const
-{
-	return std::any_of ( m_dIndexes.begin (), m_dIndexes.end (),
-		[] ( const BinlogIndexInfo_t & tInfo ) { return tInfo.m_iFlushedTID < tInfo.m_iMaxTID; } );
-}
-
-int64_t BinlogFileDesc_t::FindIndex ( const CVexString & sName ) const
-{
-	int64_t iIndex = m_dIndexes.GetLength ();
-	while ( iIndex-- && !( m_dIndexes[iIndex].m_sName == sName ) )
-		;
-	return iIndex;
-}
-
-CVexString GetDamagedName ( const CVexString & sFile )
-{
-	CVexString sName = vexFormat ( "%s.damaged", sFile.scstr () );
-	for ( int i = 2; !::access ( sName.scstr (), F_OK ); i++ )
-		sName = vexFormat ( "%s.damaged%d", sFile.scstr (), i );
-	return sName;
-}
 
 bool BinlogReplay_c::Run ( CVexString & sError )
 {

@@ -7,42 +7,8 @@
 #include "base/vector.h"
 #include "index/binlog.h"
 #include "rt/binlog_bytes.h"
+#include "rt/binlog_files.h"
 #include "rt/binlog_records.h"
-
-/// What a file has of an index; its place in the list is its number there.
-struct BinlogIndexInfo_t
-{
-	CVexString m_sName;
-	int64_t m_iMinTID = INT64_MAX;
-	int64_t m_iMaxTID = 0;
-	int64_t m_iFlushedTID = 0; ///< up to there nothing is needed any more
-	int64_t m_iMinTime = INT64_MAX;
-	int64_t m_iMaxTime = 0;
-
-	/// By a change that comes behind the others.
-	void Widen ( int64_t iTID, int64_t iTime )
-	{
-		m_iMinTID = std::min ( m_iMinTID, iTID );
-		m_iMaxTID = iTID;
-		m_iMinTime = std::min ( m_iMinTime, iTime );
-		m_iMaxTime = iTime;
-	}
-};
-
-struct BinlogFileDesc_t
-{
-	int m_iNumber = 0;
-	vex::Vector_T<BinlogIndexInfo_t> m_dIndexes;
-	bool m_bDamaged = false; ///< more changes may lie in it than anybody can read
-
-	/// Whether an index has not saved all its changes.
-	bool IsNeeded () const;
-	/// Its number; -1 when the file has no changes of it.
-	int64_t FindIndex ( const CVexString & sName ) const;
-};
-
-/// A damaged file is kept under this name.
-CVexString GetDamagedName ( const CVexString & sFile );
 
 class BinlogReplay_c
 {

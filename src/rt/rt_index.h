@@ -1,6 +1,6 @@
 // The live index: documents are found as soon as their transaction is committed. New ones lie in memory segments
 // (segment.h). When memory is full they become a disk chunk, which is a plain index. The write-ahead log
-// (binlog_writer.h) has what no file of the index has yet.
+// (rt_binlog.h) has what no file of the index has yet.
 //
 //   live_index_base.h    what it has in common with stored queries
 //   add_document.cpp     documents into the accumulator of the transaction

@@ -3,7 +3,7 @@
 #include "base/bitvec.h"
 #include "base/utilities.h"
 #include "index/schema.h"
-#include "rt/binlog_writer.h"
+#include "rt/rt_binlog.h"
 
 #include <algorithm>
 #include <cstdlib>

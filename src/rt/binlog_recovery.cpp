@@ -1,0 +1,69 @@
+#include "rt/binlog_recovery.h"
+
+#include "base/log.h"
+#include "index/index.h"
+#include "rt/binlog_replay.h"
+
+static thread_local bool t_bCatchingUp = false;
+
+bool BinlogRecovery_c::IsRunning () const
+{
+	return m_bStarting || t_bCatchingUp;
+}
+
+int64_t BinlogRecovery_c::Start (
+	const FindIndex_fn & fnFindIndex, uint32_t uFlags, const std::function<void ()> & fnProgress )
+{
+	const int64_t tmStart = vexMicroTimer ();
+	m_uFlags = uFlags;
+	const FindIndex_fn fnFind = [&] ( const CVexString & sName )
+	{
+		CVexIndex * pIndex = fnFindIndex ( sName );
+		if ( pIndex )
+			pIndex->m_iTID = std::max ( pIndex->m_iTID, m_tFiles.GetForgottenTID ( sName ) );
+		else if ( !IsMissing ( sName ) )
+			m_dMissing.Add ( sName );
+		return pIndex;
+	};
+	CVexString sError;
+	if ( fnProgress )
+		fnProgress ();
+	int64_t iLastTime = 0;
+	for ( BinlogFileDesc_t & tFile : m_tFiles.GetList () )
+	{
+		BinlogReplay_c tReplay ( tFile, m_tFiles.GetPath ( tFile.m_iNumber ), fnFind, uFlags );
+		if ( !tReplay.Run ( sError ) )
+			vexDie ( "%s", sError.scstr () );
+		iLastTime = std::max ( iLastTime, tReplay.GetLastTime () );
+		if ( fnProgress )
+			fnProgress ();
+	}
+	const int64_t tmTook = vexMicroTimer () - tmStart;
+	if ( !m_tFiles.GetList ().IsEmpty () )
+		vexInfo ( "binlog: finished replaying total %d in %d.%03d sec", int ( m_tFiles.GetList ().GetLength () ),
+			int ( tmTook / 1000000 ), int ( tmTook / 1000 % 1000 ) );
+	m_tFiles.SetForgottenSaved ();
+	return iLastTime;
+}
+
+bool BinlogRecovery_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
+{
+	const CVexString sName = tIndex.GetName ();
+	const int64_t iSaved = tIndex.m_iTID = std::max ( tIndex.m_iTID, m_tFiles.GetForgottenTID ( sName ) );
+	const FindIndex_fn fnFind = [&] ( const CVexString & sSought ) { return sSought == sName ? &tIndex : nullptr; };
+	bool bDone = true;
+	t_bCatchingUp = true;
+	for ( const BinlogFileDesc_t & tListed : m_tFiles.GetList () )
+		if ( bDone && tListed.FindIndex ( sName ) >= 0 )
+		{
+			BinlogFileDesc_t tFile;
+			bDone = BinlogReplay_c ( tFile, m_tFiles.GetPath ( tListed.m_iNumber ), fnFind, m_uFlags, false )
+						.Run ( sError );
+		}
+	t_bCatchingUp = false;
+	if ( !bDone )
+		return false;
+	m_dMissing.RemoveValue ( sName );
+	m_tFiles.SetSaved ( sName, iSaved );
+	return true;
+}

@@ -1,0 +1,30 @@
+// Gives indexes back what only the write-ahead log has: when the server starts, and when an index comes later.
+
+#pragma once
+
+#include "index/binlog.h"
+#include "rt/binlog_files.h"
+
+class BinlogRecovery_c
+{
+public:
+	explicit BinlogRecovery_c ( BinlogFiles_c & tFiles ) : m_tFiles ( tFiles ) {}
+
+	/// Whether what this thread reports comes from the log. That is so until End().
+	bool IsRunning () const;
+	/// Replays all files. Dies of a damaged log, but a cut one ends where it was cut. Gives the time of the last
+	/// change.
+	int64_t Start ( const FindIndex_fn & fnFindIndex, uint32_t uFlags, const std::function<void ()> & fnProgress );
+	/// From then on indexes make changes of their own.
+	void End () { m_bStarting = false; }
+
+	bool IsMissing ( const CVexString & sIndexName ) const { return m_dMissing.Contains ( sIndexName ); }
+	/// Makes the changes of an index that was missing at the start.
+	[[nodiscard]] bool CatchUp ( CVexIndex & tIndex, CVexString & sError );
+
+private:
+	BinlogFiles_c & m_tFiles;
+	bool m_bStarting = true;
+	uint32_t m_uFlags = 0;
+	vex::Vector_T<CVexString> m_dMissing;
+};
