@@ -70,7 +70,7 @@ TEST ( TextChain, EverySettingReachesTheWords )
 TEST ( TextChain, FiltersReachTheIndex )
 {
 	TestProgram_c tProgram;
-	tProgram.Write ( "wordforms.txt", "new york > nyc\ninc. > company\n" );
+	tProgram.Write ( "wordforms.txt", "new york > nyc\ninc. > company\nU.S. > america\n" );
 	const struct
 	{
 		const char * sSettings;
@@ -83,6 +83,7 @@ TEST ( TextChain, FiltersReachTheIndex )
 		{ "bigram_index = first_freq\nbigram_freq_words = the", "the cat", { "cat", "the", "\3cat" } },
 		{ "wordforms = wordforms.txt", "in New York", { "in", "nyc" } },
 		{ "wordforms = wordforms.txt\nhtml_strip = 1\nindex_sp = 1", "the inc was", { "company", "the", "was" } },
+		{ "wordforms = wordforms.txt\nhtml_strip = 1\nindex_sp = 1\nblend_chars = .", "the U.S. army", { "america" } },
 		// the code of the pair must not spoil the words; each key here has its length in front
 		{ "morphology = metaphone\nbigram_index = all", "quick fox", { "\xa0\x46KS", "\x90KK", "\xa2\x46KS" } },
 	};

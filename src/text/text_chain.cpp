@@ -27,6 +27,7 @@ TextChain_t::TextChain_t ( const CVexConfigSection & hIndex, const char * sIndex
 		SettleExactWords ( sIndexName );
 		CreateFilters ( sIndexName );
 	}
+	EnableMarks ( hIndex, sIndexName );
 	CreateFieldFilter ( hIndex, sIndexName );
 	CheckHtmlStrip ( hIndex, sIndexName );
 }
@@ -37,8 +38,7 @@ void TextChain_t::CreateTokenizer ( const CVexConfigSection & hIndex, const char
 	CVexTokenizerSettings tSettings;
 	vexConfTokenizer ( hIndex, tSettings );
 	m_pTokenizer = IVexTokenizer::Create ( tSettings, nullptr, sError );
-	if ( !m_pTokenizer || ( hIndex.GetInt ( "index_sp" ) && !m_pTokenizer->EnableSentenceIndexing ( sError ) ) ||
-		 ( hIndex.Exists ( "index_zones" ) && !m_pTokenizer->EnableZoneIndexing ( sError ) ) )
+	if ( !m_pTokenizer )
 		vexDie ( "index '%s': %s", sIndexName, sError.cstr () );
 }
 
@@ -82,6 +82,15 @@ void TextChain_t::CreateFilters ( const char * sIndexName )
 	if ( m_tSettings.m_uLemmatizeAllMask )
 		m_pTokenizer = vexAotCreateFilter (
 			m_pTokenizer.Ptr (), m_pDict.Ptr (), m_tSettings.m_bIndexExactWords, m_tSettings.m_uLemmatizeAllMask );
+}
+
+/// Only texts have sentences and zones. In a list of words, "U.S." would lose its last full stop.
+void TextChain_t::EnableMarks ( const CVexConfigSection & hIndex, const char * sIndexName )
+{
+	CVexString sError;
+	if ( ( hIndex.GetInt ( "index_sp" ) && !m_pTokenizer->EnableSentenceIndexing ( sError ) ) ||
+		 ( hIndex.Exists ( "index_zones" ) && !m_pTokenizer->EnableZoneIndexing ( sError ) ) )
+		vexDie ( "index '%s': %s", sIndexName, sError.cstr () );
 }
 
 void TextChain_t::CreateFieldFilter ( const CVexConfigSection & hIndex, const char * sIndexName )

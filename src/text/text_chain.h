@@ -27,6 +27,7 @@ private:
 	void CreateDictionary ( const CVexDictSettings & tSettings, const char * sIndexName );
 	void SettleExactWords ( const char * sIndexName );
 	void CreateFilters ( const char * sIndexName );
+	void EnableMarks ( const CVexConfigSection & hIndex, const char * sIndexName );
 	void CreateFieldFilter ( const CVexConfigSection & hIndex, const char * sIndexName );
 	void CheckHtmlStrip ( const CVexConfigSection & hIndex, const char * sIndexName );
 };

@@ -137,22 +137,13 @@ private:
 		return CheckBlended ( tRule );
 	}
 
-	/// With index_sp, the full stop of "inc. > company" ends a sentence. That is no word of the rule.
-	const uint8_t * GetWord ()
-	{
-		const uint8_t * sToken = m_pTokenizer->GetToken ();
-		while ( sToken && *sToken == MAGIC_CODE_SENTENCE )
-			sToken = m_pTokenizer->GetToken ();
-		return sToken;
-	}
-
 	bool ParseRule ( Rule_t & tRule )
 	{
 		m_pTokenizer->SetBuffer ( (const uint8_t *)m_sLine, int ( strlen ( m_sLine ) ) );
 		bool bComment = false;
 		bool bSeparator = false;
 		bool bFirst = true;
-		while ( const uint8_t * sToken = GetWord () )
+		while ( const uint8_t * sToken = m_pTokenizer->GetToken () )
 		{
 			if ( std::exchange ( bFirst, false ) )
 			{
@@ -166,7 +157,7 @@ private:
 			if ( *sToken == '#' )
 				break;
 			if ( *sToken == '=' && *m_pTokenizer->GetBufferPtr () == '>' )
-				sToken = GetWord ();
+				sToken = m_pTokenizer->GetToken ();
 			if ( *sToken == '>' )
 			{
 				bSeparator = true;
@@ -182,14 +173,14 @@ private:
 		if ( !bSeparator )
 			return Ignore ( "no wordform separator found" );
 
-		const uint8_t * sToken = GetWord ();
+		const uint8_t * sToken = m_pTokenizer->GetToken ();
 		if ( !sToken )
 			return Ignore ( "no destination token found" );
 		if ( *sToken == '#' )
 			return Ignore ( "misplaced comment" );
 		bool bStopFirst = IsStopword ( sToken );
 		tRule.m_dTo.Add ( { (const char *)sToken, m_pTokenizer->GetLastTokenLen () } );
-		while ( ( sToken = GetWord () ) != nullptr )
+		while ( ( sToken = m_pTokenizer->GetToken () ) != nullptr )
 			if ( IsStopword ( sToken ) )
 				tRule.m_bStopwords = true;
 			else
