@@ -152,7 +152,7 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 		if ( !sToken )
 			break;
 		const int iMorph = tTokenizer.GetTokenMorph ();
-		const bool bBlended = tTokenizer.TokenIsBlended () && iMorph == MORPH_ORDINARY;
+		const bool bBlended = tTokenizer.TokenIsBlended () && iMorph != MORPH_PAIR;
 		const bool bBlendedPart = tTokenizer.TokenIsBlendedPart ();
 		ShortToken_t tShort;
 		const bool bCanWait = tRules.m_bCanWait && !bBlended && !bBlendedPart && *sToken >= 0x20 &&

@@ -62,8 +62,8 @@ protected:
 	static std::string GetRandomText ( std::mt19937 & tRandom )
 	{
 		static constexpr const char * WORDS[] = { "cats", "leaves", "dogs", "army", "a", "of", "the", "leaf", "new",
-			"york", "new york", "la", "red", "fox", "red fox cub", "at&t", "t-shirt", "u.s.", "a-b-cd", "b&", "the.",
-			"c++", "ms windows", "it's" };
+			"york", "new york", "la", "red", "fox", "red fox cub", "at&t", "t-shirt", "ca-ts", "u.s.", "a-b-cd", "b&",
+			"the.", "c++", "ms windows", "it's" };
 		std::string sText;
 		for ( int iWords = int ( 1 + tRandom () % 6 ); iWords; iWords-- )
 			sText += ( sText.empty () ? "" : " " ) + std::string ( WORDS[tRandom () % std::size ( WORDS )] );

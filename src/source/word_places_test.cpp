@@ -28,6 +28,8 @@ TEST_F ( WordPlaces, EachWordHasOne )
 	} dCases[] = {
 		{ sLemmas, "cats leaves dogs", "cat@0.1 leave@0.2 leave@0.2 dog@0.3$" },
 		{ sLemmas + "index_exact_words = 1", "cats leaf dogs", "cat@0.1 \\2cats@0.1 dog@0.3$ \\2dogs@0.3$" },
+		{ "morphology = lemmatize_en_all\nblend_chars = U+2D\nblend_mode = trim_all", "red ca-ts",
+			"red@0.1 cat@0.2$ ca@0.2$ ts@0.3$" },
 		{ "blend_chars = .\nmin_word_len = 2\novershort_step = 0", "the u.s. army", "the@0.1 u.s.@0.2 army@0.3$" },
 		{ File ( "stopwords", "the" ) + "blend_chars = .\nstopword_step = 0", "see the. army",
 			"see@0.1 the.@0.2 army@0.3$" },

@@ -40,7 +40,7 @@ public:
 		m_iForms = m_iNext = 0;
 		uint8_t * sToken = m_pTokenizer->GetToken ();
 		m_iTokenMorph = m_pTokenizer->GetTokenMorph ();
-		if ( !sToken || m_pTokenizer->TokenIsBlended () )
+		if ( !sToken || m_iTokenMorph == MORPH_PAIR )
 			return sToken;
 		if ( m_pWordforms )
 		{
@@ -57,7 +57,7 @@ public:
 		return m_iForms ? GetForm () : sToken;
 	}
 
-	bool TokenIsBlended () const override { return HasMoreForms () || m_pTokenizer->TokenIsBlended (); }
+	bool TokenIsBlended () const override { return m_pTokenizer->TokenIsBlended (); }
 	bool TokenIsBlendedPart () const override { return m_pTokenizer->TokenIsBlendedPart (); }
 	int GetLastTokenLen () const override { return m_pTokenizer->GetLastTokenLen (); }
 	bool WasTokenSpecial () override { return m_pTokenizer->WasTokenSpecial (); }
