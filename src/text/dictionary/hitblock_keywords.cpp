@@ -84,7 +84,7 @@ uint64_t HitblockKeywords_c::Insert ( Slot_t * pSlot, uint64_t uID, const uint8_
 {
 	uID = BlockWordID_t::Create ( ++m_iUsed, uID );
 	*pSlot = { uID, m_tTexts.Add ( pWord, iLength ) };
-	if ( m_iUsed * 2 > m_dSlots.GetLength () )
+	if ( m_iUsed * 4 > m_dSlots.GetLength () * 3 )
 		Grow ();
 	return uID;
 }
