@@ -90,7 +90,7 @@ void CVexHitBuilder::SetWord ( const CVexAggregateHit & tHit )
 		for ( uint32_t & uAttr : m_dRow )
 			uAttr = uint32_t ( vexGetVLB ( pData ) );
 		BeginDocument ( uDocID, m_dRow.Begin () );
-		m_uPending = uint32_t ( vexGetVLB ( pData ) );
+		m_uPending = vexUnpackPosition ( uint32_t ( vexGetVLB ( pData ) ), 0 );
 		if ( m_uPending == HitPos::END_FLAG ) [[unlikely]]
 		{
 			// no position, and no hit; there may be others behind it

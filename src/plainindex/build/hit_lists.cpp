@@ -21,10 +21,10 @@ bool HitPool_c::SortDocuments ()
 		int64_t iLastPlain = -1;
 		while ( pData < m_dList.end () )
 		{
-			const uint32_t uDelta = uint32_t ( vexGetVLB ( pData ) );
-			if ( !uDelta )
+			const uint32_t uNumber = uint32_t ( vexGetVLB ( pData ) );
+			if ( !uNumber )
 				break;
-			uWordPos += uDelta;
+			uWordPos = vexUnpackPosition ( uNumber, uWordPos );
 			const int64_t iPlain = uWordPos & ~HitPos::END_FLAG;
 			if ( iPlain <= iLastPlain )
 				return false;
@@ -70,10 +70,10 @@ void HitPool_c::SortList ()
 		uint32_t uWordPos = 0;
 		while ( pData < m_dList.end () )
 		{
-			uint32_t uDelta = uint32_t ( vexGetVLB ( pData ) );
-			if ( !uDelta )
+			const uint32_t uNumber = uint32_t ( vexGetVLB ( pData ) );
+			if ( !uNumber )
 				break;
-			uWordPos += uDelta;
+			uWordPos = vexUnpackPosition ( uNumber, uWordPos );
 			m_dSorted.Add ( { uDocID, uWordPos, uAttrs } );
 		}
 	}
@@ -113,7 +113,7 @@ void HitPool_c::EncodeList ( bool bHitless )
 			if ( uHits && !( ( pHit->m_uWordPos ^ uWordPos ) & ~HitPos::END_FLAG ) )
 				continue; // the same place again
 			if ( !bHitless )
-				fnPut ( uint64_t ( uint32_t ( pHit->m_uWordPos - uWordPos ) ) << bDoubled );
+				fnPut ( uint64_t ( vexPackPosition ( pHit->m_uWordPos, uWordPos ) ) << bDoubled );
 			uWordPos = pHit->m_uWordPos;
 			uHits++;
 			uFields |= 1u << HitPos::GetField ( uWordPos ) % 32;
@@ -154,12 +154,12 @@ void HitPool_c::RecodeList ( bool bHitless )
 		uint32_t uWordPos = 0;
 		while ( pData < m_dList.end () )
 		{
-			const uint32_t uDelta = uint32_t ( vexGetVLB ( pData ) );
+			const uint32_t uNumber = uint32_t ( vexGetVLB ( pData ) );
 			if ( !bHitless )
-				fnPut ( uint64_t ( uDelta ) << bDoubled );
-			if ( !uDelta )
+				fnPut ( uint64_t ( uNumber ) << bDoubled );
+			if ( !uNumber )
 				break;
-			uWordPos += uDelta;
+			uWordPos = vexUnpackPosition ( uNumber, uWordPos );
 			uHits++;
 			uFields |= 1u << HitPos::GetField ( uWordPos ) % 32;
 		}

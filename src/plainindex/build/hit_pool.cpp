@@ -154,7 +154,7 @@ inline void HitPool_c::AddHit ( Word_t & tWord, uint64_t uDocID, uint32_t uWordP
 	uint8_t * const pStart = tWord.m_uLeft >= MAX_RECORD ? tWord.m_pWrite : dRecord;
 	uint8_t * pOut = pStart;
 	if ( tWord.m_uPending ) [[likely]]
-		pOut = vexPutVLB ( pOut, tWord.m_uPending - tWord.m_uWritten );
+		pOut = vexPutVLB ( pOut, vexPackPosition ( tWord.m_uPending, tWord.m_uWritten ) );
 	if ( bSameDocument )
 	{
 		tWord.m_bUnsorted |= uPlain < uPendingPlain;
@@ -343,5 +343,5 @@ void HitPool_c::GatherList ( const Word_t & tWord )
 	m_dList.Resize ( 0 );
 	ForEachSlice ( tWord, [&] ( const uint8_t * pData, int64_t iBytes ) { m_dList.Append ( { pData, iBytes } ); } );
 	uint8_t dLast[MAX_RECORD];
-	m_dList.Append ( { dLast, vexPutVLB ( dLast, tWord.m_uPending - tWord.m_uWritten ) - dLast } );
+	m_dList.Append ( { dLast, vexPutVLB ( dLast, vexPackPosition ( tWord.m_uPending, tWord.m_uWritten ) ) - dLast } );
 }

@@ -1,7 +1,7 @@
 // Hits on their way to the posting lists: collected word by word, in the layout of the runs that go to a temporary file
 // when memory is full. Documents nearly always come by ascending id, so most lists are ready as they are.
 //
-// A run has its hits as distances to the previous ones, each a number with its lowest 7 bits first:
+// A run has its hits as distances to the previous ones, each a number as in run_numbers.h:
 //
 //   0 0 word, then for each document: its id, its inline attributes, its positions, 0
 //

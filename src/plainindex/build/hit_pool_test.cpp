@@ -63,11 +63,11 @@ struct RunTest_t
 TEST ( HitPool, AreLaidOutAsReadersExpect )
 {
 	RunTest_t tTest;
-	tTest.WriteAndRead ( { { 7, 5, 3 } } );
+	tTest.WriteAndRead ( { { 7, 5, HitPos::Create ( 1, 3 ) }, { 7, 5, HitPos::Create ( 1, 7 ) } } );
 	tTest.WriteAndRead ( { { 7, 5, 3 } }, VEX_HITLESS_ALL );
-	EXPECT_EQ ( std::string ( "\0\0\5\7\3\0\0\0"
+	EXPECT_EQ ( std::string ( "\0\0\5\7\15\4\0\0\0"
 							  "\0\0\5\7\1\1\0\0\0",
-					17 ),
+					18 ),
 		tTest.m_tFolder.ReadText ( "runs" ) );
 }
 

@@ -1,4 +1,7 @@
 // Numbers in runs of hits, with their lowest 7 bits first; bit 7 is set on every byte but the last.
+//
+// A position is stored as the distance to the one before it. The first one of a document has none, and its field in the
+// upper bits would make it 4 bytes long: so the lowest bits of the field change places with the position.
 
 #pragma once
 
@@ -27,6 +30,19 @@ inline uint8_t * vexPutVLB ( uint8_t * pOut, uint64_t uValue )
 	}
 	*pOut++ = uint8_t ( uValue );
 	return pOut;
+}
+
+/// The number of a position; uPrevious is 0 for the first one of a document. Only a position of 0 becomes 0.
+constexpr uint32_t vexPackPosition ( uint32_t uWordPos, uint32_t uPrevious )
+{
+	return uPrevious ? uWordPos - uPrevious
+					 : ( uWordPos & 0xFC000000 ) | ( uWordPos & 0xFFFFFF ) << 2 | ( uWordPos >> 24 & 3 );
+}
+
+constexpr uint32_t vexUnpackPosition ( uint32_t uNumber, uint32_t uPrevious )
+{
+	return uPrevious ? uNumber + uPrevious
+					 : ( uNumber & 0xFC000000 ) | ( uNumber & 3 ) << 24 | ( uNumber >> 2 & 0xFFFFFF );
 }
 
 inline uint64_t vexGetVLB ( const uint8_t *& pData )

@@ -181,6 +181,8 @@ const CVexAggregateHit & CVexBin::ReadAnyHit ( int iRowItems, uint32_t * pRowIte
 		switch ( m_eState )
 		{
 		case BIN_POS:
+		case BIN_FIRST_POS:
+			m_eState = BIN_POS;
 			m_tHit.m_bAggregate = m_eMode == VEX_HITLESS_ALL || ( m_eMode == VEX_HITLESS_SOME && ( uValue & 1 ) );
 			if ( m_tHit.m_bAggregate )
 			{
@@ -190,13 +192,14 @@ const CVexAggregateHit & CVexBin::ReadAnyHit ( int iRowItems, uint32_t * pRowIte
 			}
 			if ( m_eMode == VEX_HITLESS_SOME )
 				uValue >>= 1;
-			m_tHit.m_uWordPos += uint32_t ( uValue );
+			m_tHit.m_uWordPos = m_tHit.m_bAggregate ? uint32_t ( uValue )
+													: vexUnpackPosition ( uint32_t ( uValue ), m_tHit.m_uWordPos );
 			return m_tHit;
 
 		case BIN_DOC:
 			m_tHit.m_uDocID += uValue;
 			m_tHit.m_uWordPos = 0;
-			m_eState = BIN_POS;
+			m_eState = BIN_FIRST_POS;
 			for ( int i = 0; i < iRowItems; i++ )
 				pRowItems[i] = uint32_t ( ReadVLB () );
 			break;

@@ -92,9 +92,9 @@ public:
 		uint32_t uWordPos = m_tHit.m_uWordPos;
 		while ( pEnd - pData >= iMaxRead )
 		{
-			if ( const uint32_t uDelta = uint32_t ( vexGetVLB ( pData ) ) )
+			if ( const uint32_t uNumber = uint32_t ( vexGetVLB ( pData ) ) )
 			{
-				uWordPos += uDelta;
+				uWordPos = vexUnpackPosition ( uNumber, uWordPos );
 				fnHit ( uDocID, uWordPos );
 				continue;
 			}
@@ -111,6 +111,8 @@ public:
 			if ( uDocID >= uEndDocID )
 				break;
 		}
+		if ( !uWordPos )
+			m_eState = BIN_FIRST_POS;
 		m_tHit.m_uDocID = uDocID;
 		m_tHit.m_uWordPos = uWordPos;
 		m_iLeft = int ( pEnd - pData );
@@ -135,7 +137,8 @@ private:
 	{
 		BIN_POS = 0,
 		BIN_DOC = 1,
-		BIN_WORD = 2
+		BIN_WORD = 2,
+		BIN_FIRST_POS = 3 ///< of a document
 	};
 
 	EVexHitless m_eMode;
