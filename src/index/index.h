@@ -132,6 +132,7 @@ public:
 	virtual int64_t CopySchema ( RowsOf_e eRows, CVexSchema & tCopy ) const;
 	virtual const uint64_t * GetKillList () const = 0;
 	virtual int GetKillListSize () const = 0;
+	/// Only plain indexes know; a search without words finds all documents of a live one. So it is with BuildDocList().
 	virtual bool HasDocid ( uint64_t uDocid ) const = 0;
 	virtual bool IsRT () const { return false; }
 	virtual bool IsPQ () const { return false; }
@@ -139,7 +140,7 @@ public:
 	virtual bool IsStarDict () const { return true; }
 	virtual const CVexSourceStats & GetStats () const = 0;
 	virtual void GetStatus ( CVexIndexStatus * pRes ) const = 0;
-	/// The ids of all documents; the caller frees the array with delete[].
+	/// The ids of all documents of a plain index; the caller frees the array with delete[].
 	virtual bool BuildDocList ( uint64_t ** ppDocList, int64_t * pCount, CVexString * pError ) const;
 	virtual bool ReplaceKillList ( const uint64_t * pKillist, int iCount );
 	virtual void GetFieldFilterSettings ( CVexFieldFilterSettings & tSettings );

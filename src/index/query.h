@@ -42,6 +42,8 @@ class CVexQuery
 public:
 	// full text
 	CVexString m_sQuery;
+	/// All modes read the query language alike. To take a text as plain words, put a backslash before each of its
+	/// signs.
 	EVexMatchMode m_eMode = VEX_MATCH_EXTENDED;
 	const QueryParser_i * m_pQueryParser = nullptr; ///< null for the plain query language
 	int m_iExpandKeywords = 0;						///< a mode of keyword expansion, 0 for the index's own
@@ -79,7 +81,8 @@ public:
 	bool m_bSortKbuffer = false;
 	int64_t m_iRandSeed = -1; ///< negative: from the clock
 	EVexCollation m_eCollation = VEX_COLLATION_LIBC_CI;
-	int m_iMaxMatches = 1000;
+	int m_iMaxMatches = 1000; ///< a sorter takes the memory for so many at once, whatever is found
+	// the page, for who asks: results have up to m_iMaxMatches matches from the first one on
 	int m_iOffset = 0;
 	int m_iLimit = 20;
 
@@ -123,12 +126,15 @@ struct CVexMultiQueryArgs
 	int m_iTag = 0;					   ///< given to every match
 	uint32_t m_uPackedFactorFlags = 0; ///< bit 0: the select list asks for ranking factors
 	bool m_bLocalDF = false;
-	const VexStrHash_T<int64_t> * m_pLocalDocs = nullptr; ///< documents of each keyword, in place of the index's own
-	int64_t m_iTotalDocs = 0;							  ///< 0 for the index's own
-	const int64_t * m_pFieldLens = nullptr;				  ///< total words of each field; null for the index's own
-	int64_t m_iFieldLenDocs = 0;						  ///< the documents that have them
-	bool m_bModifySorterSchemas = true;					  ///< at the end of the search matches stand without the index
-	int64_t m_iSchemaVersion = 0;						  ///< of the copy that the sorters were made over
+	/// Documents of each keyword, in place of the index's own, by CVexKeywordInfo::m_sNormalized.
+	const VexStrHash_T<int64_t> * m_pLocalDocs = nullptr;
+	int64_t m_iTotalDocs = 0;				///< 0 for the index's own
+	const int64_t * m_pFieldLens = nullptr; ///< total words of each field; null for the index's own
+	int64_t m_iFieldLenDocs = 0;			///< the documents that have them
+	/// At the end of the search matches stand without the index. For one sorter over a plain index and then a live one
+	/// with the same columns, only the second search does so, and both get the same result.
+	bool m_bModifySorterSchemas = true;
+	int64_t m_iSchemaVersion = 0;		  ///< of the copy that the sorters were made over
 	SearchLimits_c * m_pLimits = nullptr; ///< of the search that this one is a part of; null for the query's own
 
 	CVexMultiQueryArgs ( const KillListVector & dKillList, int iIndexWeight )

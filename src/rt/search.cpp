@@ -1,5 +1,6 @@
 // How a live index answers: first its disk chunks, the newest first, each as the plain index that it is; then the
-// segments in memory. A match carries the number of the part that it came from: segments from 1 on, then chunks.
+// segments in memory. A match carries the number of the part that it came from: 0 for a plain index that
+// was searched into the same result before, segments from 1 on, then chunks.
 
 #include "index/keywords.h"
 #include "index/query.h"
@@ -263,6 +264,7 @@ bool LiveSearch_c::Run ()
 	const int iSegments = int ( m_tGuard.m_dRamSegs.GetLength () );
 	const bool bChunks = !m_tGuard.m_dDiskChunks.IsEmpty ();
 	m_dPools.Resize ( GetFirstChunkTag () + m_tGuard.m_dDiskChunks.GetLength () );
+	m_dPools[0] = { m_tResult.m_pMva, m_tResult.m_pStrings, m_tResult.m_bArenaProhibit }; // of an index before this one
 	for ( int i = 0; i < iSegments; i++ )
 	{
 		const RtRows_t & tRows = *m_tGuard.m_dRamSegs[i].m_pRows;
