@@ -319,16 +319,10 @@ bool PercolateIndex_c::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexSt
 		return false;
 	auto fnApply = [this] ( const CVexReconfigureSetup & tNew )
 	{
-		CVexString sDifference;
-		m_iSchemaVersion += !m_tSchema.CompareTo ( tNew.m_tSchema, sDifference );
-		m_tSchema = tNew.m_tSchema;
-		Setup ( tNew.m_tSettings );
-		m_pTokenizer = tNew.m_pTokenizer;
-		m_pDict = tNew.m_pDict;
-		m_pFieldFilter = tNew.m_pFieldFilter;
+		SetSetup ( tNew );
 		SettleTexts ();
 	};
-	const CVexReconfigureSetup tOld{ m_tSchema, m_tSettings, m_pTokenizer, m_pDict, m_pFieldFilter };
+	const CVexReconfigureSetup tOld = GetSetup ();
 	fnApply ( tSetup );
 	vex::Vector_T<StoredQueryDesc_t> dDescs;
 	dDescs.Reserve ( m_dQueries.GetLength () );

@@ -11,6 +11,7 @@
 #include "percolate/percolate_index.h"
 #include "plainindex/index_texts.h"
 #include "plainindex/settings_blocks.h"
+#include "rt/reconfigure.h"
 #include "rt/rt_module.h"
 #include "rt/snapshot.h"
 
@@ -66,7 +67,7 @@ bool PercolateIndex_c::WriteMeta ( VecTraits_T<const StoredQueryKey_t> dQueries,
 		return false;
 	tWriter.PutDword ( META_MAGIC );
 	tWriter.PutDword ( META_VERSION );
-	SaveTexts ( tWriter, false );
+	SaveTexts ( tWriter, GetSetup (), false );
 	SaveFieldFilterSettings ( tWriter, m_pFieldFilter.Ptr () );
 	tWriter.PutDword ( uint32_t ( dQueries.GetLength () ) );
 	for ( const StoredQueryKey_t & tKey : dQueries )

@@ -3,6 +3,7 @@
 #include "base/file.h"
 #include "base/file_switch.h"
 #include "rt/chunk_files.h"
+#include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 #include "rt/same_words.h"
 
@@ -69,6 +70,17 @@ bool RtIndex_t::FindReplaced (
 	return true;
 }
 
+bool RtIndex_t::GetAttachedSetup ( const CVexIndex & tPlain, CVexReconfigureSetup & tSetup, CVexString & sError ) const
+{
+	tSetup.m_tSchema = tPlain.GetMatchSchema ();
+	tSetup.m_tSettings = tPlain.GetSettings ();
+	tSetup.m_pTokenizer = tPlain.GetTokenizer ()->Clone ( VEX_CLONE_INDEX );
+	CVexString sReason;
+	tSetup.m_pDict =
+		CreateLiveDict ( *tPlain.GetDictionary (), tSetup.m_pTokenizer.Ptr (), GetName (), m_bStripPath, sReason );
+	return tSetup.m_pDict || vexFail ( sError, "ATTACH failed, %s", sReason.scstr () );
+}
+
 bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError )
 {
 	const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
@@ -86,30 +98,19 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		return false;
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	const bool bEmpty = m_dDiskChunkList.IsEmpty ();
-	// the log forgets the updates that came before the new ".meta"
-	if ( !CheckAttach ( tPlain, bEmpty, sError ) || !SaveChunkAttrs ( sError ) )
-		return false;
-
-	CVexRefcountedPtr<IVexTokenizer> pTokenizer;
-	CVexRefcountedPtr<CVexDict> pDict;
-	if ( bEmpty )
-	{
-		pTokenizer = tPlain.GetTokenizer ()->Clone ( VEX_CLONE_INDEX );
-		pDict = CreateLiveDict ( *tPlain.GetDictionary (), pTokenizer.Ptr (), GetName (), m_bStripPath, sError );
-		if ( !pDict )
-			return vexFail ( sError, "ATTACH failed, %s", CVexString ( sError ).scstr () );
-	}
-
+	CVexReconfigureSetup tSetup = GetSetup ();
 	vex::Vector_T<uint64_t> dKilled;
 	int64_t iAdded;
-	if ( !FindReplaced ( tPlain, dKilled, iAdded, sError ) )
+	// the log forgets the updates that came before the new ".meta"
+	if ( !CheckAttach ( tPlain, bEmpty, sError ) || !SaveChunkAttrs ( sError ) ||
+		 ( bEmpty && !GetAttachedSetup ( tPlain, tSetup, sError ) ) ||
+		 !FindReplaced ( tPlain, dKilled, iAdded, sError ) )
 		return false;
 
 	// it is opened over second names first: once the files have moved nothing may fail
 	const int iChunk = bEmpty ? 0 : GetChunkNumber ( *m_dDiskChunkList.Last () ) + 1;
 	const ChunkFiles_c tFiles ( vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk ) );
 	const ChunkFiles_c tPlainFiles ( tPlain.GetFilename () );
-	const bool bLists = HasMvaUpdated ( tPlain.GetFilename () );
 	const NewChunkFiles_c tLinked ( Path ( "attach" ) );
 	tFiles.Remove ();
 	if ( !tPlainFiles.Link ( tLinked, sError ) || !tLinked.WriteKills ( dKilled, sError ) )
@@ -126,57 +127,28 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	tSwitch.Delete ( Path ( "kill" ) );
 	tPlainFiles.Move ( tFiles, tSwitch );
 	tSwitch.Move ( tLinked.Path ( "vxk" ), tFiles.Path ( "vxk" ) );
-
-	// the new ".meta" needs the new state, and a failure the old one
-	struct Taken_t
-	{
-		CVexSchema m_tSchema;
-		CVexIndexSettings m_tSettings;
-		CVexRefcountedPtr<IVexTokenizer> m_pTokenizer;
-		CVexRefcountedPtr<CVexDict> m_pDict;
-		CVexSourceStats m_tTotals;
-		bool m_bKeywords;
-	} const tOld{ m_tSchema, m_tSettings, m_pTokenizer, m_pDict, m_tTotals, m_bKeywords };
-	if ( bEmpty )
-	{
-		m_tSchema = tPlain.GetMatchSchema ();
-		m_tSettings = tPlain.GetSettings ();
-		m_tSettings.m_dBigramFreqWords.Reset ();
-		m_pTokenizer = pTokenizer;
-		m_pDict = pDict;
-		m_bKeywords = pDict->GetSettings ().m_bKeywordsDict;
-	}
-	m_tTotals.m_iTotalDocuments += iAdded;
-	m_tTotals.m_iTotalBytes += tPlain.GetStats ().m_iTotalBytes;
 	RtSavedState_t tState;
 	tState.m_tTotals = m_tTotals;
+	tState.m_tTotals.m_iTotalDocuments += iAdded;
+	tState.m_tTotals.m_iTotalBytes += tPlain.GetStats ().m_iTotalBytes;
 	tState.m_iTID = m_iTID;
 	tState.m_iChanges = m_iChanges;
-	if ( !CommitFiles ( tSwitch, tState, dChunks, sError ) )
-	{
-		m_tSchema = tOld.m_tSchema;
-		m_tSettings = tOld.m_tSettings;
-		m_pTokenizer = tOld.m_pTokenizer;
-		m_pDict = tOld.m_pDict;
-		m_tTotals = tOld.m_tTotals;
-		m_bKeywords = tOld.m_bKeywords;
+	const bool bLists = HasMvaUpdated ( tPlain.GetFilename () );
+	if ( !CommitFiles ( tSwitch, tState, dChunks, tSetup, sError ) )
 		return false;
-	}
 
+	if ( bEmpty )
+		TakeOver ( tSetup );
 	{
 		const vex::Vector_T<int64_t> dFieldLens = CountFieldLens ( dChunks, {} );
 		const ListChange_c tChange ( *this );
+		m_tTotals = tState.m_tTotals;
 		m_dFieldLens = dFieldLens;
 		m_dDiskChunkList.SwapData ( dChunks );
 		m_tChunkKills.Reset ( {} );
 	}
 	m_bMvaUpdated |= bLists;
-	if ( bEmpty )
-	{
-		m_iSchemaVersion++;
-		PostSetup ();
-	}
 	QcacheDeleteIndex ( m_iIndexId );
-	Saved ( tState, false );
+	Saved ( std::move ( tState ) );
 	return true;
 }

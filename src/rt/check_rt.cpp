@@ -503,9 +503,9 @@ int RtIndex_t::DebugCheck ( FILE * fp )
 			tReport.Fail ( "%s", m_sLoadFault.scstr () );
 		if ( m_iTID < 0 )
 			tReport.Fail ( "index TID < 0 (current=%li)", long ( m_iTID ) );
-		if ( m_iTID < m_iSavedTxn )
+		if ( m_iTID < m_tSaved.m_iTID )
 			tReport.Fail (
-				"index TID < index saved TID (current=%li, saved=%li)", long ( m_iTID ), long ( m_iSavedTxn ) );
+				"index TID < index saved TID (current=%li, saved=%li)", long ( m_iTID ), long ( m_tSaved.m_iTID ) );
 	}
 	const SegmentFormat_t tFormat = GetSegmentFormat ();
 	for ( int i = 0; i < pMemory->m_dSegments.GetLength (); i++ )

@@ -81,22 +81,39 @@ int64_t RtIndex_t::GetRamLeft ( const vex::Vector_T<PendingSegment_t> & dWorking
 	return iTexts > MAX_TEXTS ? 0 : std::max<int64_t> ( iLeft, 0 );
 }
 
-/// The row of the live document that the id hits, or null. bInChunk tells whether disk chunks must hear of it.
-const uint32_t * RtIndex_t::ClassifyKill (
-	uint64_t uID, vex::Vector_T<PendingSegment_t> & dPending, bool & bInChunk ) const
+/// Marks them as dead in these segments and subtracts their lengths. Tells how many of them were alive, and which ones
+/// disk chunks must hear of.
+int RtIndex_t::KillDocuments ( const vex::Vector_T<uint64_t> & dKilled, vex::Vector_T<PendingSegment_t> & dPending,
+	vex::Vector_T<uint64_t> & dInChunks, FieldLengths_c & tLengths ) const
 {
-	bInChunk = false;
-	for ( int64_t i = dPending.GetLength (); i--; )
-		if ( const uint32_t * pRow = dPending[i].m_tView.FindAliveRow ( uID ) )
+	int iKilled = 0;
+	vex::Vector_T<vex::Vector_T<uint64_t>> dDead ( dPending.GetLength () );
+	for ( uint64_t uID : dKilled )
+	{
+		int64_t iPlace = dPending.GetLength () - 1;
+		while ( iPlace >= 0 && !dPending[iPlace].m_tView.FindAliveRow ( uID ) )
+			iPlace--;
+		int64_t iChunk;
+		const uint32_t * pRow =
+			iPlace < 0 ? FindInChunks ( uID, iChunk ) : dPending[iPlace].m_tView.FindAliveRow ( uID );
+		if ( !pRow )
+			continue;
+		if ( iPlace >= 0 )
+			dDead[iPlace].Add ( uID );
+		if ( iPlace < m_iSavingSegments ) // what is being saved now will be in the newest chunk
+			dInChunks.Add ( uID );
+		tLengths.Subtract ( pRow );
+		iKilled++;
+	}
+	for ( int64_t i = 0; i < dDead.GetLength (); i++ )
+		if ( !dDead[i].IsEmpty () )
 		{
-			// what is being saved now will be in the newest chunk
-			bInChunk = i < m_iSavingSegments;
-			return pRow;
+			dPending[i].m_iLiveRows -= int ( dDead[i].GetLength () );
+			dDead[i].Append ( dPending[i].m_tView.m_pKilledIds->m_dIds );
+			dDead[i].Sort ();
+			dPending[i].m_tView.m_pKilledIds = new KlistRefcounted_t ( dDead[i] );
 		}
-	int64_t iChunk;
-	const uint32_t * pRow = FindInChunks ( uID, iChunk );
-	bInChunk = pRow != nullptr;
-	return pRow;
+	return iKilled;
 }
 
 const uint32_t * RtIndex_t::FindInChunks ( uint64_t uID, int64_t & iChunk ) const
@@ -227,34 +244,11 @@ bool RtIndex_t::Publish ( const Transaction_t & tChange, int * pKilled, CVexStri
 		vex::Vector_T<PendingSegment_t> dOld;
 		for ( const SegmentPtr_t & pOld : m_dSegments )
 			dOld.Add ( { RtSegmentView_t ( pOld ), pOld->m_iLiveRowCount, pOld->m_iLiveRowCount } );
-		vex::Vector_T<uint64_t> dInChunks;
 		FieldLengths_c tLengths ( m_tSchema );
 		for ( int i = 0; pSegment && i < pSegment->m_iRowCount; i++ )
 			tLengths.Add ( pSegment->m_pRows->GetRow ( i ) );
-		for ( uint64_t uID : dKilled )
-		{
-			bool bInChunk = false;
-			if ( const uint32_t * pRow = ClassifyKill ( uID, dOld, bInChunk ) )
-			{
-				iKilled++;
-				tLengths.Subtract ( pRow );
-			}
-			if ( bInChunk )
-				dInChunks.Add ( uID );
-		}
-		for ( PendingSegment_t & tPending : dOld )
-		{
-			vex::Vector_T<uint64_t> dDead;
-			for ( uint64_t uID : dKilled )
-				if ( tPending.m_tView.FindAliveRow ( uID ) )
-					dDead.Add ( uID );
-			if ( dDead.IsEmpty () )
-				continue;
-			tPending.m_iLiveRows -= int ( dDead.GetLength () );
-			dDead.Append ( tPending.m_tView.m_pKilledIds->m_dIds );
-			dDead.Sort ();
-			tPending.m_tView.m_pKilledIds = new KlistRefcounted_t ( dDead );
-		}
+		vex::Vector_T<uint64_t> dInChunks;
+		iKilled = KillDocuments ( dKilled, dOld, dInChunks, tLengths );
 
 		FreeRetired ();
 		vex::Vector_T<PendingSegment_t> dWorking;
@@ -297,10 +291,10 @@ bool RtIndex_t::Publish ( const Transaction_t & tChange, int * pKilled, CVexStri
 		*pKilled = iKilled;
 
 	// one save at a time; the next commit sees to what is left
-	if ( bFull && vexMicroTimer () >= m_tmNextSave && m_tRamSaveLock.TimedLock ( 0 ) )
+	if ( bFull && m_tRamSaveLock.TimedLock ( 0 ) )
 	{
 		CVexString sSaveError;
-		if ( !SaveDiskChunk ( sSaveError ) )
+		if ( vexMicroTimer () >= m_tmNextSave && !SaveDiskChunk ( sSaveError ) )
 			vexWarning ( "rt: index %s: saving a disk chunk failed: %s", GetName (), sSaveError.scstr () );
 		m_tRamSaveLock.Unlock ();
 	}

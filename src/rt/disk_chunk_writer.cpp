@@ -8,6 +8,7 @@
 #include "plainindex/minmax_index.h"
 #include "plainindex/pool_attrs.h"
 #include "plainindex/posting_writer.h"
+#include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 #include "rt/segment_codecs.h"
 
@@ -61,13 +62,13 @@ bool DocComesLater ( const WordCursor_t * a, const WordCursor_t * b )
 class ChunkWriter_c
 {
 public:
-	ChunkWriter_c ( const CVexString & sBase, const RtSavedState_t & tState, const ChunkSettings_t & tSettings,
-		CVexString & sError )
-		: m_sBase ( sBase ), m_tState ( tState ), m_tSettings ( tSettings ), m_tSchema ( *tSettings.m_pSchema ),
-		  m_sError ( sError ), m_tMvaAttrs ( m_tSchema ), m_dStringAttrs ( vexStringAttrs ( m_tSchema ) ),
-		  m_tHeader ( tState.m_tTotals ), m_tLengths ( m_tSchema )
+	ChunkWriter_c ( const CVexString & sBase, const RtSavedState_t & tState, const CVexReconfigureSetup & tSetup,
+		const SegmentFormat_t & tFormat, CVexString & sError )
+		: m_sBase ( sBase ), m_tState ( tState ), m_tSetup ( tSetup ), m_tFormat ( tFormat ),
+		  m_tSchema ( tSetup.m_tSchema ), m_sError ( sError ), m_tMvaAttrs ( m_tSchema ),
+		  m_dStringAttrs ( vexStringAttrs ( m_tSchema ) ), m_tHeader ( tState.m_tTotals ), m_tLengths ( m_tSchema )
 	{
-		m_tIndexSettings = *tSettings.m_pSettings;
+		m_tIndexSettings = tSetup.m_tSettings;
 		m_tIndexSettings.m_eDocinfo = VEX_DOCINFO_EXTERN;
 		m_tIndexSettings.m_eHitFormat = VEX_HIT_FORMAT_INLINE;
 		m_tIndexSettings.m_eHitless = VEX_HITLESS_NONE;
@@ -77,7 +78,8 @@ public:
 private:
 	const CVexString m_sBase;
 	const RtSavedState_t & m_tState;
-	const ChunkSettings_t & m_tSettings;
+	const CVexReconfigureSetup & m_tSetup;
+	const SegmentFormat_t & m_tFormat;
 	const CVexSchema & m_tSchema;
 	CVexString & m_sError;
 	const MvaAttrs_t m_tMvaAttrs;
@@ -203,18 +205,18 @@ bool ChunkWriter_c::WriteRows ()
 CVexDict * ChunkWriter_c::CreateDict ()
 {
 	CVexDictSettings tSettings;
-	tSettings.m_sMorphology = m_tSettings.m_pDict->GetSettings ().m_sMorphology;
-	tSettings.m_bKeywordsDict = m_tSettings.m_tFormat.m_bKeywords;
+	tSettings.m_sMorphology = m_tSetup.m_pDict->GetSettings ().m_sMorphology;
+	tSettings.m_bKeywordsDict = m_tFormat.m_bKeywords;
 	auto fnCreate = tSettings.m_bKeywordsDict ? vexCreateDictionaryKeywords : vexCreateDictionaryCRC;
-	return fnCreate ( tSettings, nullptr, m_tSettings.m_pTokenizer, m_sBase.cstr (), false, m_sError );
+	return fnCreate ( tSettings, nullptr, m_tSetup.m_pTokenizer.Ptr (), m_sBase.cstr (), false, m_sError );
 }
 
 /// The documents of the word that all cursors are at.
 void ChunkWriter_c::WriteWord ( vex::Vector_T<WordCursor_t *> & dCursors, CVexHitBuilder & tBuilder )
 {
 	CVexAggregateHit tWord;
-	tWord.m_uWordID = m_tSettings.m_tFormat.m_bKeywords ? 1 : dCursors[0]->m_pWord->m_uWordKey;
-	if ( m_tSettings.m_tFormat.m_bKeywords )
+	tWord.m_uWordID = m_tFormat.m_bKeywords ? 1 : dCursors[0]->m_pWord->m_uWordKey;
+	if ( m_tFormat.m_bKeywords )
 		tWord.m_sKeyword = dCursors[0]->m_pWord->m_sWord + 1;
 	tBuilder.SetWord ( tWord );
 	for ( int64_t i = dCursors.GetLength (); i--; )
@@ -259,7 +261,7 @@ bool ChunkWriter_c::WriteWords ()
 	vex::Vector_T<WordCursor_t *> dHeap;
 	for ( const RtSegmentView_t & tView : m_tState.m_dSegments )
 	{
-		dAll.Add ( std::make_shared<WordCursor_t> ( tView, int ( dAll.GetLength () ), m_tSettings.m_tFormat ) );
+		dAll.Add ( std::make_shared<WordCursor_t> ( tView, int ( dAll.GetLength () ), m_tFormat ) );
 		if ( dAll.Last ()->m_pWord )
 			dHeap.Add ( dAll.Last ().get () );
 	}
@@ -274,8 +276,8 @@ bool ChunkWriter_c::WriteWords ()
 		{
 			std::pop_heap ( dHeap.begin (), dHeap.end (), WordComesLater );
 			dSame.Add ( dHeap.Pop () );
-		} while ( !dHeap.IsEmpty () &&
-				  !vexCompareRtWords ( *dHeap[0]->m_pWord, *dSame[0]->m_pWord, m_tSettings.m_tFormat.m_bKeywords ) );
+		} while (
+			!dHeap.IsEmpty () && !vexCompareRtWords ( *dHeap[0]->m_pWord, *dSame[0]->m_pWord, m_tFormat.m_bKeywords ) );
 		dDocs.Resize ( 0 );
 		dDocs.Append ( dSame );
 		WriteWord ( dDocs, tBuilder );
@@ -290,7 +292,7 @@ bool ChunkWriter_c::WriteWords ()
 	}
 	// shorter parts of words are found nowhere, so the header must not promise them
 	return tBuilder.cidxDone (
-		MEMORY, m_tIndexSettings.m_iMinInfixLen, m_tSettings.m_pTokenizer->GetMaxCodepointLength (), m_tHeader );
+		MEMORY, m_tIndexSettings.m_iMinInfixLen, m_tSetup.m_pTokenizer->GetMaxCodepointLength (), m_tHeader );
 }
 
 bool ChunkWriter_c::WriteKillList ()
@@ -304,17 +306,17 @@ bool ChunkWriter_c::WriteHeader ()
 	WriteHeader_t tWrite;
 	tWrite.m_pSettings = &m_tIndexSettings;
 	tWrite.m_pSchema = &m_tSchema;
-	tWrite.m_pTokenizer = m_tSettings.m_pTokenizer;
-	tWrite.m_pDict = m_tSettings.m_pDict;
-	tWrite.m_pFieldFilter = m_tSettings.m_pFieldFilter;
+	tWrite.m_pTokenizer = m_tSetup.m_pTokenizer.Ptr ();
+	tWrite.m_pDict = m_tSetup.m_pDict.Ptr ();
+	tWrite.m_pFieldFilter = m_tSetup.m_pFieldFilter.Ptr ();
 	tWrite.m_pFieldLens = m_tLengths.m_dSums.Begin ();
 	tWrite.m_bEmbedWords = false; // the kinds of dictionary name stopwords differently
-	tWrite.m_bWordDict = m_tSettings.m_tFormat.m_bKeywords;
+	tWrite.m_bWordDict = m_tFormat.m_bKeywords;
 	return IndexWriteHeaderFile ( m_tHeader, tWrite, Path ( "vex" ), m_sError );
 }
 
-bool vexWriteDiskChunk (
-	const CVexString & sBase, const RtSavedState_t & tState, const ChunkSettings_t & tSettings, CVexString & sError )
+bool vexWriteDiskChunk ( const CVexString & sBase, const RtSavedState_t & tState, const CVexReconfigureSetup & tSetup,
+	const SegmentFormat_t & tFormat, CVexString & sError )
 {
-	return ChunkWriter_c ( sBase, tState, tSettings, sError ).Run ();
+	return ChunkWriter_c ( sBase, tState, tSetup, tFormat, sError ).Run ();
 }

@@ -10,6 +10,7 @@
 #include "plainindex/index_texts.h"
 #include "plainindex/settings_blocks.h"
 #include "rt/accumulator.h"
+#include "rt/reconfigure.h"
 #include "rt/string_vector_source.h"
 #include "text/dictionary/dictionary.h"
 #include "text/morphology/lemmatize_word.h"
@@ -54,13 +55,30 @@ bool LiveIndexBase_c::CheckSchemaVersion ( int64_t iVersion, CVexString & sError
 		   vexFail ( sError, "index '%s': the schema was changed meanwhile", GetName () );
 }
 
-void LiveIndexBase_c::SaveTexts ( CVexWriter & tWriter, bool bWordDict ) const
+CVexReconfigureSetup LiveIndexBase_c::GetSetup () const
 {
+	return { m_tSchema, m_tSettings, m_pTokenizer, m_pDict, m_pFieldFilter };
+}
+
+void LiveIndexBase_c::SetSetup ( const CVexReconfigureSetup & tSetup )
+{
+	CVexString sDifference;
+	m_iSchemaVersion += !m_tSchema.CompareTo ( tSetup.m_tSchema, sDifference );
+	m_tSchema = tSetup.m_tSchema;
+	Setup ( tSetup.m_tSettings );
+	m_pTokenizer = tSetup.m_pTokenizer;
+	m_pDict = tSetup.m_pDict;
+	m_pFieldFilter = tSetup.m_pFieldFilter;
+}
+
+void LiveIndexBase_c::SaveTexts ( CVexWriter & tWriter, const CVexReconfigureSetup & tSetup, bool bWordDict )
+{
+	const int iEmbeddedLimit = tSetup.m_tSettings.m_iEmbeddedLimit;
 	tWriter.PutDword ( INDEX_FORMAT_VERSION );
-	WriteSchema ( tWriter, m_tSchema );
-	SaveIndexSettings ( tWriter, m_tSettings );
-	SaveTokenizerSettings ( tWriter, *m_pTokenizer, m_tSettings.m_iEmbeddedLimit );
-	SaveDictionarySettings ( tWriter, *m_pDict, bWordDict, m_tSettings.m_iEmbeddedLimit );
+	WriteSchema ( tWriter, tSetup.m_tSchema );
+	SaveIndexSettings ( tWriter, tSetup.m_tSettings );
+	SaveTokenizerSettings ( tWriter, *tSetup.m_pTokenizer, iEmbeddedLimit );
+	SaveDictionarySettings ( tWriter, *tSetup.m_pDict, bWordDict, iEmbeddedLimit );
 }
 
 bool LiveIndexBase_c::LoadTexts ( CVexReader & tReader, bool bStripPath )

@@ -9,6 +9,7 @@ class CVexMatch;
 class CVexReader;
 class CVexWriter;
 class RtAccum_t;
+struct CVexReconfigureSetup;
 struct RtValues_t;
 
 class LiveIndexBase_c : public CVexIndex
@@ -55,8 +56,12 @@ protected:
 	/// False with the reason.
 	[[nodiscard]] bool CanSave ( CVexString & sError ) const;
 
+	CVexReconfigureSetup GetSetup () const;
+	/// SetupTexts() has to follow.
+	void SetSetup ( const CVexReconfigureSetup & tSetup );
+
 	/// Schema, settings, tokenizer and dictionary: a part of ".meta". What it says holds over the set-up.
-	void SaveTexts ( CVexWriter & tWriter, bool bWordDict ) const;
+	static void SaveTexts ( CVexWriter & tWriter, const CVexReconfigureSetup & tSetup, bool bWordDict );
 	[[nodiscard]] bool LoadTexts ( CVexReader & tReader, bool bStripPath );
 	/// For a new tokenizer or dictionary, or new settings.
 	void SetupTexts ();

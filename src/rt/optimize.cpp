@@ -7,6 +7,7 @@
 #include "plainindex/merge/merge_index.h"
 #include "rt/chunk_copy.h"
 #include "rt/chunk_files.h"
+#include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
 #include "rt/same_words.h"
@@ -136,7 +137,7 @@ bool RtIndex_t::MergeTwoChunks ( int iOlder, int iNewer, CVexString & sError )
 		CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 		if ( !SaveRam ( false, sError ) )
 			return false;
-		dKilled = m_dSavedKills;
+		dKilled = m_tSaved.m_dChunkKills;
 	}
 	const ChunkList_t dChunks = GetChunks ();
 	const CVexIndex & tOlder = *dChunks[iOlder];
@@ -224,10 +225,7 @@ bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 			 !fnPut ( tMerge.m_iOlder + 1, tMerge.m_pNeighbour->m_iFirstNote, tMerge.m_pNeighbour->m_pChunk ) ) )
 		return false;
 	dChunks.Remove ( tMerge.m_iOlder );
-	RtSavedState_t tState;
-	tState.m_iTID = m_iSavedTxn;
-	tState.m_tTotals = m_tSavedTotals;
-	if ( !CommitFiles ( tSwitch, tState, dChunks, sError ) )
+	if ( !CommitFiles ( tSwitch, m_tSaved, dChunks, GetSetup (), sError ) )
 		return false;
 	vexLogDebug (
 		vexGetProgressiveMerge () ? "optimized (progressive) a=%s, b=%s, new=%s" : "optimized 0=%s, 1=%s, new=%s",

@@ -16,7 +16,7 @@ struct CVexReconfigureSettings
 	CVexFieldFilterSettings m_tFieldFilter;
 };
 
-/// What they become.
+/// What they become: all that says how an index makes rows and words of documents.
 struct CVexReconfigureSetup
 {
 	CVexSchema m_tSchema;

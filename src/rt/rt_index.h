@@ -35,7 +35,9 @@
 #include <memory>
 
 class CVexReader;
+class FieldLengths_c;
 class FileSwitch_c;
+class UpdateCheck_c;
 class UpdateNotes_c;
 struct ChunkCopy_t;
 struct CVexReconfigureSettings;
@@ -63,11 +65,11 @@ private:
 constexpr uint32_t RT_META_MAGIC = 0x54525856; ///< "VXRT"
 constexpr uint32_t RT_META_VERSION = 13;
 
-/// What a save writes: the index after one transaction.
+/// What files show: the index after one transaction.
 struct RtSavedState_t
 {
 	vex::Vector_T<RtSegmentView_t> m_dSegments;
-	vex::Vector_T<uint64_t> m_dChunkKills;
+	vex::Vector_T<uint64_t> m_dChunkKills; ///< dead in all chunks, whatever their own lists say
 	CVexSourceStats m_tTotals;
 	int64_t m_iTID = 0;
 	int64_t m_iChanges = 0;
@@ -224,15 +226,11 @@ private:
 	std::atomic<int> m_iOptimizeStops{ 0 };
 	int64_t m_tmNextSave = 0; ///< a save that failed is tried again then
 
-	// what the files show
-	int64_t m_iSavedTxn = 0;
-	CVexSourceStats m_tSavedTotals;
-	vex::Vector_T<uint64_t> m_dSavedKills;
+	RtSavedState_t m_tSaved; ///< without its segments
 	std::atomic<int64_t> m_tmLastSave{ 0 };
 	mutable std::atomic<uint32_t> m_uDirtyAttrs{ 0 };
 	bool m_bMvaUpdated = false;
-	int64_t m_iChanges = 0; ///< counts them without a log, too
-	int64_t m_iSavedChanges = 0;
+	int64_t m_iChanges = 0;			   ///< counts them without a log, too
 	std::atomic<bool> m_bNew{ false }; ///< there is no ".meta" yet
 	bool m_bStripPath = false;
 	bool m_bCheckMode = false;
@@ -250,7 +248,8 @@ private:
 	// commit.cpp
 	struct Transaction_t;
 	[[nodiscard]] bool Publish ( const Transaction_t & tChange, int * pKilled, CVexString & sError );
-	const uint32_t * ClassifyKill ( uint64_t uID, vex::Vector_T<PendingSegment_t> & dPending, bool & bInChunk ) const;
+	int KillDocuments ( const vex::Vector_T<uint64_t> & dKilled, vex::Vector_T<PendingSegment_t> & dPending,
+		vex::Vector_T<uint64_t> & dInChunks, FieldLengths_c & tLengths ) const;
 	/// The row of a document that is alive in a disk chunk, and the number of this chunk; null when there is none.
 	const uint32_t * FindInChunks ( uint64_t uID, int64_t & iChunk ) const;
 	void MergeSmall ( vex::Vector_T<PendingSegment_t> & dWorking, int64_t & iRamLeft, bool & bFull );
@@ -263,14 +262,16 @@ private:
 	RtSavedState_t TakeState () const;
 	[[nodiscard]] bool WriteRamChunk ( const RtSavedState_t & tState, CVexString & sError ) const;
 	[[nodiscard]] bool WriteKillList ( const RtSavedState_t & tState, CVexString & sError ) const;
-	[[nodiscard]] bool WriteMeta (
-		const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError ) const;
-	/// Changes files as one, the last of them ".meta" to that state and these chunks. On false nothing has changed.
-	[[nodiscard]] bool CommitFiles (
-		FileSwitch_c & tSwitch, const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError ) const;
+	[[nodiscard]] bool WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & dChunks,
+		const CVexReconfigureSetup & tSetup, CVexString & sError ) const;
+	/// Changes files as one, the last of them ".meta" to that state, these chunks and this set-up. On false nothing has
+	/// changed.
+	[[nodiscard]] bool CommitFiles ( FileSwitch_c & tSwitch, const RtSavedState_t & tState, const ChunkList_t & dChunks,
+		const CVexReconfigureSetup & tSetup, CVexString & sError ) const;
 	/// Under the save lock.
 	[[nodiscard]] bool SaveRam ( bool bPeriodic, CVexString & sError );
-	void Saved ( const RtSavedState_t & tState, bool bShutdown );
+	/// The files show that state now.
+	void Saved ( RtSavedState_t tState );
 	/// Updated values of disk chunks; before the saved change moves on.
 	[[nodiscard]] bool SaveChunkAttrs ( CVexString & sError ) const;
 	static int GetChunkNumber ( const CVexIndex & tChunk );
@@ -305,11 +306,23 @@ private:
 	/// With a new kill-list, if there is one. Null with the reason.
 	std::unique_ptr<ChunkCopy_t> CopyChunk ( const CVexIndex & tChunk, const UpdateNotes_c & tNotes,
 		const vex::Vector_T<uint64_t> * pKills, CVexString & sError ) const;
-	[[nodiscard]] bool SwitchMeta ( FileSwitch_c & tSwitch, CVexString & sError );
+	/// With nothing in memory, under the commit lock.
+	[[nodiscard]] bool SwitchMeta ( FileSwitch_c & tSwitch, const CVexReconfigureSetup & tSetup, CVexString & sError );
+	/// The set-up of the index, once the files have it.
+	void TakeOver ( const CVexReconfigureSetup & tSetup );
 	[[nodiscard]] bool WriteFirstMeta ( CVexString & sError );
+
+	// update_attributes.cpp: the steps of an update, under its lock
+	struct Update_t;
+	[[nodiscard]] bool CheckUpdate ( Update_t & tUpdate, UpdateCheck_c & tCheck, CVexString & sError );
+	void UpdateMemory ( Update_t & tUpdate );
+	void UpdateChunks ( Update_t & tUpdate );
 
 	// attach.cpp
 	[[nodiscard]] bool CheckAttach ( const CVexIndex & tPlain, bool bEmpty, CVexString & sError ) const;
+	/// What an empty index takes over.
+	[[nodiscard]] bool GetAttachedSetup (
+		const CVexIndex & tPlain, CVexReconfigureSetup & tSetup, CVexString & sError ) const;
 	/// Also tells how many documents the index gains.
 	[[nodiscard]] bool FindReplaced (
 		const CVexIndex & tPlain, vex::Vector_T<uint64_t> & dKilled, int64_t & iAdded, CVexString & sError ) const;

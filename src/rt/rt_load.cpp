@@ -167,8 +167,9 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 	if ( !LoadKillList () || !LoadRamChunk ( uVersion, bRebuildInfixes ) )
 		return false;
 	m_dFieldLens = CountFieldLens ( m_dDiskChunkList, m_tChunkKills.GetAll () );
-	m_iSavedTxn = m_iTID;
-	m_tSavedTotals = m_tTotals;
+	m_tSaved.m_iTID = m_iTID;
+	m_tSaved.m_tTotals = m_tTotals;
+	m_tSaved.m_dChunkKills = m_tChunkKills.GetAll ();
 	return m_bLoaded = true;
 }
 

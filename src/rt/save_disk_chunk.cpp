@@ -4,6 +4,7 @@
 #include "base/utf8_text.h"
 #include "rt/chunk_files.h"
 #include "rt/disk_chunk_writer.h"
+#include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 #include "rt/update_notes.h"
 
@@ -60,15 +61,8 @@ ChunkPtr_t RtIndex_t::WriteDiskChunk ( const RtSavedState_t & tState, CVexString
 	const ChunkFiles_c tFiles (
 		vexFormat ( "%s.%d", m_sFilename.scstr (), dChunks.IsEmpty () ? 0 : GetChunkNumber ( *dChunks.Last () ) + 1 ) );
 	tFiles.Remove ();
-	ChunkSettings_t tSettings;
-	tSettings.m_pSchema = &m_tSchema;
-	tSettings.m_pSettings = &m_tSettings;
-	tSettings.m_pTokenizer = m_pTokenizer.Ptr ();
-	tSettings.m_pDict = m_pDict.Ptr ();
-	tSettings.m_pFieldFilter = m_pFieldFilter.Ptr ();
-	tSettings.m_tFormat = GetSegmentFormat ();
 	ChunkPtr_t pChunk;
-	if ( vexWriteDiskChunk ( tFiles.GetBase (), tState, tSettings, sError ) )
+	if ( vexWriteDiskChunk ( tFiles.GetBase (), tState, GetSetup (), GetSegmentFormat (), sError ) )
 		pChunk = LoadDiskChunk ( tFiles.GetBase (), sError );
 	if ( !pChunk )
 		tFiles.Remove ();
@@ -100,10 +94,10 @@ bool RtIndex_t::AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChun
 		m_tChunkKills.Reset ( m_dKilledDuringSave );
 	}
 	m_dKilledDuringSave.Reset ();
-	tState.m_dSegments.Reset ();
+	tState.m_dChunkKills.Reset (); // the chunk has them
+	Saved ( std::move ( tState ) );
 	dSegments.Reset ();
 	FreeRetired ();
-	Saved ( tState, false );
 	return true;
 }
 
@@ -117,7 +111,7 @@ bool RtIndex_t::ListNewChunk ( const RtSavedState_t & tState, const ChunkList_t 
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Delete ( Path ( "kill" ) );
 	if ( m_pSegmentNotes->Repeat ( 0, tChunk, sError ) && SaveChunkAttrs ( sError ) &&
-		 CommitFiles ( tSwitch, tState, dChunks, sError ) )
+		 CommitFiles ( tSwitch, tState, dChunks, GetSetup (), sError ) )
 		return true;
 	tFiles.Remove ();
 	return false;

@@ -9,6 +9,7 @@
 #include "plainindex/settings_blocks.h"
 #include "rt/field_lengths.h"
 #include "rt/infix_bloom.h"
+#include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
 
@@ -112,7 +113,8 @@ bool RtIndex_t::WriteKillList ( const RtSavedState_t & tState, CVexString & sErr
 	return Close ( tWriter );
 }
 
-bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError ) const
+bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & dChunks,
+	const CVexReconfigureSetup & tSetup, CVexString & sError ) const
 {
 	CVexWriter tWriter;
 	if ( !tWriter.OpenFile ( Path ( "meta.new" ), sError ) )
@@ -127,34 +129,33 @@ bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & d
 	tWriter.PutDword ( uint32_t ( tState.m_tTotals.m_iTotalDocuments ) );
 	tWriter.PutOffset ( tState.m_tTotals.m_iTotalBytes );
 	tWriter.PutOffset ( tState.m_iTID );
-	SaveTexts ( tWriter, m_bKeywords );
+	// the dictionary of an old index may not say what it is
+	SaveTexts ( tWriter, tSetup, m_bKeywords && tSetup.m_pDict.Ptr () == m_pDict.Ptr () );
 	tWriter.PutDword ( uint32_t ( m_iCheckpointStep ) );
-	tWriter.PutDword ( uint32_t ( m_iMaxCharBytes ) );
+	tWriter.PutDword ( uint32_t ( tSetup.m_pTokenizer->GetMaxCodepointLength () ) );
 	tWriter.PutByte ( BLOOM_PER_ENTRY_VALS_COUNT );
 	tWriter.PutByte ( BLOOM_HASHES_COUNT );
-	SaveFieldFilterSettings ( tWriter, m_pFieldFilter.Ptr () );
+	SaveFieldFilterSettings ( tWriter, tSetup.m_pFieldFilter.Ptr () );
 	PutVector ( tWriter, dNumbers );
 	return Close ( tWriter );
 }
 
-bool RtIndex_t::CommitFiles (
-	FileSwitch_c & tSwitch, const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError ) const
+bool RtIndex_t::CommitFiles ( FileSwitch_c & tSwitch, const RtSavedState_t & tState, const ChunkList_t & dChunks,
+	const CVexReconfigureSetup & tSetup, CVexString & sError ) const
 {
 	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
-	return WriteMeta ( tState, dChunks, sError ) && tSwitch.Commit ( sError );
+	return WriteMeta ( tState, dChunks, tSetup, sError ) && tSwitch.Commit ( sError );
 }
 
-/// The files show that state now.
-void RtIndex_t::Saved ( const RtSavedState_t & tState, bool bShutdown )
+void RtIndex_t::Saved ( RtSavedState_t tState )
 {
+	tState.m_dSegments.Reset ();
+	m_tSaved = std::move ( tState );
 	m_bNew = false;
-	m_iSavedTxn = tState.m_iTID;
-	m_iSavedChanges = tState.m_iChanges;
-	m_tSavedTotals = tState.m_tTotals;
 	m_tmLastSave = vexMicroTimer ();
 	m_sLoadFault = nullptr;
 	if ( g_pBinlog )
-		g_pBinlog->NotifyIndexFlush ( GetName (), tState.m_iTID, bShutdown );
+		g_pBinlog->NotifyIndexFlush ( GetName (), m_tSaved.m_iTID, false );
 }
 
 bool RtIndex_t::SaveChunkAttrs ( CVexString & sError ) const
@@ -171,7 +172,7 @@ int64_t RtIndex_t::GetFlushAge () const
 {
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	return m_iChanges > m_iSavedChanges ? m_tmLastSave.load () : 0;
+	return m_iChanges > m_tSaved.m_iChanges ? m_tmLastSave.load () : 0;
 }
 
 void RtIndex_t::ProhibitSave ()
@@ -212,15 +213,15 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 	{
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-		if ( g_pBinlog && g_pBinlog->IsActive () && m_iSavedTxn >= m_iTID )
-		{
-			m_dSavedKills = m_tChunkKills.GetAll ();
+		if ( g_pBinlog && g_pBinlog->IsActive () && m_tSaved.m_iTID >= m_iTID )
 			return true;
-		}
 		tState = TakeState ();
 	}
 	if ( !WriteRamChunk ( tState, sError ) || !WriteKillList ( tState, sError ) )
 		return false;
+	int64_t iRam = 0;
+	for ( const RtSegmentView_t & tView : tState.m_dSegments )
+		iRam += tView.GetUsedRam ();
 	int64_t iLastTID, iTID;
 	const int64_t tmLast = m_tmLastSave;
 	{
@@ -235,15 +236,11 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 				return false;
 			iTID = m_iTID;
 		}
-		if ( !CommitFiles ( tSwitch, tState, m_dDiskChunkList, sError ) )
+		if ( !CommitFiles ( tSwitch, tState, m_dDiskChunkList, GetSetup (), sError ) )
 			return false;
-		iLastTID = m_iSavedTxn;
-		m_dSavedKills = tState.m_dChunkKills;
-		Saved ( tState, false );
+		iLastTID = m_tSaved.m_iTID;
+		Saved ( std::move ( tState ) );
 	}
-	int64_t iRam = 0;
-	for ( const RtSegmentView_t & tView : tState.m_dSegments )
-		iRam += tView.GetUsedRam ();
 	const int64_t tmNow = vexMicroTimer ();
 	vexInfo ( "rt: index %s: ramchunk saved ok (mode=%s, last TID=%li, current TID=%li, ram=%d.%03d Mb, time delta=%d "
 			  "sec, took=%d.%03d sec)",

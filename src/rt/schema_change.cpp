@@ -32,8 +32,8 @@ bool RtIndex_t::AddRemoveAttribute (
 	const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
 	if ( !CanSave ( sError ) )
 		return false;
-	CVexSchema tSchema = m_tSchema;
-	if ( !vexAddRemoveAttr ( tSchema, bAddAttr, sAttrName, eAttrType, sError ) )
+	CVexReconfigureSetup tSetup = GetSetup ();
+	if ( !vexAddRemoveAttr ( tSetup.m_tSchema, bAddAttr, sAttrName, eAttrType, sError ) )
 		return false;
 
 	UpdateNotes_c tNotes ( m_pChunkNotes, m_tUpdateLock );
@@ -83,31 +83,33 @@ bool RtIndex_t::AddRemoveAttribute (
 		tCopy.m_pChunk->SetBase ( tPlace.GetBase ().cstr () );
 		dChunks.Add ( tCopy.m_pChunk );
 	}
-	std::swap ( m_tSchema, tSchema ); // as the new ".meta" has it
-	if ( !SwitchMeta ( tSwitch, sError ) )
-	{
-		std::swap ( m_tSchema, tSchema );
+	if ( !SwitchMeta ( tSwitch, tSetup, sError ) )
 		return false;
-	}
 	const ListChange_c tChange ( *this );
 	m_dDiskChunkList.SwapData ( dChunks );
-	m_iSettingsVersion++;
-	m_iSchemaVersion++;
+	TakeOver ( tSetup );
 	QcacheDeleteIndex ( m_iIndexId );
 	return true;
 }
 
-/// The state with nothing in memory, under the commit lock.
-bool RtIndex_t::SwitchMeta ( FileSwitch_c & tSwitch, CVexString & sError )
+bool RtIndex_t::SwitchMeta ( FileSwitch_c & tSwitch, const CVexReconfigureSetup & tSetup, CVexString & sError )
 {
-	const RtSavedState_t tState = TakeState ();
+	RtSavedState_t tState = TakeState ();
 	tSwitch.Move ( Path ( "kill.new" ), Path ( "kill" ) );
 	tSwitch.Delete ( Path ( "ram" ) );
-	if ( !WriteKillList ( tState, sError ) || !CommitFiles ( tSwitch, tState, m_dDiskChunkList, sError ) )
+	if ( !WriteKillList ( tState, sError ) || !CommitFiles ( tSwitch, tState, m_dDiskChunkList, tSetup, sError ) )
 		return false;
-	m_dSavedKills = tState.m_dChunkKills;
-	Saved ( tState, false );
+	Saved ( std::move ( tState ) );
 	return true;
+}
+
+void RtIndex_t::TakeOver ( const CVexReconfigureSetup & tSetup )
+{
+	const bool bNewDict = tSetup.m_pDict.Ptr () != m_pDict.Ptr ();
+	SetSetup ( tSetup );
+	if ( bNewDict )
+		m_bKeywords = m_pDict->GetSettings ().m_bKeywordsDict;
+	PostSetup ();
 }
 
 /// The log does not tell how its documents were made: without the file, an index whose section has changed when the
@@ -119,10 +121,10 @@ bool RtIndex_t::WriteFirstMeta ( CVexString & sError )
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	if ( m_bNew && m_iTID == m_iSavedTxn && !m_bDropped )
+	if ( m_bNew && m_iTID == m_tSaved.m_iTID && !m_bDropped )
 	{
 		FileSwitch_c tSwitch ( m_sFilename );
-		if ( !CommitFiles ( tSwitch, TakeState (), m_dDiskChunkList, sError ) )
+		if ( !CommitFiles ( tSwitch, TakeState (), m_dDiskChunkList, GetSetup (), sError ) )
 			return false;
 	}
 	m_bNew = false;
@@ -164,32 +166,18 @@ bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & 
 	// the log forgets the updates that came before the new ".meta"
 	if ( !SaveChunkAttrs ( sError ) )
 		return false;
-	CVexReconfigureSetup tOld;
-	tOld.m_tSettings = m_tSettings;
-	tOld.m_pTokenizer = m_pTokenizer;
-	tOld.m_pDict = m_pDict;
-	tOld.m_pFieldFilter = m_pFieldFilter;
-	auto fnApply = [this] ( const CVexReconfigureSetup & tNew )
-	{
-		Setup ( tNew.m_tSettings );
-		m_pTokenizer = tNew.m_pTokenizer;
-		m_pDict = tNew.m_pDict;
-		m_bKeywords = m_pDict->GetSettings ().m_bKeywordsDict;
-		m_pFieldFilter = tNew.m_pFieldFilter;
-		PostSetup ();
-	};
 	if ( g_pBinlog && !g_pBinlog->BinlogReconfigure ( &m_iTID, GetName (), tSetup ) )
 		return vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
-	fnApply ( tSetup );
+	CVexReconfigureSetup tNew = tSetup;
+	tNew.m_tSchema = m_tSchema;
 	FileSwitch_c tSwitch ( m_sFilename );
-	if ( SwitchMeta ( tSwitch, sError ) )
-		return true;
-	if ( g_pBinlog && g_pBinlog->IsActive () )
+	if ( !SwitchMeta ( tSwitch, tNew, sError ) )
 	{
+		if ( !g_pBinlog || !g_pBinlog->IsActive () )
+			return false;
 		// the log has them until the next save
 		vexWarning ( "rt: index %s: saving new settings failed: %s", GetName (), sError.scstr () );
-		return true;
 	}
-	fnApply ( tOld );
-	return false;
+	TakeOver ( tNew );
+	return true;
 }

@@ -3,6 +3,7 @@
 #include "base/file_switch.h"
 #include "plainindex/index_files.h"
 #include "rt/chunk_files.h"
+#include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 
 bool RtIndex_t::Truncate ( CVexString & sError )
@@ -23,7 +24,7 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 	if ( vexGetUnlinkOld () )
 		for ( const ChunkPtr_t & pChunk : m_dDiskChunkList )
 			ChunkFiles_c ( pChunk->GetFilename () ).Delete ( tSwitch );
-	if ( !CommitFiles ( tSwitch, tEmpty, {}, sError ) )
+	if ( !CommitFiles ( tSwitch, tEmpty, {}, GetSetup (), sError ) )
 		return false;
 
 	{
@@ -38,6 +39,6 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 	m_bMvaUpdated = false;
 	m_uDirtyAttrs = 0;
 	QcacheDeleteIndex ( m_iIndexId );
-	Saved ( tEmpty, false );
+	Saved ( std::move ( tEmpty ) );
 	return true;
 }

@@ -56,37 +56,9 @@ CVexAttrUpdate OneOf ( const CVexAttrUpdate & tUpd, int iIndex )
 }
 } // namespace
 
-int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexString & sError, CVexString & sWarning )
+/// What goes where, once all of it is found sound.
+struct RtIndex_t::Update_t
 {
-	if ( tAll.m_dDocids.IsEmpty () )
-		return 0;
-	CVexAttrUpdate tUpd = iIndex < 0 ? tAll : OneOf ( tAll, iIndex );
-	for ( int64_t i = 0; i < tUpd.m_dRows.GetLength (); i++ )
-		if ( const uint32_t * pRow = std::exchange ( tUpd.m_dRows[i], nullptr ) )
-			tUpd.m_dDocids[i] = vexRowDocid ( pRow ); // rows may have moved since the search that found them
-
-	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	if ( m_bDropped && !CanSave ( sError ) )
-		return -1;
-	vex::Vector_T<UpdatedAttr_t> dAttrs ( tUpd.m_dAttributes.GetLength () );
-	bool bLists = false;
-	for ( int i = 0; i < dAttrs.GetLength (); i++ )
-	{
-		if ( !vexFindUpdatedAttr (
-				 m_tSchema, tUpd.m_dAttributes[i], tUpd.m_dTypes[i], tUpd.m_bIgnoreNonexistent, dAttrs[i], sError ) ||
-			 !vexCheckUpdatedType ( dAttrs[i], tUpd.m_dAttributes[i], sError ) )
-			return -1;
-		bLists |= vexIsMvaAttr ( dAttrs[i].m_eColumn );
-	}
-
-	// With the update lock the lists of segments and chunks can't change: it is held by whoever publishes new ones.
-	auto fnFind = [this] ( uint64_t uID ) -> RtSegment_t *
-	{
-		for ( const SegmentPtr_t & pSegment : m_dSegments )
-			if ( pSegment->FindAliveRow ( uID ) )
-				return pSegment.Ptr ();
-		return nullptr;
-	};
 	struct InMemory_t
 	{
 		RtSegment_t * m_pSegment;
@@ -97,60 +69,116 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 		vex::Vector_T<int> m_dDocs;
 		std::shared_ptr<CVexIndex_VLN::CheckedUpdate_t> m_pChecked;
 	};
-	vex::Vector_T<InMemory_t> dInMemory;
-	vex::Vector_T<InChunk_t> dInChunks ( m_dDiskChunkList.GetLength () );
-	UpdateCheck_c tCheck ( tUpd );
-	int64_t iChunk;
-	for ( int i = 0; i < tUpd.m_dDocids.GetLength (); i++ )
+	const CVexAttrUpdate & m_tUpd;
+	vex::Vector_T<UpdatedAttr_t> m_dAttrs;
+	bool m_bLists = false;
+	vex::Vector_T<InMemory_t> m_dInMemory;
+	vex::Vector_T<InChunk_t> m_dInChunks;
+	std::shared_ptr<CVexAttrUpdate> m_pNoted;
+
+	explicit Update_t ( const CVexAttrUpdate & tUpd ) : m_tUpd ( tUpd ) {}
+	[[nodiscard]] bool FindAttrs ( const CVexSchema & tSchema, CVexString & sError );
+	/// For files that are being written from older values, if there are any.
+	void Note ( UpdateNotes_c * pNotes, int iDoc );
+};
+
+bool RtIndex_t::Update_t::FindAttrs ( const CVexSchema & tSchema, CVexString & sError )
+{
+	m_dAttrs.Resize ( m_tUpd.m_dAttributes.GetLength () );
+	for ( int64_t i = 0; i < m_dAttrs.GetLength (); i++ )
 	{
-		const uint64_t uID = tUpd.m_dDocids[i];
-		if ( RtSegment_t * pSegment = fnFind ( uID ) )
-		{
-			bool bAny;
-			if ( !tCheck.FindPlaces (
-					 dAttrs, i, pSegment->m_pRows->m_dStringPool.Begin (), pSegment->FindRow ( uID ), bAny, sError ) )
-				return -1;
-			if ( bAny )
-				dInMemory.Add ( { pSegment, i } );
-		}
-		else if ( FindInChunks ( uID, iChunk ) )
-			dInChunks[iChunk].m_dDocs.Add ( i );
+		const CVexString & sName = m_tUpd.m_dAttributes[i];
+		if ( !vexFindUpdatedAttr (
+				 tSchema, sName, m_tUpd.m_dTypes[i], m_tUpd.m_bIgnoreNonexistent, m_dAttrs[i], sError ) ||
+			 !vexCheckUpdatedType ( m_dAttrs[i], sName, sError ) )
+			return false;
+		m_bLists |= vexIsMvaAttr ( m_dAttrs[i].m_eColumn );
 	}
-	auto fnChunk = [this] ( int64_t i ) -> CVexIndex_VLN &
-	{ return static_cast<CVexIndex_VLN &> ( *m_dDiskChunkList[i] ); };
-	for ( int64_t i = 0; i < dInChunks.GetLength (); i++ )
-		if ( InChunk_t & tIn = dInChunks[i]; !tIn.m_dDocs.IsEmpty () )
-		{
-			tIn.m_pChecked = fnChunk ( i ).CheckUpdate ( tCheck, tIn.m_dDocs, sError );
-			if ( !tIn.m_pChecked )
-				return -1;
-		}
-	if ( !tCheck.Finish ( sError, sWarning ) )
+	return true;
+}
+
+void RtIndex_t::Update_t::Note ( UpdateNotes_c * pNotes, int iDoc )
+{
+	if ( !pNotes )
+		return;
+	if ( !m_pNoted )
+	{
+		m_pNoted = std::make_shared<CVexAttrUpdate> ( m_tUpd );
+		m_pNoted->m_bIgnoreNonexistent = true;
+		m_pNoted->m_bStrict = false;
+	}
+	pNotes->Add ( m_pNoted, iDoc );
+}
+
+int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexString & sError, CVexString & sWarning )
+{
+	if ( tAll.m_dDocids.IsEmpty () )
+		return 0;
+	CVexAttrUpdate tUpd = iIndex < 0 ? tAll : OneOf ( tAll, iIndex );
+	for ( int64_t i = 0; i < tUpd.m_dRows.GetLength (); i++ )
+		if ( const uint32_t * pRow = std::exchange ( tUpd.m_dRows[i], nullptr ) )
+			tUpd.m_dDocids[i] = vexRowDocid ( pRow ); // rows may have moved since the search that found them
+
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	Update_t tFound ( tUpd );
+	UpdateCheck_c tCheck ( tUpd );
+	if ( ( m_bDropped && !CanSave ( sError ) ) || !tFound.FindAttrs ( m_tSchema, sError ) ||
+		 !CheckUpdate ( tFound, tCheck, sError ) || !tCheck.Finish ( sError, sWarning ) )
 		return -1;
 	if ( !tCheck.GetDocs () )
 		return 0;
-
 	if ( g_pBinlog && !g_pBinlog->BinlogUpdateAttributes ( &m_iTID, GetName (), tUpd ) )
 	{
 		vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
 		return -1;
 	}
 	m_iChanges++;
-	std::shared_ptr<CVexAttrUpdate> pNoted;
-	const auto fnNote = [&] ( UpdateNotes_c * pNotes, int64_t iDoc )
-	{
-		if ( !pNotes )
-			return;
-		if ( !pNoted )
-		{
-			pNoted = std::make_shared<CVexAttrUpdate> ( tUpd );
-			pNoted->m_bIgnoreNonexistent = true;
-			pNoted->m_bStrict = false;
-		}
-		pNotes->Add ( pNoted, int ( iDoc ) );
-	};
+	UpdateMemory ( tFound );
+	UpdateChunks ( tFound );
+	return tCheck.GetDocs ();
+}
 
-	// searches read rows as they are, so lists and a save need copies, which are shown when they are done
+/// With the update lock the lists of segments and chunks can't change: it is held by whoever publishes new ones.
+bool RtIndex_t::CheckUpdate ( Update_t & tUpdate, UpdateCheck_c & tCheck, CVexString & sError )
+{
+	const auto fnFind = [this] ( uint64_t uID ) -> RtSegment_t *
+	{
+		for ( const SegmentPtr_t & pSegment : m_dSegments )
+			if ( pSegment->FindAliveRow ( uID ) )
+				return pSegment.Ptr ();
+		return nullptr;
+	};
+	tUpdate.m_dInChunks.Resize ( m_dDiskChunkList.GetLength () );
+	int64_t iChunk;
+	for ( int i = 0; i < tUpdate.m_tUpd.m_dDocids.GetLength (); i++ )
+	{
+		const uint64_t uID = tUpdate.m_tUpd.m_dDocids[i];
+		if ( RtSegment_t * pSegment = fnFind ( uID ) )
+		{
+			bool bAny;
+			if ( !tCheck.FindPlaces ( tUpdate.m_dAttrs, i, pSegment->m_pRows->m_dStringPool.Begin (),
+					 pSegment->FindRow ( uID ), bAny, sError ) )
+				return false;
+			if ( bAny )
+				tUpdate.m_dInMemory.Add ( { pSegment, i } );
+		}
+		else if ( FindInChunks ( uID, iChunk ) )
+			tUpdate.m_dInChunks[iChunk].m_dDocs.Add ( i );
+	}
+	for ( int64_t i = 0; i < tUpdate.m_dInChunks.GetLength (); i++ )
+		if ( Update_t::InChunk_t & tIn = tUpdate.m_dInChunks[i]; !tIn.m_dDocs.IsEmpty () )
+		{
+			tIn.m_pChecked =
+				static_cast<CVexIndex_VLN &> ( *m_dDiskChunkList[i] ).CheckUpdate ( tCheck, tIn.m_dDocs, sError );
+			if ( !tIn.m_pChecked )
+				return false;
+		}
+	return true;
+}
+
+/// Searches read rows as they are, so lists and a save need copies, which are shown when they are done.
+void RtIndex_t::UpdateMemory ( Update_t & tUpdate )
+{
 	struct Copy_t
 	{
 		RtSegment_t * m_pSegment;
@@ -162,37 +190,43 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 		for ( const Copy_t & tCopy : dCopies )
 			if ( tCopy.m_pSegment == pSegment )
 				return *tCopy.m_pRows;
-		if ( !bLists && !pSegment->m_pRows->m_bSaving )
+		if ( !tUpdate.m_bLists && !pSegment->m_pRows->m_bSaving )
 			return *pSegment->m_pRows;
 		dCopies.Add ( { pSegment, CVexRefcountedPtr<RtRows_t> ( new RtRows_t ( *pSegment->m_pRows ) ) } );
 		dCopies.Last ().m_pRows->m_bSaving = false;
 		return *dCopies.Last ().m_pRows;
 	};
-	for ( const auto & [pSegment, iDoc] : dInMemory )
+	const CVexAttrUpdate & tUpd = tUpdate.m_tUpd;
+	for ( const auto & [pSegment, iDoc] : tUpdate.m_dInMemory )
 	{
-		UpdateRow (
-			dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[iDoc], fnRows ( pSegment ), tUpd.m_dDocids[iDoc] );
+		UpdateRow ( tUpdate.m_dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[iDoc], fnRows ( pSegment ),
+			tUpd.m_dDocids[iDoc] );
 		for ( int iSaving = 0; iSaving < m_iSavingSegments; iSaving++ )
 			if ( m_dSegments[iSaving].Ptr () == pSegment )
 			{
-				fnNote ( m_pSegmentNotes, iDoc );
-				m_bMvaUpdated |= bLists; // the new chunk gets them as updates
+				tUpdate.Note ( m_pSegmentNotes, iDoc );
+				m_bMvaUpdated |= tUpdate.m_bLists; // the new chunk gets them as updates
 			}
 	}
-	if ( !dCopies.IsEmpty () )
+	if ( dCopies.IsEmpty () )
+		return;
+	const ListChange_c tChange ( *this );
+	for ( const Copy_t & tCopy : dCopies )
+		tCopy.m_pSegment->m_pRows = tCopy.m_pRows;
+}
+
+void RtIndex_t::UpdateChunks ( Update_t & tUpdate )
+{
+	for ( int64_t i = 0; i < tUpdate.m_dInChunks.GetLength (); i++ )
 	{
-		const ListChange_c tChange ( *this );
-		for ( const Copy_t & tCopy : dCopies )
-			tCopy.m_pSegment->m_pRows = tCopy.m_pRows;
+		const Update_t::InChunk_t & tIn = tUpdate.m_dInChunks[i];
+		if ( tIn.m_dDocs.IsEmpty () )
+			continue;
+		CVexIndex_VLN & tChunk = static_cast<CVexIndex_VLN &> ( *m_dDiskChunkList[i] );
+		m_bMvaUpdated |= tUpdate.m_bLists;
+		tChunk.WriteUpdate ( *tIn.m_pChecked );
+		m_uDirtyAttrs |= tChunk.GetAttributeStatus ();
+		for ( int iDoc : tIn.m_dDocs )
+			tUpdate.Note ( m_pChunkNotes, iDoc );
 	}
-	for ( int64_t i = 0; i < dInChunks.GetLength (); i++ )
-		if ( dInChunks[i].m_pChecked && !dInChunks[i].m_dDocs.IsEmpty () )
-		{
-			m_bMvaUpdated |= bLists;
-			fnChunk ( i ).WriteUpdate ( *dInChunks[i].m_pChecked );
-			m_uDirtyAttrs |= fnChunk ( i ).GetAttributeStatus ();
-			for ( int iDoc : dInChunks[i].m_dDocs )
-				fnNote ( m_pChunkNotes, iDoc );
-		}
-	return tCheck.GetDocs ();
 }
