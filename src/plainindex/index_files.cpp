@@ -130,6 +130,8 @@ CVexString IndexFiles_c::MakePath ( const char * sSuffix, const char * sBase ) c
 
 bool IndexFiles_c::HasAllFiles ( const char * sSuffix ) const
 {
+	if ( !m_uVersion )
+		return false;
 	for ( const IndexFileExt_t & tFile : g_dFiles )
 		if ( tFile.m_bRequired && tFile.m_uMinVersion <= m_uVersion && !CanRead ( FullPath ( tFile.m_sExt, sSuffix ) ) )
 			return false;
@@ -153,6 +155,8 @@ bool IndexFiles_c::Unlink ( const char * sSuffix )
 
 bool IndexFiles_c::Rename ( const CVexString & sFrom, const CVexString & sTo )
 {
+	if ( !m_uVersion )
+		return vexFail ( m_sLastError, "%s: the version of the files is not known", sFrom.scstr () );
 	FileSwitch_c tSwitch ( sTo );
 	// the header comes last: whoever looks in between finds no index instead of a mix
 	for ( size_t i = std::size ( g_dFiles ); i--; )

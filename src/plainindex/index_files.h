@@ -41,6 +41,7 @@ const char * vexGetExt ( EVexExtType eType, EVexExt eExt );
 class IndexFiles_c
 {
 public:
+	/// Version 0 when ReadVersion() or InitFrom() is to tell it: until then the set has no files.
 	IndexFiles_c ( uint32_t uVersion, const CVexString & sFilename );
 
 	/// Takes name, path and, from the header, the version of an index; null does nothing.

@@ -51,6 +51,10 @@ TEST ( IndexFiles, AFailedMoveLeavesBothSetsWhole )
 	TestFolder_c tFolder;
 	WriteSet ( tFolder, "a", "new", 43 );
 	WriteSet ( tFolder, "b", "old", 43 );
+	IndexFiles_c tUnread ( 0, tFolder.Path ( "a" ) );
+	EXPECT_FALSE ( tUnread.HasAllFiles () );
+	EXPECT_FALSE ( tUnread.RenameBase ( tFolder.Path ( "b" ) ) );
+	EXPECT_TRUE ( tUnread.ErrorMsg ().Ends ( "a: the version of the files is not known" ) );
 	tFolder.Write ( "b.mvp", "old lists" );
 	unlink ( tFolder.Path ( "a.vxs" ).cstr () );
 	std::string sBefore = List ( tFolder );
