@@ -141,4 +141,5 @@ struct CVexMultiQueryArgs
 		: m_dKillList ( dKillList ), m_iIndexWeight ( iIndexWeight )
 	{
 	}
+	CVexMultiQueryArgs ( KillListVector &&, int ) = delete; ///< the list must live longer
 };

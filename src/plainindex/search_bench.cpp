@@ -75,7 +75,8 @@ void Search ( benchmark::State & tState, const char * sQuery, int iMin, int iMax
 		const CVexScopedPtr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
 		IVexMatchSorter * pOne = pSorter.Ptr ();
 		CVexQueryResult tResult;
-		if ( !tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( KillListVector (), 1 ) ) )
+		const KillListVector dNone;
+		if ( !tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( dNone, 1 ) ) )
 			tState.SkipWithError ( tResult.m_sError.scstr () );
 	}
 }

@@ -16,7 +16,8 @@ std::string Search ( const CVexIndex_VLN & tIndex, const CVexQuery & tQuery )
 		return sError.scstr ();
 	IVexMatchSorter * pOne = pSorter.Ptr ();
 	CVexQueryResult tResult;
-	if ( !tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( KillListVector (), 1 ) ) )
+	const KillListVector dNone;
+	if ( !tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( dNone, 1 ) ) )
 		return tResult.m_sError.scstr ();
 	const int64_t iTotal = pOne->GetTotalCount ();
 	vexFlattenQueue ( pOne, &tResult, 0 );

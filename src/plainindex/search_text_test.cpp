@@ -35,7 +35,7 @@ public:
 			return sError.scstr ();
 		IVexMatchSorter * pOne = pSorter.Ptr ();
 		CVexQueryResult tResult;
-		if ( !m_tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( KillListVector (), 1 ) ) )
+		if ( !m_tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( m_dNoKillLists, 1 ) ) )
 			return tResult.m_sError.scstr ();
 		m_iTotal = pOne->GetTotalCount ();
 		for ( const auto & tWord : tResult.m_hWordStats )
@@ -58,7 +58,7 @@ public:
 			dResultPtrs.push_back ( &dResults[i] );
 		}
 		m_tIndex.MultiQueryEx ( int ( dQueries.size () ), dQueries.data (), dResultPtrs.data (), dBorrowed.data (),
-			CVexMultiQueryArgs ( KillListVector (), 1 ) );
+			CVexMultiQueryArgs ( m_dNoKillLists, 1 ) );
 		std::vector<std::string> dFound;
 		for ( size_t i = 0; i < dQueries.size (); i++ )
 			dFound.push_back ( dResults[i].m_iMultiplier < 0 ? dResults[i].m_sError.scstr ()
@@ -97,6 +97,8 @@ public:
 	}
 
 private:
+	const KillListVector m_dNoKillLists;
+
 	/// Empties the sorter.
 	static std::string Print ( IVexMatchSorter & tSorter, CVexQueryResult & tResult, bool bWeights )
 	{
