@@ -159,11 +159,12 @@ public:
 	/// How rare the word is in all indexes that share a file of counts; 0 without one.
 	float GetGlobalIDF ( const CVexString & sWord, int64_t iDocsLocal, bool bPlainIDF ) const;
 
-	// Updates
+	// Updates. Any thread may update and save, also beside searches.
 	virtual int UpdateAttributes (
 		const CVexAttrUpdate & tUpd, int iIndex, CVexString & sError, CVexString & sWarning ) = 0;
 	virtual bool SaveAttributes ( CVexString & sError ) const = 0;
 	virtual uint32_t GetAttributeStatus () const = 0;
+	/// Nobody else may use a plain index meanwhile, nor during ReplaceKillList().
 	virtual bool AddRemoveAttribute (
 		bool bAddAttr, const CVexString & sAttrName, EVexAttr eAttrType, CVexString & sError ) = 0;
 

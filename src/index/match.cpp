@@ -36,7 +36,5 @@ const uint32_t * CVexMatch::GetAttrMVA (
 	uint32_t uOffset = uint32_t ( GetAttr ( tLoc ) );
 	if ( !uOffset )
 		return nullptr;
-	if ( !bArenaProhibit && ( uOffset & 0x80000000u ) )
-		return g_pMvaArena + ( uOffset & 0x7FFFFFFFu );
-	return pPool + uOffset;
+	return vexIsArenaList ( uOffset, bArenaProhibit ) ? g_pMvaArena + ( uOffset & ~MVA_ARENA_FLAG ) : pPool + uOffset;
 }

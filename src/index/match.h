@@ -9,9 +9,15 @@
 
 constexpr uint64_t DOCID_MAX = UINT64_MAX;
 
-/// The base of the attribute-update arena; null until the arena exists. A multi-value offset with its top bit set lies
-/// there.
+/// The base of the arena of updated multi-value lists; null until the arena exists.
 extern uint32_t * g_pMvaArena;
+/// In a row's offset of a list: the rest is its place in the arena.
+constexpr uint32_t MVA_ARENA_FLAG = 0x80000000;
+/// Every reader of rows asks this. The lists of a very large index need the bit for themselves: bArenaProhibit.
+constexpr bool vexIsArenaList ( uint64_t uOffset, bool bArenaProhibit )
+{
+	return !bArenaProhibit && ( uOffset & MVA_ARENA_FLAG );
+}
 
 class CVexMatch
 {

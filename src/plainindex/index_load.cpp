@@ -74,7 +74,7 @@ static int ForgetUpdatedLists (
 	int iLost = 0;
 	for ( int64_t i = 0; !dWords.IsEmpty () && i < tRows.GetRows (); i++ )
 		for ( int iWord : dWords )
-			if ( const uint32_t * pOffset = tRows.GetRow ( i ) + iWord; *pOffset & MVA_ARENA_FLAG )
+			if ( const uint32_t * pOffset = tRows.GetRow ( i ) + iWord; vexIsArenaList ( *pOffset, false ) )
 			{
 				tAttr.GetWritePtr ()[pOffset - tAttr.Begin ()] = 0;
 				iLost++;
@@ -195,11 +195,9 @@ bool CVexIndex_VLN::LoadRows ()
 		return false;
 	if ( m_uVersion >= 4 && !m_tMva.Setup ( GetIndexFileName ( "vxm" ), m_sLastError ) )
 		return false;
-	if ( m_tMva.GetLength () > INT_MAX )
-	{
-		m_bArenaProhibit = true;
+	m_bArenaProhibit = vexIsArenaProhibited ( m_tMva.GetLength () );
+	if ( m_bArenaProhibit )
 		vexWarning ( "MVA update disabled (loaded MVA %li, should be less %d)", long ( m_tMva.GetLength () ), INT_MAX );
-	}
 	return ( m_uVersion < 17 || m_tString.Setup ( GetIndexFileName ( "vxs" ), m_sLastError, true ) ) &&
 		   CheckPoolEnds ();
 }
@@ -221,7 +219,7 @@ bool CVexIndex_VLN::CheckPoolEnds ()
 		for ( int64_t iRow = m_tRows.GetRows () - 1; !uOffset && iRow >= iFirst; iRow-- )
 		{
 			uOffset = GetRowAttr ( vexRowAttrs ( m_tRows.GetRow ( iRow ) ), tAttr.m_tLocator );
-			if ( bList && !m_bArenaProhibit && ( uOffset & MVA_ARENA_FLAG ) )
+			if ( bList && vexIsArenaList ( uOffset, m_bArenaProhibit ) )
 				uOffset = 0; // an updated list lies elsewhere
 		}
 		VecTraits_T<const uint8_t> dValue;

@@ -45,7 +45,7 @@ bool CVexIndex_VLN::LoadPersistentMVA ( CVexAutoreader & tReader, CVexString & s
 		for ( int iAttr : tMvaAttrs.m_dAttrs )
 		{
 			const CVexAttrLocator & tLocator = m_tSchema.GetAttr ( iAttr ).m_tLocator;
-			if ( GetRowAttr ( pAttrs, tLocator ) & MVA_ARENA_FLAG )
+			if ( vexIsArenaList ( GetRowAttr ( pAttrs, tLocator ), m_bArenaProhibit ) )
 				dLists.Add ( { pAttrs, tLocator, -1 } );
 		}
 	}
@@ -80,8 +80,7 @@ bool CVexIndex_VLN::LoadPersistentMVA ( CVexAutoreader & tReader, CVexString & s
 		return fnDamaged ();
 	}
 	for ( const UpdatedList_t & tList : dLists )
-		vexSetRowAttr ( tList.m_pAttrs, tList.m_tLocator,
-			tList.m_iIndex < 0 ? 0 : uint32_t ( tList.m_iIndex + 2 ) | MVA_ARENA_FLAG );
+		vexSetRowAttr ( tList.m_pAttrs, tList.m_tLocator, vexArenaOffset ( tList.m_iIndex ) );
 	return true;
 }
 
@@ -91,16 +90,17 @@ bool CVexIndex_VLN::WritePersistentMVA (
 	// by the rows, since their marks tell which lists a reader expects
 	MvaAttrs_t tMvaAttrs ( m_tSchema );
 	tMvaAttrs.m_dAttrs.RemoveValue ( iWithoutAttr );
+	const auto fnOffset = [this] ( const uint32_t * pRow, int iAttr )
+	{ return GetRowAttr ( vexRowAttrs ( pRow ), m_tSchema.GetAttr ( iAttr ).m_tLocator ); };
 	vex::Vector_T<const uint32_t *> dRows;
 	for ( int64_t i = 0; tMvaAttrs.GetLength () && i < m_tRows.GetRows (); i++ )
 		for ( int iAttr : tMvaAttrs.m_dAttrs )
-			if ( GetRowAttr ( vexRowAttrs ( m_tRows.GetRow ( i ) ), m_tSchema.GetAttr ( iAttr ).m_tLocator ) &
-				 MVA_ARENA_FLAG )
+			if ( vexIsArenaList ( fnOffset ( m_tRows.GetRow ( i ), iAttr ), m_bArenaProhibit ) )
 			{
 				dRows.Add ( m_tRows.GetRow ( i ) );
 				break;
 			}
-	bAny = !dRows.IsEmpty () && !m_bArenaProhibit;
+	bAny = !dRows.IsEmpty ();
 	if ( !bAny )
 		return true;
 
@@ -113,9 +113,8 @@ bool CVexIndex_VLN::WritePersistentMVA (
 	for ( const uint32_t * pRow : dRows )
 		for ( int iAttr : tMvaAttrs.m_dAttrs )
 		{
-			const uint32_t uOffset =
-				uint32_t ( GetRowAttr ( vexRowAttrs ( pRow ), m_tSchema.GetAttr ( iAttr ).m_tLocator ) );
-			if ( !( uOffset & MVA_ARENA_FLAG ) )
+			const uint64_t uOffset = fnOffset ( pRow, iAttr );
+			if ( !vexIsArenaList ( uOffset, m_bArenaProhibit ) )
 				continue;
 			const uint32_t * pList = g_pMvaArena + ( uOffset & ~MVA_ARENA_FLAG );
 			tWriter.PutBytes ( pList, ( int64_t ( *pList ) + 1 ) * 4 );

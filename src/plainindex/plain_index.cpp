@@ -142,6 +142,12 @@ void CVexIndex_VLN::FreeUpdatedLists ()
 	m_iIndexTag = -1;
 }
 
+void CVexIndex_VLN::FreeUpdatedList ( uint64_t uOffset )
+{
+	if ( vexIsArenaList ( uOffset, m_bArenaProhibit ) )
+		g_tUpdateArena.TaggedFreeIndex ( m_iIndexTag, int ( uOffset & ~MVA_ARENA_FLAG ) - 2 );
+}
+
 void CVexIndex_VLN::ReleaseFiles ()
 {
 	m_tDoclistFile.Close ();

@@ -224,6 +224,8 @@ private:
 	[[nodiscard]] bool WritePersistentMVA (
 		const CVexString & sPath, bool & bAny, CVexString & sError, int iWithoutAttr = -1 ) const;
 	void FreeUpdatedLists ();
+	/// By the offset that a row had; nothing for one that leads elsewhere.
+	void FreeUpdatedList ( uint64_t uOffset );
 	void ReleaseFiles ();
 	/// After a change of values: remembered matches that were chosen by the old ones must not answer any more.
 	void ForgetCachedResults ();

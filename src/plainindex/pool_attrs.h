@@ -55,6 +55,12 @@ inline bool vexGetPoolValue ( VecTraits_T<const uint8_t> dPool, uint64_t uOffset
 	return iLength <= dPool.end () - pValue;
 }
 
+/// Whether the offsets into a pool of so many words need the bit that marks updated lists. Then there are none.
+constexpr bool vexIsArenaProhibited ( int64_t iPoolWords )
+{
+	return iPoolWords > INT32_MAX;
+}
+
 /// The words of the list at an offset that may be wrong; false when they do not lie in the pool.
 inline bool vexGetPoolList ( VecTraits_T<const uint32_t> dPool, uint64_t uOffset, VecTraits_T<const uint32_t> & dList )
 {

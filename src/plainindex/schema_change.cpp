@@ -167,7 +167,7 @@ private:
 
 	bool IsInPool ( uint64_t uOffset ) const
 	{
-		return uOffset && !vexIsArenaList ( uint32_t ( uOffset ), m_dPool.GetLength () );
+		return uOffset && !vexIsArenaList ( uOffset, vexIsArenaProhibited ( m_dPool.GetLength () ) );
 	}
 };
 } // namespace
@@ -228,11 +228,8 @@ bool CVexIndex_VLN::AddRemoveAttribute (
 		 !tFiles.Commit ( sError ) )
 		return false;
 
-	if ( bDropsLists && !m_bArenaProhibit )
-		for ( int64_t i = 0; i < iRows; i++ )
-			if ( const uint32_t uOffset = uint32_t ( GetRowAttr ( vexRowAttrs ( m_tRows.GetRow ( i ) ), tDropped ) );
-				 uOffset & MVA_ARENA_FLAG )
-				g_tUpdateArena.TaggedFreeIndex ( m_iIndexTag, int ( uOffset & ~MVA_ARENA_FLAG ) - 2 );
+	for ( int64_t i = 0; i < iRows && bDropsLists; i++ )
+		FreeUpdatedList ( GetRowAttr ( vexRowAttrs ( m_tRows.GetRow ( i ) ), tDropped ) );
 	// the rows in memory still know where the other updated lists lie; what was just written has the same places
 	m_uVersion = INDEX_FORMAT_VERSION;
 	m_tSchema = tSchema;

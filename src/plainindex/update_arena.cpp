@@ -1,7 +1,6 @@
 #include "plainindex/update_arena.h"
 
 #include "base/sort.h"
-#include "index/match.h"
 
 #include <algorithm>
 

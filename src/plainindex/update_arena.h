@@ -7,15 +7,14 @@
 #include "base/locks.h"
 #include "base/mapped_memory.h"
 #include "base/vector.h"
+#include "index/match.h"
 
 #include <atomic>
 
-/// In a row: the rest is the place of an updated list's count in the arena, not in the index's own pool.
-constexpr uint32_t MVA_ARENA_FLAG = 0x80000000;
-/// Whether that is so. A pool that needs the top bit itself has no updated lists.
-constexpr bool vexIsArenaList ( uint32_t uOffset, int64_t iPoolWords )
+/// What a row has of a list in the arena, by the index that TaggedAlloc() gave; 0 for an empty one, whose index is -1.
+constexpr uint32_t vexArenaOffset ( int iIndex )
 {
-	return uOffset & MVA_ARENA_FLAG && iPoolWords <= INT32_MAX;
+	return iIndex < 0 ? 0 : uint32_t ( iIndex + 2 ) | MVA_ARENA_FLAG;
 }
 /// Words before the values of an updated list: the document id and the count of the words that follow.
 constexpr int UPDATED_LIST_HEADER = 3;

@@ -236,10 +236,9 @@ void CVexIndex_VLN::WriteUpdate ( CheckedUpdate_t & tChecked )
 /// Puts a list of the arena into a row, -1 for an empty one, and frees the one that it replaces.
 void CVexIndex_VLN::SetUpdatedList ( uint32_t * pRow, const CVexAttrLocator & tLocator, EVexAttr eColumn, int iIndex )
 {
-	const uint32_t uOld = uint32_t ( GetRowAttr ( vexRowAttrs ( pRow ), tLocator ) );
-	vexUpdateRowAttr ( vexRowAttrs ( pRow ), tLocator, iIndex < 0 ? 0 : uint32_t ( iIndex + 2 ) | MVA_ARENA_FLAG );
-	if ( uOld & MVA_ARENA_FLAG )
-		g_tUpdateArena.TaggedFreeIndex ( m_iIndexTag, int ( uOld & ~MVA_ARENA_FLAG ) - 2 );
+	const uint64_t uOld = GetRowAttr ( vexRowAttrs ( pRow ), tLocator );
+	vexUpdateRowAttr ( vexRowAttrs ( pRow ), tLocator, vexArenaOffset ( iIndex ) );
+	FreeUpdatedList ( uOld );
 	if ( iIndex < 0 )
 		return;
 	const uint32_t * pList = g_pMvaArena + iIndex + 2;

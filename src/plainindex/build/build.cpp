@@ -138,9 +138,10 @@ BuildBudget_t::BuildBudget_t ( int iMemoryLimit, int iStride, bool bRows, bool b
 
 bool IndexBuild_c::RetireOldFiles ()
 {
-	for ( const char * sExt : { "vex", "mvp", "vxa", "vxd", "vxe", "vxi", "vxk", "vxm", "vxp", "vxs" } )
+	// the header is the first
+	for ( const char * const * ppExt = vexGetExts ( VEX_EXT_TYPE_CUR, INDEX_FORMAT_VERSION ); *ppExt; ppExt++ )
 	{
-		const CVexString sPath = Path ( sExt );
+		const CVexString sPath = Path ( *ppExt + 1 );
 		struct stat tStat;
 		const bool bDevice = !::stat ( sPath.scstr (), &tStat ) && !S_ISREG ( tStat.st_mode );
 		if ( !bDevice && ::unlink ( sPath.scstr () ) && errno != ENOENT )
@@ -153,9 +154,10 @@ bool IndexBuild_c::RetireOldFiles ()
 /// A file that another user owns must stop the build while the old index is still whole.
 bool IndexBuild_c::CheckOldFiles ()
 {
-	for ( const char * sExt : { "vxa", "vxd", "vxe", "vxi", "vxk", "vxm", "vxp", "vxs" } )
+	// the header is made under another name
+	for ( int i = VEX_EXT_VEX + 1; i < vexGetExtCount ( INDEX_FORMAT_VERSION ); i++ )
 	{
-		const CVexString sPath = Path ( sExt );
+		const CVexString sPath = Path ( vexGetExt ( VEX_EXT_TYPE_CUR, EVexExt ( i ) ) + 1 );
 		const int iFD = ::open ( sPath.scstr (), O_RDWR );
 		if ( iFD >= 0 )
 			::close ( iFD );

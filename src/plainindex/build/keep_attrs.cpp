@@ -92,7 +92,7 @@ void KeptAttrs_c::Reset ()
 VecTraits_T<const uint32_t> KeptAttrs_c::GetMva ( uint64_t uDocid, uint64_t uOffset )
 {
 	// loading has put the lists that a server changed into the arena
-	const bool bUpdated = ( uOffset & MVA_ARENA_FLAG ) && !m_pIndex->IsArenaProhibited ();
+	const bool bUpdated = vexIsArenaList ( uOffset, m_pIndex->IsArenaProhibited () );
 	VecTraits_T<const uint32_t> dList;
 	if ( !uOffset || ( bUpdated ? g_tUpdateArena.GetList ( uint32_t ( uOffset & ~MVA_ARENA_FLAG ), uDocid, dList )
 								: vexGetPoolList ( m_pIndex->GetMvaPool (), uOffset, dList ) ) )

@@ -1,7 +1,7 @@
 #include "plainindex/check/check_index.h"
 
 #include "plainindex/minmax_index.h"
-#include "plainindex/update_arena.h"
+#include "plainindex/pool_attrs.h"
 
 #include <bit>
 #include <cfloat>
@@ -64,7 +64,7 @@ static void CheckListRange ( CheckReport_c & tReport, const CheckedRow_t & tRow,
 
 	const int64_t iWords = tMva.GetFilesize () / int64_t ( sizeof ( uint32_t ) );
 	const uint32_t uOffset = uint32_t ( GetRowAttr ( tRow.m_pAttrs, tLocator ) );
-	const bool bArena = vexIsArenaList ( uOffset, iWords );
+	const bool bArena = vexIsArenaList ( uOffset, vexIsArenaProhibited ( iWords ) );
 	const bool bTestID = std::exchange ( bCheckID, false );
 	if ( !uOffset || bArena || uOffset >= iWords )
 		return;

@@ -2,7 +2,6 @@
 
 #include "base/json/bson_check.h"
 #include "plainindex/pool_attrs.h"
-#include "plainindex/update_arena.h"
 
 #include <algorithm>
 #include <cmath>
@@ -50,7 +49,7 @@ private:
 
 	bool IsArena ( uint32_t uOffset ) const
 	{
-		return vexIsArenaList ( uOffset, m_iSize / int64_t ( sizeof ( uint32_t ) ) );
+		return vexIsArenaList ( uOffset, vexIsArenaProhibited ( m_iSize / int64_t ( sizeof ( uint32_t ) ) ) );
 	}
 	uint32_t GetWordPos () const { return uint32_t ( m_tMva.GetPos () / int64_t ( sizeof ( uint32_t ) ) ); }
 	void SeekToWord ( uint32_t uWord ) { m_tMva.SeekTo ( int64_t ( uWord ) * int64_t ( sizeof ( uint32_t ) ), 0 ); }
