@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <limits>
 
 enum FilterType_e : uint32_t
 {
@@ -38,16 +39,10 @@ struct CVexFilterSettings
 	bool m_bIsNull = false;
 	FilterType_e m_eType = FILTER_INTVALUES;
 	MvaFunc_e m_eMvaFunc = MVA_FUNC_NONE;
-	union
-	{
-		int64_t m_iMinValue = INT64_MIN;
-		float m_fMinValue;
-	};
-	union
-	{
-		int64_t m_iMaxValue = INT64_MAX;
-		float m_fMaxValue;
-	};
+	int64_t m_iMinValue = INT64_MIN;
+	int64_t m_iMaxValue = INT64_MAX;
+	float m_fMinValue = -std::numeric_limits<float>::infinity (); ///< of FILTER_FLOATRANGE, which has no others
+	float m_fMaxValue = std::numeric_limits<float>::infinity ();
 	vex::Vector_T<int64_t> m_dValues; ///< ascending
 	vex::Vector_T<CVexString> m_dStrings;
 

@@ -54,11 +54,7 @@ static void ReadRange ( Request_c & tRequest, const char * sField, CVexFilterSet
 	{
 		const cJSON * pBound = cJSON_GetArrayItem ( pRange, bMax );
 		if ( cJSON_IsNull ( pBound ) )
-		{
 			( bMax ? tFilter.m_bOpenRight : tFilter.m_bOpenLeft ) = true;
-			if ( tFilter.m_eType == FILTER_FLOATRANGE )
-				( bMax ? tFilter.m_fMaxValue : tFilter.m_fMinValue ) = bMax ? 3.402823466e+38f : -3.402823466e+38f;
-		}
 		else if ( tFilter.m_eType == FILTER_FLOATRANGE && cJSON_IsNumeric ( pBound ) )
 			( bMax ? tFilter.m_fMaxValue : tFilter.m_fMinValue ) =
 				cJSON_IsInteger ( pBound ) ? float ( pBound->m_iValue ) : float ( pBound->m_fValue );

@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
+
 namespace
 {
 CVexFilterSettings Values ( const char * sAttr, std::initializer_list<int64_t> dValues )
@@ -19,6 +21,16 @@ CVexFilterSettings Values ( const char * sAttr, std::initializer_list<int64_t> d
 CVexFilterSettings With ( CVexFilterSettings tFilter, void ( *fnChange ) ( CVexFilterSettings & ) )
 {
 	fnChange ( tFilter );
+	return tFilter;
+}
+
+CVexFilterSettings Fractions ( const char * sAttr, std::optional<float> tMin, std::optional<float> tMax )
+{
+	CVexFilterSettings tFilter;
+	tFilter.m_sAttrName = sAttr;
+	tFilter.m_eType = FILTER_FLOATRANGE;
+	tFilter.m_fMinValue = tMin.value_or ( tFilter.m_fMinValue );
+	tFilter.m_fMaxValue = tMax.value_or ( tFilter.m_fMaxValue );
 	return tFilter;
 }
 
@@ -84,14 +96,10 @@ TEST ( Filter, PassesRowsAndSkipsBlocks )
 		{ RangeFilter ( "big", -10, -6 ), false, true },
 		{ RangeFilter ( "price", 2, 3 ), true, true },
 		{ Values ( "price", { 2 } ), false, false },
-		{ With ( RangeFilter ( "price", 0, 0 ),
-			  [] ( CVexFilterSettings & t )
-			  {
-				  t.m_eType = FILTER_FLOATRANGE;
-				  t.m_fMinValue = 2.5f;
-				  t.m_fMaxValue = 2.5f;
-			  } ),
-			true, true },
+		{ Fractions ( "price", 2.5f, 2.5f ), true, true },
+		{ Fractions ( "price", 2.5f, {} ), true, true },
+		{ Fractions ( "price", 4.6f, {} ), false, false },
+		{ Fractions ( "-price", {}, -2.0f ), true, true },
 		{ RangeFilter ( "@id", 0, -1 ), true, true },
 		{ RangeFilter ( "@id", 1, 4 ), false, false },
 		{ Values ( "@id", { 2, 7 } ), true, true },
@@ -222,14 +230,9 @@ TEST ( Filter, ReadsLikeAQuery )
 			  } ),
 			"NOT 5<=gid<10" },
 		{ With ( RangeFilter ( "@id", 0, 9 ), fnHalf ), "@id<9" },
-		{ With ( RangeFilter ( "price", 0, 0 ),
-			  [] ( CVexFilterSettings & t )
-			  {
-				  t.m_eType = FILTER_FLOATRANGE;
-				  t.m_fMinValue = 0.1f;
-				  t.m_fMaxValue = 2.5f;
-			  } ),
-			"price BETWEEN 0.100000 AND 2.500000" },
+		{ Fractions ( "price", 0.1f, 2.5f ), "price BETWEEN 0.100000 AND 2.500000" },
+		{ Fractions ( "price", 0.1f, {} ), "price>=0.100000" },
+		{ Fractions ( "price", {}, 2.5f ), "price<=2.500000" },
 		{ With ( Values ( "tags", {} ), fnTags ), "tags ANY ('red', 'green')" },
 		{ With ( Values ( "tags", {} ),
 			  [] ( CVexFilterSettings & t )

@@ -73,7 +73,7 @@ static void FormatFloatRange ( const CVexFilterSettings & tFilter, StringBuilder
 	const CVexString sMin = fnText ( tFilter.m_fMinValue );
 	const CVexString sMax = fnText ( tFilter.m_fMaxValue );
 	FormatRange (
-		tFilter, tBuf, tFilter.m_fMinValue == -FLT_MAX, tFilter.m_fMaxValue == FLT_MAX, sMin, sMax, sMin, sMax );
+		tFilter, tBuf, tFilter.m_fMinValue <= -FLT_MAX, tFilter.m_fMaxValue >= FLT_MAX, sMin, sMax, sMin, sMax );
 }
 
 /// In quotes, as the query language reads it back.

@@ -6,6 +6,9 @@
 #include "rt/binlog_bytes.h"
 #include "rt/segment_codecs.h"
 
+#include <bit>
+#include <cmath>
+
 namespace
 {
 /// Peers get numbers as segments have them.
@@ -42,6 +45,27 @@ template <typename WRITER> void PutText ( WRITER & tWriter, const CVexString & s
 	tWriter.PutBytes ( sText.cstr (), uLength );
 }
 
+/// Bounds of floats are stored in the lower halves of those of integers.
+uint64_t GetStoredBound ( const CVexFilterSettings & tFilter, int64_t iBound, float fBound )
+{
+	static constexpr uint64_t UPPER_HALF = 0xFFFFFFFF00000000;
+	const uint64_t uBound = uint64_t ( iBound );
+	return tFilter.m_eType == FILTER_FLOATRANGE ? ( uBound & UPPER_HALF ) | std::bit_cast<uint32_t> ( fBound ) : uBound;
+}
+
+void SetStoredBounds ( CVexFilterSettings & tFilter, uint64_t uMin, uint64_t uMax )
+{
+	tFilter.m_iMinValue = int64_t ( uMin );
+	tFilter.m_iMaxValue = int64_t ( uMax );
+	if ( tFilter.m_eType != FILTER_FLOATRANGE )
+		return;
+	tFilter.m_fMinValue = std::bit_cast<float> ( uint32_t ( uMin ) );
+	// older files have half of INT64_MAX, which is no number, where no bound was set
+	const float fMax = std::bit_cast<float> ( uint32_t ( uMax ) );
+	if ( !std::isnan ( fMax ) )
+		tFilter.m_fMaxValue = fMax;
+}
+
 template <typename WRITER> void SaveQuery ( const StoredQueryDesc_t & tDesc, WRITER & tWriter )
 {
 	tWriter.ZipOffset ( tDesc.m_uQueryID );
@@ -58,8 +82,8 @@ template <typename WRITER> void SaveQuery ( const StoredQueryDesc_t & tDesc, WRI
 			tWriter.ZipOffset ( bFlag );
 		tWriter.ZipOffset ( tFilter.m_eType );
 		tWriter.ZipOffset ( tFilter.m_eMvaFunc );
-		tWriter.ZipOffset ( uint64_t ( tFilter.m_iMinValue ) ); // bounds of floats lie in the same bytes
-		tWriter.ZipOffset ( uint64_t ( tFilter.m_iMaxValue ) );
+		tWriter.ZipOffset ( GetStoredBound ( tFilter, tFilter.m_iMinValue, tFilter.m_fMinValue ) );
+		tWriter.ZipOffset ( GetStoredBound ( tFilter, tFilter.m_iMaxValue, tFilter.m_fMaxValue ) );
 		tWriter.ZipOffset ( uint64_t ( tFilter.GetValues ().GetLength () ) );
 		tWriter.ZipOffset ( uint64_t ( tFilter.m_dStrings.GetLength () ) );
 		for ( int64_t iValue : tFilter.GetValues () )
@@ -109,8 +133,8 @@ template <typename READER> bool LoadQuery ( READER & tReader, StoredQueryDesc_t 
 			*pFlag = tReader.UnzipOffset () != 0;
 		tFilter.m_eType = FilterType_e ( tReader.UnzipOffset () );
 		tFilter.m_eMvaFunc = MvaFunc_e ( tReader.UnzipOffset () );
-		tFilter.m_iMinValue = int64_t ( tReader.UnzipOffset () );
-		tFilter.m_iMaxValue = int64_t ( tReader.UnzipOffset () );
+		const uint64_t uMin = tReader.UnzipOffset ();
+		SetStoredBounds ( tFilter, uMin, tReader.UnzipOffset () );
 		const uint64_t uValues = tReader.UnzipOffset ();
 		const uint64_t uStrings = tReader.UnzipOffset ();
 		if ( !Resize ( tFilter.m_dValues, uValues, tReader, 1 ) ||
@@ -187,8 +211,8 @@ bool LoadStoredQueryV6 ( uint32_t uVersion, CVexReader & tReader, StoredQueryDes
 			*pFlag = tReader.GetDword () != 0;
 		tFilter.m_eType = FilterType_e ( tReader.GetDword () );
 		tFilter.m_eMvaFunc = MvaFunc_e ( tReader.GetDword () );
-		tFilter.m_iMinValue = tReader.GetOffset ();
-		tFilter.m_iMaxValue = tReader.GetOffset ();
+		const int64_t iMin = tReader.GetOffset ();
+		SetStoredBounds ( tFilter, uint64_t ( iMin ), uint64_t ( tReader.GetOffset () ) );
 		const uint32_t uValues = tReader.GetDword ();
 		const uint32_t uStrings = tReader.GetDword ();
 		if ( !Resize ( tFilter.m_dValues, uValues, tReader, sizeof ( int64_t ) ) ||

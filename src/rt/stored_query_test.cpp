@@ -8,6 +8,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 namespace
 {
 std::string Hex ( VecTraits_T<const uint8_t> dBytes )
@@ -121,6 +123,42 @@ TEST ( StoredQuery, RefusesEveryCutBlob )
 	EXPECT_TRUE ( sTags == "a b" && dLoadedIds.GetLength () == 2 && dLoadedIds[1] == 300 );
 	for ( int64_t i = 0; i < dDeletion.GetLength (); i++ )
 		EXPECT_FALSE ( LoadDeleteQuery ( { dDeletion.Begin (), i }, dLoadedIds, sTags ) ) << i;
+}
+
+TEST ( StoredQuery, HasBoundsOfFloatsInHalfOfTheNumbers )
+{
+	const std::string sBefore = "010100000000"
+								"00000000"
+								"0100"
+								"00000000"
+								"000101000000"
+								"0200";
+	const struct
+	{
+		const char * m_sBounds;
+		float m_fMin;
+		float m_fMax;
+	} dCases[] = {
+		{ "808080818c8080808001"
+		  "80808081f4ffffff7f",
+			-2.5f, 2.5f },
+		// written where no bound was set
+		{ "80808080808080808001"
+		  "ffffffffffffffff7f",
+			0, std::numeric_limits<float>::infinity () },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		const std::string sHex = sBefore + tCase.m_sBounds + "0000";
+		const std::string sBytes = BytesOf ( sHex );
+		StoredQueryDesc_t tDesc;
+		ASSERT_TRUE ( LoadStoredQuery (
+			{ reinterpret_cast<const uint8_t *> ( sBytes.data () ), int64_t ( sBytes.size () ) }, tDesc ) );
+		EXPECT_EQ ( tCase.m_fMin, tDesc.m_dFilters[0].m_fMinValue );
+		EXPECT_EQ ( tCase.m_fMax, tDesc.m_dFilters[0].m_fMaxValue );
+		if ( std::isfinite ( tCase.m_fMax ) )
+			EXPECT_EQ ( sHex, Blob ( tDesc ) );
+	}
 }
 
 TEST ( StoredQuery, LoadsOldFiles )
