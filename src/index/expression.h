@@ -54,8 +54,12 @@ public:
 	virtual int IntEval ( const CVexMatch & tMatch ) const { return vexFloatToInt ( Eval ( tMatch ) ); }
 	/// Of a value within a JSON attribute: its offset in the string pool and, from bit 32 on, its type; 0 for none.
 	virtual int64_t Int64Eval ( const CVexMatch & tMatch ) const { return vexFloatToInt64 ( Eval ( tMatch ) ); }
-	/// What Int64Eval() cuts off a number within a JSON attribute, which comparisons must not lose.
-	virtual float GetFraction ( const CVexMatch & ) const { return 0; }
+	/// Int64Eval(), and what it cuts off a number within a JSON attribute, which comparisons must not lose.
+	virtual int64_t GetNumber ( const CVexMatch & tMatch, float & fRest ) const
+	{
+		fRest = 0;
+		return Int64Eval ( tMatch );
+	}
 	/// Returns the length. The caller frees the text with delete[] when IsDataPtrAttr() says so.
 	virtual int StringEval ( const CVexMatch &, const uint8_t ** ppStr ) const
 	{

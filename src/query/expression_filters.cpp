@@ -49,7 +49,8 @@ public:
 			const int64_t iWhole = vexFloatToInt64 ( fValue );
 			return float ( iWhole ) == fValue && m_tValues.Has ( iWhole );
 		}
-		return m_tValues.Has ( m_pExpr->Int64Eval ( tMatch ) ) && m_pExpr->GetFraction ( tMatch ) == 0.0f;
+		float fRest;
+		return m_tValues.Has ( m_pExpr->GetNumber ( tMatch, fRest ) ) && fRest == 0.0f;
 	}
 
 private:
@@ -62,12 +63,12 @@ public:
 	using ExprFilter_T::ExprFilter_T;
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		const int64_t iValue = m_pExpr->Int64Eval ( tMatch );
-		if ( iValue != m_iMinValue && iValue != m_iMaxValue )
-			return TEST::Has ( iValue, m_iMinValue, m_iMaxValue );
 		using Number_t = std::pair<int64_t, float>;
-		return TEST::Has ( Number_t{ iValue, m_pExpr->GetFraction ( tMatch ) }, Number_t{ m_iMinValue, 0 },
-			Number_t{ m_iMaxValue, 0 } );
+		Number_t tValue;
+		tValue.first = m_pExpr->GetNumber ( tMatch, tValue.second );
+		if ( tValue.first != m_iMinValue && tValue.first != m_iMaxValue )
+			return TEST::Has ( tValue.first, m_iMinValue, m_iMaxValue );
+		return TEST::Has ( tValue, Number_t{ m_iMinValue, 0 }, Number_t{ m_iMaxValue, 0 } );
 	}
 };
 

@@ -4,6 +4,8 @@
 
 #include "query/expr/node_bases.h"
 
+#include <cmath>
+
 /// Whole numbers wrap around; unsigned arithmetic does that without undefined results.
 template <typename T> using Wrapping_T = std::conditional_t<sizeof ( T ) == 8, uint64_t, uint32_t>;
 
@@ -37,6 +39,12 @@ struct Mul_t
 			return T ( Wrapping_T<T> ( a ) * Wrapping_T<T> ( b ) );
 	}
 };
+
+/// As far as single precision can tell.
+inline bool vexIsSame ( float a, float b )
+{
+	return std::fabs ( double ( a - b ) ) <= 1e-6;
+}
 
 /// Computes in the type that the caller asks for: NODE has the function template Do() for all of them.
 template <typename BASE, typename NODE> class Expr_Numeric_T : public BASE

@@ -9,6 +9,7 @@
 #include "query/expr/operator_nodes.h"
 #include "query/expr/string_functions.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <ctime>
 #include <strings.h>
@@ -64,6 +65,8 @@ ExprPtr_t ExprParser_t::Parse ( EVexAttr * pAttrType, bool * pUsesWeight, CVexSt
 		}
 	}
 
+	if ( !CheckNesting ( sError ) )
+		return {};
 	Optimize ();
 	if ( !CheckTypes ( sError ) )
 		return {};
@@ -122,14 +125,58 @@ bool ExprParser_t::CreateError ( const char * sFmt, ... )
 	return false;
 }
 
+static bool IsLoop ( const ExprNode_t & tNode )
+{
+	return tNode.m_iToken == TOK_FUNC &&
+		   ( tNode.m_iFunc == FUNC_ALL || tNode.m_iFunc == FUNC_ANY || tNode.m_iFunc == FUNC_INDEXOF );
+}
+
+bool ExprParser_t::CheckNesting ( CVexString & sError ) const
+{
+	constexpr int MAX_LOOPS = 2;
+	constexpr int MAX_KEYS = 5;
+	struct Depth_t
+	{
+		int m_iLoops = 0;
+		int m_iKeys = 0;
+	};
+	std::vector<Depth_t> dDepths ( m_dNodes.size () );
+	const auto fnNode = [this] ( int i ) -> const ExprNode_t & { return m_dNodes[size_t ( i )]; };
+	const auto fnComputed = [&] ( int iKey )
+	{
+		const int iToken = fnNode ( iKey ).m_iToken;
+		return !IsConst ( iKey ) && iToken != TOK_CONST_STRING && iToken != TOK_SUBKEY;
+	};
+	for ( int i : PostOrder ( m_iRoot ) )
+	{
+		const ExprNode_t & tNode = fnNode ( i );
+		const bool bLoop = IsLoop ( tNode );
+		Depth_t & tDepth = dDepths[size_t ( i )];
+		// the array of a loop hangs below its variable
+		for ( int iChild : { tNode.m_iLeft, bLoop ? fnNode ( tNode.m_iRight ).m_iLeft : tNode.m_iRight } )
+			if ( iChild >= 0 )
+			{
+				tDepth.m_iLoops = std::max ( tDepth.m_iLoops, dDepths[size_t ( iChild )].m_iLoops );
+				tDepth.m_iKeys = std::max ( tDepth.m_iKeys, dDepths[size_t ( iChild )].m_iKeys );
+			}
+		tDepth.m_iLoops += bLoop;
+		if ( tNode.m_iToken == TOK_ATTR_JSON || tNode.m_iToken == TOK_IDENT )
+			tDepth.m_iKeys += std::ranges::any_of ( GatherArgs ( tNode.m_iLeft ), fnComputed );
+	}
+	const Depth_t & tRoot = dDepths[size_t ( m_iRoot )];
+	if ( tRoot.m_iLoops > MAX_LOOPS )
+		return vexFail ( sError, "too many loops within each other (at most %d)", MAX_LOOPS );
+	return tRoot.m_iKeys <= MAX_KEYS ||
+		   vexFail ( sError, "too many computed keys within each other (at most %d)", MAX_KEYS );
+}
+
 /// Joins each loop variable with the innermost loop of its name.
 void ExprParser_t::BindLoopVariables ( const std::vector<int> & dOrder )
 {
 	for ( int iLoop : dOrder )
 	{
 		ExprNode_t & tLoop = Node ( iLoop );
-		if ( tLoop.m_iToken != TOK_FUNC ||
-			 ( tLoop.m_iFunc != FUNC_ALL && tLoop.m_iFunc != FUNC_ANY && tLoop.m_iFunc != FUNC_INDEXOF ) )
+		if ( !IsLoop ( tLoop ) )
 			continue;
 		Expr_ForIn_c * pLoop = new Expr_ForIn_c ( tLoop.m_iFunc == FUNC_ALL, tLoop.m_iFunc == FUNC_INDEXOF );
 		m_dBuilt[size_t ( iLoop )] = pLoop;
@@ -303,11 +350,6 @@ ExprPtr_t ExprParser_t::CreateNode ( int iNode )
 
 ExprPtr_t ExprParser_t::CreateEquality ( const ExprNode_t & tNode )
 {
-	ExprPtr_t pLeft = TakeConverted ( tNode.m_iLeft );
-	ExprPtr_t pRight = TakeConverted ( tNode.m_iRight );
-	if ( !m_sCreateError.IsEmpty () )
-		return {};
-
 	auto fnText = [this] ( int i )
 	{ return Node ( i ).m_eRetType == VEX_ATTR_STRING || Node ( i ).m_eRetType == VEX_ATTR_STRINGPTR; };
 	auto fnJson = [this] ( int i ) { return Node ( i ).m_eRetType == VEX_ATTR_JSON_FIELD; };
@@ -316,13 +358,16 @@ ExprPtr_t ExprParser_t::CreateEquality ( const ExprNode_t & tNode )
 	const bool bLeftJson = fnJson ( tNode.m_iLeft );
 	const bool bRightJson = fnJson ( tNode.m_iRight );
 	const bool bNot = tNode.m_iToken == TOK_NE;
-	const bool bAsTexts = ( bLeftText && ( bRightText || bRightJson ) ) || ( bLeftJson && bRightText );
-	if ( !bAsTexts && !( bLeftJson && bRightJson ) )
-		return vexCreateOperator ( tNode.m_iToken, tNode.m_eArgType, std::move ( pLeft ), std::move ( pRight ) );
-
 	const VexStringCmp_fn fnCollation = CmpFn ( m_eCollation );
-	if ( bAsTexts )
+	if ( bLeftJson && bRightJson )
+		return vexCreateJsonEq ( std::move ( m_dBuilt[size_t ( tNode.m_iLeft )] ),
+			std::move ( m_dBuilt[size_t ( tNode.m_iRight )] ), fnCollation, bNot );
+
+	ExprPtr_t pLeft = TakeConverted ( tNode.m_iLeft );
+	ExprPtr_t pRight = TakeConverted ( tNode.m_iRight );
+	if ( !m_sCreateError.IsEmpty () )
+		return {};
+	if ( ( bLeftText && ( bRightText || bRightJson ) ) || ( bLeftJson && bRightText ) )
 		return vexCreateTextEq ( std::move ( pLeft ), std::move ( pRight ), fnCollation, bNot );
-	ExprPtr_t pNumeric = vexCreateOperator ( tNode.m_iToken, tNode.m_eArgType, pLeft, pRight );
-	return vexCreateJsonEq ( std::move ( pLeft ), std::move ( pRight ), std::move ( pNumeric ), fnCollation, bNot );
+	return vexCreateOperator ( tNode.m_iToken, tNode.m_eArgType, std::move ( pLeft ), std::move ( pRight ) );
 }

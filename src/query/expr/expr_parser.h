@@ -174,6 +174,9 @@ private:
 	/// Below a node, children first.
 	std::vector<int> PostOrder ( int iRoot ) const;
 	int GetHeight () const;
+	/// A loop within a loop takes as many times as long as the array has elements, and a key that is computed from
+	/// another one is looked up again for each.
+	bool CheckNesting ( CVexString & sError ) const;
 	void Optimize ();
 	void CanonizePass ( int iNode );
 	void ConstantFoldPass ( int iNode );

@@ -88,6 +88,7 @@ int ExprParser_t::AddNodeOp ( int iToken, int iLeft, int iRight )
 	tNode.m_iLeft = iLeft;
 	tNode.m_iRight = iRight;
 	const EVexAttr eWidest = GetWidestRet ( iLeft, iRight );
+	const auto fnJson = [this] ( int i ) { return i >= 0 && Node ( i ).m_eRetType == VEX_ATTR_JSON_FIELD; };
 
 	switch ( iToken )
 	{
@@ -116,7 +117,10 @@ int ExprParser_t::AddNodeOp ( int iToken, int iLeft, int iRight )
 	case '%':
 	case '&':
 	case '|': tNode.m_eArgType = tNode.m_eRetType = eWidest; break;
-	default: tNode.m_eArgType = eWidest; tNode.m_eRetType = VEX_ATTR_INTEGER;
+	default:
+		// two JSON values may need all of their 64 bits
+		tNode.m_eArgType = fnJson ( iLeft ) && fnJson ( iRight ) ? VEX_ATTR_BIGINT : eWidest;
+		tNode.m_eRetType = VEX_ATTR_INTEGER;
 	}
 
 	if ( !IsWhole ( eWidest ) )

@@ -77,7 +77,10 @@ public:
 		const Result_t tResult = Fold ( tMatch );
 		return tResult.m_bWhole ? tResult.m_iValue : vexFloatToInt64 ( tResult.m_fValue );
 	}
-	float GetFraction ( const CVexMatch & ) const override { return 0; }
+	int64_t GetNumber ( const CVexMatch & tMatch, float & fRest ) const override
+	{
+		return IVexExpr::GetNumber ( tMatch, fRest );
+	}
 	int StringEval ( const CVexMatch & tMatch, const uint8_t ** ppStr ) const override
 	{
 		*ppStr = nullptr;

@@ -25,6 +25,10 @@ inline std::string_view vexJsonText ( const uint8_t * pValue )
 	return { reinterpret_cast<const char *> ( pValue ), uLength };
 }
 
+/// What a value is as a number, 0 where it is none: the whole part, and the rest, which is more than a fraction for a
+/// number that needs more than 64 bits.
+int64_t vexJsonNumber ( const BsonNode_t & tNode, float & fRest );
+
 /// The base of nodes that take what a raw accessor refers to.
 class Expr_JsonFieldConv_c : public Expr_Unary_c
 {
@@ -36,7 +40,7 @@ public:
 	float Eval ( const CVexMatch & tMatch ) const override;
 	int IntEval ( const CVexMatch & tMatch ) const override;
 	int64_t Int64Eval ( const CVexMatch & tMatch ) const override;
-	float GetFraction ( const CVexMatch & tMatch ) const override;
+	int64_t GetNumber ( const CVexMatch & tMatch, float & fRest ) const override;
 	int StringEval ( const CVexMatch & tMatch, const uint8_t ** ppStr ) const override;
 	bool IsJson ( bool & bConverted ) const override { return bConverted = true; }
 	void Command ( EVexExprCommand eCmd, void * pArg ) override;

@@ -259,14 +259,28 @@ int64_t Expr_JsonFieldConv_c::Int64Eval ( const CVexMatch & tMatch ) const
 		} );
 }
 
-float Expr_JsonFieldConv_c::GetFraction ( const CVexMatch & tMatch ) const
+int64_t vexJsonNumber ( const BsonNode_t & tNode, float & fRest )
 {
-	return ConvertNumber<float> ( GetValue ( tMatch ),
-		[] ( auto tValue )
+	fRest = 0;
+	if ( tNode.m_eType == VEX_JSON_INT32 ) [[likely]]
+		return vexJsonLoad<int32_t> ( tNode.m_pValue );
+	return ConvertNumber<int64_t> ( tNode,
+		[&] ( auto tValue )
 		{
-			double fWhole;
-			return float ( std::modf ( double ( tValue ), &fWhole ) );
+			if constexpr ( std::is_same_v<decltype ( tValue ), double> )
+			{
+				const int64_t iWhole = vexFloatToInt64 ( tValue );
+				fRest = float ( tValue - double ( iWhole ) );
+				return iWhole;
+			}
+			else
+				return tValue;
 		} );
+}
+
+int64_t Expr_JsonFieldConv_c::GetNumber ( const CVexMatch & tMatch, float & fRest ) const
+{
+	return vexJsonNumber ( GetValue ( tMatch ), fRest );
 }
 
 int Expr_JsonFieldConv_c::StringEval ( const CVexMatch & tMatch, const uint8_t ** ppStr ) const

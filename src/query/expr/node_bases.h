@@ -82,7 +82,10 @@ public:
 	using BASE::BASE;
 	float Eval ( const CVexMatch & tMatch ) const override { return float ( this->IntEval ( tMatch ) ); }
 	int64_t Int64Eval ( const CVexMatch & tMatch ) const override { return this->IntEval ( tMatch ); }
-	float GetFraction ( const CVexMatch & ) const override { return 0; }
+	int64_t GetNumber ( const CVexMatch & tMatch, float & fRest ) const override
+	{
+		return IVexExpr::GetNumber ( tMatch, fRest );
+	}
 };
 
 /// The attribute that a node reads.

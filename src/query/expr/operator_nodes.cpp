@@ -46,13 +46,17 @@ template <typename COMP> struct Compare_T
 {
 	template <typename T> static bool Do ( const IVexExpr & a, const IVexExpr & b, const CVexMatch & tMatch )
 	{
-		const T tFirst = vexEvalAs<T> ( a, tMatch );
-		const T tSecond = vexEvalAs<T> ( b, tMatch );
-		// 64 bits are what numbers within JSON are compared in
 		if constexpr ( sizeof ( T ) == 8 )
-			if ( tFirst == tSecond )
-				return COMP::Do ( a.GetFraction ( tMatch ), b.GetFraction ( tMatch ) );
-		return COMP::Do ( tFirst, tSecond );
+		{
+			// 64 bits are what numbers within JSON are compared in
+			float fFirst;
+			float fSecond;
+			const T tFirst = a.GetNumber ( tMatch, fFirst );
+			const T tSecond = b.GetNumber ( tMatch, fSecond );
+			return tFirst == tSecond ? COMP::Do ( fFirst, fSecond ) : COMP::Do ( tFirst, tSecond );
+		}
+		else
+			return COMP::Do ( vexEvalAs<T> ( a, tMatch ), vexEvalAs<T> ( b, tMatch ) );
 	}
 };
 struct Lt_t
@@ -76,7 +80,7 @@ struct Eq_t
 	template <typename T> static bool Do ( T a, T b )
 	{
 		if constexpr ( std::is_same_v<T, float> )
-			return std::fabs ( double ( a - b ) ) <= 1e-6;
+			return vexIsSame ( a, b );
 		else
 			return a == b;
 	}

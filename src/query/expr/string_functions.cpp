@@ -1,6 +1,7 @@
 #include "query/expr/string_functions.h"
 
 #include "base/json/bson_to_text.h"
+#include "query/expr/arithmetic.h"
 #include "query/expr/json_nodes.h"
 #include "query/text_list.h"
 
@@ -40,9 +41,10 @@ const char * vexFindLastNumeric ( std::string_view sText )
 	return sText.data () + ( iLast == std::string_view::npos ? 0 : iLast + 1 );
 }
 
-static bool AreEqual ( const ExprText_c & a, const ExprText_c & b, VexStringCmp_fn fnCollation )
+static bool AreEqual ( std::string_view a, std::string_view b, VexStringCmp_fn fnCollation )
 {
-	return !fnCollation ( a.Begin (), b.Begin (), StringSource_e::PLAIN, a.GetLength (), b.GetLength () );
+	const auto fnBytes = [] ( std::string_view s ) { return reinterpret_cast<const uint8_t *> ( s.data () ); };
+	return !fnCollation ( fnBytes ( a ), fnBytes ( b ), StringSource_e::PLAIN, int ( a.size () ), int ( b.size () ) );
 }
 
 static uint64_t HashCollation ( VexStringCmp_fn fnCollation, bool bNot, uint64_t uHash )
@@ -62,7 +64,8 @@ public:
 	}
 	int IntEval ( const CVexMatch & tMatch ) const override
 	{
-		return AreEqual ( { *m_pFirst, tMatch }, { *m_pSecond, tMatch }, m_fnCollation ) != m_bNot;
+		return AreEqual ( ExprText_c ( *m_pFirst, tMatch ).View (), ExprText_c ( *m_pSecond, tMatch ).View (),
+				   m_fnCollation ) != m_bNot;
 	}
 	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
 	{
@@ -77,18 +80,21 @@ private:
 class Expr_JsonEq_c final : public Expr_Int_T<Expr_Binary_c>
 {
 public:
-	Expr_JsonEq_c ( ExprPtr_t pFirst, ExprPtr_t pSecond, ExprPtr_t pNumeric, VexStringCmp_fn fnCollation, bool bNot )
-		: Expr_Int_T ( "Expr_JsonEq_c", std::move ( pFirst ), std::move ( pSecond ) ),
-		  m_pNumeric ( std::move ( pNumeric ) ), m_fnCollation ( fnCollation ), m_bNot ( bNot )
+	Expr_JsonEq_c ( ExprPtr_t pFirst, ExprPtr_t pSecond, VexStringCmp_fn fnCollation, bool bNot )
+		: Expr_Int_T ( "Expr_JsonEq_c", std::move ( pFirst ), std::move ( pSecond ) ), m_fnCollation ( fnCollation ),
+		  m_bNot ( bNot )
 	{
 	}
 	int IntEval ( const CVexMatch & tMatch ) const override
 	{
-		const ExprText_c tFirst ( *m_pFirst, tMatch );
-		const ExprText_c tSecond ( *m_pSecond, tMatch );
-		if ( tFirst.Begin () && tSecond.Begin () )
-			return AreEqual ( tFirst, tSecond, m_fnCollation ) != m_bNot;
-		return m_pNumeric->IntEval ( tMatch );
+		return AreSame ( vexJsonDeref ( m_pFirst->Int64Eval ( tMatch ), m_pStrings ),
+				   vexJsonDeref ( m_pSecond->Int64Eval ( tMatch ), m_pStrings ) ) != m_bNot;
+	}
+	void Command ( EVexExprCommand eCmd, void * pArg ) override
+	{
+		if ( eCmd == VEX_EXPR_SET_STRING_POOL )
+			m_pStrings = static_cast<const uint8_t *> ( pArg );
+		Expr_Binary_c::Command ( eCmd, pArg );
 	}
 	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
 	{
@@ -96,9 +102,18 @@ public:
 	}
 
 private:
-	ExprPtr_t m_pNumeric; ///< over the same arguments, which therefore get each command once
+	const uint8_t * m_pStrings = nullptr;
 	VexStringCmp_fn m_fnCollation;
 	bool m_bNot;
+
+	bool AreSame ( const BsonNode_t & a, const BsonNode_t & b ) const
+	{
+		if ( a.m_eType == VEX_JSON_STRING && b.m_eType == VEX_JSON_STRING )
+			return AreEqual ( vexJsonText ( a.m_pValue ), vexJsonText ( b.m_pValue ), m_fnCollation );
+		float fFirst;
+		float fSecond;
+		return vexJsonNumber ( a, fFirst ) == vexJsonNumber ( b, fSecond ) && vexIsSame ( fFirst, fSecond );
+	}
 };
 
 class Expr_StrIn_c final : public Expr_Int_T<IVexExpr>
@@ -323,11 +338,9 @@ ExprPtr_t vexCreateTextEq ( ExprPtr_t pFirst, ExprPtr_t pSecond, VexStringCmp_fn
 	return ExprPtr_t ( new Expr_StrEq_c ( std::move ( pFirst ), std::move ( pSecond ), fnCollation, bNot ) );
 }
 
-ExprPtr_t vexCreateJsonEq (
-	ExprPtr_t pFirst, ExprPtr_t pSecond, ExprPtr_t pNumeric, VexStringCmp_fn fnCollation, bool bNot )
+ExprPtr_t vexCreateJsonEq ( ExprPtr_t pFirst, ExprPtr_t pSecond, VexStringCmp_fn fnCollation, bool bNot )
 {
-	return ExprPtr_t (
-		new Expr_JsonEq_c ( std::move ( pFirst ), std::move ( pSecond ), std::move ( pNumeric ), fnCollation, bNot ) );
+	return ExprPtr_t ( new Expr_JsonEq_c ( std::move ( pFirst ), std::move ( pSecond ), fnCollation, bNot ) );
 }
 
 ExprPtr_t vexCreateTextIn (

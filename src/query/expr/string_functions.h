@@ -14,9 +14,8 @@ const char * vexFindLastNumeric ( std::string_view sText );
 
 /// Both as texts. bNot asks whether they differ.
 ExprPtr_t vexCreateTextEq ( ExprPtr_t pFirst, ExprPtr_t pSecond, VexStringCmp_fn fnCollation, bool bNot );
-/// Two converted JSON values: as texts when both are, else as pNumeric says.
-ExprPtr_t vexCreateJsonEq (
-	ExprPtr_t pFirst, ExprPtr_t pSecond, ExprPtr_t pNumeric, VexStringCmp_fn fnCollation, bool bNot );
+/// Two raw JSON values: as texts when both are, else as numbers.
+ExprPtr_t vexCreateJsonEq ( ExprPtr_t pFirst, ExprPtr_t pSecond, VexStringCmp_fn fnCollation, bool bNot );
 ExprPtr_t vexCreateTextIn (
 	const ExprLocatorTraits_t & tAttr, std::vector<CVexString> dValues, VexStringCmp_fn fnCollation );
 ExprPtr_t vexCreateStrLength ( ExprPtr_t pArg );
