@@ -12,9 +12,9 @@ public:
 		EXPECT_TRUE ( m_tTest.Build ( "title:field gid:uint price:float cats:mva name:string j:json",
 			"1\ta\t1\t-2.5\t3,7\tpear-green\t{\"kind\":\"b\",\"n\":5,\"tags\":[\"x\",\"y\"]}\n"
 			"2\ta\t2\t4\t7\tapple-red\t{\"kind\":\"a\",\"n\":50000000,\"tags\":[\"y\"]}\n"
-			"3\ta\t1\t1.5\t\tpear-yellow\t{\"kind\":\"c\",\"n\":-1}\n"
+			"3\ta\t1\t1.5\t\tpear-yellow\t{\"kind\":\"c\",\"n\":-1,\"flag\":true}\n"
 			"4\ta\t2\tnan\t3\tfig\t{\"kind\":\"a\",\"n\":7,\"tags\":[\"x\",\"y\",\"x\"]}\n"
-			"5\ta\t1\t-7\t7,9\tapple-green\t{\"n\":0}\n" ) );
+			"5\ta\t1\t-7\t7,9\tapple-green\t{\"n\":0,\"flag\":false,\"Größe, m\":1}\n" ) );
 		m_pIndex = new CVexIndex_VLN ( "t", m_tTest.m_tFolder.Path ( "t" ).cstr () );
 		EXPECT_TRUE ( m_pIndex->Prealloc ( false ) );
 		m_pIndex->Preread ();

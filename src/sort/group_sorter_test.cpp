@@ -238,6 +238,19 @@ TEST ( GroupSorter, CountsAMatchOnceWhenItsInsertionCuts )
 	EXPECT_EQ ( "9:4 10:4 ", tByCount.Flatten ( { "@count" } ) );
 }
 
+TEST ( GroupSorter, CountsAllMatchesOfSeveralIndexes )
+{
+	Groups_t tGroups ( 2, 1, false, { BY_COUNT, BY_ID } );
+	const int dKeys[] = { 1, 2, 3, 3, 3 };
+	for ( int i = 0; i < 5; i++ )
+	{
+		tGroups.Push ( uint64_t ( i ) + 1, dKeys[i] );
+		tGroups.EndIndex ();
+	}
+	EXPECT_EQ ( 3, tGroups.m_pSorter->GetTotalCount () );
+	EXPECT_EQ ( "3:3 1:1 ", tGroups.Flatten ( { "@count" } ) );
+}
+
 TEST ( GroupSorter, CountsTheValuesOfMergedResultsOnce )
 {
 	for ( int iPerGroup : { 2, 3, 4 } )

@@ -5,6 +5,7 @@
 #include "index/packed_attrs.h"
 #include "query/collation.h"
 #include "query/local_calendar.h"
+#include "sort/group_hash.h"
 
 #include <cctype>
 #include <memory>
@@ -138,6 +139,21 @@ private:
 	}
 };
 
+/// Tells values of all types apart; nothing and null are one.
+uint64_t HashDistinctJson ( EVexJsonType eType, const uint8_t * pValue, uint64_t uPrev )
+{
+	if ( eType == VEX_JSON_END || eType == VEX_JSON_NULL )
+		return uPrev;
+	// a small number has 64 bits where it stands in a list beside a large one
+	const int64_t iNumber = eType == VEX_JSON_INT32 ? vexJsonLoad<int32_t> ( pValue ) : 0;
+	if ( eType == VEX_JSON_INT32 )
+	{
+		eType = VEX_JSON_INT64;
+		pValue = reinterpret_cast<const uint8_t *> ( &iNumber );
+	}
+	return vexFNV64 ( pValue, vexJsonNodeSize ( eType, pValue ), vexFNV64 ( &eType, sizeof ( eType ), uPrev ) );
+}
+
 class BinaryHash_fn
 {
 public:
@@ -230,36 +246,24 @@ private:
 	mutable HASH m_tHash;
 };
 
-/// Texts are joined without anything between them: the keys of other nodes are made the same way.
 template <typename HASH> class CVexGrouperMulti : public CVexGrouper
 {
 public:
 	explicit CVexGrouperMulti ( vex::Vector_T<GroupPart_t> dParts ) : m_dParts ( std::move ( dParts ) ) {}
 	uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const override
 	{
-		uint64_t uKey = VEX_FNV64_SEED;
+		uint64_t uKey = 0;
 		for ( const GroupPart_t & tPart : m_dParts )
-		{
-			const uint64_t uValue = tMatch.GetAttr ( tPart.m_tLocator );
-			if ( tPart.m_eType == VEX_ATTR_STRING || tPart.m_eType == VEX_ATTR_STRINGPTR )
-			{
-				const uint8_t * pText;
-				if ( const int iLength = GetText ( uValue, tPart.m_eType, m_pStrings, &pText ) )
-					uKey = m_tHash.Hash ( pText, iLength, uKey );
-			}
-			else if ( tPart.m_eType == VEX_ATTR_JSON || tPart.m_eType == VEX_ATTR_JSON_FIELD )
-			{
-				const uint64_t uJson = tPart.m_pJson ? uint64_t ( tPart.m_pJson->Int64Eval ( tMatch ) ) : uValue;
-				if ( uValue && m_pStrings )
-					uKey = HashJsonValue ( EVexJsonType ( uJson >> 32 & 0xFF ), m_pStrings + uint32_t ( uJson ), uKey );
-			}
-			else
-			{
-				const uint64_t uNumber = tPart.m_eType == VEX_ATTR_FLOAT ? WithoutMinusZero ( uValue ) : uValue;
-				uKey = vexFNV64 ( &uNumber, 8, uKey );
-			}
-		}
+			uKey = vexMixKey ( uKey + HashPart<HashDistinctJson> ( tMatch, tPart, VEX_FNV64_SEED ) );
 		return uKey;
+	}
+	/// Nothing stands between the parts, and some have nothing to add: ("x", "") is ("", "x").
+	uint64_t GetGroupby ( const CVexMatch & tMatch, uint64_t ) const override
+	{
+		uint64_t uHash = VEX_FNV64_SEED;
+		for ( const GroupPart_t & tPart : m_dParts )
+			uHash = HashPart<HashJsonValue> ( tMatch, tPart, uHash );
+		return uHash;
 	}
 	void SetStringPool ( const uint8_t * pStrings ) override
 	{
@@ -275,6 +279,27 @@ private:
 	vex::Vector_T<GroupPart_t> m_dParts;
 	const uint8_t * m_pStrings = nullptr;
 	mutable HASH m_tHash;
+
+	template <auto HASH_JSON>
+	uint64_t HashPart ( const CVexMatch & tMatch, const GroupPart_t & tPart, uint64_t uPrev ) const
+	{
+		const uint64_t uValue = tMatch.GetAttr ( tPart.m_tLocator );
+		if ( tPart.m_eType == VEX_ATTR_STRING || tPart.m_eType == VEX_ATTR_STRINGPTR )
+		{
+			const uint8_t * pText;
+			const int iLength = GetText ( uValue, tPart.m_eType, m_pStrings, &pText );
+			return iLength ? m_tHash.Hash ( pText, iLength, uPrev ) : uPrev;
+		}
+		if ( tPart.m_eType == VEX_ATTR_JSON || tPart.m_eType == VEX_ATTR_JSON_FIELD )
+		{
+			if ( !uValue || !m_pStrings )
+				return uPrev;
+			const uint64_t uJson = tPart.m_pJson ? uint64_t ( tPart.m_pJson->Int64Eval ( tMatch ) ) : uValue;
+			return HASH_JSON ( EVexJsonType ( uJson >> 32 & 0xFF ), m_pStrings + uint32_t ( uJson ), uPrev );
+		}
+		const uint64_t uNumber = tPart.m_eType == VEX_ATTR_FLOAT ? WithoutMinusZero ( uValue ) : uValue;
+		return vexFNV64 ( &uNumber, 8, uPrev );
+	}
 };
 
 class CVexGrouperJsonField : public CVexGrouper
@@ -370,23 +395,6 @@ uint64_t HashJsonValue ( EVexJsonType eType, const uint8_t * pValue, uint64_t uP
 	}
 }
 
-/// Within one kind of value HashJsonValue() tells them apart; what it leaves out counts by its bytes.
-static uint64_t HashDistinctJson ( EVexJsonType eType, const uint8_t * pValue )
-{
-	switch ( eType )
-	{
-	case VEX_JSON_END:
-	case VEX_JSON_NULL: return 0;
-	case VEX_JSON_INT32:
-	case VEX_JSON_INT64:
-	case VEX_JSON_DOUBLE:
-	case VEX_JSON_STRING: return HashJsonValue ( eType, pValue, VEX_FNV64_SEED );
-	default:
-		return vexFNV64 (
-			pValue, vexJsonNodeSize ( eType, pValue ), vexFNV64 ( &eType, sizeof ( eType ), VEX_FNV64_SEED ) );
-	}
-}
-
 static uint64_t HashBytes ( const void * pData, int64_t iLength )
 {
 	return iLength ? vexFNV64 ( pData, iLength, VEX_FNV64_SEED ) : 0;
@@ -411,14 +419,14 @@ int64_t CalcDistinctValue (
 		return pList ? int64_t ( HashBytes ( pList + 1, int64_t ( *pList ) * int64_t ( sizeof ( *pList ) ) ) ) : 0;
 	}
 	case VEX_ATTR_JSON_FIELD:
-		return tPools.m_pStrings ? int64_t ( HashDistinctJson (
-									   EVexJsonType ( uValue >> 32 & 0xFF ), tPools.m_pStrings + uint32_t ( uValue ) ) )
+		return tPools.m_pStrings ? int64_t ( HashDistinctJson ( EVexJsonType ( uValue >> 32 & 0xFF ),
+									   tPools.m_pStrings + uint32_t ( uValue ), 0 ) )
 								 : 0;
 	case VEX_ATTR_JSON_FIELD_PTR:
 		// the type, then the value
 		if ( !vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> ( uValue ), &pData ) )
 			return 0;
-		return int64_t ( HashDistinctJson ( EVexJsonType ( *pData ), pData + 1 ) );
+		return int64_t ( HashDistinctJson ( EVexJsonType ( *pData ), pData + 1, 0 ) );
 	default:
 	{
 		const int iLength =

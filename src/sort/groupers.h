@@ -1,4 +1,4 @@
-// From a match to the 64-bit key of its group.
+// From a match to the 64-bit key of its group, and to what the column "@groupby" says of it.
 
 #pragma once
 
@@ -27,12 +27,16 @@ class CVexGrouper : public IVexRefcounted
 public:
 	/// For one value of a list; 0 where keys come from whole matches.
 	virtual uint64_t KeyFromValue ( int64_t ) const { return 0; }
+	/// Different groups have different keys.
 	virtual uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const = 0;
 	virtual void KeysFromMatches ( VecTraits_T<const CVexMatch> dMatches, uint64_t * pKeys ) const
 	{
 		for ( const CVexMatch & tMatch : dMatches )
 			*pKeys++ = KeyFromMatch ( tMatch );
 	}
+	/// The column "@groupby" for a match with this key. Several groups may share a value, which stays as it is: other
+	/// nodes merge their results by it.
+	virtual uint64_t GetGroupby ( const CVexMatch &, uint64_t uKey ) const { return uKey; }
 	virtual CVexAttrLocator GetLocator () const { return {}; }
 	/// Of the column "@groupby".
 	virtual EVexAttr GetResultType () const { return VEX_ATTR_BIGINT; }

@@ -45,7 +45,25 @@ TEST ( Groupers, JoinSeveralColumns )
 	tMatch.SetAttr ( dParts[1].m_tLocator, ABC );
 	const CVexRefcountedPtr<CVexGrouper> pGrouper ( CreateGrouperMulti ( std::move ( dParts ), VEX_COLLATION_BINARY ) );
 	pGrouper->SetStringPool ( POOL );
-	EXPECT_EQ ( 0x00c26ef1cf1e5f86u, pGrouper->KeyFromMatch ( tMatch ) );
+	EXPECT_EQ ( 0x00c26ef1cf1e5f86u, pGrouper->GetGroupby ( tMatch, 0 ) );
+}
+
+TEST ( Groupers, TellWhichColumnHasAText )
+{
+	vex::Vector_T<GroupPart_t> dParts;
+	dParts.Add ( { { 0, 32, true }, VEX_ATTR_STRING, {} } );
+	dParts.Add ( { { 32, 32, true }, VEX_ATTR_STRING, {} } );
+	CVexMatch dMatches[2];
+	for ( int i = 0; i < 2; i++ )
+	{
+		dMatches[i].Reset ( 2 );
+		dMatches[i].SetAttr ( dParts[i].m_tLocator, ABC );
+	}
+	const CVexRefcountedPtr<CVexGrouper> pGrouper ( CreateGrouperMulti ( std::move ( dParts ), VEX_COLLATION_BINARY ) );
+	pGrouper->SetStringPool ( POOL );
+	EXPECT_NE ( pGrouper->KeyFromMatch ( dMatches[0] ), pGrouper->KeyFromMatch ( dMatches[1] ) );
+	// which is what other nodes see
+	EXPECT_EQ ( pGrouper->GetGroupby ( dMatches[0], 0 ), pGrouper->GetGroupby ( dMatches[1], 0 ) );
 }
 
 TEST ( Groupers, TellDaysWeeksMonthsAndYears )

@@ -30,9 +30,9 @@ public:
 		const float fNan = std::numeric_limits<float>::quiet_NaN ();
 		Set ( 0, 1, -2.5f, { 3, 7 }, "pear-green", "{\"kind\":\"b\",\"n\":5,\"tags\":[\"x\",\"y\"]}" );
 		Set ( 1, 2, 4, { 7 }, "apple-red", "{\"kind\":\"a\",\"n\":50000000,\"tags\":[\"y\"]}" );
-		Set ( 2, 1, 1.5f, {}, "pear-yellow", "{\"kind\":\"c\",\"n\":-1}" );
+		Set ( 2, 1, 1.5f, {}, "pear-yellow", "{\"kind\":\"c\",\"n\":-1,\"flag\":true}" );
 		Set ( 3, 2, fNan, { 3 }, "fig", "{\"kind\":\"a\",\"n\":7,\"tags\":[\"x\",\"y\",\"x\"]}" );
-		Set ( 4, 1, -7, { 7, 9 }, "apple-green", "{\"n\":0}" );
+		Set ( 4, 1, -7, { 7, 9 }, "apple-green", "{\"n\":0,\"flag\":false,\"Größe, m\":1}" );
 	}
 
 	std::string Search ( const CVexQuery & tQuery, const std::vector<const char *> & dColumns = {},

@@ -3,9 +3,9 @@
 //   id  gid  price  cats  name         j
 //   1   1    -2.5   3,7   pear-green   {"kind":"b","n":5,"tags":["x","y"]}
 //   2   2    4      7     apple-red    {"kind":"a","n":50000000,"tags":["y"]}
-//   3   1    1.5          pear-yellow  {"kind":"c","n":-1}
+//   3   1    1.5          pear-yellow  {"kind":"c","n":-1,"flag":true}
 //   4   2    nan    3     fig          {"kind":"a","n":7,"tags":["x","y","x"]}
-//   5   1    -7     7,9   apple-green  {"n":0}
+//   5   1    -7     7,9   apple-green  {"n":0,"flag":false,"Größe, m":1}
 
 #pragma once
 
@@ -108,9 +108,9 @@ inline void CheckOrders ( SearchedDocuments_i & tDocuments )
 		{ VEX_SORT_ATTR_ASC, "price", "5 1 3 2 4" }, { VEX_SORT_EXTENDED, "price desc", "2 3 1 5 4" },
 		{ VEX_SORT_EXTENDED, "price asc", "5 1 3 2 4" }, { VEX_SORT_EXTENDED, "gid ASC, name desc", "3 1 5 4 2" },
 		{ VEX_SORT_EXPR, "j.n", "2 4 1 5 3" }, { VEX_SORT_EXTENDED, "gid asc, price*id", "1 3 5 2 4" },
-		{ VEX_SORT_EXTENDED, "j.kind asc", "5 2 4 1 3" }, { VEX_SORT_EXTENDED, "j.n*100 desc", "2 4 1 5 3" },
-		{ VEX_SORT_EXPR, "gid*10+price", "2 3 1 5 4" }, { VEX_SORT_EXTENDED, "abs(d) desc", "5 1 2 3 4", true },
-		{ VEX_SORT_ATTR_DESC, "d", "2 3 1 5 4", true },
+		{ VEX_SORT_EXTENDED, "j.kind asc", "5 2 4 1 3" },
+		{ VEX_SORT_EXTENDED, "j.n*100 desc", "2 4 1 5 3" }, { VEX_SORT_EXPR, "gid*10+price", "2 3 1 5 4" },
+		{ VEX_SORT_EXTENDED, "abs(d) desc", "5 1 2 3 4", true }, { VEX_SORT_ATTR_DESC, "d", "2 3 1 5 4", true },
 		// errors
 		{ VEX_SORT_ATTR_DESC, "cats", "order by MVA is undefined" },
 		{ VEX_SORT_EXTENDED, "price", "no sort order defined" },
@@ -166,6 +166,7 @@ inline void CheckGroups ( SearchedDocuments_i & tDocuments )
 		{ Grouped ( {}, "j.n", "id asc" ), { "@groupby" },
 			"1:-5808614047758576592 2:-6408386754969299296 3:562962081143836971 "
 			"4:-5808611848735320170 5:-5808608550200435537" },
+		{ Grouped ( {}, "j.flag", "id asc" ), { "@groupby", "@count" }, "1:0:3 3:0:1 5:0:1" },
 		{ Grouped ( { Item ( "j.kind", "k" ) }, "k", "@count desc, id asc" ), { "@count" }, "2:2 1:1 3:1 5:1" },
 		{ Grouped ( { Item ( "groupby()", "g" ) }, "j.kind", "g desc" ), {}, "3 1 2 5" },
 		{ Grouped ( { Item ( "groupby()", "g" ) }, "j.tags", "g desc" ), { "@groupby" },
@@ -200,11 +201,12 @@ inline void CheckGroups ( SearchedDocuments_i & tDocuments )
 		EXPECT_EQ ( tCase.sResult, tDocuments.Search ( tCase.tQuery, tCase.dColumns ) )
 			<< tCase.tQuery.m_sGroupBy.scstr () << ' ' << tCase.tQuery.m_sGroupSortBy.scstr ();
 
-	for ( const char * sColumns : { "gid,name", "Name, gid" } )
+	for ( const auto & [sColumns, sIds] : std::initializer_list<std::pair<const char *, const char *>>{
+			  { "gid,name", "1 2 3 4 5" }, { "Name, gid", "1 2 3 4 5" }, { "j.flag,gid", "1 2 3 5" } } )
 	{
 		CVexQuery tQuery = Grouped ( {}, sColumns, "id asc" );
 		tQuery.m_eGroupFunc = VEX_GROUPBY_MULTIPLE;
-		EXPECT_EQ ( "1 2 3 4 5", tDocuments.Search ( tQuery ) );
+		EXPECT_EQ ( sIds, tDocuments.Search ( tQuery ) ) << sColumns;
 	}
 
 	// matches of a group have the same sum
