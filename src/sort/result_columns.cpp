@@ -270,12 +270,11 @@ private:
 				if ( tSchema.GetAttr ( iColumn ).m_bAggregates )
 					return Fail ( "can not aggregate '%s', which is computed from whole groups",
 						tSchema.GetAttr ( iColumn ).m_sName.cstr () );
-			// A sum of 32-bit numbers soon needs more bits. But computed columns have lost their signs, which only
-			// count in a sum that wraps around as they do.
+			// A sum of 32-bit numbers soon needs more bits, and a difference has a sign. But computed columns have lost
+			// theirs, which only count in a sum that wraps around as they do.
 			const auto fnComputed = [&] ( int iColumn )
 			{ return tSchema.GetAttr ( iColumn ).m_pExpr.Ptr () != nullptr; };
-			if ( tItem.m_eAggrFunc == VEX_AGGR_SUM && tCol.m_eAttrType == VEX_ATTR_INTEGER &&
-				 std::ranges::none_of ( dRead, fnComputed ) )
+			if ( tCol.m_eAttrType == VEX_ATTR_INTEGER && std::ranges::none_of ( dRead, fnComputed ) )
 				tCol.m_eAttrType = VEX_ATTR_BIGINT;
 			PullTo ( tSchema, dRead, VEX_EVAL_PRESORT );
 			AddExtra ( tCol.m_sName );

@@ -167,6 +167,8 @@ inline void CheckGroups ( SearchedDocuments_i & tDocuments )
 			"1:-5808614047758576592 2:-6408386754969299296 3:562962081143836971 "
 			"4:-5808611848735320170 5:-5808608550200435537" },
 		{ Grouped ( {}, "j.flag", "id asc" ), { "@groupby", "@count" }, "1:0:3 3:0:1 5:0:1" },
+		{ Grouped ( { Item ( "gid-2", "s", VEX_AGGR_MIN ) }, "gid", "s asc" ), { "s" }, "1:-1 2:0" },
+		{ Grouped ( { Item ( "gid-2", "s", VEX_AGGR_MAX ) }, "gid", "s desc" ), { "s" }, "2:0 1:-1" },
 		{ Grouped ( { Item ( "j.kind", "k" ) }, "k", "@count desc, id asc" ), { "@count" }, "2:2 1:1 3:1 5:1" },
 		{ Grouped ( { Item ( "groupby()", "g" ) }, "j.kind", "g desc" ), {}, "3 1 2 5" },
 		{ Grouped ( { Item ( "groupby()", "g" ) }, "j.tags", "g desc" ), { "@groupby" },
