@@ -9,17 +9,28 @@
 
 namespace
 {
-/// Cuts a clause at everything that is no part of a name. Names are lower-cased, paths within JSON attributes are not.
+/// Cuts a clause at everything that is no part of a name. Names are lower-cased; paths within JSON attributes are not,
+/// and what stands in quotes stays as it is.
 class SortClauseTokenizer_t
 {
 public:
 	explicit SortClauseTokenizer_t ( const char * sClause ) : m_sText ( sClause )
 	{
 		bool bPath = false;
+		bool bEscaped = false;
+		char cQuote = '\0';
 		for ( char & c : m_sText )
 		{
 			const bool bUpper = c >= 'A' && c <= 'Z';
-			if ( !bUpper && !IsTokenChar ( c ) )
+			if ( cQuote )
+			{
+				if ( c == cQuote && !bEscaped )
+					cQuote = '\0';
+				bEscaped = c == '\\' && !bEscaped;
+			}
+			else if ( c == '\'' || c == '"' )
+				cQuote = c;
+			else if ( !bUpper && !IsTokenChar ( c ) )
 			{
 				c = '\0';
 				bPath = false;
@@ -64,9 +75,11 @@ private:
 	std::string m_sText;
 	size_t m_iPos = 0;
 
+	/// Letters beyond ASCII are in no name, which is up to who reads it to say.
 	static bool IsTokenChar ( char c )
 	{
-		return ( c >= 'a' && c <= 'z' ) || ( c >= '0' && c <= '9' ) || ( c && strchr ( "\"'()*.@[]_", c ) );
+		return ( c >= 'a' && c <= 'z' ) || ( c >= '0' && c <= '9' ) || ( c && strchr ( "()*.@[]_", c ) ) ||
+			   uint8_t ( c ) >= 0x80;
 	}
 };
 

@@ -109,11 +109,15 @@ inline void CheckOrders ( SearchedDocuments_i & tDocuments )
 		{ VEX_SORT_EXTENDED, "price asc", "5 1 3 2 4" }, { VEX_SORT_EXTENDED, "gid ASC, name desc", "3 1 5 4 2" },
 		{ VEX_SORT_EXPR, "j.n", "2 4 1 5 3" }, { VEX_SORT_EXTENDED, "gid asc, price*id", "1 3 5 2 4" },
 		{ VEX_SORT_EXTENDED, "j.kind asc", "5 2 4 1 3" },
+		{ VEX_SORT_EXTENDED, "j['Größe, m'] desc, j['kind'] asc", "5 2 4 1 3" },
 		{ VEX_SORT_EXTENDED, "j.n*100 desc", "2 4 1 5 3" }, { VEX_SORT_EXPR, "gid*10+price", "2 3 1 5 4" },
 		{ VEX_SORT_EXTENDED, "abs(d) desc", "5 1 2 3 4", true }, { VEX_SORT_ATTR_DESC, "d", "2 3 1 5 4", true },
 		// errors
 		{ VEX_SORT_ATTR_DESC, "cats", "order by MVA is undefined" },
 		{ VEX_SORT_EXTENDED, "price", "no sort order defined" },
+		{ VEX_SORT_EXTENDED, "j.größe asc",
+			"unknown operator '\xC3' near '\xC3\xB6\xC3\x9F"
+			"e'" },
 		{ VEX_SORT_EXTENDED, "price up", "invalid sorting order 'up'" },
 		{ VEX_SORT_EXTENDED, "cats asc", "order by MVA is undefined" },
 		{ VEX_SORT_EXTENDED, "nosuch asc", "sort-by attribute 'nosuch' not found" },
