@@ -1,8 +1,12 @@
 #include "query/local_calendar.h"
 
+#include <algorithm>
 #include <ctime>
 
 static constexpr int64_t DAY = 86400;
+/// An offset and the rest of a day fit beyond these times.
+static constexpr int64_t FIRST_TIME = INT64_MIN + 2 * DAY;
+static constexpr int64_t LAST_TIME = INT64_MAX - 2 * DAY;
 
 static bool g_bGroupingInUtc = false;
 
@@ -23,6 +27,7 @@ static int64_t FloorDays ( int64_t iSeconds )
 
 CalendarTime_t vexUtcTime ( int64_t iSeconds )
 {
+	iSeconds = std::clamp ( iSeconds, FIRST_TIME, LAST_TIME );
 	const int64_t iDays = FloorDays ( iSeconds );
 	const int iRest = int ( iSeconds - iDays * DAY );
 
@@ -54,6 +59,7 @@ static int64_t GetOffset ( int64_t iSeconds )
 
 CalendarTime_t LocalCalendar_c::GetTime ( int64_t iSeconds )
 {
+	iSeconds = std::clamp ( iSeconds, FIRST_TIME, LAST_TIME );
 	const int64_t iDay = FloorDays ( iSeconds );
 	if ( iDay != m_iDay )
 	{

@@ -86,6 +86,8 @@ TEST ( Groupers, TellDaysWeeksMonthsAndYears )
 	setenv ( "TZ", "America/New_York", 1 );
 	tzset ();
 	EXPECT_EQ ( 19691231u, GetKey ( CreateGrouperDate ( {}, VEX_ATTR_TIMESTAMP, VEX_GROUPBY_DAY ), 0 ) );
+	for ( int64_t iTime : { INT64_MIN, INT64_MAX } )
+		GetKey ( CreateGrouperDate ( {}, VEX_ATTR_BIGINT, VEX_GROUPBY_DAY ), iTime );
 	EXPECT_EQ ( 1969u, GetKey ( CreateGrouperDate ( {}, VEX_ATTR_TIMESTAMP, VEX_GROUPBY_YEAR ), 17999 ) );
 	EXPECT_EQ ( 1970u, GetKey ( CreateGrouperDate ( {}, VEX_ATTR_TIMESTAMP, VEX_GROUPBY_YEAR ), 18000 ) );
 	unsetenv ( "TZ" );
