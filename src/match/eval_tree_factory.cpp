@@ -96,21 +96,21 @@ static bool IsSingleWord ( const XQNode_t * pNode )
 	return pNode->m_dWords.GetLength () == 1;
 }
 
-/// The zones of which one span must hold all of a subtree; null for none.
-static const vex::Vector_T<int> * FindZonespan ( const XQNode_t & tNode )
+/// The limit by which one span of its zones must hold all of a subtree; null for none.
+static const XQLimitSpec_t * FindZonespan ( const XQNode_t & tNode )
 {
 	const XQOperator_e eOp = tNode.GetOp ();
 	if ( eOp == VEX_QUERY_QUORUM || eOp == VEX_QUERY_MAYBE || eOp == VEX_QUERY_BEFORE )
 		return nullptr;
 	if ( !tNode.m_dWords.IsEmpty () )
-		return tNode.m_dSpec.m_bZoneSpan ? &tNode.m_dSpec.m_dZones : nullptr;
-	const vex::Vector_T<int> * pFound = nullptr;
+		return tNode.m_dSpec.m_iZoneSpan ? &tNode.m_dSpec : nullptr;
+	const XQLimitSpec_t * pFound = nullptr;
 	for ( const XQNode_t * pChild : tNode.m_dChildren )
 	{
-		const vex::Vector_T<int> * pZones = FindZonespan ( *pChild );
-		if ( !pZones || ( pFound && !std::ranges::equal ( *pZones, *pFound ) ) )
+		const XQLimitSpec_t * pLimit = FindZonespan ( *pChild );
+		if ( !pLimit || ( pFound && pLimit->m_iZoneSpan != pFound->m_iZoneSpan ) )
 			return nullptr;
-		pFound = pZones;
+		pFound = pLimit;
 		if ( eOp == VEX_QUERY_ANDNOT )
 			break; // the others are only excluded
 	}
@@ -126,7 +126,7 @@ static bool IsZonespan ( const XQNode_t & tNode )
 /// For operators that don't tell where all of their match lies.
 static void WarnOfZonespan ( const char * sOperator, const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
-	if ( ( !tNode.m_dWords.IsEmpty () && tNode.m_dSpec.m_bZoneSpan ) ||
+	if ( ( !tNode.m_dWords.IsEmpty () && tNode.m_dSpec.m_iZoneSpan ) ||
 		 std::any_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (),
 			 [] ( const XQNode_t * pChild ) { return FindZonespan ( *pChild ); } ) )
 		Warn ( tArgs, vexFormat ( "%s operator is incompatible with ZONESPAN, ZONESPAN ignored", sOperator ) );
@@ -293,8 +293,8 @@ template <typename NODE>
 	}
 
 	ExtNode_i * pResult = new NODE ( dNodes, tNode, tArgs );
-	if ( const vex::Vector_T<int> * pZones = FindZonespan ( tNode ) )
-		pResult = LimitToSpan ( pResult, *pZones, tArgs );
+	if ( const XQLimitSpec_t * pLimit = FindZonespan ( tNode ) )
+		pResult = LimitToSpan ( pResult, pLimit->m_dZones, tArgs );
 	if ( dHitless.IsEmpty () )
 		return pResult;
 	if ( bWords )
@@ -420,7 +420,7 @@ static bool IsAndOfWords ( const XQNode_t & tNode )
 	return FoldInto<ExtAnd_c> ( dNodes, tArgs );
 }
 
-/// Joins the operands that must share a span of the same zones, then these with the others.
+/// Joins the operands that must share a span, then these with the others.
 [[gnu::noinline]] static ExtNode_i * CreateZonespan ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	vex::Vector_T<const XQNode_t *> dLeft;
@@ -428,13 +428,13 @@ static bool IsAndOfWords ( const XQNode_t & tNode )
 	ExtOperands_t dJoined;
 	while ( !dLeft.IsEmpty () )
 	{
-		const vex::Vector_T<int> * pZones = FindZonespan ( *dLeft[0] );
+		const XQLimitSpec_t * pLimit = FindZonespan ( *dLeft[0] );
 		ExtOperands_t dNodes;
 		int64_t iOthers = 0;
 		for ( int64_t i = 0; i < dLeft.GetLength (); i++ )
 		{
-			const vex::Vector_T<int> * pOther = i && pZones ? FindZonespan ( *dLeft[i] ) : nullptr;
-			if ( i && ( !pOther || !std::ranges::equal ( *pZones, *pOther ) ) )
+			const XQLimitSpec_t * pOther = i && pLimit ? FindZonespan ( *dLeft[i] ) : nullptr;
+			if ( i && ( !pOther || pLimit->m_iZoneSpan != pOther->m_iZoneSpan ) )
 				dLeft[iOthers++] = dLeft[i];
 			else if ( ExtNode_i * pNode = ExtNode_i::Create ( dLeft[i], tArgs ) )
 				dNodes.Add ( pNode );
@@ -444,7 +444,7 @@ static bool IsAndOfWords ( const XQNode_t & tNode )
 		if ( !dNodes.IsEmpty () )
 			dJoined.Add ( Fold ( dNodes,
 				[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i *
-				{ return new ExtAndZonespan_c ( pLeft, pRight, tArgs, *pZones ); } ) );
+				{ return new ExtAndZonespan_c ( pLeft, pRight, tArgs, pLimit->m_dZones ); } ) );
 	}
 	SortByDocs ( dJoined );
 	return FoldInto<ExtAnd_c> ( dJoined, tArgs );

@@ -47,7 +47,7 @@ struct Explainer_t
 			m_tOut.Appendf ( "max_field_pos=%d", tSpec.m_iFieldMaxPos );
 		if ( !m_pZones || tSpec.m_dZones.IsEmpty () )
 			return;
-		ScopedComma_c tZones ( m_tOut, ", ", tSpec.m_bZoneSpan ? "zonespans=(" : "zones=(", ")" );
+		ScopedComma_c tZones ( m_tOut, ", ", tSpec.m_iZoneSpan ? "zonespans=(" : "zones=(", ")" );
 		for ( int iZone : tSpec.m_dZones )
 			m_tOut << ( *m_pZones )[iZone];
 	}

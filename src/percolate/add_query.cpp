@@ -88,7 +88,7 @@ private:
 	{
 		const XQLimitSpec_t & tSpec = tNode.m_dSpec;
 		m_tQuery.m_bPlainAnd &= tNode.GetOp () == VEX_QUERY_AND && tSpec.HasAllFields () && !tSpec.m_iFieldMaxPos &&
-								tSpec.m_dZones.IsEmpty () && !tSpec.m_bZoneSpan;
+								tSpec.m_dZones.IsEmpty () && !tSpec.m_iZoneSpan;
 		for ( XQKeyword_t & tWord : tNode.m_dWords )
 		{
 			const bool bWild = IsWild ( tWord );

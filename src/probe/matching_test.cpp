@@ -107,6 +107,8 @@ TEST ( Matching, KeepsOperatorsToTheirPlaces )
 		{ "index_zones = h1\nhtml_strip = 1", "1\t<h1>blue</h1> <h1>dog</h1>\t\t1\n2\t<h1>blue dog</h1>\t\t1\n",
 			{ "ZONESPAN:h1 \"dog blue cat\"/2", "1 2",
 				"quorum operator is incompatible with ZONESPAN, ZONESPAN ignored" } },
+		{ "index_zones = h1\nhtml_strip = 1", "1\t<h1>a b</h1> <h1>c d</h1>\t\t1\n2\t<h1>a b c d</h1>\t\t1\n",
+			{ "(ZONESPAN:h1 a b) (ZONESPAN:h1 c d)", "1 2" } },
 		{ "index_zones = h1\nhtml_strip = 1", "1\t<h1>a\tb <h1>c</h1>\t1\n", { "ZONE:h1 b", "" } },
 		{ "index_sp = 1\nhtml_strip = 1", "1\tRed alert\tFox seen.\t1\n", { "red SENTENCE fox", "" } },
 		{ "stopwords = fox.txt", "1\tfox red\t\t1\n", { "fox NOTNEAR/1 red", "" } },

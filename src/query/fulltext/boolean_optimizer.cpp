@@ -60,7 +60,7 @@ XQNode_t * NewNode ( const XQNode_t * pLike, XQOperator_e eOp, XQNode_t * pLeft 
 
 bool HasZoneSpan ( const XQNode_t & tNode )
 {
-	if ( tNode.m_dSpec.m_bZoneSpan )
+	if ( tNode.m_dSpec.m_iZoneSpan )
 		return true;
 	for ( const XQNode_t * pChild : tNode.m_dChildren )
 		if ( HasZoneSpan ( *pChild ) )

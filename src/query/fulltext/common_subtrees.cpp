@@ -75,7 +75,7 @@ private:
 	/// Words that must lie in one span of a zone stay together.
 	int GetBit ( const XQNode_t & tOperand ) const
 	{
-		const Operand_t * pOperand = tOperand.m_dSpec.m_bZoneSpan ? nullptr : m_hOperands ( tOperand.GetHash () );
+		const Operand_t * pOperand = tOperand.m_dSpec.m_iZoneSpan ? nullptr : m_hOperands ( tOperand.GetHash () );
 		return pOperand ? pOperand->m_iBit : -1;
 	}
 

@@ -111,7 +111,7 @@ void XQParser_t::SetFieldLimit ( int iLimit )
 
 void XQParser_t::SetZoneVec ( int iList, bool bSpan )
 {
-	m_dLimits.Last ().SetZoneSpec ( m_dZoneLists[iList], bSpan );
+	m_dLimits.Last ().SetZoneSpec ( m_dZoneLists[iList], bSpan ? iList + 1 : 0 );
 }
 
 XQNode_t * XQParser_t::AddNumber ( int iText )
@@ -155,7 +155,7 @@ XQToken_t XQParser_t::AddOp ( XQOperator_e eOp, const XQToken_t & tLeft, const X
 	}
 	const XQLimitSpec_t & tSpec = pRight->m_dSpec;
 	const bool bNoLimit =
-		tSpec.HasNoFields () && !tSpec.m_iFieldMaxPos && tSpec.m_dZones.IsEmpty () && !tSpec.m_bZoneSpan;
+		tSpec.HasNoFields () && !tSpec.m_iFieldMaxPos && tSpec.m_dZones.IsEmpty () && !tSpec.m_iZoneSpan;
 	tJoined.m_pNode = SpawnNode ( bNoLimit ? pLeft->m_dSpec : tSpec );
 	tJoined.m_pNode->SetOp ( eOp, pLeft, pRight );
 	tJoined.m_pNode->m_iOpArg = iArg;
@@ -167,7 +167,7 @@ XQToken_t XQParser_t::AddOp ( XQOperator_e eOp, const XQToken_t & tLeft, const X
 XQToken_t XQParser_t::CloseBrackets ( XQToken_t tInside )
 {
 	const XQNode_t * pNode = tInside.m_pNode;
-	tInside.m_bClosed |= pNode && pNode->GetOp () == VEX_QUERY_AND && pNode->m_dSpec.m_bZoneSpan;
+	tInside.m_bClosed |= pNode && pNode->GetOp () == VEX_QUERY_AND && pNode->m_dSpec.m_iZoneSpan;
 	return tInside;
 }
 

@@ -17,7 +17,7 @@ XQLimitSpec_t & XQLimitSpec_t::operator= ( const XQLimitSpec_t & rhs )
 	if ( rhs.m_bFieldSpec )
 		SetFieldSpec ( rhs.m_dFieldMask, rhs.m_iFieldMaxPos );
 	if ( !rhs.m_dZones.IsEmpty () )
-		SetZoneSpec ( rhs.m_dZones, rhs.m_bZoneSpan );
+		SetZoneSpec ( rhs.m_dZones, rhs.m_iZoneSpan );
 	return *this;
 }
 
@@ -28,7 +28,7 @@ void XQLimitSpec_t::Reset ()
 	m_dFieldMask.Negate ();
 	m_iFieldMaxPos = 0;
 	m_dZones.Reset ();
-	m_bZoneSpan = false;
+	m_iZoneSpan = 0;
 }
 
 void XQLimitSpec_t::SetFieldSpec ( const FieldMask_t & dMask, int iMaxPos )
@@ -38,10 +38,10 @@ void XQLimitSpec_t::SetFieldSpec ( const FieldMask_t & dMask, int iMaxPos )
 	m_iFieldMaxPos = iMaxPos;
 }
 
-void XQLimitSpec_t::SetZoneSpec ( const vex::Vector_T<int> & dZones, bool bZoneSpan )
+void XQLimitSpec_t::SetZoneSpec ( const vex::Vector_T<int> & dZones, int iZoneSpan )
 {
 	m_dZones = dZones;
-	m_bZoneSpan = bZoneSpan;
+	m_iZoneSpan = iZoneSpan;
 }
 
 bool XQLimitSpec_t::HasAllFields () const
@@ -63,7 +63,7 @@ bool XQLimitSpec_t::HasNoFields () const
 bool XQLimitSpec_t::operator== ( const XQLimitSpec_t & rhs ) const
 {
 	return !memcmp ( m_dFieldMask.m_dMask, rhs.m_dFieldMask.m_dMask, sizeof ( m_dFieldMask.m_dMask ) ) &&
-		   m_iFieldMaxPos == rhs.m_iFieldMaxPos && m_bZoneSpan == rhs.m_bZoneSpan &&
+		   m_iFieldMaxPos == rhs.m_iFieldMaxPos && m_iZoneSpan == rhs.m_iZoneSpan &&
 		   std::equal ( m_dZones.begin (), m_dZones.end (), rhs.m_dZones.begin (), rhs.m_dZones.end () );
 }
 
@@ -105,12 +105,12 @@ void XQNode_t::SetFieldSpec ( const FieldMask_t & dMask, int iMaxPos )
 		pChild->SetFieldSpec ( dMask, iMaxPos );
 }
 
-void XQNode_t::SetZoneSpec ( const vex::Vector_T<int> & dZones, bool bZoneSpan )
+void XQNode_t::SetZoneSpec ( const vex::Vector_T<int> & dZones, int iZoneSpan )
 {
 	if ( m_dSpec.m_dZones.IsEmpty () )
-		m_dSpec.SetZoneSpec ( dZones, bZoneSpan );
+		m_dSpec.SetZoneSpec ( dZones, iZoneSpan );
 	for ( XQNode_t * pChild : m_dChildren )
-		pChild->SetZoneSpec ( dZones, bZoneSpan );
+		pChild->SetZoneSpec ( dZones, iZoneSpan );
 }
 
 void XQNode_t::CopySpecs ( const XQNode_t & tFrom )
@@ -118,7 +118,7 @@ void XQNode_t::CopySpecs ( const XQNode_t & tFrom )
 	if ( !m_dSpec.m_bFieldSpec && tFrom.m_dSpec.m_bFieldSpec )
 		m_dSpec.SetFieldSpec ( tFrom.m_dSpec.m_dFieldMask, tFrom.m_dSpec.m_iFieldMaxPos );
 	if ( m_dSpec.m_dZones.IsEmpty () && !tFrom.m_dSpec.m_dZones.IsEmpty () )
-		m_dSpec.SetZoneSpec ( tFrom.m_dSpec.m_dZones, tFrom.m_dSpec.m_bZoneSpan );
+		m_dSpec.SetZoneSpec ( tFrom.m_dSpec.m_dZones, tFrom.m_dSpec.m_iZoneSpan );
 }
 
 void XQNode_t::ClearFieldMask ()

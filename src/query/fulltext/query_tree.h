@@ -38,7 +38,7 @@ struct XQLimitSpec_t
 	FieldMask_t m_dFieldMask;
 	int m_iFieldMaxPos = 0;		 ///< only the first positions of a field; 0 for all
 	vex::Vector_T<int> m_dZones; ///< numbers in XQQuery_t::m_dZones
-	bool m_bZoneSpan = false;	 ///< all in one span of the zone
+	int m_iZoneSpan = 0;		 ///< all in one span of the zone: the number of this limit; 0 for any places in it
 
 	XQLimitSpec_t () { m_dFieldMask.Negate (); }
 	XQLimitSpec_t ( const XQLimitSpec_t & rhs );
@@ -46,7 +46,7 @@ struct XQLimitSpec_t
 
 	void Reset ();
 	void SetFieldSpec ( const FieldMask_t & dMask, int iMaxPos );
-	void SetZoneSpec ( const vex::Vector_T<int> & dZones, bool bZoneSpan );
+	void SetZoneSpec ( const vex::Vector_T<int> & dZones, int iZoneSpan );
 	bool HasAllFields () const;
 	bool HasNoFields () const;
 	bool operator== ( const XQLimitSpec_t & rhs ) const;
@@ -92,7 +92,7 @@ struct XQNode_t
 
 	// The inner limits of a tree win over those that are set later.
 	void SetFieldSpec ( const FieldMask_t & dMask, int iMaxPos );
-	void SetZoneSpec ( const vex::Vector_T<int> & dZones, bool bZoneSpan );
+	void SetZoneSpec ( const vex::Vector_T<int> & dZones, int iZoneSpan );
 	void CopySpecs ( const XQNode_t & tFrom );
 	/// No field limits in the whole tree.
 	void ClearFieldMask ();
