@@ -289,6 +289,10 @@ TEST ( Matching, ReadsAQueryAlikeWithAnySettings )
 		{ sMarks, { "He left home. She stayed.", "home she stayed" }, { "\"home. She stayed\"", "1" } },
 		{ sMarks, { "He left home? She stayed." }, { "\"left home\\? She stayed\"", "1" } },
 		{ "min_prefix_len = 2", { "what is love?" }, { "what is love\\?", "1" } },
+		{ "min_infix_len = 2", { "100 % cotton" }, { "100 % cotton", "1" } },
+		{ "", { "Star Wars - A New Hope", "Star Wars New Hope" }, { "Star Wars - A New Hope", "1" } },
+		{ "", { "Hello World", "hello" }, { "Hello! World", "1" } },
+		{ "", { "Airplane!" }, { "Airplane!", "1" } },
 	};
 	for ( const auto & tCase : dCases )
 	{

@@ -4,6 +4,7 @@
 #include "base/utf8_text.h"
 #include "base/wildcard.h"
 #include "text/utf8_tokenizer.h"
+#include "text/word_operators.h"
 
 static constexpr int SENTENCE_MARK = int ( FLAG_CODEPOINT_SPECIAL ) | MAGIC_CODE_SENTENCE;
 
@@ -80,7 +81,7 @@ int CVexTokenizer_UTF8<IS_QUERY>::CodepointArbitrationQ (
 		return iCode;
 	if ( !bEscaped && ( iCode & FLAG_CODEPOINT_SPECIAL ) && IsOperator ( iCode, pCur ) )
 		return ( iCode & FLAG_CODEPOINT_MASK ) | int ( FLAG_CODEPOINT_SPECIAL );
-	if ( !bEscaped && iCode && vexIsWild ( iCodepoint ) )
+	if ( !bEscaped && iCode && IsWildcard ( iCodepoint, pCur ) )
 		return iCode;
 	iCode = GetDocumentEntry ( iCodepoint );
 	return m_bPhrase && m_bDetectSentences ? CodepointArbitrationI ( iCode, bEscaped ) : GetPlainEntry ( iCode );
@@ -100,27 +101,55 @@ template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsOperator ( int iCo
 	{
 	case '@':
 	case '/': return !bBlended;
-	case '-': return !bBlended && !bBehindWord && !IsBehindSign ( pCur );
+	case '-':
+	case '!': return !bBehindWord && IsNegation ( pCur );
 	case '^': return !bBehindWord || IsBoost ( pCur );
 	case '$': return !bBehindWord || IsFieldEndMark ( pCur );
 	default: return true;
 	}
 }
 
-/// A hyphen also joins text whose last character is no letter of the index, as in "U.S.-based", "C#-code" and
-/// "café-bar".
-template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsBehindSign ( const uint8_t * pText ) const
+/// In documents.
+template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsLetter ( int iCodepoint ) const
 {
-	if ( pText == m_pBuffer )
-		return false;
-	const uint8_t * p = pText - 1;
-	if ( *p < 0x80 )
-		return *p == '.' || *p == '+' || *p == '#' || *p == '%';
-	while ( p > m_pBuffer && ( *p & 0xC0 ) == 0x80 )
-		p--;
-	const int iCode = Decode ( p );
-	// not behind the blanks, quotes and dashes of Unicode, which part words
-	return iCode >= 0xC0 && iCode >> 7 != 0x2000 >> 7 && iCode >> 6 != 0x3000 >> 6;
+	const int iEntry = GetPlainEntry ( GetDocumentEntry ( iCodepoint ) );
+	return iEntry && !( iEntry & ( FLAG_CODEPOINT_BOUNDARY | FLAG_CODEPOINT_IGNORE ) );
+}
+
+/// Only where a word can begin, and directly before it: "fox -cat" and "(!cat fox)", but neither "U.S.-based" nor
+/// "Hello! World" nor "a - b".
+template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsNegation ( const uint8_t * pCur ) const
+{
+	if ( pCur > m_pBuffer )
+	{
+		const uint8_t * pBefore = pCur - 1;
+		while ( pBefore > m_pBuffer && ( *pBefore & 0xC0 ) == 0x80 )
+			pBefore--;
+		if ( !strchr ( "()\"|", *pBefore ) && !vexIsBlank ( Decode ( pBefore ) ) )
+			return false;
+	}
+	const uint8_t * p = pCur + 1;
+	while ( p < m_pBufferEnd )
+	{
+		const int iCode = Decode ( p );
+		if ( vexIsBlank ( iCode ) || iCode == ')' || iCode == '|' || iCode == '-' || iCode == '!' )
+			return false;
+		if ( iCode >= 0x80 || isalnum ( iCode ) || iCode == '(' || iCode == '"' || iCode == '@' || IsLetter ( iCode ) )
+			return true;
+	}
+	return false;
+}
+
+/// A question or percent sign that belongs to no word is text: "100 % cotton", "what now ??".
+template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsWildcard ( int iCodepoint, const uint8_t * pCur ) const
+{
+	if ( !vexIsWild ( iCodepoint ) || iCodepoint == '*' || m_iAccum || pCur < m_pBlendEnd )
+		return vexIsWild ( iCodepoint );
+	const uint8_t * p = m_pCur;
+	const uint8_t * const pEnd = std::min ( m_pBufferEnd, p + VEX_MAX_WORD_LEN );
+	while ( p < pEnd && ( *p == '?' || *p == '%' ) )
+		p++;
+	return p < pEnd && ( *p == '*' || IsLetter ( Decode ( p ) ) );
 }
 
 template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsFieldEndMark ( const uint8_t * pText ) const

@@ -408,7 +408,7 @@ template <bool IS_QUERY> template <bool IS_BLEND> uint8_t * CVexTokenizer_UTF8<I
 		if constexpr ( IS_QUERY )
 			if ( !bGotNonToken && !m_iAccum )
 			{
-				const bool bSpace = !iCodepoint || vexIsSpace ( iCodepoint );
+				const bool bSpace = vexIsBlank ( iCodepoint );
 				const bool bPunct = iCodepoint > ' ' && iCodepoint < 0x7F && !isalnum ( iCodepoint );
 				if ( !bGotSoft )
 					bGotSoft = ( iCode & FLAG_CODEPOINT_BLEND ) || ( !iCode && !bSpace && !bPunct );

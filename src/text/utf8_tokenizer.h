@@ -146,7 +146,9 @@ private:
 	int CodepointArbitrationI ( int iCode, bool bEscaped = false ) const;
 	int CodepointArbitrationQ ( int iCode, int iCodepoint, bool bEscaped, const uint8_t * pCur ) const;
 	bool IsOperator ( int iCode, const uint8_t * pCur ) const;
-	bool IsBehindSign ( const uint8_t * pText ) const;
+	bool IsLetter ( int iCodepoint ) const;
+	bool IsNegation ( const uint8_t * pCur ) const;
+	bool IsWildcard ( int iCodepoint, const uint8_t * pCur ) const;
 	bool IsFieldEndMark ( const uint8_t * pText ) const;
 	bool IsBoost ( const uint8_t * pText ) const;
 	bool CheckException ( const uint8_t * pStart, const uint8_t * pCur );

@@ -1,4 +1,4 @@
-// The operators of queries that are written like words: "NEAR/5", "MAYBE", "ZONE:h1".
+// The operators of queries that are written like words: "NEAR/5", "MAYBE", "ZONE:h1", and the blanks around words.
 
 #pragma once
 
@@ -23,3 +23,11 @@ struct WordOperator_t
 
 /// Null when the word is one like others. The text begins with the word.
 const WordOperator_t * vexFindWordOperator ( std::string_view sText, size_t uWordLength );
+
+/// The blanks of all scripts, and control characters.
+constexpr bool vexIsBlank ( int iCode )
+{
+	return ( iCode >= 0 && iCode <= ' ' ) || iCode == 0x85 || iCode == 0xA0 || iCode == 0x1680 ||
+		   ( iCode >= 0x2000 && iCode <= 0x200A ) || iCode == 0x2028 || iCode == 0x2029 || iCode == 0x202F ||
+		   iCode == 0x205F || iCode == 0x3000;
+}

@@ -32,6 +32,7 @@ TEST ( FulltextQuery, BuildsTrees )
 		{ "a NEAR/3 b NEAR/3 c NEAR/5 d", "( ( a NEAR b NEAR c ) NEAR d )" },
 		{ "a | b MAYBE c | d", "( ( ( a | b ) MAYBE c ) | d )" },
 		{ "a << b", "( a BEFORE b )" },
+		{ "a - b! (!c d) -e --f -> \"g\" -h", "( ( a   b   ( d AND NOT c )   g   f ) AND NOT ( e | h ) )" },
 		{ "@title (a | @body b) c", "( ( ( @title: a ) | ( @body: b ) )   ( @title: c ) )" },
 		{ "@!(title,tags) a", "( @body: a )" },
 		{ "@@relaxed @nosuch a | @title b", "( @title: b )" },
