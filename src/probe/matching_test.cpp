@@ -23,6 +23,7 @@ void CheckSearches ( const std::string & sRows, const std::string & sFields, con
 	TestProbe_c tProbe;
 	tProbe.Write ( "s.tsv", sRows );
 	tProbe.Write ( "fox.txt", "fox\n" );
+	tProbe.Write ( "exceptions.txt", "19\" => 19inch\n.net => dotnet\n" );
 	tProbe.Configure ( sFields + "tsvpipe_attr_uint = gid", sIndexKeys );
 	ASSERT_EQ ( "[0] ", tProbe.Index () );
 	std::string sRequests;
@@ -293,6 +294,8 @@ TEST ( Matching, ReadsAQueryAlikeWithAnySettings )
 		{ "", { "Star Wars - A New Hope", "Star Wars New Hope" }, { "Star Wars - A New Hope", "1" } },
 		{ "", { "Hello World", "hello" }, { "Hello! World", "1" } },
 		{ "", { "Airplane!" }, { "Airplane!", "1" } },
+		{ "exceptions = exceptions.txt", { "room 19" }, { "\"room 19\"", "1" } },
+		{ "exceptions = exceptions.txt\nignore_chars = U+2D", { "the .net-framework" }, { ".net-framework", "1" } },
 	};
 	for ( const auto & tCase : dCases )
 	{

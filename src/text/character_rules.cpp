@@ -211,7 +211,9 @@ bool CVexTokenizer_UTF8<IS_QUERY>::CheckException ( const uint8_t * pStart, cons
 	{
 		const uint8_t * const pBefore = p;
 		p = fnSkipEscape ( p );
-		if ( p >= m_pBufferEnd )
+		// an exception may have quotes, as in 19", but the one that ends a phrase is no part of it
+		const bool bPhraseEnd = m_bPhrase && p == pBefore && p < m_pBufferEnd && *p == '"';
+		if ( p >= m_pBufferEnd || bPhraseEnd )
 		{
 			fnRemember ( pBefore );
 			break;
@@ -219,9 +221,11 @@ bool CVexTokenizer_UTF8<IS_QUERY>::CheckException ( const uint8_t * pStart, cons
 
 		const uint8_t * pNext = p;
 		const int iCodepoint = Decode ( pNext );
-		const int iEntry = p != pBefore ? GetDocumentEntry ( iCodepoint ) : m_tLC.ToLower ( iCodepoint );
+		// signs that are operators elsewhere are text here, as in documents
+		const bool bText = IS_QUERY && ( p != pBefore || !vexIsWild ( iCodepoint ) );
+		const int iEntry = bText ? GetDocumentEntry ( iCodepoint ) : m_tLC.ToLower ( iCodepoint );
 		uint32_t uFlags = uint32_t ( iEntry ) & ~uint32_t ( FLAG_CODEPOINT_MASK );
-		// a character for blending stays a separator when it is an operator of the query language too
+		// a character for blending stays a separator when it ends sentences too
 		bool bWordChar = iEntry > 0 && ( iEntry & FLAG_CODEPOINT_MASK ) &&
 						 ( !uFlags || ( ( uFlags & FLAG_CODEPOINT_DUAL ) &&
 										  !( uFlags & ( FLAG_CODEPOINT_NGRAM | FLAG_CODEPOINT_BLEND ) ) ) );
