@@ -296,6 +296,7 @@ TEST ( Matching, ReadsAQueryAlikeWithAnySettings )
 		{ "", { "Airplane!" }, { "Airplane!", "1" } },
 		{ "exceptions = exceptions.txt", { "room 19" }, { "\"room 19\"", "1" } },
 		{ "exceptions = exceptions.txt\nignore_chars = U+2D", { "the .net-framework" }, { ".net-framework", "1" } },
+		{ "min_word_len = 2\nblend_chars = &", { "fast red car at&t" }, { "\"fast car\"~5 at&t", "1" } },
 	};
 	for ( const auto & tCase : dCases )
 	{

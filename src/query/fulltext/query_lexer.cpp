@@ -193,7 +193,7 @@ bool XQParser_t::ReadNumber ( const char * pText, XQToken_t & tToken, int & iTok
 		return false;
 
 	// a number that goes on as a blended word or an exception is a word
-	if ( m_pTokenizer->GetToken () && !bThreshold &&
+	if ( m_pTokenizer->GetToken () && !bThreshold && m_pTokenizer->GetTokenStart () == pText &&
 		 ( m_pTokenizer->TokenIsBlended () || m_pTokenizer->WasTokenSynonym () ) )
 	{
 		m_pTokenizer->SetBufferPtr ( m_pLastTokenStart );
