@@ -294,9 +294,14 @@ TEST ( Matching, ReadsAQueryAlikeWithAnySettings )
 		{ "", { "Star Wars - A New Hope", "Star Wars New Hope" }, { "Star Wars - A New Hope", "1" } },
 		{ "", { "Hello World", "hello" }, { "Hello! World", "1" } },
 		{ "", { "Airplane!" }, { "Airplane!", "1" } },
+		{ "", { "fox", "fox e-mail", "fox mail" }, { "fox -e-mail", "1 3" } },
+		{ "", { "fox t", "fox don't", "fox" }, { "fox -don't", "1 3" } },
+		{ "min_word_len = 2", { "cat", "mail" }, { "cat | e-mail", "1 2" } },
+		{ "min_word_len = 2\nblend_chars = -", { "e-mail", "cat" }, { "mail-e | cat", "2" } },
+		{ "ngram_chars = U+4E00..U+9FFF\nngram_len = 1", { "cat", "中文", "中" }, { "cat | 中文", "1 2" } },
+		{ "min_word_len = 2\nblend_chars = &", { "fast red car at&t" }, { "\"fast car\"~5 at&t", "1" } },
 		{ "exceptions = exceptions.txt", { "room 19" }, { "\"room 19\"", "1" } },
 		{ "exceptions = exceptions.txt\nignore_chars = U+2D", { "the .net-framework" }, { ".net-framework", "1" } },
-		{ "min_word_len = 2\nblend_chars = &", { "fast red car at&t" }, { "\"fast car\"~5 at&t", "1" } },
 	};
 	for ( const auto & tCase : dCases )
 	{

@@ -37,8 +37,10 @@ static void yyerror ( XQParser_t * pParser, const char * sMessage )
 %token TOK_PARAGRAPH 267
 %token TOK_MAYBE 268
 %token TOK_NOTNEAR 269
+%token TOK_PIECE 270
 
 %left TOK_NOTNEAR
+%precedence TOK_PIECE
 
 %%
 
@@ -97,6 +99,7 @@ atom:
 	| '=' '"' phrase '"'			{ $$.m_pNode = pParser->SetPhrase ( $3.m_pNode, true ); }
 	| atom TOK_NOTNEAR atom
 		{ $$ = pParser->AddOp ( VEX_QUERY_NOTNEAR, $1, $3, $2.m_iValue ); }
+	| atom TOK_PIECE				{ $$ = pParser->AddPiece ( $1, $2 ); }
 	;
 
 keyword:
@@ -108,11 +111,15 @@ keyword:
 
 sentence:
 	sp_item TOK_SENTENCE sp_item	{ $$ = pParser->AddOp ( VEX_QUERY_SENTENCE, $1, $3 ); }
+	| atom TOK_PIECE TOK_SENTENCE sp_item
+		{ $$ = pParser->AddPiece ( $1, pParser->AddOp ( VEX_QUERY_SENTENCE, $2, $4 ) ); }
 	| sentence TOK_SENTENCE sp_item	{ $$ = pParser->AddOp ( VEX_QUERY_SENTENCE, $1, $3 ); }
 	;
 
 paragraph:
 	sp_item TOK_PARAGRAPH sp_item	{ $$ = pParser->AddOp ( VEX_QUERY_PARAGRAPH, $1, $3 ); }
+	| atom TOK_PIECE TOK_PARAGRAPH sp_item
+		{ $$ = pParser->AddPiece ( $1, pParser->AddOp ( VEX_QUERY_PARAGRAPH, $2, $4 ) ); }
 	| paragraph TOK_PARAGRAPH sp_item
 		{ $$ = pParser->AddOp ( VEX_QUERY_PARAGRAPH, $1, $3 ); }
 	;

@@ -67,10 +67,40 @@ int XQParser_t::GetToken ( XQToken_t & tToken )
 	{
 		tToken = {};
 		tToken.m_pNode = AddKeyword ( nullptr, 0 );
-		return m_iLast = TOK_KEYWORD;
+		m_iLast = TOK_KEYWORD;
+		return m_bLeftOutGoesOn ? TOK_PIECE : TOK_KEYWORD;
 	}
 	tToken = m_tPending;
-	return m_iLast = std::exchange ( m_iPending, -1 );
+	m_iLast = std::exchange ( m_iPending, -1 );
+	return m_bGoesOn && m_iLast == TOK_KEYWORD ? TOK_PIECE : m_iLast;
+}
+
+/// Only blanks part words. Between two tokens there may be words that were left out; without any, it is pieces of the
+/// blended word before them that were.
+void XQParser_t::FindPieces ( const char * pText, const char * pEnd )
+{
+	bool bBlank = false;
+	bool bText = false;
+	bool bBlankBefore = false; // before the last word that was left out
+	bool bBlankBehind = false; // behind the first one
+	const uint8_t * p = reinterpret_cast<const uint8_t *> ( pText );
+	while ( p < reinterpret_cast<const uint8_t *> ( pEnd ) )
+	{
+		const int iCode = vexUTF8Decode ( p );
+		if ( vexIsBlank ( iCode ) )
+		{
+			bBlank = true;
+			bBlankBehind |= bText;
+		}
+		else if ( iCode >= 0x80 || isalnum ( iCode ) )
+		{
+			bText = true;
+			bBlankBefore = bBlank;
+		}
+	}
+	const bool bBehindWord = m_iLast == TOK_KEYWORD;
+	m_bLeftOutGoesOn = bBehindWord && !bBlankBefore;
+	m_bGoesOn = m_bLeftOut && bText ? !bBlankBehind : bBehindWord && !bBlank;
 }
 
 /// Reads up to the next token of the grammar. False for one that ends the text: 0, -1 after an error, or the place of
@@ -78,6 +108,10 @@ int XQParser_t::GetToken ( XQToken_t & tToken )
 bool XQParser_t::ReadToken ( XQToken_t & tToken, int & iToken )
 {
 	bool bModifier = false; // one that waits for its word
+	const bool bInQuotes = m_bInQuotes;
+	const char * const pLastEnd =
+		m_pTokenizer->GetTokenEnd () ? m_pTokenizer->GetTokenEnd () : m_pTokenizer->GetBufferPtr ();
+	const char * pStart = pLastEnd;
 	while ( true )
 	{
 		m_pLastTokenStart = m_pTokenizer->GetBufferPtr ();
@@ -99,6 +133,7 @@ bool XQParser_t::ReadToken ( XQToken_t & tToken, int & iToken )
 			return false;
 		}
 		m_bEmpty = false;
+		pStart = m_pTokenizer->GetTokenStart ();
 		const int iShortWords = m_pTokenizer->GetOvershortCount ();
 		m_bLeftOut |= iShortWords > 0;
 		m_tPositions.PassShortWords ( iShortWords );
@@ -155,6 +190,9 @@ bool XQParser_t::ReadToken ( XQToken_t & tToken, int & iToken )
 	}
 	if ( bModifier && iToken != TOK_KEYWORD )
 		Warning ( "modifiers must be applied to keywords, not operators" );
+	m_bLeftOutGoesOn = m_bGoesOn = false;
+	if ( !bInQuotes )
+		FindPieces ( pLastEnd, pStart );
 	return true;
 }
 

@@ -15,6 +15,7 @@ struct XQToken_t
 	XQNode_t * m_pNode; ///< may be null: nothing to search for
 	int m_iHeight;		///< levels of operators above the words of the node
 	bool m_bClosed;		///< the node takes no more operands
+	bool m_bPieces;		///< an AND of the pieces of one word, such as "e-mail"
 	int m_iValue;		///< a distance, or the number of a list of zones or of a field limit
 	int m_iText;		///< of a number: its text, -1 for none
 	float m_fValue;
@@ -42,7 +43,9 @@ public:
 	void SetZoneVec ( int iList, bool bSpan );
 	XQNode_t * AddNumber ( int iText );
 	XQNode_t * AddKeyword ( XQNode_t * pLeft, XQNode_t * pRight );
+	/// Operators that look at places take the nearest piece of a word, others the whole word.
 	XQToken_t AddOp ( XQOperator_e eOp, const XQToken_t & tLeft, const XQToken_t & tRight, int iArg = 0 );
+	XQToken_t AddPiece ( const XQToken_t & tWord, const XQToken_t & tPiece );
 	XQToken_t AddNot ( const XQToken_t & tNegated );
 	static XQToken_t CloseBrackets ( XQToken_t tInside );
 	XQNode_t * SetPhrase ( XQNode_t * pNode, bool bExact );
@@ -67,9 +70,11 @@ private:
 
 	// what lies before the next token
 	WordPositions_c m_tPositions;
-	bool m_bLeftOut = false; ///< words that are too short: for the grammar one without text stands for them
-	int m_iPartsBefore = 0;	 ///< of the blended word that was the last one
-	int m_iLast = 0;		 ///< the last token of the grammar, and the one before
+	bool m_bLeftOut = false;	   ///< words that are too short: for the grammar one without text stands for them
+	bool m_bLeftOutGoesOn = false; ///< they are pieces of the word before them
+	bool m_bGoesOn = false;		   ///< the next token is a piece of the word before it
+	int m_iPartsBefore = 0;		   ///< of the blended word that was the last one
+	int m_iLast = 0;			   ///< the last token of the grammar, and the one before
 	int m_iBeforeLast = 0;
 
 	bool m_bInQuotes = false;
@@ -91,6 +96,10 @@ private:
 	void StopPlugin ();
 	void Cleanup () override;
 
+	XQToken_t TakeLastPiece ( XQToken_t & tWord );
+	XQToken_t AddToPieces ( XQOperator_e eOp, const XQToken_t & tLeft, const XQToken_t & tWord, int iArg );
+
+	void FindPieces ( const char * pText, const char * pEnd );
 	void TakePlace ( int iExtra );
 	/// False at the end of the text, and after an error.
 	bool ReadToken ( XQToken_t & tToken, int & iToken );

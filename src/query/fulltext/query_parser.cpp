@@ -138,12 +138,70 @@ XQToken_t XQParser_t::AddNot ( const XQToken_t & tNegated )
 	return tNot;
 }
 
+XQToken_t XQParser_t::AddPiece ( const XQToken_t & tWord, const XQToken_t & tPiece )
+{
+	XQToken_t tJoined = AddOp ( VEX_QUERY_AND, tWord, tPiece );
+	tJoined.m_bPieces = true;
+	return tJoined;
+}
+
+/// What is left of the word may be a single piece.
+XQToken_t XQParser_t::TakeLastPiece ( XQToken_t & tWord )
+{
+	vex::Vector_T<XQNode_t *> & dPieces = tWord.m_pNode->m_dChildren;
+	XQToken_t tLast = {};
+	tLast.m_pNode = dPieces.Pop ();
+	tLast.m_iHeight = tWord.m_iHeight - 1;
+	if ( dPieces.GetLength () == 1 )
+	{
+		XQNode_t * pFirst = dPieces.Pop ();
+		DropNode ( tWord.m_pNode );
+		tWord = tLast;
+		tWord.m_pNode = pFirst;
+	}
+	return tLast;
+}
+
+/// The first piece becomes an operand, the others follow as words of their own.
+XQToken_t XQParser_t::AddToPieces ( XQOperator_e eOp, const XQToken_t & tLeft, const XQToken_t & tWord, int iArg )
+{
+	vex::Vector_T<XQNode_t *> dPieces;
+	dPieces.SwapData ( tWord.m_pNode->m_dChildren );
+	DropNode ( tWord.m_pNode );
+	XQToken_t tJoined = tLeft;
+	XQToken_t tPiece = {};
+	tPiece.m_iHeight = tWord.m_iHeight - 1;
+	for ( XQNode_t * pPiece : dPieces )
+	{
+		tPiece.m_pNode = pPiece;
+		tJoined = AddOp ( eOp, tJoined, tPiece, iArg );
+		eOp = VEX_QUERY_AND;
+		iArg = 0;
+	}
+	return tJoined;
+}
+
 XQToken_t XQParser_t::AddOp ( XQOperator_e eOp, const XQToken_t & tLeft, const XQToken_t & tRight, int iArg )
 {
 	XQNode_t * pLeft = tLeft.m_pNode;
 	XQNode_t * pRight = tRight.m_pNode;
 	if ( !pLeft || !pRight )
 		return pLeft ? tLeft : tRight;
+
+	const bool bPlaces =
+		eOp == VEX_QUERY_NEAR || eOp == VEX_QUERY_BEFORE || eOp == VEX_QUERY_SENTENCE || eOp == VEX_QUERY_PARAGRAPH;
+	if ( tLeft.m_bPieces && ( bPlaces || eOp == VEX_QUERY_NOTNEAR ) )
+	{
+		XQToken_t tWord = tLeft;
+		const XQToken_t tLast = TakeLastPiece ( tWord );
+		return AddPiece ( tWord, AddOp ( eOp, tLast, tRight, iArg ) );
+	}
+	if ( tRight.m_bPieces && ( bPlaces || eOp == VEX_QUERY_AND ) )
+	{
+		XQToken_t tJoined = AddToPieces ( eOp, tLeft, tRight, iArg );
+		tJoined.m_bPieces = bPlaces;
+		return tJoined;
+	}
 
 	XQToken_t tJoined = {};
 	if ( !pLeft->m_dChildren.IsEmpty () && pLeft->GetOp () == eOp && pLeft->m_iOpArg == iArg && !tLeft.m_bClosed )
@@ -168,6 +226,7 @@ XQToken_t XQParser_t::CloseBrackets ( XQToken_t tInside )
 {
 	const XQNode_t * pNode = tInside.m_pNode;
 	tInside.m_bClosed |= pNode && pNode->GetOp () == VEX_QUERY_AND && pNode->m_dSpec.m_iZoneSpan;
+	tInside.m_bPieces = false;
 	return tInside;
 }
 

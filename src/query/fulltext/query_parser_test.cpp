@@ -32,7 +32,9 @@ TEST ( FulltextQuery, BuildsTrees )
 		{ "a NEAR/3 b NEAR/3 c NEAR/5 d", "( ( a NEAR b NEAR c ) NEAR d )" },
 		{ "a | b MAYBE c | d", "( ( ( a | b ) MAYBE c ) | d )" },
 		{ "a << b", "( a BEFORE b )" },
-		{ "a - b! (!c d) -e --f -> \"g\" -h", "( ( a   b   ( d AND NOT c )   g   f ) AND NOT ( e | h ) )" },
+		{ "a - b! (!c d) -.e-f --g -> \"h\" -i", "( ( a   b   ( d AND NOT c )   h   g ) AND NOT ( ( e   f ) | i ) )" },
+		{ "x a-b | c-d MAYBE e-f", "( x   ( ( ( a   b ) | ( c   d ) ) MAYBE ( e   f ) ) )" },
+		{ "a-b NEAR/2 c-d << e-f g-h", "( a   ( b NEAR c )   ( d BEFORE e )   f   g   h )" },
 		{ "@title (a | @body b) c", "( ( ( @title: a ) | ( @body: b ) )   ( @title: c ) )" },
 		{ "@!(title,tags) a", "( @body: a )" },
 		{ "@@relaxed @nosuch a | @title b", "( @title: b )" },
@@ -57,6 +59,32 @@ TEST ( FulltextQuery, BuildsTrees )
 	EXPECT_EQ ( "( c++   builder )", Language_c ( "+" ).Read ( "c++-builder" ) );
 	EXPECT_EQ ( "( c+   builder )", Language_c ( "+" ).Read ( "c+-builder" ) );
 	EXPECT_EQ ( "( c++ AND NOT builder )", Language_c ( "+" ).Read ( "c++ -builder" ) );
+}
+
+/// The pieces of a word are one operand, as if they stood in brackets.
+TEST ( FulltextQuery, KeepsWordsTogether )
+{
+	const Language_c dLanguages[] = { Language_c (), Language_c ( "", 2 ), Language_c ( "&, U+2D", 2 ) };
+	static constexpr const char * PIECES[] = { "cat", "dog", "fox", "the", "e", "at&t", "x9" };
+	static constexpr const char * SIGNS[] = { "-", "'", ".", "!", ":", "--", "$" };
+	static constexpr const char * OPERATORS[] = { " | ", "|", " MAYBE ", " -", " !", " cat NOTNEAR/2 " };
+	std::mt19937 tRandom ( 3 );
+	for ( int i = 0; i < 20000; i++ )
+	{
+		std::string sTyped, sBrackets;
+		for ( int iWords = 2 + int ( tRandom () % 3 ); iWords; iWords-- )
+		{
+			std::string sWord = PIECES[tRandom () % std::size ( PIECES )];
+			while ( tRandom () % 2 )
+				sWord +=
+					std::string ( SIGNS[tRandom () % std::size ( SIGNS )] ) + PIECES[tRandom () % std::size ( PIECES )];
+			const char * sOperator = sTyped.empty () ? "" : OPERATORS[tRandom () % std::size ( OPERATORS )];
+			sTyped += sOperator + sWord;
+			sBrackets += std::string ( sOperator ) + "(" + sWord + ")";
+		}
+		const Language_c & tLanguage = dLanguages[i % 3];
+		ASSERT_EQ ( tLanguage.Read ( sBrackets.c_str () ), tLanguage.Read ( sTyped.c_str () ) ) << sTyped;
+	}
 }
 
 TEST ( FulltextQuery, ReportsErrors )
