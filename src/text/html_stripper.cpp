@@ -9,7 +9,7 @@
 #include <strings.h>
 
 static constexpr int MAX_SPEC_NAME = 255;
-static constexpr int MAX_QUOTED = 511;
+static constexpr int MAX_NEAR_QUOTE = 511;
 static constexpr int MAX_INSTRUCTION = 256;
 
 /// The bytes that markup never begins with, and that stay as they are.
@@ -217,18 +217,34 @@ const CVexHTMLStripper::StripperTag_t * CVexHTMLStripper::FindTag ( const uint8_
 	return nullptr;
 }
 
+/// The end of a long value, like the settings of a script or a picture, which hold markup of their own. Null when the
+/// next quote belongs to another value: this one was never closed.
+static const uint8_t * FindFarQuote ( const uint8_t * s, uint8_t uQuote )
+{
+	const char * p = reinterpret_cast<const char *> ( s );
+	while ( ( p = strchr ( p, uQuote ) ) && p[-1] != '=' )
+	{
+		p++;
+		if ( *p == '>' || *p == '/' || vexIsSpace ( *p ) )
+			return reinterpret_cast<const uint8_t *> ( p );
+	}
+	return nullptr;
+}
+
 /// Goes past a quoted value. One that is never closed ends at the first sign of the tag's end.
 static const uint8_t * SkipQuoted ( const uint8_t * s )
 {
 	const uint8_t uQuote = *s++;
 	const uint8_t * pMaybeEnd = nullptr;
-	for ( const uint8_t * pMax = s + MAX_QUOTED; *s && s < pMax; s++ )
+	for ( const uint8_t * pMax = s + MAX_NEAR_QUOTE; *s && s < pMax; s++ )
 	{
 		if ( *s == uQuote )
 			return s + 1;
 		if ( !pMaybeEnd && ( *s == '>' || *s == '\r' ) )
 			pMaybeEnd = s;
 	}
+	if ( const uint8_t * pEnd = FindFarQuote ( s, uQuote ) )
+		return pEnd;
 	return pMaybeEnd ? pMaybeEnd : s;
 }
 

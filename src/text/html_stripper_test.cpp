@@ -20,10 +20,11 @@ TEST ( HtmlStripper, LeavesTheText )
 	CVexString sError;
 	ASSERT_TRUE ( tStripper.SetIndexedAttrs ( "img=alt,title; A = href", sError ) );
 	ASSERT_TRUE ( tStripper.SetRemovedElements ( "style, script", sError ) );
+	const std::string sLong ( 600, 'x' );
 	const struct
 	{
-		const char * sText;
-		const char * sExpected;
+		std::string sText;
+		std::string sExpected;
 	} dCases[] = {
 		{ "", "" },
 		{ " <td>a", " a" },
@@ -43,6 +44,10 @@ TEST ( HtmlStripper, LeavesTheText )
 		// the script holds its own closing tag: nothing more is lost than it ends
 		{ "a<script>w('</script>')</script>b c", "a ') b c" },
 		{ "a<!x", "a" },
+		{ "a<div data-settings='{\"html\":\"<p>" + sLong + " it's</p>\"}' id=x>b", "a b" },
+		{ "<img src=\"data:image/svg+xml,<svg xmlns='x'>" + sLong + "</svg>\"/>a", "a" },
+		{ "<img title='" + sLong + " > end' alt=b>c", " " + sLong + " > end b c" },
+		{ "<a id=\"x>link " + sLong + "<a id=\"y\">more", "link " + sLong + "more" },
 	};
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.sExpected, Strip ( tStripper, tCase.sText ) ) << tCase.sText;
