@@ -28,7 +28,7 @@ protected:
 		m_tFolder.Write ( "stops", "the leaf" );
 		m_tFolder.Write (
 			"forms", "new york > bigapple\nla > los angeles\nfox > wolf\nred fox cub > whelp\n~dog > hound" );
-		m_tFolder.Write ( "exceptions", "c++ => cplusplus\nms windows => mswindows" );
+		m_tFolder.Write ( "exceptions", "c++ => cplusplus\nms windows => mswindows\nb => beta" );
 	}
 	~WordPlaces () override { vexAotShutdown (); }
 

@@ -383,7 +383,12 @@ template <bool IS_QUERY> template <bool IS_BLEND> uint8_t * CVexTokenizer_UTF8<I
 			}
 
 		if ( iCode < 0 )
-			return TakeWord<IS_BLEND> ( pCur );
+		{
+			uint8_t * sLast = TakeWord<IS_BLEND> ( pCur );
+			if ( sLast || m_pCur >= m_pBufferEnd )
+				return sLast;
+			continue; // a blended word was too short, but an exception among its parts need not be
+		}
 
 		if constexpr ( IS_QUERY )
 			iCode = CodepointArbitrationQ ( iCode, iCodepoint, bEscaped, pCur );
