@@ -92,8 +92,10 @@ public:
 			return nullptr;
 		if ( m_iCurrent + 1 == m_dStored.GetLength () )
 		{
-			Forget ();
-			return m_pTokenizer->GetBlendedPart ();
+			const uint8_t * sPart = m_pTokenizer->GetBlendedPart ();
+			if ( !sPart )
+				return nullptr;
+			Store ( sPart );
 		}
 		StoredToken_t & tNext = m_dStored[m_iCurrent + 1];
 		if ( !tNext.IsPart () )

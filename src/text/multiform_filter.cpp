@@ -86,11 +86,13 @@ int CVexMultiformTokenizer::CountWords ( int iMaxTokens )
 	return iWords;
 }
 
-/// Reads the parts of the current blended word and counts them: none while another variant of it comes first.
+/// Reads the parts of the current blended word and counts them: none while another variant of it comes first. Of more
+/// parts than any rule has words, which some texts have by the million, one is enough to know.
 int CVexMultiformTokenizer::CountParts ()
 {
+	const int iMostParts = m_pContainer->m_iMaxTokens + 2;
 	int iParts = 0;
-	while ( Reach ( m_iCurrent + 1 + iParts ) && m_dStored[m_iCurrent + 1 + iParts].IsPart () )
+	while ( iParts < iMostParts && Reach ( m_iCurrent + 1 + iParts ) && m_dStored[m_iCurrent + 1 + iParts].IsPart () )
 		iParts++;
 	return iParts;
 }
@@ -99,26 +101,31 @@ int CVexMultiformTokenizer::CountParts ()
 const CVexMultiform * CVexMultiformTokenizer::FindForm (
 	const CVexMultiforms & tForms, int iWords, int iFirst, bool bWhole ) const
 {
-	// a rule for a single word needs none behind it
-	if ( tForms.m_iMinTokens && iWords > 1 && !m_pContainer->MayGoOn ( tForms, m_dStored[iFirst + 1].GetText () ) )
-		return nullptr;
-	for ( const CVexMultiform & tForm : tForms.m_dForms )
+	const CVexMultiform * pFirst = nullptr;
+	uint64_t uKey = m_pContainer->GetKey ( tForms );
+	for ( int iTokens = 0; iTokens < iWords && iTokens <= tForms.m_iMaxTokens; iTokens++ )
 	{
-		const int iTokens = int ( tForm.m_dTokens.GetLength () );
-		if ( iTokens >= iWords || ( bWhole && iTokens + 1 != iWords ) )
+		if ( iTokens )
+			uKey = CVexMultiformContainer::AddToKey ( uKey, m_dStored[iFirst + iTokens].GetText () );
+		if ( iTokens == 1 && !m_pContainer->MayGoOn ( uKey ) )
+			break;
+		if ( iTokens < tForms.m_iMinTokens || ( bWhole && iTokens + 1 != iWords ) )
 			continue;
-		int i = 0;
-		for ( ; i < iTokens; i++ )
-		{
-			const char * sToken = m_dStored[iFirst + 1 + i].GetText ();
-			const char * sWanted = tForm.m_dTokens[i].scstr ();
-			if ( *sToken != *sWanted || strcasecmp ( sToken, sWanted ) != 0 )
-				break;
-		}
-		if ( i == iTokens )
-			return &tForm;
+		const CVexMultiform * pForm = m_pContainer->Find ( tForms, uKey,
+			[&] ( const CVexMultiform & tForm )
+			{
+				return std::equal ( tForm.m_dTokens.begin (), tForm.m_dTokens.end (), m_dStored.begin () + iFirst + 1,
+					m_dStored.begin () + iFirst + 1 + iTokens,
+					[] ( const CVexString & sWanted, const StoredToken_t & tToken ) {
+						return *tToken.GetText () == *sWanted.scstr () &&
+							   !strcasecmp ( tToken.GetText (), sWanted.scstr () );
+					} );
+			} );
+		// the order of the rules counts
+		if ( pForm && ( !pFirst || pForm < pFirst ) )
+			pFirst = pForm;
 	}
-	return nullptr;
+	return pFirst;
 }
 
 void CVexMultiformTokenizer::Track ( int iFirst, int iLast )

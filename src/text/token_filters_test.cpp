@@ -5,8 +5,11 @@
 
 #include <cstdlib>
 #include <gtest/gtest.h>
+#include <map>
+#include <random>
 #include <sstream>
 #include <string>
+#include <vector>
 
 namespace
 {
@@ -132,6 +135,7 @@ TEST ( MultiformFilter, ReplacesWordsByWords )
 		{ "new york&york new york", "new york&york* york york nyc" },
 		{ "new@york city", "nyc* new york city" },
 		{ "new@york@city new", "new@york@city* new york city new" },
+		{ "a@b@c@new@york new york", "a@b@c@new@york* a b c new york nyc" },
 	};
 	for ( const auto & tCase : dCases )
 	{
@@ -152,6 +156,87 @@ TEST ( MultiformFilter, ReplacesWordsByWords )
 	EXPECT_NE ( pFilter->GetSettingsFNV (),
 		Tokenizer_t ( IVexTokenizer::CreateMultiformFilter ( pInner.Ptr (), &tOther ) )->GetSettingsFNV () );
 	EXPECT_EQ ( pInner.Ptr (), Tokenizer_t ( IVexTokenizer::CreateMultiformFilter ( pInner.Ptr (), nullptr ) ).Ptr () );
+}
+
+TEST ( MultiformFilter, AppliesTheFirstRuleThatFits )
+{
+	std::mt19937 tRandom ( 4 );
+	const auto fnWords = [&] ( size_t uWords )
+	{
+		std::vector<std::string> dWords ( uWords );
+		for ( std::string & sWord : dWords )
+			sWord = char ( 'a' + tRandom () % 3 );
+		return dWords;
+	};
+	for ( int iRound = 0; iRound < 100; iRound++ )
+	{
+		std::map<std::vector<std::string>, int> hFiles;
+		for ( int i = 0; i < 12; i++ )
+			hFiles.emplace ( fnWords ( 1 + tRandom () % 4 ), int ( tRandom () % 3 ) );
+		CVexMultiformContainer tContainer;
+		for ( const auto & [dWords, iFile] : hFiles )
+		{
+			CVexMultiform tForm;
+			tForm.m_iFileId = iFile;
+			CVexString sResult ( "" );
+			for ( const std::string & sWord : dWords )
+				sResult = vexFormat ( "%s%s", sResult.cstr (), sWord.c_str () );
+			tForm.m_dNormalForm.Add ( { vexFormat ( "%s%d", sResult.cstr (), iFile ), 1 } );
+			for ( size_t i = 1; i < dWords.size (); i++ )
+				tForm.m_dTokens.Add ( dWords[i].c_str () );
+			tContainer.Add ( tContainer.Acquire ( dWords[0].c_str () ), std::move ( tForm ) );
+		}
+		tContainer.Sort ();
+
+		const std::vector<std::string> dText = fnWords ( 60 );
+		std::string sText, sExpected;
+		for ( const std::string & sWord : dText )
+			sText += sWord + " ";
+		for ( auto pWord = dText.begin (); pWord < dText.end (); )
+		{
+			// of the last file, and there the longest
+			const std::vector<std::string> * pBest = nullptr;
+			for ( const auto & [dWords, iFile] : hFiles )
+				if ( dText.end () - pWord >= int ( dWords.size () ) &&
+					 std::equal ( dWords.begin (), dWords.end (), pWord ) &&
+					 ( !pBest || std::pair ( iFile, dWords.size () ) > std::pair ( hFiles[*pBest], pBest->size () ) ) )
+					pBest = &dWords;
+			sExpected += sExpected.empty () ? "" : " ";
+			for ( size_t i = 0; i < ( pBest ? pBest->size () : 1 ); i++ )
+				sExpected += *pWord++;
+			if ( pBest )
+				sExpected += std::to_string ( hFiles[*pBest] );
+		}
+		Tokenizer_t pInner ( vexCreateUTF8Tokenizer () );
+		ASSERT_EQ ( sExpected,
+			Tokens ( Tokenizer_t ( IVexTokenizer::CreateMultiformFilter ( pInner.Ptr (), &tContainer ) ), sText ) );
+	}
+}
+
+TEST ( MultiformFilter, PassesThePartsOfAnyBlendedWord )
+{
+	CVexMultiformContainer tContainer;
+	AddRule ( tContainer, "new york > nyc" );
+	CVexTokenizerSettings tSettings;
+	tSettings.m_sBlendChars = "@";
+	CVexString sError;
+	Tokenizer_t pInner ( IVexTokenizer::Create ( tSettings, nullptr, sError ) );
+	Tokenizer_t pFilter ( IVexTokenizer::CreateMultiformFilter ( pInner.Ptr (), &tContainer ) );
+	for ( int iParts : { 2, 3, 4, 9, 200 } )
+	{
+		std::string sText = "a";
+		for ( int i = 1; i < iParts; i++ )
+			sText += "@a";
+		const size_t uLength = sText.size ();
+		sText += " new york";
+		pFilter->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText.data () ), int ( sText.size () ) );
+		ASSERT_TRUE ( pFilter->GetToken () );
+		EXPECT_EQ ( iParts, pFilter->SkipBlended () );
+		EXPECT_EQ ( sText.data (), pFilter->GetTokenStart () );
+		EXPECT_EQ ( sText.data () + uLength, pFilter->GetTokenEnd () );
+		EXPECT_STREQ ( "nyc", reinterpret_cast<const char *> ( pFilter->GetToken () ) );
+		EXPECT_FALSE ( pFilter->GetToken () );
+	}
 }
 
 TEST ( MultiformFilter, TellsWhereItsTokensComeFrom )

@@ -23,8 +23,17 @@ void CVexMultiformContainer::Add ( CVexMultiforms & tForms, CVexMultiform && tFo
 	tForms.m_iMaxTokens = std::max ( tForms.m_iMaxTokens, iTokens );
 	m_iMaxTokens = std::max ( m_iMaxTokens, iTokens );
 	if ( iTokens )
-		m_tPairs.set ( GetPair ( tForms, tForm.m_dTokens[0].scstr () ) );
+		m_tPairs.set ( AddToKey ( GetKey ( tForms ), tForm.m_dTokens[0].scstr () ) >> PAIR_SHIFT );
 	tForms.m_dForms.Add ( std::move ( tForm ) );
+	AddPlace ( tForms, int ( tForms.m_dForms.GetLength () ) - 1 );
+}
+
+void CVexMultiformContainer::AddPlace ( const CVexMultiforms & tForms, int iForm )
+{
+	uint64_t uKey = GetKey ( tForms );
+	for ( const CVexString & sToken : tForms.m_dForms[iForm].m_dTokens )
+		uKey = AddToKey ( uKey, sToken.scstr () );
+	m_hRules.emplace ( uKey, Place_t{ int ( &tForms - m_dForms.Begin () ), iForm } );
 }
 
 void CVexMultiformContainer::Sort ()
@@ -37,8 +46,13 @@ void CVexMultiformContainer::Sort ()
 											  : a.m_dTokens.GetLength () > b.m_dTokens.GetLength ();
 		}
 	};
+	m_hRules.clear ();
 	for ( const CVexMultiforms & tForms : m_dForms )
+	{
 		tForms.m_dForms.Sort ( ByPriority_t () );
+		for ( int i = 0; i < tForms.m_dForms.GetLength (); i++ )
+			AddPlace ( tForms, i );
+	}
 }
 
 bool CVexWordforms::IsEqual ( const vex::Vector_T<CVexSavedFile> & dFiles ) const

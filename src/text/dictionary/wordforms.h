@@ -9,8 +9,10 @@
 
 #include <algorithm>
 #include <bitset>
+#include <climits>
 #include <memory>
 #include <string>
+#include <unordered_map>
 
 class CVexDict;
 class CVexWriter;
@@ -53,10 +55,27 @@ public:
 		const int i = m_tFirst.Find ( sFirst );
 		return i >= 0 ? &m_dForms[i] : nullptr;
 	}
-	/// False when none of these rules has the word, in any case, in the second place.
-	bool MayGoOn ( const CVexMultiforms & tForms, const char * sSecond ) const
+	// The key of a rule grows with each of its source words. Their case does not count.
+	uint64_t GetKey ( const CVexMultiforms & tForms ) const { return uint64_t ( &tForms - m_dForms.Begin () ); }
+	static uint64_t AddToKey ( uint64_t uKey, const char * sWord )
 	{
-		return m_tPairs[GetPair ( tForms, sSecond )];
+		static constexpr uint64_t FACTOR = 0x9E3779B97F4A7C15;
+		for ( ; *sWord; sWord++ )
+			uKey = ( uKey ^ uint8_t ( *sWord | 0x20 ) ) * FACTOR;
+		return uKey * FACTOR;
+	}
+	/// False when no rule has the two words of the key.
+	bool MayGoOn ( uint64_t uPairKey ) const { return m_tPairs[uPairKey >> PAIR_SHIFT]; }
+	/// The first of these rules that has the key and fits, or null.
+	template <typename FITS>
+	const CVexMultiform * Find ( const CVexMultiforms & tForms, uint64_t uKey, FITS && fnFits ) const
+	{
+		int iFirst = INT_MAX;
+		for ( auto [p, pEnd] = m_hRules.equal_range ( uKey ); p != pEnd; ++p )
+			if ( const auto [iForms, iForm] = p->second;
+				 iForm < iFirst && &tForms == &m_dForms[iForms] && fnFits ( tForms.m_dForms[iForm] ) )
+				iFirst = iForm;
+		return iFirst < INT_MAX ? &tForms.m_dForms[iFirst] : nullptr;
 	}
 	CVexMultiforms & Acquire ( const CVexString & sFirst );
 	/// To the rules that Acquire() gave.
@@ -71,21 +90,23 @@ private:
 	CVexTextIndex m_tFirst;
 	vex::Vector_T<CVexMultiforms> m_dForms;
 
+	struct Place_t
+	{
+		int m_iForms; ///< in m_dForms
+		int m_iForm;  ///< in that one's list
+	};
+	std::unordered_multimap<uint64_t, Place_t> m_hRules; ///< by their keys
+
 	// Most words of a text begin no rule, and most of the others are followed by a word that no rule has there.
-	std::bitset<1 << 16> m_tBeginnings; ///< the first two bytes of the first words
-	std::bitset<1 << 18> m_tPairs;		///< hashes of the first two words
+	static constexpr int PAIR_SHIFT = 46;
+	std::bitset<1 << 16> m_tBeginnings;				///< the first two bytes of the first words
+	std::bitset<1 << ( 64 - PAIR_SHIFT )> m_tPairs; ///< the keys of the first two words
 
 	static size_t GetBeginning ( const char * sWord )
 	{
 		return size_t ( uint8_t ( *sWord ) ) << 8 | ( *sWord ? uint8_t ( sWord[1] ) : 0 );
 	}
-	size_t GetPair ( const CVexMultiforms & tForms, const char * sSecond ) const
-	{
-		uint32_t uHash = uint32_t ( &tForms - m_dForms.Begin () );
-		for ( ; *sSecond; sSecond++ )
-			uHash = ( uHash ^ uint8_t ( *sSecond | 0x20 ) ) * 0x9E3779B1;
-		return uHash >> 14;
-	}
+	void AddPlace ( const CVexMultiforms & tForms, int iForm );
 };
 
 class CVexWordforms
