@@ -7,6 +7,7 @@
 #include "base/writer.h"
 #include "plainindex/index_header.h"
 #include "plainindex/pool_attrs.h"
+#include "plainindex/row_conversion.h"
 #include "plainindex/update_arena.h"
 
 #include <unistd.h>
@@ -82,35 +83,6 @@ bool CVexIndex_VLN::WriteChangedHeader ( const CVexSchema & tSchema, int iKillLi
 
 namespace
 {
-/// Copies rows from one schema to another.
-class RowConversion_c
-{
-public:
-	RowConversion_c ( const CVexSchema & tOld, const CVexSchema & tNew )
-		: m_iOldStride ( tOld.GetStride () ), m_dRow ( tNew.GetStride () )
-	{
-		for ( int i = 0; i < tOld.GetAttrsCount (); i++ )
-			if ( const CVexColumnInfo * pNew = tNew.GetAttr ( tOld.GetAttr ( i ).m_sName.scstr () ) )
-				m_dAttrs.Add ( { tOld.GetAttr ( i ).m_tLocator, pNew->m_tLocator } );
-	}
-	uint32_t * Convert ( const uint32_t * pRow )
-	{
-		m_dRow.Fill ( 0 );
-		m_dRow[0] = pRow[0];
-		m_dRow[1] = pRow[1];
-		for ( const auto & [tOld, tNew] : m_dAttrs )
-			vexSetRowAttr ( vexRowAttrs ( m_dRow.Begin () ), tNew, GetRowAttr ( vexRowAttrs ( pRow ), tOld ) );
-		return m_dRow.Begin ();
-	}
-	int GetOldStride () const { return m_iOldStride; }
-	int GetNewStride () const { return int ( m_dRow.GetLength () ); }
-
-private:
-	const int m_iOldStride;
-	CVexFixedVector<uint32_t> m_dRow;
-	vex::Vector_T<std::pair<CVexAttrLocator, CVexAttrLocator>> m_dAttrs;
-};
-
 /// Writes the pool of lists anew, without those of one attribute, and points rows at their new places.
 class MvaPoolWriter_c
 {

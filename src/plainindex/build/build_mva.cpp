@@ -39,7 +39,7 @@ bool IndexBuild_c::CollectQueryMvas ( CVexSource & tSource )
 		while ( tSource.IterateMultivaluedNext () )
 		{
 			const uint64_t uDocID = tSource.m_tCurrentDoc.m_uDocID;
-			if ( m_tKept && m_tKept.IsKept ( iAttr ) && m_tKept.FindAttrs ( uDocID ) )
+			if ( m_tKept && m_tKept.IsKept ( iAttr ) && m_tKept.HasDocid ( uDocID ) )
 				continue;
 			if ( !CollectMva ( uDocID, i, { tSource.m_dDocMva.Begin (), m_tMvaAttrs.IsWide ( i ) ? 2 : 1 } ) )
 				return false;

@@ -190,34 +190,44 @@ TEST ( PlainIndexBuild, KeepsAttributesOfTheIndexThatItReplaces )
 	const std::string sNewLines = "10\thello moon\t1\t9\tqq\n12\tworld\t2\t4\trr\n13\tnew\t3\t6\tss\n";
 	const struct
 	{
+		const char * sColumns;
+		std::string sLines;
 		vex::Vector_T<CVexString> dNames;
 		const char * sRows; ///< without the block index
 		const char * sLists;
 		const char * sTexts;
 	} dCases[] = {
-		{ {},
+		{ BASE_COLUMNS, sNewLines, {},
 			"0a00000000000000 07000000 02000000 01000000 0c00000000000000 09000000 00000000 05000000"
 			"0d00000000000000 03000000 07000000 08000000",
 			"0a00000000000000 02000000 03000000 05000000 0d00000000000000 01000000 06000000",
 			"00 03616263 027879 027373" },
 		// kinds without a name are kept whole, but plain attributes only by name
-		{ { "tag" },
+		{ BASE_COLUMNS, sNewLines, { "tag" },
 			"0a00000000000000 01000000 02000000 01000000 0c00000000000000 02000000 00000000 05000000"
 			"0d00000000000000 03000000 07000000 08000000",
 			"0a00000000000000 02000000 03000000 05000000 0d00000000000000 01000000 06000000",
 			"00 03616263 027879 027373" },
+		// each finds its column, wherever that lies by now; one of another type is not the same
+		{ "title:field new:uint tag:string gid:uint mv:mva64", "10\tx\t1\tq\t2\t3\n12\tx\t4\tr\t5\t6\n", {},
+			"0a00000000000000 01000000 01000000 07000000 02000000 0c00000000000000 04000000 05000000 09000000 07000000",
+			"0a00000000000000 02000000 0300000000000000 0c00000000000000 02000000 0600000000000000",
+			"00 03616263 027879" },
 	};
+	vexSetLogger ( nullptr );
 	for ( const auto & tCase : dCases )
 	{
 		BuildTest_t tTest;
 		ASSERT_TRUE ( tTest.Build ( BASE_COLUMNS, BASE_LINES ) );
 		tTest.m_bKeepAttrs = true;
 		tTest.m_dKeepAttrs = tCase.dNames;
-		ASSERT_TRUE ( tTest.Build ( BASE_COLUMNS, sNewLines ) ) << tTest.m_sError;
-		EXPECT_EQ ( WithoutBlanks ( tCase.sRows ), tTest.m_tFolder.Hex ( "t.vxa" ).substr ( 0, 120 ) );
+		ASSERT_TRUE ( tTest.Build ( tCase.sColumns, tCase.sLines ) ) << tTest.m_sError;
+		const std::string sRows = WithoutBlanks ( tCase.sRows );
+		EXPECT_EQ ( sRows, tTest.m_tFolder.Hex ( "t.vxa" ).substr ( 0, sRows.size () ) );
 		EXPECT_EQ ( WithoutBlanks ( tCase.sLists ), tTest.m_tFolder.Hex ( "t.vxm" ) );
 		EXPECT_EQ ( WithoutBlanks ( tCase.sTexts ), tTest.m_tFolder.Hex ( "t.vxs" ) );
 	}
+	vexSetLogger ( vexLogToStdout );
 }
 
 TEST ( PlainIndexBuild, JoinsListsFromQueriesAndKeepsThemToo )

@@ -37,20 +37,16 @@ bool KeptAttrs_c::Load ( const CVexString & sPath, const vex::Vector_T<CVexStrin
 		vexWarn ( "unable to load 'keep-attrs' index (error: '%s'); ignoring --keep-attrs", sReason.scstr () );
 		return true;
 	}
-	CVexString sDifference;
-	if ( !tSchema.CompareTo ( pIndex->GetMatchSchema (), sDifference, false ) )
-	{
-		vexWarn ( "schemas are different (%s); ignoring --keep-attrs", sDifference.scstr () );
-		return true;
-	}
-	if ( !SelectAttrs ( dNames, tSchema ) )
+	if ( !SelectAttrs ( dNames, tSchema, pIndex->GetMatchSchema () ) )
 		return true;
 	pIndex->Preread ();
+	m_tConversion.emplace ( pIndex->GetMatchSchema (), tSchema );
 	m_pIndex = std::move ( pIndex );
 	return true;
 }
 
-bool KeptAttrs_c::SelectAttrs ( const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema )
+bool KeptAttrs_c::SelectAttrs (
+	const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema, const CVexSchema & tOldSchema )
 {
 	bool dNamed[KIND_TOTAL] = { false, false, !dNames.IsEmpty () };
 	m_tKept.Init ( tSchema.GetAttrsCount () );
@@ -66,14 +62,27 @@ bool KeptAttrs_c::SelectAttrs ( const vex::Vector_T<CVexString> & dNames, const 
 		dNamed[KindOf ( tSchema.GetAttr ( iAttr ).m_eAttrType )] = true;
 	}
 
+	for ( int i = 0; i < tOldSchema.GetAttrsCount (); i++ )
+	{
+		const CVexColumnInfo & tOld = tOldSchema.GetAttr ( i );
+		if ( tOld.m_eAttrType == VEX_ATTR_TOKENCOUNT || RowConversion_c::FindSame ( tOld, tSchema ) )
+			continue;
+		const int iAttr = tSchema.GetAttrIndex ( tOld.m_sName.cstr () );
+		if ( !dNamed[KindOf ( tOld.m_eAttrType )] || ( iAttr >= 0 && IsKept ( iAttr ) ) )
+			vexWarn ( "column '%s' (%s, %d bits) is gone; --keep-attrs drops its values", tOld.m_sName.scstr (),
+				vexTypeName ( tOld.m_eAttrType ), tOld.m_tLocator.m_iBitCount );
+	}
+
 	m_dPlainAttrs.Reset ();
 	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
 	{
-		const EVexAttr eType = tSchema.GetAttr ( i ).m_eAttrType;
-		if ( eType == VEX_ATTR_TOKENCOUNT )
+		const CVexColumnInfo & tAttr = tSchema.GetAttr ( i );
+		if ( tAttr.m_eAttrType == VEX_ATTR_TOKENCOUNT )
 			continue; // the length of a text that may have changed
-		Kind_e eKind = KindOf ( eType );
-		if ( !dNamed[eKind] )
+		const Kind_e eKind = KindOf ( tAttr.m_eAttrType );
+		if ( !RowConversion_c::FindSame ( tAttr, tOldSchema ) )
+			m_tKept.ClearBit ( i );
+		else if ( !dNamed[eKind] )
 			m_tKept.SetBit ( i );
 		if ( eKind == KIND_PLAIN && IsKept ( i ) )
 			m_dPlainAttrs.Add ( i );

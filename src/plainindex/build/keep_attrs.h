@@ -4,26 +4,31 @@
 
 #include "base/bitvec.h"
 #include "plainindex/plain_index.h"
+#include "plainindex/row_conversion.h"
 
 #include <memory>
+#include <optional>
 
 class KeptAttrs_c
 {
 public:
-	/// Loads the older index. Nothing is kept, with a warning, when there is none or when it has another schema. One
-	/// that cannot be read fails: its values may exist nowhere else. Of the named attributes only those are kept, but a
-	/// kind of which none is named is kept whole; plain attributes have to be named, once any name is given.
+	/// Loads the older index. Nothing is kept, with a warning, when there is none. One that cannot be read fails: its
+	/// values may exist nowhere else. Attributes belong together by name, type and size; a warning names each that the
+	/// new schema lacks. Of the named attributes only those are kept, but a kind of which none is named is kept whole;
+	/// plain attributes have to be named, once any name is given.
 	[[nodiscard]] bool Load ( const CVexString & sPath, const vex::Vector_T<CVexString> & dNames,
 		const CVexSchema & tSchema, CVexString & sError );
 	/// Warns when the older index was damaged and has lost values.
 	void Reset ();
 
 	explicit operator bool () const { return m_pIndex != nullptr; }
-	/// The attributes of a document, or null when the older index does not have it.
-	const uint32_t * FindAttrs ( uint64_t uDocid ) const
+	bool HasDocid ( uint64_t uDocid ) const { return m_pIndex && m_pIndex->HasDocid ( uDocid ); }
+	/// The attributes of a document as the new schema has them, until the next call; null when the older index does not
+	/// have it.
+	const uint32_t * FindAttrs ( uint64_t uDocid )
 	{
 		const uint32_t * pRow = m_pIndex ? m_pIndex->FindDocinfo ( uDocid ) : nullptr;
-		return pRow ? vexRowAttrs ( pRow ) : nullptr;
+		return pRow ? vexRowAttrs ( m_tConversion->Convert ( pRow ) ) : nullptr;
 	}
 	bool IsKept ( int iAttr ) const { return m_tKept.TestBit ( iAttr ); }
 	/// Plain attributes that are kept, by their place in the schema.
@@ -35,9 +40,11 @@ public:
 
 private:
 	std::unique_ptr<CVexIndex_VLN> m_pIndex;
+	std::optional<RowConversion_c> m_tConversion;
 	CVexBitvec m_tKept;
 	vex::Vector_T<int> m_dPlainAttrs;
 	int64_t m_iLost = 0;
 
-	bool SelectAttrs ( const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema );
+	bool SelectAttrs (
+		const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema, const CVexSchema & tOldSchema );
 };
