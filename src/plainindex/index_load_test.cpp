@@ -251,7 +251,7 @@ TEST_F ( PlainIndexLoad, ReadsEveryFormat )
 // Older formats lack files and the block index.
 TEST_F ( PlainIndexLoad, FindsSoundIndexesOfEveryFormatSound )
 {
-	for ( uint32_t v = 4; v <= 43; v++ )
+	for ( uint32_t v = 3; v <= 43; v++ )
 	{
 		TestFolder_c tFolder;
 		WriteFiles ( tFolder, v );

@@ -17,7 +17,9 @@ public:
 		const uint8_t * pMask = m_pData;
 		if ( !Skip ( sizeof ( uint32_t ) ) )
 			return false;
-		if ( vexJsonLoad<uint32_t> ( pMask ) ? !WalkEntries () : !WalkNode () )
+		// only a whole value may be empty, and have a type that ends the entries of an object
+		const bool bEmpty = m_pData < m_pEnd && *m_pData == VEX_JSON_END;
+		if ( vexJsonLoad<uint32_t> ( pMask ) ? !WalkEntries () : bEmpty ? !Skip ( 1 ) : !WalkNode () )
 			return false;
 		// the text parser puts one more zero byte behind a blob
 		const bool bZeroLeft = m_pEnd - m_pData == 1 && !*m_pData;
@@ -89,7 +91,6 @@ private:
 	{
 		switch ( uType )
 		{
-		case VEX_JSON_END:
 		case VEX_JSON_TRUE:
 		case VEX_JSON_FALSE:
 		case VEX_JSON_NULL: return true;

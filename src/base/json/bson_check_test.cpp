@@ -36,6 +36,7 @@ TEST ( BsonCheck, FindsWhatReadersWouldTrust )
 	} dCases[] = {
 		{ "{\"a\":\"text\"}", 7, 127, "JSON blob length mismatch (stored=14, actual=135)" },
 		{ "{\"a\":\"text\"}", 4, 32, "incorrect type in JSON blob (type=32" },
+		{ "[\"a\",null]", 10, 0, "incorrect type in JSON blob (type=0" },
 		// all behind the inner object would be lost
 		{ "{\"a\":{\"b\":1},\"c\":2}", 7, 13, "JSON blob nested arrays/objects mismatch" },
 	};

@@ -102,7 +102,8 @@ void IndexCheck_c::OpenFiles ()
 	Open ( m_tRows, "vxa", "attributes" );
 	if ( m_tIndex.m_uVersion >= 17 )
 		Open ( m_tStrings, "vxs", "strings" );
-	Open ( m_tMva, "vxm", "MVA" );
+	if ( m_tIndex.m_uVersion >= 4 )
+		Open ( m_tMva, "vxm", "MVA" );
 }
 
 void IndexCheck_c::CheckTextFile ( const char * sWhat, const CVexString & sFile, bool bAlways )

@@ -81,8 +81,6 @@ TEST ( PlainIndexCheck, NamesWhatIsDamaged )
 		{ true, "t.vxa", 16, "\2", "string length out of bounds (row=0, stringattr=0, docid=2, index=2)" },
 		{ true, "t.vxa", 16, "\3", "string offset is not a string start (row=0, stringattr=0, docid=2, offset=3)" },
 		{ true, "t.vxa", 16, "\xff", "string offset out of bounds (row=0, stringattr=0, docid=2, index=255)" },
-		{ true, "t.vxa", 20, "\1\0\0\0"s,
-			"float attribute value is unnormalized (row=0, attr=0, id=2, raw=0x1, value=0.000000)" },
 		{ true, "t.vxa", 20, "\0\0\x80\x7f"s,
 			"float attribute is infinity (row=0, attr=0, id=2, raw=0x7f800000, value=inf)" },
 		{ true, "t.vxa", 24, "\2", "docid decreased (row=1, id=2, lastid=2)" },
@@ -107,6 +105,7 @@ TEST ( PlainIndexCheck, NamesWhatIsDamaged )
 	}
 	// sound, though its block has no range
 	EXPECT_TRUE ( BuildTest_t ().Build ( "title:field price:float", "1\tx\tnan\n" ) );
+	EXPECT_TRUE ( BuildTest_t ().Build ( "title:field price:float", "1\tx\t1e-40\n" ) );
 }
 
 TEST ( PlainIndexCheck, EndsWhereAListLeadsBack )

@@ -322,8 +322,7 @@ void StringCheck_c::Check ( const CheckedRow_t & tRow, int iAttr, uint32_t uOffs
 
 const char * GetFloatFault ( uint32_t uRaw )
 {
-	const int iClass = std::fpclassify ( std::bit_cast<float> ( uRaw ) );
-	return iClass == FP_SUBNORMAL ? "value is unnormalized" : iClass == FP_INFINITE ? "is infinity" : nullptr;
+	return std::isinf ( std::bit_cast<float> ( uRaw ) ) ? "is infinity" : nullptr;
 }
 
 void IndexCheck_c::CheckRows ()
