@@ -14,7 +14,7 @@ bool MergeSide_c::Open ( CVexString & sError )
 	const CVexIndexSettings & tSettings = m_tIndex.GetSettings ();
 	// names may lead to newer files by now
 	if ( !m_tDoclists.Setup ( m_tIndex.m_tDoclistFile, sError ) ||
-		 !m_tHitlists.Setup ( m_tIndex.m_tHitlistFile, sError ) )
+		 !m_tHitlists.Setup ( m_tIndex.m_tHitlistFile, sError ) || !MarkDropped ( sError ) )
 		return false;
 	m_tDictReader.SetMapping ( m_tIndex.m_tWordlist.GetBuffer (), m_tIndex.GetIndexFileName ( "vxi" ).cstr () );
 	m_tScanner = std::make_unique<DictScanner_c> ( m_tDictReader, m_tIndex.m_tWordlist, tSettings.m_eHitless );
@@ -124,7 +124,25 @@ void MergeSide_c::NextBlock ()
 		m_iBlock = 0;
 }
 
-bool MergeSide_c::IsDropped ()
+bool MergeSide_c::MarkDropped ( CVexString & sError )
+{
+	static constexpr uint64_t MAX_BITS = 16 * 64; // for each entry: 16 times the room of the list
+	if ( m_dDropped.IsEmpty () )
+		return true;
+	const uint64_t uLast = m_dDropped.end ()[-1] - m_dDropped[0];
+	if ( uLast / MAX_BITS >= uint64_t ( m_dDropped.GetLength () ) )
+		return true;
+	if ( !m_tDroppedIDs.Alloc ( int64_t ( uLast / 32 + 1 ), sError ) )
+		return false;
+	for ( uint64_t uDocid : m_dDropped )
+	{
+		const uint64_t uBit = uDocid - m_dDropped[0];
+		m_tDroppedIDs[int64_t ( uBit / 32 )] |= 1u << uBit % 32;
+	}
+	return true;
+}
+
+void MergeSide_c::SeekDropped ()
 {
 	// ids ascend, so each search begins where the last one ended, and looks further and further
 	int64_t iStep = 1;
@@ -136,7 +154,20 @@ bool MergeSide_c::IsDropped ()
 	}
 	m_pDropped =
 		std::lower_bound ( m_pDropped, m_pDropped + std::min<int64_t> ( iStep + 1, pEnd - m_pDropped ), m_uDocID );
-	const bool bDropped = m_pDropped < pEnd && *m_pDropped == m_uDocID;
+}
+
+bool MergeSide_c::IsDropped ()
+{
+	if ( !m_tDroppedIDs.IsEmpty () )
+	{
+		const uint64_t uBit = m_uDocID - m_dDropped[0];
+		const bool bDropped = uBit / 32 < uint64_t ( m_tDroppedIDs.GetLength () ) &&
+							  m_tDroppedIDs[int64_t ( uBit / 32 )] >> uBit % 32 & 1;
+		if ( !bDropped || m_tMetDropped.IsEmpty () )
+			return bDropped;
+	}
+	SeekDropped ();
+	const bool bDropped = m_pDropped < m_dDropped.end () && *m_pDropped == m_uDocID;
 	if ( bDropped && !m_tMetDropped.IsEmpty () )
 		m_tMetDropped.SetBit ( int ( m_pDropped - m_dDropped.begin () ) );
 	return bDropped;
@@ -212,6 +243,7 @@ bool MergeSide_c::CopyBlocks ( CVexHitBuilder & tBuilder, uint64_t uMinDocid, ui
 	}
 	if ( !m_iBlock || m_iDocs != tBuilder.GetDocs () )
 		return true;
+	SeekDropped ();
 	if ( m_pDropped < m_dDropped.end () )
 		uBefore = std::min ( uBefore, *m_pDropped );
 

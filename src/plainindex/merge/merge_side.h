@@ -71,8 +71,9 @@ private:
 	CVexFixedVector<uint32_t> m_dRow; ///< inline attributes
 	bool m_bWord = false;
 	uint64_t m_uDocID = 0;
-	const uint64_t * m_pDropped = nullptr; ///< first entry that is not below the last document
-	CVexBitvec m_tMetDropped;			   ///< by their places in the list; no bits for an index with rows
+	const uint64_t * m_pDropped = nullptr;	 ///< not behind the first entry that is not below the document
+	CVexLargeBuffer<uint32_t> m_tDroppedIDs; ///< a bit for each id from the first of the list on; empty for few in many
+	CVexBitvec m_tMetDropped;				 ///< by their places in the list; no bits for an index with rows
 	CVexHash<bool> m_hMetRejected;
 
 	// the word so far
@@ -101,6 +102,9 @@ private:
 	}
 	[[nodiscard]] bool CopyBlocks (
 		CVexHitBuilder & tBuilder, uint64_t uMinDocid, uint64_t uBefore, CVexString & sError );
+	/// Takes little memory for what it saves: most ids are asked for once for each of their words.
+	[[nodiscard]] bool MarkDropped ( CVexString & sError );
 	bool IsDropped ();
+	void SeekDropped ();
 	bool IsRejected ();
 };

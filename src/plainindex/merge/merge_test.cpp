@@ -119,6 +119,12 @@ TEST ( PlainIndexMerge, JoinsTheHitsOfADocumentWithoutAttributes )
 	tTest.BuildBoth ( "title:field", "1\taa bb\n", "1\tbb bb bb cc\n" );
 	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
 	tTest.Expect ( { { "vxp", "01 01010100" }, { "vxd", "01 0101010000 0103010100 0101040100" } }, "twice" );
+	// the end of the shorter text stays an end, as in a build of both
+	tTest.BuildBoth ( "title:field", "1\taa bb cc\n", "1\taa bb\n" );
+	ASSERT_TRUE ( tTest.Merge () ) << tTest.m_sError;
+	const std::string sMerged = tTest.m_tFolder.ReadText ( "main.tmp.vxd" );
+	ASSERT_TRUE ( tTest.Build ( "title:field", "1\taa bb cc\n1\taa bb\n", "both" ) );
+	EXPECT_EQ ( tTest.m_tFolder.ReadText ( "both.vxd" ), sMerged );
 }
 
 // A query may join texts to documents that no source delivers.
@@ -269,6 +275,8 @@ TEST ( PlainIndexMerge, CopiesBlocksAroundEveryChange )
 			sDelta += sNew;
 			sAll += ( iChange == 1 || iChange == 3 ? "" : sOld ) + sNew;
 		}
+		if ( iRound % 3 == 0 )
+			dKilled.push_back ( 1000000000000 ); // too far from the others for a bit for each id
 		TestSource_c tDelta ( sColumns, sDelta );
 		tDelta.m_dKillList = dKilled;
 		ASSERT_TRUE ( tTest.Build ( sColumns, sMain, "main" ) && tTest.Build ( tDelta, "delta" ) &&

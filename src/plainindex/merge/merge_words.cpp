@@ -3,6 +3,7 @@
 #include "plainindex/merge/merge_index.h"
 
 #include "base/io_throttle.h"
+#include "plainindex/build/hit_pool.h"
 #include "plainindex/merge/merge_side.h"
 #include "text/tokenizer.h"
 
@@ -141,11 +142,10 @@ bool IndexMerge_c::MergeDocuments ( MergeSide_c * pDst, MergeSide_c * pSrc, bool
 	return true;
 }
 
-/// Both versions of a document, in the order of places; of two hits at one place the one without a flag comes first.
+/// Both versions of a document, in the order that a build of both would give them.
 void IndexMerge_c::MergeHits ( MergeSide_c & tDst, MergeSide_c & tSrc, uint64_t uDocID, CVexHitBuilder & tBuilder )
 {
-	auto fnPlace = [] ( uint32_t uHit )
-	{ return uHit ? uint64_t ( uHit & ~HitPos::END_FLAG ) << 1 | HitPos::IsEnd ( uHit ) : UINT64_MAX; };
+	auto fnPlace = [] ( uint32_t uHit ) { return uHit ? vexHitPlace ( uHit ) : UINT64_MAX; };
 	uint32_t uDst = tDst.NextHit ();
 	uint32_t uSrc = tSrc.NextHit ();
 	tBuilder.AddHit ( uDocID, 0, tSrc.GetRow () );
