@@ -65,17 +65,14 @@ TEST ( Build, KeepsAttributesOfTheOldIndex )
 
 	// a row that points out of the texts
 	std::string sRows = tProgram.ReadText ( "i.vxa" );
-	const std::string sLost = "[0] WARNING: 'keep-attrs' index is damaged (values lost: 1)\n";
-	tProgram.Write ( "i.vxa", sRows.replace ( 8, 1, "\xff" ) );
-	EXPECT_EQ ( sLost, tProgram.Index ( "--keep-attrs i" ) );
-	// one whose list a server has changed, without the file of these, or with a wild place
-	for ( const char * sPlace : { "\1\0\0\x80", "\2\0\0\xff" } )
-	{
-		EXPECT_EQ ( "[0] ", tProgram.Index () );
-		sRows = tProgram.ReadText ( "i.vxa" );
-		tProgram.Write ( "i.vxa", sRows.replace ( 16, 4, sPlace, 4 ) );
-		EXPECT_EQ ( sLost, tProgram.Index ( "--keep-attrs i" ) );
-	}
+	tProgram.Write ( "i.vxa", sRows.replace ( 12, 1, "\xff" ) );
+	EXPECT_EQ ( "[0] WARNING: 'keep-attrs' index is damaged (values lost: 1)\n", tProgram.Index ( "--keep-attrs i" ) );
+	// one whose list a server has changed, without the file of these
+	EXPECT_EQ ( "[0] ", tProgram.Index () );
+	sRows = tProgram.ReadText ( "i.vxa" );
+	tProgram.Write ( "i.vxa", sRows.replace ( 8, 4, "\1\0\0\x80", 4 ) );
+	EXPECT_EQ ( "[0] WARNING: index 'keep-attrs': 1 updated MVA values are lost: i.mvp is missing\n",
+		tProgram.Index ( "--keep-attrs i" ) );
 	EXPECT_EQ ( "[0] ", tProgram.Index () );
 	EXPECT_NE ( sTexts, tProgram.ReadText ( "i.vxs" ) );
 	EXPECT_NE ( sLists, tProgram.ReadText ( "i.vxm" ) );

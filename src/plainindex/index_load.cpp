@@ -141,7 +141,7 @@ bool CVexIndex_VLN::LoadFiles ( bool bStripPath, CVexAutofile & tHeader )
 		m_sLastError = sError;
 		return false;
 	}
-	if ( !bUpdatedLists && !m_bOndiskAttrs && !m_bArenaProhibit )
+	if ( !bUpdatedLists && !m_bArenaProhibit )
 		if ( const int iLost = ForgetUpdatedLists ( m_tSchema, m_tRows, m_tAttr ) )
 			vexWarning ( "index '%s': %d updated MVA values are lost: %s is missing", m_sIndexName.scstr (), iLost,
 				sLists.scstr () );
