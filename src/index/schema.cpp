@@ -339,10 +339,21 @@ bool vexAddRemoveAttr ( CVexSchema & tSchema, bool bAdd, const CVexString & sNam
 		return vexFail ( sError, "attribute '%s' not found", sName.scstr () );
 	if ( !bAdd && pColumn->m_eAttrType == VEX_ATTR_TOKENCOUNT )
 		return vexFail ( sError, "attribute '%s' holds the length of a field and can not be removed", sName.scstr () );
-	if ( bAdd )
-		tSchema.AddAttr ( CVexColumnInfo ( sName.scstr (), eType ), false );
-	else
+	if ( !bAdd )
+	{
 		tSchema.RemoveAttr ( sName.scstr (), false );
+		return true;
+	}
+	// builds have the lengths of fields behind all others, and indexes merge only when they are alike
+	vex::Vector_T<CVexColumnInfo> dLengths;
+	for ( int iAttr; ( iAttr = tSchema.GetAttrId_FirstFieldLen () ) >= 0; )
+	{
+		dLengths.Add ( tSchema.GetAttr ( iAttr ) );
+		tSchema.RemoveAttr ( dLengths.Last ().m_sName.cstr (), false );
+	}
+	tSchema.AddAttr ( CVexColumnInfo ( sName.scstr (), eType ), false );
+	for ( const CVexColumnInfo & tLength : dLengths )
+		tSchema.AddAttr ( tLength, false );
 	return true;
 }
 

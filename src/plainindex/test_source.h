@@ -142,7 +142,7 @@ private:
 			{ "timestamp", VEX_ATTR_TIMESTAMP, -1 }, { "bool", VEX_ATTR_BOOL, -1 }, { "float", VEX_ATTR_FLOAT, -1 },
 			{ "bigint", VEX_ATTR_BIGINT, -1 }, { "string", VEX_ATTR_STRING, -1 }, { "json", VEX_ATTR_JSON, -1 },
 			{ "mva", VEX_ATTR_UINT32SET, -1 }, { "mva64", VEX_ATTR_INT64SET, -1 },
-			{ "mvaquery", VEX_ATTR_UINT32SET, -1 } };
+			{ "mvaquery", VEX_ATTR_UINT32SET, -1 }, { "length", VEX_ATTR_TOKENCOUNT, -1 } };
 		for ( const auto & tType : dTypes )
 		{
 			if ( sType != tType.sName )
