@@ -10,6 +10,7 @@
 #include "index/schema.h"
 #include "text/index_settings.h"
 
+#include <atomic>
 #include <cstdio>
 
 class CVexDict;
@@ -180,7 +181,7 @@ public:
 protected:
 	static CVexAtomic_T<int64_t> m_tIdGenerator;
 
-	int64_t m_iIndexId; ///< names the loaded state of the index to the query cache
+	std::atomic<int64_t> m_iIndexId; ///< names the loaded state of the index to the query cache
 	CVexSchema m_tSchema;
 	CVexString m_sLastError;
 	CVexString m_sLastWarning;

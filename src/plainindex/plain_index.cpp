@@ -135,6 +135,14 @@ bool CVexIndex_VLN::JuggleFile ( const char * sExt, CVexString & sError, bool bN
 	return fnFail ( sNew, sName, iErrno );
 }
 
+bool CVexIndex_VLN::HasItsFiles ( CVexString & sError ) const
+{
+	// neither a save nor a change of the schema replaces the dictionary
+	const CVexString sDict = GetIndexFileName ( "vxi" );
+	return vexIsSameFile ( m_tWordlist.GetBuffer ().GetFD (), sDict.scstr () ) ||
+		   vexFail ( sError, "index '%s' can't be changed: its files were replaced", m_sIndexName.scstr () );
+}
+
 void CVexIndex_VLN::FreeUpdatedLists ()
 {
 	if ( m_iIndexTag >= 0 )

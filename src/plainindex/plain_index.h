@@ -7,6 +7,7 @@
 
 #include "base/file.h"
 #include "base/file_hashes.h"
+#include "base/locks.h"
 #include "base/mapped_memory.h"
 #include "index/index.h"
 #include "index/row_table.h"
@@ -87,7 +88,7 @@ public:
 	int UpdateAttributes (
 		const CVexAttrUpdate & tUpd, int iIndex, CVexString & sError, CVexString & sWarning ) override;
 	/// The two halves of an update, for whoever updates several indexes as one: with all of them checked it logs the
-	/// update and writes, which can't fail.
+	/// update and writes, which can't fail. The caller keeps other updates and saves away meanwhile.
 	struct CheckedUpdate_t;
 	/// Finds room for new lists, too. Takes documents by their numbers in the update, and leaves those that get a
 	/// value. Null with the reason.
@@ -102,7 +103,7 @@ public:
 		int64_t m_iTID = 0;
 	};
 	/// The first half of a save: writes new versions of the files beside them and lists their moves. Whoever saves
-	/// several indexes as one commits these together, and then calls FinishSave().
+	/// several indexes as one commits these together, and then calls FinishSave(). Without the lock of updates.
 	[[nodiscard]] bool PrepareSave ( FileSwitch_c & tSwitch, SaveState_t & tState, CVexString & sError ) const;
 	void FinishSave ( const SaveState_t & tState, bool bSaved ) const;
 	bool AddRemoveAttribute (
@@ -179,8 +180,8 @@ protected:
 	bool m_bIsEmpty = true;
 	bool m_bHaveSkips = false;
 	bool m_bDebugCheck = false;
-	mutable uint32_t m_uAttrsStatus = 0; ///< what updates changed since the last save, as bits of AttrsStatus_e
-	int m_iIndexTag = -1;				 ///< owns the updated lists of this index
+	mutable std::atomic<uint32_t> m_uAttrsStatus = 0; ///< what updates changed since the last save: AttrsStatus_e
+	int m_iIndexTag = -1;							  ///< owns the updated lists of this index
 
 private:
 	static std::atomic<int> m_iIndexTagSeq; ///< indexes may be loaded at the same time
@@ -200,6 +201,7 @@ private:
 	ExpansionContext_t MakeExpansionContext () const;
 
 	int m_iLockFD = -1;
+	mutable CVexMutex m_tUpdateLock; ///< one update or save at a time; searches take none
 
 	[[nodiscard]] bool LoadHeader (
 		CVexReader & tReader, bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning );
@@ -227,6 +229,8 @@ private:
 	/// By the offset that a row had; nothing for one that leads elsewhere.
 	void FreeUpdatedList ( uint64_t uOffset );
 	void ReleaseFiles ();
+	/// False when another build has taken the place of the open files: theirs must not be mixed.
+	[[nodiscard]] bool HasItsFiles ( CVexString & sError ) const;
 	/// After a change of values: remembered matches that were chosen by the old ones must not answer any more.
 	void ForgetCachedResults ();
 	bool CanUpdateLists ( const CVexString & sName, CVexString & sError ) const;

@@ -14,9 +14,11 @@ static const char * const SAVED_FILES[] = { "mvp", "vxs", "vxa" };
 
 bool CVexIndex_VLN::PrepareSave ( FileSwitch_c & tSwitch, SaveState_t & tState, CVexString & sError ) const
 {
-	tState = { std::exchange ( m_uAttrsStatus, 0 ), m_iTID };
+	tState = { m_uAttrsStatus.exchange ( 0 ), m_iTID };
 	if ( !tState.m_uStatus || !m_tRows.GetRows () )
 		return true;
+	if ( !HasItsFiles ( sError ) )
+		return false;
 	vexLogDebug ( "index '%s' attrs (%d) saving...", m_sIndexName.scstr (), int ( tState.m_uStatus ) );
 	auto fnNew = [this] ( const char * sExt ) { return vexFormat ( "%s.tmpnew", GetIndexFileName ( sExt ).scstr () ); };
 	auto fnWrite = [&] ( const char * sExt, const void * pData, int64_t iBytes, const char * sName )
@@ -64,6 +66,7 @@ void CVexIndex_VLN::FinishSave ( const SaveState_t & tState, bool bSaved ) const
 
 bool CVexIndex_VLN::SaveAttributes ( CVexString & sError ) const
 {
+	const CVexScopedLock<CVexMutex> tLock ( m_tUpdateLock );
 	if ( !m_uAttrsStatus || !m_tRows.GetRows () )
 		return true;
 	FileSwitch_c tSwitch ( m_sFilename );

@@ -152,6 +152,8 @@ bool CVexIndex_VLN::AddRemoveAttribute (
 		return false;
 	if ( m_tAttr.IsEmpty () )
 		return vexFail ( sError, "index must have at least one attribute" );
+	if ( !HasItsFiles ( sError ) )
+		return false;
 	// what the log still has of an attribute must not come back to another one of its name
 	if ( !SaveAttributes ( sError ) )
 		return false;
@@ -221,6 +223,8 @@ bool CVexIndex_VLN::AddRemoveAttribute (
 
 bool CVexIndex_VLN::ReplaceKillList ( const uint64_t * pKillist, int iCount )
 {
+	if ( !HasItsFiles ( m_sLastError ) )
+		return false;
 	vex::Vector_T<uint64_t> dIds;
 	dIds.Append ( { pKillist, iCount } );
 	dIds.Uniq ();

@@ -88,9 +88,9 @@ void CVexIndex_VLN::WidenMinMax (
 		uint32_t * pMin = vexRowAttrs ( pMinMax + iPair * 2 * iStride );
 		uint32_t * pMax = pMin + iStride;
 		if ( IsBelow ( eType, uMin, GetRowAttr ( pMin, tLocator ) ) )
-			vexSetRowAttr ( pMin, tLocator, uMin );
+			vexUpdateRowAttr ( pMin, tLocator, uMin );
 		if ( IsBelow ( eType, GetRowAttr ( pMax, tLocator ), uMax ) )
-			vexSetRowAttr ( pMax, tLocator, uMax );
+			vexUpdateRowAttr ( pMax, tLocator, uMax );
 	}
 }
 
@@ -127,6 +127,7 @@ int CVexIndex_VLN::UpdateAttributes (
 	};
 	if ( m_tSettings.m_eDocinfo != VEX_DOCINFO_EXTERN )
 		return fnFail ( "docinfo=extern required for updates" );
+	const CVexScopedLock<CVexMutex> tLock ( m_tUpdateLock );
 	if ( !m_tRows.GetRows () || m_tAttr.IsEmpty () || tUpd.m_dDocids.IsEmpty () )
 		return 0;
 

@@ -1,12 +1,16 @@
 #include "index/attr_update.h"
 #include "index/filter_settings.h"
 #include "plainindex/build/build_fixture.h"
+#include "plainindex/minmax_index.h"
 #include "plainindex/update_arena.h"
 #include "sort/sorter_factory.h"
 
+#include <atomic>
+#include <barrier>
 #include <bit>
 #include <map>
 #include <random>
+#include <thread>
 
 namespace
 {
@@ -20,16 +24,25 @@ struct OpenIndex_t
 	CVexString m_sError;
 	CVexString m_sWarning;
 
-	explicit OpenIndex_t ( const BuildTest_t & tTest, const char * sName = "t" )
+	explicit OpenIndex_t ( const BuildTest_t & tTest, const char * sName = "t", bool bOndiskAttrs = false )
 		: m_tIndex ( sName, tTest.m_tFolder.Path ( sName ).cstr () )
 	{
+		m_tIndex.SetMemorySettings ( false, bOndiskAttrs, bOndiskAttrs );
 		EXPECT_TRUE ( m_tIndex.Prealloc ( false ) ) << m_tIndex.GetLastError ().scstr ();
 		m_tIndex.Preread ();
 	}
 
+	using Values_t = std::map<uint64_t, std::vector<double>>;
+
 	/// Values of one attribute by document id: numbers, or lists of them.
-	int Update ( const char * sAttr, EVexAttr eType, const std::map<uint64_t, std::vector<double>> & hValues,
-		bool bIgnoreNonexistent = false )
+	int Update ( const char * sAttr, EVexAttr eType, const Values_t & hValues, bool bIgnoreNonexistent = false )
+	{
+		m_sError = m_sWarning = "";
+		return m_tIndex.UpdateAttributes (
+			MakeUpdate ( sAttr, eType, hValues, bIgnoreNonexistent ), -1, m_sError, m_sWarning );
+	}
+	static CVexAttrUpdate MakeUpdate (
+		const char * sAttr, EVexAttr eType, const Values_t & hValues, bool bIgnoreNonexistent = false )
 	{
 		CVexAttrUpdate tUpdate;
 		tUpdate.m_bIgnoreNonexistent = bIgnoreNonexistent;
@@ -52,8 +65,7 @@ struct OpenIndex_t
 					tUpdate.m_dPool.Add ( uint32_t ( uint64_t ( iValue ) >> 32 ) );
 			}
 		}
-		m_sError = m_sWarning = "";
-		return m_tIndex.UpdateAttributes ( tUpdate, -1, m_sError, m_sWarning );
+		return tUpdate;
 	}
 	/// All numbers and lists, a document a line.
 	std::string Table () const
@@ -130,14 +142,16 @@ TEST ( UpdateAttributes, SavesRowsAndListsTogether )
 		tTest.m_tFolder.Hex ( "t.vxa" ) );
 	EXPECT_EQ ( "0100000002000000000000000100000001000000", tTest.m_tFolder.Hex ( "t.mvp" ) );
 	EXPECT_EQ ( "", tTest.Check () );
+	for ( bool bOndiskAttrs : { false, true } )
 	{
 		// a copy without the file of updated lists
 		for ( const char * sExt : { "vex", "vxa", "vxd", "vxe", "vxi", "vxk", "vxm", "vxp", "vxs" } )
 			tTest.m_tFolder.Write (
 				std::string ( "copy." ) + sExt, tTest.m_tFolder.ReadText ( std::string ( "t." ) + sExt ) );
 		vexSetLogger ( nullptr );
-		OpenIndex_t tOpen ( tTest, "copy" );
+		OpenIndex_t tOpen ( tTest, "copy", bOndiskAttrs );
 		vexSetLogger ( vexLogToStdout );
+		EXPECT_EQ ( "1 5 (3,5) \n2 20 () \n3 30 (9) \n", tOpen.Table () );
 		EXPECT_EQ ( 1, tOpen.Update ( "cats", VEX_ATTR_UINT32SET, { { 2, { 4 } } } ) );
 		EXPECT_EQ ( 1, tOpen.Update ( "cats", VEX_ATTR_UINT32SET, { { 3, { 6 } } } ) );
 		EXPECT_EQ ( "1 5 (3,5) \n2 20 (4) \n3 30 (6) \n", tOpen.Table () );
@@ -299,6 +313,106 @@ TEST ( ChangeSchema, LeavesAnIndexThatCanBeMerged )
 	EXPECT_EQ ( "0100000000000000020000000700000008000000020000000000000001000000090000000500000000000000"
 				"0100000003000000",
 		tTest.m_tFolder.Hex ( "main.tmp.vxm" ) );
+}
+
+// Builds have the lengths of fields behind all other columns.
+TEST ( ChangeSchema, PutsAColumnWhereBuildsHaveIt )
+{
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint title_len:length", "1\tred fox\t10\t2\n", "main" ) );
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint price:uint title_len:length", "2\tdog\t20\t7\t1\n", "delta" ) );
+	{
+		OpenIndex_t tOpen ( tTest, "main" );
+		ASSERT_TRUE ( tOpen.m_tIndex.AddRemoveAttribute ( true, "price", VEX_ATTR_INTEGER, tOpen.m_sError ) );
+		EXPECT_EQ ( 1, tOpen.Update ( "price", VEX_ATTR_INTEGER, { { 1, { 5 } } } ) );
+		tOpen.Save ();
+	}
+	EXPECT_EQ ( "", tTest.Check ( "main" ) );
+	OpenIndex_t tMain ( tTest, "main" );
+	OpenIndex_t tDelta ( tTest, "delta" );
+	tMain.m_tIndex.SetPreopen ( true );
+	tDelta.m_tIndex.SetPreopen ( true );
+	ASSERT_TRUE ( tMain.m_tIndex.Merge ( &tDelta.m_tIndex, {}, false ) ) << tMain.m_tIndex.GetLastError ().scstr ();
+	EXPECT_EQ ( "1 10 5 2\n2 20 7 1\n", OpenIndex_t ( tTest, "main.tmp" ).Table () );
+}
+
+TEST ( UpdateAttributes, LeavesTheFilesOfANewerBuildAlone )
+{
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", "1\tx\t1\n2\tx\t2\n" ) );
+	OpenIndex_t tOpen ( tTest );
+	EXPECT_EQ ( 1, tOpen.Update ( "gid", VEX_ATTR_INTEGER, { { 1, { 7 } } } ) );
+	tOpen.Save ();
+	EXPECT_EQ ( 1, tOpen.Update ( "gid", VEX_ATTR_INTEGER, { { 2, { 7 } } } ) );
+	tOpen.Save (); // its own files are never foreign
+	EXPECT_EQ ( 1, tOpen.Update ( "gid", VEX_ATTR_INTEGER, { { 2, { 8 } } } ) );
+
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", "3\tx\t3\n" ) );
+	const char * sError = "index 't' can't be changed: its files were replaced";
+	const uint64_t uKilled = 5;
+	EXPECT_FALSE ( tOpen.m_tIndex.SaveAttributes ( tOpen.m_sError ) );
+	EXPECT_STREQ ( sError, tOpen.m_sError.cstr () );
+	EXPECT_FALSE ( tOpen.m_tIndex.AddRemoveAttribute ( true, "new", VEX_ATTR_INTEGER, tOpen.m_sError ) );
+	EXPECT_STREQ ( sError, tOpen.m_sError.cstr () );
+	EXPECT_FALSE ( tOpen.m_tIndex.ReplaceKillList ( &uKilled, 1 ) );
+	EXPECT_STREQ ( sError, tOpen.m_tIndex.GetLastError ().cstr () );
+	EXPECT_EQ ( "", tTest.Check () );
+	EXPECT_EQ ( "", tTest.Leftovers () );
+	EXPECT_EQ ( "3 3\n", OpenIndex_t ( tTest ).Table () );
+}
+
+// Values and lists, and the limits by which searches pass blocks over, stay as one in memory and in the files.
+TEST ( UpdateAttributes, ComeFromSeveralThreadsBesideSaves )
+{
+	static constexpr int THREADS = 4;
+	static constexpr int BLOCKS = 300;
+	InitArena ();
+	BuildTest_t tTest;
+	std::string sLines, sExpected;
+	for ( int i = 0; i < BLOCKS * VEX_MINMAX_BLOCK; i++ )
+	{
+		sLines += std::to_string ( i + 1 ) + "\tx\t1\t\n";
+		const int iValue = i % VEX_MINMAX_BLOCK < THREADS ? 900 - i % VEX_MINMAX_BLOCK : 1;
+		sExpected += vexFormat ( iValue > 1 ? "%d %d (%d)\n" : "%d %d ()\n", i + 1, iValue, i + 1 ).scstr ();
+	}
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint cats:mva", sLines ) );
+	{
+		OpenIndex_t tOpen ( tTest );
+		std::atomic<int> iUpdating = THREADS;
+		std::barrier tSameBlock ( THREADS );
+		const auto fnUpdate = [&] ( int iThread )
+		{
+			for ( int i = 0; i < BLOCKS; i++ )
+			{
+				const uint64_t uDocID = uint64_t ( i * VEX_MINMAX_BLOCK + iThread + 1 );
+				const CVexAttrUpdate tValue =
+					OpenIndex_t::MakeUpdate ( "gid", VEX_ATTR_INTEGER, { { uDocID, { 900.0 - iThread } } } );
+				const CVexAttrUpdate tList =
+					OpenIndex_t::MakeUpdate ( "cats", VEX_ATTR_UINT32SET, { { uDocID, { double ( uDocID ) } } } );
+				tSameBlock.arrive_and_wait ();
+				for ( const CVexAttrUpdate * pUpdate : { &tValue, &tList } )
+				{
+					CVexString sError, sWarning;
+					EXPECT_EQ ( 1, tOpen.m_tIndex.UpdateAttributes ( *pUpdate, -1, sError, sWarning ) )
+						<< sError.scstr ();
+				}
+			}
+			iUpdating--;
+		};
+		std::vector<std::thread> dThreads;
+		for ( int i = 0; i < THREADS; i++ )
+			dThreads.emplace_back ( fnUpdate, i );
+		while ( iUpdating )
+		{
+			CVexString sError;
+			EXPECT_TRUE ( tOpen.m_tIndex.SaveAttributes ( sError ) ) << sError.scstr ();
+		}
+		for ( std::thread & tThread : dThreads )
+			tThread.join ();
+		tOpen.Save ();
+	}
+	EXPECT_EQ ( "", tTest.Check () );
+	EXPECT_TRUE ( sExpected == OpenIndex_t ( tTest ).Table () );
 }
 
 TEST ( UpdateAttributes, LeavesRecordsThatTheCheckFinds )
