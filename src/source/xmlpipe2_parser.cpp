@@ -4,6 +4,7 @@
 #include "base/utf8_text.h"
 #include "source/client_library.h"
 
+#include <cerrno>
 #include <expat.h>
 #include <iconv.h>
 
@@ -41,8 +42,10 @@ int HandleUnknownEncoding ( void *, const char * sEncoding, XML_Encoding * pInfo
 	iconv_t pConversion = iconv_open ( "UTF-16BE", sEncoding );
 	if ( pConversion == iconv_t ( -1 ) )
 		return XML_STATUS_ERROR;
+	bool bSingleBytes = true;
 	for ( int i = 0; i < 256; i++ )
 	{
+		errno = 0;
 		char cByte = char ( i );
 		char * pIn = &cByte;
 		size_t uIn = 1;
@@ -53,8 +56,11 @@ int HandleUnknownEncoding ( void *, const char * sEncoding, XML_Encoding * pInfo
 		const bool bConverted = iconv ( pConversion, &pIn, &uIn, &pOut, &uOut ) != size_t ( -1 ) &&
 								iconv ( pConversion, nullptr, nullptr, &pOut, &uOut ) != size_t ( -1 );
 		pInfo->map[i] = bConverted ? dOut[0] << 8 | dOut[1] : 0;
+		bSingleBytes &= bConverted || errno != EINVAL; // the first byte of several
 	}
 	iconv_close ( pConversion );
+	if ( !bSingleBytes )
+		return XML_STATUS_ERROR;
 	pInfo->data = nullptr;
 	pInfo->convert = nullptr;
 	pInfo->release = nullptr;
@@ -247,8 +253,10 @@ Xmlpipe2Parser_c::Element_t & Xmlpipe2Parser_c::LookupElement ( const char * sNa
 	if ( m_iLastElement >= 0 )
 		return m_dElements[m_iLastElement];
 	m_iLastElement = m_tElementNames.Add ( sName );
-	Element_t & tElement =
-		m_dElements.Add ( { sName, m_tSchema.GetFieldIndex ( sName ), m_tSchema.GetAttrIndex ( sName ), false } );
+	CVexString sLower ( sName );
+	sLower.ToLower ();
+	Element_t & tElement = m_dElements.Add (
+		{ sName, m_tSchema.GetFieldIndex ( sName ), m_tSchema.GetAttrIndex ( sLower.cstr () ), false } );
 	if ( tElement.m_iField < 0 && tElement.m_iAttr < 0 )
 		vexWarn ( "%s", DecorateMessage ( "unknown field/attribute '%s'; ignored", sName ).cstr () );
 	return tElement;

@@ -56,6 +56,9 @@ TEST ( Xmlpipe2Source, ConfiguredSchema )
 		ReadDocset (
 			"<vexlor:document id=\"1\"><title>a</title><note>b</note><note>c</note><gid>3</gid></vexlor:document>",
 			"xmlpipe_field = title\nxmlpipe_attr_uint = gid:4\nxmlpipe_attr_string = note\n" ) );
+	EXPECT_EQ ( "1 faust@0.1$ isbn=5 title='Faust'\n",
+		ReadDocset ( "<vexlor:document id=\"1\"><Title>Faust</Title><ISBN>5</ISBN></vexlor:document>",
+			"xmlpipe_field_string = Title\nxmlpipe_attr_uint = ISBN\n" ) );
 	EXPECT_EQ (
 		"attribute a declared multiple times", ReadDocset ( "", "xmlpipe_attr_uint = a\nxmlpipe_attr_bigint = A\n" ) );
 	EXPECT_EQ ( "select is not a valid attribute name", ReadDocset ( "", "xmlpipe_attr_uint = select\n" ) );
@@ -218,6 +221,9 @@ TEST ( Xmlpipe2Source, Encodings )
 		sRead = ReadXml ( sXml + "\x01." + sTextEnd, "xmlpipe_fixup_utf8 = 1" );
 		EXPECT_NE ( std::string::npos, sRead.find ( "text='" + std::string ( tCase.m_sText ) + " .' " ) ) << sRead;
 	}
+	for ( const char * sEncoding : { "GB2312", "Big5", "Shift_JIS", "EUC-JP" } )
+		EXPECT_EQ ( "error: source 's': XML parse error: unknown encoding (line=1, pos=30, docid=0)\n",
+			ReadXml ( "<?xml version=\"1.0\" encoding=\"" + std::string ( sEncoding ) + "\"?><vexlor:docset/>" ) );
 	EXPECT_EQ ( "error: source 's': XML parse error: not well-formed (invalid token) (line=2, pos=1, docid=0)\n",
 		ReadXml ( "<vexlor:docset>" + SCHEMA + sDocument + "\na\x01z" + sEnd ) );
 	EXPECT_EQ (
