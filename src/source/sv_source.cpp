@@ -2,6 +2,7 @@
 
 #include "base/utf8_text.h"
 #include "source/stream_schema.h"
+#include "source/utf8_repair.h"
 
 #include <cerrno>
 
@@ -181,6 +182,14 @@ uint8_t ** CVexSource_BaseSV::NextDocument ( CVexString & sError )
 	for ( int i = 1; i < GetColumns (); i++ )
 	{
 		const char * sText = sRow + m_dColumns[i].m_iStart;
+		if ( !m_bWarnedOfEncoding && !vexIsUTF8 ( { sText, size_t ( m_dColumns[i].m_iLength ) } ) )
+		{
+			m_bWarnedOfEncoding = true;
+			vexWarn (
+				"source '%s': document %lu has text in another encoding, but rows are read as UTF-8; let the command "
+				"convert them, as 'iconv -f WINDOWS-1252' does",
+				GetName (), uDocID );
+		}
 		const int iField = m_dRemap[i].m_iField;
 		if ( m_dRemap[i].m_iAttr >= 0 )
 			SetAttrFromText ( m_dRemap[i].m_iAttr, sText );

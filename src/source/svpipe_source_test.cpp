@@ -70,6 +70,38 @@ TEST ( SvpipeSource, RowsBehindAZeroByteAreRead )
 																				8 ) ) );
 }
 
+TEST ( SvpipeSource, TellsOfTextsThatAreNoUTF8 )
+{
+	// behind a buffer of plain letters
+	std::string sRows;
+	for ( int i = 1; i <= 3000; i++ )
+		sRows += std::to_string ( i ) + "\t" + std::string ( 100, 'x' ) + "\tx\n";
+	const struct
+	{
+		const char * m_sText;
+		bool m_bWarns;
+	} dCases[] = { { "m\xFCller", true }, { "abcdefg\xFC", true }, { "\xFC", true }, { "caf\xE9", true },
+		{ "\x80 5", true },
+		{ "\xC4rzte \xDC"
+		  "ber",
+			true },
+		{ "plain", false }, { "müller", false }, { "äöü€ё𐐨", false }, { "a äöü€ё𐐨", false }, { "abcde𐐨", false },
+		{ "ab ä cde€", false }, { "Привет, мир! Как дела?", false } };
+	for ( const auto & tCase : dCases )
+		for ( const char * sDeclared :
+			{ "tsvpipe_field = t\ntsvpipe_attr_string = s", "tsvpipe_attr_string = s\ntsvpipe_field = t" } )
+		{
+			testing::internal::CaptureStdout ();
+			ReadRows ( sDeclared, sRows + "3001\tx\t" + tCase.m_sText + "\n3002\tx\t" + tCase.m_sText + "\n" );
+			EXPECT_EQ ( tCase.m_bWarns
+							? "WARNING: source 's': document 3001 has text in another encoding, but rows are read as "
+							  "UTF-8; let the command convert them, as 'iconv -f WINDOWS-1252' does\n"
+							: "",
+				testing::internal::GetCapturedStdout () )
+				<< tCase.m_sText;
+		}
+}
+
 TEST ( SvpipeSource, RowsOutgrowTheBuffer )
 {
 	// rows of all lengths straddle the ends of the buffer, and one is larger than it

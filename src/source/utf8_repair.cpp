@@ -4,6 +4,53 @@
 #include <cstring>
 #include <strings.h>
 
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
+
+static constexpr size_t BLOCK = 16;
+
+/// One bit for each byte of a block that is not below uLeast.
+static uint32_t FindBytes ( const uint8_t * pBlock, uint8_t uLeast )
+{
+#ifdef __SSE2__
+	const __m128i dBytes = _mm_loadu_si128 ( reinterpret_cast<const __m128i *> ( pBlock ) );
+	const __m128i dHigher = _mm_max_epu8 ( dBytes, _mm_set1_epi8 ( char ( uLeast ) ) );
+	return uint32_t ( _mm_movemask_epi8 ( _mm_cmpeq_epi8 ( dHigher, dBytes ) ) );
+#else
+	uint32_t uFound = 0;
+	for ( size_t i = 0; i < BLOCK; i++ )
+		uFound |= uint32_t ( pBlock[i] >= uLeast ) << i;
+	return uFound;
+#endif
+}
+
+bool vexIsUTF8 ( std::string_view sText )
+{
+	uint32_t uDue = 0; // bytes that must go on with a character
+	while ( true )
+	{
+		const bool bLast = sText.size () < BLOCK;
+		uint8_t dLast[BLOCK] = {};
+		if ( bLast && !sText.empty () )
+			memcpy ( dLast, sText.data (), sText.size () );
+		const uint8_t * pBlock = bLast ? dLast : reinterpret_cast<const uint8_t *> ( sText.data () );
+
+		const uint32_t uForeign = FindBytes ( pBlock, 0x80 );
+		if ( uForeign | uDue )
+		{
+			const uint32_t uLeads = FindBytes ( pBlock, 0xC0 );
+			uDue |= uLeads << 1 | FindBytes ( pBlock, 0xE0 ) << 2 | FindBytes ( pBlock, 0xF0 ) << 3;
+			if ( ( uForeign ^ uLeads ) != ( uDue & ( ( 1u << BLOCK ) - 1 ) ) )
+				return false;
+			uDue >>= BLOCK;
+		}
+		if ( bLast )
+			return true;
+		sText.remove_prefix ( BLOCK );
+	}
+}
+
 bool vexIsXmlUTF8 ( std::string_view sStart )
 {
 	sStart = sStart.substr ( 0, sStart.find ( "?>" ) );

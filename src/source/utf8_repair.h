@@ -1,10 +1,12 @@
-// Makes text acceptable to an XML parser by turning what does not belong into blanks.
+// Finds text that is no UTF-8, and makes it acceptable to an XML parser by turning what does not belong into blanks.
 
 #pragma once
 
 #include <cstdint>
 #include <string_view>
 
+/// By the shape of its characters: those that cannot exist pass.
+bool vexIsUTF8 ( std::string_view sText );
 /// By the declaration at the start of a stream, if there is one.
 bool vexIsXmlUTF8 ( std::string_view sStart );
 
