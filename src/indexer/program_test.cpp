@@ -85,6 +85,7 @@ TEST ( Program, StoresJsonAttributes )
 		{ "{\"a\":1}", "", "[0] ", "000d0800004001016101000000 0000" },
 		{ "{\"a\":1,}", "", "[0] WARNING: " + sError + "\n", "00" },
 		{ "{\"a\":1,}", Common ( "on_json_attr_error = fail_index" ), "[1] ERROR: index 'i': " + sError + ".\n", "" },
+		{ " null", Common ( "on_json_attr_error = fail_index" ), "[0] ", "00" },
 		{ "{\"glass\":\"x\"}", "", "[0] ", "000f010000000405676c6173730178 0000" },
 		{ "{\"a\":\"12\",\"b\":\"12 Main St\"}", Common ( "json_autoconv_numbers = 1" ), "[0] ",
 			"001b08800042010161 0c000000 0401620a3132204d61696e205374 0000" },

@@ -421,6 +421,19 @@ TEST ( LiveSearch, ComputesFromSumsAndJsonOverAllParts )
 	EXPECT_NE ( std::string::npos, sAnswer.find ( R"("s":15,"b":30,)", uSecond ) ) << sAnswer;
 }
 
+TEST ( LiveSearch, TakesAJsonNullForNoValue )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "rt_attr_json = j" ) );
+	Requests_c tRequests;
+	for ( const char * sDocument : { R"({"id":1,"j":null})", R"({"id":2})", R"({"id":3,"j":{"a":null}})" } )
+		tRequests.Do ( "live", "insert", R"("doc":)" + std::string ( sDocument ) );
+	tRequests.Do ( "live", "commit" );
+	tRequests.Do ( "live", "search", R"("filters":[{"attr":"j","null":true}],"select":"id")" );
+	const std::string sFound = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) ).back ();
+	EXPECT_TRUE ( sFound.starts_with ( R"({"total":2,)" ) ) << sFound;
+}
+
 TEST ( LiveSearch, EqualsThatOfAPlainIndex )
 {
 	const char * const dWords[] = { "apple", "apples", "maple", "ample", "run", "running", "rerun", "fox", "foxes",

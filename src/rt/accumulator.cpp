@@ -1,5 +1,6 @@
 #include "rt/accumulator.h"
 
+#include "base/json/bson_reader.h"
 #include "base/locks.h"
 #include "index/index.h"
 #include "index/packed_attrs.h"
@@ -100,6 +101,13 @@ void RtAccum_t::GrabLastWarning ( CVexString & sWarning )
 		m_pKeywordWrapper->GrabLastWarning ( sWarning );
 }
 
+/// A null alone is no value, as in a plain index.
+static bool IsNullJson ( VecTraits_T<const uint8_t> dBlob )
+{
+	const uint8_t * pValue = dBlob.Begin ();
+	return dBlob.GetLength () > 4 && vexJsonFindFirst ( &pValue ) == VEX_JSON_NULL;
+}
+
 bool RtAccum_t::AddDocument ( VecTraits_T<const CVexWordHit> dHits, const CVexMatch & tDoc, bool bReplace,
 	const CVexSchema & tSchema, const RtValues_t & tValues, CVexString & sError, CVexString & sWarning )
 {
@@ -140,7 +148,7 @@ bool RtAccum_t::AddDocument ( VecTraits_T<const CVexWordHit> dHits, const CVexMa
 				dValue = { dValue.Begin (), VEX_MAX_POOL_VALUE };
 				sWarning = "too long string attribute was truncated to 4MB";
 			}
-			if ( !dValue.IsEmpty () )
+			if ( !dValue.IsEmpty () && !( tAttr.m_eAttrType == VEX_ATTR_JSON && IsNullJson ( dValue ) ) )
 			{
 				uOffset = uint64_t ( tRows.m_dStringPool.GetLength () );
 				uint8_t dLength[3];

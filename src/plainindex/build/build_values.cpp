@@ -3,8 +3,11 @@
 #include "plainindex/build/build_state.h"
 
 #include "base/json/json_parser.h"
+#include "base/utf8_text.h"
 #include "index/packed_attrs.h"
 #include "text/common_settings.h"
+
+#include <strings.h>
 
 bool IndexBuild_c::CollectMvas ( CVexSource & tSource, const uint32_t * pKept )
 {
@@ -75,12 +78,19 @@ bool IndexBuild_c::CollectStrings ( CVexSource & tSource, const uint32_t * pKept
 	return true;
 }
 
+/// Database layers write "null" for no value.
+static bool IsNull ( const CVexString & sJson )
+{
+	const std::string_view sWord = vexTrimSpaces ( sJson.View () );
+	return sWord.size () == 4 && !strncasecmp ( sWord.data (), "null", 4 );
+}
+
 /// Leaves nothing for a text that is empty or, unless it fails the index, wrong.
 bool IndexBuild_c::ParseJson ( CVexSource & tSource, int iAttr )
 {
 	m_dJson.Resize ( 0 );
 	CVexString & sText = tSource.m_dDocStrings[iAttr];
-	if ( sText.IsEmpty () )
+	if ( sText.IsEmpty () || IsNull ( sText ) )
 		return true;
 
 	CVexString sError;
