@@ -88,15 +88,23 @@ static void PrepareForUpdatedLists ( const CVexConfig & hConf )
 		vexWarn ( "%s", sError );
 }
 
+/// A pattern that fits no index stays, and is reported as any name without one.
 static void ExpandPatterns ( CommandLine_t & tArgs, const CVexConfigType & hIndexes )
 {
+	vex::Vector_T<bool> dFits ( tArgs.m_dPatterns.GetLength () );
+	dFits.Fill ( false );
 	for ( const auto & tIndex : hIndexes )
-		for ( const char * sPattern : tArgs.m_dPatterns )
-			if ( vexWildcardMatch ( tIndex.m_tKey.cstr (), sPattern ) )
-			{
-				tArgs.m_dIndexes.Add ( tIndex.m_tKey.cstr () );
-				break;
-			}
+	{
+		bool bMeant = false;
+		for ( int i = 0; i < dFits.GetLength (); i++ )
+			if ( vexWildcardMatch ( tIndex.m_tKey.cstr (), tArgs.m_dPatterns[i] ) )
+				bMeant = dFits[i] = true;
+		if ( bMeant )
+			tArgs.m_dIndexes.Add ( tIndex.m_tKey.cstr () );
+	}
+	for ( int i = 0; i < dFits.GetLength (); i++ )
+		if ( !dFits[i] )
+			tArgs.m_dIndexes.Add ( tArgs.m_dPatterns[i] );
 }
 
 static Result_t MergeTwo ( const CommandLine_t & tArgs, const CVexConfigType & hIndexes )

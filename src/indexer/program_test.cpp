@@ -61,6 +61,8 @@ TEST ( Program, TellsInItsStatusWhetherIndexesWereBuilt )
 	EXPECT_EQ ( "[0] ", tProgram.Index ( "i" ) );
 	EXPECT_EQ ( "[0] WARNING: no such index 'x', skipping.\n", tProgram.Index ( "i x" ) );
 	EXPECT_EQ ( "[1] WARNING: no such index 'x', skipping.\n", tProgram.Index ( "x" ) );
+	EXPECT_EQ ( "[1] WARNING: no such index 'x*', skipping.\n", tProgram.Index ( "'x*'" ) );
+	EXPECT_EQ ( "[0] WARNING: no such index 'x*', skipping.\n", tProgram.Index ( "'x*' 'i?'" ) );
 	EXPECT_EQ ( "[1] " + sBad, tProgram.Index ( "i bad" ) );
 	EXPECT_EQ ( "[1] ", tProgram.Index ( "i rt" ) );
 	EXPECT_EQ ( "[0] " + sBad, tProgram.Index ( "--all" ) );
