@@ -130,6 +130,7 @@ private:
 	CVexString m_sError;
 	vex::Vector_T<QueryColumn_t> m_dColumns; ///< kept from query to query: the buffers are large
 	const ColumnBuffers_t m_hColBuffers;
+	bool m_bWarnedOfLargeRow = false;
 	std::map<std::string, int> m_hCut; ///< how many values of a column did not fit
 
 	bool SqlConnect () override;
@@ -274,7 +275,8 @@ bool CVexSource_ODBC::Execute ( const char * sQuery )
 			return false;
 		iTotal += m_dColumns[i].m_iBufferSize;
 	}
-	if ( iTotal > LARGE_ROW )
+	// each step of a range is a query
+	if ( iTotal > LARGE_ROW && !std::exchange ( m_bWarnedOfLargeRow, true ) )
 		vexWarn ( "row buffer is over %d bytes; consider revising sql_column_buffers", int ( LARGE_ROW ) );
 	return true;
 }

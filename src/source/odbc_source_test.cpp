@@ -125,6 +125,15 @@ TEST_F ( OdbcSource, SqliteColumns )
 				"WARNING: source 's': 2 value(s) of column 'body' were cut\n",
 		testing::internal::GetCapturedStdout () );
 
+	// each step of a range is a query
+	testing::internal::CaptureStdout ();
+	EXPECT_EQ ( "1 abcdefgh@0.1$\n2 abcdefgh@0.1$\n3\n",
+		ReadKeys ( sLogin +
+				   "sql_query = SELECT id, body FROM docs WHERE id>=$start AND id<=$end\n"
+				   "sql_query_range = SELECT 1, 300\nsql_range_step = 128\nsql_column_buffers = body=33M\n" ) );
+	EXPECT_EQ ( "WARNING: row buffer is over 33554432 bytes; consider revising sql_column_buffers\n",
+		testing::internal::GetCapturedStdout () );
+
 	const std::string sError = ReadKeys ( sLogin + "sql_query = SELECT * FROM nowhere\n" );
 	EXPECT_TRUE ( sError.starts_with ( "error: sql_query: " ) ) << sError;
 	EXPECT_NE ( std::string::npos, sError.find ( "no such table: nowhere" ) ) << sError;

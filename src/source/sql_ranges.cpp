@@ -29,11 +29,18 @@ CVexString SubstituteParams (
 bool CVexSource_SQL::SetupRanges ( const CVexString & sRangeQuery, const CVexString & sQuery, const char * sPrefix,
 	Range_e eRange, CVexString & sError )
 {
+	static constexpr uint64_t MANY_STEPS = 1000000;
+
 	const long iStep = long ( m_tParams.m_iRangeStep );
 	if ( iStep < 1 )
 		return vexFail ( sError, "sql_range_step=%li: must be non-zero positive", iStep );
-	if ( iStep < 128 )
-		vexWarn ( "sql_range_step=%li: too small; might hurt indexing performance!", iStep );
+	const auto fnWarnIf = [iStep] ( bool bSmall )
+	{
+		if ( bSmall )
+			vexWarn ( "sql_range_step=%li: too small; might hurt indexing performance!", iStep );
+	};
+	const bool bSmall = iStep < 128;
+	fnWarnIf ( bSmall );
 	for ( const char * sMacro : { "$start", "$end" } )
 		if ( !strstr ( sQuery.scstr (), sMacro ) )
 			return vexFail ( sError, "%s: macro '%s' not found in match fetch query", sPrefix, sMacro );
@@ -54,6 +61,8 @@ bool CVexSource_SQL::SetupRanges ( const CVexString & sRangeQuery, const CVexStr
 		m_uCurrentID = std::min ( m_uCurrentID, m_uFirstDocument );
 		m_uMaxID = std::max ( m_uMaxID, m_uLastDocument );
 	}
+	// ids that are far apart, such as times, need as many queries as if all between them existed
+	fnWarnIf ( !bSmall && ( m_uMaxID - m_uCurrentID ) / uint64_t ( iStep ) >= MANY_STEPS );
 	m_bRangeDone = false;
 	return true;
 }

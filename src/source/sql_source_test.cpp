@@ -151,6 +151,26 @@ TEST_F ( PgsqlSource, RangesEnd )
 	EXPECT_EQ ( "", Read ( sQueries ) );
 }
 
+TEST_F ( PgsqlSource, WarnsOfManySteps )
+{
+	const struct
+	{
+		const char * m_sStep;
+		bool m_bWarns;
+	} dCases[] = { { "127", true }, { "128", false }, { "1024\nhook_query_range = echo 1 1500000000000000000", true } };
+	for ( const auto & tCase : dCases )
+	{
+		testing::internal::CaptureStdout ();
+		EXPECT_TRUE ( Read ( std::string ( "sql_range_step = " ) + tCase.m_sStep +
+							 "\nsql_query_range = SELECT 1, 128000000\nsql_query = SELECT 1/0 WHERE $start < $end\n" )
+						  .starts_with ( "error: sql_range_query: " ) );
+		EXPECT_EQ ( tCase.m_bWarns ? "WARNING: sql_range_step=" + std::to_string ( atoi ( tCase.m_sStep ) ) +
+										 ": too small; might hurt indexing performance!\n"
+								   : "",
+			testing::internal::GetCapturedStdout () );
+	}
+}
+
 TEST_F ( PgsqlSource, FailuresAreReported )
 {
 	Sql (
