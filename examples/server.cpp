@@ -46,15 +46,15 @@ static const CVexConfigSection & Section ( const CVexConfig & hConf, const char 
 	return *pSection;
 }
 
-/// What a stranger typed, as plain words: no small letter is an operator, nor is a sign behind a backslash.
+/// What a stranger typed, as plain words: behind a backslash no sign is an operator, and no word in capitals.
 static CVexString PlainText ( const std::string & sTyped )
 {
 	std::string sText;
 	for ( char c : sTyped )
 	{
-		if ( c > ' ' && c < 127 && !isalnum ( c ) )
+		if ( ispunct ( uint8_t ( c ) ) || isupper ( uint8_t ( c ) ) )
 			sText += '\\';
-		sText += char ( c >= 'A' && c <= 'Z' ? c + 'a' - 'A' : c );
+		sText += c;
 	}
 	return sText.c_str ();
 }

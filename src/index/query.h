@@ -43,7 +43,7 @@ public:
 	// full text
 	CVexString m_sQuery;
 	/// All modes read the query language alike. To take a text as plain words, put a backslash before each of its
-	/// signs.
+	/// signs and capital letters.
 	EVexMatchMode m_eMode = VEX_MATCH_EXTENDED;
 	const QueryParser_i * m_pQueryParser = nullptr; ///< null for the plain query language
 	int m_iExpandKeywords = 0;						///< a mode of keyword expansion, 0 for the index's own

@@ -119,6 +119,20 @@ TEST_F ( ExampleServer, AsksBothIndexesAsOne )
 	};
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.sAnswer, tServer.Ask ( tCase.sRequest ) ) << tCase.sRequest;
+
+	// whatever a stranger types is found, or not, but never wrong
+	static const std::vector<std::string> PIECES{ "owl", "NEAR/3", "MAYBE", "ZONE:h1", "SENTENCE", "the", "5", "ü",
+		"中", " ", " ", "\"", "-", "!", "|", "(", ")", "@", "@name", "~3", "/", "/2", "<<", "=", "^", "$", "*", "?",
+		"%", "\\", "'", "&", "." };
+	std::mt19937 tRandom ( 1 );
+	for ( int i = 0; i < 2000; i++ )
+	{
+		std::string sTyped = "x";
+		for ( int iPieces = int ( tRandom () % 8 ); iPieces > 0; iPieces-- )
+			sTyped += PIECES[tRandom () % PIECES.size ()];
+		const std::string sAnswer = tServer.Ask ( "search " + sTyped );
+		ASSERT_NE ( std::string::npos, sAnswer.find ( " found\n" ) ) << sTyped << ": " << sAnswer;
+	}
 	EXPECT_EQ ( 0, tServer.Stop ( 0 ) );
 }
 
