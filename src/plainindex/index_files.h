@@ -64,7 +64,8 @@ public:
 	/// The lock file apart: only its owner may move it. Without a lock there is nothing to do.
 	[[nodiscard]] bool RenameLock ( const CVexString & sToBase, int iLockFD );
 
-	/// Make one set equal to another, which is gone then. Its lock goes along, and a crash in between leaves a mix.
+	/// For servers alone: make one set equal to another, which is gone then. Its lock goes along, and a crash in
+	/// between leaves a mix, so the tool renames instead.
 	[[nodiscard]] bool Rollback ( const CVexString & sFrom, const CVexString & sTo );
 	[[nodiscard]] bool RollbackSuff ( const char * sFromSuffix, const char * sToSuffix );
 	[[nodiscard]] bool RelocateToNew ( const CVexString & sFrom ) { return Rollback ( sFrom, MakePath ( ".new" ) ); }
@@ -93,7 +94,8 @@ void RawFileUnLock ( const CVexString & sLockFile, int & iLockFD );
 	const CVexString & sBase, int & iLockFD, CVexString & sError, bool * pTaken = nullptr );
 void vexUnlockFileSet ( const CVexString & sBase, int & iLockFD );
 
-/// Whether old files are deleted once others have taken their place. Off at the start.
+/// For servers: whether files are deleted that a truncated live index, or vexUnlinkIndex(), would leave. Off at the
+/// start; what the tool replaces is gone in any case.
 void vexSetUnlinkOld ( bool bUnlink );
 bool vexGetUnlinkOld ();
 /// Deletes the file set when old files go or bForce says so.

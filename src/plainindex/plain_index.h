@@ -119,8 +119,9 @@ public:
 
 	/// The path of one file; the extension has no dot.
 	CVexString GetIndexFileName ( const char * sExt ) const;
-	/// Puts the new version of a file, which lies under its name and ".tmpnew", in its place. With bNeedSwap there must
-	/// be an old one.
+	/// For servers that write a file of the index themselves: puts its new version, which lies under its name and
+	/// ".tmpnew", in its place. With bNeedSwap there must be an old one. The index's own changes go through
+	/// FileSwitch_c.
 	[[nodiscard]] bool JuggleFile ( const char * sExt, CVexString & sError, bool bNeedSwap ) const;
 	/// The attribute row of a document, its id first; null when there is none.
 	const uint32_t * FindDocinfo ( uint64_t uDocid ) const { return m_tRows.Find ( uDocid ); }

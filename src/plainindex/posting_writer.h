@@ -2,11 +2,8 @@
 // dictionary. The order of calls:
 //
 //   CreateIndexFiles (), SetMin ()
-//   cidxHit () for each hit, and once for the end with word id 0
+//   SetWord () where a word begins, AddHit () or AddAggregate () for each hit, and EndWords ()
 //   cidxDone ()
-//
-// Who knows where words begin calls SetWord () there, AddHit () or AddAggregate () for each hit, and EndWords ()
-// instead.
 //
 // All numbers are zipped integers. Each file begins with a byte of value 1, so no list lies at offset 0.
 //
@@ -47,7 +44,8 @@ public:
 	/// With inline attributes: the row that the attributes of each document are stored relative to.
 	void SetMin ( const uint32_t * pRow, int iWords );
 
-	/// The row is null unless attributes are inline.
+	/// For callers that don't know where words begin; no build is one. Takes each hit, and at the end one with word id
+	/// 0. The row is null unless attributes are inline.
 	void cidxHit ( const CVexAggregateHit & tHit, const uint32_t * pRow );
 	/// Ends the open word, unless it is the same.
 	void SetWord ( const CVexAggregateHit & tHit );
