@@ -25,6 +25,8 @@ struct GetKeywordsSettings_t
 
 struct SuggestArgs_t
 {
+	CVexString m_sText;			 ///< the mistyped word is its first one
+	bool m_bUseLastWord = false; ///< or its last one
 	int m_iLimit = 5;
 	int m_iMaxEdits = 4;
 	int m_iDeltaLen = 3;  ///< by how much lengths may differ; 0 for any

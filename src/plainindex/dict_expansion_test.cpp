@@ -41,9 +41,9 @@ public:
 	std::string Suggest ( const char * sWord )
 	{
 		SuggestResult_t tResult;
-		if ( !tResult.SetWord ( sWord, *m_pTokenizer.Ptr (), false ) )
-			return "too short";
-		GetSuggest ( {}, tResult );
+		SuggestArgs_t tArgs;
+		tArgs.m_sText = sWord;
+		GetSuggest ( tArgs, tResult );
 		std::string sFound;
 		for ( const SuggestWord_t & tWord : tResult.m_dMatched )
 			sFound += vexFormat ( "%s %d %d, ", tResult.GetText ( tWord ), tWord.m_iDistance, tWord.m_iDocs ).scstr ();
@@ -120,7 +120,7 @@ TEST ( Suggest, RanksBySpellingAndFrequency )
 		"title:field gid:uint", "1\tapple\t1\n2\tapple maple\t1\n3\tapple maple ample apples apply appl3\t1\n" ) );
 	OpenWords_c tWords ( tTest );
 	EXPECT_EQ ( "apple 1 3, maple 1 2, ample 1 1, apples 2 1, ", tWords.Suggest ( "aple" ) );
-	EXPECT_EQ ( "too short", tWords.Suggest ( "ap" ) );
+	EXPECT_EQ ( "", tWords.Suggest ( "ap" ) );
 	EXPECT_EQ ( "", tWords.Suggest ( "xyz" ) );
 }
 

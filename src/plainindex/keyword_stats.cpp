@@ -72,7 +72,8 @@ bool CVexIndex_VLN::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, co
 
 void CVexIndex_VLN::GetSuggest ( const SuggestArgs_t & tArgs, SuggestResult_t & tRes ) const
 {
-	if ( m_tWordlist.GetBuffer ().IsEmpty () || m_tWordlist.GetCheckpoints ().IsEmpty () )
+	if ( m_tWordlist.GetBuffer ().IsEmpty () || m_tWordlist.GetCheckpoints ().IsEmpty () ||
+		 !tRes.SetWord ( tArgs, *GetQueryTokenizer () ) )
 		return;
 	KeywordsBlockReader_c tReader ( {}, m_tWordlist.HasSkiplists () );
 	tRes.m_pWordReader = &tReader;

@@ -125,11 +125,12 @@ void ExpandPrefix ( benchmark::State & tState )
 void Suggest ( benchmark::State & tState, const char * sWord )
 {
 	const Searched_c & tIndex = Searched_c::Get ();
+	SuggestArgs_t tArgs;
+	tArgs.m_sText = sWord;
 	for ( auto _ : tState )
 	{
 		SuggestResult_t tResult;
-		if ( tResult.SetWord ( sWord, *tIndex.GetQueryTokenizer (), false ) )
-			tIndex.GetSuggest ( {}, tResult );
+		tIndex.GetSuggest ( tArgs, tResult );
 		benchmark::DoNotOptimize ( tResult.m_dMatched.Begin () );
 	}
 }

@@ -76,8 +76,9 @@ public:
 	std::string Suggest ( const char * sWord ) const
 	{
 		SuggestResult_t tResult;
-		if ( tResult.SetWord ( sWord, *m_tIndex.GetQueryTokenizer (), false ) )
-			m_tIndex.GetSuggest ( {}, tResult );
+		SuggestArgs_t tArgs;
+		tArgs.m_sText = sWord;
+		m_tIndex.GetSuggest ( tArgs, tResult );
 		return tResult.m_dMatched.IsEmpty () ? "" : tResult.GetText ( tResult.m_dMatched[0] );
 	}
 	std::string Keywords ( const char * sText, int iLimit = 0 )

@@ -35,8 +35,8 @@ static bool Keywords ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAn
 static bool Suggest ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnswer, CVexString & sError )
 {
 	const CVexString sName = tRequest.Text ( "index" );
-	const CVexString sWord = tRequest.Text ( "word" );
 	SuggestArgs_t tArgs;
+	tArgs.m_sText = tRequest.Text ( "word" );
 	tArgs.m_iLimit = tRequest.Int ( "limit", tArgs.m_iLimit );
 	tArgs.m_iMaxEdits = tRequest.Int ( "max_edits", tArgs.m_iMaxEdits );
 	tArgs.m_iDeltaLen = tRequest.Int ( "delta_len", tArgs.m_iDeltaLen );
@@ -48,8 +48,7 @@ static bool Suggest ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAns
 		return false;
 
 	SuggestResult_t tResult;
-	if ( tResult.SetWord ( sWord.scstr (), *pServed->m_pIndex->GetQueryTokenizer (), false ) )
-		pServed->m_pIndex->GetSuggest ( tArgs, tResult );
+	pServed->m_pIndex->GetSuggest ( tArgs, tResult );
 	JsonObj_c tRows ( true );
 	for ( const SuggestWord_t & tWord : tResult.m_dMatched )
 	{

@@ -33,14 +33,15 @@ void vexBuildNGrams ( const char * sWord, int iLen, char cSeparator, vex::Vector
 	dNGrams.Last () = '\0';
 }
 
-bool SuggestResult_t::SetWord ( const char * sText, const IVexTokenizer & tTokenizer, bool bUseLastWord )
+bool SuggestResult_t::SetWord ( const SuggestArgs_t & tArgs, const IVexTokenizer & tTokenizer )
 {
+	m_sWord = nullptr;
 	CVexRefcountedPtr<IVexTokenizer> pTokenizer ( tTokenizer.Clone ( VEX_CLONE_QUERY_LIGHT ) );
-	pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText ), int ( strlen ( sText ) ) );
+	pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( tArgs.m_sText.scstr () ), tArgs.m_sText.Length () );
 	while ( const uint8_t * sToken = pTokenizer->GetToken () )
 	{
 		m_sWord = reinterpret_cast<const char *> ( sToken );
-		if ( !bUseLastWord )
+		if ( !tArgs.m_bUseLastWord )
 			break;
 		if ( pTokenizer->TokenIsBlended () )
 			pTokenizer->SkipBlended ();

@@ -1,9 +1,10 @@
 // Words of a dictionary that are spelled like a given one, for people who mistyped it. Candidates share three
 // characters in a row with the word; the infix index of the dictionary tells where they stand.
 //
+//   SuggestArgs_t tArgs;
+//   tArgs.m_sText = "hapiness";
 //   SuggestResult_t tResult;
-//   if ( tResult.SetWord ( ... ) )
-//       vexGetSuggest ( ... );         once for each dictionary
+//   tIndex.GetSuggest ( tArgs, tResult );
 
 #pragma once
 
@@ -40,8 +41,8 @@ struct SuggestResult_t
 	bool m_bUtf8 = false;			 ///< some character has several bytes
 	vex::Vector_T<char> m_dTrigrams; ///< each with a zero byte
 
-	/// The first word of the text, or the last one. False when it is too short for suggestions.
-	bool SetWord ( const char * sText, const IVexTokenizer & tTokenizer, bool bUseLastWord );
+	/// Takes the word from the text as an index with this tokenizer has it. False when it is too short for suggestions.
+	bool SetWord ( const SuggestArgs_t & tArgs, const IVexTokenizer & tTokenizer );
 	const char * GetText ( const SuggestWord_t & tWord ) const { return m_dBuf.Begin () + tWord.m_iNameOffset; }
 	void Flattern ( int iLimit );
 };
@@ -66,7 +67,7 @@ public:
 	virtual bool ReadNextWord ( SuggestResult_t & tRes, DictWord_t & tWord ) const = 0;
 };
 
-/// Only after SetWord() returned true.
+/// For indexes: adds what one dictionary has. Only after SetWord() returned true.
 void vexGetSuggest ( const IVexWordlistSuggest & tWordlist, int iInfixCodepointBytes, const SuggestArgs_t & tArgs,
 	SuggestResult_t & tRes );
 

@@ -155,7 +155,7 @@ void RtIndex_t::GetSuggest ( const SuggestArgs_t & tArgs, SuggestResult_t & tRes
 {
 	const VexChunkGuard_t tGuard = GetReaderChunks ();
 	tRes.m_bMergeWords = true;
-	if ( !tGuard.m_dRamSegs.IsEmpty () && m_bKeywords )
+	if ( !tGuard.m_dRamSegs.IsEmpty () && m_bKeywords && tRes.SetWord ( tArgs, *GetQueryTokenizer () ) )
 	{
 		std::optional<RtWordReader_t> tReader;
 		tRes.m_pWordReader = &tReader;

@@ -18,8 +18,9 @@ static std::string Keywords ( const RtIndex_t & tIndex, const char * sText )
 static std::string Suggestions ( const RtIndex_t & tIndex, const char * sWord )
 {
 	SuggestResult_t tResult;
-	EXPECT_TRUE ( tResult.SetWord ( sWord, *tIndex.GetQueryTokenizer (), false ) );
-	tIndex.GetSuggest ( {}, tResult );
+	SuggestArgs_t tArgs;
+	tArgs.m_sText = sWord;
+	tIndex.GetSuggest ( tArgs, tResult );
 	std::string sRows;
 	for ( const SuggestWord_t & tWord : tResult.m_dMatched )
 		sRows += vexFormat ( "%s %d %d\n", tResult.GetText ( tWord ), tWord.m_iDistance, tWord.m_iDocs ).scstr ();

@@ -1,5 +1,6 @@
 #include "base/io_throttle.h"
 #include "index/attr_update.h"
+#include "index/keywords.h"
 #include "plainindex/index_texts.h"
 #include "plainindex/update_arena.h"
 #include "rt/live_fixture.h"
@@ -287,7 +288,7 @@ TEST ( RtThreads, SearchesGetNoListsOfOtherDocuments )
 TEST ( RtThreads, EverythingAtOnce )
 {
 	constexpr uint64_t DOCUMENTS = 60;
-	LiveFixture_c tLive;
+	LiveFixture_c tLive ( "min_infix_len = 2" );
 	tLive.Open ();
 	RtIndex_t & tIndex = tLive.Index ();
 	std::string sAll;
@@ -371,6 +372,16 @@ TEST ( RtThreads, EverythingAtOnce )
 			EXPECT_FALSE ( tIndex.IsSameSettings ( tSettings, tSetup, sError ) ) << sError.scstr ();
 			EXPECT_TRUE ( tIndex.Reconfigure ( tSetup, sError ) ) << sError.scstr ();
 		} );
+	std::atomic<int> iSuggested{ 0 };
+	fnStart (
+		[&] ( int )
+		{
+			SuggestArgs_t tArgs;
+			tArgs.m_sText = "agains";
+			SuggestResult_t tResult;
+			tIndex.GetSuggest ( tArgs, tResult );
+			iSuggested += !tResult.m_dMatched.IsEmpty ();
+		} );
 	fnStart (
 		[&] ( int )
 		{
@@ -405,6 +416,7 @@ TEST ( RtThreads, EverythingAtOnce )
 		tThread.join ();
 	EXPECT_GT ( iCommits, 0 );
 	EXPECT_GT ( iSearches, 0 );
+	EXPECT_GT ( iSuggested, 0 );
 	EXPECT_EQ ( 0, tIndex.DebugCheck ( stdout ) );
 	EXPECT_EQ ( int64_t ( DOCUMENTS ), tIndex.GetStats ().m_iTotalDocuments );
 	EXPECT_EQ ( sAll, tLive.Search ( tQuery ) );
