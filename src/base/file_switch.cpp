@@ -117,7 +117,7 @@ bool FileSwitch_c::SyncNewFiles ( CVexString & sError ) const
 			return false;
 	for ( const Move_t & tMove : m_dMoves )
 	{
-		if ( !SyncPath ( tMove.m_sFrom.scstr (), sError ) )
+		if ( !tMove.m_bSynced && !SyncPath ( tMove.m_sFrom.scstr (), sError ) )
 			return false;
 		// the list must never be there without its sources: a missing one counts as moved
 		if ( FolderOf ( tMove.m_sFrom ) != FolderOf ( m_sBase ) && !SyncPath ( FolderOf ( tMove.m_sFrom ), sError ) )
@@ -212,7 +212,7 @@ bool FileSwitch_c::ReadList ( const std::string & sList )
 		CVexString sFile = ( fs::path ( sFolder ) / sSteps.substr ( 1, uEnd - 1 ) ).c_str ();
 		bHalfMove = sSteps[0] == '<';
 		if ( sSteps[0] == '<' )
-			m_dMoves.Add ( { sFile, "" } );
+			m_dMoves.Add ().m_sFrom = sFile;
 		else if ( !BelongsTo ( m_sBase, sFile ) )
 			return false;
 		else if ( sSteps[0] == '>' )

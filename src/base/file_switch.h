@@ -29,8 +29,11 @@ public:
 	/// A new file that has its final name already.
 	void Sync ( const CVexString & sFile ) { m_dSyncs.Add ( sFile ); }
 	/// Moves come after all deletions, in their order. The last one makes the change visible: its target is gone while
-	/// the others are under way.
-	void Move ( const CVexString & sFrom, const CVexString & sTo ) { m_dMoves.Add ( { sFrom, sTo } ); }
+	/// the others are under way. Commit() gives the file to the disk first, unless the caller says that it is there.
+	void Move ( const CVexString & sFrom, const CVexString & sTo, bool bSynced = false )
+	{
+		m_dMoves.Add ( { sFrom, sTo, bSynced } );
+	}
 	/// The file may be missing. Never the target of a move.
 	void Delete ( const CVexString & sFile ) { m_dDeletions.Add ( sFile ); }
 
@@ -44,6 +47,7 @@ private:
 	{
 		CVexString m_sFrom;
 		CVexString m_sTo;
+		bool m_bSynced = false;
 	};
 
 	CVexString m_sBase;

@@ -181,6 +181,31 @@ TEST_F ( WriteAheadLog, EndsWhereAFileIsDamaged )
 	}
 }
 
+TEST_F ( WriteAheadLog, KeepsADamagedFileWhateverEndsTheServer )
+{
+	Configure ( Section ( "a", LIVE ), "binlog_flush = 1" );
+	m_tProbe.AskAndKill ( Insert ( "a", 1, "word1" ) + Insert ( "a", 2, "word2" ) + Insert ( "a", 3, "word3" ) );
+	std::string sLog = m_tProbe.ReadText ( "binlog/binlog.001" );
+	sLog[sLog.find ( "word2" )] = 'x';
+	m_tProbe.Write ( "binlog/binlog.001", sLog );
+	ASSERT_EQ ( 0, m_tProbe.Shell ( "mkdir saved && cp -r binlog a.* saved" ) );
+	ASSERT_TRUE ( m_tProbe.PrepareFaults () );
+	int iStep = 0;
+	for ( bool bEnded = true; bEnded; )
+	{
+		ASSERT_LT ( ++iStep, 200 );
+		ASSERT_EQ ( 0, m_tProbe.Shell ( "rm -rf binlog a.* && cp -r saved/* ." ) );
+		m_tProbe.AskAndEnd ( Insert ( "a", 4 ), iStep, bEnded );
+		const std::string sRows = Rows ( "a" );
+		EXPECT_TRUE ( sRows == "1=1 4=4" || ( bEnded && sRows == "1=1" ) ) << iStep << ": " << sRows;
+		Rows ( "a" );
+		EXPECT_EQ ( sLog, m_tProbe.ReadText ( "binlog/binlog.001.damaged" ) ) << iStep;
+		const std::string sFiles = Files ();
+		EXPECT_EQ ( 16u, sFiles.size () ) << iStep << ": " << sFiles; // and one that is in use
+	}
+	EXPECT_GT ( iStep, 20 );
+}
+
 TEST_F ( WriteAheadLog, KnowsWhichUpdatesHadRoom )
 {
 	const std::string sIndex = Section ( "a", std::string ( LIVE ) + "rt_attr_multi = cats\n" );

@@ -9,6 +9,8 @@
 #include "rt/binlog_bytes.h"
 
 #include <cerrno>
+#include <cstdlib>
+#include <filesystem>
 #include <unistd.h>
 
 bool BinlogFileDesc_t::IsNeeded () const
@@ -48,6 +50,9 @@ void BinlogFiles_c::Open ( const CVexString & sFolder )
 		vexDie ( "failed to open '%s': %u '%s'", sLock.scstr (), unsigned ( errno ), strerrorm ( errno ) );
 	if ( !vexLockEx ( m_iLockFile, false ) )
 		vexDie ( "failed to lock '%s': %u '%s'", sLock.scstr (), unsigned ( errno ), strerrorm ( errno ) );
+	CVexString sError;
+	if ( !FileSwitch_c::Finish ( vexFormat ( "%s/binlog", m_sFolder.scstr () ), sError ) )
+		vexDie ( "%s", sError.scstr () );
 	ReadList ();
 }
 
@@ -94,12 +99,10 @@ void BinlogFiles_c::ReadList ()
 		vexDie ( "invalid meta file %s", sMeta.scstr () );
 }
 
-bool BinlogFiles_c::WriteList ( const BinlogList_t & dFiles, CVexString & sError ) const
+bool BinlogFiles_c::WriteList ( const CVexString & sPath, const BinlogList_t & dFiles, CVexString & sError ) const
 {
-	const CVexString sMeta = vexFormat ( "%s/binlog.meta", m_sFolder.scstr () );
-	const CVexString sNew = vexFormat ( "%s.new", sMeta.scstr () );
 	CVexWriter tWriter;
-	if ( !tWriter.OpenFile ( sNew, sError ) )
+	if ( !tWriter.OpenFile ( sPath, sError ) )
 		return false;
 	tWriter.PutDword ( BINLOG_META_MAGIC );
 	tWriter.PutDword ( BINLOG_VERSION );
@@ -114,11 +117,7 @@ bool BinlogFiles_c::WriteList ( const BinlogList_t & dFiles, CVexString & sError
 			tWriter.PutString ( tForgotten.m_sName );
 			tWriter.ZipOffset ( uint64_t ( tForgotten.m_iTID ) );
 		}
-	if ( !tWriter.CloseFile () )
-		return false;
-	FileSwitch_c tSwitch ( vexFormat ( "%s/binlog", m_sFolder.scstr () ) );
-	tSwitch.Move ( sNew, sMeta );
-	return tSwitch.Commit ( sError );
+	return tWriter.CloseFile ();
 }
 
 BinlogList_t BinlogFiles_c::GetNeeded () const
@@ -132,25 +131,45 @@ BinlogList_t BinlogFiles_c::GetNeeded () const
 
 bool BinlogFiles_c::Replace ( BinlogList_t dFiles, CVexString & sError )
 {
-	if ( !WriteList ( dFiles, sError ) )
+	const CVexString sMeta = vexFormat ( "%s/binlog.meta", m_sFolder.scstr () );
+	const CVexString sNew = vexFormat ( "%s.new", sMeta.scstr () );
+	if ( !WriteList ( sNew, dFiles, sError ) )
+		return false;
+	FileSwitch_c tSwitch ( vexFormat ( "%s/binlog", m_sFolder.scstr () ) );
+	// a damaged one must not be without a list under its old name: the next start would delete it
+	for ( const BinlogFileDesc_t & tFile : m_dFiles )
+		if ( const CVexString sName = GetPath ( tFile.m_iNumber );
+			 tFile.m_bDamaged && !HasNumber ( dFiles, tFile.m_iNumber ) && !IsMissing ( sName ) )
+			tSwitch.Move ( sName, GetDamagedName ( sName ), true );
+	tSwitch.Move ( sNew, sMeta );
+	if ( !tSwitch.Commit ( sError ) )
 		return false;
 	m_dFiles.SwapData ( dFiles );
 	for ( const BinlogFileDesc_t & tFile : dFiles )
-		if ( !HasNumber ( m_dFiles, tFile.m_iNumber ) )
-			Remove ( tFile );
+		if ( !tFile.m_bDamaged && !HasNumber ( m_dFiles, tFile.m_iNumber ) )
+			Remove ( tFile.m_iNumber );
 	return true;
 }
 
-void BinlogFiles_c::Remove ( const BinlogFileDesc_t & tFile ) const
+void BinlogFiles_c::Remove ( int iNumber ) const
 {
-	const CVexString sName = GetPath ( tFile.m_iNumber );
-	if ( tFile.m_bDamaged )
-	{
-		if ( ::rename ( sName.scstr (), GetDamagedName ( sName ).scstr () ) )
-			vexWarning ( "binlog: failed to rename %s: %s", sName.scstr (), strerrorm ( errno ) );
-	}
-	else if ( ::unlink ( sName.scstr () ) )
+	const CVexString sName = GetPath ( iNumber );
+	if ( ::unlink ( sName.scstr () ) )
 		vexWarning ( "binlog: failed to unlink %s: %s (remove it manually)", sName.scstr (), strerrorm ( errno ) );
+}
+
+void BinlogFiles_c::RemoveLeftovers () const
+{
+	std::error_code tCode;
+	for ( const auto & tEntry : std::filesystem::directory_iterator ( m_sFolder.scstr (), tCode ) )
+	{
+		const std::string sName = tEntry.path ().filename ();
+		const int iNumber = atoi ( sName.c_str () + sName.find_last_not_of ( "0123456789" ) + 1 );
+		// higher numbers are from a list that somebody has lost: what these files have may be nowhere else
+		if ( vexFormat ( "binlog.%03d", iNumber ) == sName.c_str () && iNumber < m_dFiles.Last ().m_iNumber &&
+			 !HasNumber ( m_dFiles, iNumber ) )
+			Remove ( iNumber );
+	}
 }
 
 int BinlogFiles_c::Begin ( BinlogList_t dFiles, int iNumber, CVexString & sError )

@@ -56,7 +56,7 @@ struct BinlogFileDesc_t
 
 using BinlogList_t = vex::Vector_T<BinlogFileDesc_t>;
 
-/// A damaged file is kept under this name.
+/// A damaged file is kept under this name once it is no longer needed.
 CVexString GetDamagedName ( const CVexString & sFile );
 
 class BinlogFiles_c
@@ -75,10 +75,14 @@ public:
 	BinlogList_t & GetList () { return m_dFiles; }
 	BinlogList_t GetNeeded () const;
 
-	/// From then on these files count, and the others go. On false nothing has changed.
+	/// From then on these files count, and the others go; damaged ones keep their bytes under GetDamagedName(). On
+	/// false nothing has changed.
 	[[nodiscard]] bool Replace ( BinlogList_t dFiles, CVexString & sError );
 	/// The same with a new file behind them, which it opens; -1 on failure.
 	int Begin ( BinlogList_t dFiles, int iNumber, CVexString & sError );
+
+	/// Deletes what a killed server has left. Once all files that count are read and listed.
+	void RemoveLeftovers () const;
 
 	/// Of all changes that the log knows, so that new ones come behind them.
 	int64_t GetMaxTID ( const CVexString & sIndexName ) const;
@@ -103,6 +107,6 @@ private:
 	vex::Vector_T<Forgotten_t> m_dForgotten; ///< up to which change nothing is needed, whatever the index says
 
 	void ReadList ();
-	[[nodiscard]] bool WriteList ( const BinlogList_t & dFiles, CVexString & sError ) const;
-	void Remove ( const BinlogFileDesc_t & tFile ) const;
+	[[nodiscard]] bool WriteList ( const CVexString & sPath, const BinlogList_t & dFiles, CVexString & sError ) const;
+	void Remove ( int iNumber ) const;
 };

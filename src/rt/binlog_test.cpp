@@ -207,6 +207,41 @@ TEST ( RtBinlog, ReadsALogThatWasCutAnywhere )
 		}
 }
 
+TEST ( RtBinlog, DeletesOnlyFilesThatItHasDropped )
+{
+	for ( bool bListed : { true, false } )
+	{
+		LoggedFixture_c tTest;
+		LiveFixture_c & tLive = tTest.m_tLive;
+		for ( uint64_t uID = 1; uID <= 3; uID++ )
+		{
+			tTest.Start ();
+			ASSERT_TRUE ( tLive.Add ( { uID, "red fox" } ) );
+			ASSERT_EQ ( 0, tLive.Commit () );
+			tTest.Stop ();
+		}
+		const struct
+		{
+			const char * m_sFile;
+			bool m_bLeftover;
+		} dFiles[] = { { "log/binlog.002", true }, { "log/binlog.001.damaged", false },
+			{ "log/binlog.002.damaged2", false }, { "log/binlog.2", false }, { "log/binlog.0002", false },
+			{ "log/binlog.900", false }, { "log/binlog.old", false }, { "log/other.002", false } };
+		for ( const auto & tFile : dFiles )
+			tLive.m_tFolder.Write ( tFile.m_sFile, "text" );
+		if ( !bListed )
+			std::filesystem::remove ( tTest.LogFolder () + "/binlog.meta" );
+		for ( int iStart = 0; iStart < 2; iStart++ )
+		{
+			tTest.Start ();
+			for ( const auto & tFile : dFiles )
+				EXPECT_EQ ( tFile.m_bLeftover && bListed, tLive.m_tFolder.ReadText ( tFile.m_sFile ).empty () )
+					<< tFile.m_sFile;
+			tTest.Stop ();
+		}
+	}
+}
+
 static std::string g_sMessages;
 
 TEST ( RtBinlog, TellsOfLogsThatDoNotAgreeWithThemselves )

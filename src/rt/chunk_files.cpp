@@ -8,8 +8,10 @@
 #include "plainindex/index_header.h"
 
 #include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 #include <span>
+#include <string>
 #include <unistd.h>
 
 /// With their dots.
@@ -70,12 +72,36 @@ bool ChunkFiles_c::Link ( const ChunkFiles_c & tTo, CVexString & sError ) const
 	return true;
 }
 
+/// Deletes the files whose names go on behind the path and a dot as the caller says.
+template <typename FN> static void RemoveBeside ( const CVexString & sPath, FN fnGoes )
+{
+	const std::filesystem::path tPath ( sPath.scstr () );
+	const std::string sStart = tPath.filename ().string () + ".";
+	std::error_code tCode;
+	for ( const auto & tEntry :
+		std::filesystem::directory_iterator ( tPath.has_parent_path () ? tPath.parent_path () : ".", tCode ) )
+		if ( const std::string sName = tEntry.path ().filename ();
+			 sName.starts_with ( sStart ) && fnGoes ( std::string_view ( sName ).substr ( sStart.size () ) ) )
+			::unlink ( tEntry.path ().c_str () );
+}
+
 void ChunkFiles_c::Remove () const
 {
-	const std::filesystem::path tChunk ( m_sBase.scstr () );
-	const std::filesystem::path tFolder = tChunk.has_parent_path () ? tChunk.parent_path () : ".";
-	std::error_code tCode;
-	for ( const auto & tEntry : std::filesystem::directory_iterator ( tFolder, tCode ) )
-		if ( tEntry.path ().filename ().string ().starts_with ( tChunk.filename ().string () + "." ) )
-			::unlink ( tEntry.path ().c_str () );
+	RemoveBeside ( m_sBase, [] ( std::string_view ) { return true; } );
+}
+
+void vexRemoveChunkLeftovers ( const CVexString & sIndex, int iLastChunk )
+{
+	RemoveBeside ( sIndex,
+		[=] ( std::string_view sRest )
+		{
+			if ( sRest.ends_with ( ".damaged" ) )
+				return false;
+			if ( sRest.starts_with ( "attach." ) )
+				return true;
+			const int iChunk = atoi ( sRest.data () );
+			const std::string sChunk = std::to_string ( iChunk ); // "01" is none
+			return iChunk >= 0 && iChunk <= iLastChunk &&
+				   ( sRest.starts_with ( sChunk + ".copy." ) || sRest.starts_with ( sChunk + ".tmp." ) );
+		} );
 }

@@ -43,6 +43,7 @@ void RtBinlog_c::Replay ( const FindIndex_fn & fnFindIndex, uint32_t uFlags, con
 		CVexString sError;
 		if ( !OpenNewLog ( m_tFiles.GetNeeded (), iNumber, sError ) )
 			vexDie ( "%s", sError.scstr () );
+		m_tFiles.RemoveLeftovers ();
 	}
 	m_tRecovery.End ();
 }

@@ -342,6 +342,34 @@ TEST ( RtIndex, LeavesTheFilesOfAnotherProcessAlone )
 	EXPECT_EQ ( hBefore, fnFiles () );
 }
 
+TEST ( RtIndex, DeletesWhatAKilledServerLeftAndNothingElse )
+{
+	// with how many chunks they are no longer there after the next start; 9 for those that are not ours to delete
+	const struct
+	{
+		const char * m_sFile;
+		int m_iChunks;
+	} dFiles[] = { { "rt.attach.vxk", 0 }, { "rt.0.copy.vxa", 1 }, { "rt.0.tmp.vxa.tmpnew", 1 }, { "rt.1.tmp.mvp", 2 },
+		{ "rt.2.tmp.vex", 9 }, { "rt.2024.tmp.vex", 9 }, { "rt.01.tmp.vex", 9 }, { "rt.-1.tmp.vex", 9 },
+		{ "rt.0.copy.vxa.damaged", 9 }, { "rt.attach.vex.damaged", 9 }, { "rt.0.tmpl.vex", 9 }, { "rt.copy.vex", 9 },
+		{ "rt.tmp.vex", 9 }, { "rt0.0.tmp.vex", 9 }, { "other.0.copy.vex", 9 }, { "art.0.tmp.vex", 9 } };
+	LiveFixture_c tLive;
+	for ( int iChunks = 0; iChunks <= 2; iChunks++ )
+	{
+		tLive.Close ();
+		for ( const auto & tFile : dFiles )
+			tLive.m_tFolder.Write ( tFile.m_sFile, "text" );
+		tLive.Open ();
+		for ( const auto & tFile : dFiles )
+			EXPECT_EQ ( tFile.m_iChunks > iChunks, !tLive.m_tFolder.ReadText ( tFile.m_sFile ).empty () )
+				<< tFile.m_sFile << " with " << iChunks << " chunks";
+		EXPECT_EQ ( size_t ( iChunks ), tLive.Ids ().size () );
+		ASSERT_TRUE ( tLive.Add ( { uint64_t ( iChunks + 1 ), "red fox" } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	}
+}
+
 TEST ( RtIndex, RefusesDamagedFiles )
 {
 	LiveFixture_c tLive;

@@ -6,6 +6,7 @@
 #include "base/utf8_text.h"
 #include "plainindex/index_texts.h"
 #include "plainindex/plain_index.h"
+#include "rt/chunk_files.h"
 #include "rt/infix_bloom.h"
 #include "rt/rt_index.h"
 
@@ -143,7 +144,10 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 	m_bStripPath = bStripPath;
 	m_tmLastSave = vexMicroTimer ();
 	if ( IsMissing ( Path ( "meta" ) ) )
+	{
+		vexRemoveChunkLeftovers ( m_sFilename, -1 );
 		return m_bLoaded = m_bNew = true;
+	}
 
 	CVexAutoreader tReader;
 	uint32_t uVersion = 0;
@@ -170,6 +174,8 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 	m_tSaved.m_iTID = m_iTID;
 	m_tSaved.m_tTotals = m_tTotals;
 	m_tSaved.m_dChunkKills = m_tChunkKills.GetAll ();
+	// not before the chunks are open: that may complete a change of their files
+	vexRemoveChunkLeftovers ( m_sFilename, dChunks.IsEmpty () ? -1 : dChunks.Last () );
 	return m_bLoaded = true;
 }
 
