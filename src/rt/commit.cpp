@@ -68,10 +68,10 @@ void RtIndex_t::FreeRetired ()
 			m_dRetiredSegments.RemoveFast ( i );
 }
 
-/// Replaced segments don't count: no save can free them.
+/// Replaced segments and those that are being saved don't count: nothing here can free them.
 int64_t RtIndex_t::GetRamLeft ( const vex::Vector_T<PendingSegment_t> & dWorking ) const
 {
-	int64_t iLeft = m_iSavingSegments ? m_iRamBudget / 10 : m_iRamBudget;
+	int64_t iLeft = m_iRamBudget;
 	int64_t iTexts = 0;
 	for ( const PendingSegment_t & tPending : dWorking )
 	{
@@ -141,6 +141,9 @@ static int64_t EstimateRam ( int64_t iA, int64_t iB, int iAliveA, int iRowsA, in
 void RtIndex_t::MergeSmall ( vex::Vector_T<PendingSegment_t> & dWorking, int64_t & iRamLeft, bool & bFull )
 {
 	int64_t iMergedAway = 0;
+	// Each commit adds one. Where the loop has taken it away again, the next ones would do the same at ever higher
+	// costs.
+	const bool bMany = dWorking.GetLength () >= MAX_SEGMENTS;
 	while ( iRamLeft > 0 )
 	{
 		dWorking.Sort ( CmpSegments_fn () );
@@ -171,7 +174,7 @@ void RtIndex_t::MergeSmall ( vex::Vector_T<PendingSegment_t> & dWorking, int64_t
 		fnAdd ( tS.m_dCheckpointText.GetLength (), tP.m_dCheckpointText.GetLength () );
 		if ( bTooLong || iEstimate > iRamLeft )
 		{
-			bFull |= iRamLeft + iMergedAway <= iEstimate && dWorking.GetLength () > MAX_SEGMENTS - 1;
+			bFull |= iRamLeft + iMergedAway <= iEstimate && bMany;
 			return;
 		}
 

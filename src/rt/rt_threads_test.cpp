@@ -157,6 +157,33 @@ TEST ( RtThreads, DeletedDocumentsStayDeadWhileTheyAreSaved )
 	EXPECT_EQ ( "1 3", tLive.Search ( tQuery ) );
 }
 
+TEST ( RtThreads, SegmentsAreMergedWhileOthersAreSaved )
+{
+	LiveFixture_c tLive ( "", 1 << 20 );
+	tLive.Open ();
+	tLive.AddAnimals ();
+	vexSetThrottling ( 5, 0 );
+	std::thread tSave (
+		[&]
+		{
+			CVexString sError;
+			EXPECT_TRUE ( tLive.Index ().ForceDiskChunk ( sError ) ) << sError.scstr ();
+		} );
+	while ( !std::filesystem::exists ( tLive.m_tFolder.Folder () + "/rt.0.vxa" ) )
+		std::this_thread::yield ();
+	std::string sText;
+	for ( int i = 0; i < 300; i++ )
+		sText += "w" + std::to_string ( i ) + " ";
+	for ( uint64_t uID = 10; uID < 150; uID++ )
+	{
+		ASSERT_TRUE ( tLive.Add ( { uID, sText } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+	}
+	EXPECT_GE ( 33, tLive.Index ().GetReaderChunks ().m_dRamSegs.GetLength () );
+	vexSetThrottling ( 0, 0 );
+	tSave.join ();
+}
+
 TEST ( RtThreads, NothingWaitsForSearches )
 {
 	LiveFixture_c tLive;
