@@ -2,7 +2,6 @@
 
 #include "text/word_hit.h"
 
-#include <cstdio>
 #include <typeinfo>
 
 ExtAndWords_c * ExtAndWords_c::Create (
@@ -217,43 +216,4 @@ const ExtHit_t * ExtAndWords_c::GetHitsChunk ( const ExtDoc_t * pDocs )
 	return ReadHitsChunk (
 		pDocs, m_tHitDoc, [this] ( int iDoc ) { OpenHits ( iDoc ); },
 		[this] ( uint64_t uDocid, int & iHits ) { return MergeHits ( uDocid, iHits ); } );
-}
-
-int ExtAndWords_c::GetQwords ( ExtQwordsHash_t & hQwords )
-{
-	int iMax = -1;
-	for ( int i = 0; i < m_iWords; i++ )
-		iMax = std::max ( iMax, m_dWords[i].m_pTerm->GetQwords ( hQwords ) );
-	return iMax;
-}
-
-void ExtAndWords_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
-{
-	for ( int i = 0; i < m_iWords; i++ )
-		m_dWords[i].m_pTerm->SetQwordsIDF ( hQwords );
-}
-
-void ExtAndWords_c::GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const
-{
-	for ( int i = 0; i < m_iWords; i++ )
-		m_dWords[i].m_pTerm->GetTerms ( hQwords, dTerms );
-}
-
-/// As the chain has it.
-uint64_t ExtAndWords_c::GetWordID () const
-{
-	uint64_t uID = m_dWords[0].m_pTerm->GetWordID ();
-	for ( int i = 1; i < m_iWords; i++ )
-	{
-		const uint64_t dWords[] = { uID, m_dWords[i].m_pTerm->GetWordID () };
-		uID = vexFNV64 ( dWords, sizeof ( dWords ), VEX_FNV64_SEED );
-	}
-	return uID;
-}
-
-void ExtAndWords_c::DebugDump ( int iLevel )
-{
-	DebugDumpName ( "ExtAndWords:", iLevel );
-	for ( int i = 0; i < m_iWords; i++ )
-		m_dWords[i].m_pTerm->DebugDump ( iLevel + 1 );
 }

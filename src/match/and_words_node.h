@@ -4,10 +4,11 @@
 #pragma once
 
 #include "match/merge_heap.h"
+#include "match/operator_node.h"
 #include "match/position_matchers.h"
 #include "match/term_nodes.h"
 
-class ExtAndWords_c final : public ExtNode_i
+class ExtAndWords_c final : public ExtOperator_c
 {
 public:
 	/// Tests turn it off.
@@ -25,12 +26,7 @@ public:
 	void HintDocid ( uint64_t uMinID ) override { m_dWords[0].m_pTerm->HintDocid ( uMinID ); }
 	const ExtDoc_t * GetDocsChunk () override;
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
-	int GetQwords ( ExtQwordsHash_t & hQwords ) override;
-	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
-	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;
-	bool GotHitless () override { return false; }
-	uint64_t GetWordID () const override;
-	void DebugDump ( int iLevel ) override;
+	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtAndWords:", iLevel ); }
 
 private:
 	struct Word_t
@@ -53,6 +49,10 @@ private:
 	MergeHeap_c<uint64_t> m_tNextHits; ///< of more words
 
 	ExtAndWords_c ( const ExtOperands_t & dOperands, bool bReadsHits, const uint16_t * pNodepos );
+	ExtNode_i * GetOperand ( size_t uOperand ) const override
+	{
+		return uOperand < size_t ( m_iWords ) ? m_dWords[uOperand].m_pTerm.get () : nullptr;
+	}
 	/// Into the chunk from a place on; returns how many, and -1 at the end.
 	int FindDocs ( int iFirst );
 	/// Moves what the words up to this one know of documents to the documents' new places.

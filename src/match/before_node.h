@@ -2,11 +2,11 @@
 
 #pragma once
 
+#include "match/collecting_node.h"
 #include "match/merge_heap.h"
-#include "match/operand_list.h"
 #include "match/position_matchers.h"
 
-class ExtOrder_c final : public ExtOperandList_c
+class ExtOrder_c final : public ExtCollecting_c
 {
 public:
 	/// Takes over the operands.

@@ -27,38 +27,6 @@ void ExtTwofer_c::HintDocid ( uint64_t uMinID )
 	m_pRight->HintDocid ( uMinID );
 }
 
-int ExtTwofer_c::GetQwords ( ExtQwordsHash_t & hQwords )
-{
-	const int iLeft = m_pLeft->GetQwords ( hQwords );
-	return std::max ( iLeft, m_pRight->GetQwords ( hQwords ) );
-}
-
-void ExtTwofer_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
-{
-	m_pLeft->SetQwordsIDF ( hQwords );
-	m_pRight->SetQwordsIDF ( hQwords );
-}
-
-void ExtTwofer_c::GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const
-{
-	m_pLeft->GetTerms ( hQwords, dTerms );
-	m_pRight->GetTerms ( hQwords, dTerms );
-}
-
-uint64_t ExtTwofer_c::GetWordID () const
-{
-	const uint64_t dWords[] = { m_pLeft->GetWordID (), m_pRight->GetWordID () };
-	return vexFNV64 ( dWords, sizeof ( dWords ), VEX_FNV64_SEED );
-}
-
-void ExtTwofer_c::DebugDumpT ( const char * sName, int iLevel )
-{
-	PrintIndent ( iLevel );
-	printf ( "%s:\n", sName );
-	m_pLeft->DebugDump ( iLevel + 1 );
-	m_pRight->DebugDump ( iLevel + 1 );
-}
-
 bool ExtTwofer_c::IsNewList ( const ExtDoc_t * pDocs )
 {
 	if ( pDocs->m_uDocid == m_uListDocid )

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "match/operand_reader.h"
+#include "match/operator_node.h"
 
 /// The hits that one operand has for the documents of a list.
 class HitStream_c
@@ -30,7 +30,7 @@ private:
 	bool m_bEnd = false;
 };
 
-class ExtTwofer_c : public ExtNode_i
+class ExtTwofer_c : public ExtOperator_c
 {
 public:
 	/// Takes over both operands.
@@ -38,11 +38,6 @@ public:
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	void HintDocid ( uint64_t uMinID ) override;
-	int GetQwords ( ExtQwordsHash_t & hQwords ) override;
-	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
-	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;
-	bool GotHitless () override { return m_pLeft->GotHitless () || m_pRight->GotHitless (); }
-	uint64_t GetWordID () const override;
 
 protected:
 	std::unique_ptr<ExtNode_i> m_pLeft;
@@ -51,7 +46,10 @@ protected:
 	const ExtDoc_t * m_pLeftDoc = nullptr;
 	const ExtDoc_t * m_pRightDoc = nullptr;
 
-	void DebugDumpT ( const char * sName, int iLevel );
+	ExtNode_i * GetOperand ( size_t uOperand ) const final
+	{
+		return uOperand > 1 ? nullptr : ( uOperand ? m_pRight : m_pLeft ).get ();
+	}
 	/// Joins the hits of both operands in the order of their places. Either list may be empty.
 	const ExtHit_t * MergeHits ( const ExtDoc_t * pLeftDocs, const ExtDoc_t * pRightDocs );
 	/// True for the first call with a list; the hits start anew then.
@@ -80,7 +78,7 @@ public:
 	}
 	const ExtDoc_t * GetDocsChunk () override;
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
-	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtAnd", iLevel ); }
+	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtAnd:", iLevel ); }
 };
 
 /// An operand may know places in a document that it does not match, so each is asked for its own documents only.
@@ -91,7 +89,7 @@ public:
 
 	const ExtDoc_t * GetDocsChunk () override;
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
-	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtOr", iLevel ); }
+	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtOr:", iLevel ); }
 
 protected:
 	enum Side_e : uint8_t
@@ -114,7 +112,7 @@ public:
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	const ExtDoc_t * GetDocsChunk () override;
-	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtMaybe", iLevel ); }
+	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtMaybe:", iLevel ); }
 
 private:
 	bool m_bRightEnd = false;
@@ -128,7 +126,7 @@ public:
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	const ExtDoc_t * GetDocsChunk () override;
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override { return m_pLeft->GetHitsChunk ( pDocs ); }
-	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtAndNot", iLevel ); }
+	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtAndNot:", iLevel ); }
 
 private:
 	bool m_bPassThrough = false; ///< nothing is excluded any more

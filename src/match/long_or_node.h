@@ -2,21 +2,16 @@
 
 #pragma once
 
-#include "match/eval_node.h"
+#include "match/operator_node.h"
 
 #include <memory>
 #include <vector>
 
-class ExtLongOr_c : public ExtNode_i
+class ExtLongOr_c : public ExtOperator_c
 {
 public:
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	void HintDocid ( uint64_t uMinID ) override;
-	int GetQwords ( ExtQwordsHash_t & hQwords ) override;
-	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
-	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;
-	bool GotHitless () override;
-	uint64_t GetWordID () const override;
 
 protected:
 	struct Operand_t
@@ -28,5 +23,8 @@ protected:
 
 	/// Takes over the operands.
 	explicit ExtLongOr_c ( const vex::Vector_T<ExtNode_i *> & dOperands );
-	void DebugDumpT ( const char * sName, int iLevel );
+	ExtNode_i * GetOperand ( size_t uOperand ) const final
+	{
+		return uOperand < m_dOperands.size () ? m_dOperands[uOperand].m_pNode.get () : nullptr;
+	}
 };

@@ -2,15 +2,15 @@
 
 #pragma once
 
-#include "match/operand_list.h"
+#include "match/collecting_node.h"
 
-class ExtNotNear_c final : public ExtOperandList_c
+class ExtNotNear_c final : public ExtCollecting_c
 {
 public:
 	/// Takes over both operands.
 	ExtNotNear_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup, int iDistance );
 
-	bool GotHitless () override { return m_dOperands[0].Node ().GotHitless () || m_dOperands[1].Node ().GotHitless (); }
+	bool GotHitless () override { return ExtOperator_c::GotHitless (); }
 	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtNotNear_c:", iLevel ); }
 
 private:

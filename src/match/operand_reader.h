@@ -1,5 +1,4 @@
-// For nodes that look at the places of their operands' matches to decide whether a document matches: one operand's
-// documents, and the hits of each; and the node's own hits, kept until they are asked for.
+// One document of an operand after the other, and the hits of each.
 
 #pragma once
 
@@ -89,54 +88,4 @@ private:
 		m_bEnd = !m_pDoc;
 		m_bHits = false;
 	}
-};
-
-/// Finds the hits of a document before it hands out the document. They are kept until the next chunk; the last document
-/// of a chunk always has all of its hits, however many they are.
-class ExtCollecting_c : public ExtNode_i
-{
-public:
-	const ExtDoc_t * GetDocsChunk () final
-	{
-		m_dFound.Resize ( 0 );
-		m_iRead = 0;
-		m_iDocs = 0;
-		while ( m_iDocs < m_iMaxChunk && m_dFound.GetLength () < m_iMaxChunk && FindNext () )
-			;
-		return ReturnDocsChunk ( m_iDocs );
-	}
-	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) final
-	{
-		if ( !pDocs )
-			return nullptr;
-		int iHits = 0;
-		for ( ; iHits < m_iMaxChunk && m_iRead < m_dFound.GetLength (); m_iRead++ )
-		{
-			const ExtHit_t & tHit = m_dFound[m_iRead];
-			while ( pDocs->m_uDocid < tHit.m_uDocid )
-				pDocs++;
-			if ( pDocs->m_uDocid == DOCID_MAX )
-				break;
-			if ( pDocs->m_uDocid == tHit.m_uDocid )
-				m_dHits[iHits++] = tHit;
-		}
-		return ReturnHitsChunk ( iHits );
-	}
-	bool GotHitless () override { return false; }
-
-protected:
-	vex::Vector_T<ExtHit_t> m_dFound;
-
-	/// Looks at the next document that may match, and adds its hits and itself when it does. False at the end.
-	virtual bool FindNext () = 0;
-	ExtDoc_t & AddDoc ( const ExtDoc_t & tDoc ) { return CopyDoc ( m_iDocs++, tDoc ); }
-	void ForgetFound ()
-	{
-		m_dFound.Resize ( 0 );
-		m_iRead = 0;
-	}
-
-private:
-	int64_t m_iRead = 0;
-	int m_iDocs = 0;
 };

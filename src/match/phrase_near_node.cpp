@@ -42,16 +42,10 @@ static ExtNode_i * MakeChain ( const ExtOperands_t & dOperands, const TreeArgs_t
 }
 
 ExtNWayT::ExtNWayT ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, bool bPhrase )
-	: m_tChain ( MakeChain ( dOperands, tArgs, bPhrase ) )
 {
+	AddOperand ( MakeChain ( dOperands, tArgs, bPhrase ) );
 	m_iAtomPos = dOperands[0]->m_iAtomPos;
 	AllocDocinfo ( tArgs.m_tSetup );
-}
-
-void ExtNWayT::Reset ( const IVexQwordSetup & tSetup )
-{
-	m_tChain.Reset ( tSetup );
-	ForgetFound ();
 }
 
 const vex::Vector_T<ExtHit_t> & ExtNWayT::ReadHits ()
@@ -64,7 +58,8 @@ const vex::Vector_T<ExtHit_t> & ExtNWayT::ReadHits ()
 
 	m_dDocHits.Resize ( 0 );
 	bool bSorted = true;
-	for ( const ExtHit_t * pHit = m_tChain.GetHit (); pHit; m_tChain.NextHit (), pHit = m_tChain.GetHit () )
+	OperandReader_c & tChain = Chain ();
+	for ( const ExtHit_t * pHit = tChain.GetHit (); pHit; tChain.NextHit (), pHit = tChain.GetHit () )
 	{
 		bSorted = bSorted && ( m_dDocHits.IsEmpty () || !fnIsLess ( *pHit, m_dDocHits.Last () ) );
 		m_dDocHits.Add ( *pHit );

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "match/operand_reader.h"
+#include "match/collecting_node.h"
 #include "match/position_matchers.h"
 
 class ExtNWayT : public ExtCollecting_c
@@ -11,19 +11,9 @@ public:
 	/// Takes over the operands, in the order of the query.
 	ExtNWayT ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, bool bPhrase );
 
-	void Reset ( const IVexQwordSetup & tSetup ) override;
-	void HintDocid ( uint64_t uMinID ) override { m_tChain.Node ().HintDocid ( uMinID ); }
-	int GetQwords ( ExtQwordsHash_t & hQwords ) override { return m_tChain.Node ().GetQwords ( hQwords ); }
-	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override { m_tChain.Node ().SetQwordsIDF ( hQwords ); }
-	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override
-	{
-		m_tChain.Node ().GetTerms ( hQwords, dTerms );
-	}
-	uint64_t GetWordID () const override { return m_tChain.Node ().GetWordID (); }
-
 protected:
-	OperandReader_c m_tChain; ///< AND over the operands, the rarest first
-
+	/// AND over the operands, the rarest first.
+	OperandReader_c & Chain () { return m_dOperands[0]; }
 	/// All hits of the current document, in the order that matchers need.
 	const vex::Vector_T<ExtHit_t> & ReadHits ();
 
@@ -39,16 +29,12 @@ public:
 	{
 	}
 
-	void DebugDump ( int iLevel ) override
-	{
-		DebugDumpName ( FSM::NAME, iLevel );
-		m_tChain.Node ().DebugDump ( iLevel + 1 );
-	}
+	void DebugDump ( int iLevel ) override { DebugDumpT ( FSM::NAME, iLevel ); }
 
 private:
 	bool FindNext () override
 	{
-		const ExtDoc_t * pDoc = m_tChain.GetDoc ();
+		const ExtDoc_t * pDoc = Chain ().GetDoc ();
 		if ( !pDoc )
 			return false;
 		const int64_t iBefore = m_dFound.GetLength ();
@@ -59,7 +45,7 @@ private:
 			tDoc.m_uHitlistOffset = UINT64_MAX;
 			tDoc.m_uDocFields = 1u << ( HitPos::GetField ( m_dFound[iBefore].m_uHitpos ) & 31 );
 		}
-		m_tChain.NextDoc ();
+		Chain ().NextDoc ();
 		return true;
 	}
 };

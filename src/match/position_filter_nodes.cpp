@@ -101,32 +101,33 @@ bool PlaceLimits_c::IsLast ( const ExtHit_t & tHit )
 }
 
 ExtTermPos_c::ExtTermPos_c ( ExtNode_i * pNode, PlaceLimits_c && tLimits, const IVexQwordSetup & tSetup )
-	: m_tNode ( pNode ), m_tLimits ( std::move ( tLimits ) )
+	: m_tLimits ( std::move ( tLimits ) )
 {
+	AddOperand ( pNode );
 	m_iAtomPos = pNode->m_iAtomPos;
 	AllocDocinfo ( tSetup );
 }
 
 void ExtTermPos_c::Reset ( const IVexQwordSetup & tSetup )
 {
-	m_tNode.Reset ( tSetup );
 	m_tLimits.Reset ( tSetup );
-	ForgetFound ();
+	ExtCollecting_c::Reset ( tSetup );
 }
 
 /// The document's weight stays that of all its occurrences.
 bool ExtTermPos_c::FindNext ()
 {
-	const ExtDoc_t * pDoc = m_tNode.GetDoc ();
+	OperandReader_c & tNode = m_dOperands[0];
+	const ExtDoc_t * pDoc = tNode.GetDoc ();
 	if ( !pDoc )
 		return false;
 	const int64_t iBefore = m_dFound.GetLength ();
-	for ( const ExtHit_t * pHit = m_tNode.GetHit (); pHit; m_tNode.NextHit (), pHit = m_tNode.GetHit () )
+	for ( const ExtHit_t * pHit = tNode.GetHit (); pHit; tNode.NextHit (), pHit = tNode.GetHit () )
 		if ( m_tLimits.Accepts ( *pHit ) )
 			m_dFound.Add ( *pHit );
 	if ( m_dFound.GetLength () > iBefore )
 		AddDoc ( *pDoc );
-	m_tNode.NextDoc ();
+	tNode.NextDoc ();
 	return true;
 }
 

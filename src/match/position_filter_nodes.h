@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "match/operand_list.h"
+#include "match/collecting_node.h"
 
 #include <optional>
 
@@ -55,27 +55,19 @@ public:
 	ExtTermPos_c ( ExtNode_i * pNode, PlaceLimits_c && tLimits, const IVexQwordSetup & tSetup );
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
-	void HintDocid ( uint64_t uMinID ) override { m_tNode.Node ().HintDocid ( uMinID ); }
-	int GetQwords ( ExtQwordsHash_t & hQwords ) override { return m_tNode.Node ().GetQwords ( hQwords ); }
-	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override { m_tNode.Node ().SetQwordsIDF ( hQwords ); }
-	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override
-	{
-		m_tNode.Node ().GetTerms ( hQwords, dTerms );
-	}
-	int GetDocsCount () override { return m_tNode.Node ().GetDocsCount (); }
-	int GetHitsCount () override { return m_tNode.Node ().GetHitsCount (); }
-	uint64_t GetWordID () const override { return m_tNode.Node ().GetWordID () ^ m_tLimits.GetHash (); }
-	void DebugDump ( int iLevel ) override { m_tNode.Node ().DebugDump ( iLevel ); }
+	int GetDocsCount () override { return GetOperand ( 0 )->GetDocsCount (); }
+	int GetHitsCount () override { return GetOperand ( 0 )->GetHitsCount (); }
+	uint64_t GetWordID () const override { return GetOperand ( 0 )->GetWordID () ^ m_tLimits.GetHash (); }
+	void DebugDump ( int iLevel ) override { GetOperand ( 0 )->DebugDump ( iLevel ); }
 
 private:
-	OperandReader_c m_tNode;
 	PlaceLimits_c m_tLimits;
 
 	bool FindNext () override;
 };
 
 /// Documents that have both operands in one span of a zone.
-class ExtAndZonespan_c final : public ExtOperandList_c
+class ExtAndZonespan_c final : public ExtCollecting_c
 {
 public:
 	/// Takes over both operands.

@@ -3,10 +3,10 @@
 
 #pragma once
 
-#include "match/operand_list.h"
+#include "match/collecting_node.h"
 #include "match/position_matchers.h"
 
-class ExtQuorum_c final : public ExtOperandList_c
+class ExtQuorum_c final : public ExtCollecting_c
 {
 public:
 	/// How many of the words a document needs.

@@ -15,7 +15,7 @@ ExtUnit_c::ExtUnit_c ( ExtNode_i * pFirst, ExtNode_i * pSecond, ExtNode_i * pBor
 void ExtUnit_c::Reset ( const IVexQwordSetup & tSetup )
 {
 	m_tBorders.Reset ( tSetup );
-	ExtOperandList_c::Reset ( tSetup );
+	ExtCollecting_c::Reset ( tSetup );
 }
 
 static void SkipHitsTo ( OperandReader_c & tOperand, uint32_t uLast )

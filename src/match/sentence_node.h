@@ -3,9 +3,9 @@
 
 #pragma once
 
-#include "match/operand_list.h"
+#include "match/collecting_node.h"
 
-class ExtUnit_c final : public ExtOperandList_c
+class ExtUnit_c final : public ExtCollecting_c
 {
 public:
 	/// Takes over all three.

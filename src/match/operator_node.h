@@ -1,0 +1,20 @@
+// What all operators do alike: they hand on to their operands.
+
+#pragma once
+
+#include "match/eval_node.h"
+
+class ExtOperator_c : public ExtNode_i
+{
+public:
+	int GetQwords ( ExtQwordsHash_t & hQwords ) override;
+	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
+	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;
+	bool GotHitless () override;
+	uint64_t GetWordID () const override;
+
+protected:
+	/// Null behind the last one.
+	virtual ExtNode_i * GetOperand ( size_t uOperand ) const = 0;
+	void DebugDumpT ( const char * sName, int iLevel );
+};
