@@ -26,7 +26,18 @@ std::string Print ( const ExtHit_t & tHit )
 		   std::to_string ( tHit.m_uQuerypos ) + "w" + std::to_string ( tHit.m_uWeight ) + " ";
 }
 
-/// Every document with its hits. Of each chunk only those documents are asked for that pass the filter.
+/// Gives each word a weight, which it has once in a query.
+ExtNode_i * Weigh ( ExtNode_i * pRoot )
+{
+	ExtQwordsHash_t hQwords;
+	pRoot->GetQwords ( hQwords );
+	for ( auto & tEntry : hQwords )
+		tEntry.m_tValue.m_fIDF = float ( tEntry.m_tKey.cstr ()[0] - 'a' + 1 ) / float ( hQwords.GetLength () );
+	pRoot->SetQwordsIDF ( hQwords );
+	return pRoot;
+}
+
+/// Every document with its weight and its hits. Of each chunk only those documents are asked for that pass the filter.
 template <typename FILTER> Found_t Search ( ExtNode_i * pRoot, FILTER && fnPasses )
 {
 	std::unique_ptr<ExtNode_i> pOwned ( pRoot );
@@ -42,7 +53,7 @@ template <typename FILTER> Found_t Search ( ExtNode_i * pRoot, FILTER && fnPasse
 			if ( !fnPasses ( uLast ) )
 				continue;
 			dWanted.push_back ( *pDocs );
-			hFound[uLast];
+			hFound[uLast] = std::to_string ( lroundf ( pDocs->m_fTFIDF * 10000 ) ) + " ";
 		}
 		dWanted.push_back ( { DOCID_MAX, nullptr, 0, 0, 0.0f } );
 		while ( const ExtHit_t * pHits = pRoot->GetHitsChunk ( dWanted.data () ) )
@@ -119,7 +130,7 @@ TEST_F ( EvalTree, WeighsProximityAlikeInEveryField )
 	const Found_t hFound = Search ( tPostings, "(proximity/1 a b c d)" );
 	EXPECT_EQ ( 4u, hFound.size () );
 	for ( const auto & [uField, sHits] : hFound )
-		EXPECT_EQ ( std::to_string ( uField ) + ".1:4q1w4 ", sHits );
+		EXPECT_EQ ( "0 " + std::to_string ( uField ) + ".1:4q1w4 ", sHits );
 }
 
 /// Places that no index has, unless it is damaged.
@@ -261,25 +272,20 @@ TEST_F ( EvalTree, FindsTheSameInKeptParts )
 	const auto fnAll = [] ( uint64_t ) { return true; };
 	for ( int i = 0; i < 1500; i++ )
 	{
-		const std::string sQuery =
-			"(" + std::string ( i % 2 ? "and " : "or " ) + tMaker.Make ( 2 ) + " " + tMaker.Make ( 2 ) + ")";
+		const std::string dParts[] = { tMaker.Make ( 2 ), tMaker.Make ( 2 ) };
 		ExtNode_i::m_iMaxChunk = 3 + i % 5;
-		const auto pTree = TreeBuilder_c::Build ( sQuery );
-		const Found_t hExpected = Search ( ExtNode_i::Create ( pTree.get (), { tPostings } ), fnAll );
-		for ( XQNode_t * pChild : pTree->m_dChildren )
-			pChild->m_iCounter = 2;
-		pTree->m_dChildren[1]->m_iOrder = 1;
-
 		CVexQueryNodeCache tCache ( 2, i % 3 ? 1 << 20 : 1000, 1 << 20 );
 		TreeArgs_t tArgs{ tPostings };
 		tArgs.m_pNodeCache = &tCache;
-		for ( int iRun = 0; iRun < 2; iRun++ )
+		for ( int iFirst : { 0, 1 } )
 		{
-			ExtNode_i * pRoot = ExtNode_i::Create ( pTree.get (), tArgs );
-			ExtQwordsHash_t hQwords;
-			pRoot->GetQwords ( hQwords );
-			pRoot->SetQwordsIDF ( hQwords );
-			ASSERT_EQ ( hExpected, Search ( pRoot, fnAll ) ) << sQuery;
+			const std::string sQuery = ( i % 2 ? "(and " : "(or " ) + dParts[iFirst] + " " + dParts[!iFirst] + ")";
+			const auto pTree = TreeBuilder_c::Build ( sQuery );
+			const Found_t hExpected = Search ( Weigh ( ExtNode_i::Create ( pTree.get (), { tPostings } ) ), fnAll );
+			for ( XQNode_t * pChild : pTree->m_dChildren )
+				pChild->m_iCounter = 2;
+			pTree->m_dChildren[!iFirst]->m_iOrder = 1;
+			ASSERT_EQ ( hExpected, Search ( Weigh ( ExtNode_i::Create ( pTree.get (), tArgs ) ), fnAll ) ) << sQuery;
 		}
 	}
 }

@@ -36,7 +36,8 @@ private:
 	void Invalidate ();
 };
 
-/// A part of the tree that reads from its cell, or from its own nodes when the cell could not be filled.
+/// A part of the tree that reads from its cell. From its own nodes when the cell could not be filled, or when a word
+/// comes earlier in the query: then that one has the weight, and the part weighs less than elsewhere.
 class ExtNodeCached_t final : public ExtNode_i
 {
 public:
@@ -54,12 +55,12 @@ public:
 	}
 	void HintDocid ( uint64_t uMinID ) override
 	{
-		if ( !m_tCell.m_bStateOk )
+		if ( !ReadsCell () )
 			m_pNode->HintDocid ( uMinID );
 	}
 	const ExtDoc_t * GetDocsChunk () override;
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
-	int GetQwords ( ExtQwordsHash_t & hQwords ) override { return m_pNode->GetQwords ( hQwords ); }
+	int GetQwords ( ExtQwordsHash_t & hQwords ) override;
 	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
 	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override
 	{
@@ -73,9 +74,12 @@ private:
 	NodeCacheContainer_t & m_tCell;
 	const IVexQwordSetup * m_pSetup; ///< null when the weights are known
 	SearchLimits_c & m_tLimits;
+	bool m_bRepeatsWords = false;
 	float m_fScale = 1.0f;
 	int64_t m_iDoc = 0;
 	int64_t m_iHit = 0;
+
+	bool ReadsCell () const { return m_tCell.m_bStateOk && !m_bRepeatsWords; }
 };
 
 /// What makes equal parts weigh or look different.
@@ -151,6 +155,16 @@ void NodeCacheContainer_t::Invalidate ()
 	m_bStateOk = false;
 }
 
+int ExtNodeCached_t::GetQwords ( ExtQwordsHash_t & hQwords )
+{
+	ExtQwordsHash_t hOwn;
+	m_pNode->GetQwords ( hOwn );
+	for ( const auto & tOwn : hOwn )
+		if ( const ExtQword_t * pEarlier = hQwords ( tOwn.m_tKey ) )
+			m_bRepeatsWords |= !pEarlier->m_bExcluded;
+	return m_pNode->GetQwords ( hQwords );
+}
+
 void ExtNodeCached_t::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
 {
 	m_pNode->SetQwordsIDF ( hQwords );
@@ -159,14 +173,14 @@ void ExtNodeCached_t::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
 	// weights are kept as if the part were the whole query
 	if ( m_pSetup->m_pCtx->m_tQuery.m_bNormalizedTFIDF )
 		m_fScale = float ( hQwords.GetLength () );
-	if ( !m_tCell.m_bFilled && m_tCell.m_bStateOk )
+	if ( !m_tCell.m_bFilled && ReadsCell () )
 		m_tCell.WarmupCache ( *m_pNode, m_fScale, *m_pSetup );
 	m_pSetup = nullptr;
 }
 
 const ExtDoc_t * ExtNodeCached_t::GetDocsChunk ()
 {
-	if ( !m_tCell.m_bStateOk )
+	if ( !ReadsCell () )
 		return m_pNode->GetDocsChunk ();
 	if ( m_tLimits.MustStop ( false ) )
 		return nullptr;
@@ -181,7 +195,7 @@ const ExtDoc_t * ExtNodeCached_t::GetDocsChunk ()
 
 const ExtHit_t * ExtNodeCached_t::GetHitsChunk ( const ExtDoc_t * pDocs )
 {
-	if ( !m_tCell.m_bStateOk )
+	if ( !ReadsCell () )
 		return m_pNode->GetHitsChunk ( pDocs );
 	if ( !pDocs )
 		return nullptr;
