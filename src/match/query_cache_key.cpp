@@ -86,18 +86,19 @@ bool CalcFilterHashes ( vex::Vector_T<uint64_t> & dHashes, const CVexQueryContex
 		dHashes.Resize ( 0 );
 		dHashes.Add ( uTree );
 	}
+	// each begins with a byte of its own: a killed id may equal the number of documents that another search had
+	const auto fnStart = [] ( uint8_t uKind ) { return HashOf ( uKind, VEX_FNV64_SEED ); };
 	if ( tCtx.m_pKillList && !tCtx.m_pKillList->IsEmpty () )
 	{
-		uint64_t uKilled = VEX_FNV64_SEED;
+		uint64_t uKilled = fnStart ( 1 );
 		for ( const KillListTrait_t & dIds : *tCtx.m_pKillList )
 			uKilled = vexFNV64 ( dIds.Begin (), dIds.GetLengthBytes (), uKilled );
 		dHashes.Add ( uKilled );
 	}
 	// the rarity of words: a live index grows while its disk chunks stay as they are
-	dHashes.Add ( HashOf ( tCtx.m_iTotalDocs, VEX_FNV64_SEED ) );
+	dHashes.Add ( HashOf ( tCtx.m_iTotalDocs, fnStart ( 2 ) ) );
 	if ( tCtx.m_pFieldLens )
-		dHashes.Add (
-			vexFNV64 ( tCtx.m_pFieldLens, tCtx.m_iWeights * int64_t ( sizeof ( int64_t ) ), VEX_FNV64_SEED ) );
+		dHashes.Add ( vexFNV64 ( tCtx.m_pFieldLens, tCtx.m_iWeights * int64_t ( sizeof ( int64_t ) ), fnStart ( 3 ) ) );
 	dHashes.Sort ();
 	return true;
 }

@@ -188,6 +188,15 @@ TEST_F ( QueryCache, ServesSearchesThatFindLess )
 	EXPECT_FALSE ( Find ( "killed" ) );
 	m_tCtx.m_pKillList = nullptr;
 	EXPECT_FALSE ( Find ( "killed" ) );
+	// the id that is killed equals the number of documents before
+	m_tCtx.m_iTotalDocs = 4;
+	Keep ( "grown" );
+	m_tCtx.m_iTotalDocs = 5;
+	dKillList[0] = { dKilled, 1 };
+	m_tCtx.m_pKillList = &dKillList;
+	EXPECT_FALSE ( Find ( "grown" ) );
+	m_tCtx.m_pKillList = nullptr;
+	m_tCtx.m_iTotalDocs = 0;
 
 	m_tQuery.m_dFilters.Resize ( 0 );
 	EXPECT_FALSE ( Find ( "cat" ) );
