@@ -101,6 +101,9 @@ TEST ( Infixes, FindTheBlocksOfEveryPartOfAWord )
 				for ( size_t j = i + 1; j < std::min ( i + 6, dWord.size () ); j++ )
 					hExpected[sInfix += dWord[j]].insert ( uCheckpoint );
 			}
+			// as of a word that is too long for the dictionary
+			if ( iBytes > 1 && dTexts.size () % 9 == 0 )
+				sText += "\xD0";
 			dTexts.push_back ( sText );
 		}
 		const InfixTest_t tInfixes ( iBytes, dTexts );

@@ -135,6 +135,12 @@ public:
 			int iBytes = SIZE == 2 || pWord[i] < 0x80 ? 1 : std::max ( std::countl_one ( pWord[i] ), 1 );
 			if ( SIZE > 2 && iBytes > SIZE )
 				return;
+			if ( i + iBytes > iLength )
+			{
+				// long words are cut by the byte; readers would take what follows a part of a letter for its rest
+				iLength = i;
+				break;
+			}
 			for ( i++; SIZE > 2 && iBytes > 1 && i < iLength && ( pWord[i] & 0xC0 ) == 0x80; )
 				i++;
 		}
