@@ -58,6 +58,11 @@ inline bool PlaceLimits_c::Accepts ( const ExtHit_t & tHit )
 				   [&] ( int iZone ) { return vexIsInSpan ( *m_pZones, iZone, tHit, &iSpan ); } ) );
 }
 
+static uint32_t GetPlace ( uint32_t uHit )
+{
+	return uHit & ~HitPos::END_FLAG;
+}
+
 void PlaceLimits_c::ReadMarks ( uint64_t uDocid )
 {
 	if ( m_uMarkedDoc == uDocid )
@@ -70,33 +75,31 @@ void PlaceLimits_c::ReadMarks ( uint64_t uDocid )
 			m_dMarks.Add ( pHit->m_uHitpos );
 }
 
-static uint32_t GetPlace ( uint32_t uHit )
+/// The first one from a place on. A document may have as many marks as words, and each word asks.
+const uint32_t * PlaceLimits_c::FindMark ( uint32_t uPlace ) const
 {
-	return uHit & ~HitPos::END_FLAG;
+	return std::lower_bound ( m_dMarks.begin (), m_dMarks.end (), uPlace,
+		[] ( uint32_t uMark, uint32_t uOther ) { return GetPlace ( uMark ) < uOther; } );
 }
 
+/// There is nothing but marks before it.
 bool PlaceLimits_c::IsFirst ( const ExtHit_t & tHit )
 {
-	const uint32_t uPlace = HitWithField ( tHit );
-	uint32_t uFree = HitPos::Create ( HitPos::GetField ( uPlace ), 1 ); // no mark stands there
 	ReadMarks ( tHit.m_uDocid );
-	for ( uint32_t uMark : m_dMarks )
-		uFree += GetPlace ( uMark ) == uFree;
-	return uPlace <= uFree;
+	const uint32_t uPlace = HitWithField ( tHit );
+	const uint32_t uFirst = HitPos::Create ( HitPos::GetField ( uPlace ), 1 );
+	return FindMark ( uPlace ) - FindMark ( uFirst ) == int64_t ( uPlace ) - uFirst;
 }
 
-/// The last mark has the flag of the field's end in place of the word.
+/// There is nothing but marks behind it. The last one has the flag of the field's end in place of the word.
 bool PlaceLimits_c::IsLast ( const ExtHit_t & tHit )
 {
 	ReadMarks ( tHit.m_uDocid );
 	uint32_t uNext = HitWithField ( tHit ) + 1;
-	for ( uint32_t uMark : m_dMarks )
-		if ( GetPlace ( uMark ) == uNext )
-		{
-			if ( HitPos::IsEnd ( uMark ) )
-				return true;
-			uNext++;
-		}
+	const uint32_t * pMark = FindMark ( uNext );
+	for ( ; pMark < m_dMarks.end () && GetPlace ( *pMark ) == uNext; pMark++, uNext++ )
+		if ( HitPos::IsEnd ( *pMark ) )
+			return true;
 	return false;
 }
 

@@ -42,6 +42,7 @@ private:
 	vex::Vector_T<uint32_t> m_dMarks; ///< of that document
 
 	void ReadMarks ( uint64_t uDocid );
+	const uint32_t * FindMark ( uint32_t uPlace ) const;
 	// With marks, for words that are not at the edge themselves
 	bool IsFirst ( const ExtHit_t & tHit );
 	bool IsLast ( const ExtHit_t & tHit );
