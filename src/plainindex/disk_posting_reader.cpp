@@ -285,7 +285,8 @@ bool DiskIndexQwordSetup_c::FindWord ( const DiskIndexQwordTraits_c & tQword, CV
 	const CVexIndexSettings & tSettings = m_pIndex->GetSettings ();
 	const char * sWord = tQword.m_sDictWord.scstr ();
 	int iLength = tQword.m_sDictWord.Length ();
-	if ( m_tWordlist.IsWordDict () )
+	// without wildcards a star belongs to the word, which an exception or a blended sign put there
+	if ( m_tWordlist.IsWordDict () && ( tSettings.m_iMinPrefixLen || tSettings.m_iMinInfixLen ) )
 	{
 		// a wildcard at an end stands for itself here, and the rest must be as long as expansion demands
 		if ( tQword.m_sWord.Ends ( "*" ) )

@@ -302,6 +302,8 @@ TEST ( Matching, ReadsAQueryAlikeWithAnySettings )
 		{ "min_word_len = 2\nblend_chars = &", { "fast red car at&t" }, { "\"fast car\"~5 at&t", "1" } },
 		{ "exceptions = exceptions.txt", { "room 19" }, { "\"room 19\"", "1" } },
 		{ "exceptions = exceptions.txt\nignore_chars = U+2D", { "the .net-framework" }, { ".net-framework", "1" } },
+		{ "blend_chars = *", { "a *nix system", "nix" }, { "*nix", "1" } },
+		{ "blend_chars = *", { "the a* search", "a plain letter" }, { "a*", "1" } },
 	};
 	for ( const auto & tCase : dCases )
 	{
