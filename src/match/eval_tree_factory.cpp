@@ -31,18 +31,27 @@ static void DeleteAll ( ExtOperands_t & dNodes )
 	dNodes.Reset ();
 }
 
+DictWord_t GetDictWord ( const XQKeyword_t & tWord, CVexDict & tDict )
+{
+	constexpr int MAX_BYTES = 141; // the name of a zone may make a mark longer than any word
+	static_assert ( MAX_BYTES + 1 >= VEX_WORD_BUFFER );
+	uint8_t sBuffer[MAX_BYTES + 1] = {};
+	const std::string_view sWord = tWord.m_sWord.View ();
+	std::copy_n ( sWord.begin (), std::min<size_t> ( sWord.size (), MAX_BYTES ), sBuffer );
+	DictWord_t tDictWord;
+	tDictWord.m_uID = tWord.m_bMorphed ? tDict.GetWordIDNonStemmed ( sBuffer ) : tDict.GetWordID ( sBuffer );
+	sBuffer[VEX_MAX_KEYWORD] = '\0';
+	tDictWord.m_sText = reinterpret_cast<const char *> ( sBuffer );
+	return tDictWord;
+}
+
 IVexQword * CreateQueryWord ( const XQKeyword_t & tWord, const IVexQwordSetup & tSetup, CVexDict * pDict )
 {
-	uint8_t sBuffer[142] = {};
-	static_assert ( sizeof ( sBuffer ) >= VEX_WORD_BUFFER );
-	const std::string_view sWord = tWord.m_sWord.View ();
-	std::copy_n ( sWord.begin (), std::min ( sWord.size (), sizeof ( sBuffer ) - 1 ), sBuffer );
-
+	const DictWord_t tDictWord = GetDictWord ( tWord, *pDict );
 	IVexQword * pQword = tSetup.QwordSpawn ( tWord );
 	pQword->m_sWord = tWord.m_sWord;
-	pQword->m_uWordID = tWord.m_bMorphed ? pDict->GetWordIDNonStemmed ( sBuffer ) : pDict->GetWordID ( sBuffer );
-	sBuffer[VEX_MAX_KEYWORD] = '\0';
-	pQword->m_sDictWord = reinterpret_cast<const char *> ( sBuffer );
+	pQword->m_uWordID = tDictWord.m_uID;
+	pQword->m_sDictWord = tDictWord.m_sText;
 	pQword->m_bExpanded = tWord.m_bExpanded;
 	tSetup.QwordSetup ( pQword );
 	pQword->m_fBoost = tWord.m_fBoost;

@@ -6,6 +6,14 @@
 
 class ExtTerm_c;
 
+/// A word of a query as the dictionary of an index knows it.
+struct DictWord_t
+{
+	CVexString m_sText;
+	uint64_t m_uID = 0;
+};
+DictWord_t GetDictWord ( const XQKeyword_t & tWord, CVexDict & tDict );
+
 /// A reader at the beginning of the word's documents. The caller owns it.
 IVexQword * CreateQueryWord ( const XQKeyword_t & tWord, const IVexQwordSetup & tSetup, CVexDict * pDict );
 

@@ -4,16 +4,12 @@
 #include "query/fulltext/query_tree.h"
 
 ExtPayload_c::ExtPayload_c ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
-	: m_bReadsHits ( tArgs.m_bReadsHits ), m_tWord ( tNode.m_dWords[0] ), m_dFields ( tNode.m_dSpec.m_dFieldMask ),
+	: m_bReadsHits ( tArgs.m_bReadsHits ), m_tWord ( tNode.m_dWords[0] ),
+	  m_tDictWord ( GetDictWord ( m_tWord, *tArgs.m_tSetup.m_pDict ) ), m_dFields ( tNode.m_dSpec.m_dFieldMask ),
 	  m_bWholeDocs ( !m_bReadsHits && tArgs.m_tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () <= 32 ),
 	  m_tLimits ( *tArgs.m_tSetup.m_pLimits )
 {
 	m_iAtomPos = m_tWord.m_iAtomPos;
-	uint8_t sBuffer[VEX_WORD_BUFFER] = {};
-	const std::string_view sWord = m_tWord.m_sWord.View ();
-	std::copy_n ( sWord.begin (), std::min<size_t> ( sWord.size (), 129 ), sBuffer );
-	m_uWordID = tArgs.m_tSetup.m_pDict->GetWordID ( sBuffer );
-	m_sDictWord = reinterpret_cast<const char *> ( sBuffer );
 	Read ( tArgs.m_tSetup, true );
 }
 
@@ -61,8 +57,8 @@ void ExtPayload_c::Read ( const IVexQwordSetup & tSetup, bool bFirst )
 	m_iNext = m_iNextHit = 0;
 	std::unique_ptr<IVexQword> pQword ( tSetup.QwordSpawn ( m_tWord ) );
 	pQword->m_sWord = m_tWord.m_sWord;
-	pQword->m_sDictWord = m_sDictWord;
-	pQword->m_uWordID = m_uWordID;
+	pQword->m_sDictWord = m_tDictWord.m_sText;
+	pQword->m_uWordID = m_tDictWord.m_uID;
 	pQword->m_bExpanded = true;
 	const bool bFound = tSetup.QwordSetup ( pQword.get () );
 	if ( bFirst )
@@ -123,7 +119,7 @@ int ExtPayload_c::GetQwords ( ExtQwordsHash_t & hQwords )
 {
 	ExtQword_t tQword;
 	tQword.m_sWord = m_tWord.m_sWord;
-	tQword.m_sDictWord = m_sDictWord;
+	tQword.m_sDictWord = m_tDictWord.m_sText;
 	tQword.m_iDocs = m_iDocs;
 	tQword.m_iHits = m_iHits;
 	tQword.m_fBoost = m_tWord.m_fBoost;

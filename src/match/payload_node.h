@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "match/operand_reader.h"
+#include "match/eval_tree_factory.h"
 #include "match/term_nodes.h"
 #include "query/query_keyword.h"
 
@@ -41,15 +41,14 @@ public:
 	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;
 	bool GotHitless () override { return false; }
 	int GetDocsCount () override { return m_iDocs; }
-	uint64_t GetWordID () const override { return m_uWordID; }
+	uint64_t GetWordID () const override { return m_tDictWord.m_uID; }
 
 private:
 	vex::Vector_T<ExtPayloadDoc_t> m_dFound;
 	vex::Vector_T<ExtPayloadEntry_t> m_dEntries; ///< empty when nobody asks for hits
 	const bool m_bReadsHits;
 	XQKeyword_t m_tWord;
-	CVexString m_sDictWord;
-	uint64_t m_uWordID = 0;
+	const DictWord_t m_tDictWord;
 	float m_fIDF = -1.0f;
 	int m_iDocs = 0;
 	int m_iHits = 0;
