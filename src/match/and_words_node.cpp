@@ -59,12 +59,18 @@ void ExtAndWords_c::FollowDocs ( int iWord, int iFirst, const KeptDoc_t * pKept,
 	}
 }
 
-int ExtAndWords_c::FindDocs ( int iFirst )
+void ExtAndWords_c::HintDocid ( uint64_t uMinID )
+{
+	NoteHint ( uMinID );
+	m_dWords[0].m_pTerm->HintDocid ( uMinID );
+}
+
+int ExtAndWords_c::FindDocs ( int iFirst, int iLooks )
 {
 	for ( int i = 1; i < m_iWords; i++ )
 		if ( m_dWords[i].m_pTerm->IsAtEnd () )
 			return -1;
-	int iDocs = m_dWords[0].m_pTerm->ReadDocs ( m_dDocs + iFirst, m_iMaxChunk - iFirst );
+	int iDocs = m_dWords[0].m_pTerm->ReadDocs ( m_dDocs + iFirst, iLooks );
 	if ( !iDocs )
 		return -1;
 	for ( int i = 1; i < m_iWords && iDocs; i++ )
@@ -82,13 +88,16 @@ const ExtDoc_t * ExtAndWords_c::GetDocsChunk ()
 {
 	m_tHitDoc = {};
 	int iDocs = 0;
-	// a chunk that is half full is not worth another look at a few documents
-	while ( iDocs <= m_iMaxChunk / 2 )
+	int iEnough = 0;
+	while ( iDocs <= iEnough )
 	{
-		const int iFound = FindDocs ( iDocs );
+		const int iLooks = TakeLooks ();
+		const int iFound = FindDocs ( iDocs, std::min ( iLooks, m_iMaxChunk - iDocs ) );
 		if ( iFound < 0 )
 			break;
 		iDocs += iFound;
+		// a whole chunk that is half full is not worth another look at a few documents
+		iEnough = iLooks == ALL ? m_iMaxChunk / 2 : 0;
 	}
 	return ReturnDocsChunk ( iDocs );
 }

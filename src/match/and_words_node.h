@@ -23,7 +23,7 @@ public:
 	void DemandPhrase ();
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
-	void HintDocid ( uint64_t uMinID ) override { m_dWords[0].m_pTerm->HintDocid ( uMinID ); }
+	void HintDocid ( uint64_t uMinID ) override;
 	const ExtDoc_t * GetDocsChunk () override;
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
 	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtAndWords:", iLevel ); }
@@ -53,8 +53,9 @@ private:
 	{
 		return uOperand < size_t ( m_iWords ) ? m_dWords[uOperand].m_pTerm.get () : nullptr;
 	}
-	/// Into the chunk from a place on; returns how many, and -1 at the end.
-	int FindDocs ( int iFirst );
+	/// Looks at so many documents, and puts those that match into the chunk from a place on. Returns how many, and -1
+	/// at the end.
+	int FindDocs ( int iFirst, int iLooks );
 	/// Moves what the words up to this one know of documents to the documents' new places.
 	void FollowDocs ( int iWord, int iFirst, const KeptDoc_t * pKept, int iKept );
 	int KeepPhrases ( int iFirst, int iDocs );

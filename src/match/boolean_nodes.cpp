@@ -23,8 +23,12 @@ void ExtTwofer_c::Reset ( const IVexQwordSetup & tSetup )
 
 void ExtTwofer_c::HintDocid ( uint64_t uMinID )
 {
-	m_pLeft->HintDocid ( uMinID );
-	m_pRight->HintDocid ( uMinID );
+	m_pLeftDoc = vexSkipDocs ( m_pLeftDoc, uMinID );
+	if ( !m_pLeftDoc )
+		m_pLeft->HintDocid ( uMinID );
+	m_pRightDoc = vexSkipDocs ( m_pRightDoc, uMinID );
+	if ( !m_pRightDoc )
+		m_pRight->HintDocid ( uMinID );
 }
 
 bool ExtTwofer_c::IsNewList ( const ExtDoc_t * pDocs )
@@ -200,6 +204,7 @@ const ExtDoc_t * ExtMaybe_c::GetDocsChunk ()
 	{
 		if ( m_pRightDoc && ( ++m_pRightDoc )->m_uDocid != DOCID_MAX )
 			continue;
+		m_pRight->HintDocid ( uDocid );
 		m_pRightDoc = m_pRight->GetDocsChunk ();
 		m_bRightEnd = !m_pRightDoc;
 	}

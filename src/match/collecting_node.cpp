@@ -10,8 +10,8 @@ void ExtCollecting_c::Reset ( const IVexQwordSetup & tSetup )
 
 void ExtCollecting_c::HintDocid ( uint64_t uMinID )
 {
-	for ( OperandReader_c & tOperand : m_dOperands )
-		tOperand.Node ().HintDocid ( uMinID );
+	NoteHint ( uMinID );
+	m_dOperands[0].SkipTo ( uMinID ); // the others follow it
 }
 
 const ExtDoc_t * ExtCollecting_c::GetDocsChunk ()
@@ -19,7 +19,8 @@ const ExtDoc_t * ExtCollecting_c::GetDocsChunk ()
 	m_dFound.Resize ( 0 );
 	m_iRead = 0;
 	m_iDocs = 0;
-	while ( m_iDocs < m_iMaxChunk && m_dFound.GetLength () < m_iMaxChunk && FindNext () )
+	int iLeft = TakeLooks ();
+	while ( ( iLeft-- > 0 || !m_iDocs ) && m_iDocs < m_iMaxChunk && m_dFound.GetLength () < m_iMaxChunk && FindNext () )
 		;
 	return ReturnDocsChunk ( m_iDocs );
 }

@@ -38,5 +38,4 @@ protected:
 
 private:
 	int64_t m_iRead = 0;
-	int m_iDocs = 0;
 };

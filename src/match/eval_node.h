@@ -134,7 +134,8 @@ public:
 
 	/// Starts anew, perhaps over another segment of the index.
 	virtual void Reset ( const IVexQwordSetup & tSetup ) = 0;
-	/// No document below this one will be asked for.
+	/// No document below this one is needed any more: some may still come, but prove nothing. The last chunk and its
+	/// hits stay as they are.
 	virtual void HintDocid ( uint64_t uMinID ) = 0;
 	/// Ascending documents, in a chunk and from chunk to chunk; null at the end.
 	virtual const ExtDoc_t * GetDocsChunk () = 0;
@@ -161,6 +162,7 @@ protected:
 	// left as they are until they are filled: a query of a thousand words would touch 32 MB
 	alignas ( sizeof ( ExtDoc_t ) ) ExtDoc_t m_dDocs[MAX_CHUNK + 1];
 	ExtHit_t m_dHits[MAX_CHUNK + 1];
+	int m_iDocs = 0;   ///< of the last chunk
 	int m_iStride = 0; ///< attributes of a document, in 32-bit words
 	std::unique_ptr<uint32_t[]> m_dRows;
 
@@ -182,6 +184,7 @@ protected:
 	}
 	const ExtDoc_t * ReturnDocsChunk ( int iCount )
 	{
+		m_iDocs = iCount;
 		m_dDocs[iCount].m_uDocid = DOCID_MAX;
 		return iCount ? m_dDocs : nullptr;
 	}
@@ -190,6 +193,18 @@ protected:
 		m_dHits[iCount].m_uDocid = DOCID_MAX;
 		return iCount ? m_dHits : nullptr;
 	}
+	// For nodes that take long to tell whether a document matches. Who jumps over more than a chunk like the last one
+	// may want only the next document, so they look at a single one there, and then at twice as many for each chunk.
+	static constexpr int ALL = INT_MAX;
+	void NoteHint ( uint64_t uMinID )
+	{
+		const uint64_t uLast = m_iDocs ? m_dDocs[m_iDocs - 1].m_uDocid : 0;
+		if ( !m_iDocs || uMinID > uLast + ( uLast - m_dDocs[0].m_uDocid ) )
+			m_iLooks = 1;
+	}
+	/// How many documents to look at for this chunk, unless none of them matches; ALL for a whole chunk.
+	int TakeLooks () { return std::exchange ( m_iLooks, m_iLooks < MAX_CHUNK / 2 ? m_iLooks * 2 : ALL ); }
+
 	/// The document of the last chunk whose hits are read now or next.
 	struct HitDoc_t
 	{
@@ -226,7 +241,18 @@ protected:
 	}
 	static void PrintIndent ( int iLevel );
 	void DebugDumpName ( const char * sName, int iLevel );
+
+private:
+	int m_iLooks = ALL;
 };
+
+/// The first document of a chunk from an id on; null for none.
+inline const ExtDoc_t * vexSkipDocs ( const ExtDoc_t * pDoc, uint64_t uMinID )
+{
+	while ( pDoc && pDoc->m_uDocid < uMinID )
+		pDoc++;
+	return pDoc && pDoc->m_uDocid != DOCID_MAX ? pDoc : nullptr;
+}
 
 /// Where an operator over two operands stands in the query. 0 is no place, yet a left one stays.
 inline int vexJoinAtomPos ( const ExtNode_i & tLeft, const ExtNode_i & tRight )

@@ -187,6 +187,67 @@ TEST_F ( EvalTree, FindsTheSameInChunksOfAnySize )
 	}
 }
 
+/// Whoever jumps ahead still gets the hits of the last chunk, and every document from the hint on.
+TEST_F ( EvalTree, LosesNothingBehindAHint )
+{
+	std::mt19937 tRandom ( 23 );
+	RandomQuery_c tMaker ( tRandom );
+	CVexQuery tQuery;
+	CVexQueryContext tCtx ( tQuery );
+	int iFound = 0;
+	int iPassed = 0;
+	for ( int i = 0; i < 4000; i++ )
+	{
+		MemoryPostings_c tPostings;
+		tPostings.m_pCtx = &tCtx;
+		uint64_t uDocid = 0;
+		for ( int iDoc = 0; iDoc < 60; iDoc++ )
+			tPostings.AddDoc ( uDocid += uint64_t ( 1 + tMaker.Below ( iDoc % 20 ? 3 : 9000 ) ), tMaker.Document () );
+		const std::string sQuery = tMaker.Make ( 1 + i % 3 );
+		const auto pTree = TreeBuilder_c::Build ( sQuery );
+		const bool bReadsHits = i % 4;
+		ExtNode_i::m_iMaxChunk = 1 + tMaker.Below ( 12 );
+		const Found_t hAll = Search ( tPostings, sQuery );
+		const std::unique_ptr<ExtNode_i> pRoot (
+			ExtNode_i::Create ( pTree.get (), { tPostings, nullptr, nullptr, nullptr, bReadsHits } ) );
+		uint64_t uHint = 0;
+		auto tNext = hAll.begin ();
+		while ( const ExtDoc_t * pDocs = pRoot ? pRoot->GetDocsChunk () : nullptr )
+		{
+			std::vector<ExtDoc_t> dDocs;
+			for ( ; pDocs->m_uDocid != DOCID_MAX; pDocs++ )
+				dDocs.push_back ( *pDocs );
+			dDocs.push_back ( *pDocs );
+			uint64_t uNext = dDocs[dDocs.size () - 2].m_uDocid + 1;
+			if ( tMaker.Below ( 3 ) )
+				pRoot->HintDocid ( uNext += uint64_t ( tMaker.Below ( tMaker.Below ( 2 ) ? 10 : 20000 ) ) );
+			Found_t hFound;
+			for ( size_t j = 0; j + 1 < dDocs.size (); j++ )
+				hFound[dDocs[j].m_uDocid] = "0 ";
+			while ( const ExtHit_t * pHits = bReadsHits ? pRoot->GetHitsChunk ( dDocs.data () ) : nullptr )
+				for ( ; pHits->m_uDocid != DOCID_MAX; pHits++ )
+					hFound.at ( pHits->m_uDocid ) += Print ( *pHits );
+			for ( const auto & [uFound, sHits] : hFound )
+			{
+				if ( uFound < uHint )
+					continue; // means nothing
+				for ( ; tNext != hAll.end () && tNext->first < uFound; ++tNext, iPassed++ )
+					ASSERT_LT ( tNext->first, uHint ) << sQuery;
+				ASSERT_TRUE ( tNext != hAll.end () && tNext->first == uFound ) << sQuery;
+				if ( bReadsHits )
+					ASSERT_EQ ( tNext->second, sHits ) << sQuery;
+				++tNext;
+				iFound++;
+			}
+			uHint = uNext;
+		}
+		for ( ; tNext != hAll.end (); ++tNext )
+			ASSERT_LT ( tNext->first, uHint ) << sQuery;
+	}
+	EXPECT_LT ( 10000, iFound );
+	EXPECT_LT ( 10000, iPassed );
+}
+
 TEST_F ( EvalTree, FindsWhatAPlainReadingFinds )
 {
 	std::mt19937 tRandom ( 5 );

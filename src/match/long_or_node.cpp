@@ -19,9 +19,3 @@ void ExtLongOr_c::Reset ( const IVexQwordSetup & tSetup )
 		tOperand.m_pDoc = nullptr;
 	}
 }
-
-void ExtLongOr_c::HintDocid ( uint64_t uMinID )
-{
-	for ( Operand_t & tOperand : m_dOperands )
-		tOperand.m_pNode->HintDocid ( uMinID );
-}

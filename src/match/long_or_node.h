@@ -11,7 +11,6 @@ class ExtLongOr_c : public ExtOperator_c
 {
 public:
 	void Reset ( const IVexQwordSetup & tSetup ) override;
-	void HintDocid ( uint64_t uMinID ) override;
 
 protected:
 	struct Operand_t

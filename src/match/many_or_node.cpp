@@ -20,6 +20,26 @@ void ExtManyOr_c::Reset ( const IVexQwordSetup & tSetup )
 	std::iota ( m_dEnded.begin (), m_dEnded.end (), 0 );
 }
 
+void ExtManyOr_c::HintDocid ( uint64_t uMinID )
+{
+	NoteHint ( uMinID );
+	while ( !m_tNextDocs.IsEmpty () && m_tNextDocs.Top ().first < uMinID )
+	{
+		const uint32_t uOperand = m_tNextDocs.Top ().second;
+		const ExtDoc_t *& pDoc = m_dOperands[uOperand].m_pDoc;
+		pDoc = vexSkipDocs ( pDoc, uMinID );
+		if ( pDoc )
+			m_tNextDocs.ReplaceTop ( { pDoc->m_uDocid, uOperand } );
+		else
+		{
+			m_tNextDocs.RemoveTop ();
+			m_dEnded.push_back ( uOperand );
+		}
+	}
+	for ( uint32_t uOperand : m_dEnded )
+		m_dOperands[uOperand].m_pNode->HintDocid ( uMinID );
+}
+
 const ExtDoc_t * ExtManyOr_c::GetDocsChunk ()
 {
 	for ( uint32_t uOperand : m_dEnded )
@@ -33,7 +53,8 @@ const ExtDoc_t * ExtManyOr_c::GetDocsChunk ()
 	m_tHitDoc = {};
 
 	int iDocs = 0;
-	for ( ; iDocs < m_iMaxChunk && m_dEnded.empty () && !m_tNextDocs.IsEmpty (); iDocs++ )
+	const int iWanted = std::min ( TakeLooks (), m_iMaxChunk );
+	for ( ; iDocs < iWanted && m_dEnded.empty () && !m_tNextDocs.IsEmpty (); iDocs++ )
 	{
 		m_dFirstOwner[iDocs] = m_dOwners.size ();
 		const uint64_t uDocid = m_tNextDocs.Top ().first;

@@ -16,6 +16,7 @@ public:
 	ExtManyOr_c ( const vex::Vector_T<ExtNode_i *> & dOperands, const IVexQwordSetup & tSetup );
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
+	void HintDocid ( uint64_t uMinID ) override;
 	const ExtDoc_t * GetDocsChunk () override;
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
 	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtManyOr", iLevel ); }

@@ -86,9 +86,37 @@ void ExtOrWindow_c::Reset ( const IVexQwordSetup & tSetup )
 	ExtLongOr_c::Reset ( tSetup );
 	std::fill ( m_dNext.begin (), m_dNext.end (), 0 );
 	m_uNext = 0;
-	// costs little when all documents were taken, as they are but for a search that ends early
+	EmptyWindow ();
+}
+
+/// Costs little when all documents were taken.
+void ExtOrWindow_c::EmptyWindow ()
+{
 	while ( m_pWindow && m_pWindow->Take ( m_dDocs, MAX_CHUNK ) )
 		;
+}
+
+void ExtOrWindow_c::HintDocid ( uint64_t uMinID )
+{
+	if ( m_pWindow && uMinID < m_pWindow->GetEnd () )
+		return; // what it has is passed over faster than taken out
+	EmptyWindow ();
+	m_uNext = DOCID_MAX;
+	for ( size_t i = 0; i < m_dNext.size (); i++ )
+	{
+		Operand_t & tOperand = m_dOperands[i];
+		while ( m_dNext[i] < uMinID )
+		{
+			tOperand.m_pDoc = vexSkipDocs ( tOperand.m_pDoc, uMinID );
+			if ( !tOperand.m_pDoc )
+			{
+				tOperand.m_pNode->HintDocid ( uMinID );
+				tOperand.m_pDoc = tOperand.m_pNode->GetDocsChunk ();
+			}
+			m_dNext[i] = tOperand.m_pDoc ? tOperand.m_pDoc->m_uDocid : DOCID_MAX;
+		}
+		m_uNext = std::min ( m_uNext, m_dNext[i] );
+	}
 }
 
 /// Returns the operand's next document behind the window.

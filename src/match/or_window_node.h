@@ -13,6 +13,7 @@ public:
 	~ExtOrWindow_c () override;
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
+	void HintDocid ( uint64_t uMinID ) override;
 	const ExtDoc_t * GetDocsChunk () override;
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * ) override;
 	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtOrWindow", iLevel ); }
@@ -25,6 +26,7 @@ private:
 	std::vector<uint64_t> m_dNext;
 	uint64_t m_uNext = 0; ///< the least of them
 
+	void EmptyWindow ();
 	void FillWindow ();
 	uint64_t AddDocs ( Operand_t & tOperand );
 };

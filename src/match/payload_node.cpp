@@ -68,6 +68,11 @@ void ExtPayload_c::Read ( const IVexQwordSetup & tSetup, bool bFirst )
 	}
 	if ( !bFound )
 		return;
+	// as many as the dictionary says, unless it is damaged
+	constexpr int MOST = 1 << 20;
+	m_dFound.Reserve ( std::clamp ( pQword->m_iDocs, 0, MOST ) );
+	if ( m_bReadsHits )
+		m_dEntries.Reserve ( std::clamp ( pQword->m_iHits, 0, MOST ) );
 	while ( const uint64_t uDocid = pQword->GetNextDoc ( nullptr ).m_uDocID )
 		ReadDoc ( *pQword, uDocid );
 	m_dEntries.Sort ();
@@ -79,6 +84,13 @@ void ExtPayload_c::Read ( const IVexQwordSetup & tSetup, bool bFirst )
 void ExtPayload_c::Reset ( const IVexQwordSetup & tSetup )
 {
 	Read ( tSetup, false );
+}
+
+void ExtPayload_c::HintDocid ( uint64_t uMinID )
+{
+	const ExtPayloadDoc_t * pNext = std::lower_bound ( m_dFound.begin () + m_iNext, m_dFound.end (), uMinID,
+		[] ( const ExtPayloadDoc_t & tDoc, uint64_t uDocid ) { return tDoc.m_uDocid < uDocid; } );
+	m_iNext = pNext - m_dFound.begin ();
 }
 
 const ExtDoc_t * ExtPayload_c::GetDocsChunk ()

@@ -33,7 +33,7 @@ public:
 	ExtPayload_c ( const XQNode_t & tNode, const TreeArgs_t & tArgs );
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
-	void HintDocid ( uint64_t ) override {}
+	void HintDocid ( uint64_t uMinID ) override;
 	const ExtDoc_t * GetDocsChunk () override;
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
 	int GetQwords ( ExtQwordsHash_t & hQwords ) override;

@@ -46,6 +46,13 @@ ExtQuorum_c::ExtQuorum_c ( const ExtOperands_t & dOperands, const XQNode_t & tNo
 	AllocDocinfo ( tArgs.m_tSetup );
 }
 
+void ExtQuorum_c::HintDocid ( uint64_t uMinID )
+{
+	NoteHint ( uMinID );
+	for ( OperandReader_c & tOperand : m_dOperands )
+		tOperand.SkipTo ( uMinID );
+}
+
 bool ExtQuorum_c::FindNext ()
 {
 	uint64_t uDocid = DOCID_MAX;

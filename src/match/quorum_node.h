@@ -15,6 +15,8 @@ public:
 	/// Takes over the operands.
 	ExtQuorum_c ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs );
 
+	void HintDocid ( uint64_t uMinID ) override;
+
 private:
 	vex::Vector_T<int> m_dCounts; ///< of each operand: how often the query has it
 	int m_iThreshold;

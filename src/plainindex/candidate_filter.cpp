@@ -14,12 +14,35 @@ template <bool INLINE_HITS> static uint32_t GetHitlistStep ( const StoredPosting
 	return INLINE_HITS ? uGap * ( tPosting.GetHits<INLINE_HITS> () != 1 || !bHasHitlist ) : uGap;
 }
 
-void DiskIndexQwordTraits_c::SkipAhead ( uint64_t uFrom )
+template <bool INLINE_HITS> void DiskIndexQwordTraits_c::PassDocs ( uint64_t uMinID )
 {
-	const int64_t iBefore = m_rdDoclist.GetPos ();
-	HintDocid ( uFrom );
-	if ( m_rdDoclist.GetPos () != iBefore )
-		m_tBatch.m_iNext = m_tBatch.m_iEnd = 0;
+	int64_t & iHitlist = INLINE_HITS ? m_iHitPos : m_iHitlistPos;
+	const uint8_t * pNext;
+	m_rdDoclist.GetBytesZerocopy ( &pNext, 0 ); // fills an empty buffer
+	const VecTraits_T<const uint8_t> dBytes = m_rdDoclist.GetBuffered ();
+	pNext = dBytes.Begin ();
+	while ( true )
+	{
+		StoredPosting_t dPostings[Batch_t::SIZE];
+		const uint8_t * pData = pNext;
+		const int iRead = g_tDoclistDecoder.m_fnReadPostings ( pData, dBytes.end (), std::span ( dPostings ) );
+		int iPassed = 0;
+		for ( ; iPassed < iRead && m_tDoc.m_uDocID + dPostings[iPassed].m_uGap < uMinID; iPassed++ )
+		{
+			m_tDoc.m_uDocID += dPostings[iPassed].m_uGap;
+			iHitlist += GetHitlistStep<INLINE_HITS> ( dPostings[iPassed], m_bHasHitlist );
+		}
+		if ( iPassed && iPassed == iRead )
+		{
+			pNext = pData;
+			continue;
+		}
+		// once more, for the place behind the last one that was passed
+		if ( iPassed )
+			g_tDoclistDecoder.m_fnReadPostings ( pNext, dBytes.end (), { dPostings, size_t ( iPassed ) } );
+		break;
+	}
+	m_rdDoclist.PassBuffered ( pNext - dBytes.Begin () );
 }
 
 bool DiskIndexQwordTraits_c::FillBatch ()
@@ -46,7 +69,8 @@ template <bool INLINE_HITS> void DiskIndexQwordTraits_c::StandOn ( const StoredP
 
 template <bool INLINE_HITS, bool READS_HITS> uint64_t DiskIndexQwordTraits_c::SeekDoc ( uint64_t uFrom )
 {
-	SkipAhead ( uFrom );
+	if ( SkipAhead ( uFrom ) )
+		m_tBatch.m_iNext = m_tBatch.m_iEnd = 0;
 	int64_t & iHitlist = INLINE_HITS ? m_iHitPos : m_iHitlistPos;
 	while ( true )
 	{
@@ -183,7 +207,8 @@ int DiskIndexQwordTraits_c::KeepStoredDocs (
 	constexpr int MIN_DOCS = 32;
 	if ( iDocs >= MIN_DOCS )
 	{
-		SkipAhead ( pDocs[0].m_uDocid );
+		if ( SkipAhead ( pDocs[0].m_uDocid ) )
+			m_tBatch.m_iNext = m_tBatch.m_iEnd = 0;
 		if ( !m_tSkiplist.HasMoreUpTo ( iDocs * NEAR / VEX_SKIPLIST_BLOCK, pDocs[iDocs - 1].m_uDocid - m_uMinDocid ) )
 		{
 			Sieve_T<INLINE_HITS, READS_HITS> tSieve ( *this, pDocs, iDocs );
@@ -204,5 +229,7 @@ int DiskIndexQwordTraits_c::KeepStoredDocs (
 	return KeepStoredDocs<INLINE_HITS, false> ( pDocs, iDocs, uFields, fIDF, pKept );
 }
 
+template void DiskIndexQwordTraits_c::PassDocs<false> ( uint64_t );
+template void DiskIndexQwordTraits_c::PassDocs<true> ( uint64_t );
 template int DiskIndexQwordTraits_c::KeepStoredDocs<false> ( ExtDoc_t *, int, uint32_t, float, KeptDoc_t * );
 template int DiskIndexQwordTraits_c::KeepStoredDocs<true> ( ExtDoc_t *, int, uint32_t, float, KeptDoc_t * );

@@ -43,17 +43,16 @@ bool DiskIndexQwordTraits_c::Setup ( const DiskIndexQwordSetup_c & tSetup )
 	return tSetup.Setup ( *this );
 }
 
-void DiskIndexQwordTraits_c::HintDocid ( uint64_t uMinID )
+bool DiskIndexQwordTraits_c::SkipAhead ( uint64_t uFrom )
 {
-	if ( uMinID <= m_uMinDocid )
-		return;
-	if ( !m_tSkiplist.SkipTo ( uMinID - m_uMinDocid - 1 ) ||
+	if ( uFrom <= m_uMinDocid || !m_tSkiplist.SkipTo ( uFrom - m_uMinDocid - 1 ) ||
 		 m_tSkiplist.GetEntry ().m_iOffset <= m_rdDoclist.GetPos () )
-		return;
+		return false;
 	const SkiplistEntry_t & tEntry = m_tSkiplist.GetEntry ();
 	m_rdDoclist.SeekTo ( tEntry.m_iOffset, -1 );
 	m_tDoc.m_uDocID = m_uMinDocid + tEntry.m_uBaseDocid;
 	m_iHitlistPos = m_iHitPos = tEntry.m_iBaseHitlistPos;
+	return true;
 }
 
 void DiskIndexQwordTraits_c::SeekHitlist ( int64_t iPos, bool bMove )

@@ -27,7 +27,6 @@ public:
 	/// Many small readers, as those of expanded words, do better with the buffers inside the object.
 	DiskIndexQwordTraits_c ( bool bUseMiniBuffer, bool bExcluded );
 
-	void HintDocid ( uint64_t uMinID ) override;
 	void SeekHitlist ( int64_t iPos ) override { SeekHitlist ( iPos, true ); }
 	uint32_t GetNextHit () override;
 	void ReadHits ( int64_t iPos, vex::Vector_T<uint32_t> & dHits ) override;
@@ -37,6 +36,10 @@ public:
 	void ResetDecoderState ();
 
 protected:
+	/// To the last entry of the skiplist that is not above the id. True when that lies ahead.
+	bool SkipAhead ( uint64_t uFrom );
+	/// Passes the documents below the id, as far as they can be read by the batch.
+	template <bool INLINE_HITS> void PassDocs ( uint64_t uMinID );
 	/// Without bMove the hitlists are visited in the order of the file.
 	void SeekHitlist ( int64_t iPos, bool bMove );
 	/// The way of KeepDocs() when no attributes lie in the doclists.
@@ -70,7 +73,6 @@ private:
 
 	template <bool INLINE_HITS, bool READS_HITS> class Sieve_T;
 
-	void SkipAhead ( uint64_t uFrom );
 	/// False when the next posting has to be read alone.
 	bool FillBatch ();
 	template <bool INLINE_HITS> void StandOn ( const StoredPosting_t & tPosting, uint64_t uHitlist );
@@ -86,6 +88,12 @@ class DiskIndexQword_c : public DiskIndexQwordTraits_c
 public:
 	using DiskIndexQwordTraits_c::DiskIndexQwordTraits_c;
 
+	void HintDocid ( uint64_t uMinID ) override
+	{
+		SkipAhead ( uMinID );
+		if constexpr ( !INLINE_DOCINFO )
+			PassDocs<INLINE_HITS> ( uMinID );
+	}
 	const CVexMatch & GetNextDoc ( uint32_t * pInlineDocinfo ) override;
 	int ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF ) override;
 	int KeepDocs ( ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept ) override

@@ -38,6 +38,8 @@ public:
 	DiskIndexQwordSetup_c GetSetup () const
 	{
 		DiskIndexQwordSetup_c tSetup ( m_tDoclists, m_tHitlists, m_tWordlist, m_tSkiplists );
+		tSetup.m_dDoclists = CVexIndex_VLN::m_tDoclists;
+		tSetup.m_dHitlists = CVexIndex_VLN::m_tHitlists;
 		tSetup.m_pDict = m_pDict;
 		tSetup.m_pIndex = this;
 		tSetup.m_pLimits = &m_tNoLimits;
@@ -116,7 +118,7 @@ TEST ( DiskPostingReader, ReadsEveryFormatAndSkipsAhead )
 	vexSetLogger ( nullptr );
 	const Corpus_c tCorpus;
 	std::mt19937 tRandom ( 9 );
-	for ( int iCase = 0; iCase < 16; iCase++ )
+	for ( int iCase = 0; iCase < 32; iCase++ )
 	{
 		const bool bInlineHits = iCase & 1;
 		const bool bInlineDocinfo = iCase & 2;
@@ -127,7 +129,8 @@ TEST ( DiskPostingReader, ReadsEveryFormatAndSkipsAhead )
 		tTest.m_tSettings.m_eDocinfo = bInlineDocinfo ? VEX_DOCINFO_INLINE : VEX_DOCINFO_EXTERN;
 		ASSERT_TRUE ( tTest.Build ( "title:field body:field gid:uint", tCorpus.m_sLines ) ) << tTest.m_sError;
 		const LoadedIndex_c tIndex ( tTest );
-		const DiskIndexQwordSetup_c tSetup = tIndex.GetSetup ();
+		DiskIndexQwordSetup_c tSetup = tIndex.GetSetup ();
+		tSetup.m_bMapped = iCase & 16;
 
 		for ( const auto & [sWord, dPostings] : tCorpus.m_hWords )
 			for ( bool bSkip : { false, true } )
@@ -154,7 +157,8 @@ TEST ( DiskPostingReader, ReadsEveryFormatAndSkipsAhead )
 						size_t uRead = 0;
 						for ( ; pQword->GetNextDoc ( &uAttr ).m_uDocID < dPostings[uNext].m_uDocID; uRead++ )
 							ASSERT_NE ( 0u, pQword->m_tDoc.m_uDocID );
-						EXPECT_GT ( 2 * 128u, uRead ) << "no jump";
+						// as far as doclists can be read by the batch
+						EXPECT_GT ( tSetup.m_bMapped && !bInlineDocinfo ? 32u : 2 * 128u, uRead ) << "no jump";
 						i = uNext;
 					}
 					else

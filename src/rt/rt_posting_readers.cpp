@@ -67,6 +67,28 @@ void RtQword_t::StandOn ( uint32_t uFields, uint64_t uHitlist )
 	m_bAllFieldsKnown = false;
 }
 
+/// Leaves documents that have to be read alone to those who read them.
+void RtQword_t::HintDocid ( uint64_t uMinID )
+{
+	while ( true )
+	{
+		const RtDocReader_t tBefore = m_tDocs;
+		StoredPosting_t dPostings[32];
+		const size_t uRead = m_tDocs.ReadPostings ( dPostings ).size ();
+		uint64_t uDocid = tBefore.GetDocid ();
+		size_t uPassed = 0;
+		for ( ; uPassed < uRead && uDocid + dPostings[uPassed].m_uGap < uMinID; uPassed++ )
+			uDocid += dPostings[uPassed].m_uGap;
+		if ( uPassed < uRead )
+			m_tDocs = tBefore;
+		if ( uPassed && uPassed < uRead )
+			m_tDocs.ReadPostings ( { dPostings, uPassed } );
+		m_tDocs.SetDocid ( uDocid );
+		if ( !uPassed || uPassed < uRead )
+			break;
+	}
+}
+
 const CVexMatch & RtQword_t::GetNextDoc ( uint32_t * )
 {
 	const RtDoc_t * pDoc = UnzipAliveDoc ();

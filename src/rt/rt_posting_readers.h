@@ -15,6 +15,7 @@ public:
 	/// For the segment of the set-up, or for the counts of all of them. False when the word is in none.
 	virtual bool Setup ( const RtQwordSetup_t & tSetup );
 
+	void HintDocid ( uint64_t uMinID ) override;
 	const CVexMatch & GetNextDoc ( uint32_t * ) override;
 	int ReadDocs ( ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF ) override;
 	int KeepDocs ( ExtDoc_t * pDocs, int iDocs, uint32_t uFields, float fIDF, KeptDoc_t * pKept ) override;
