@@ -43,7 +43,7 @@ struct Mul_t
 /// As far as single precision can tell.
 inline bool vexIsSame ( float a, float b )
 {
-	return std::fabs ( double ( a - b ) ) <= 1e-6;
+	return a == b || std::fabs ( double ( a - b ) ) <= 1e-6;
 }
 
 /// Computes in the type that the caller asks for: NODE has the function template Do() for all of them.
