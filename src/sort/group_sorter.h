@@ -37,13 +37,6 @@ struct GroupSorterArgs_t
 	int m_iPerGroup = 1; ///< rows to keep of each group
 };
 
-/// What a group stands for where its key doesn't say it.
-struct GroupValue_t
-{
-	uint64_t m_uGroupby; ///< the column "@groupby"
-	int64_t m_iPlace;	 ///< type and offset of a JSON value in the string pool
-};
-
 template <bool DISTINCT, bool NOTIFY>
 class CVexKBufferGroupSorter : public CVexMatchQueueTraits, protected BaseGroupSorter_c
 {
@@ -182,8 +175,8 @@ public:
 protected:
 	RowPools_t m_tPools; ///< of the matches that come now
 
-	/// True when it opens a group.
-	bool PushMatch ( const CVexMatch & tEntry, uint64_t uKey, const GroupValue_t * pGroupValue = nullptr )
+	/// True when it opens a group. The value in the string pool is what a JSON group stands for.
+	bool PushMatch ( const CVexMatch & tEntry, uint64_t uKey, const int64_t * pGroupValue = nullptr )
 	{
 		StartPush ();
 		const int * pHead = m_tRows.FindHead ( uKey );
@@ -309,8 +302,7 @@ private:
 	}
 
 	/// Always true: there is a new group.
-	bool OpenGroup (
-		const CVexMatch & tEntry, uint64_t uKey, bool bGrouped, const GroupValue_t * pGroupValue = nullptr )
+	bool OpenGroup ( const CVexMatch & tEntry, uint64_t uKey, bool bGrouped, const int64_t * pGroupValue = nullptr )
 	{
 		if ( m_tRows.IsFull () )
 			CutWorst ( m_iMaxMatches * 2 );
@@ -323,13 +315,12 @@ private:
 			UngroupGroup ( tHead );
 		else
 		{
-			tHead.SetAttr ( m_tGroup.m_tLocGroupby,
-				pGroupValue ? pGroupValue->m_uGroupby : m_tGroup.m_pGrouper->GetGroupby ( tEntry, uKey ) );
+			tHead.SetAttr ( m_tGroup.m_tLocGroupby, m_tGroup.m_pGrouper->GetGroupby ( tEntry, uKey ) );
 			tHead.SetAttr ( m_tGroup.m_tLocCount, 1 );
 			if constexpr ( DISTINCT )
 				tHead.SetAttr ( m_tGroup.m_tLocDistinct, 0 );
 			if ( pGroupValue )
-				SetGroupValue ( tHead, pGroupValue->m_iPlace );
+				SetGroupValue ( tHead, *pGroupValue );
 			for ( const auto & pAggregate : m_dAggregates )
 				pAggregate->Start ( tHead );
 		}
@@ -350,7 +341,7 @@ private:
 			m_dJustPopped.Add ( m_dData[iRow].m_uDocID );
 	}
 
-	void ReplaceHead ( int iHead, const CVexMatch & tEntry, const GroupValue_t * pGroupValue = nullptr )
+	void ReplaceHead ( int iHead, const CVexMatch & tEntry, const int64_t * pGroupValue = nullptr )
 	{
 		CVexMatch & tHead = m_dData[iHead];
 		if ( !m_pMatchComp->VirtualIsLess ( tHead, tEntry, m_tState ) )
@@ -361,7 +352,7 @@ private:
 		m_tCloner.Clone ( tHead, tEntry );
 		NotePools ( iHead );
 		if ( pGroupValue )
-			SetGroupValue ( tHead, pGroupValue->m_iPlace );
+			SetGroupValue ( tHead, *pGroupValue );
 	}
 
 	bool IsBetter ( const CVexMatch & tEntry, int iRow ) const

@@ -5,7 +5,6 @@
 #include "index/packed_attrs.h"
 #include "query/collation.h"
 #include "query/local_calendar.h"
-#include "sort/group_hash.h"
 
 #include <cctype>
 #include <memory>
@@ -309,6 +308,14 @@ public:
 	uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const override
 	{
 		return m_pExpr ? uint64_t ( m_pExpr->Int64Eval ( tMatch ) ) : 0;
+	}
+	/// Values without bytes share the 0.
+	uint64_t GetGroupby ( const CVexMatch &, uint64_t uKey ) const override
+	{
+		for ( int iType = VEX_JSON_MIXED_VECTOR; iType <= VEX_JSON_ROOT; iType++ )
+			if ( uKey == vexKeyOfJsonType ( EVexJsonType ( iType ) ) )
+				return 0;
+		return uKey;
 	}
 	CVexAttrLocator GetLocator () const override { return m_tLocator; }
 	void SetStringPool ( const uint8_t * pStrings ) override

@@ -7,6 +7,7 @@
 #include "index/match.h"
 #include "index/query_modes.h"
 #include "index/schema.h"
+#include "sort/group_hash.h"
 
 /// Where the texts and lists of a match lie, which comes from one of several parts of a live index.
 struct RowPools_t
@@ -63,6 +64,12 @@ CVexGrouper * CreateGrouperString ( const CVexAttrLocator & tLoc, EVexAttr eType
 CVexGrouper * CreateGrouperMulti ( vex::Vector_T<GroupPart_t> dParts, EVexCollation eCollation );
 /// Its key of a match is the place of the JSON value: type and offset. The expression may be null.
 CVexGrouper * CreateGrouperJson ( const CVexAttrLocator & tLoc, IVexExpr * pExpr );
+
+/// For JSON values that have no bytes of their own: none, true, false, and what is empty.
+inline uint64_t vexKeyOfJsonType ( EVexJsonType eType )
+{
+	return vexMixKey ( eType );
+}
 
 /// One group of all matches.
 CVexGrouper * CreateGrouperOne ();

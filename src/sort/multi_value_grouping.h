@@ -61,7 +61,7 @@ public:
 	}
 
 protected:
-	bool PushValue ( const CVexMatch & tEntry, uint64_t uKey, const GroupValue_t * pGroupValue )
+	bool PushValue ( const CVexMatch & tEntry, uint64_t uKey, const int64_t * pGroupValue )
 	{
 		const bool bAdded = this->PushMatch ( tEntry, uKey, pGroupValue );
 		if constexpr ( NOTIFY )
@@ -125,24 +125,17 @@ private:
 		const EVexJsonType eType = EVexJsonType ( iValue >> 32 & 0xFF );
 		const uint8_t * pValue = pPool + uint32_t ( iValue );
 
-		auto fnPush = [&] ( uint64_t uKey, const GroupValue_t & tValue )
-		{ return this->PushValue ( tEntry, uKey, &tValue ); };
 		auto fnPushText = [&] ( const CVexString & sText )
+		{ return this->PushValue ( tEntry, vexFNV64 ( sText.cstr () ), &iValue ); };
+		auto fnPushType = [&] { return this->PushValue ( tEntry, vexKeyOfJsonType ( eType ), &iValue ); };
+		auto fnPushBytes = [&] ( int64_t iLength, bool bEmpty ) {
+			return bEmpty ? fnPushType ()
+						  : this->PushValue ( tEntry, vexFNV64 ( pValue, iLength, VEX_FNV64_SEED ), &iValue );
+		};
+		auto fnPushElement = [&] ( EVexJsonType eElement, const uint8_t * pElement, uint64_t uKey )
 		{
-			const uint64_t uKey = vexFNV64 ( sText.cstr () );
-			return fnPush ( uKey, { uKey, iValue } );
-		};
-		// all of them have 0 for "@groupby"
-		auto fnPushType = [&] ( EVexJsonType eKey ) {
-			return fnPush ( vexMixKey ( eKey ), { 0, eKey == VEX_JSON_NULL ? 0 : iValue } );
-		};
-		auto fnPushBytes = [&] ( int64_t iLength, bool bEmpty )
-		{
-			const uint64_t uKey = vexFNV64 ( pValue, iLength, VEX_FNV64_SEED );
-			return bEmpty ? fnPushType ( eType ) : fnPush ( uKey, { uKey, iValue } );
-		};
-		auto fnPushElement = [&] ( EVexJsonType eElement, const uint8_t * pElement, uint64_t uKey ) {
-			return fnPush ( uKey, { uKey, int64_t ( eElement ) << 32 | int64_t ( pElement - pPool ) } );
+			const int64_t iElement = int64_t ( eElement ) << 32 | int64_t ( pElement - pPool );
+			return this->PushValue ( tEntry, uKey, &iElement );
 		};
 
 		bool bAdded = false;
@@ -190,8 +183,12 @@ private:
 					vexJsonLoad<uint64_t> ( pValue ) );
 			return bAdded;
 		case VEX_JSON_TRUE:
-		case VEX_JSON_FALSE: return fnPushType ( eType );
-		default: return fnPushType ( VEX_JSON_NULL );
+		case VEX_JSON_FALSE: return fnPushType ();
+		default:
+		{
+			const int64_t iNone = 0;
+			return this->PushValue ( tEntry, vexKeyOfJsonType ( VEX_JSON_NULL ), &iNone );
+		}
 		}
 	}
 };
