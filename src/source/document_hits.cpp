@@ -19,6 +19,7 @@ struct CVexSource_Document::FieldRules_t
 	bool m_bPayload;			///< all words share one position
 	bool m_bPlain;				///< each word gives one hit
 	bool m_bCanWait;			///< and positions don't depend on its id
+	bool m_bInRow;				///< and each word has a position of its own
 	bool m_bMarkers;			///< whole words are marked, to tell them from parts of words
 	bool m_bExactWords;			///< each word is indexed as written, too
 	bool m_bMorphology;			///< words are stemmed in this field
@@ -61,6 +62,7 @@ CVexSource_Document::FieldRules_t CVexSource_Document::GetFieldRules () const
 	tRules.m_bStopwordsUnstemmed = tDict.m_bStopwordsUnstemmed;
 	tRules.m_bPlain = tField.m_eWordpart == VEX_WORDPART_WHOLE && !tRules.m_bMarkers && !m_bIndexExactWords;
 	tRules.m_bCanWait = tRules.m_bPlain && m_iStopwordStep == 1;
+	tRules.m_bInRow = tRules.m_bCanWait && !tField.m_bPayload;
 
 	tRules.m_iFullBatch = m_iMaxHits ? m_iMaxHits - GetMaxHits ( tField.m_eWordpart, VEX_MAX_TOKEN_BYTES ) : INT64_MAX;
 	return tRules;
@@ -138,6 +140,8 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 	m_tState.m_bProcessingHits = false;
 	while ( true )
 	{
+		if ( tWaiting.m_iWords == CVexDict::MAX_TOKENS )
+			fnAddWaiting ();
 		if ( m_tHits.GetLength () + tWaiting.m_iWords >= tRules.m_iFullBatch ) [[unlikely]]
 		{
 			fnAddWaiting ();
@@ -148,6 +152,21 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 				KeepLastWord ();
 			return;
 		}
+		if constexpr ( std::is_same_v<TOKENIZER, CVexTokenizer_UTF8<false>> )
+			if ( tRules.m_bInRow )
+			{
+				const int64_t iHits =
+					std::min<int64_t> ( tRules.m_iFullBatch - m_tHits.GetLength (), CVexDict::MAX_TOKENS );
+				const int iRoom = int ( iHits ) - tWaiting.m_iWords;
+				const int iWords = tTokenizer.TakePlainWords ( tWaiting.m_dTokens + tWaiting.m_iWords, iRoom );
+				for ( int i = 0; i < iWords; i++ )
+				{
+					tPositions.TakeNext ();
+					tWaiting.m_dPositions[tWaiting.m_iWords++] = uField | tPositions.GetPos ();
+				}
+				if ( iWords == iRoom )
+					continue;
+			}
 		const uint8_t * sToken = tTokenizer.GetToken ();
 		if ( !sToken )
 			break;
@@ -167,8 +186,7 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 		{
 			tWaiting.m_dTokens[tWaiting.m_iWords] = tShort;
 			tWaiting.m_dPositions[tWaiting.m_iWords] = uPos;
-			if ( ++tWaiting.m_iWords == CVexDict::MAX_TOKENS )
-				fnAddWaiting ();
+			tWaiting.m_iWords++;
 			continue;
 		}
 		if ( IsMark ( *sToken ) )

@@ -1,9 +1,18 @@
 // The part of a character table that most texts need: ASCII letters that are only folded, and ASCII that only separates
-// words. Words of such letters are cut out 16 bytes at a time.
+// words. A word of such letters is cut out in one piece, and where the table has no other ASCII, so are all words of 64
+// bytes of text. Masks of one bit a byte tell where these are (each star is a byte that is not ASCII):
+//
+//   text      The (big) brown caf** is open
+//   letters   111  111  11111 111   11 1111
+//   others                       11
+//   begins    1    1    1     1     1  1       a letter behind anything else
+//   ends         1    1      1                 a separator behind a letter, before the first of the others
+//
+// The others may go on with a word or end it, so the caller reads "caf**" in his own way and comes back for the rest.
 
 #pragma once
 
-#include <cstdint>
+#include "text/dictionary/short_token.h"
 
 #ifdef __SSE2__
 #include <emmintrin.h>
@@ -30,16 +39,8 @@ public:
 #ifdef __SSE2__
 		if ( m_bFewRanges ) [[likely]]
 		{
-			const __m128i dText = _mm_loadu_si128 ( reinterpret_cast<const __m128i *> ( pWindow ) );
-			const __m128i dFolded = _mm_add_epi8 ( dText, _mm_and_si128 ( m_tCapitals.Find ( dText ), m_dShift ) );
-			// one expression, not a loop: the next word waits for this result
-			const __m128i dLetters =
-				_mm_or_si128 ( _mm_or_si128 ( m_dLetters[0].Find ( dText ), m_dLetters[1].Find ( dText ) ),
-					_mm_or_si128 ( m_dLetters[2].Find ( dText ), m_tCapitals.Find ( dText ) ) );
-			const int iLength = __builtin_ctz ( ~uint32_t ( _mm_movemask_epi8 ( dLetters ) ) );
-			const __m128i dWord =
-				_mm_loadu_si128 ( reinterpret_cast<const __m128i *> ( BEGINNINGS + WINDOW - iLength ) );
-			_mm_storeu_si128 ( reinterpret_cast<__m128i *> ( pOut ), _mm_and_si128 ( dFolded, dWord ) );
+			const int iLength = __builtin_ctz ( ~FindLetters ( Load ( pWindow ) ) );
+			FoldLetters ( pWindow, iLength, pOut );
 			return iLength;
 		}
 #endif
@@ -49,6 +50,24 @@ public:
 		for ( int i = iLength; i < WINDOW; i++ )
 			pOut[i] = 0;
 		return iLength;
+	}
+
+	/// Takes plain words from the text, as long as there is nothing else, and up to iRoom. Moves pText behind them and
+	/// returns their number. The text begins where a word may begin. Only for a table of letters and separators, and a
+	/// processor with SSE2: otherwise there are none.
+	int TakeWords ( const uint8_t *& pText, const uint8_t * pEnd, ShortToken_t * pTokens, int iRoom ) const
+	{
+#ifdef __SSE2__
+		if ( m_bFewRanges && m_bOnlyPlain )
+		{
+			while ( pText < pEnd && IsSeparator ( *pText ) )
+				pText++;
+			// in another script a look at more would be for nothing
+			if ( pText < pEnd && IsLetter ( *pText ) )
+				return TakeBlocks ( pText, pEnd, pTokens, iRoom );
+		}
+#endif
+		return 0;
 	}
 
 private:
@@ -77,6 +96,29 @@ private:
 		}
 	};
 
+	static __m128i Load ( const uint8_t * pText )
+	{
+		return _mm_loadu_si128 ( reinterpret_cast<const __m128i *> ( pText ) );
+	}
+	/// One bit a byte.
+	uint32_t FindLetters ( __m128i dText ) const
+	{
+		// one expression, not a loop: the next word waits for this result
+		return uint32_t ( _mm_movemask_epi8 (
+			_mm_or_si128 ( _mm_or_si128 ( m_dLetters[0].Find ( dText ), m_dLetters[1].Find ( dText ) ),
+				_mm_or_si128 ( m_dLetters[2].Find ( dText ), m_tCapitals.Find ( dText ) ) ) ) );
+	}
+	/// Folds so many letters of a window and fills up with zeros.
+	void FoldLetters ( const uint8_t * pWindow, int iLength, void * pOut ) const
+	{
+		const __m128i dText = Load ( pWindow );
+		const __m128i dFolded = _mm_add_epi8 ( dText, _mm_and_si128 ( m_tCapitals.Find ( dText ), m_dShift ) );
+		_mm_storeu_si128 (
+			static_cast<__m128i *> ( pOut ), _mm_and_si128 ( dFolded, Load ( BEGINNINGS + WINDOW - iLength ) ) );
+	}
+	int TakeBlocks ( const uint8_t *& pText, const uint8_t * pEnd, ShortToken_t * pTokens, int iRoom ) const;
+
+	bool m_bOnlyPlain = false; ///< every ASCII character is a letter or a separator
 	bool m_bFewRanges = false; ///< the ranges below say all that the table says
 	Range_t m_tCapitals;	   ///< the letters that are folded to others
 	__m128i m_dShift;		   ///< the distance to those others

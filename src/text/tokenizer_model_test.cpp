@@ -1,10 +1,11 @@
 // The tokenizer's fast loop against a slow and obvious one.
 
-#include "text/tokenizer.h"
+#include "text/utf8_tokenizer.h"
 
 #include <gtest/gtest.h>
 #include <random>
 #include <string>
+#include <sys/mman.h>
 #include <vector>
 
 namespace
@@ -335,4 +336,75 @@ TEST ( Tokenizer, GivesAnEscapedQueryTheWordsOfTheDocument )
 				<< "'" << sText << "', blend_chars " << sBlendChars;
 		}
 	}
+}
+
+TEST ( Tokenizer, TakesWordsAtOnceAsOneByOne )
+{
+	// texts end where the memory ends
+	static constexpr size_t PAGE = 4096;
+	void * pPages = mmap ( nullptr, 2 * PAGE, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0 );
+	ASSERT_NE ( MAP_FAILED, pPages );
+	uint8_t * pEnd = static_cast<uint8_t *> ( pPages ) + PAGE;
+	ASSERT_EQ ( 0, mprotect ( pEnd, PAGE, PROT_NONE ) );
+
+	const struct
+	{
+		const char * m_sBlendChars;
+		const char * m_sBoundary;
+		int m_iMinWordLen;
+		bool m_bAtOnce;
+	} dCases[] = { { "", "", 1, true }, { "U+E9", "U+2026", 1, true }, { "&", ".", 1, false }, { "", "", 2, false } };
+	const std::string dOthers[] = { "\xC3\xA9", "\xD0\x96", "\xE2\x80\xA6", "\xFF", "&", ".", std::string ( 1, '\0' ) };
+	std::mt19937 tRandom ( 43 );
+	for ( const auto & tCase : dCases )
+	{
+		CVexTokenizerSettings tSettings;
+		tSettings.m_sBlendChars = tCase.m_sBlendChars;
+		tSettings.m_iMinWordLen = tCase.m_iMinWordLen;
+		CVexString sError;
+		CVexRefcountedPtr<IVexTokenizer> pTokenizer ( IVexTokenizer::Create ( tSettings, nullptr, sError ) );
+		auto & tTokenizer = dynamic_cast<CVexTokenizer_UTF8<false> &> ( *pTokenizer.Ptr () );
+		ASSERT_TRUE ( tTokenizer.SetBoundary ( tCase.m_sBoundary, sError ) ) << sError.scstr ();
+		int64_t iAtOnce = 0;
+		for ( int i = 0; i < 20000; i++ )
+		{
+			std::string sText;
+			const uint32_t uOthers = tRandom () % 30;
+			for ( uint32_t uPieces = tRandom () % 60; uPieces; uPieces-- )
+				if ( tRandom () % 100 < uOthers )
+					sText += dOthers[tRandom () % std::size ( dOthers )];
+				else if ( tRandom () % 2 )
+					sText.append ( 1 + tRandom () % 3, " ,-"[tRandom () % 3] );
+				else
+					for ( uint32_t uLetters = tRandom () % ( tRandom () % 10 ? 8 : 19 ); uLetters; uLetters-- )
+						sText += "azAZ059_"[tRandom () % 8];
+
+			const auto fnRead = [&] ( int iRoom )
+			{
+				const uint8_t * pText =
+					std::copy ( sText.begin (), sText.end (), pEnd - sText.size () ) - sText.size ();
+				tTokenizer.SetBuffer ( pText, int ( sText.size () ) );
+				std::vector<std::string> dWords;
+				while ( true )
+				{
+					ShortToken_t dTokens[20];
+					const int iTokens = iRoom ? tTokenizer.TakePlainWords ( dTokens, iRoom ) : 0;
+					for ( int iToken = 0; iToken < iTokens; iToken++ )
+						dWords.push_back ( reinterpret_cast<const char *> ( dTokens[iToken].GetText () ) );
+					iAtOnce += iTokens;
+					const uint8_t * sToken = tTokenizer.GetToken ();
+					if ( !sToken )
+						return dWords;
+					dWords.push_back ( reinterpret_cast<const char *> ( sToken ) );
+					if ( tTokenizer.GetBoundary () || tTokenizer.GetOvershortCount () || tTokenizer.TokenIsBlended () )
+						dWords.back () += " " + std::to_string ( tTokenizer.GetBoundary () ) +
+										  std::to_string ( tTokenizer.GetOvershortCount () ) +
+										  std::to_string ( tTokenizer.TokenIsBlended () );
+				}
+			};
+			ASSERT_EQ ( fnRead ( 0 ), fnRead ( int ( 1 + tRandom () % 20 ) ) ) << "'" << sText << "'";
+		}
+		EXPECT_EQ ( tCase.m_bAtOnce, iAtOnce > 10000 ) << tCase.m_sBlendChars;
+	}
+	munmap ( pPages, 2 * PAGE );
 }

@@ -37,6 +37,14 @@ public:
 				return sToken;
 		return m_bHasBlend ? GetTokenOrPart () : DoGetToken<false> ();
 	}
+	/// For documents: takes the next words at once, as many as need no questions: each lies one place behind the one
+	/// before it, with nothing skipped between them. Returns their number; GetToken() goes on behind them.
+	int TakePlainWords ( ShortToken_t * pTokens, int iRoom )
+	{
+		if ( m_pExceptions || m_tSettings.m_iMinWordLen > 1 || IsInsideToken () )
+			return 0;
+		return m_tLC.GetPlainAscii ().TakeWords ( m_pCur, m_pBufferEnd, pTokens, iRoom );
+	}
 	void SetPhrase ( bool bPhrase ) override { m_bPhrase = bPhrase; }
 	bool WasTokenMultiformDestination ( bool &, int & ) const override { return false; }
 	uint8_t * GetBlendedPart () override;
@@ -60,11 +68,12 @@ private:
 		m_bWasSpecial = m_bBlended = m_bTokenBoundary = m_bWasSynonym = m_bSharesPlace = false;
 		m_iOvershortCount = 0;
 	}
+	/// A boundary and the end of a blended token are noticed at the next separator.
+	bool IsInsideToken () const { return m_bBoundary || m_pBlendEnd || m_bBlendAdd; }
 	/// The next token when it is a word of plain ASCII letters between plain separators. Most are, so this is inline.
 	uint8_t * TakePlainWord ()
 	{
-		// a boundary and the end of a blended token are noticed at the next separator
-		if ( m_bBoundary || m_pBlendEnd || m_bBlendAdd )
+		if ( IsInsideToken () )
 			return nullptr;
 		const uint8_t * p = m_pCur;
 		while ( p < m_pBufferEnd && m_tLC.GetPlainAscii ().IsSeparator ( *p ) && !MayBeginException ( p ) )
