@@ -15,6 +15,8 @@ constexpr char ADD_BLUE[] = R"({"do":"insert","index":"live","doc":{"id":2,"titl
 {"do":"chunk","index":"live"}
 {"do":"optimize","index":"live"}
 )";
+constexpr char WEIGH_FOXES[] =
+	R"-({"do":"search","index":"live","query":"foxes","ranker":"expr","ranker_expr":"1000*bm25f(1.2,0.7)"})-";
 constexpr char JSON[] = "rt_attr_json = j";
 constexpr char LISTS[] = "rt_attr_multi = cats";
 constexpr char MERGE[] = R"(
@@ -51,6 +53,7 @@ index main {
 source = s
 path = main
 min_infix_len = 3
+regexp_filter = azure => blue
 }
 )";
 }
@@ -73,6 +76,14 @@ TEST ( LiveChanges, KeepWordsAndValues )
 				ADD_BLUE + FIND_FOXES,
 			R"({"total":2,"matches":[{"id":1,"weight":1,"gid":0},{"id":2,"weight":1,"gid":0}],)"
 			R"("words":[["fox",1,1]],"warning":"index 'live': query word(s) mismatch: fox"})" },
+		// lengths of fields have no columns in an index that was made without them
+		{ "", ADD_RED, "index_field_lengths = 1",
+			R"({"do":"reconfigure","index":"live"}
+{"do":"insert","index":"live","doc":{"id":2,"title":"foxes"}}
+{"do":"commit","index":"live"}
+)" + std::string ( WEIGH_FOXES ),
+			R"({"total":2,"matches":[{"id":1,"weight":731,"gid":0},{"id":2,"weight":731,"gid":0}],)"
+			R"("words":[["foxes",2,2]]})" },
 		// an update that was never saved goes with the index
 		{ "", "", "", R"({"do":"update","index":"main","values":{"gid":{"7":111}}}
 {"do":"attach","index":"live","from":"main"}
@@ -114,8 +125,10 @@ TEST ( LiveChanges, MergesAnAttachedIndexWithWhatComesAfterIt )
 	const TestProbe_c tProbe;
 	tProbe.Write ( "x.conf", Config ( "" ) );
 	EXPECT_EQ ( "[0] ", tProbe.Index ( "main" ) );
-	const std::string sStatus = SplitLines ( tProbe.Ask ( R"({"do":"attach","index":"live","from":"main"}
-)" + std::string ( ADD_RED ) + ADD_BLUE + R"({"do":"status","index":"live"})" ) )
-									.back ();
-	EXPECT_NE ( std::string::npos, sStatus.find ( R"("chunks":1,)" ) ) << sStatus;
+	const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( R"({"do":"attach","index":"live","from":"main"}
+)" + std::string ( ADD_RED ) + ADD_BLUE + R"({"do":"search","index":"live","query":"azure"}
+{"do":"status","index":"live"})" ) );
+	ASSERT_EQ ( 10u, dAnswers.size () );
+	EXPECT_NE ( std::string::npos, dAnswers[8].find ( R"("words":[["blue",1,1]])" ) ) << dAnswers[8];
+	EXPECT_NE ( std::string::npos, dAnswers[9].find ( R"("chunks":1,)" ) ) << dAnswers[9];
 }

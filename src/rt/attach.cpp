@@ -74,6 +74,7 @@ bool RtIndex_t::GetAttachedSetup ( const CVexIndex & tPlain, CVexReconfigureSetu
 {
 	tSetup.m_tSchema = tPlain.GetMatchSchema ();
 	tSetup.m_tSettings = tPlain.GetSettings ();
+	tSetup.m_pFieldFilter = CVexRefcountedPtr<IVexFieldFilter>::Share ( tPlain.GetFieldFilter () );
 	tSetup.m_pTokenizer = tPlain.GetTokenizer ()->Clone ( VEX_CLONE_INDEX );
 	CVexString sReason;
 	tSetup.m_pDict =

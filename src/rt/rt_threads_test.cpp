@@ -218,6 +218,43 @@ TEST ( RtThreads, NothingWaitsForSearches )
 	EXPECT_EQ ( std::vector<uint64_t>{ 4 }, tLive.Ids () );
 }
 
+TEST ( RtThreads, SearchesDontNoticeAnAttachThatFails )
+{
+	LiveFixture_c tOther, tLive;
+	for ( LiveFixture_c * pLive : { &tOther, &tLive } )
+	{
+		pLive->Open ();
+		pLive->AddAnimals ();
+		ASSERT_TRUE ( pLive->Index ().ForceDiskChunk ( pLive->m_sError ) ) << pLive->m_sError.scstr ();
+	}
+	const std::shared_ptr<const CVexIndex> pPlain = tOther.Index ().GetDiskChunk ( 0 );
+	// in the way of the last file that an attach writes
+	std::filesystem::create_directories ( tLive.m_tFolder.Folder () + "/rt.meta.new/folder" );
+
+	std::atomic<bool> bDone{ false };
+	std::vector<std::thread> dSearches;
+	for ( int i = 0; i < 3; i++ )
+		dSearches.emplace_back (
+			[&]
+			{
+				CVexQuery tQuery;
+				tQuery.m_sQuery = "red | fox";
+				tQuery.m_eSort = VEX_SORT_EXTENDED;
+				tQuery.m_sSortBy = "gid desc";
+				while ( !bDone )
+					ASSERT_EQ ( "3 2 1", tLive.Search ( tQuery ) );
+			} );
+	for ( int i = 0; i < 300; i++ )
+		EXPECT_FALSE ( tLive.Index ().AttachDiskIndex ( *pPlain, tLive.m_sError ) );
+	EXPECT_TRUE ( strstr ( tLive.m_sError.scstr (), "rt.meta.new" ) ) << tLive.m_sError.scstr ();
+	bDone = true;
+	for ( std::thread & tSearch : dSearches )
+		tSearch.join ();
+	std::filesystem::remove_all ( tLive.m_tFolder.Folder () + "/rt.meta.new" );
+	EXPECT_TRUE ( tLive.Index ().AttachDiskIndex ( *pPlain, tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	EXPECT_EQ ( ( std::vector<uint64_t>{ 1, 2, 3 } ), tLive.Ids () );
+}
+
 // Updates replace the lists that a search is reading.
 static void SearchBesideNewLists ( bool bOnDisk )
 {

@@ -134,9 +134,10 @@ bool RtIndex_t::WriteFirstMeta ( CVexString & sError )
 bool RtIndex_t::IsSameSettings (
 	const CVexReconfigureSettings & tSettings, CVexReconfigureSetup & tSetup, CVexString & sError ) const
 {
-	// chunks of two kinds could not be merged, so only an empty index takes over another kind of dictionary
 	CVexReconfigureSettings tNew = tSettings;
 	const VexChunkGuard_t tGuard = GetReaderChunks ();
+	tNew.m_tIndex.m_bIndexFieldLengths = m_tSettings.m_bIndexFieldLengths; // as the columns, which stay
+	// chunks of two kinds could not be merged, so only an empty index takes over another kind of dictionary
 	if ( !tGuard.m_dRamSegs.IsEmpty () || !tGuard.m_dDiskChunks.IsEmpty () )
 		tNew.m_tDict.m_bKeywordsDict = m_bKeywords;
 	if ( !tNew.m_tDict.m_bKeywordsDict && ( tNew.m_tIndex.m_iMinPrefixLen || tNew.m_tIndex.m_iMinInfixLen ) )
