@@ -90,8 +90,8 @@ bool RtIndex_t::Optimize ( CVexString & sError )
 		return false;
 	}
 	const int64_t tmStart = vexMicroTimer ();
-	const int iChunks = int ( GetChunks ().GetLength () );
-	bool bMerged = iChunks > 1 || ForceRamFlush ( false, sError ); // each merge saves memory, too
+	bool bMerged = ForceRamFlush ( false, sError ); // merges drop what is dead in the saved files
+	int iMerged = 0;
 	int iStay = 0;
 	while ( bMerged && !IsOptimizeStopped () )
 	{
@@ -102,10 +102,10 @@ bool RtIndex_t::Optimize ( CVexString & sError )
 			iStay = int ( dChunks.GetLength () );
 			break;
 		}
-		bMerged = MergeTwoChunks ( tPair.m_iOlder, tPair.m_iNewer, sError );
+		bMerged = MergeTwoChunks ( tPair.m_iOlder, tPair.m_iNewer, iMerged, sError );
 	}
 	const int64_t tmTook = vexMicroTimer () - tmStart;
-	const int iMerged = iChunks - int ( GetChunks ().GetLength () );
+	const int iChunks = iMerged + int ( GetChunks ().GetLength () ); // new ones may have come
 	const int iSeconds = int ( tmTook / 1000000 );
 	const int iMsec = int ( tmTook / 1000 % 1000 );
 	if ( vexGetShutdown () )
@@ -128,15 +128,13 @@ struct RtIndex_t::ChunkMerge_t
 	std::unique_ptr<ChunkCopy_t> m_pNeighbour; ///< behind the older one, if its kill-list grows
 };
 
-bool RtIndex_t::MergeTwoChunks ( int iOlder, int iNewer, CVexString & sError )
+bool RtIndex_t::MergeTwoChunks ( int iOlder, int iNewer, int & iMerged, CVexString & sError )
 {
 	// A merge drops killed documents for good. So it may only know of those that are dead in the saved files, too: what
 	// killed the others may still be lost in a crash.
 	vex::Vector_T<uint64_t> dKilled;
 	{
-		CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-		if ( !SaveRam ( false, sError ) )
-			return false;
+		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 		dKilled = m_tSaved.m_dChunkKills;
 	}
 	const ChunkList_t dChunks = GetChunks ();
@@ -195,7 +193,10 @@ bool RtIndex_t::MergeTwoChunks ( int iOlder, int iNewer, CVexString & sError )
 		bDone = tMerge.m_pNeighbour != nullptr;
 	}
 	if ( bDone && ReplaceTwoChunks ( tMerge, sError ) )
+	{
+		iMerged++;
 		return true;
+	}
 	vexWarning ( "%s", sError.scstr () );
 	return false;
 }

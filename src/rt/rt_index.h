@@ -299,7 +299,8 @@ private:
 	ChunkList_t GetChunks () const { return GetMemory ()->m_dChunks; }
 	bool IsOptimizeStopped () const;
 	struct ChunkMerge_t;
-	[[nodiscard]] bool MergeTwoChunks ( int iOlder, int iNewer, CVexString & sError );
+	/// Counts the merge, if nobody has stopped it.
+	[[nodiscard]] bool MergeTwoChunks ( int iOlder, int iNewer, int & iMerged, CVexString & sError );
 	[[nodiscard]] bool ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError );
 
 	// schema_change.cpp
