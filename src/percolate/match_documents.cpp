@@ -165,7 +165,7 @@ bool PercolateMatchContext_t::CreateFilters ( const StoredQuery_t & tQuery, CVex
 	tFilters.m_pFilterTree = &tQuery.m_tDesc.m_dFilterTree;
 	tFilters.m_pSchema = &m_tSchema;
 	tFilters.m_pMvaPool = m_tRows.m_dMvaPool.Begin ();
-	tFilters.m_pStrings = m_tRows.m_dStringPool.Begin ();
+	tFilters.m_pStrings = m_tRows.m_pTexts->m_dPool.Begin ();
 	tFilters.m_bScan = tQuery.m_tParsed.m_bEmpty;
 	CVexString sWarning;
 	const bool bCreated = m_tCtx.CreateFilters ( tFilters, sError, sWarning );

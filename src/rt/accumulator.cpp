@@ -150,10 +150,10 @@ bool RtAccum_t::AddDocument ( VecTraits_T<const CVexWordHit> dHits, const CVexMa
 			}
 			if ( !dValue.IsEmpty () && !( tAttr.m_eAttrType == VEX_ATTR_JSON && IsNullJson ( dValue ) ) )
 			{
-				uOffset = uint64_t ( tRows.m_dStringPool.GetLength () );
+				uOffset = uint64_t ( tRows.m_pTexts->m_dPool.GetLength () );
 				uint8_t dLength[3];
-				tRows.m_dStringPool.Append ( { dLength, vexPackStrlen ( dLength, int ( dValue.GetLength () ) ) } );
-				tRows.m_dStringPool.Append ( dValue );
+				tRows.m_pTexts->m_dPool.Append ( { dLength, vexPackStrlen ( dLength, int ( dValue.GetLength () ) ) } );
+				tRows.m_pTexts->m_dPool.Append ( dValue );
 			}
 		}
 		else if ( tAttr.m_eAttrType == VEX_ATTR_UINT32SET || tAttr.m_eAttrType == VEX_ATTR_INT64SET )

@@ -159,7 +159,7 @@ SegmentPtr_t RtAccum_t::CreateSegment ()
 		pRow += iStride;
 	}
 	tRows.m_iStride = iStride;
-	tRows.m_dStringPool.SwapData ( m_pRows->m_dStringPool );
+	tRows.m_pTexts->m_dPool.SwapData ( m_pRows->m_pTexts->m_dPool );
 	tRows.m_dMvaPool.SwapData ( m_pRows->m_dMvaPool );
 	pSegment->m_iRowCount = pSegment->m_iLiveRowCount = tRows.m_iRowCount = int ( dDocs.GetLength () );
 	return pSegment;

@@ -33,7 +33,7 @@ BinlogRecord_c MakeCommitRecord ( const RtSegment_t * pSegment, const vex::Vecto
 		tOut.PutVector ( pSegment->m_dDocStream );
 		tOut.PutVector ( pSegment->m_dHitStream );
 		tOut.PutVector ( pSegment->m_pRows->m_dRowData );
-		tOut.PutVector ( pSegment->m_pRows->m_dStringPool );
+		tOut.PutVector ( pSegment->m_pRows->m_pTexts->m_dPool );
 		tOut.PutVector ( pSegment->m_pRows->m_dMvaPool );
 		tOut.PutVector ( pSegment->m_dCheckpointText );
 	}
@@ -88,7 +88,7 @@ private:
 				const uint64_t uPlace =
 					GetRowAttr ( vexRowAttrs ( tRows.GetRow ( i ) ), tSchema.GetAttr ( iAttr ).m_tLocator );
 				if ( uPlace &&
-					 !( vexGetPoolValue ( tRows.m_dStringPool, uPlace, dBlob ) && vexCheckBson ( dBlob, sError ) ) )
+					 !( vexGetPoolValue ( tRows.m_pTexts->m_dPool, uPlace, dBlob ) && vexCheckBson ( dBlob, sError ) ) )
 					return false;
 			}
 		return true;
@@ -108,7 +108,7 @@ private:
 		tIn.GetVector ( m_pSegment->m_dDocStream );
 		tIn.GetVector ( m_pSegment->m_dHitStream );
 		tIn.GetVector ( tRows.m_dRowData );
-		tIn.GetVector ( tRows.m_dStringPool );
+		tIn.GetVector ( tRows.m_pTexts->m_dPool );
 		tIn.GetVector ( tRows.m_dMvaPool );
 		tIn.GetVector ( m_pSegment->m_dCheckpointText );
 		m_pSegment->m_iRowCount = m_pSegment->m_iLiveRowCount = tRows.m_iRowCount = iRows;

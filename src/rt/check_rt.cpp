@@ -351,7 +351,7 @@ void SegmentCheck_c::CheckLists ( int iRow, const uint32_t * pRow )
 
 void SegmentCheck_c::FindTextStarts ()
 {
-	const VecTraits_T<const uint8_t> dPool = m_tRows.m_dStringPool;
+	const VecTraits_T<const uint8_t> dPool = m_tRows.m_pTexts->m_dPool;
 	for ( int64_t i = 1; i < dPool.GetLength (); )
 	{
 		VecTraits_T<const uint8_t> dText;
@@ -381,7 +381,7 @@ void SegmentCheck_c::CheckStrings ( int iRow, const uint32_t * pRow )
 			continue;
 		VecTraits_T<const uint8_t> dValue;
 		CVexString sError;
-		if ( !vexGetPoolValue ( m_tRows.m_dStringPool, uOffset, dValue ) )
+		if ( !vexGetPoolValue ( m_tRows.m_pTexts->m_dPool, uOffset, dValue ) )
 			m_tReport.Fail ( "string%s offset out of bounds (segment=%d, row=%d, stringattr=%d, docid=%lu, index=%lu)",
 				bJson ? "(JSON)" : "", m_iSegment, iRow, iNumber, vexRowDocid ( pRow ), uOffset );
 		else if ( !std::binary_search ( m_dTextStarts.begin (), m_dTextStarts.end (), uOffset ) )

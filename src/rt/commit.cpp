@@ -25,7 +25,7 @@ constexpr int64_t MAX_TEXTS = int64_t ( 15 ) << 28;
 
 SegmentFormat_t RtIndex_t::GetSegmentFormat () const
 {
-	return { m_bKeywords, m_iCheckpointStep, m_tSettings.m_iMinInfixLen, m_pDict && m_pDict->HasMorphology (),
+	return { m_bKeywords, m_iCheckpointStep, m_tSettings.m_iMinInfixLen, m_tSettings.m_bIndexExactWords,
 		m_iMaxCharBytes > 1 };
 }
 
@@ -76,7 +76,7 @@ int64_t RtIndex_t::GetRamLeft ( const vex::Vector_T<PendingSegment_t> & dWorking
 	for ( const PendingSegment_t & tPending : dWorking )
 	{
 		iLeft -= tPending.m_tView.m_pSegment->GetUsedRam ();
-		iTexts += tPending.m_tView.m_pRows->m_dStringPool.GetLength ();
+		iTexts += tPending.m_tView.m_pRows->m_pTexts->m_dPool.GetLength ();
 	}
 	return iTexts > MAX_TEXTS ? 0 : std::max<int64_t> ( iLeft, 0 );
 }
@@ -168,7 +168,7 @@ void RtIndex_t::MergeSmall ( vex::Vector_T<PendingSegment_t> & dWorking, int64_t
 		fnAdd ( tS.m_dWordStream.GetLength (), tP.m_dWordStream.GetLength () );
 		fnAdd ( tS.m_dDocStream.GetLength (), tP.m_dDocStream.GetLength () );
 		fnAdd ( tS.m_dHitStream.GetLength (), tP.m_dHitStream.GetLength () );
-		fnAdd ( tS.m_pRows->m_dStringPool.GetLength (), tP.m_pRows->m_dStringPool.GetLength () );
+		fnAdd ( tS.m_pRows->m_pTexts->m_dPool.GetLength (), tP.m_pRows->m_pTexts->m_dPool.GetLength () );
 		fnAdd ( tS.m_pRows->m_dMvaPool.GetLength (), tP.m_pRows->m_dMvaPool.GetLength () );
 		fnAdd ( tS.m_pRows->m_dRowData.GetLength (), tP.m_pRows->m_dRowData.GetLength () );
 		fnAdd ( tS.m_dCheckpointText.GetLength (), tP.m_dCheckpointText.GetLength () );

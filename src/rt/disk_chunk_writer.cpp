@@ -125,11 +125,11 @@ void ChunkWriter_c::CopyValues ( const RtRows_t & tFrom, uint32_t * pRow )
 		VecTraits_T<const uint8_t> dValue;
 		if ( !uOffset )
 			continue;
-		const bool bValue = vexGetPoolValue ( tFrom.m_dStringPool, uOffset, dValue ) && !dValue.IsEmpty ();
+		const bool bValue = vexGetPoolValue ( tFrom.m_pTexts->m_dPool, uOffset, dValue ) && !dValue.IsEmpty ();
 		vexSetRowAttr ( pAttrs, tLocator, bValue ? uint64_t ( m_tStrings.GetPos () ) : 0 );
 		if ( bValue )
 		{
-			const uint8_t * pValue = tFrom.m_dStringPool.Begin () + uOffset;
+			const uint8_t * pValue = tFrom.m_pTexts->m_dPool.Begin () + uOffset;
 			m_tStrings.PutBytes ( pValue, dValue.end () - pValue );
 		}
 	}

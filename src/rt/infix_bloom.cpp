@@ -59,7 +59,7 @@ void BuildSegmentInfixes ( RtSegment_t & tSegment, const SegmentFormat_t & tForm
 	{
 		const uint8_t * sWord = pWord->m_sWord + 1;
 		int iLength = pWord->m_sWord[0];
-		// with morphology the texts as written are there too, and only they have all parts
+		// searches look for parts of words among those as written alone
 		if ( tFormat.m_bExactForms && *sWord != MAGIC_WORD_HEAD_NONSTEMMED )
 			continue;
 		if ( *sWord < 0x20 )

@@ -50,29 +50,16 @@ static void CopyRow ( const uint32_t * pRow, const RtRows_t & tFrom, RtRows_t & 
 		VecTraits_T<const uint8_t> dValue;
 		if ( !uOffset )
 			continue;
-		vexSetRowAttr ( pAttrs, tLocator, uint64_t ( tTo.m_dStringPool.GetLength () ) );
-		if ( vexGetPoolValue ( tFrom.m_dStringPool, uOffset, dValue ) && !dValue.IsEmpty () )
+		vexSetRowAttr ( pAttrs, tLocator, uint64_t ( tTo.m_pTexts->m_dPool.GetLength () ) );
+		if ( vexGetPoolValue ( tFrom.m_pTexts->m_dPool, uOffset, dValue ) && !dValue.IsEmpty () )
 		{
-			const uint8_t * pValue = tFrom.m_dStringPool.Begin () + uOffset;
-			tTo.m_dStringPool.Append ( { pValue, dValue.end () - pValue } );
+			const uint8_t * pValue = tFrom.m_pTexts->m_dPool.Begin () + uOffset;
+			tTo.m_pTexts->m_dPool.Append ( { pValue, dValue.end () - pValue } );
 		}
 		else
 			vexSetRowAttr ( pAttrs, tLocator, 0 );
 	}
-	for ( int iAttr : tMvaAttrs.m_dAttrs )
-	{
-		const CVexAttrLocator & tLocator = tSchema.GetAttr ( iAttr ).m_tLocator;
-		const uint64_t uOffset = GetRowAttr ( pAttrs, tLocator );
-		const int64_t iLeft = tFrom.m_dMvaPool.GetLength () - int64_t ( uOffset );
-		const bool bList = uOffset && iLeft > 0 && tFrom.m_dMvaPool[int64_t ( uOffset )] < iLeft &&
-						   tFrom.m_dMvaPool[int64_t ( uOffset )];
-		vexSetRowAttr ( pAttrs, tLocator, bList ? uint64_t ( tTo.m_dMvaPool.GetLength () ) : 0 );
-		if ( bList )
-		{
-			const uint32_t * pList = tFrom.m_dMvaPool.Begin () + uOffset;
-			tTo.m_dMvaPool.Append ( { pList, int64_t ( *pList ) + 1 } );
-		}
-	}
+	tTo.TakeLists ( tFrom.m_dMvaPool, tMvaAttrs, tSchema, pAttrs - 2 );
 	tTo.m_iRowCount++;
 }
 

@@ -5,6 +5,7 @@
 #include "rt/reconfigure.h"
 #include "rt/segment_codecs.h"
 
+#include <functional>
 #include <map>
 #include <random>
 #include <set>
@@ -251,6 +252,53 @@ TEST ( RtIndex, MergesSmallSegments )
 	EXPECT_EQ ( ( std::map<int, int>{ { 55, 10 }, { 34, 13 }, { 8, 1 } } ), fnRows () );
 }
 
+TEST ( RtIndex, KeepsNoMemoryForListsThatWereReplaced )
+{
+	constexpr uint64_t DOCUMENTS = 20;
+	LiveFixture_c tLive;
+	tLive.Open ();
+	for ( uint64_t uID = 1; uID <= DOCUMENTS; uID++ )
+		ASSERT_TRUE ( tLive.Add ( { uID, "red", 0, "tag" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	const auto fnUsed = [&] { return tLive.Index ().GetReaderChunks ().m_dRamSegs[0].GetUsedRam (); };
+	const int64_t iBefore = fnUsed ();
+
+	CVexAttrUpdate tUpdate;
+	tUpdate.m_dAttributes.Add ( "cats" );
+	tUpdate.m_dTypes.Add ( VEX_ATTR_UINT32SET );
+	tUpdate.m_dDocids.Add ( 0 );
+	tUpdate.m_dRows.Add ( nullptr );
+	tUpdate.m_dRowOffset.Add ( 0 );
+	for ( uint32_t uRound = 1; uRound <= 40; uRound++ )
+		for ( uint64_t uID = 1; uID <= DOCUMENTS; uID++ )
+		{
+			const uint32_t uValues = uRound % 2 ? 200 : uint32_t ( uID % 3 );
+			tUpdate.m_dDocids[0] = uID;
+			tUpdate.m_dPool.Resize ( 0 );
+			tUpdate.m_dPool.Add ( uValues * 2 );
+			for ( uint32_t i = 0; i < uValues; i++ )
+			{
+				tUpdate.m_dPool.Add ( uint32_t ( uID ) * 1000 + uRound + i );
+				tUpdate.m_dPool.Add ( 0 );
+			}
+			ASSERT_EQ ( 1, tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) );
+		}
+	EXPECT_LT ( fnUsed (), iBefore + 2000 );
+	const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
+	const RtRows_t & tRows = *tGuard.m_dRamSegs[0].m_pRows;
+	const CVexAttrLocator & tCats = tLive.Index ().GetInternalSchema ().GetAttr ( "cats" )->m_tLocator;
+	for ( uint32_t uID = 1; uID <= DOCUMENTS; uID++ )
+	{
+		const uint64_t uPlace = GetRowAttr ( vexRowAttrs ( tRows.FindRow ( uID ) ), tCats );
+		std::vector<uint32_t> dList, dExpected;
+		for ( uint32_t i = 0; i < uID % 3; i++ )
+			dExpected.push_back ( uID * 1000 + 40 + i );
+		if ( uPlace )
+			dList.assign ( &tRows.m_dMvaPool[uPlace] + 1, &tRows.m_dMvaPool[uPlace] + 1 + tRows.m_dMvaPool[uPlace] );
+		EXPECT_EQ ( dExpected, dList ) << uID;
+	}
+}
+
 TEST ( RtIndex, WritesNoChunksForMemoryThatSearchesHold )
 {
 	LiveFixture_c tLive ( "", 1 << 20 );
@@ -428,6 +476,7 @@ TEST ( RtIndex, MergesChunksWithoutBringingDocumentsBack )
 TEST ( RtIndex, TellsHowFarMergesCame )
 {
 	static std::string sLog;
+	static std::function<void ()> fnMeanwhile;
 	sLog = "";
 	vexSetLogger (
 		[] ( EVexLogLevel eLevel, const char * sFormat, va_list tArgs )
@@ -436,27 +485,32 @@ TEST ( RtIndex, TellsHowFarMergesCame )
 			vsnprintf ( sLine, sizeof ( sLine ), sFormat, tArgs );
 			if ( strstr ( sLine, "optimiz" ) || strstr ( sLine, "progressive merge" ) )
 				sLog += std::to_string ( eLevel ) + " " + sLine + "\n";
+			if ( const auto fnNow = strstr ( sLine, "merging" ) ? std::exchange ( fnMeanwhile, nullptr ) : nullptr )
+				fnNow ();
 		} );
 	LiveFixture_c tLive;
 	tLive.Open ();
-	for ( uint64_t uID : { 1, 2 } )
+	const auto fnAddChunk = [&] ( uint64_t uID )
 	{
-		ASSERT_TRUE ( tLive.Add ( { uID, "text" } ) );
-		ASSERT_EQ ( 0, tLive.Commit () );
-		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
-	}
+		EXPECT_TRUE ( tLive.Add ( { uID, "text" } ) );
+		EXPECT_EQ ( 0, tLive.Commit () );
+		EXPECT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
+	};
+	fnAddChunk ( 1 );
+	fnAddChunk ( 2 );
 	vexSetProgressiveMerge ( true );
 	vexGetShutdown () = true;
 	EXPECT_TRUE ( tLive.Index ().Optimize ( tLive.m_sError ) );
 	vexGetShutdown () = false;
 	EXPECT_EQ ( 0u, sLog.find ( "1 rt: index rt: optimization terminated chunk(s) 0 ( of 2 ) in 0." ) ) << sLog;
 	sLog = "";
+	fnMeanwhile = [&] { fnAddChunk ( 3 ); };
 	EXPECT_TRUE ( tLive.Index ().Optimize ( tLive.m_sError ) );
 	vexSetLogger ( vexLogToStdout );
 	const std::string sPath = tLive.m_tFolder.Folder () + "/rt.";
 	for ( const std::string & sLine : { std::string ( "3 progressive merge - merging 0 (" ),
 			  "3 optimized (progressive) a=" + sPath + "0, b=" + sPath + "1, new=" + sPath + "1\n",
-			  std::string ( "2 rt: index rt: optimized (progressive) chunk(s) 1 ( of 2 ) in 0." ) } )
+			  std::string ( "2 rt: index rt: optimized (progressive) chunk(s) 2 ( of 3 ) in 0." ) } )
 		EXPECT_NE ( std::string::npos, sLog.find ( sLine ) ) << sLog << "lacks " << sLine;
 }
 

@@ -276,7 +276,7 @@ bool RtIndex_t::LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes )
 			tReader.GetDword ();
 		vex::Vector_T<uint64_t> dKilled;
 		if ( !tParts.GetVector ( "ram-killlist", uVersion > 8 ? INT_MAX : MAX_LIST, dKilled ) ||
-			 !tParts.GetVector ( "ram-strings", MAX_STREAM, tRows.m_dStringPool ) ||
+			 !tParts.GetVector ( "ram-strings", MAX_STREAM, tRows.m_pTexts->m_dPool ) ||
 			 ( uVersion > 2 && !tParts.GetVector ( "ram-mva", MAX_STREAM, tRows.m_dMvaPool ) ) ||
 			 ( uVersion > 6 && !tParts.GetVector ( "ram-infixes", MAX_STREAM, tSegment.m_dBloomWords ) ) )
 			return false;

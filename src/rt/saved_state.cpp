@@ -28,7 +28,7 @@ RtSavedState_t RtIndex_t::TakeState () const
 	ReadLock_t tList ( m_tListLock );
 	for ( const SegmentPtr_t & pSegment : m_dSegments )
 	{
-		pSegment->m_pRows->m_bSaving = true;
+		pSegment->m_pRows->m_bSaving = pSegment->m_pRows->m_pTexts->m_bSaving = true;
 		tState.m_dSegments.Add ( RtSegmentView_t ( pSegment ) );
 	}
 	tState.m_dChunkKills = m_tChunkKills.GetAll ();
@@ -92,7 +92,7 @@ bool RtIndex_t::WriteRamChunk ( const RtSavedState_t & tState, CVexString & sErr
 		tWriter.PutDword ( uint32_t ( tSegment.m_iRowCount - iDead ) );
 		PutVector ( tWriter, tRows.m_dRowData );
 		PutVector ( tWriter, tView.m_pKilledIds->m_dIds );
-		PutVector ( tWriter, tRows.m_dStringPool );
+		PutVector ( tWriter, tRows.m_pTexts->m_dPool );
 		PutVector ( tWriter, tRows.m_dMvaPool );
 		PutVector ( tWriter, tSegment.m_dBloomWords );
 	}

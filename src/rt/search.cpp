@@ -268,7 +268,7 @@ bool LiveSearch_c::Run ()
 	for ( int i = 0; i < iSegments; i++ )
 	{
 		const RtRows_t & tRows = *m_tGuard.m_dRamSegs[i].m_pRows;
-		m_dPools[FIRST_SEGMENT + i] = { tRows.m_dMvaPool.Begin (), tRows.m_dStringPool.Begin (), false };
+		m_dPools[FIRST_SEGMENT + i] = { tRows.m_dMvaPool.Begin (), tRows.m_pTexts->m_dPool.Begin (), false };
 	}
 	if ( m_tArgs.m_bLocalDF && !m_pLocalDocs && bChunks && !vexGetQueryParser ( m_tQuery ).IsFullscan ( m_tQuery ) )
 		CollectLocalDocs ();

@@ -4,9 +4,8 @@
 
 std::atomic<int64_t> RtSegment_t::m_iSegments;
 
-RtRows_t::RtRows_t ()
+RtRows_t::RtRows_t () : m_pTexts ( new RtTexts_t )
 {
-	m_dStringPool.Add ( 0 );
 	m_dMvaPool.Add ( 0 );
 }
 
@@ -17,8 +16,38 @@ const uint32_t * RtRows_t::FindRow ( uint64_t uID ) const
 
 int64_t RtRows_t::GetUsedRam () const
 {
-	return m_dStringPool.GetLimit () +
+	return m_pTexts->m_dPool.GetLimit () +
 		   ( m_dMvaPool.GetLimit () + m_dRowData.GetLimit () ) * int64_t ( sizeof ( uint32_t ) );
+}
+
+void RtRows_t::TakeLists (
+	VecTraits_T<const uint32_t> dPool, const MvaAttrs_t & tMvaAttrs, const CVexSchema & tSchema, uint32_t * pRow )
+{
+	for ( int iAttr : tMvaAttrs.m_dAttrs )
+	{
+		const CVexAttrLocator & tLocator = tSchema.GetAttr ( iAttr ).m_tLocator;
+		const uint64_t uOffset = GetRowAttr ( vexRowAttrs ( pRow ), tLocator );
+		VecTraits_T<const uint32_t> dList;
+		if ( !uOffset )
+			continue;
+		const bool bList = vexGetPoolList ( dPool, uOffset, dList ) && !dList.IsEmpty ();
+		vexSetRowAttr ( vexRowAttrs ( pRow ), tLocator, bList ? uint64_t ( m_dMvaPool.GetLength () ) : 0 );
+		if ( bList )
+			m_dMvaPool.Append ( { dList.Begin () - 1, dList.GetLength () + 1 } );
+	}
+}
+
+void RtRows_t::DropUnusedLists ( const CVexSchema & tSchema )
+{
+	if ( m_iUnusedListWords * 2 <= m_dMvaPool.GetLength () )
+		return;
+	const MvaAttrs_t tMvaAttrs ( tSchema );
+	VexTightVector_T<uint32_t> dOld;
+	dOld.Add ( 0 );
+	m_dMvaPool.SwapData ( dOld );
+	for ( int i = 0; i < m_iRowCount; i++ )
+		TakeLists ( dOld, tMvaAttrs, tSchema, m_dRowData.Begin () + int64_t ( i ) * m_iStride );
+	m_iUnusedListWords = 0;
 }
 
 bool RtRows_t::FitsSchema ( const CVexSchema & tSchema ) const
@@ -33,7 +62,7 @@ bool RtRows_t::FitsSchema ( const CVexSchema & tSchema ) const
 		{ return uint64_t ( GetRowAttr ( vexRowAttrs ( GetRow ( i ) ), tSchema.GetAttr ( iAttr ).m_tLocator ) ); };
 		VecTraits_T<const uint8_t> dText;
 		for ( int iAttr : dTexts )
-			if ( !vexGetPoolValue ( m_dStringPool, fnPlace ( iAttr ), dText ) )
+			if ( !vexGetPoolValue ( m_pTexts->m_dPool, fnPlace ( iAttr ), dText ) )
 				return false;
 		VecTraits_T<const uint32_t> dList;
 		for ( int iAttr : tLists.m_dAttrs )

@@ -24,6 +24,7 @@
 #include <span>
 
 class CVexSchema;
+struct MvaAttrs_t;
 
 /// Document ids, ascending and unique. Never changes once others can see it.
 struct KlistRefcounted_t : public IVexRefcountedMT
@@ -73,6 +74,15 @@ private:
 	}
 };
 
+/// Texts and JSON values, each behind its length as vexPackStrlen() writes it. Byte 0 stands for empty ones.
+struct RtTexts_t : public IVexRefcountedMT
+{
+	VexTightVector_T<uint8_t> m_dPool;
+	bool m_bSaving = false; ///< as for rows
+
+	RtTexts_t () { m_dPool.Add ( 0 ); }
+};
+
 /// The rows of a segment in the order of their ids, and the values that don't fit into a row. A row is the id in two
 /// words, the low one first, then the attributes.
 struct RtRows_t : public IVexRefcountedMT
@@ -82,10 +92,10 @@ struct RtRows_t : public IVexRefcountedMT
 	/// A save reads them, and has to show the index after one transaction: updates change a copy.
 	bool m_bSaving = false;
 	VexTightVector_T<uint32_t> m_dRowData;
-	/// Texts and JSON values, each behind its length as vexPackStrlen() writes it. Byte 0 stands for empty ones.
-	VexTightVector_T<uint8_t> m_dStringPool;
+	CVexRefcountedPtr<RtTexts_t> m_pTexts; ///< copies of the rows share them: only JSON values ever change
 	/// Lists, each behind the number of its words. Word 0 stands for empty ones.
 	VexTightVector_T<uint32_t> m_dMvaPool;
+	int64_t m_iUnusedListWords = 0; ///< that updates have left in the pool
 
 	RtRows_t ();
 	const uint32_t * GetRow ( int64_t i ) const { return m_dRowData.Begin () + i * m_iStride; }
@@ -93,6 +103,11 @@ struct RtRows_t : public IVexRefcountedMT
 	/// Null when there is none.
 	const uint32_t * FindRow ( uint64_t uID ) const;
 	int64_t GetUsedRam () const;
+	/// Copies the lists of one of these rows, which came with that pool, into the pool of these.
+	void TakeLists (
+		VecTraits_T<const uint32_t> dPool, const MvaAttrs_t & tMvaAttrs, const CVexSchema & tSchema, uint32_t * pRow );
+	/// When they are most of the pool; before others see these rows.
+	void DropUnusedLists ( const CVexSchema & tSchema );
 	/// Whether these can be rows of an index: their texts and lists lie within the pools.
 	bool FitsSchema ( const CVexSchema & tSchema ) const;
 };
@@ -114,7 +129,7 @@ struct SegmentFormat_t
 	bool m_bKeywords = true;
 	int m_iCheckpointStep = RT_CHECKPOINT_STEP;
 	int m_iMinInfixLen = 0;
-	bool m_bExactForms = false;
+	bool m_bExactForms = false; ///< words as written are there, too, behind a mark
 	bool m_bUtf8 = true;
 };
 

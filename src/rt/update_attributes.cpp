@@ -10,37 +10,43 @@
 
 namespace
 {
+/// Returns the place of the new list. One that is no longer than the old takes its place.
+uint64_t UpdateList ( const UpdatedAttr_t & tAttr, const uint32_t * pValue, RtRows_t & tRows, uint32_t * pRow )
+{
+	vex::Vector_T<uint32_t> dList;
+	vexGetUpdateList ( tAttr.m_eColumn, pValue, dList );
+	VexTightVector_T<uint32_t> & dPool = tRows.m_dMvaPool;
+	const uint64_t uOld = GetRowAttr ( vexRowAttrs ( pRow ), tAttr.m_tLocator );
+	const int64_t iOldWords = uOld ? int64_t ( dPool[int64_t ( uOld )] ) + 1 : 0;
+	tRows.m_iUnusedListWords += iOldWords;
+	if ( dList.IsEmpty () )
+		return 0;
+	const int64_t iWords = dList.GetLength () + 1;
+	uint64_t uPlace = uOld;
+	if ( iWords <= iOldWords )
+		tRows.m_iUnusedListWords -= iWords;
+	else
+		uPlace = uint64_t ( dPool.AddN ( iWords ) - dPool.Begin () );
+	dPool[int64_t ( uPlace )] = uint32_t ( dList.GetLength () );
+	std::copy ( dList.begin (), dList.end (), dPool.begin () + int64_t ( uPlace ) + 1 );
+	return uPlace;
+}
+
 /// Writes all values that have a place. With lists, nobody else may read the rows yet.
 void UpdateRow ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * pValues, RtRows_t & tRows, uint64_t uID )
 {
 	uint32_t * pRow = const_cast<uint32_t *> ( tRows.FindRow ( uID ) );
-	vex::Vector_T<uint32_t> dList;
 	ForEachUpdatedValue ( dAttrs, pValues,
 		[&] ( const UpdatedAttr_t & tAttr, const uint32_t * pValue )
 		{
 			if ( tAttr.m_eColumn == VEX_ATTR_JSON )
 			{
-				vexUpdateJsonValue ( tAttr, pValue, tRows.m_dStringPool.Begin (), pRow, true );
+				vexUpdateJsonValue ( tAttr, pValue, tRows.m_pTexts->m_dPool.Begin (), pRow, true );
 				return;
 			}
-			uint64_t uValue = 0;
-			if ( vexIsMvaAttr ( tAttr.m_eColumn ) )
-			{
-				vexGetUpdateList ( tAttr.m_eColumn, pValue, dList );
-				if ( !dList.IsEmpty () )
-				{
-					// a list that is no longer than the old one takes its place, or the pool would grow with each
-					// update
-					VexTightVector_T<uint32_t> & dPool = tRows.m_dMvaPool;
-					uValue = GetRowAttr ( vexRowAttrs ( pRow ), tAttr.m_tLocator );
-					if ( !uValue || dPool[int64_t ( uValue )] < dList.GetLength () )
-						uValue = uint64_t ( dPool.AddN ( dList.GetLength () + 1 ) - dPool.Begin () );
-					dPool[int64_t ( uValue )] = uint32_t ( dList.GetLength () );
-					std::copy ( dList.begin (), dList.end (), dPool.begin () + int64_t ( uValue ) + 1 );
-				}
-			}
-			else
-				uValue = vexGetUpdateBits ( tAttr.m_eColumn, tAttr.m_eValue, pValue );
+			const uint64_t uValue = vexIsMvaAttr ( tAttr.m_eColumn )
+										? UpdateList ( tAttr, pValue, tRows, pRow )
+										: vexGetUpdateBits ( tAttr.m_eColumn, tAttr.m_eValue, pValue );
 			vexUpdateRowAttr ( vexRowAttrs ( pRow ), tAttr.m_tLocator, uValue );
 		} );
 }
@@ -72,6 +78,7 @@ struct RtIndex_t::Update_t
 	const CVexAttrUpdate & m_tUpd;
 	vex::Vector_T<UpdatedAttr_t> m_dAttrs;
 	bool m_bLists = false;
+	bool m_bJson = false;
 	vex::Vector_T<InMemory_t> m_dInMemory;
 	vex::Vector_T<InChunk_t> m_dInChunks;
 	std::shared_ptr<CVexAttrUpdate> m_pNoted;
@@ -93,6 +100,7 @@ bool RtIndex_t::Update_t::FindAttrs ( const CVexSchema & tSchema, CVexString & s
 			 !vexCheckUpdatedType ( m_dAttrs[i], sName, sError ) )
 			return false;
 		m_bLists |= vexIsMvaAttr ( m_dAttrs[i].m_eColumn );
+		m_bJson |= m_dAttrs[i].m_eColumn == VEX_ATTR_JSON;
 	}
 	return true;
 }
@@ -156,7 +164,7 @@ bool RtIndex_t::CheckUpdate ( Update_t & tUpdate, UpdateCheck_c & tCheck, CVexSt
 		if ( RtSegment_t * pSegment = fnFind ( uID ) )
 		{
 			bool bAny;
-			if ( !tCheck.FindPlaces ( tUpdate.m_dAttrs, i, pSegment->m_pRows->m_dStringPool.Begin (),
+			if ( !tCheck.FindPlaces ( tUpdate.m_dAttrs, i, pSegment->m_pRows->m_pTexts->m_dPool.Begin (),
 					 pSegment->FindRow ( uID ), bAny, sError ) )
 				return false;
 			if ( bAny )
@@ -190,11 +198,20 @@ void RtIndex_t::UpdateMemory ( Update_t & tUpdate )
 		for ( const Copy_t & tCopy : dCopies )
 			if ( tCopy.m_pSegment == pSegment )
 				return *tCopy.m_pRows;
-		if ( !tUpdate.m_bLists && !pSegment->m_pRows->m_bSaving )
-			return *pSegment->m_pRows;
-		dCopies.Add ( { pSegment, CVexRefcountedPtr<RtRows_t> ( new RtRows_t ( *pSegment->m_pRows ) ) } );
-		dCopies.Last ().m_pRows->m_bSaving = false;
-		return *dCopies.Last ().m_pRows;
+		RtRows_t & tOld = *pSegment->m_pRows;
+		const bool bNewTexts = tUpdate.m_bJson && tOld.m_pTexts->m_bSaving;
+		if ( !tUpdate.m_bLists && !tOld.m_bSaving && !bNewTexts )
+			return tOld;
+		dCopies.Add ( { pSegment, CVexRefcountedPtr<RtRows_t> ( new RtRows_t ( tOld ) ) } );
+		RtRows_t & tNew = *dCopies.Last ().m_pRows;
+		tNew.m_bSaving = false;
+		tNew.DropUnusedLists ( m_tSchema );
+		if ( bNewTexts )
+		{
+			tNew.m_pTexts = new RtTexts_t ( *tOld.m_pTexts );
+			tNew.m_pTexts->m_bSaving = false;
+		}
+		return tNew;
 	};
 	const CVexAttrUpdate & tUpd = tUpdate.m_tUpd;
 	for ( const auto & [pSegment, iDoc] : tUpdate.m_dInMemory )
