@@ -1,0 +1,161 @@
+// A server that takes the files of new builds, and is killed at any moment.
+
+#include "plainindex/build/build_fixture.h"
+#include "plainindex/index_files.h"
+#include "rt/logged_fixture.h"
+
+#include <csignal>
+#include <random>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace
+{
+/// One document, whose value changes by updates and by builds.
+class Server_c
+{
+public:
+	explicit Server_c ( BuildTest_t & tTest )
+		: m_tTest ( tTest ), m_sPath ( tTest.m_tFolder.Path ( "t" ) ), m_tLock ( "", m_sPath.cstr () ),
+		  m_tBeside ( "", tTest.m_tFolder.Path ( "t.tmp" ).cstr () )
+	{
+		const std::string sText = "lookupd\n{\nbinlog_path = " + tTest.m_tFolder.Folder () + "\n}\n";
+		Check ( m_tParser.Parse ( "test.conf", sText.c_str () ) );
+		const CVexConfigSection & hServer = *vexGetSection ( m_tParser.m_tConfig, "lookupd" );
+		vexRTInit ( hServer, true, nullptr );
+		vexRTConfigure ( hServer, true );
+		Check ( m_tLock.Lock () ); // also completes what was left halfway
+		Open ();
+		vexReplayBinlog ( [this] ( const CVexString & ) { return m_pIndex.get (); } );
+		TakeNewFiles ();
+	}
+	void Update ( uint32_t uValue )
+	{
+		CVexAttrUpdate tUpdate;
+		tUpdate.m_dAttributes.Add ( "gid" );
+		tUpdate.m_dTypes.Add ( VEX_ATTR_INTEGER );
+		tUpdate.m_dPool.Add ( uValue );
+		tUpdate.m_dDocids.Add ( 1 );
+		tUpdate.m_dRows.Add ( nullptr );
+		tUpdate.m_dRowOffset.Add ( 0 );
+		CVexString sError, sWarning;
+		Check ( m_pIndex->UpdateAttributes ( tUpdate, -1, sError, sWarning ) == 1 );
+	}
+	void Save ()
+	{
+		CVexString sError;
+		Check ( m_pIndex->SaveAttributes ( sError ) );
+	}
+	void Build ( uint32_t uValue )
+	{
+		Check ( m_tTest.Build ( "title:field gid:uint", "1\tx\t" + std::to_string ( uValue ) + "\n", "t.new" ) );
+	}
+	void TakeNewFiles ()
+	{
+		Check ( m_tBeside.Lock () );
+		IndexFiles_c tFiles ( 0, m_sPath );
+		if ( tFiles.ReadVersion ( ".new" ) && tFiles.HasAllFiles ( ".new" ) )
+		{
+			// in this order: a kill in between leaves files that the next start takes
+			g_pBinlog->ForgetChanges ( "t", m_pIndex->m_iTID );
+			Check ( tFiles.RenameSuffix ( ".new", "" ) );
+			Open ();
+		}
+		m_tBeside.Unlock ();
+	}
+	uint32_t GetValue () const { return m_pIndex->FindDocinfo ( 1 )[ROW_ID_WORDS]; }
+
+private:
+	BuildTest_t & m_tTest;
+	const CVexString m_sPath;
+	CVexConfigParser m_tParser;
+	CVexIndex_VLN m_tLock;
+	CVexIndex_VLN m_tBeside;
+	std::unique_ptr<CVexIndex_VLN> m_pIndex;
+
+	void Open ()
+	{
+		auto pIndex = std::make_unique<CVexIndex_VLN> ( "t", m_sPath.cstr () );
+		Check ( pIndex->Prealloc ( false ) );
+		pIndex->Preread ();
+		m_pIndex = std::move ( pIndex );
+	}
+	static void Check ( bool bDone )
+	{
+		if ( !bDone )
+			_exit ( 1 );
+	}
+};
+
+/// Tells the value that it finds, then each new one before and after it is made.
+[[noreturn]] void Serve ( BuildTest_t & tTest, int iPipe, uint32_t uSeed )
+{
+	const auto fnTell = [iPipe] ( uint32_t uValue )
+	{
+		if ( write ( iPipe, &uValue, sizeof ( uValue ) ) != sizeof ( uValue ) )
+			_exit ( 1 );
+	};
+	vexSetLogger ( nullptr );
+	Server_c tServer ( tTest );
+	std::mt19937 tRandom ( uSeed );
+	uint32_t uValue = tServer.GetValue ();
+	for ( fnTell ( uValue++ );; uValue++ )
+	{
+		fnTell ( uValue );
+		const uint32_t uKind = tRandom () % 3;
+		if ( uKind )
+			tServer.Update ( uValue );
+		else
+			tServer.Build ( uValue );
+		fnTell ( uValue );
+		if ( uKind == 0 )
+			tServer.TakeNewFiles ();
+		else if ( uKind == 1 )
+			tServer.Save ();
+		if ( tServer.GetValue () != uValue )
+			_exit ( 1 );
+	}
+}
+} // namespace
+
+TEST ( NewFiles, KeepEveryNewerValueWhenTheServerIsKilled )
+{
+	BuildTest_t tTest;
+	tTest.m_iMemory = 1 << 20;
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", "1\tx\t1\n" ) );
+	tTest.m_bSound = false; // no check in the server
+	const char * sRounds = getenv ( "VEX_CRASH_ROUNDS" );
+	const uint32_t uRounds = sRounds ? uint32_t ( atoi ( sRounds ) ) : 24;
+	std::mt19937 tRandom ( 3 );
+	uint32_t uDone = 1, uBegun = 1;
+	for ( uint32_t uRound = 0; uRound < uRounds; uRound++ )
+	{
+		int dPipe[2];
+		ASSERT_EQ ( 0, pipe ( dPipe ) );
+		const pid_t iServer = fork ();
+		if ( !iServer )
+		{
+			close ( dPipe[0] );
+			Serve ( tTest, dPipe[1], uRound );
+		}
+		close ( dPipe[1] );
+		const uint32_t uKillAt = 1 + tRandom () % 8;
+		uint32_t uValue;
+		for ( uint32_t i = 0; read ( dPipe[0], &uValue, sizeof ( uValue ) ) == sizeof ( uValue ); i++ )
+		{
+			if ( !i )
+				EXPECT_TRUE ( uValue == uDone || uValue == uBegun ) << uValue << " in place of " << uDone;
+			( i % 2 ? uBegun : uDone ) = uValue;
+			if ( i + 1 == uKillAt )
+			{
+				usleep ( tRandom () % 3000 );
+				kill ( iServer, SIGKILL );
+			}
+		}
+		close ( dPipe[0] );
+		int iStatus = 0;
+		waitpid ( iServer, &iStatus, 0 );
+		ASSERT_TRUE ( WIFSIGNALED ( iStatus ) ) << uRound;
+		uBegun = std::max ( uBegun, uDone );
+	}
+}
