@@ -1,5 +1,5 @@
-// Searches an index that indexer has built, and prints the documents found: the id and the first text that is stored,
-// or what the select list asks for. SEARCHING.md tells what can be asked.
+// Searches an index that indexer has built, and prints the documents found: the id and a text that is stored, or
+// what the select list asks for. SEARCHING.md tells what can be asked.
 //
 //   search build/demo/birds 'hunting mice'
 //   search build/demo/birds 'tit | owl' select='name, wingspan/100' where='wingspan>20' order='wingspan desc'
@@ -44,6 +44,13 @@ static bool SetOption ( CVexQuery & tQuery, const std::string & sOption )
 		tQuery.m_sGroupBy = sValue;
 	else if ( sKey == "groups" )
 		tQuery.m_sGroupSortBy = sValue;
+	else if ( sKey == "weight" )
+	{
+		const size_t iColon = sOption.find ( ':' );
+		CVexNamedInt & tWeight = tQuery.m_dFieldWeights.Add ();
+		tWeight.m_sName = sOption.substr ( iEqual + 1, iColon - iEqual - 1 ).c_str ();
+		tWeight.m_iValue = iColon == std::string::npos ? 1 : atoi ( sOption.c_str () + iColon + 1 );
+	}
 	else if ( sKey == "rank" )
 	{
 		tQuery.m_eRanker = VEX_RANK_EXPR;
@@ -103,7 +110,8 @@ int main ( int argc, char ** argv )
 	for ( int i = 3; i < argc; i++ )
 		bUsage |= !SetOption ( tQuery, argv[i] );
 	if ( bUsage )
-		return Fail ( "usage", "search PATH QUERY [select=... where=... order=... group=... groups=... rank=...]" );
+		return Fail ( "usage",
+			"search PATH QUERY [select=... where=... order=... group=... groups=... rank=... weight=FIELD:...]" );
 	tQuery.m_sQuery = argv[2];
 
 	// once; then any number of threads may search the index at the same time
