@@ -112,7 +112,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	const int iChunk = bEmpty ? 0 : GetChunkNumber ( *m_dDiskChunkList.Last () ) + 1;
 	const ChunkFiles_c tFiles ( vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk ) );
 	const ChunkFiles_c tPlainFiles ( tPlain.GetFilename () );
-	const NewChunkFiles_c tLinked ( Path ( "attach" ) );
+	const NewChunkFiles_c tLinked ( tFiles.Path ( "attach" ) );
 	tFiles.Remove ();
 	if ( !tPlainFiles.Link ( tLinked, sError ) || !tLinked.WriteKills ( dKilled, sError ) )
 		return false;

@@ -97,11 +97,11 @@ void vexRemoveChunkLeftovers ( const CVexString & sIndex, int iLastChunk )
 		{
 			if ( sRest.ends_with ( ".damaged" ) )
 				return false;
-			if ( sRest.starts_with ( "attach." ) )
-				return true;
 			const int iChunk = atoi ( sRest.data () );
 			const std::string sChunk = std::to_string ( iChunk ); // "01" is none
-			return iChunk >= 0 && iChunk <= iLastChunk &&
-				   ( sRest.starts_with ( sChunk + ".copy." ) || sRest.starts_with ( sChunk + ".tmp." ) );
+			if ( iChunk < 0 || iChunk > iLastChunk )
+				return iChunk == iLastChunk + 1 && sRest.starts_with ( sChunk + ".attach." );
+			return sRest.starts_with ( sChunk + ".copy." ) || sRest.starts_with ( sChunk + ".tmp." ) ||
+				   sRest.starts_with ( sChunk + ".attach." );
 		} );
 }

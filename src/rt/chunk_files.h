@@ -36,9 +36,9 @@ private:
 	CVexString m_sBase;
 };
 
-/// Deletes what a killed process was making of the disk chunks up to that number, and of an attached index. At a higher
-/// number it belongs to another index: "live.2024.tmp.vxa" is how "live.2024" is built. The caller has the lock of the
-/// live index.
+/// Deletes what a killed process was making of the disk chunks up to that number, and of an attached index that was to
+/// be the next one. Without such a number it belongs to another index: "live.2024.tmp.vxa" is how "live.2024" is built,
+/// and "live.attach" may be one as well. The caller has the lock of the live index.
 void vexRemoveChunkLeftovers ( const CVexString & sIndex, int iLastChunk );
 
 /// Files that no index lists yet. Those that nobody has moved to their place go with this object.

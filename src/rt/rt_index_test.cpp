@@ -397,10 +397,12 @@ TEST ( RtIndex, DeletesWhatAKilledServerLeftAndNothingElse )
 	{
 		const char * m_sFile;
 		int m_iChunks;
-	} dFiles[] = { { "rt.attach.vxk", 0 }, { "rt.0.copy.vxa", 1 }, { "rt.0.tmp.vxa.tmpnew", 1 }, { "rt.1.tmp.mvp", 2 },
-		{ "rt.2.tmp.vex", 9 }, { "rt.2024.tmp.vex", 9 }, { "rt.01.tmp.vex", 9 }, { "rt.-1.tmp.vex", 9 },
-		{ "rt.0.copy.vxa.damaged", 9 }, { "rt.attach.vex.damaged", 9 }, { "rt.0.tmpl.vex", 9 }, { "rt.copy.vex", 9 },
-		{ "rt.tmp.vex", 9 }, { "rt0.0.tmp.vex", 9 }, { "other.0.copy.vex", 9 }, { "art.0.tmp.vex", 9 } };
+	} dFiles[] = { { "rt.0.attach.vxk", 0 }, { "rt.1.attach.vxk", 1 }, { "rt.0.copy.vxa", 1 },
+		{ "rt.0.tmp.vxa.tmpnew", 1 }, { "rt.1.tmp.mvp", 2 }, { "rt.2.tmp.vex", 9 }, { "rt.2024.tmp.vex", 9 },
+		{ "rt.01.tmp.vex", 9 }, { "rt.-1.tmp.vex", 9 }, { "rt.0.copy.vxa.damaged", 9 },
+		{ "rt.0.attach.vex.damaged", 9 }, { "rt.attach.vex", 9 }, { "rt.attach.ram", 9 }, { "rt.3.attach.vex", 9 },
+		{ "rt.0.tmpl.vex", 9 }, { "rt.copy.vex", 9 }, { "rt.tmp.vex", 9 }, { "rt0.0.tmp.vex", 9 },
+		{ "other.0.copy.vex", 9 }, { "art.0.tmp.vex", 9 } };
 	LiveFixture_c tLive;
 	for ( int iChunks = 0; iChunks <= 2; iChunks++ )
 	{
