@@ -110,6 +110,11 @@ std::string Checksum ( std::string_view sText )
 }
 } // namespace
 
+bool FileSwitch_c::SyncFile ( const CVexString & sFile, CVexString & sError )
+{
+	return SyncPath ( sFile.scstr (), sError );
+}
+
 bool FileSwitch_c::SyncNewFiles ( CVexString & sError ) const
 {
 	for ( const CVexString & sFile : m_dSyncs )

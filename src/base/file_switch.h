@@ -39,6 +39,8 @@ public:
 
 	/// On false nothing has changed. A change that stops halfway ends the process, and Finish() completes it.
 	[[nodiscard]] bool Commit ( CVexString & sError );
+	/// Gives a file to the disk at once. Commit() does so, too, but others may have to wait for it.
+	[[nodiscard]] static bool SyncFile ( const CVexString & sFile, CVexString & sError );
 	/// Completes what an earlier process left. Without a list there is nothing to do.
 	[[nodiscard]] static bool Finish ( const CVexString & sBase, CVexString & sError );
 

@@ -114,7 +114,8 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	const ChunkFiles_c tPlainFiles ( tPlain.GetFilename () );
 	const NewChunkFiles_c tLinked ( tFiles.Path ( "attach" ) );
 	tFiles.Remove ();
-	if ( !tPlainFiles.Link ( tLinked, sError ) || !tLinked.WriteKills ( dKilled, sError ) )
+	if ( !tPlainFiles.Sync ( sError ) || !tPlainFiles.Link ( tLinked, sError ) ||
+		 !tLinked.WriteKills ( dKilled, sError ) )
 		return false;
 	const ChunkPtr_t pChunk = LoadDiskChunk ( tLinked.GetBase (), sError );
 	if ( !pChunk )

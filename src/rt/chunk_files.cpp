@@ -41,11 +41,12 @@ bool ChunkFiles_c::WriteKills ( VecTraits_T<const uint64_t> dIds, CVexString & s
 	return vexWriteIds ( Path ( "vxk" ), dIds, sError );
 }
 
-void ChunkFiles_c::Sync ( FileSwitch_c & tSwitch ) const
+bool ChunkFiles_c::Sync ( CVexString & sError ) const
 {
 	for ( const char * sExt : GetExts () )
-		if ( IsExpected ( sExt, Path ( sExt + 1 ) ) )
-			tSwitch.Sync ( Path ( sExt + 1 ) );
+		if ( IsExpected ( sExt, Path ( sExt + 1 ) ) && !FileSwitch_c::SyncFile ( Path ( sExt + 1 ), sError ) )
+			return false;
+	return true;
 }
 
 void ChunkFiles_c::Delete ( FileSwitch_c & tSwitch ) const
@@ -58,7 +59,7 @@ void ChunkFiles_c::Move ( const ChunkFiles_c & tTo, FileSwitch_c & tSwitch ) con
 {
 	for ( const char * sExt : GetExts () )
 		if ( IsExpected ( sExt, Path ( sExt + 1 ) ) )
-			tSwitch.Move ( Path ( sExt + 1 ), tTo.Path ( sExt + 1 ) );
+			tSwitch.Move ( Path ( sExt + 1 ), tTo.Path ( sExt + 1 ), true );
 		else
 			tSwitch.Delete ( tTo.Path ( sExt + 1 ) );
 }

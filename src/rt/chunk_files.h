@@ -19,13 +19,12 @@ public:
 	[[nodiscard]] bool WriteKills ( VecTraits_T<const uint64_t> dIds, CVexString & sError ) const;
 
 	// Steps of a change
-	/// For new files that have their names already.
-	void Sync ( FileSwitch_c & tSwitch ) const;
 	void Delete ( FileSwitch_c & tSwitch ) const;
-	/// What lies there goes.
+	/// After Sync(), which takes long: transactions wait while files change. What lies there goes.
 	void Move ( const ChunkFiles_c & tTo, FileSwitch_c & tSwitch ) const;
 
 	// At once
+	[[nodiscard]] bool Sync ( CVexString & sError ) const;
 	/// Gives the files a second name each. Changes replace files, so they leave those of the other name alone.
 	[[nodiscard]] bool Link ( const ChunkFiles_c & tTo, CVexString & sError ) const;
 	/// Deletes the files with whatever a killed process left beside them: a list of a change to their values would be

@@ -177,7 +177,7 @@ bool RtIndex_t::MergeTwoChunks ( int iOlder, int iNewer, int & iMerged, CVexStri
 		vexFail ( sError, "rt optimize: index %s: failed to merge %s to %s (error %s)", GetName (),
 			tNewer.GetFilename (), tOlder.GetFilename (), sReason.scstr () );
 	}
-	else if ( !tTemp.WriteKills ( dMerged, sReason ) )
+	else if ( !tTemp.WriteKills ( dMerged, sReason ) || !tTemp.Sync ( sReason ) )
 		vexFail ( sError, "rt optimize: index %s: %s", GetName (), sReason.scstr () );
 	else
 	{

@@ -50,8 +50,9 @@ void RtBinlog_c::Replay ( const FindIndex_fn & fnFindIndex, uint32_t uFlags, con
 
 bool RtBinlog_c::OpenNewLog ( const BinlogList_t & dFiles, int iNumber, CVexString & sError )
 {
-	// later syncs reach only the new file
-	if ( !m_tWriter.Sync ( sError ) )
+	// later syncs reach only the new file; the old one may go
+	const bool bStays = !dFiles.IsEmpty () && dFiles.Last ().m_iNumber == m_tFiles.GetList ().Last ().m_iNumber;
+	if ( bStays && !m_tWriter.Sync ( sError ) )
 		return false;
 	const int iFile = m_tFiles.Begin ( dFiles, iNumber, sError );
 	if ( iFile < 0 )

@@ -62,7 +62,8 @@ ChunkPtr_t RtIndex_t::WriteDiskChunk ( const RtSavedState_t & tState, CVexString
 		vexFormat ( "%s.%d", m_sFilename.scstr (), dChunks.IsEmpty () ? 0 : GetChunkNumber ( *dChunks.Last () ) + 1 ) );
 	tFiles.Remove ();
 	ChunkPtr_t pChunk;
-	if ( vexWriteDiskChunk ( tFiles.GetBase (), tState, GetSetup (), GetSegmentFormat (), sError ) )
+	if ( vexWriteDiskChunk ( tFiles.GetBase (), tState, GetSetup (), GetSegmentFormat (), sError ) &&
+		 tFiles.Sync ( sError ) )
 		pChunk = LoadDiskChunk ( tFiles.GetBase (), sError );
 	if ( !pChunk )
 		tFiles.Remove ();
@@ -107,7 +108,6 @@ bool RtIndex_t::ListNewChunk ( const RtSavedState_t & tState, const ChunkList_t 
 	CVexIndex & tChunk = *dChunks.Last ();
 	const ChunkFiles_c tFiles ( tChunk.GetFilename () );
 	FileSwitch_c tSwitch ( m_sFilename );
-	tFiles.Sync ( tSwitch );
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Delete ( Path ( "kill" ) );
 	if ( m_pSegmentNotes->Repeat ( 0, tChunk, sError ) && SaveChunkAttrs ( sError ) &&

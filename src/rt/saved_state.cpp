@@ -44,9 +44,10 @@ template <typename VECTOR> static void PutVector ( CVexWriter & tWriter, const V
 	tWriter.PutBytes ( dValues.Begin (), dValues.GetLengthBytes () );
 }
 
-static bool Close ( CVexWriter & tWriter )
+/// The file is on the disk then: large ones are written while transactions go on, and put in place while these wait.
+static bool Close ( CVexWriter & tWriter, CVexString & sError )
 {
-	if ( tWriter.CloseFile () )
+	if ( tWriter.CloseFile () && FileSwitch_c::SyncFile ( tWriter.GetFilename (), sError ) )
 		return true;
 	::unlink ( tWriter.GetFilename () );
 	return false;
@@ -98,7 +99,7 @@ bool RtIndex_t::WriteRamChunk ( const RtSavedState_t & tState, CVexString & sErr
 	}
 	tWriter.PutDword ( uint32_t ( m_tSchema.GetFieldsCount () ) );
 	tWriter.PutBytes ( tLengths.m_dSums.Begin (), m_tSchema.GetFieldsCount () * int64_t ( sizeof ( int64_t ) ) );
-	return Close ( tWriter );
+	return Close ( tWriter, sError );
 }
 
 bool RtIndex_t::WriteKillList ( const RtSavedState_t & tState, CVexString & sError ) const
@@ -110,7 +111,7 @@ bool RtIndex_t::WriteKillList ( const RtSavedState_t & tState, CVexString & sErr
 	uint64_t uLast = 0;
 	for ( uint64_t uID : tState.m_dChunkKills )
 		tWriter.ZipOffset ( uID - std::exchange ( uLast, uID ) );
-	return Close ( tWriter );
+	return Close ( tWriter, sError );
 }
 
 bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & dChunks,
@@ -137,13 +138,13 @@ bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & d
 	tWriter.PutByte ( BLOOM_HASHES_COUNT );
 	SaveFieldFilterSettings ( tWriter, tSetup.m_pFieldFilter.Ptr () );
 	PutVector ( tWriter, dNumbers );
-	return Close ( tWriter );
+	return Close ( tWriter, sError );
 }
 
 bool RtIndex_t::CommitFiles ( FileSwitch_c & tSwitch, const RtSavedState_t & tState, const ChunkList_t & dChunks,
 	const CVexReconfigureSetup & tSetup, CVexString & sError ) const
 {
-	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
+	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ), true );
 	return WriteMeta ( tState, dChunks, tSetup, sError ) && tSwitch.Commit ( sError );
 }
 
@@ -228,8 +229,8 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 		// chunks may have been merged meanwhile
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 		FileSwitch_c tSwitch ( m_sFilename );
-		tSwitch.Move ( Path ( "ram.new" ), Path ( "ram" ) );
-		tSwitch.Move ( Path ( "kill.new" ), Path ( "kill" ) );
+		tSwitch.Move ( Path ( "ram.new" ), Path ( "ram" ), true );
+		tSwitch.Move ( Path ( "kill.new" ), Path ( "kill" ), true );
 		{
 			CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 			if ( !SaveChunkAttrs ( sError ) )

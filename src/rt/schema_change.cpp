@@ -20,7 +20,7 @@ std::unique_ptr<ChunkCopy_t> RtIndex_t::CopyChunk ( const CVexIndex & tChunk, co
 			return nullptr;
 		pCopy->m_iFirstNote = tNotes.GetLength ();
 	}
-	if ( pKills && !pCopy->m_tFiles.WriteKills ( *pKills, sError ) )
+	if ( ( pKills && !pCopy->m_tFiles.WriteKills ( *pKills, sError ) ) || !pCopy->m_tFiles.Sync ( sError ) )
 		return nullptr;
 	pCopy->m_pChunk = LoadDiskChunk ( pCopy->m_tFiles.GetBase (), sError );
 	return pCopy->m_pChunk ? std::move ( pCopy ) : nullptr;
@@ -95,7 +95,7 @@ bool RtIndex_t::AddRemoveAttribute (
 bool RtIndex_t::SwitchMeta ( FileSwitch_c & tSwitch, const CVexReconfigureSetup & tSetup, CVexString & sError )
 {
 	RtSavedState_t tState = TakeState ();
-	tSwitch.Move ( Path ( "kill.new" ), Path ( "kill" ) );
+	tSwitch.Move ( Path ( "kill.new" ), Path ( "kill" ), true );
 	tSwitch.Delete ( Path ( "ram" ) );
 	if ( !WriteKillList ( tState, sError ) || !CommitFiles ( tSwitch, tState, m_dDiskChunkList, tSetup, sError ) )
 		return false;
