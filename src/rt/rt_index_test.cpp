@@ -1,7 +1,7 @@
 #include "base/log.h"
 #include "base/plugin_host.h"
 #include "base/utilities.h"
-#include "rt/live_fixture.h"
+#include "rt/logged_fixture.h"
 #include "rt/reconfigure.h"
 #include "rt/segment_codecs.h"
 
@@ -9,6 +9,7 @@
 #include <map>
 #include <random>
 #include <set>
+#include <sys/resource.h>
 
 using Ids_t = std::vector<uint64_t>;
 
@@ -514,6 +515,25 @@ TEST ( RtIndex, TellsHowFarMergesCame )
 			  "3 optimized (progressive) a=" + sPath + "0, b=" + sPath + "1, new=" + sPath + "1\n",
 			  std::string ( "2 rt: index rt: optimized (progressive) chunk(s) 2 ( of 3 ) in 0." ) } )
 		EXPECT_NE ( std::string::npos, sLog.find ( sLine ) ) << sLog << "lacks " << sLine;
+}
+
+TEST ( RtIndex, MayHaveManyChunks )
+{
+	rlimit tFiles;
+	ASSERT_EQ ( 0, getrlimit ( RLIMIT_NOFILE, &tFiles ) );
+	tFiles.rlim_cur = 80;
+	ASSERT_EQ ( 0, setrlimit ( RLIMIT_NOFILE, &tFiles ) );
+	LoggedFixture_c tTest;
+	LiveFixture_c & tLive = tTest.m_tLive;
+	tTest.Start ();
+	for ( uint64_t uID = 1; uID <= 15; uID++ )
+	{
+		ASSERT_TRUE ( tLive.Add ( { uID, "red fox" } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	}
+	EXPECT_TRUE ( tLive.Index ().Optimize ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	EXPECT_EQ ( 15u, tLive.Ids ().size () );
 }
 
 TEST ( RtIndex, CheckFindsDamagedBytes )

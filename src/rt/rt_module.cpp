@@ -7,15 +7,27 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <sys/resource.h>
 #include <utility>
 
 static int64_t g_iFlushPeriod = 36000;
 static bool g_bProgressiveMerge = true;
 static bool g_bTestMode = false;
 
+/// Each disk chunk keeps 8 files open, so the 1024 that a process may usually have are soon too few.
+static void AllowManyFiles ()
+{
+	rlimit tFiles;
+	if ( getrlimit ( RLIMIT_NOFILE, &tFiles ) )
+		return;
+	tFiles.rlim_cur = tFiles.rlim_max;
+	setrlimit ( RLIMIT_NOFILE, &tFiles );
+}
+
 void vexRTInit ( const CVexConfigSection &, bool bTestMode, const CVexConfigSection * pCommon )
 {
 	RTChangesAllowed () = false;
+	AllowManyFiles ();
 	if ( bTestMode )
 		vexRTSetTestMode ();
 	g_pBinlog = new RtBinlog_c;
