@@ -55,20 +55,22 @@ public:
 	/// Takes plain words from the text, as long as there is nothing else, and up to iRoom. Moves pText behind them and
 	/// returns their number. The text begins where a word may begin. Only for a table of letters and separators, and a
 	/// processor with SSE2: otherwise there are none.
+#ifdef __SSE2__
 	int TakeWords ( const uint8_t *& pText, const uint8_t * pEnd, ShortToken_t * pTokens, int iRoom ) const
 	{
-#ifdef __SSE2__
-		if ( m_bFewRanges && m_bOnlyPlain )
-		{
-			while ( pText < pEnd && IsSeparator ( *pText ) )
-				pText++;
-			// in another script a look at more would be for nothing
-			if ( pText < pEnd && IsLetter ( *pText ) )
-				return TakeBlocks ( pText, pEnd, pTokens, iRoom );
-		}
-#endif
+		if ( !m_bFewRanges || !m_bOnlyPlain )
+			return 0;
+		while ( pText < pEnd && IsSeparator ( *pText ) )
+			pText++;
+		// in another script a look at more would be for nothing
+		return pText < pEnd && IsLetter ( *pText ) ? TakeBlocks ( pText, pEnd, pTokens, iRoom ) : 0;
+	}
+#else
+	int TakeWords ( const uint8_t *&, const uint8_t *, ShortToken_t *, int ) const
+	{
 		return 0;
 	}
+#endif
 
 private:
 	uint8_t m_dFolded[256] = {};

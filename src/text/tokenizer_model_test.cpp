@@ -404,7 +404,9 @@ TEST ( Tokenizer, TakesWordsAtOnceAsOneByOne )
 			};
 			ASSERT_EQ ( fnRead ( 0 ), fnRead ( int ( 1 + tRandom () % 20 ) ) ) << "'" << sText << "'";
 		}
+#ifdef __SSE2__
 		EXPECT_EQ ( tCase.m_bAtOnce, iAtOnce > 10000 ) << tCase.m_sBlendChars;
+#endif
 	}
 	munmap ( pPages, 2 * PAGE );
 }
