@@ -27,8 +27,9 @@ class LiveFixture_c
 {
 public:
 	TestFolder_c m_tFolder;
-	CVexString m_sError;
-	CVexString m_sWarning;
+	// of the last call of this thread
+	inline static thread_local CVexString m_sError;
+	inline static thread_local CVexString m_sWarning;
 
 	/// One field and four attributes, with more keys of the section.
 	explicit LiveFixture_c ( const std::string & sKeys = "", int64_t iRamBudget = 128 << 20 )

@@ -3,10 +3,12 @@
 #include "index/keywords.h"
 #include "plainindex/index_texts.h"
 #include "plainindex/update_arena.h"
-#include "rt/live_fixture.h"
+#include "rt/logged_fixture.h"
 #include "rt/reconfigure.h"
 
 #include <atomic>
+#include <functional>
+#include <random>
 #include <thread>
 
 TEST ( RtThreads, SearchesNeverMissADocumentThatIsReplaced )
@@ -487,4 +489,116 @@ TEST ( RtThreads, EverythingAtOnce )
 	tLive.Open ();
 	EXPECT_EQ ( sAll, tLive.Search ( tQuery ) );
 	EXPECT_EQ ( int64_t ( DOCUMENTS ), tLive.Index ().GetStats ().m_iTotalDocuments );
+}
+
+// Beside everything that rebuilds the index, nothing that was committed gets lost, and nothing else is there.
+TEST ( RtThreads, KeepWhatThreeWritersCommit )
+{
+	constexpr uint64_t IDS = 50; // of each writer
+	LiveFixture_c tLive ( "", 1 << 20 ), tOther;
+	tLive.Open ();
+	tOther.Open ();
+	RtIndex_t & tIndex = tLive.Index ();
+	const auto fnIsRefused = [&]
+	{
+		const std::string_view sError = tLive.m_sError.scstr ();
+		return sError == "index 'rt': the schema was changed meanwhile" ||
+			   sError == "index 'rt' was changed since the transaction began";
+	};
+	std::atomic<bool> bDone{ false };
+	Model_t dModels[3];
+	std::vector<std::thread> dThreads;
+	for ( uint64_t uWriter = 0; uWriter < 3; uWriter++ )
+		dThreads.emplace_back (
+			[&, uWriter]
+			{
+				Model_t & hModel = dModels[uWriter];
+				std::mt19937 tRandom ( 7 + unsigned ( uWriter ) );
+				for ( uint32_t uStep = 1; !bDone; uStep++ )
+				{
+					const uint64_t uFirst = 100 + uWriter * IDS;
+					const uint64_t uID = uFirst + tRandom () % IDS;
+					if ( tRandom () % 4 == 0 )
+					{
+						EXPECT_EQ ( int ( hModel.count ( uID ) ), UpdateGid ( tLive, uID, uStep ) )
+							<< tLive.m_sError.scstr ();
+						if ( hModel.contains ( uID ) )
+							hModel[uID] = uStep;
+						continue;
+					}
+					Model_t hNew = hModel;
+					const uint64_t uDead = uFirst + tRandom () % IDS;
+					hNew.erase ( uDead );
+					hNew[uID] = uStep;
+					const std::string sTag ( tRandom () % 2000, 't' );
+					if ( tIndex.DeleteDocument ( { &uDead, 1 }, tLive.m_sError ) &&
+						 tLive.Add ( { uID, "red fox", uStep, sTag }, true ) && tLive.Commit () >= 0 )
+						hModel.swap ( hNew );
+					else
+					{
+						EXPECT_TRUE ( fnIsRefused () ) << tLive.m_sError.scstr ();
+						tIndex.RollBack ();
+					}
+				}
+			} );
+	dThreads.emplace_back (
+		[&]
+		{
+			CVexQuery tQuery;
+			tQuery.m_sQuery = "red";
+			tQuery.m_iMaxMatches = 1000;
+			while ( !bDone )
+			{
+				tLive.m_sError = tLive.Search ( tQuery ).c_str ();
+				const std::string_view sFound = tLive.m_sError.scstr ();
+				EXPECT_TRUE ( fnIsRefused () || sFound.find_first_not_of ( "0123456789 " ) == sFound.npos ) << sFound;
+			}
+		} );
+
+	const auto fnReconfigure = [&] ( const char * sMorphology )
+	{
+		CVexReconfigureSettings tSettings;
+		CVexReconfigureSetup tSetup;
+		vexConfTokenizer ( tLive.Section (), tSettings.m_tTokenizer );
+		vexConfDictionary ( tLive.Section (), tSettings.m_tDict );
+		tSettings.m_tDict.m_sMorphology = sMorphology;
+		return vexConfIndex ( tLive.Section (), tSettings.m_tIndex, tLive.m_sError ) &&
+			   !tIndex.IsSameSettings ( tSettings, tSetup, tLive.m_sError ) &&
+			   tIndex.Reconfigure ( tSetup, tLive.m_sError );
+	};
+	const auto fnAttach = [&]
+	{
+		if ( !tOther.Index ().Truncate ( tLive.m_sError ) )
+			return false;
+		tOther.AddAnimals ();
+		return tOther.Index ().ForceDiskChunk ( tLive.m_sError ) &&
+			   tIndex.AttachDiskIndex ( *tOther.Index ().GetDiskChunk ( 0 ), tLive.m_sError );
+	};
+	const std::function<bool ()> dSteps[] = { [&] { return tIndex.ForceRamFlush ( false, tLive.m_sError ); },
+		[&] { return tIndex.ForceDiskChunk ( tLive.m_sError ); },
+		[&] { return tIndex.AddRemoveAttribute ( true, "stock", VEX_ATTR_INTEGER, tLive.m_sError ); },
+		[&] { return tIndex.Optimize ( tLive.m_sError ); },
+		[&] { return tIndex.AddRemoveAttribute ( false, "stock", VEX_ATTR_INTEGER, tLive.m_sError ); },
+		[&] { return fnReconfigure ( "stem_en" ); }, [&] { return tIndex.ForceDiskChunk ( tLive.m_sError ); },
+		[&] { return fnReconfigure ( "" ); }, fnAttach, [&] { return tIndex.Optimize ( tLive.m_sError ); } };
+	const auto tEnd = std::chrono::steady_clock::now () + std::chrono::seconds ( 3 );
+	do
+		for ( const auto & fnStep : dSteps )
+			EXPECT_TRUE ( fnStep () ) << &fnStep - dSteps << " " << tLive.m_sError.scstr ();
+	while ( std::chrono::steady_clock::now () < tEnd );
+	bDone = true;
+	for ( std::thread & tThread : dThreads )
+		tThread.join ();
+
+	Model_t hExpected{ { 1, 10 }, { 2, 20 }, { 3, 30 } };
+	for ( const Model_t & hModel : dModels )
+		hExpected.insert ( hModel.begin (), hModel.end () );
+	for ( bool bReopen : { false, true } )
+	{
+		if ( bReopen )
+			tLive.Open ();
+		EXPECT_EQ ( hExpected, Contents ( tLive ) );
+		EXPECT_EQ ( int64_t ( hExpected.size () ), tLive.Index ().GetStats ().m_iTotalDocuments );
+		EXPECT_EQ ( 0, tLive.Index ().DebugCheck ( stdout ) );
+	}
 }

@@ -10,7 +10,7 @@
 //   snapshot.h        what a search sees of it: segments with their kill-lists and rows, disk chunks
 //
 // Streams never change once a segment is built. What changes is replaced as a whole, so that a search that began before
-// goes on with the old state: the kill-list, and the block of rows and values when it has no room left.
+// goes on with the old state: the kill-list, and rows when their lists change or a save reads them.
 
 #pragma once
 
