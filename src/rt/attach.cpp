@@ -109,8 +109,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		return false;
 
 	// it is opened over second names first: once the files have moved nothing may fail
-	const int iChunk = bEmpty ? 0 : GetChunkNumber ( *m_dDiskChunkList.Last () ) + 1;
-	const ChunkFiles_c tFiles ( vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk ) );
+	const ChunkFiles_c tFiles ( GetNextChunkPath ( m_dDiskChunkList ) );
 	const ChunkFiles_c tPlainFiles ( tPlain.GetFilename () );
 	const NewChunkFiles_c tLinked ( tFiles.Path ( "attach" ) );
 	tFiles.Remove ();

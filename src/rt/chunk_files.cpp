@@ -30,6 +30,14 @@ static bool IsExpected ( const char * sExt, const CVexString & sPath )
 	return strcmp ( sExt, ".mvp" ) || !IsMissing ( sPath );
 }
 
+bool vexIsOtherIndex ( const CVexString & sPath )
+{
+	for ( const char * sExt : { "meta", "lock", "vxl", "tmp.vxl" } )
+		if ( !IsMissing ( vexFormat ( "%s.%s", sPath.scstr (), sExt ) ) )
+			return true;
+	return false;
+}
+
 CVexString ChunkFiles_c::Path ( const char * sExt ) const
 {
 	return vexFormat ( "%s.%s", m_sBase.scstr (), sExt );
@@ -102,7 +110,8 @@ void vexRemoveChunkLeftovers ( const CVexString & sIndex, int iLastChunk )
 			const std::string sChunk = std::to_string ( iChunk ); // "01" is none
 			if ( iChunk < 0 || iChunk > iLastChunk )
 				return iChunk == iLastChunk + 1 && sRest.starts_with ( sChunk + ".attach." );
-			return sRest.starts_with ( sChunk + ".copy." ) || sRest.starts_with ( sChunk + ".tmp." ) ||
-				   sRest.starts_with ( sChunk + ".attach." );
+			return ( sRest.starts_with ( sChunk + ".copy." ) || sRest.starts_with ( sChunk + ".tmp." ) ||
+					   sRest.starts_with ( sChunk + ".attach." ) ) &&
+				   !vexIsOtherIndex ( vexFormat ( "%s.%d", sIndex.scstr (), iChunk ) );
 		} );
 }

@@ -7,6 +7,9 @@
 
 class FileSwitch_c;
 
+/// Whether an index of its own lives at the path of a chunk, as "shop.1" beside "shop". Disk chunks are never locked.
+bool vexIsOtherIndex ( const CVexString & sPath );
+
 class ChunkFiles_c
 {
 public:

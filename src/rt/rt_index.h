@@ -275,6 +275,8 @@ private:
 	/// Updated values of disk chunks; before the saved change moves on.
 	[[nodiscard]] bool SaveChunkAttrs ( CVexString & sError ) const;
 	static int GetChunkNumber ( const CVexIndex & tChunk );
+	/// For a new one behind these.
+	CVexString GetNextChunkPath ( const ChunkList_t & dChunks ) const;
 
 	// rt_load.cpp
 	[[nodiscard]] bool LoadMeta (

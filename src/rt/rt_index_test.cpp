@@ -421,6 +421,30 @@ TEST ( RtIndex, DeletesWhatAKilledServerLeftAndNothingElse )
 	}
 }
 
+TEST ( RtIndex, LeavesThePathsOfOtherIndexesAlone )
+{
+	// an index of its own at "rt.1" may be a live one, a plain one in use, or one that is being built
+	for ( const char * sOther : { "rt.1.meta", "rt.1.lock", "rt.1.vxl", "rt.1.tmp.vxl" } )
+	{
+		LiveFixture_c tLive;
+		tLive.Open ();
+		const std::vector<std::string> dOthers{ sOther, "rt.1.0.vex", "rt.1.tmp.vxa" };
+		for ( const std::string & sFile : dOthers )
+			tLive.m_tFolder.Write ( sFile, "text" );
+		for ( uint64_t uID = 1; uID <= 3; uID++ )
+		{
+			ASSERT_TRUE ( tLive.Add ( { uID, "red fox" } ) );
+			ASSERT_EQ ( 0, tLive.Commit () );
+			ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+			tLive.Open ();
+		}
+		EXPECT_EQ ( size_t ( 3 ), tLive.Ids ().size () );
+		EXPECT_FALSE ( tLive.m_tFolder.ReadText ( "rt.3.vex" ).empty () );
+		for ( const std::string & sFile : dOthers )
+			EXPECT_EQ ( "text", tLive.m_tFolder.ReadText ( sFile ) ) << sFile << " beside " << sOther;
+	}
+}
+
 TEST ( RtIndex, RefusesDamagedFiles )
 {
 	LiveFixture_c tLive;

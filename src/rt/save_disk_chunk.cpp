@@ -57,9 +57,7 @@ bool RtIndex_t::BeginDiskChunk ( RtSavedState_t & tState )
 /// Null with the reason.
 ChunkPtr_t RtIndex_t::WriteDiskChunk ( const RtSavedState_t & tState, CVexString & sError ) const
 {
-	const ChunkList_t dChunks = GetChunks ();
-	const ChunkFiles_c tFiles (
-		vexFormat ( "%s.%d", m_sFilename.scstr (), dChunks.IsEmpty () ? 0 : GetChunkNumber ( *dChunks.Last () ) + 1 ) );
+	const ChunkFiles_c tFiles ( GetNextChunkPath ( GetChunks () ) );
 	tFiles.Remove ();
 	ChunkPtr_t pChunk;
 	if ( vexWriteDiskChunk ( tFiles.GetBase (), tState, GetSetup (), GetSegmentFormat (), sError ) &&

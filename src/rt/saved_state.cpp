@@ -7,6 +7,7 @@
 #include "base/writer.h"
 #include "index/binlog.h"
 #include "plainindex/settings_blocks.h"
+#include "rt/chunk_files.h"
 #include "rt/field_lengths.h"
 #include "rt/infix_bloom.h"
 #include "rt/reconfigure.h"
@@ -20,6 +21,14 @@ int RtIndex_t::GetChunkNumber ( const CVexIndex & tChunk )
 {
 	const std::string_view sPath = tChunk.GetFilename ();
 	return atoi ( sPath.data () + sPath.find_last_not_of ( "0123456789" ) + 1 );
+}
+
+CVexString RtIndex_t::GetNextChunkPath ( const ChunkList_t & dChunks ) const
+{
+	int iChunk = dChunks.IsEmpty () ? 0 : GetChunkNumber ( *dChunks.Last () ) + 1;
+	while ( vexIsOtherIndex ( vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk ) ) )
+		iChunk++;
+	return vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk );
 }
 
 RtSavedState_t RtIndex_t::TakeState () const
