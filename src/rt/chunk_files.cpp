@@ -7,6 +7,7 @@
 #include "plainindex/index_files.h"
 #include "plainindex/index_header.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
@@ -96,7 +97,16 @@ template <typename FN> static void RemoveBeside ( const CVexString & sPath, FN f
 
 void ChunkFiles_c::Remove () const
 {
-	RemoveBeside ( m_sBase, [] ( std::string_view ) { return true; } );
+	// "shop.1.5" is no file of the chunk "shop.1"
+	RemoveBeside ( m_sBase,
+		[] ( std::string_view sRest )
+		{
+			const std::string_view sKind = sRest.substr ( 0, sRest.find ( '.' ) );
+			const auto tExts = GetExts ();
+			return sKind == "switch" || sKind == "copy" || sKind == "tmp" || sKind == "attach" ||
+				   std::any_of (
+					   tExts.begin (), tExts.end (), [=] ( const char * sExt ) { return sKind == sExt + 1; } );
+		} );
 }
 
 void vexRemoveChunkLeftovers ( const CVexString & sIndex, int iLastChunk )

@@ -423,12 +423,12 @@ TEST ( RtIndex, DeletesWhatAKilledServerLeftAndNothingElse )
 
 TEST ( RtIndex, LeavesThePathsOfOtherIndexesAlone )
 {
-	// an index of its own at "rt.1" may be a live one, a plain one in use, or one that is being built
+	// an index of its own at "rt.1" may be a live one, a plain one in use, or one that is being built; "rt.0.5" is free
 	for ( const char * sOther : { "rt.1.meta", "rt.1.lock", "rt.1.vxl", "rt.1.tmp.vxl" } )
 	{
 		LiveFixture_c tLive;
 		tLive.Open ();
-		const std::vector<std::string> dOthers{ sOther, "rt.1.0.vex", "rt.1.tmp.vxa" };
+		const std::vector<std::string> dOthers{ sOther, "rt.1.0.vex", "rt.1.tmp.vxa", "rt.0.5.meta", "rt.2.old.vex" };
 		for ( const std::string & sFile : dOthers )
 			tLive.m_tFolder.Write ( sFile, "text" );
 		for ( uint64_t uID = 1; uID <= 3; uID++ )
