@@ -97,6 +97,11 @@ static sigset_t HangUp ()
 Server_c::Server_c ( const CVexConfig & hConf )
 	: m_hPlain ( Section ( hConf, "index", "birds" ) ), m_sPath ( m_hPlain.GetStr ( "path" ) )
 {
+	// "indexer --rotate" sends SIGHUP, which ends a server that doesn't handle it in the first night. Blocked before
+	// there are threads, it waits for the one that asks for it.
+	const sigset_t tHangUp = HangUp ();
+	pthread_sigmask ( SIG_BLOCK, &tHangUp, nullptr );
+
 	CVexString sError;
 	const CVexConfigSection & hServer = Section ( hConf, "lookupd", "lookupd" );
 	vexConfigureCommon ( hConf );
@@ -117,16 +122,11 @@ Server_c::Server_c ( const CVexConfig & hConf )
 	Need ( m_pLive->MultiQuery ( &tAll, &tResult, 1, &pIds, CVexMultiQueryArgs ( dNone, 1 ) ), tResult.m_sError );
 	m_dChanged.Uniq ();
 
-	// as long as we have this lock, indexer needs --rotate
+	// as long as we have this lock, indexer needs --rotate, and tells the process that the file names
 	Need ( vexLockFileSet ( m_sPath, m_iPathLock, sError ), sError );
+	std::ofstream ( hServer.GetStr ( "pid_file" ) ) << getpid () << std::endl;
 	Need ( TakeNewFiles () || OpenPlain (), "the index 'birds' has to be built first" );
-
-	// "indexer --rotate" sends SIGHUP to the process that this file names: without somebody who waits for the signal,
-	// the first night ends the server.
-	const sigset_t tHangUp = HangUp ();
-	pthread_sigmask ( SIG_BLOCK, &tHangUp, nullptr );
 	m_tKeeper = std::thread ( [this] { KeepHouse (); } );
-	std::ofstream ( hServer.GetStr ( "pid_file" ) ) << getpid () << '\n';
 }
 
 Server_c::~Server_c ()
