@@ -6,6 +6,7 @@
 #include "query/fulltext/query_tree.h"
 
 #include <bit>
+#include <climits>
 
 ExtRanker_c::ExtRanker_c ( const XQQuery_t & tQuery, const TreeArgs_t & tArgs, bool bSkipQCache )
 	: m_pCtx ( tArgs.m_tSetup.m_pCtx ), m_iZones ( int ( tQuery.m_dZones.GetLength () ) ),
@@ -182,6 +183,17 @@ const ExtHit_t * ExtRanker_c::GetHits ( const ExtDoc_t * pDocs )
 	return m_pRoot->GetHitsChunk ( pDocs );
 }
 
+/// Once the sorter is full, most documents are too light for it: so many are passed over with one branch.
+constexpr int BLOCK = 8;
+
+static bool AreLighter ( const int * pWeights, int iLeast )
+{
+	int iHeavy = 0;
+	for ( int i = 0; i < BLOCK; i++ )
+		iHeavy |= int ( pWeights[i] >= iLeast );
+	return !iHeavy;
+}
+
 int ExtRankerOfDocs_c::RankDocs ()
 {
 	int iMatches = 0;
@@ -203,9 +215,19 @@ int ExtRankerOfDocs_c::RankDocs ()
 		const int iLeast = m_iLeastWeight;
 		const int iFirst = m_iNext - iMatches;
 		int iDoc = m_iNext;
-		for ( ; iDoc < iDocs && iMatches < MAX_MATCHES; iDoc++ )
-			if ( const int iWeight = m_dWeights[iDoc]; iWeight >= iLeast )
-				TakeMatch ( pDocs + iDoc, iMatches++ ).m_iWeight = iWeight;
+		while ( iDoc < iDocs && iMatches < MAX_MATCHES )
+		{
+			// without a least weight all of them count
+			const int iBlockEnd = iLeast > INT_MIN ? std::min ( iDoc + BLOCK, iDocs ) : iDocs;
+			if ( iBlockEnd - iDoc == BLOCK && AreLighter ( m_dWeights + iDoc, iLeast ) )
+			{
+				iDoc = iBlockEnd;
+				continue;
+			}
+			for ( ; iDoc < iBlockEnd && iMatches < MAX_MATCHES; iDoc++ )
+				if ( const int iWeight = m_dWeights[iDoc]; iWeight >= iLeast )
+					TakeMatch ( pDocs + iDoc, iMatches++ ).m_iWeight = iWeight;
+		}
 		m_iLeftOut += iDoc - iMatches - iFirst;
 		m_iNext = iDoc;
 	}
