@@ -217,22 +217,40 @@ const CVexHTMLStripper::StripperTag_t * CVexHTMLStripper::FindTag ( const uint8_
 	return nullptr;
 }
 
+/// Goes past the quoted values of a text, from its start to its end.
+class QuotedValues_c
+{
+public:
+	/// One that is never closed ends at the first sign of the tag's end.
+	const uint8_t * Skip ( const uint8_t * s );
+
+private:
+	/// The next far quotes, double and single. Each answers for all values before it: a search for each value would
+	/// take minutes for a long text of values that are never closed.
+	const uint8_t * m_dNext[2] = {};
+
+	const uint8_t * FindFarEnd ( const uint8_t * s, uint8_t uQuote );
+};
+
 /// The end of a long value, like the settings of a script or a picture, which hold markup of their own. Null when the
 /// next quote belongs to another value: this one was never closed.
-static const uint8_t * FindFarQuote ( const uint8_t * s, uint8_t uQuote )
+const uint8_t * QuotedValues_c::FindFarEnd ( const uint8_t * s, uint8_t uQuote )
 {
-	const char * p = reinterpret_cast<const char *> ( s );
-	while ( ( p = strchr ( p, uQuote ) ) && p[-1] != '=' )
+	const auto fnDecides = [] ( const char * pQuote )
+	{ return !*pQuote || pQuote[-1] == '=' || pQuote[1] == '>' || pQuote[1] == '/' || vexIsSpace ( pQuote[1] ); };
+
+	const uint8_t *& pNext = m_dNext[uQuote == '\''];
+	if ( !pNext || pNext < s )
 	{
-		p++;
-		if ( *p == '>' || *p == '/' || vexIsSpace ( *p ) )
-			return reinterpret_cast<const uint8_t *> ( p );
+		const char * p = strchrnul ( reinterpret_cast<const char *> ( s ), uQuote );
+		while ( !fnDecides ( p ) )
+			p = strchrnul ( p + 1, uQuote );
+		pNext = reinterpret_cast<const uint8_t *> ( p );
 	}
-	return nullptr;
+	return *pNext && pNext[-1] != '=' ? pNext + 1 : nullptr;
 }
 
-/// Goes past a quoted value. One that is never closed ends at the first sign of the tag's end.
-static const uint8_t * SkipQuoted ( const uint8_t * s )
+const uint8_t * QuotedValues_c::Skip ( const uint8_t * s )
 {
 	const uint8_t uQuote = *s++;
 	const uint8_t * pMaybeEnd = nullptr;
@@ -243,7 +261,7 @@ static const uint8_t * SkipQuoted ( const uint8_t * s )
 		if ( !pMaybeEnd && ( *s == '>' || *s == '\r' ) )
 			pMaybeEnd = s;
 	}
-	if ( const uint8_t * pEnd = FindFarQuote ( s, uQuote ) )
+	if ( const uint8_t * pEnd = FindFarEnd ( s, uQuote ) )
 		return pEnd;
 	return pMaybeEnd ? pMaybeEnd : s;
 }
@@ -286,10 +304,10 @@ static const uint8_t * TakeReference ( const uint8_t * s, uint8_t *& d )
 }
 
 /// Goes past "<!DOCTYPE ...>".
-static const uint8_t * SkipDeclaration ( const uint8_t * s )
+static const uint8_t * SkipDeclaration ( const uint8_t * s, QuotedValues_c & tQuoted )
 {
 	while ( *s && *s != '>' )
-		s = *s == '"' || *s == '\'' ? SkipQuoted ( s ) : s + 1;
+		s = *s == '"' || *s == '\'' ? tQuoted.Skip ( s ) : s + 1;
 	return *s ? s + 1 : s;
 }
 
@@ -330,7 +348,8 @@ static bool EndsValue ( int c )
 }
 
 /// The values of the listed attributes of a tag go to the output. Returns the tag's end.
-static const uint8_t * CopyAttrs ( const uint8_t * s, VecTraits_T<const CVexString> dKept, uint8_t *& d )
+static const uint8_t * CopyAttrs (
+	const uint8_t * s, VecTraits_T<const CVexString> dKept, QuotedValues_c & tQuoted, uint8_t *& d )
 {
 	while ( *s && *s != '>' )
 	{
@@ -362,7 +381,7 @@ static const uint8_t * CopyAttrs ( const uint8_t * s, VecTraits_T<const CVexStri
 		const uint8_t * pValueEnd;
 		if ( *s == '"' || *s == '\'' )
 		{
-			s = SkipQuoted ( s );
+			s = tQuoted.Skip ( s );
 			pValueEnd = s - ( s - pValue > 1 && s[-1] == *pValue );
 			pValue++;
 		}
@@ -393,7 +412,7 @@ static const uint8_t * CopyAttrs ( const uint8_t * s, VecTraits_T<const CVexStri
 }
 
 /// Takes the tag whose '<' is at s and leaves at d what stands for it. False at the end of the text.
-bool CVexHTMLStripper::StripTag ( const uint8_t *& s, uint8_t *& d ) const
+bool CVexHTMLStripper::StripTag ( const uint8_t *& s, QuotedValues_c & tQuoted, uint8_t *& d ) const
 {
 	s++;
 	const bool bClosing = *s == '/';
@@ -405,7 +424,7 @@ bool CVexHTMLStripper::StripTag ( const uint8_t *& s, uint8_t *& d ) const
 	const int iZoneLen = pTag && pTag->m_bZone ? std::min ( iNameLen, MAX_SPEC_NAME ) : 0;
 	std::transform ( s, s + iZoneLen, dZone, Lower );
 
-	s = CopyAttrs ( s + iNameLen, pTag ? pTag->m_dAttrs : VecTraits_T<const CVexString> (), d );
+	s = CopyAttrs ( s + iNameLen, pTag ? pTag->m_dAttrs : VecTraits_T<const CVexString> (), tQuoted, d );
 	const bool bEmptyElement = s[-1] == '/';
 	if ( *s )
 		s++;
@@ -439,6 +458,7 @@ uint8_t * CVexHTMLStripper::StripMarkup ( uint8_t * sText ) const
 {
 	const uint8_t * s = sText;
 	uint8_t * d = sText;
+	QuotedValues_c tQuoted;
 	while ( true )
 	{
 		const uint8_t * pPlain = s;
@@ -459,7 +479,7 @@ uint8_t * CVexHTMLStripper::StripMarkup ( uint8_t * sText ) const
 			s = TakeReference ( s, d );
 		else if ( GetCharIndex ( s[1] ) >= 0 || ( s[1] == '/' && GetCharIndex ( s[2] ) >= 0 ) )
 		{
-			if ( !StripTag ( s, d ) )
+			if ( !StripTag ( s, tQuoted, d ) )
 				return d;
 		}
 		else if ( s[1] == '!' && s[2] == '-' && s[3] == '-' )
@@ -470,7 +490,7 @@ uint8_t * CVexHTMLStripper::StripMarkup ( uint8_t * sText ) const
 			s = reinterpret_cast<const uint8_t *> ( pEnd + 3 );
 		}
 		else if ( s[1] == '!' && IsLetter ( s[2] ) )
-			s = SkipDeclaration ( s + 2 );
+			s = SkipDeclaration ( s + 2, tQuoted );
 		else if ( s[1] == '?' )
 			s = SkipInstruction ( s + 2 );
 		else

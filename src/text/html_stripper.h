@@ -8,6 +8,8 @@
 
 #include <cstdint>
 
+class QuotedValues_c;
+
 class CVexHTMLStripper
 {
 public:
@@ -53,5 +55,5 @@ private:
 
 	const StripperTag_t * FindTag ( const uint8_t * sText, int & iNameLen ) const;
 	uint8_t * StripMarkup ( uint8_t * sText ) const;
-	bool StripTag ( const uint8_t *& s, uint8_t *& d ) const;
+	bool StripTag ( const uint8_t *& s, QuotedValues_c & tQuoted, uint8_t *& d ) const;
 };

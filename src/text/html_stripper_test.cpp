@@ -1,6 +1,8 @@
 #include "text/html_entities.h"
 #include "text/html_stripper.h"
 
+#include <cstring>
+#include <ctime>
 #include <gtest/gtest.h>
 #include <string>
 
@@ -52,6 +54,28 @@ TEST ( HtmlStripper, LeavesTheText )
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.sExpected, Strip ( tStripper, tCase.sText ) ) << tCase.sText;
 	tStripper.Strip ( nullptr );
+}
+
+/// Each value asks where it ends. A look through the rest of the text for each of them would take many seconds here.
+TEST ( HtmlStripper, ReadsLongTextsOfBrokenMarkupOnce )
+{
+	static constexpr int TAGS = 45000;
+	const CVexHTMLStripper tStripper ( true );
+	const std::string sWord ( 520, 'x' );
+	for ( const std::string sTag : { "<a b= 'x>", "<!D \"x>" } )
+	{
+		std::string sText;
+		std::string sExpected;
+		for ( int i = 0; i < TAGS; i++ )
+		{
+			sText += sTag + sWord;
+			sExpected += sWord;
+		}
+		const clock_t iStart = clock ();
+		tStripper.Strip ( reinterpret_cast<uint8_t *> ( sText.data () ) );
+		EXPECT_GT ( 4 * CLOCKS_PER_SEC, clock () - iStart ) << sTag;
+		EXPECT_EQ ( 0, strcmp ( sExpected.c_str (), sText.c_str () ) ) << sTag;
+	}
 }
 
 TEST ( HtmlStripper, MarksParagraphsAndZones )
