@@ -105,7 +105,12 @@ bool CVexCharsetDefinitionParser::TakeAlias ( vex::Vector_T<CVexRemapRange> & dR
 		if ( cNext && cNext != ',' )
 			continue;
 		m_pCurrent += uLength + ( cNext ? 1 : 0 );
+		if ( !m_iNamed )
+			m_iFirstNamed = dRanges.GetLength ();
+		const int64_t iWritten = dRanges.GetLength ();
 		dRanges.Append ( tAlias.m_dRemaps );
+		std::rotate ( dRanges.begin () + m_iFirstNamed + m_iNamed, dRanges.begin () + iWritten, dRanges.end () );
+		m_iNamed += tAlias.m_dRemaps.GetLength ();
 		return true;
 	}
 	return false;
@@ -163,10 +168,23 @@ bool CVexCharsetDefinitionParser::ParseRange ( int iStart, vex::Vector_T<CVexRem
 	return Error ( "expected end of line, ',' or '-><char>'" );
 }
 
+/// Of ranges that begin with the same letter the last one comes first, and holds. Between names it is the one that
+/// folds to the plainer letter, whatever their order: both "russian" and "non_cjk" define ё, which is an е with both of
+/// them.
+void CVexCharsetDefinitionParser::SortRanges ( const vex::Vector_T<CVexRemapRange> & dRanges ) const
+{
+	CVexRemapRange * pNamed = dRanges.begin () + m_iFirstNamed;
+	std::stable_sort ( pNamed, pNamed + m_iNamed,
+		[] ( const CVexRemapRange & a, const CVexRemapRange & b ) { return a.m_iRemapStart > b.m_iRemapStart; } );
+	std::reverse ( dRanges.begin (), dRanges.end () );
+	std::stable_sort ( dRanges.begin (), dRanges.end () );
+}
+
 bool CVexCharsetDefinitionParser::Parse ( const char * sConfig, vex::Vector_T<CVexRemapRange> & dRanges )
 {
 	m_pCurrent = sConfig;
 	m_sError = CVexString ();
+	m_iFirstNamed = m_iNamed = 0;
 	dRanges.Reset ();
 
 	while ( *m_pCurrent )
@@ -208,7 +226,7 @@ bool CVexCharsetDefinitionParser::Parse ( const char * sConfig, vex::Vector_T<CV
 			m_pCurrent++;
 	}
 
-	dRanges.Sort ();
+	SortRanges ( dRanges );
 	int64_t iMerged = 0;
 	for ( const CVexRemapRange & tRange : dRanges )
 	{

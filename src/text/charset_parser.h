@@ -16,6 +16,8 @@ public:
 private:
 	CVexString m_sError;
 	const char * m_pCurrent = nullptr;
+	int64_t m_iFirstNamed = 0; ///< the ranges of all names stand together, where the first name does
+	int64_t m_iNamed = 0;
 
 	bool Error ( const char * sMessage );
 	void SkipSpaces ();
@@ -26,6 +28,7 @@ private:
 	int ParseCharsetCode ();
 	bool AddRange ( const CVexRemapRange & tRange, vex::Vector_T<CVexRemapRange> & dRanges );
 	bool ParseRange ( int iStart, vex::Vector_T<CVexRemapRange> & dRanges );
+	void SortRanges ( const vex::Vector_T<CVexRemapRange> & dRanges ) const;
 };
 
 [[nodiscard]] bool vexParseCharset ( const char * sCharset, vex::Vector_T<CVexRemapRange> & dRanges );

@@ -1,7 +1,10 @@
 #include "text/charset_parser.h"
 
 #include <gtest/gtest.h>
+#include <map>
+#include <set>
 #include <string>
+#include <vector>
 
 static std::string Describe ( const char * sCharset )
 {
@@ -30,6 +33,7 @@ TEST ( CharsetParser, ReadsEveryFormAndNamesEveryFault )
 		{ "a..z, b->c", "61-7a>61 " },
 		{ "a..c, d..f", "61-63>61 64-66>64 " },
 		{ "english,russian", "41-5a>61 61-7a>61 401-401>451 410-42f>430 430-44f>430 451-451>451 " },
+		{ "russian,U+401->U+435,U+451->U+435", "401-401>435 410-42f>430 430-44f>430 451-451>435 " },
 		{ "english ,russian", "syntax error near 'nglish ,russian'" },
 		{ "U+FFFFFFFFFF", "7fffffff-7fffffff>7fffffff " },
 		{ "a,,b", "stray ',' not allowed, use 'U+002C' instead near ',b'" },
@@ -77,6 +81,45 @@ TEST ( CharsetParser, AliasesFoldWholeScripts )
 		{ 0xB5, 0 }, { 0x200D, 0 } };
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.iFolded, tTable.ToLower ( tCase.iCode ) ) << std::hex << tCase.iCode;
+}
+
+/// A capital that is folded to another letter than its small one would hide words from each other.
+TEST ( CharsetParser, AliasesAgreeInAnyOrder )
+{
+	CVexString sError;
+	ASSERT_TRUE ( vexInitCharsetAliasTable ( sError ) );
+	const auto fnTable = [] ( const std::string & sCharset )
+	{
+		vex::Vector_T<CVexRemapRange> dRanges;
+		EXPECT_TRUE ( vexParseCharset ( sCharset.c_str (), dRanges ) ) << sCharset;
+		CVexLowercaser tTable;
+		tTable.Reset ();
+		tTable.AddRemaps ( dRanges, 0 );
+		return tTable;
+	};
+	std::map<std::set<std::string>, uint64_t> hTables;
+	std::vector<std::string> dNames = { "cjk", "english", "non_cjk", "russian" };
+	do
+	{
+		std::string sCharset = "0..9";
+		std::set<std::string> dUsed;
+		for ( const std::string & sName : dNames )
+		{
+			sCharset += ", " + sName;
+			dUsed.insert ( sName );
+			const CVexLowercaser tTable = fnTable ( sCharset );
+			const uint64_t uFirst = hTables.emplace ( dUsed, tTable.GetFNV () ).first->second;
+			EXPECT_EQ ( uFirst, tTable.GetFNV () ) << sCharset;
+			for ( int iCode = 0; iCode < CVexLowercaser::MAX_CODE; iCode++ )
+				ASSERT_EQ ( tTable.ToLower ( iCode ), tTable.ToLower ( tTable.ToLower ( iCode ) ) )
+					<< sCharset << ": " << iCode;
+		}
+	} while ( std::next_permutation ( dNames.begin (), dNames.end () ) );
+	EXPECT_EQ ( 15u, hTables.size () );
+	EXPECT_EQ ( 0x435, fnTable ( "russian, non_cjk" ).ToLower ( 0x451 ) );
+	EXPECT_EQ ( 0x451, fnTable ( "russian" ).ToLower ( 0x401 ) );
+	// what is written out changes what a name says
+	EXPECT_EQ ( 0xE4, fnTable ( "non_cjk, U+C4->U+E4, U+E4" ).ToLower ( 0xC4 ) );
 }
 
 TEST ( CVexLowercaser, HashesEqualTablesAlikeWhateverTheOrder )
