@@ -71,5 +71,17 @@ TEST ( ExampleFile, GivesTheSameWordsFromEverySource )
 	EXPECT_NE ( std::string::npos, sWords.find ( "swallow" ) );
 	// the way of a night
 	EXPECT_EQ ( "[0] ", tProgram.Index ( "--merge birds_pgsql birds_changed" ) );
+
+	// a bird that changes during the build is not hidden in the large index before the small one has it
+	ASSERT_EQ ( 0, tProgram.Shell ( "psql -q " + sDatabase +
+									" -c 'CREATE EXTENSION dblink' -c \"UPDATE birds SET changed = '2001-01-01'\"" ) );
+	const std::string sSection = "source birds_changed : birds_pgsql\n{\n";
+	ASSERT_NE ( std::string::npos, sConfig.find ( sSection ) );
+	sConfig.insert ( sConfig.find ( sSection ) + sSection.size (),
+		"sql_query_post = SELECT dblink_exec ( 'host=" + sHost + " port=" + sPort + " user=" + sUser + " password=" +
+			sPassword + " dbname=" + sDatabase + "', 'UPDATE birds SET changed = now() WHERE id = 8' )\n" );
+	tProgram.Write ( "x.conf", sConfig );
+	EXPECT_EQ ( "[0] ", tProgram.Index ( "birds_changed" ) );
+	EXPECT_EQ ( "", tProgram.ReadText ( "build/demo/birds_changed.vxk" ) );
 	tProgram.Shell ( "dropdb " + sDatabase );
 }
