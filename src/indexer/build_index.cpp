@@ -58,18 +58,18 @@ InplaceSettings_t::InplaceSettings_t ( const CVexConfigSection & hIndex )
 	}
 }
 
+bool IsBuilt ( const CVexConfigSection & hIndex )
+{
+	const CVexString sType ( hIndex.GetStr ( "type" ) );
+	return !( sType == "distributed" || sType == "rt" || sType == "template" || sType == "percolate" );
+}
+
 static bool CheckType ( const CVexConfigSection & hIndex, const char * sIndexName )
 {
-	CVexString sIndexType ( hIndex.GetStr ( "type", "plain" ) );
-	if ( sIndexType == "plain" )
+	const CVexString sType ( hIndex.GetStr ( "type", "plain" ) );
+	if ( sType == "plain" )
 		return true;
-	if ( sIndexType == "distributed" || sIndexType == "rt" || sIndexType == "template" || sIndexType == "percolate" )
-	{
-		if ( !g_tTool.m_bQuiet )
-			printf ( "skipping non-plain index '%s'...\n", sIndexName );
-	}
-	else
-		printf ( "ERROR: index '%s': unknown type '%s'; fix your config file.\n", sIndexName, sIndexType.scstr () );
+	printf ( "ERROR: index '%s': unknown type '%s'; fix your config file.\n", sIndexName, sType.scstr () );
 	fflush ( stdout );
 	return false;
 }

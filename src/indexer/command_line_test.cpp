@@ -123,7 +123,8 @@ TEST ( Indexer, FindsIndexesByPattern )
 	tProgram.Write ( "x.conf", sConfig );
 	const std::pair<const char *, std::string> dCases[] = { { "'idx_%'", "idx_ idx_a" },
 		{ "'idx_?' idx_a", "idx_a idx_a" }, { "'x*a*b*c*d*e*f*g*h*i'", "xabcdefghi" }, { "'*ab' idx_", "idx_ idx_ab" },
-		{ "--all", "idx_ idx_a idx_ab xabcdefghi yxabcdefghi" } };
+		{ "--all", "idx_ idx_a idx_ab xabcdefghi yxabcdefghi" },
+		{ "--all --quiet", "idx_ idx_a idx_ab xabcdefghi yxabcdefghi" } };
 	for ( const auto & [sArgs, sNames] : dCases )
 	{
 		const ProgramRun_t tRun = tProgram.Run ( std::string ( "--config x.conf " ) + sArgs );

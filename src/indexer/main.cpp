@@ -129,8 +129,19 @@ static Result_t BuildIndexes ( const CommandLine_t & tArgs, const CVexConfig & h
 	FILE * fpDumpRows = OpenDumpRows ( tArgs );
 	int64_t iLastRotate = vexMicroTimer ();
 	Result_t tResult;
+	// with --all these are no fault, unless there is nothing else
+	bool bReportSkipped = true;
+	if ( g_tTool.m_bQuiet && tArgs.m_bAll )
+		for ( const auto & tIndex : hIndexes )
+			bReportSkipped &= !IsBuilt ( tIndex.m_tValue );
 	const auto fnBuild = [&] ( const CVexConfigSection & hIndex, const char * sName )
 	{
+		if ( !IsBuilt ( hIndex ) )
+		{
+			if ( bReportSkipped )
+				printf ( "skipping non-plain index '%s'...\n", sName );
+			return false;
+		}
 		if ( !DoIndex ( hIndex, sName, hSources, tArgs.m_bVerbose, fpDumpRows ) )
 			return false;
 		tResult.m_iDone++;

@@ -64,7 +64,7 @@ TEST ( Program, TellsInItsStatusWhetherIndexesWereBuilt )
 	EXPECT_EQ ( "[1] WARNING: no such index 'x*', skipping.\n", tProgram.Index ( "'x*'" ) );
 	EXPECT_EQ ( "[0] WARNING: no such index 'x*', skipping.\n", tProgram.Index ( "'x*' 'i?'" ) );
 	EXPECT_EQ ( "[1] " + sBad, tProgram.Index ( "i bad" ) );
-	EXPECT_EQ ( "[1] ", tProgram.Index ( "i rt" ) );
+	EXPECT_EQ ( "[1] skipping non-plain index 'rt'...\n", tProgram.Index ( "i rt" ) );
 	EXPECT_EQ ( "[0] " + sBad, tProgram.Index ( "--all" ) );
 	std::filesystem::remove ( tProgram.Path ( "i2.vex" ).cstr () );
 	EXPECT_EQ ( "[0] ", tProgram.Index ( "'i%'" ) );
