@@ -164,6 +164,25 @@ TEST ( Build, WorksWithinAnyMemorySettings )
 	}
 }
 
+TEST ( Build, KeepsEveryWordOfATextThatOutgrowsTheMemory )
+{
+	TestProgram_c tProgram;
+	std::string sRow = "1\t";
+	for ( int i = 0; i < 250000; i++ )
+		sRow += "word" + std::to_string ( i ) + " ";
+	tProgram.Write ( "s.tsv", sRow + "\n" );
+	std::vector<std::string> dFiles[2];
+	for ( bool bEnough : { false, true } )
+	{
+		tProgram.Configure ( "tsvpipe_field = f", "docinfo = none",
+			std::string ( "indexer {\nmem_limit = " ) + ( bEnough ? "1024M" : "32M" ) + "\n}" );
+		EXPECT_EQ ( "[0] ", tProgram.Index () );
+		for ( const char * sFile : { "i.vxd", "i.vxp", "i.vxi" } )
+			dFiles[bEnough].push_back ( tProgram.ReadText ( sFile ) );
+	}
+	EXPECT_TRUE ( dFiles[0] == dFiles[1] );
+}
+
 TEST ( Build, FailsWhereverTheDiskIsFull )
 {
 	TestProgram_c tProgram;

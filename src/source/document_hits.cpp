@@ -73,8 +73,7 @@ IVexHits * CVexSource_Document::IterateHits ( CVexString & )
 	if ( m_tState.m_bDocumentDone )
 		return nullptr;
 	m_tHits.Resize ( 0 );
-	m_tHits.Append ( m_tState.m_dKeptHits );
-	m_tState.m_dKeptHits.Resize ( 0 );
+	AddKeptHits ();
 	BuildHits ( false );
 	return &m_tHits;
 }
@@ -389,10 +388,24 @@ void CVexSource_Document::KeepLastWord ()
 	int64_t iFirst = FindLastWord ();
 	if ( !iFirst ) // marks without end behind a blended token
 		iFirst = m_tHits.GetLength () - 1;
-	m_tState.m_dKeptHits.Append ( { m_tHits.Begin () + iFirst, m_tHits.GetLength () - iFirst } );
+	for ( int64_t i = iFirst; i < m_tHits.GetLength (); i++ )
+		m_tState.m_dKeptHits.Add ( { m_tHits[i], m_pDict->HitblockGetKeyword ( m_tHits[i].m_uWordID ) } );
 	m_tHits.Resize ( iFirst );
 	if ( m_tState.m_iBlendedStart >= 0 )
 		m_tState.m_iBlendedStart = std::max<int64_t> ( m_tState.m_iBlendedStart - iFirst, 0 );
+}
+
+void CVexSource_Document::AddKeptHits ()
+{
+	for ( const KeptHit_t & tKept : m_tState.m_dKeptHits )
+	{
+		const auto * pWord = reinterpret_cast<const uint8_t *> ( tKept.m_sWord.cstr () );
+		if ( pWord )
+			AddTextHit ( pWord, tKept.m_sWord.Length (), false, tKept.m_tHit.m_uWordPos );
+		else
+			m_tHits.Add ( tKept.m_tHit );
+	}
+	m_tState.m_dKeptHits.Resize ( 0 );
 }
 
 /// Where marks follow the last word, only they get the end flag: to servers of earlier versions a flagged word stands

@@ -30,6 +30,14 @@ public:
 	VexRange_t IterateFieldMVAStart ( int iAttr ) override;
 
 protected:
+	/// A hit that begins the next batch. Before that, the build may write its memory out and begin a new block of hits,
+	/// where the word has another id.
+	struct KeptHit_t
+	{
+		CVexWordHit m_tHit;
+		CVexString m_sWord; ///< null where ids hold for good
+	};
+
 	/// How far the hits of the current document are built.
 	struct CVexBuildHitsState_t
 	{
@@ -42,8 +50,8 @@ protected:
 		int m_iField = 0;
 		int m_iStartField = 0;
 		int m_iEndField = 0;
-		int64_t m_iBlendedStart = -1;			///< the first hit of the blended token that the last word belongs to
-		vex::Vector_T<CVexWordHit> m_dKeptHits; ///< begin the next batch
+		int64_t m_iBlendedStart = -1; ///< the first hit of the blended token that the last word belongs to
+		vex::Vector_T<KeptHit_t> m_dKeptHits;
 
 		/// Starts on the texts of the fields from iStartField to before iEndField; null for none.
 		void Start ( int iStartField, int iEndField, uint8_t ** dFields, const int * dLengths );
@@ -125,5 +133,6 @@ private:
 	void AddTextHit ( const uint8_t * pText, int iLength, bool bFilterStops, uint32_t uPos );
 	int64_t FindLastWord () const;
 	void KeepLastWord ();
+	void AddKeptHits ();
 	void MarkFieldEnd ();
 };

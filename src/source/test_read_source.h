@@ -116,6 +116,7 @@ private:
 				m_iHits += pHits->GetLength ();
 				if ( m_bPrintHits )
 					sOut += PrintHits ( *pHits, false );
+				m_pDict->HitblockReset (); // as a build does when its memory is full
 			}
 			for ( int i = 0; i < tSource.GetSchema ().GetAttrsCount (); i++ )
 				sOut += PrintAttr ( tSource, i );

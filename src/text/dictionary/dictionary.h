@@ -91,7 +91,7 @@ public:
 	virtual void HitblockPatch ( CVexWordHit *, int64_t /* iHits */ ) const {}
 	virtual const char * HitblockGetKeyword ( uint64_t ) { return nullptr; }
 	virtual int HitblockGetMemUse () { return 0; }
-	virtual void HitblockReset () {}
+	virtual void HitblockReset () {} ///< ends the ids of its words, too
 
 	// The dictionary file
 	virtual void DictBegin ( CVexAutofile & /* tTempDict */, CVexAutofile & /* tDict */, int /* iDictLimit */ ) {}
