@@ -18,6 +18,14 @@ std::string Insert ( const std::string & sIndex, int iID, const std::string & sT
 	return R"({"do":"insert","index":")" + sIndex + R"(","doc":{"id":)" + std::to_string ( iID ) + R"(,"title":")" +
 		   sTitle + R"(","gid":)" + std::to_string ( iID ) + "}}\n" + R"({"do":"commit","index":")" + sIndex + "\"}\n";
 }
+/// Some kilobytes for the log.
+std::string ManyWords ()
+{
+	std::string sWords;
+	for ( int i = 0; i < 300; i++ )
+		sWords += " word" + std::to_string ( i );
+	return sWords;
+}
 
 class WriteAheadLog : public testing::Test
 {
@@ -97,6 +105,70 @@ TEST_F ( WriteAheadLog, KeepsOnlyTheFilesThatAnIndexNeeds )
 	}
 	Configure ( Section ( "a", LIVE ) );
 	EXPECT_EQ ( "1=1", Rows ( "a" ) );
+}
+
+TEST_F ( WriteAheadLog, SaysOnceWhatItKeepsForAMissingIndex )
+{
+	const std::string sSmall = "binlog_max_log_size = 4K";
+	const std::string sBoth = Section ( "a", LIVE ) + Section ( "b", LIVE );
+	Configure ( sBoth, sSmall );
+	std::string sRequests;
+	for ( int iID = 1; iID <= 8; iID++ )
+		sRequests += Insert ( iID % 4 ? "a" : "b", iID, ManyWords () );
+	m_tProbe.AskAndKill ( sRequests );
+	const auto fnMissing = [this]
+	{
+		std::string sLines;
+		for ( const std::string & sLine : SplitLines ( m_tProbe.ReadText ( "log" ) ) )
+			if ( sLine.find ( "missing" ) != std::string::npos )
+				sLines += sLine + "\n";
+		return sLines;
+	};
+	Configure ( Section ( "b", LIVE ), sSmall );
+	std::string sFiles = Files ();
+	EXPECT_LT ( 12u, sFiles.size () ) << sFiles;
+	for ( int iStart = 0; iStart < 3; iStart++ )
+	{
+		EXPECT_EQ ( "4=4 8=8", Rows ( "b" ) );
+		EXPECT_EQ ( "WARNING: binlog: index a: missing; tids 1 to 6 skipped! The log keeps them until the index is "
+					"opened and saves them. If it has left the configuration, put it back for one run of the server.\n",
+			fnMissing () );
+	}
+	Configure ( sBoth, sSmall );
+	EXPECT_EQ ( "1=1 2=2 3=3 5=5 6=6 7=7", Rows ( "a" ) );
+	EXPECT_EQ ( 4u, Files ().size () ) << Files ();
+	Configure ( Section ( "b", LIVE ), sSmall );
+	EXPECT_EQ ( "4=4 8=8", Rows ( "b" ) );
+	EXPECT_EQ ( "", fnMissing () );
+}
+
+TEST_F ( WriteAheadLog, ReadsFilesThatOnlyALostListHad )
+{
+	const std::string sMeta = "binlog/binlog.meta";
+	Configure ( Section ( "a", LIVE ), "binlog_max_log_size = 4K" );
+	const auto fnInsert = [&] ( int iFirst )
+	{
+		std::string sRequests;
+		for ( int iID = iFirst; iID < iFirst + 6; iID++ )
+			sRequests += Insert ( "a", iID, ManyWords () );
+		m_tProbe.AskAndKill ( sRequests );
+		return m_tProbe.ReadText ( sMeta );
+	};
+	const std::string sOld = fnInsert ( 1 );
+	const std::string sNew = fnInsert ( 7 );
+	EXPECT_NE ( sOld, sNew );
+	std::string sAll = "1=1";
+	for ( int iID = 2; iID <= 12; iID++ )
+		sAll += " " + std::to_string ( iID ) + "=" + std::to_string ( iID );
+	ASSERT_EQ ( 0, m_tProbe.Shell ( "mkdir saved && cp -r binlog a.* saved" ) );
+	for ( const std::string & sList : { sNew, sOld, std::string () } )
+	{
+		ASSERT_EQ ( 0, m_tProbe.Shell ( "rm -rf binlog a.* && cp -r saved/* . && rm " + sMeta ) );
+		if ( !sList.empty () )
+			m_tProbe.Write ( sMeta, sList );
+		m_tProbe.AskAndKill ( Insert ( "a", 13 ) );
+		EXPECT_EQ ( sAll + " 13=13", Rows ( "a" ) ) << sList.size ();
+	}
 }
 
 TEST_F ( WriteAheadLog, PassesOverChangesThatDoNotFit )

@@ -54,6 +54,7 @@ void BinlogFiles_c::Open ( const CVexString & sFolder )
 	if ( !FileSwitch_c::Finish ( vexFormat ( "%s/binlog", m_sFolder.scstr () ), sError ) )
 		vexDie ( "%s", sError.scstr () );
 	ReadList ();
+	AddNewerFiles ();
 }
 
 BinlogFiles_c::~BinlogFiles_c ()
@@ -97,6 +98,39 @@ void BinlogFiles_c::ReadList ()
 	}
 	if ( tReader.IsEof () || tReader.IsError () )
 		vexDie ( "invalid meta file %s", sMeta.scstr () );
+}
+
+vex::Vector_T<int> BinlogFiles_c::FindLogs () const
+{
+	vex::Vector_T<int> dNumbers;
+	std::error_code tCode;
+	for ( const auto & tEntry : std::filesystem::directory_iterator ( m_sFolder.scstr (), tCode ) )
+	{
+		const std::string sName = tEntry.path ().filename ();
+		const int iNumber = atoi ( sName.c_str () + sName.find_last_not_of ( "0123456789" ) + 1 );
+		CVexString sError;
+		CVexAutoreader tReader;
+		if ( vexFormat ( "binlog.%03d", iNumber ) == sName.c_str () && tReader.Open ( GetPath ( iNumber ), sError ) &&
+			 tReader.GetDword () == BINLOG_MAGIC && tReader.GetDword () == BINLOG_VERSION )
+			dNumbers.Add ( iNumber );
+	}
+	dNumbers.Sort ();
+	return dNumbers;
+}
+
+/// No record goes to a file before it is listed, and the last one of a list stays: behind it are only files of a newer
+/// list. When somebody has lost that, their changes may be nowhere else.
+void BinlogFiles_c::AddNewerFiles ()
+{
+	const int iLast = m_dFiles.IsEmpty () ? 0 : m_dFiles.Last ().m_iNumber;
+	for ( int iNumber : FindLogs () )
+		if ( const CVexString sPath = GetPath ( iNumber );
+			 iNumber > iLast && vexGetFileSize ( sPath.scstr () ) > BINLOG_HEADER )
+		{
+			vexWarning (
+				"binlog: binlog.meta is older than %s and doesn't list it; it counts all the same", sPath.scstr () );
+			m_dFiles.Add ().m_iNumber = iNumber;
+		}
 }
 
 bool BinlogFiles_c::WriteList ( const CVexString & sPath, const BinlogList_t & dFiles, CVexString & sError ) const
@@ -160,16 +194,9 @@ void BinlogFiles_c::Remove ( int iNumber ) const
 
 void BinlogFiles_c::RemoveLeftovers () const
 {
-	std::error_code tCode;
-	for ( const auto & tEntry : std::filesystem::directory_iterator ( m_sFolder.scstr (), tCode ) )
-	{
-		const std::string sName = tEntry.path ().filename ();
-		const int iNumber = atoi ( sName.c_str () + sName.find_last_not_of ( "0123456789" ) + 1 );
-		// higher numbers are from a list that somebody has lost: what these files have may be nowhere else
-		if ( vexFormat ( "binlog.%03d", iNumber ) == sName.c_str () && iNumber < m_dFiles.Last ().m_iNumber &&
-			 !HasNumber ( m_dFiles, iNumber ) )
+	for ( int iNumber : FindLogs () )
+		if ( iNumber < m_dFiles.Last ().m_iNumber && !HasNumber ( m_dFiles, iNumber ) )
 			Remove ( iNumber );
-	}
 }
 
 int BinlogFiles_c::Begin ( BinlogList_t dFiles, int iNumber, CVexString & sError )

@@ -9,6 +9,8 @@
 //   summary    "TXN!", 4, for each index its name and the ranges of changes and times. A file that was closed ends
 //              with it.
 //
+// Files behind the last one of the list count as well: then somebody has put an older list in the place of theirs.
+//
 // A file goes as soon as all its indexes have saved their changes, or need them no more. Most indexes tell their last
 // saved change themselves. For plain indexes, whose files have no place for it, and for dropped ones "binlog.meta"
 // does, behind the numbers of the files: name and last change that is no longer needed, as long as a file has older
@@ -107,6 +109,9 @@ private:
 	vex::Vector_T<Forgotten_t> m_dForgotten; ///< up to which change nothing is needed, whatever the index says
 
 	void ReadList ();
+	void AddNewerFiles ();
+	/// The numbers of all that are there, listed or not; ascending.
+	vex::Vector_T<int> FindLogs () const;
 	[[nodiscard]] bool WriteList ( const CVexString & sPath, const BinlogList_t & dFiles, CVexString & sError ) const;
 	void Remove ( int iNumber ) const;
 };

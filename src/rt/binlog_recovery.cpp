@@ -43,7 +43,26 @@ int64_t BinlogRecovery_c::Start (
 		vexInfo ( "binlog: finished replaying total %d in %d.%03d sec", int ( m_tFiles.GetList ().GetLength () ),
 			int ( tmTook / 1000000 ), int ( tmTook / 1000 % 1000 ) );
 	m_tFiles.SetForgottenSaved ();
+	for ( const CVexString & sName : m_dMissing )
+		TellOfMissing ( sName );
 	return iLastTime;
+}
+
+void BinlogRecovery_c::TellOfMissing ( const CVexString & sIndexName ) const
+{
+	BinlogIndexInfo_t tAll;
+	for ( const BinlogFileDesc_t & tFile : m_tFiles.GetList () )
+		if ( const int64_t iIndex = tFile.FindIndex ( sIndexName ); iIndex >= 0 )
+		{
+			const BinlogIndexInfo_t & tInfo = tFile.m_dIndexes[iIndex];
+			tAll.m_iMinTID = std::min ( tAll.m_iMinTID, tInfo.m_iMinTID );
+			tAll.m_iMaxTID = std::max ( tAll.m_iMaxTID, tInfo.m_iMaxTID );
+			tAll.m_iFlushedTID = tInfo.m_iFlushedTID;
+		}
+	if ( tAll.m_iFlushedTID < tAll.m_iMaxTID )
+		vexWarning ( "binlog: index %s: missing; tids %li to %li skipped! The log keeps them until the index is opened "
+					 "and saves them. If it has left the configuration, put it back for one run of the server.",
+			sIndexName.scstr (), long ( tAll.m_iMinTID ), long ( tAll.m_iMaxTID ) );
 }
 
 bool BinlogRecovery_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
@@ -57,8 +76,7 @@ bool BinlogRecovery_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
 		if ( bDone && tListed.FindIndex ( sName ) >= 0 )
 		{
 			BinlogFileDesc_t tFile;
-			bDone = BinlogReplay_c ( tFile, m_tFiles.GetPath ( tListed.m_iNumber ), fnFind, m_uFlags, false )
-						.Run ( sError );
+			bDone = BinlogReplay_c ( tFile, m_tFiles.GetPath ( tListed.m_iNumber ), fnFind, m_uFlags ).Run ( sError );
 		}
 	t_bCatchingUp = false;
 	if ( !bDone )

@@ -27,4 +27,6 @@ private:
 	bool m_bStarting = true;
 	uint32_t m_uFlags = 0;
 	vex::Vector_T<CVexString> m_dMissing;
+
+	void TellOfMissing ( const CVexString & sIndexName ) const;
 };

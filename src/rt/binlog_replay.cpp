@@ -222,12 +222,9 @@ void BinlogReplay_c::Report ( int64_t tmStart ) const
 				sName, int ( tTarget.m_dMisfits.GetLength () ), long ( tTarget.m_dMisfits[0] ),
 				long ( tTarget.m_dMisfits.Last () ), tTarget.m_sMisfit.IsEmpty () ? "" : ": ",
 				tTarget.m_sMisfit.scstr () );
-		if ( !tTarget.m_pIndex && !m_bAll )
-			continue;
 		if ( !tTarget.m_pIndex )
-			vexWarning ( "binlog: index %s: missing; tids %li to %li skipped!", sName, long ( tInfo.m_iMinTID ),
-				long ( tInfo.m_iMaxTID ) );
-		else if ( tTarget.m_iFirstTID < tInfo.m_iMaxTID )
+			continue;
+		if ( tTarget.m_iFirstTID < tInfo.m_iMaxTID )
 			vexInfo ( "binlog: index %s: recovered from tid %li to tid %li", sName, long ( tTarget.m_iFirstTID ),
 				long ( tInfo.m_iMaxTID ) );
 		else

@@ -13,10 +13,10 @@
 class BinlogReplay_c
 {
 public:
-	/// Fills the list of indexes of the file. Without bAll those that are not found are none of the caller's business.
-	BinlogReplay_c ( BinlogFileDesc_t & tFile, const CVexString & sPath, const FindIndex_fn & fnFindIndex,
-		uint32_t uFlags, bool bAll = true )
-		: m_tFile ( tFile ), m_sPath ( sPath ), m_fnFindIndex ( fnFindIndex ), m_uFlags ( uFlags ), m_bAll ( bAll )
+	/// Fills the list of indexes of the file. Those that are not found are passed over.
+	BinlogReplay_c (
+		BinlogFileDesc_t & tFile, const CVexString & sPath, const FindIndex_fn & fnFindIndex, uint32_t uFlags )
+		: m_tFile ( tFile ), m_sPath ( sPath ), m_fnFindIndex ( fnFindIndex ), m_uFlags ( uFlags )
 	{
 	}
 	/// A file may end in the middle of a record. On false the log can't be trusted, or an index did not take a change.
@@ -36,7 +36,6 @@ private:
 	const CVexString m_sPath;
 	const FindIndex_fn & m_fnFindIndex;
 	const uint32_t m_uFlags;
-	const bool m_bAll;
 	CVexMappedBuffer<uint8_t> m_tMapping;
 	BinlogReader_c m_tReader{ {} };
 	vex::Vector_T<Target_t> m_dTargets; ///< one for each index of the file

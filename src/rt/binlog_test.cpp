@@ -224,19 +224,19 @@ TEST ( RtBinlog, DeletesOnlyFilesThatItHasDropped )
 		{
 			const char * m_sFile;
 			bool m_bLeftover;
-		} dFiles[] = { { "log/binlog.002", true }, { "log/binlog.001.damaged", false },
+		} dFiles[] = { { "log/binlog.002", true }, { "log/binlog.001", false }, { "log/binlog.001.damaged", false },
 			{ "log/binlog.002.damaged2", false }, { "log/binlog.2", false }, { "log/binlog.0002", false },
 			{ "log/binlog.900", false }, { "log/binlog.old", false }, { "log/other.002", false } };
+		const std::string sDropped = std::string ( "VXBL\7\0\0\0", BINLOG_HEADER ) + "text";
 		for ( const auto & tFile : dFiles )
-			tLive.m_tFolder.Write ( tFile.m_sFile, "text" );
+			tLive.m_tFolder.Write ( tFile.m_sFile, tFile.m_bLeftover ? sDropped : "text" );
 		if ( !bListed )
 			std::filesystem::remove ( tTest.LogFolder () + "/binlog.meta" );
 		for ( int iStart = 0; iStart < 2; iStart++ )
 		{
 			tTest.Start ();
 			for ( const auto & tFile : dFiles )
-				EXPECT_EQ ( tFile.m_bLeftover && bListed, tLive.m_tFolder.ReadText ( tFile.m_sFile ).empty () )
-					<< tFile.m_sFile;
+				EXPECT_EQ ( tFile.m_bLeftover, tLive.m_tFolder.ReadText ( tFile.m_sFile ).empty () ) << tFile.m_sFile;
 			tTest.Stop ();
 		}
 	}
