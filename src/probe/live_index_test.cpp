@@ -209,7 +209,7 @@ public:
 		EXPECT_EQ ( After ( dMade + dOpen + dLeft ), StateOf ( dFound[dFound.size () - 2], dFound.back () ) ) << sWhere;
 		if ( sFaults.find ( "FAIL_COUNT" ) != std::string::npos )
 			return; // files that could not be deleted may stay
-		m_tProbe.Shell ( "ls | grep -E '^live[.][0-9]+[.](attach|copy|tmp)[.]' >left; "
+		m_tProbe.Shell ( "ls | grep -E '^live[.][0-9]+[.](copy[.]|tmp[.]|vxl)' >left; "
 						 "ls binlog | grep -E '^binlog[.][0-9]+$' | sed 1d >>left" );
 		EXPECT_EQ ( "", m_tProbe.ReadText ( "left" ) ) << sWhere;
 	}

@@ -111,7 +111,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	// it is opened over second names first: once the files have moved nothing may fail
 	const ChunkFiles_c tFiles ( GetNextChunkPath ( m_dDiskChunkList ) );
 	const ChunkFiles_c tPlainFiles ( tPlain.GetFilename () );
-	const NewChunkFiles_c tLinked ( tFiles.Path ( "attach" ) );
+	const NewChunkFiles_c tLinked ( tFiles.Path ( "copy" ) );
 	tFiles.Remove ();
 	if ( !tPlainFiles.Sync ( sError ) || !tPlainFiles.Link ( tLinked, sError ) ||
 		 !tLinked.WriteKills ( dKilled, sError ) )

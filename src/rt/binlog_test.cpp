@@ -55,14 +55,9 @@ TEST ( RtBinlog, BringsBackEveryAnsweredChange )
 TEST ( RtBinlog, BringsBackPartsOfWords )
 {
 	LoggedFixture_c tTest ( "", true, "min_infix_len = 2" );
-	const std::string sFolder = tTest.m_tLive.m_tFolder.Folder ();
-	const TestFolder_c tCrash;
 	tTest.Start ();
 	tTest.m_tLive.AddAnimals ();
-	std::filesystem::copy ( sFolder, tCrash.Folder () + "/1", std::filesystem::copy_options::recursive );
-	tTest.Stop ();
-	std::filesystem::remove_all ( sFolder );
-	std::filesystem::copy ( tCrash.Folder () + "/1", sFolder, std::filesystem::copy_options::recursive );
+	tTest.Kill ();
 	tTest.Start ();
 	CVexQuery tQuery;
 	tQuery.m_sQuery = "*lu*";
@@ -165,6 +160,26 @@ TEST ( RtBinlog, GivesNothingOfADroppedIndexToItsSuccessor )
 	ASSERT_EQ ( 0, tLive.Commit () );
 	fnKeepLog ( "successor" );
 	fnStartWith ( "successor" );
+	EXPECT_EQ ( std::vector<uint64_t>{ 9 }, tLive.Ids () );
+}
+
+TEST ( RtBinlog, GivesANewIndexNothingOfOneThatHasLostItsMeta )
+{
+	LoggedFixture_c tTest;
+	LiveFixture_c & tLive = tTest.m_tLive;
+	tTest.Start ();
+	tLive.AddAnimals ();
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) && tLive.Add ( { 4, "red fox" } ) );
+	ASSERT_EQ ( 1, tLive.Delete ( { 2 } ) );
+	tTest.Stop ();
+	ASSERT_FALSE ( tLive.m_tFolder.ReadText ( "rt.ram" ).empty () );
+	ASSERT_TRUE ( std::filesystem::remove ( tLive.m_tFolder.Folder () + "/rt.meta" ) );
+	tTest.Start ();
+	EXPECT_TRUE ( tLive.Ids ().empty () );
+	ASSERT_TRUE ( tLive.Add ( { 9, "red fox" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	tTest.Kill ();
+	tTest.Start ();
 	EXPECT_EQ ( std::vector<uint64_t>{ 9 }, tLive.Ids () );
 }
 
@@ -345,11 +360,7 @@ TEST ( RtBinlog, HasNewSettingsThatNoOtherFileHas )
 	ASSERT_TRUE ( tLive.Index ().Reconfigure ( tSetup, tLive.m_sError ) ) << tLive.m_sError.scstr ();
 	fnAdd ( 2 );
 
-	const TestFolder_c tCrash;
-	std::filesystem::copy ( tLive.m_tFolder.Folder (), tCrash.Folder (), std::filesystem::copy_options::recursive );
-	tTest.Stop ();
-	std::filesystem::remove_all ( tLive.m_tFolder.Folder () );
-	std::filesystem::copy ( tCrash.Folder (), tLive.m_tFolder.Folder (), std::filesystem::copy_options::recursive );
+	tTest.Kill ();
 	std::filesystem::remove ( tLive.m_tFolder.Folder () + "/rt.meta.new" );
 	// the settings of the index, of the tokenizer, of the dictionary and of the field filter
 	const auto fnZeros = [] ( size_t uBytes ) { return std::string ( 2 * uBytes, '0' ); };

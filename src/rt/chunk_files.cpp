@@ -95,33 +95,48 @@ template <typename FN> static void RemoveBeside ( const CVexString & sPath, FN f
 			::unlink ( tEntry.path ().c_str () );
 }
 
+/// The first part of such a name, and the rest behind its dot.
+static std::pair<std::string_view, std::string_view> SplitName ( std::string_view sName )
+{
+	const size_t uDot = sName.find ( '.' );
+	return { sName.substr ( 0, uDot ), uDot == std::string_view::npos ? "" : sName.substr ( uDot + 1 ) };
+}
+
+/// The copies of attached files once had a name of their own.
+static bool IsCopy ( std::string_view sKind )
+{
+	return sKind == "copy" || sKind == "attach";
+}
+
 void ChunkFiles_c::Remove () const
 {
 	// "shop.1.5" is no file of the chunk "shop.1"
 	RemoveBeside ( m_sBase,
 		[] ( std::string_view sRest )
 		{
-			const std::string_view sKind = sRest.substr ( 0, sRest.find ( '.' ) );
+			const std::string_view sKind = SplitName ( sRest ).first;
 			const auto tExts = GetExts ();
-			return sKind == "switch" || sKind == "copy" || sKind == "tmp" || sKind == "attach" ||
+			return sKind == "switch" || sKind == "tmp" || IsCopy ( sKind ) ||
 				   std::any_of (
 					   tExts.begin (), tExts.end (), [=] ( const char * sExt ) { return sKind == sExt + 1; } );
 		} );
 }
 
-void vexRemoveChunkLeftovers ( const CVexString & sIndex, int iLastChunk )
+void vexRemoveChunkLeftovers ( const CVexString & sIndex, VecTraits_T<const int> dChunks )
 {
+	const int iLast = dChunks.IsEmpty () ? -1 : dChunks.Last ();
 	RemoveBeside ( sIndex,
 		[=] ( std::string_view sRest )
 		{
-			if ( sRest.ends_with ( ".damaged" ) )
+			const auto [sNumber, sFile] = SplitName ( sRest );
+			const std::string_view sKind = SplitName ( sFile ).first;
+			const int iChunk = atoi ( sNumber.data () );
+			if ( std::to_string ( iChunk ) != sNumber || iChunk < 0 || iChunk > iLast + 1 ) // "01" is none
 				return false;
-			const int iChunk = atoi ( sRest.data () );
-			const std::string sChunk = std::to_string ( iChunk ); // "01" is none
-			if ( iChunk < 0 || iChunk > iLastChunk )
-				return iChunk == iLastChunk + 1 && sRest.starts_with ( sChunk + ".attach." );
-			return ( sRest.starts_with ( sChunk + ".copy." ) || sRest.starts_with ( sChunk + ".tmp." ) ||
-					   sRest.starts_with ( sChunk + ".attach." ) ) &&
-				   !vexIsOtherIndex ( vexFormat ( "%s.%d", sIndex.scstr (), iChunk ) );
+			const bool bListed = dChunks.Contains ( iChunk );
+			if ( sFile == "vxl" )
+				return bListed; // from a start that locked it
+			return ( IsCopy ( sKind ) || ( sKind == "tmp" && iChunk <= iLast ) ) &&
+				   ( bListed || !vexIsOtherIndex ( vexFormat ( "%s.%d", sIndex.scstr (), iChunk ) ) );
 		} );
 }

@@ -38,10 +38,10 @@ private:
 	CVexString m_sBase;
 };
 
-/// Deletes what a killed process was making of the disk chunks up to that number, and of an attached index that was to
-/// be the next one. Without such a number it belongs to another index: "live.2024.tmp.vxa" is how "live.2024" is built,
-/// and "live.attach" may be one as well. The caller has the lock of the live index.
-void vexRemoveChunkLeftovers ( const CVexString & sIndex, int iLastChunk );
+/// Deletes what a killed process was making of these disk chunks, of those that they replaced, and of an attached index
+/// that was to be the next one. Nothing of another index: "live.2024.tmp.vxa" is how "live.2024" is built, if that is
+/// no chunk. The caller has the lock of the live index.
+void vexRemoveChunkLeftovers ( const CVexString & sIndex, VecTraits_T<const int> dChunks );
 
 /// Files that no index lists yet. Those that nobody has moved to their place go with this object.
 class NewChunkFiles_c : public ChunkFiles_c

@@ -41,6 +41,17 @@ public:
 		m_tLive.Close ();
 		vexRTDone ();
 	}
+	/// The same, but with the files that a killed server leaves at this moment.
+	void Kill ()
+	{
+		const TestFolder_c tKilled;
+		const auto fnCopy = [] ( const std::string & sFrom, const std::string & sTo )
+		{ std::filesystem::copy ( sFrom, sTo, std::filesystem::copy_options::recursive ); };
+		fnCopy ( m_tLive.m_tFolder.Folder (), tKilled.Folder () );
+		Stop ();
+		std::filesystem::remove_all ( m_tLive.m_tFolder.Folder () );
+		fnCopy ( tKilled.Folder (), m_tLive.m_tFolder.Folder () );
+	}
 
 private:
 	CVexConfigParser m_tParser;

@@ -398,12 +398,11 @@ TEST ( RtIndex, DeletesWhatAKilledServerLeftAndNothingElse )
 	{
 		const char * m_sFile;
 		int m_iChunks;
-	} dFiles[] = { { "rt.0.attach.vxk", 0 }, { "rt.1.attach.vxk", 1 }, { "rt.0.copy.vxa", 1 },
+	} dFiles[] = { { "rt.0.attach.vxk", 0 }, { "rt.1.attach.vxk", 1 }, { "rt.0.copy.vxa", 0 }, { "rt.2.copy.vxk", 2 },
 		{ "rt.0.tmp.vxa.tmpnew", 1 }, { "rt.1.tmp.mvp", 2 }, { "rt.2.tmp.vex", 9 }, { "rt.2024.tmp.vex", 9 },
-		{ "rt.01.tmp.vex", 9 }, { "rt.-1.tmp.vex", 9 }, { "rt.0.copy.vxa.damaged", 9 },
-		{ "rt.0.attach.vex.damaged", 9 }, { "rt.attach.vex", 9 }, { "rt.attach.ram", 9 }, { "rt.3.attach.vex", 9 },
-		{ "rt.0.tmpl.vex", 9 }, { "rt.copy.vex", 9 }, { "rt.tmp.vex", 9 }, { "rt0.0.tmp.vex", 9 },
-		{ "other.0.copy.vex", 9 }, { "art.0.tmp.vex", 9 } };
+		{ "rt.01.tmp.vex", 9 }, { "rt.-1.tmp.vex", 9 }, { "rt.attach.vex", 9 }, { "rt.attach.ram", 9 },
+		{ "rt.3.attach.vex", 9 }, { "rt.3.copy.vex", 9 }, { "rt.0.tmpl.vex", 9 }, { "rt.copy.vex", 9 },
+		{ "rt.tmp.vex", 9 }, { "rt0.0.tmp.vex", 9 }, { "other.0.copy.vex", 9 }, { "art.0.tmp.vex", 9 } };
 	LiveFixture_c tLive;
 	for ( int iChunks = 0; iChunks <= 2; iChunks++ )
 	{
@@ -419,6 +418,32 @@ TEST ( RtIndex, DeletesWhatAKilledServerLeftAndNothingElse )
 		ASSERT_EQ ( 0, tLive.Commit () );
 		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
 	}
+}
+
+TEST ( RtIndex, TakesNoChunkOfItsOwnForAnotherIndex )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	tLive.AddAnimals ();
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	tLive.Close ();
+	const auto fnFind = [&] ( const char * sFile )
+	{ return std::filesystem::exists ( tLive.m_tFolder.Folder () + "/" + sFile ); };
+	// a start that was killed had locked the chunk
+	for ( const char * sFile : { "rt.0.vxl", "rt.0.copy.vxa", "rt.0.tmp.vxl", "rt.0.tmp.vxa" } )
+		tLive.m_tFolder.Write ( sFile, "" );
+	tLive.Open ();
+	for ( const char * sFile : { "rt.0.vxl", "rt.0.copy.vxa", "rt.0.tmp.vxl", "rt.0.tmp.vxa" } )
+		EXPECT_FALSE ( fnFind ( sFile ) ) << sFile;
+	tLive.Close ();
+	// a change of its files is completed without that lock
+	const std::string sList = "-rt.0.mvp\n";
+	tLive.m_tFolder.Write ( "rt.0.switch", sList + vexFormat ( ".%08x\n", vexCRC32 ( sList.c_str () ) ).scstr () );
+	tLive.m_tFolder.Write ( "rt.0.mvp", "text" );
+	std::filesystem::create_directory ( tLive.m_tFolder.Folder () + "/rt.0.vxl" );
+	tLive.Open ();
+	EXPECT_FALSE ( fnFind ( "rt.0.mvp" ) );
+	EXPECT_EQ ( ( Ids_t{ 1, 2, 3 } ), tLive.Ids () );
 }
 
 TEST ( RtIndex, LeavesThePathsOfOtherIndexesAlone )

@@ -1,6 +1,7 @@
 // Opens a live index. What the files say holds over the set-up from the configuration.
 
 #include "base/file.h"
+#include "base/file_switch.h"
 #include "base/log.h"
 #include "base/reader.h"
 #include "base/utf8_text.h"
@@ -120,6 +121,9 @@ bool RtIndex_t::LoadMeta (
 
 ChunkPtr_t RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const
 {
+	// under the lock of the live index: one of its own would make the chunk look like another index
+	if ( !FileSwitch_c::Finish ( sPath, sError ) )
+		return nullptr;
 	ChunkPtr_t pChunk = std::make_shared<DiskChunk_c> ( sPath );
 	pChunk->m_iExpandKeywords = m_iExpandKeywords;
 	pChunk->m_iExpansionLimit = m_iExpansionLimit;
@@ -145,7 +149,7 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 	m_tmLastSave = vexMicroTimer ();
 	if ( IsMissing ( Path ( "meta" ) ) )
 	{
-		vexRemoveChunkLeftovers ( m_sFilename, -1 );
+		vexRemoveChunkLeftovers ( m_sFilename, {} );
 		return m_bLoaded = m_bNew = true;
 	}
 
@@ -175,7 +179,7 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 	m_tSaved.m_tTotals = m_tTotals;
 	m_tSaved.m_dChunkKills = m_tChunkKills.GetAll ();
 	// not before the chunks are open: that may complete a change of their files
-	vexRemoveChunkLeftovers ( m_sFilename, dChunks.IsEmpty () ? -1 : dChunks.Last () );
+	vexRemoveChunkLeftovers ( m_sFilename, dChunks );
 	return m_bLoaded = true;
 }
 

@@ -124,6 +124,8 @@ bool RtIndex_t::WriteFirstMeta ( CVexString & sError )
 	if ( m_bNew && m_iTID == m_tSaved.m_iTID && !m_bDropped )
 	{
 		FileSwitch_c tSwitch ( m_sFilename );
+		tSwitch.Delete ( Path ( "ram" ) ); // of an index that has lost its ".meta"
+		tSwitch.Delete ( Path ( "kill" ) );
 		if ( !CommitFiles ( tSwitch, TakeState (), m_dDiskChunkList, GetSetup (), sError ) )
 			return false;
 	}
