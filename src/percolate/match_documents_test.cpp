@@ -29,6 +29,19 @@ static std::string Match ( PercolateFixture_c & tStored, const std::vector<std::
 	return Join ( dIds );
 }
 
+TEST ( MatchDocuments, MatchesWhatCameBeforeTheyGotTooLong )
+{
+	PercolateFixture_c tStored;
+	tStored.Open ();
+	ASSERT_TRUE ( tStored.Store ( "red fox" ) && tStored.Store ( "blue" ) );
+	const int64_t iUsual = std::exchange ( RtAccum_t::m_iMaxBytes, 1000 );
+	ASSERT_TRUE ( tStored.Add ( 1, "red fox" ) );
+	EXPECT_FALSE ( tStored.Add ( 2, "blue" + std::string ( 1000, ' ' ) ) );
+	EXPECT_EQ ( 0u, std::string ( tStored.m_sError.scstr () ).find ( "transaction too long (" ) );
+	RtAccum_t::m_iMaxBytes = iUsual;
+	EXPECT_EQ ( "1", Match ( tStored, {} ) );
+}
+
 TEST ( MatchDocuments, CountsWhatItDoes )
 {
 	PercolateFixture_c tStored;

@@ -93,6 +93,7 @@ void RtAccum_t::Cleanup ()
 	m_pRows = new RtRows_t;
 	if ( m_pKeywordWrapper )
 		m_pKeywordWrapper->ResetKeywords ();
+	m_iWordBytes = 1;
 }
 
 void RtAccum_t::GrabLastWarning ( CVexString & sWarning )
@@ -108,21 +109,44 @@ static bool IsNullJson ( VecTraits_T<const uint8_t> dBlob )
 	return dBlob.GetLength () > 4 && vexJsonFindFirst ( &pValue ) == VEX_JSON_NULL;
 }
 
-bool RtAccum_t::AddDocument ( VecTraits_T<const CVexWordHit> dHits, const CVexMatch & tDoc, bool bReplace,
-	const CVexSchema & tSchema, const RtValues_t & tValues, CVexString & sError, CVexString & sWarning )
+bool RtAccum_t::HasRoom ( int64_t iBytes, CVexString & sError ) const
 {
-	for ( int64_t i = 0, iString = 0; i < tSchema.GetAttrsCount (); i++ )
+	const int64_t iAll = iBytes + ( m_pKeywordWrapper ? m_pKeywordWrapper->GetPackedLen () : 0 ) +
+						 m_dChanges.GetLengthBytes () + m_dHitBuffer.GetLengthBytes () +
+						 m_pRows->m_dRowData.GetLengthBytes () + m_pRows->m_pTexts->m_dPool.GetLength () +
+						 m_pRows->m_dMvaPool.GetLengthBytes ();
+	return iAll <= m_iMaxBytes ||
+		   vexFail ( sError, "transaction too long (%ld bytes, %ld at most)", long ( iAll ), long ( m_iMaxBytes ) );
+}
+
+bool RtAccum_t::CheckDocument ( VecTraits_T<const CVexWordHit> dHits, const CVexSchema & tSchema,
+	const RtValues_t & tValues, CVexString & sError ) const
+{
+	int64_t iBytes = dHits.GetLengthBytes () + tSchema.GetStride () * int64_t ( sizeof ( uint32_t ) ) +
+					 tValues.m_dMvas.GetLengthBytes () + int64_t ( sizeof ( Change_t ) );
+	for ( int64_t i = 0, iString = 0; i < tSchema.GetAttrsCount () && iString < tValues.m_dStrings.GetLength (); i++ )
 	{
 		const CVexColumnInfo & tAttr = tSchema.GetAttr ( int ( i ) );
 		if ( tAttr.m_eAttrType != VEX_ATTR_STRING && tAttr.m_eAttrType != VEX_ATTR_JSON )
 			continue;
-		if ( iString < tValues.m_dStrings.GetLength () && tAttr.m_eAttrType == VEX_ATTR_JSON &&
-			 tValues.m_dStrings[iString].GetLength () > VEX_MAX_POOL_VALUE )
+		const int64_t iLength = tValues.m_dStrings[iString++].GetLength ();
+		if ( tAttr.m_eAttrType == VEX_ATTR_JSON && iLength > VEX_MAX_POOL_VALUE )
 			return vexFail ( sError, "attribute '%s': value too long (%ld bytes, %d at most)", tAttr.m_sName.cstr (),
-				long ( tValues.m_dStrings[iString].GetLength () ), VEX_MAX_POOL_VALUE );
-		iString++;
+				long ( iLength ), VEX_MAX_POOL_VALUE );
+		iBytes += std::min<int64_t> ( iLength, VEX_MAX_POOL_VALUE ) + 3; // behind its length
 	}
+	return HasRoom ( iBytes, sError );
+}
 
+bool RtAccum_t::AddDocument ( VecTraits_T<const CVexWordHit> dHits, const CVexMatch & tDoc, bool bReplace,
+	const CVexSchema & tSchema, const RtValues_t & tValues, CVexString & sError, CVexString & sWarning )
+{
+	if ( !CheckDocument ( dHits, tSchema, tValues, sError ) )
+	{
+		if ( m_pKeywordWrapper )
+			m_pKeywordWrapper->CutBack ( m_iWordBytes );
+		return false;
+	}
 	const int iStride = tSchema.GetStride ();
 	RtRows_t & tRows = *m_pRows;
 	tRows.m_iStride = iStride;
@@ -189,13 +213,18 @@ bool RtAccum_t::AddDocument ( VecTraits_T<const CVexWordHit> dHits, const CVexMa
 	m_dHitBuffer.Append ( dHits );
 	m_dHitEnds.Add ( m_dHitBuffer.GetLength () );
 	m_dChanges.Add ( { tDoc.m_uDocID, bReplace ? Change_e::REPLACE : Change_e::INSERT, tRows.m_iRowCount++ } );
+	if ( m_pKeywordWrapper )
+		m_iWordBytes = m_pKeywordWrapper->GetPackedLen ();
 	return true;
 }
 
-void RtAccum_t::DeleteDocuments ( VecTraits_T<const uint64_t> dIds )
+bool RtAccum_t::DeleteDocuments ( VecTraits_T<const uint64_t> dIds, CVexString & sError )
 {
+	if ( !HasRoom ( dIds.GetLength () * int64_t ( sizeof ( Change_t ) ), sError ) )
+		return false;
 	for ( uint64_t uID : dIds )
 		m_dChanges.Add ( { uID, Change_e::DELETE, -1 } );
+	return true;
 }
 
 bool RtAccum_t::IsDeleted ( uint64_t uID ) const

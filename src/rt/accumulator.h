@@ -20,6 +20,10 @@ class CVexSource_StringVector;
 class RtAccum_t final : public IVexRtAccum
 {
 public:
+	/// Of all that a transaction collects. Longer parts could not be loaded again, nor all of them go to the log. Tests
+	/// set less.
+	static inline int64_t m_iMaxBytes = int64_t ( 3 ) << 29;
+
 	RtAccum_t ();
 	~RtAccum_t () override;
 	RtAccum_t ( const RtAccum_t & ) = delete;
@@ -50,10 +54,12 @@ public:
 	std::unique_ptr<CVexSource_StringVector> m_pSource;
 	int64_t m_iTextBytes = 0; ///< of the documents so far
 
-	/// The hits are in the order of the text. False with the reason for a value that is too long.
+	/// False with the reason when the transaction would get too long. What it has stays.
+	[[nodiscard]] bool HasRoom ( int64_t iBytes, CVexString & sError ) const;
+	/// The hits are in the order of the text. False with the reason for a value that is too long, or without room.
 	[[nodiscard]] bool AddDocument ( VecTraits_T<const CVexWordHit> dHits, const CVexMatch & tDoc, bool bReplace,
 		const CVexSchema & tSchema, const RtValues_t & tValues, CVexString & sError, CVexString & sWarning );
-	void DeleteDocuments ( VecTraits_T<const uint64_t> dIds );
+	[[nodiscard]] bool DeleteDocuments ( VecTraits_T<const uint64_t> dIds, CVexString & sError );
 	/// The last change of the document was to delete it.
 	bool IsDeleted ( uint64_t uID ) const;
 
@@ -87,8 +93,11 @@ private:
 	VexTightVector_T<CVexWordHit> m_dHitBuffer;
 	vex::Vector_T<int64_t> m_dHitEnds; ///< behind the hits of each document
 	CVexRefcountedPtr<RtRows_t> m_pRows;
+	int64_t m_iWordBytes = 1; ///< of the documents that are there
 
 	void SetupDict ();
+	[[nodiscard]] bool CheckDocument ( VecTraits_T<const CVexWordHit> dHits, const CVexSchema & tSchema,
+		const RtValues_t & tValues, CVexString & sError ) const;
 	vex::Vector_T<int> GetSurvivors () const;
 	VexTightVector_T<CVexWordHit> SortHits ( const vex::Vector_T<int> & dDocs ) const;
 	void WriteWords ( VecTraits_T<CVexWordHit> dHits, RtSegment_t & tSegment ) const;

@@ -41,10 +41,7 @@ bool RtIndex_t::AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields
 bool RtIndex_t::DeleteDocument ( VecTraits_T<const uint64_t> dIds, CVexString & sError, IVexRtAccum * pGiven )
 {
 	RtAccum_t * pAccum = AcquireAccum ( pGiven, sError );
-	if ( !pAccum )
-		return false;
-	pAccum->DeleteDocuments ( dIds );
-	return true;
+	return pAccum && pAccum->DeleteDocuments ( dIds, sError );
 }
 
 void RtIndex_t::RollBack ( IVexRtAccum * pGiven )

@@ -22,19 +22,27 @@ constexpr int BINLOG_HEADER = 8;
 class BinlogRecord_c
 {
 public:
+	/// With room for what comes before a change.
+	static constexpr int64_t MAX_BYTES = vex::MAX_ELEMENTS - 256;
+
 	vex::Vector_T<uint8_t> m_dBytes;
+	bool m_bTooLong = false; ///< then bytes are missing
 
 	void PutBytes ( const void * pData, int64_t iBytes )
 	{
-		if ( iBytes )
+		m_bTooLong |= m_dBytes.GetLength () + iBytes > MAX_BYTES;
+		if ( iBytes && !m_bTooLong )
 			memcpy ( m_dBytes.AddN ( iBytes ), pData, size_t ( iBytes ) );
 	}
 	void PutDword ( uint32_t uValue ) { PutBytes ( &uValue, sizeof ( uValue ) ); }
 	void ZipOffset ( uint64_t uValue )
 	{
+		uint8_t dZipped[10];
+		int iBytes = 0;
 		for ( int iShift = ( 64 - std::countl_zero ( uValue | 1 ) - 1 ) / 7 * 7; iShift; iShift -= 7 )
-			m_dBytes.Add ( uint8_t ( uValue >> iShift | 0x80 ) );
-		m_dBytes.Add ( uint8_t ( uValue & 0x7F ) );
+			dZipped[iBytes++] = uint8_t ( uValue >> iShift | 0x80 );
+		dZipped[iBytes++] = uint8_t ( uValue & 0x7F );
+		PutBytes ( dZipped, iBytes );
 	}
 	void PutString ( const char * sText )
 	{

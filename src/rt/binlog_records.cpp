@@ -61,7 +61,12 @@ public:
 		RtIndex_t * pLive = dynamic_cast<RtIndex_t *> ( &tIndex );
 		if ( !pLive || ( m_pSegment && !Fits ( *pLive ) ) )
 			return Replayed_e::UNFIT;
-		return MadeIf ( pLive->CommitReplayable ( m_pSegment, m_dKilled, nullptr, sError ) );
+		if ( !pLive->CommitReplayable ( m_pSegment, m_dKilled, nullptr, sError ) )
+			return Replayed_e::FAILED;
+		// nothing limited the transactions of earlier servers: such a segment can be a disk chunk, but not be saved and
+		// loaded as memory
+		return MadeIf (
+			!m_pSegment || m_pSegment->GetUsedRam () <= RtAccum_t::m_iMaxBytes || pLive->ForceDiskChunk ( sError ) );
 	}
 
 private:

@@ -336,6 +336,17 @@ TEST ( RtBinlog, TellsOfLogsThatDoNotAgreeWithThemselves )
 	vexSetLogger ( vexLogToStdout );
 }
 
+TEST ( RtBinlog, MakesNoRecordThatIsTooLong )
+{
+	const std::unique_ptr<uint8_t[]> pMany ( new uint8_t[BinlogRecord_c::MAX_BYTES] ); // never touched
+	BinlogRecord_c tRecord;
+	tRecord.PutDword ( 1 );
+	tRecord.PutBytes ( pMany.get (), BinlogRecord_c::MAX_BYTES );
+	EXPECT_TRUE ( tRecord.m_bTooLong );
+	tRecord.PutDword ( 1 );
+	EXPECT_EQ ( 4, tRecord.m_dBytes.GetLength () );
+}
+
 TEST ( RtBinlog, HasNewSettingsThatNoOtherFileHas )
 {
 	LoggedFixture_c tTest;

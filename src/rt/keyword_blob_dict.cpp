@@ -29,9 +29,18 @@ uint32_t * CRtDictKeywords::FindBucket ( const uint8_t * pWord, int iLength )
 	}
 }
 
-void CRtDictKeywords::Grow ()
+void CRtDictKeywords::CutBack ( int64_t iPackedLen )
 {
-	m_dBuckets.Resize ( m_dBuckets.GetLength () * 2 );
+	if ( iPackedLen == m_dTexts.GetLength () )
+		return;
+	m_dTexts.Resize ( iPackedLen );
+	while ( !m_dWords.IsEmpty () && m_dWords.Last () >= iPackedLen )
+		m_dWords.Pop ();
+	FillBuckets ();
+}
+
+void CRtDictKeywords::FillBuckets ()
+{
 	m_dBuckets.Fill ( 0 );
 	for ( uint32_t uID : m_dWords )
 		*FindBucket ( GetKeyword ( uID ) + 1, *GetKeyword ( uID ) ) = uID;
@@ -51,6 +60,8 @@ uint64_t CRtDictKeywords::AddKeyword ( const uint8_t * pWord, int iLength )
 	uint32_t * pBucket = FindBucket ( pWord, iLength );
 	if ( *pBucket )
 		return *pBucket;
+	if ( m_dTexts.GetLength () + iLength >= vex::MAX_ELEMENTS )
+		return 0; // no transaction may have so many, so the document is refused
 	const uint32_t uID = uint32_t ( m_dTexts.GetLength () );
 	*pBucket = uID;
 	uint8_t * pText = m_dTexts.AddN ( iLength + 1 );
@@ -58,7 +69,10 @@ uint64_t CRtDictKeywords::AddKeyword ( const uint8_t * pWord, int iLength )
 	memcpy ( pText + 1, pWord, size_t ( iLength ) );
 	m_dWords.Add ( uID );
 	if ( m_dWords.GetLength () * 2 > m_dBuckets.GetLength () )
-		Grow ();
+	{
+		m_dBuckets.Resize ( m_dBuckets.GetLength () * 2 );
+		FillBuckets ();
+	}
 	return uID;
 }
 

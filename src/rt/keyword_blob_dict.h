@@ -33,6 +33,8 @@ public:
 	VecTraits_T<const uint32_t> GetWords () const { return m_dWords; }
 	int64_t GetPackedLen () const { return m_dTexts.GetLength (); }
 	void ResetKeywords ();
+	/// Forgets the words that have come since GetPackedLen() was this.
+	void CutBack ( int64_t iPackedLen );
 
 	/// Moves the warning about words that were cut since the last call, if any.
 	void GrabLastWarning ( CVexString & sWarning );
@@ -47,5 +49,5 @@ private:
 	uint64_t AddKeyword ( const uint8_t * pWord ) { return AddKeyword ( pWord, vexStrlen ( pWord ) ); }
 	uint64_t AddKeyword ( const uint8_t * pWord, int iLength );
 	uint32_t * FindBucket ( const uint8_t * pWord, int iLength );
-	void Grow ();
+	void FillBuckets ();
 };

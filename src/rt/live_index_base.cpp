@@ -125,6 +125,11 @@ bool LiveIndexBase_c::AddTexts ( RtAccum_t & tAccum, VecTraits_T<const VecTraits
 {
 	if ( !m_pIndexingTokenizer )
 		return vexFail ( sError, "internal error: no indexing tokenizer available" );
+	int64_t iTextBytes = 0;
+	for ( const VecTraits_T<const char> & dField : dFields )
+		iTextBytes += dField.GetLength ();
+	if ( !tAccum.HasRoom ( iTextBytes, sError ) ) // nor for its words, and these would take several times as much
+		return false;
 	// options are for this document alone
 	std::unique_ptr<CVexSource_StringVector> pOwn;
 	std::unique_ptr<CVexSource_StringVector> & pSource = sTokenFilterOptions.IsEmpty () ? tAccum.m_pSource : pOwn;

@@ -93,8 +93,13 @@ bool RtBinlog_c::WriteRecord ( int64_t * pTID, const char * sIndexName, Blop_e e
 	tRecord.ZipOffset ( uint64_t ( iIndex ) );
 	tRecord.ZipOffset ( uint64_t ( iTID ) );
 	tRecord.ZipOffset ( uint64_t ( iTime ) );
-	tRecord.m_dBytes.Append ( tPayload.m_dBytes );
+	tRecord.PutBytes ( tPayload.m_dBytes.Begin (), tPayload.m_dBytes.GetLength () );
 	tRecord.PutCrc ( iStart );
+	if ( tPayload.m_bTooLong || tRecord.m_bTooLong )
+	{
+		vexWarning ( "binlog: a change of index '%s' is too long for the log", sIndexName );
+		return false;
+	}
 	if ( !m_tWriter.Append ( tRecord.m_dBytes ) )
 		return false;
 
