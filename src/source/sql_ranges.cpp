@@ -64,6 +64,7 @@ bool CVexSource_SQL::SetupRanges ( const CVexString & sRangeQuery, const CVexStr
 	// ids that are far apart, such as times, need as many queries as if all between them existed
 	fnWarnIf ( !bSmall && ( m_uMaxID - m_uCurrentID ) / uint64_t ( iStep ) >= MANY_STEPS );
 	m_bRangeDone = false;
+	m_dStepColumns.Resize ( 0 );
 	return true;
 }
 
@@ -163,6 +164,31 @@ bool CVexSource_SQL::RunQueryStep ( const CVexString & sQuery, CVexString & sErr
 	g_iIndexerCurrentRangeMax = int64_t ( uEnd );
 
 	SqlDismissResult ();
-	return SqlQuery ( SubstituteParams ( sQuery, { { "$start", uStart }, { "$end", uEnd } } ).scstr () ) ||
-		   vexFail ( sError, "sql_range_query: %s (DSN=%s)", SqlError (), m_sSqlDSN.cstr () );
+	if ( !SqlQuery ( SubstituteParams ( sQuery, { { "$start", uStart }, { "$end", uEnd } } ).scstr () ) )
+		return vexFail ( sError, "sql_range_query: %s (DSN=%s)", SqlError (), m_sSqlDSN.cstr () );
+	return HasSameColumns ( uStart, uEnd ) || vexFail ( sError, "the columns have changed since the first step" );
+}
+
+/// Somebody may change the table between two steps of "SELECT *". Columns that are new at the end do no harm.
+bool CVexSource_SQL::HasSameColumns ( uint64_t uStart, uint64_t uEnd )
+{
+	const int iColumns = SqlNumFields ();
+	if ( m_dStepColumns.IsEmpty () )
+	{
+		for ( int i = 0; i < iColumns; i++ )
+			m_dStepColumns.Add ( SqlFieldName ( i ) );
+		return true;
+	}
+	if ( iColumns < m_dStepColumns.GetLength () )
+		return false;
+	for ( int i = 0; i < m_dStepColumns.GetLength (); i++ )
+	{
+		const CVexString sName ( SqlFieldName ( i ) );
+		// some databases name an expression by its text, where the bounds of the step may stand
+		const auto fnHas = [&] ( uint64_t uBound )
+		{ return strstr ( sName.scstr (), std::to_string ( uBound ).c_str () ); };
+		if ( !( sName == m_dStepColumns[i] ) && !fnHas ( uStart ) && !fnHas ( uEnd ) )
+			return false;
+	}
+	return true;
 }

@@ -105,6 +105,7 @@ private:
 	uint64_t m_uMaxID = 0;
 	uint64_t m_uFirstDocument = 0; ///< the range of the main query
 	uint64_t m_uLastDocument = 0;
+	vex::Vector_T<CVexString> m_dStepColumns; ///< their names in the first step
 
 	int m_iMultiAttr = -1; ///< whose values are read
 
@@ -134,6 +135,7 @@ private:
 	bool RunQueryRangeHook ( CVexString & sError );
 	/// False without an error text when no step is left.
 	bool RunQueryStep ( const CVexString & sQuery, CVexString & sError );
+	bool HasSameColumns ( uint64_t uStart, uint64_t uEnd );
 
 	bool RunNextJoinedQuery ( CVexString & sError );
 	bool StartJoinedField ( CVexString & sError );

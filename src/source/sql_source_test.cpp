@@ -55,8 +55,13 @@ protected:
 	}
 	std::string Read ( const std::string & sKeys, const std::string & sIndexKeys = "" ) const
 	{
+		return ReadFrom ( Login (), sKeys, sIndexKeys );
+	}
+	static std::string ReadFrom (
+		const std::string & sLogin, const std::string & sKeys, const std::string & sIndexKeys = "" )
+	{
 		CVexConfigParser tParser;
-		std::unique_ptr<CVexSource> pSource ( SpawnSource ( *ParseSection ( tParser, Login () + sKeys ), "s" ) );
+		std::unique_ptr<CVexSource> pSource ( SpawnSource ( *ParseSection ( tParser, sLogin + sKeys ), "s" ) );
 		SourceReader_c tReader;
 		tReader.m_sIndexKeys = sIndexKeys;
 		return pSource ? tReader.Read ( *pSource ) : "not created";
@@ -95,6 +100,38 @@ TEST_F ( PgsqlSource, MainQueryInSteps )
 				"SQL-QUERY: SELECT * FROM docs WHERE id>=2001 AND id<=2500: ok\n"
 				"SQL-QUERY: SELECT 1: ok\nSQL-DISCONNECT\n",
 		sPrinted );
+}
+
+TEST_F ( PgsqlSource, ColumnsStayTheSameFromStepToStep )
+{
+	// each step reads a table of its own, as if somebody had changed it in between
+	const std::string sSteps =
+		"sql_query_pre = CREATE TEMPORARY TABLE docs1 AS SELECT 1 AS id, 'a' AS title, 5 AS price, 6 AS stock\n"
+		"sql_query = SELECT * FROM docs$start WHERE id<=$end\nsql_query_range = SELECT 1, 200\nsql_range_step = 128\n"
+		"sql_attr_uint = price\nsql_attr_uint = stock\n";
+	const std::string sError = "error: the columns have changed since the first step\n";
+	const struct
+	{
+		const char * m_sSecond;
+		std::string m_sResult;
+	} dCases[] = {
+		{ "129 AS id, 'b' AS title, 7 AS price, 8 AS stock", "129 b@0.1$ price=7 stock=8\n" },
+		{ "129 AS id, 'b' AS title, 7 AS price, 8 AS stock, 9 AS added", "129 b@0.1$ price=7 stock=8\n" },
+		{ "129 AS id, 'b' AS title, 8 AS stock", sError },
+		{ "129 AS id, 'b' AS title, 7 AS price, 8 AS renamed", sError },
+		{ "129 AS id, 'b' AS title, 8 AS stock, 7 AS price", sError },
+	};
+	const std::string sSqlite = "type = odbc\nodbc_dsn = DRIVER={SQLite3};Database=:memory:\n";
+	for ( const std::string & sLogin : { Login (), sSqlite } )
+		for ( const auto & tCase : dCases )
+			EXPECT_EQ ( "1 a@0.1$ price=5 stock=6\n" + tCase.m_sResult,
+				ReadFrom ( sLogin,
+					sSteps + "sql_query_pre = CREATE TEMPORARY TABLE docs129 AS SELECT " + tCase.m_sSecond + "\n" ) )
+				<< tCase.m_sSecond;
+	// here a column has the name "'to $end'"
+	EXPECT_EQ ( "1 to@0.1 128@0.2$\n129 to@0.1 200@0.2$\n",
+		ReadFrom ( sSqlite,
+			"sql_query = SELECT $start, 'to $end'\nsql_query_range = SELECT 1, 200\nsql_range_step = 128\n" ) );
 }
 
 TEST_F ( PgsqlSource, TellsOfTextsThatAreNoUTF8 )
