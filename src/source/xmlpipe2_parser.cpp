@@ -92,6 +92,14 @@ Xmlpipe2Parser_c::~Xmlpipe2Parser_c ()
 		g_tExpat.ParserFree ( m_pParser );
 }
 
+void Xmlpipe2Parser_c::AddSpelling ( std::string_view sName, bool bField, bool bAttr )
+{
+	if ( bField )
+		m_dFieldSpellings.Add ( CVexString ( sName ) );
+	if ( bAttr )
+		m_dAttrSpellings.Add ( CVexString ( sName ) );
+}
+
 bool Xmlpipe2Parser_c::Create ( CVexString & sError )
 {
 	if ( !InitDynamicExpat () )
@@ -255,8 +263,9 @@ Xmlpipe2Parser_c::Element_t & Xmlpipe2Parser_c::LookupElement ( const char * sNa
 	m_iLastElement = m_tElementNames.Add ( sName );
 	CVexString sLower ( sName );
 	sLower.ToLower ();
-	Element_t & tElement = m_dElements.Add (
-		{ sName, m_tSchema.GetFieldIndex ( sName ), m_tSchema.GetAttrIndex ( sLower.cstr () ), false } );
+	Element_t & tElement =
+		m_dElements.Add ( { sName, m_tSchema.GetFieldIndex ( sName ), m_tSchema.GetAttrIndex ( sLower.cstr () ),
+			m_dFieldSpellings.Contains ( sName ), m_dAttrSpellings.Contains ( sName ), false } );
 	if ( tElement.m_iField < 0 && tElement.m_iAttr < 0 )
 		vexWarn ( "%s", DecorateMessage ( "unknown field/attribute '%s'; ignored", sName ).cstr () );
 	return tElement;
@@ -277,6 +286,7 @@ void Xmlpipe2Parser_c::EndElement ( const char * sName )
 		return;
 	case Tag_e::DOCUMENT:
 		m_bInDocument = false;
+		UseLent ();
 		m_dParsed.Add ( std::move ( m_pCurDocument ) );
 		return;
 	case Tag_e::KILLLIST: m_bInKillList = false; return;
@@ -301,28 +311,73 @@ void Xmlpipe2Parser_c::EndElement ( const char * sName )
 void Xmlpipe2Parser_c::EndValue ()
 {
 	m_dValue.Add ( '\0' );
-	if ( m_pElement->m_iField >= 0 )
+	const Element_t & tElement = *m_pElement;
+	if ( tElement.m_iField >= 0 )
 	{
-		Text_t & dField = m_pCurDocument->m_dFields[m_pElement->m_iField];
-		if ( dField.IsEmpty () )
-			dField.Add ( ' ' );
+		// texts of one field go together, however its elements are spelt
+		if ( tElement.m_bOwnField || !tElement.m_bOwnAttr )
+			AddToField ( tElement, m_dValue );
 		else
-			dField.Last () = ' ';
-		dField.Append ( m_dValue );
+			Lend ( false );
 	}
-	if ( m_pElement->m_iAttr >= 0 )
+	if ( tElement.m_iAttr >= 0 )
 	{
-		Text_t & dAttr = m_pCurDocument->m_dAttrs[m_pElement->m_iAttr];
-		if ( dAttr.GetLength () > 1 )
-			vexWarn ( "duplicate attribute node <%s> - using first value", m_pElement->m_sName.cstr () );
+		if ( tElement.m_bOwnAttr )
+			SetAttr ( tElement, m_dValue );
 		else
-		{
-			dAttr.Resize ( 0 );
-			dAttr.Append ( m_dValue );
-		}
+			Lend ( true );
 	}
 	m_dValue.Resize ( 0 );
 	m_pElement = nullptr;
+}
+
+void Xmlpipe2Parser_c::AddToField ( const Element_t & tElement, const Text_t & dText )
+{
+	Text_t & dField = m_pCurDocument->m_dFields[tElement.m_iField];
+	if ( dField.IsEmpty () )
+		dField.Add ( ' ' );
+	else
+		dField.Last () = ' ';
+	dField.Append ( dText );
+}
+
+void Xmlpipe2Parser_c::SetAttr ( const Element_t & tElement, const Text_t & dText )
+{
+	Text_t & dAttr = m_pCurDocument->m_dAttrs[tElement.m_iAttr];
+	if ( dAttr.GetLength () > 1 )
+		return vexWarn ( "duplicate attribute node <%s> - using first value", tElement.m_sName.cstr () );
+	dAttr.Resize ( 0 );
+	dAttr.Append ( dText );
+}
+
+void Xmlpipe2Parser_c::Lend ( bool bAttr )
+{
+	Lent_t & tLent = m_dLent.Add ();
+	tLent.m_iElement = m_pElement - m_dElements.Begin ();
+	tLent.m_bAttr = bAttr;
+	tLent.m_dText.Resize ( 0 );
+	tLent.m_dText.Append ( m_dValue );
+}
+
+/// Columns without an element of their own take what others lend.
+void Xmlpipe2Parser_c::UseLent ()
+{
+	for ( Lent_t & tLent : m_dLent )
+	{
+		const Element_t & tElement = m_dElements[tLent.m_iElement];
+		tLent.m_bNeeded = tLent.m_bAttr ? m_pCurDocument->m_dAttrs[tElement.m_iAttr].IsEmpty ()
+										: m_pCurDocument->m_dFields[tElement.m_iField].IsEmpty ();
+	}
+	for ( const Lent_t & tLent : m_dLent )
+	{
+		const Element_t & tElement = m_dElements[tLent.m_iElement];
+		if ( !tLent.m_bAttr && tLent.m_bNeeded )
+			AddToField ( tElement, tLent.m_dText );
+		// a value that has no other place is worth a warning
+		else if ( tLent.m_bAttr && ( tLent.m_bNeeded || !tElement.m_bOwnField ) )
+			SetAttr ( tElement, tLent.m_dText );
+	}
+	m_dLent.Resize ( 0 );
 }
 
 void Xmlpipe2Parser_c::Characters ( const char * sText, int iLength )

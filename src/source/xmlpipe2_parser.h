@@ -38,6 +38,9 @@ public:
 		std::function<bool ( CVexString & sError )> fnSchemaChanged );
 	~Xmlpipe2Parser_c ();
 
+	/// Tells how a column of the given schema is spelt there. The schema has all names in lower case, but of elements
+	/// that differ in nothing else each column takes its own.
+	void AddSpelling ( std::string_view sName, bool bField, bool bAttr );
 	[[nodiscard]] bool Create ( CVexString & sError );
 	[[nodiscard]] bool Parse ( const uint8_t * pText, int iLength, bool bFinal, CVexString & sError );
 	/// What is parsed from here on can't change the schema.
@@ -58,7 +61,17 @@ private:
 		CVexString m_sName;
 		int m_iField;
 		int m_iAttr;
+		bool m_bOwnField; ///< which is spelt like the element
+		bool m_bOwnAttr;
 		bool m_bTooLong; ///< warned about a text that did not fit
+	};
+	/// A value for a column that is spelt otherwise, whose own element may be still to come.
+	struct Lent_t
+	{
+		int64_t m_iElement;
+		bool m_bAttr; ///< not for the field
+		bool m_bNeeded;
+		Text_t m_dText;
 	};
 	enum class Tag_e;
 
@@ -86,12 +99,15 @@ private:
 	bool m_bRemoveParsed = false;						 ///< the first document was handed out
 	vex::Vector_T<uint64_t> m_dKillList;
 	vex::Vector_T<CVexString> m_dDefaultAttrs;
+	vex::Vector_T<CVexString> m_dFieldSpellings;
+	vex::Vector_T<CVexString> m_dAttrSpellings;
 
 	vex::Vector_T<Element_t> m_dElements; ///< every name met so far
 	CVexTextIndex m_tElementNames;		  ///< in the same order
 	int m_iLastElement = -1;
 	Element_t * m_pElement = nullptr; ///< whose value is read
 	Text_t m_dValue;
+	vex::Vector_T<Lent_t> m_dLent; ///< in the current document
 
 	/// Behind an error, what comes would meet a state that no right text leads to.
 	bool IsBroken () const { return !m_sError.IsEmpty (); }
@@ -106,6 +122,10 @@ private:
 	Element_t & LookupElement ( const char * sName );
 	void EndElement ( const char * sName );
 	void EndValue ();
+	void AddToField ( const Element_t & tElement, const Text_t & dText );
+	void SetAttr ( const Element_t & tElement, const Text_t & dText );
+	void Lend ( bool bAttr );
+	void UseLent ();
 	void Characters ( const char * sText, int iLength );
 	void UnexpectedCharacters ( const char * sText, int iLength, const char * sWhere );
 	void WarnTooLong ();

@@ -11,6 +11,8 @@ void Xmlpipe2Parser_c::StartSchema ()
 	{
 		vexWarn ( "%s", DecorateMessage ( "both embedded and configured schemas found; using embedded" ).cstr () );
 		m_tSchema.Reset ();
+		m_dFieldSpellings.Resize ( 0 );
+		m_dAttrSpellings.Resize ( 0 );
 	}
 	m_bInSchema = true;
 }
@@ -24,19 +26,21 @@ template <typename CALLBACK> static void ForEachAttr ( const char ** dAttrs, CAL
 
 void Xmlpipe2Parser_c::AddSchemaField ( const char ** dAttrs )
 {
-	CVexColumnInfo tColumn;
+	const char * sSpelling = "";
 	const char * sType = nullptr;
 	const char * sDefault = nullptr;
 	ForEachAttr ( dAttrs,
 		[&] ( std::string_view sName, const char * sValue )
 		{
 			if ( sName == "name" )
-				tColumn = CVexColumnInfo ( sValue );
+				sSpelling = sValue;
 			else if ( sName == "attr" )
 				sType = sValue;
 			else if ( sName == "default" )
 				sDefault = sValue;
 		} );
+	AddSpelling ( sSpelling, true, sType != nullptr );
+	CVexColumnInfo tColumn ( sSpelling );
 	const bool bString = sType && !strcmp ( sType, "string" );
 	const bool bJson = sType && !strcmp ( sType, "json" );
 	if ( sType && !bString && !bJson )
@@ -62,7 +66,7 @@ void Xmlpipe2Parser_c::AddSchemaAttr ( const char ** dAttrs )
 		{ "float", VEX_ATTR_FLOAT }, { "bigint", VEX_ATTR_BIGINT }, { "string", VEX_ATTR_STRING },
 		{ "json", VEX_ATTR_JSON }, { "multi", VEX_ATTR_UINT32SET }, { "multi_64", VEX_ATTR_INT64SET } };
 
-	CVexColumnInfo tAttr;
+	const char * sSpelling = "";
 	const char * sType = "int";
 	const char * sBits = nullptr;
 	const char * sDefault = nullptr;
@@ -70,7 +74,7 @@ void Xmlpipe2Parser_c::AddSchemaAttr ( const char ** dAttrs )
 		[&] ( std::string_view sName, const char * sValue )
 		{
 			if ( sName == "name" )
-				tAttr = CVexColumnInfo ( sValue );
+				sSpelling = sValue;
 			else if ( sName == "type" )
 				sType = sValue;
 			else if ( sName == "bits" )
@@ -82,7 +86,8 @@ void Xmlpipe2Parser_c::AddSchemaAttr ( const char ** dAttrs )
 		std::begin ( TYPES ), std::end ( TYPES ), [&] ( const auto & tType ) { return tType.m_sName == sType; } );
 	if ( pType == std::end ( TYPES ) )
 		return Error ( "unknown column type '%s'", sType );
-	tAttr.m_eAttrType = pType->m_eType;
+	AddSpelling ( sSpelling, false, true );
+	CVexColumnInfo tAttr ( sSpelling, pType->m_eType );
 	if ( sBits )
 		vexSetBitCount (
 			tAttr, strtol ( sBits, nullptr, 10 ), vexFormat ( "source '%s': ", m_tSchema.GetName () ).cstr () );

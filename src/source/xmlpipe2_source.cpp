@@ -53,6 +53,14 @@ CVexSource_XMLPipe2::CVexSource_XMLPipe2 ( const char * sName, FILE * pPipe, int
 bool CVexSource_XMLPipe2::Setup ( const CVexConfigSection & hSource, CVexString & sError )
 {
 	m_bFixupUTF8 = hSource.GetInt ( "xmlpipe_fixup_utf8" ) != 0;
+	for ( const auto & tKey : hSource )
+	{
+		const bool bField = tKey.m_tKey.Begins ( "xmlpipe_field" );
+		const bool bAttr = tKey.m_tKey.Begins ( "xmlpipe_attr_" ) || tKey.m_tKey == "xmlpipe_field_string";
+		for ( const CVexVariant * pValue = &tKey.m_tValue; pValue; pValue = pValue->m_pNext.get () )
+			m_tParser.AddSpelling (
+				pValue->m_sValue.View ().substr ( 0, pValue->m_sValue.View ().find ( ':' ) ), bField, bAttr );
+	}
 	return vexConfigureStreamSchema (
 		hSource, "xmlpipe", vexFormat ( "source '%s': ", GetName () ).cstr (), m_tSchema, sError );
 }

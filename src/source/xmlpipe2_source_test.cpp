@@ -64,6 +64,34 @@ TEST ( Xmlpipe2Source, ConfiguredSchema )
 	EXPECT_EQ ( "select is not a valid attribute name", ReadDocset ( "", "xmlpipe_attr_uint = select\n" ) );
 }
 
+TEST ( Xmlpipe2Source, ColumnsTakeTheElementOfTheirCase )
+{
+	const std::string sEmbedded =
+		"<vexlor:schema><vexlor:field name=\"Title\"/><vexlor:attr name=\"title\" type=\"string\"/></vexlor:schema>";
+	const std::string sConfigured = "xmlpipe_field = Title\nxmlpipe_attr_string = title\n";
+	const struct
+	{
+		const char * m_sElements;
+		const char * m_sResult;
+	} dCases[] = {
+		{ "<Title>Faust full</Title><title>short</title>", "faust@0.1 full@0.2$ title='short'" },
+		{ "<title>short</title><Title>Faust</Title><Title>full</Title>", "faust@0.1 full@0.2$ title='short'" },
+		{ "<Title>full</Title><title/>", "full@0.1$ title=''" },
+		{ "<title>a</title>", "a@0.1$ title='a'" },
+		{ "<Title>a</Title>", "a@0.1$ title='a'" },
+		{ "<TITLE>a</TITLE>", "a@0.1$ title='a'" },
+		{ "<TITLE>a</TITLE><title>b</title>", "a@0.1$ title='b'" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		const std::string sDocument =
+			std::string ( "<vexlor:document id=\"1\">" ) + tCase.m_sElements + "</vexlor:document>";
+		const std::string sResult = std::string ( "1 " ) + tCase.m_sResult + "\n";
+		EXPECT_EQ ( sResult, ReadDocset ( sEmbedded + sDocument ) ) << tCase.m_sElements;
+		EXPECT_EQ ( sResult, ReadDocset ( sDocument, sConfigured ) ) << tCase.m_sElements;
+	}
+}
+
 TEST ( Xmlpipe2Source, TextBetweenIdsIsNoValue )
 {
 	EXPECT_EQ ( "1 x@0.1$ red@1.1$ text='red' gid=7 tags=\nkilled 5\n",
