@@ -32,7 +32,7 @@ static bool HasParts ( const uint64_t * pBloom, const vex::Vector_T<uint64_t> & 
 }
 
 SegmentReject_t::SegmentReject_t ( const RtSegment_t & tSegment, int iCheckpointStep, bool bWildcards, bool bUtf8 )
-	: m_iDocs ( tSegment.m_iRowCount )
+	: m_iDocs ( tSegment.m_pRows->m_iRowCount )
 {
 	const RowTable_c tRows = tSegment.m_pRows->GetTable ();
 	const int iDocBlooms = bWildcards && m_iDocs > 1 ? m_iDocs : 0;
@@ -50,7 +50,7 @@ SegmentReject_t::SegmentReject_t ( const RtSegment_t & tSegment, int iCheckpoint
 	};
 	vex::Vector_T<Word_t> dWords;
 	vex::Vector_T<int> dRows;
-	RtWordReader_t tReader ( tSegment, true, iCheckpointStep );
+	RtWordReader_t tReader ( *tSegment.m_pStreams, true, iCheckpointStep );
 	while ( const RtWord_t * pWord = tReader.UnzipWord () )
 	{
 		uint64_t dParts[BLOOM_WORDS] = {};
@@ -62,7 +62,7 @@ SegmentReject_t::SegmentReject_t ( const RtSegment_t & tSegment, int iCheckpoint
 		const int iFirst = int ( dRows.GetLength () );
 		if ( m_iDocs > 1 )
 		{
-			RtDocReader_t tDocs ( tSegment, *pWord );
+			RtDocReader_t tDocs ( *tSegment.m_pStreams, *pWord );
 			while ( const RtDoc_t * pDoc = tDocs.UnzipDoc () )
 			{
 				const int iRow = int ( tRows.FindNumber ( pDoc->m_uDocumentId ) );

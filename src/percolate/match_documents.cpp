@@ -84,7 +84,7 @@ private:
 PercolateMatchContext_t::PercolateMatchContext_t ( const MatchedIndex_t & tIndex, const RtSegment_t & tSegment,
 	const SegmentReject_t * pReject, const PercolateMatchResult_t & tRequest )
 	: m_tSchema ( tIndex.m_tSchema ), m_tRows ( *tSegment.m_pRows ), m_pReject ( pReject ), m_tRequest ( tRequest ),
-	  m_tSetup ( tSegment, GetFormat ( tIndex ) ),
+	  m_tSetup ( *tSegment.m_pStreams, GetFormat ( tIndex ) ),
 	  m_pDict ( new PercolateDictProxy_c ( tIndex.m_tIndex.GetDictionary () ) )
 {
 	m_tUnweighed.m_eRanker = VEX_RANK_NONE;
@@ -92,7 +92,7 @@ PercolateMatchContext_t::PercolateMatchContext_t ( const MatchedIndex_t & tIndex
 	CVexString sWarning;
 	m_tCtx.BindWeights ( &m_tWeighed, m_tSchema, sWarning );
 	m_tCtx.m_tRows = RowCursor_c ( m_tRows.GetTable () );
-	m_tCtx.m_iTotalDocs = tSegment.m_iRowCount;
+	m_tCtx.m_iTotalDocs = tSegment.m_pRows->m_iRowCount;
 	m_tCtx.m_bSkipQCache = true;
 	m_tSetup.m_pDict = CVexRefcountedPtr<CVexDict>::Share ( m_pDict.Ptr () );
 	m_tSetup.m_pIndex = &tIndex.m_tIndex;
@@ -323,7 +323,7 @@ void vexMatchDocuments (
 	constexpr int MIN_QUERIES = 5; ///< fewer are not worth a thread
 	const int64_t tmStart = vexMicroTimer ();
 	const SegmentFormat_t tFormat = GetFormat ( tIndex );
-	BuildSegmentInfixes ( tSegment, tFormat );
+	BuildSegmentInfixes ( *tSegment.m_pStreams, tFormat );
 	std::unique_ptr<SegmentReject_t> pReject;
 	if ( g_bPercolateShortWays )
 		pReject = std::make_unique<SegmentReject_t> (

@@ -9,14 +9,14 @@
 void PercolateQword_t::AddWord ( const RtWord_t & tWord )
 {
 	m_iHits += int ( tWord.m_uHitCount );
-	RtDocReader_t tDocs ( *m_pSegment, tWord );
+	RtDocReader_t tDocs ( *m_pStreams, tWord );
 	while ( const RtDoc_t * pDoc = tDocs.UnzipDoc () )
 		m_dDocs.Add ( *pDoc );
 }
 
-bool PercolateQword_t::Setup ( const RtSegment_t & tSegment, const SegmentFormat_t & tFormat )
+bool PercolateQword_t::Setup ( const RtStreams_t & tStreams, const SegmentFormat_t & tFormat )
 {
-	m_pSegment = &tSegment;
+	m_pStreams = &tStreams;
 	m_dDocs.Resize ( 0 );
 	m_iNextDoc = 0;
 	m_iDocs = m_iHits = 0;
@@ -24,7 +24,7 @@ bool PercolateQword_t::Setup ( const RtSegment_t & tSegment, const SegmentFormat
 	const char * sWord = m_sDictWord.scstr ();
 	if ( !vexHasExpandableWildcards ( sWord ) )
 	{
-		RtWordReader_t tWords ( tSegment, true, tFormat.m_iCheckpointStep );
+		RtWordReader_t tWords ( tStreams, true, tFormat.m_iCheckpointStep );
 		if ( const RtWord_t * pWord = tWords.FindWord ( m_sDictWord.View (), 0 ) )
 			AddWord ( *pWord );
 		m_iDocs = int ( m_dDocs.GetLength () );
@@ -33,7 +33,7 @@ bool PercolateQword_t::Setup ( const RtSegment_t & tSegment, const SegmentFormat
 
 	const WordFound_fn fnFound = [this] ( const RtWord_t & tWord ) { AddWord ( tWord ); };
 	if ( vexIsWild ( *sWord ) && tFormat.m_iMinInfixLen > 0 )
-		vexFindInfixedWords ( tSegment, tFormat.m_iCheckpointStep, vexLongestPlainPart ( sWord ), sWord,
+		vexFindInfixedWords ( tStreams, tFormat.m_iCheckpointStep, vexLongestPlainPart ( sWord ), sWord,
 			tFormat.m_bExactForms, tFormat.m_bUtf8, fnFound );
 	else
 	{
@@ -41,7 +41,7 @@ bool PercolateQword_t::Setup ( const RtSegment_t & tSegment, const SegmentFormat
 			sWord++;
 		std::string sPrefix ( tFormat.m_bExactForms, char ( MAGIC_WORD_HEAD_NONSTEMMED ) );
 		sPrefix.append ( sWord, std::find_if ( sWord, sWord + strlen ( sWord ), vexIsWild ) );
-		vexFindPrefixedWords ( tSegment, tFormat.m_iCheckpointStep, sPrefix, sWord, fnFound );
+		vexFindPrefixedWords ( tStreams, tFormat.m_iCheckpointStep, sPrefix, sWord, fnFound );
 	}
 	std::stable_sort ( m_dDocs.begin (), m_dDocs.end (),
 		[] ( const RtDoc_t & a, const RtDoc_t & b ) { return a.m_uDocumentId < b.m_uDocumentId; } );
@@ -75,7 +75,7 @@ void PercolateQword_t::SeekHitlist ( int64_t iPos )
 	int64_t iEnd = iPos;
 	for ( ; iEnd < m_dDocs.GetLength () && m_dDocs[iEnd].m_uDocumentId == m_dDocs[iPos].m_uDocumentId; iEnd++ )
 	{
-		RtHitReader_t tHits ( *m_pSegment, m_dDocs[iEnd] );
+		RtHitReader_t tHits ( *m_pStreams, m_dDocs[iEnd] );
 		while ( const uint32_t uHit = tHits.UnzipHit () )
 			m_dHits.Add ( uHit );
 	}

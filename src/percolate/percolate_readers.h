@@ -31,14 +31,14 @@ class PercolateQword_t : public IVexQword
 {
 public:
 	/// False when the segment has no such word. With morphology the format tells that words as written have a mark.
-	bool Setup ( const RtSegment_t & tSegment, const SegmentFormat_t & tFormat );
+	bool Setup ( const RtStreams_t & tStreams, const SegmentFormat_t & tFormat );
 
 	const CVexMatch & GetNextDoc ( uint32_t * ) override;
 	void SeekHitlist ( int64_t iPos ) override;
 	uint32_t GetNextHit () override { return m_iNextHit < m_dHits.GetLength () ? m_dHits[m_iNextHit++] : 0; }
 
 private:
-	const RtSegment_t * m_pSegment = nullptr;
+	const RtStreams_t * m_pStreams = nullptr;
 	vex::Vector_T<RtDoc_t> m_dDocs; ///< of all words, by ids
 	int64_t m_iNextDoc = 0;
 	vex::Vector_T<uint32_t> m_dHits; ///< of the document that was sought last
@@ -51,8 +51,8 @@ private:
 class PercolateQwordSetup_c : public IVexQwordSetup
 {
 public:
-	PercolateQwordSetup_c ( const RtSegment_t & tSegment, const SegmentFormat_t & tFormat )
-		: m_tSegment ( tSegment ), m_tFormat ( tFormat )
+	PercolateQwordSetup_c ( const RtStreams_t & tStreams, const SegmentFormat_t & tFormat )
+		: m_tStreams ( tStreams ), m_tFormat ( tFormat )
 	{
 	}
 	IVexQword * QwordSpawn ( const XQKeyword_t & tWord ) const override
@@ -63,10 +63,10 @@ public:
 	}
 	bool QwordSetup ( IVexQword * pQword ) const override
 	{
-		return static_cast<PercolateQword_t *> ( pQword )->Setup ( m_tSegment, m_tFormat );
+		return static_cast<PercolateQword_t *> ( pQword )->Setup ( m_tStreams, m_tFormat );
 	}
 
 private:
-	const RtSegment_t & m_tSegment;
+	const RtStreams_t & m_tStreams;
 	const SegmentFormat_t m_tFormat;
 };

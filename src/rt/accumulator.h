@@ -100,5 +100,5 @@ private:
 		const RtValues_t & tValues, CVexString & sError ) const;
 	vex::Vector_T<int> GetSurvivors () const;
 	VexTightVector_T<CVexWordHit> SortHits ( const vex::Vector_T<int> & dDocs ) const;
-	void WriteWords ( VecTraits_T<CVexWordHit> dHits, RtSegment_t & tSegment ) const;
+	void WriteWords ( VecTraits_T<CVexWordHit> dHits, RtStreams_t & tStreams ) const;
 };

@@ -96,11 +96,11 @@ static void CleanPlaces ( VecTraits_T<CVexWordHit> dHits, vex::Vector_T<uint32_t
 	dPlaces.Resize ( iKept );
 }
 
-void RtAccum_t::WriteWords ( VecTraits_T<CVexWordHit> dHits, RtSegment_t & tSegment ) const
+void RtAccum_t::WriteWords ( VecTraits_T<CVexWordHit> dHits, RtStreams_t & tStreams ) const
 {
-	RtWordWriter_t tWords ( tSegment, m_tFormat.m_bKeywords, m_tFormat.m_iCheckpointStep );
-	RtDocWriter_t tDocs ( tSegment );
-	RtHitWriter_t tHits ( tSegment );
+	RtWordWriter_t tWords ( tStreams, m_tFormat.m_bKeywords, m_tFormat.m_iCheckpointStep );
+	RtDocWriter_t tDocs ( tStreams );
+	RtHitWriter_t tHits ( tStreams );
 	vex::Vector_T<uint32_t> dPlaces;
 	for ( CVexWordHit * pHit = dHits.begin (); pHit < dHits.end (); )
 	{
@@ -147,7 +147,7 @@ SegmentPtr_t RtAccum_t::CreateSegment ()
 		return {};
 	SegmentPtr_t pSegment ( new RtSegment_t );
 	VexTightVector_T<CVexWordHit> dHits = SortHits ( dDocs );
-	WriteWords ( dHits, *pSegment );
+	WriteWords ( dHits, *pSegment->m_pStreams );
 
 	// the values stay where they are, those of dropped documents too
 	RtRows_t & tRows = *pSegment->m_pRows;
@@ -161,6 +161,6 @@ SegmentPtr_t RtAccum_t::CreateSegment ()
 	tRows.m_iStride = iStride;
 	tRows.m_pTexts->m_dPool.SwapData ( m_pRows->m_pTexts->m_dPool );
 	tRows.m_dMvaPool.SwapData ( m_pRows->m_dMvaPool );
-	pSegment->m_iRowCount = pSegment->m_iLiveRowCount = tRows.m_iRowCount = int ( dDocs.GetLength () );
+	pSegment->m_iLiveRowCount = tRows.m_iRowCount = int ( dDocs.GetLength () );
 	return pSegment;
 }

@@ -27,11 +27,9 @@ bool RtIndex_t::AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields
 	if ( !bReplace )
 	{
 		bool bKnown = false;
-		{
-			ReadLock_t tLock ( m_tListLock );
-			for ( const SegmentPtr_t & pSegment : m_dSegments )
-				bKnown |= pSegment->FindAliveRow ( tDoc.m_uDocID ) != nullptr;
-		}
+		const RtMemoryPtr_t pMemory = GetMemory ();
+		for ( const SegmentPtr_t & pSegment : pMemory->m_dSegments )
+			bKnown |= pSegment->FindAliveRow ( tDoc.m_uDocID ) != nullptr;
 		if ( bKnown && !pAccum->IsDeleted ( tDoc.m_uDocID ) )
 			return vexFail ( sError, "duplicate id '%lu'", (unsigned long)tDoc.m_uDocID );
 	}

@@ -57,11 +57,11 @@ bool RtIndex_t::FindReplaced (
 	delete[] pIds;
 	dIds.Append ( { tPlain.GetKillList (), tPlain.GetKillListSize () } );
 	dIds.Uniq ();
-	dKilled = m_tChunkKills.GetAll ();
+	dKilled = m_pMemory->m_tChunkKills.GetAll ();
 	for ( uint64_t uID : dIds )
 	{
 		int64_t iChunk;
-		if ( !FindInChunks ( uID, iChunk ) )
+		if ( !m_pMemory->FindInChunks ( uID, iChunk ) )
 			continue;
 		iAdded--;
 		dKilled.Add ( uID );
@@ -98,7 +98,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	if ( !SaveRest ( sError ) )
 		return false;
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	const bool bEmpty = m_dDiskChunkList.IsEmpty ();
+	const bool bEmpty = m_pMemory->m_dChunks.IsEmpty ();
 	CVexReconfigureSetup tSetup = GetSetup ();
 	vex::Vector_T<uint64_t> dKilled;
 	int64_t iAdded;
@@ -109,7 +109,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		return false;
 
 	// it is opened over second names first: once the files have moved nothing may fail
-	const ChunkFiles_c tFiles ( GetNextChunkPath ( m_dDiskChunkList ) );
+	const ChunkFiles_c tFiles ( GetNextChunkPath ( m_pMemory->m_dChunks ) );
 	const ChunkFiles_c tPlainFiles ( tPlain.GetFilename () );
 	const NewChunkFiles_c tLinked ( tFiles.Path ( "copy" ) );
 	tFiles.Remove ();
@@ -120,34 +120,26 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	if ( !pChunk )
 		return false;
 	pChunk->SetBase ( tFiles.GetBase ().cstr () );
-	ChunkList_t dChunks = m_dDiskChunkList;
-	dChunks.Add ( pChunk );
+	MemoryChange_c tNew ( *this );
+	tNew->m_dChunks.Add ( pChunk );
+	tNew->m_tChunkKills.Reset ( {} );
+	tNew->m_tTotals.m_iTotalDocuments += iAdded;
+	tNew->m_tTotals.m_iTotalBytes += tPlain.GetStats ().m_iTotalBytes;
 
 	FileSwitch_c tSwitch ( m_sFilename );
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Delete ( Path ( "kill" ) );
 	tPlainFiles.Move ( tFiles, tSwitch );
 	tSwitch.Move ( tLinked.Path ( "vxk" ), tFiles.Path ( "vxk" ) );
-	RtSavedState_t tState;
-	tState.m_tTotals = m_tTotals;
-	tState.m_tTotals.m_iTotalDocuments += iAdded;
-	tState.m_tTotals.m_iTotalBytes += tPlain.GetStats ().m_iTotalBytes;
-	tState.m_iTID = m_iTID;
-	tState.m_iChanges = m_iChanges;
+	RtSavedState_t tState = TakeState ( *tNew );
 	const bool bLists = HasMvaUpdated ( tPlain.GetFilename () );
-	if ( !CommitFiles ( tSwitch, tState, dChunks, tSetup, sError ) )
+	if ( !CommitFiles ( tSwitch, tState, tNew->m_dChunks, tSetup, sError ) )
 		return false;
 
 	if ( bEmpty )
 		TakeOver ( tSetup );
-	{
-		const vex::Vector_T<int64_t> dFieldLens = CountFieldLens ( dChunks, {} );
-		const ListChange_c tChange ( *this );
-		m_tTotals = tState.m_tTotals;
-		m_dFieldLens = dFieldLens;
-		m_dDiskChunkList.SwapData ( dChunks );
-		m_tChunkKills.Reset ( {} );
-	}
+	CountFieldLens ( *tNew );
+	tNew.Publish ();
 	m_bMvaUpdated |= bLists;
 	QcacheDeleteIndex ( m_iIndexId );
 	Saved ( std::move ( tState ) );

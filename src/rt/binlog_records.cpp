@@ -20,22 +20,23 @@ static Replayed_e MadeIf ( bool bDone )
 BinlogRecord_c MakeCommitRecord ( const RtSegment_t * pSegment, const vex::Vector_T<uint64_t> & dKilled )
 {
 	BinlogRecord_c tOut;
-	tOut.ZipOffset ( pSegment ? uint64_t ( pSegment->m_iRowCount ) : 0 );
-	if ( pSegment && pSegment->m_iRowCount )
+	tOut.ZipOffset ( pSegment ? uint64_t ( pSegment->m_pRows->m_iRowCount ) : 0 );
+	if ( pSegment && pSegment->m_pRows->m_iRowCount )
 	{
-		tOut.PutVector ( pSegment->m_dWordStream );
-		tOut.ZipOffset ( uint64_t ( pSegment->m_dCheckpointList.GetLength () ) );
-		for ( const RtWordCheckpoint_t & tCheckpoint : pSegment->m_dCheckpointList )
+		const RtStreams_t & tStreams = *pSegment->m_pStreams;
+		tOut.PutVector ( tStreams.m_dWordStream );
+		tOut.ZipOffset ( uint64_t ( tStreams.m_dCheckpointList.GetLength () ) );
+		for ( const RtWordCheckpoint_t & tCheckpoint : tStreams.m_dCheckpointList )
 		{
 			tOut.ZipOffset ( uint64_t ( tCheckpoint.m_iWordPos ) );
 			tOut.ZipOffset ( tCheckpoint.m_uWordKey );
 		}
-		tOut.PutVector ( pSegment->m_dDocStream );
-		tOut.PutVector ( pSegment->m_dHitStream );
+		tOut.PutVector ( tStreams.m_dDocStream );
+		tOut.PutVector ( tStreams.m_dHitStream );
 		tOut.PutVector ( pSegment->m_pRows->m_dRowData );
 		tOut.PutVector ( pSegment->m_pRows->m_pTexts->m_dPool );
 		tOut.PutVector ( pSegment->m_pRows->m_dMvaPool );
-		tOut.PutVector ( pSegment->m_dCheckpointText );
+		tOut.PutVector ( tStreams.m_dCheckpointText );
 	}
 	tOut.PutVector ( dKilled );
 	return tOut;
@@ -55,7 +56,7 @@ public:
 		return !tIn.IsEof ();
 	}
 	const char * GetName () const override { return "commit"; }
-	int GetRows () const override { return m_pSegment ? m_pSegment->m_iRowCount : 0; }
+	int GetRows () const override { return m_pSegment ? m_pSegment->m_pRows->m_iRowCount : 0; }
 	Replayed_e Apply ( CVexIndex & tIndex, CVexString & sError ) override
 	{
 		RtIndex_t * pLive = dynamic_cast<RtIndex_t *> ( &tIndex );
@@ -76,8 +77,9 @@ private:
 	bool Fits ( const RtIndex_t & tIndex ) const
 	{
 		// words of dict=keywords have texts at their checkpoints
-		const bool bWords = m_pSegment->m_dCheckpointList.IsEmpty () ||
-							m_pSegment->m_dCheckpointText.IsEmpty () != tIndex.IsWordDict ();
+		const RtStreams_t & tStreams = *m_pSegment->m_pStreams;
+		const bool bWords =
+			tStreams.m_dCheckpointList.IsEmpty () || tStreams.m_dCheckpointText.IsEmpty () != tIndex.IsWordDict ();
 		const CVexSchema & tSchema = tIndex.GetInternalSchema ();
 		return bWords && m_pSegment->m_pRows->FitsSchema ( tSchema ) && HasSoundJson ( tSchema );
 	}
@@ -101,22 +103,23 @@ private:
 	bool ReadSegment ( int iRows, BinlogReader_c & tIn )
 	{
 		m_pSegment = new RtSegment_t;
+		RtStreams_t & tStreams = *m_pSegment->m_pStreams;
 		RtRows_t & tRows = *m_pSegment->m_pRows;
-		tIn.GetVector ( m_pSegment->m_dWordStream );
+		tIn.GetVector ( tStreams.m_dWordStream );
 		uint64_t uCheckpoints = tIn.UnzipOffset ();
 		for ( ; tIn.HasRoom ( uCheckpoints, 2 ) && uCheckpoints; uCheckpoints-- )
 		{
-			RtWordCheckpoint_t & tCheckpoint = m_pSegment->m_dCheckpointList.Add ();
+			RtWordCheckpoint_t & tCheckpoint = tStreams.m_dCheckpointList.Add ();
 			tCheckpoint.m_iWordPos = int ( tIn.UnzipOffset () );
 			tCheckpoint.m_uWordKey = tIn.UnzipOffset ();
 		}
-		tIn.GetVector ( m_pSegment->m_dDocStream );
-		tIn.GetVector ( m_pSegment->m_dHitStream );
+		tIn.GetVector ( tStreams.m_dDocStream );
+		tIn.GetVector ( tStreams.m_dHitStream );
 		tIn.GetVector ( tRows.m_dRowData );
 		tIn.GetVector ( tRows.m_pTexts->m_dPool );
 		tIn.GetVector ( tRows.m_dMvaPool );
-		tIn.GetVector ( m_pSegment->m_dCheckpointText );
-		m_pSegment->m_iRowCount = m_pSegment->m_iLiveRowCount = tRows.m_iRowCount = iRows;
+		tIn.GetVector ( tStreams.m_dCheckpointText );
+		m_pSegment->m_iLiveRowCount = tRows.m_iRowCount = iRows;
 		tRows.m_iStride = int ( tRows.m_dRowData.GetLength () / iRows );
 		return tRows.m_dRowData.GetLength () == int64_t ( iRows ) * tRows.m_iStride;
 	}

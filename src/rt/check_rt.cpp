@@ -161,7 +161,7 @@ bool SegmentCheck_c::CheckDocs (
 			m_tReport.Fail ( "reading past doclist end (segment=%d, word=%d, read_wordid=%lu, read_word=%s, "
 							 "doclist_offset=%u, doclist_size=%d)",
 				m_iSegment, tWord.m_iNumber, tWord.m_uID, tWord.GetText (), tWord.m_uDoclist,
-				int ( m_tSegment.m_dDocStream.GetLength () ) );
+				int ( m_tStreams.m_dDocStream.GetLength () ) );
 			return false;
 		}
 		if ( uDocID + uDelta <= uDocID )
@@ -187,7 +187,7 @@ bool SegmentCheck_c::CheckDocs (
 			m_tReport.Fail ( "unexpected hitlist offset (segment=%d, word=%d, wordid=%lu, docid=%lu, offset=%u, "
 							 "expected_offset=%u)",
 				m_iSegment, tWord.m_iNumber, tWord.m_uID, uDocID, uData, uint32_t ( tHits.GetPos () ) );
-		if ( uData <= m_tSegment.m_dHitStream.GetLength () )
+		if ( uData <= m_tStreams.m_dHitStream.GetLength () )
 			tHits.m_pData = tHits.m_pStart + uData;
 		CheckHits ( tWord, uDocID, uMask, uDocHits, tHits );
 	}
@@ -226,12 +226,12 @@ bool SegmentCheck_c::CheckWord ( Stream_t & tWords, Stream_t & tDocs, Stream_t &
 	if ( tWord.m_uDoclist != tDocs.GetPos () )
 		m_tReport.Fail ( "unexpected doclist offset (wordid=%lu(%s)(%d), doclist_offset=%u, expected_offset=%u)",
 			tWord.m_uID, tWord.GetText (), tWord.m_iNumber, tWord.m_uDoclist, uint32_t ( tDocs.GetPos () ) );
-	if ( tWord.m_uDoclist >= m_tSegment.m_dDocStream.GetLength () )
+	if ( tWord.m_uDoclist >= m_tStreams.m_dDocStream.GetLength () )
 	{
 		m_tReport.Fail ( "doclist offset pointing past doclist (segment=%d, word=%d, read_word=%s, doclist_offset=%u, "
 						 "doclist_size=%d)",
 			m_iSegment, tWord.m_iNumber, tWord.GetText (), tWord.m_uDoclist,
-			int ( m_tSegment.m_dDocStream.GetLength () ) );
+			int ( m_tStreams.m_dDocStream.GetLength () ) );
 		return true;
 	}
 	tDocs.m_pData = tDocs.m_pStart + tWord.m_uDoclist;
@@ -240,9 +240,9 @@ bool SegmentCheck_c::CheckWord ( Stream_t & tWords, Stream_t & tDocs, Stream_t &
 
 void SegmentCheck_c::CheckWords ()
 {
-	Stream_t tWords ( m_tSegment.m_dWordStream );
-	Stream_t tDocs ( m_tSegment.m_dDocStream );
-	Stream_t tHits ( m_tSegment.m_dHitStream );
+	Stream_t tWords ( m_tStreams.m_dWordStream );
+	Stream_t tDocs ( m_tStreams.m_dDocStream );
+	Stream_t tHits ( m_tStreams.m_dHitStream );
 	Word_t tWord;
 	CVexString sLast;
 	int iInBlock = 0;
@@ -273,16 +273,16 @@ void SegmentCheck_c::CheckWords ()
 		return;
 	if ( !tDocs.IsEnd () )
 		m_tReport.Fail ( "unused doclist entries found (segment=%d, doclist_size=%d)", m_iSegment,
-			int ( m_tSegment.m_dDocStream.GetLength () ) );
+			int ( m_tStreams.m_dDocStream.GetLength () ) );
 	if ( !tHits.IsEnd () )
 		m_tReport.Fail ( "unused hitlist entries found (segment=%d, hitlist_size=%d)", m_iSegment,
-			int ( m_tSegment.m_dHitStream.GetLength () ) );
+			int ( m_tStreams.m_dHitStream.GetLength () ) );
 	CheckCheckpoints ();
 }
 
 void SegmentCheck_c::CheckCheckpoints ()
 {
-	const vex::Vector_T<RtWordCheckpoint_t> & dStored = m_tSegment.m_dCheckpointList;
+	const vex::Vector_T<RtWordCheckpoint_t> & dStored = m_tStreams.m_dCheckpointList;
 	if ( dStored.GetLength () != m_dWordStarts.GetLength () )
 		m_tReport.Fail ( "word checkpoint count mismatch (read=%d, calc=%d)", int ( dStored.GetLength () ),
 			int ( m_dWordStarts.GetLength () ) );
@@ -298,9 +298,9 @@ void SegmentCheck_c::CheckCheckpoints ()
 					int ( m_dWordStarts[i] ) );
 			continue;
 		}
-		const bool bInside = tStored.m_uWordKey < uint64_t ( m_tSegment.m_dCheckpointText.GetLength () );
+		const bool bInside = tStored.m_uWordKey < uint64_t ( m_tStreams.m_dCheckpointText.GetLength () );
 		const CVexString sStored (
-			bInside ? reinterpret_cast<const char *> ( m_tSegment.m_dCheckpointText.Begin () + tStored.m_uWordKey )
+			bInside ? reinterpret_cast<const char *> ( m_tStreams.m_dCheckpointText.Begin () + tStored.m_uWordKey )
 					: "" );
 		if ( !( sStored == m_dWordTexts[i] ) || tStored.m_iWordPos != m_dWordStarts[i] )
 			m_tReport.Fail ( "word checkpoint %d differs (segment=%d, read_word=%s, readpos=%d, calc_word=%s, "
@@ -429,11 +429,10 @@ void SegmentCheck_c::CheckSharedPlaces ()
 void SegmentCheck_c::CheckRows ()
 {
 	const int iStride = m_tSchema.GetStride ();
-	if ( m_tRows.m_iStride != iStride || m_tRows.m_iRowCount != m_tSegment.m_iRowCount ||
-		 m_tRows.m_dRowData.GetLength () != int64_t ( m_tSegment.m_iRowCount ) * iStride )
+	if ( m_tRows.m_iStride != iStride || m_tRows.m_dRowData.GetLength () != int64_t ( m_tRows.m_iRowCount ) * iStride )
 	{
 		m_tReport.Fail ( "rowitems count mismatch (segment=%d, expected=%d, current=%d)", m_iSegment,
-			m_tSegment.m_iRowCount * iStride, int ( m_tRows.m_dRowData.GetLength () ) );
+			m_tRows.m_iRowCount * iStride, int ( m_tRows.m_dRowData.GetLength () ) );
 		return;
 	}
 	vex::Vector_T<int> dFloats;
@@ -474,7 +473,7 @@ void SegmentCheck_c::CheckRows ()
 
 void SegmentCheck_c::Check ()
 {
-	if ( !m_tSegment.m_iRowCount )
+	if ( !m_tRows.m_iRowCount )
 	{
 		m_tReport.Fail ( "empty RT segment (segment=%d)", m_iSegment );
 		return;
@@ -511,7 +510,7 @@ int RtIndex_t::DebugCheck ( FILE * fp )
 	for ( int i = 0; i < pMemory->m_dSegments.GetLength (); i++ )
 	{
 		fprintf ( fp, "checking RT segment %d(%d)...\n", i, int ( pMemory->m_dSegments.GetLength () ) );
-		SegmentCheck_c ( pMemory->m_dSegments[i], i, m_tSchema, tFormat, tReport ).Check ();
+		SegmentCheck_c ( *pMemory->m_dSegments[i], i, m_tSchema, tFormat, tReport ).Check ();
 	}
 	for ( int i = 0; i < pMemory->m_dChunks.GetLength (); i++ )
 	{

@@ -8,11 +8,11 @@
 class SegmentCheck_c
 {
 public:
-	SegmentCheck_c ( const RtSegmentView_t & tView, int iSegment, const CVexSchema & tSchema,
+	SegmentCheck_c ( const RtSegment_t & tSegment, int iSegment, const CVexSchema & tSchema,
 		const SegmentFormat_t & tFormat, CheckReport_c & tReport )
-		: m_tSegment ( *tView.m_pSegment ), m_tRows ( *tView.m_pRows ), m_tKilled ( *tView.m_pKilledIds ),
-		  m_iLiveRows ( tView.m_iLiveRows ), m_iSegment ( iSegment ), m_tSchema ( tSchema ), m_tFormat ( tFormat ),
-		  m_tReport ( tReport )
+		: m_tStreams ( *tSegment.m_pStreams ), m_tRows ( *tSegment.m_pRows ), m_tKilled ( *tSegment.m_pKilledIds ),
+		  m_iLiveRows ( tSegment.m_iLiveRowCount ), m_iSegment ( iSegment ), m_tSchema ( tSchema ),
+		  m_tFormat ( tFormat ), m_tReport ( tReport )
 	{
 	}
 	void Check ();
@@ -31,7 +31,7 @@ private:
 		bool operator<( const PoolValue_t & tOther ) const { return m_uBegin < tOther.m_uBegin; }
 	};
 
-	const RtSegment_t & m_tSegment;
+	const RtStreams_t & m_tStreams;
 	const RtRows_t & m_tRows;
 	const KlistRefcounted_t & m_tKilled;
 	const int m_iLiveRows;

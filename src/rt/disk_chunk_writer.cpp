@@ -20,7 +20,7 @@ namespace
 /// The words of one segment, and the documents of the current one.
 struct WordCursor_t
 {
-	const RtSegmentView_t & m_tView;
+	const RtSegment_t & m_tSegment;
 	const int m_iOrder;
 	const bool m_bKeywords;
 	RtWordReader_t m_tWords;
@@ -28,22 +28,22 @@ struct WordCursor_t
 	RtDocReader_t m_tDocs;
 	const RtDoc_t * m_pDoc = nullptr;
 
-	WordCursor_t ( const RtSegmentView_t & tView, int iOrder, const SegmentFormat_t & tFormat )
-		: m_tView ( tView ), m_iOrder ( iOrder ), m_bKeywords ( tFormat.m_bKeywords ),
-		  m_tWords ( *tView.m_pSegment, tFormat.m_bKeywords, tFormat.m_iCheckpointStep ),
-		  m_pWord ( m_tWords.UnzipWord () ), m_tDocs ( *tView.m_pSegment, RtWord_t () )
+	WordCursor_t ( const RtSegment_t & tSegment, int iOrder, const SegmentFormat_t & tFormat )
+		: m_tSegment ( tSegment ), m_iOrder ( iOrder ), m_bKeywords ( tFormat.m_bKeywords ),
+		  m_tWords ( *tSegment.m_pStreams, tFormat.m_bKeywords, tFormat.m_iCheckpointStep ),
+		  m_pWord ( m_tWords.UnzipWord () ), m_tDocs ( *tSegment.m_pStreams, RtWord_t () )
 	{
 	}
 	void NextDoc ()
 	{
 		do
 			m_pDoc = m_tDocs.UnzipDoc ();
-		while ( m_pDoc && !m_tView.m_pKilledIds->m_dIds.IsEmpty () &&
-				m_tView.m_pKilledIds->Contains ( m_pDoc->m_uDocumentId ) );
+		while ( m_pDoc && !m_tSegment.m_pKilledIds->m_dIds.IsEmpty () &&
+				m_tSegment.m_pKilledIds->Contains ( m_pDoc->m_uDocumentId ) );
 	}
 	void BeginWord ()
 	{
-		m_tDocs = RtDocReader_t ( *m_tView.m_pSegment, *m_pWord );
+		m_tDocs = RtDocReader_t ( *m_tSegment.m_pStreams, *m_pWord );
 		NextDoc ();
 	}
 };
@@ -151,11 +151,11 @@ bool ChunkWriter_c::WriteRows ()
 	};
 	vex::Vector_T<std::shared_ptr<RowCursor_t>> dCursors;
 	int64_t iRows = 0;
-	for ( const RtSegmentView_t & tView : m_tState.m_dSegments )
+	for ( const SegmentPtr_t & pSegment : m_tState.m_dSegments )
 	{
-		iRows += tView.m_pRows->m_iRowCount;
-		auto pCursor = std::make_shared<RowCursor_t> ( RowCursor_t{
-			tView.m_pRows.Ptr (), RtRowIterator_t ( *tView.m_pRows, tView.m_pKilledIds->m_dIds ), nullptr } );
+		iRows += pSegment->m_pRows->m_iRowCount;
+		auto pCursor = std::make_shared<RowCursor_t> ( RowCursor_t{ pSegment->m_pRows.Ptr (),
+			RtRowIterator_t ( *pSegment->m_pRows, pSegment->m_pKilledIds->m_dIds ), nullptr } );
 		pCursor->m_pRow = pCursor->m_tRows.GetNextAliveRow ();
 		if ( pCursor->m_pRow )
 			dCursors.Add ( pCursor );
@@ -231,7 +231,7 @@ void ChunkWriter_c::WriteWord ( vex::Vector_T<WordCursor_t *> & dCursors, CVexHi
 		std::pop_heap ( dCursors.begin (), dCursors.end (), DocComesLater );
 		WordCursor_t & tCursor = *dCursors.Last ();
 		const uint64_t uDocID = tCursor.m_pDoc->m_uDocumentId - m_tHeader.m_uMinDocid;
-		RtHitReader_t tHits ( *tCursor.m_tView.m_pSegment, *tCursor.m_pDoc );
+		RtHitReader_t tHits ( *tCursor.m_tSegment.m_pStreams, *tCursor.m_pDoc );
 		while ( uint32_t uHit = tHits.UnzipHit () )
 			tBuilder.AddHit ( uDocID, uHit, nullptr );
 		tCursor.NextDoc ();
@@ -259,9 +259,9 @@ bool ChunkWriter_c::WriteWords ()
 
 	vex::Vector_T<std::shared_ptr<WordCursor_t>> dAll;
 	vex::Vector_T<WordCursor_t *> dHeap;
-	for ( const RtSegmentView_t & tView : m_tState.m_dSegments )
+	for ( const SegmentPtr_t & pSegment : m_tState.m_dSegments )
 	{
-		dAll.Add ( std::make_shared<WordCursor_t> ( tView, int ( dAll.GetLength () ), m_tFormat ) );
+		dAll.Add ( std::make_shared<WordCursor_t> ( *pSegment, int ( dAll.GetLength () ), m_tFormat ) );
 		if ( dAll.Last ()->m_pWord )
 			dHeap.Add ( dAll.Last ().get () );
 	}

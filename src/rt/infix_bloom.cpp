@@ -48,13 +48,13 @@ bool BuildBloom (
 	return BuildBloom_T ( sWord, iLength, iGroup, bUtf8, iFilterWords, tBloom );
 }
 
-void BuildSegmentInfixes ( RtSegment_t & tSegment, const SegmentFormat_t & tFormat )
+void BuildSegmentInfixes ( RtStreams_t & tStreams, const SegmentFormat_t & tFormat )
 {
 	if ( !tFormat.m_bKeywords || !tFormat.m_iMinInfixLen )
 		return;
-	tSegment.m_dBloomWords.Resize ( ( tSegment.m_dCheckpointList.GetLength () + 1 ) * BLOOM_BLOCK_WORDS );
-	tSegment.m_dBloomWords.Fill ( 0 );
-	RtWordReader_t tReader ( tSegment, true, tFormat.m_iCheckpointStep );
+	tStreams.m_dBloomWords.Resize ( ( tStreams.m_dCheckpointList.GetLength () + 1 ) * BLOOM_BLOCK_WORDS );
+	tStreams.m_dBloomWords.Fill ( 0 );
+	RtWordReader_t tReader ( tStreams, true, tFormat.m_iCheckpointStep );
 	while ( const RtWord_t * pWord = tReader.UnzipWord () )
 	{
 		const uint8_t * sWord = pWord->m_sWord + 1;
@@ -67,9 +67,9 @@ void BuildSegmentInfixes ( RtSegment_t & tSegment, const SegmentFormat_t & tForm
 			sWord++;
 			iLength--;
 		}
-		if ( tReader.GetBlock () > tSegment.m_dCheckpointList.GetLength () )
+		if ( tReader.GetBlock () > tStreams.m_dCheckpointList.GetLength () )
 			break; // a damaged stream with too many words
-		uint64_t * pBits = tSegment.m_dBloomWords.Begin () + tReader.GetBlock () * BLOOM_BLOCK_WORDS;
+		uint64_t * pBits = tStreams.m_dBloomWords.Begin () + tReader.GetBlock () * BLOOM_BLOCK_WORDS;
 		BuildBloom ( sWord, iLength, 2, tFormat.m_bUtf8, BLOOM_PER_ENTRY_VALS_COUNT, BloomGenTraits_t{ pBits } );
 		BuildBloom ( sWord, iLength, 4, tFormat.m_bUtf8, BLOOM_PER_ENTRY_VALS_COUNT,
 			BloomGenTraits_t{ pBits + BLOOM_PER_ENTRY_VALS_COUNT } );

@@ -33,7 +33,7 @@ bool BuildBloom (
 bool BuildBloom (
 	const uint8_t * sWord, int iLength, int iGroup, bool bUtf8, int iFilterWords, BloomCheckTraits_t & tBloom );
 
-void BuildSegmentInfixes ( RtSegment_t & tSegment, const SegmentFormat_t & tFormat );
+void BuildSegmentInfixes ( RtStreams_t & tStreams, const SegmentFormat_t & tFormat );
 
 /// Adds the numbers of the blocks that may have a word with this part. Block 0 lies before the first checkpoint, the
 /// others begin at theirs. False when there are none, which holds for every part of a single character.

@@ -11,7 +11,7 @@ TEST ( InfixBloom, KeepsTheBitsThatFilesStore )
 	tLive.Open ();
 	tLive.AddAnimals ();
 	const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
-	const VexTightVector_T<uint64_t> & dBits = tGuard.m_dRamSegs[0].m_pSegment->m_dBloomWords;
+	const VexTightVector_T<uint64_t> & dBits = tGuard.m_dRamSegs[0]->m_pStreams->m_dBloomWords;
 	ASSERT_EQ ( BLOOM_BLOCK_WORDS, dBits.GetLength () );
 	const std::map<int, uint64_t> hExpected = {
 		{ 0, 0x10020800000 }, { 1, 0x20000000000020 }, { 2, 0x1000 }, { 6, 0x1000080000080000 }, { 11, 0x400000 } };
@@ -27,19 +27,19 @@ TEST ( InfixBloom, NamesTheBlockOfEachPartOfAWord )
 		ASSERT_TRUE ( tLive.Add ( { uID, "w" + std::to_string ( uID * 7919 % 100003 ) } ) );
 	ASSERT_EQ ( 0, tLive.Commit () );
 	const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
-	const RtSegment_t & tSegment = *tGuard.m_dRamSegs[0].m_pSegment;
-	const int64_t iCheckpoints = tSegment.m_dCheckpointList.GetLength ();
+	const RtStreams_t & tStreams = *tGuard.m_dRamSegs[0]->m_pStreams;
+	const int64_t iCheckpoints = tStreams.m_dCheckpointList.GetLength ();
 	ASSERT_EQ ( 6, iCheckpoints );
 	auto fnFind = [&] ( std::string_view sPart )
 	{
 		vex::Vector_T<uint32_t> dBlocks;
 		const bool bFound = ExtractInfixCheckpoints (
-			sPart.data (), int ( sPart.size () ), 1, iCheckpoints, tSegment.m_dBloomWords, dBlocks );
+			sPart.data (), int ( sPart.size () ), 1, iCheckpoints, tStreams.m_dBloomWords, dBlocks );
 		EXPECT_EQ ( bFound, !dBlocks.IsEmpty () );
 		return dBlocks;
 	};
 	int64_t iNamed = 0;
-	RtWordReader_t tWords ( tSegment, true, RT_CHECKPOINT_STEP );
+	RtWordReader_t tWords ( tStreams, true, RT_CHECKPOINT_STEP );
 	while ( const RtWord_t * pWord = tWords.UnzipWord () )
 	{
 		const std::string_view sWord ( reinterpret_cast<const char *> ( pWord->m_sWord + 1 ), *pWord->m_sWord );

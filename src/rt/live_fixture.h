@@ -125,9 +125,9 @@ inline std::vector<uint64_t> LiveFixture_c::Ids ()
 {
 	std::vector<uint64_t> dIds;
 	const VexChunkGuard_t tGuard = m_pIndex->GetReaderChunks ();
-	for ( const RtSegmentView_t & tView : tGuard.m_dRamSegs )
-		for ( int i = 0; i < tView.m_pRows->m_iRowCount; i++ )
-			if ( const uint64_t uID = vexRowDocid ( tView.m_pRows->GetRow ( i ) ); tView.FindAliveRow ( uID ) )
+	for ( const SegmentPtr_t & pSegment : tGuard.m_dRamSegs )
+		for ( int i = 0; i < pSegment->m_pRows->m_iRowCount; i++ )
+			if ( const uint64_t uID = vexRowDocid ( pSegment->m_pRows->GetRow ( i ) ); pSegment->FindAliveRow ( uID ) )
 				dIds.push_back ( uID );
 	for ( int64_t iChunk = 0; iChunk < tGuard.m_dDiskChunks.GetLength (); iChunk++ )
 	{

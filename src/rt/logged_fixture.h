@@ -81,8 +81,8 @@ inline Model_t Contents ( LiveFixture_c & tLive )
 	for ( uint64_t uID : dIds )
 	{
 		const uint32_t * pRow = nullptr;
-		for ( const RtSegmentView_t & tView : tGuard.m_dRamSegs )
-			if ( const uint32_t * pFound = tView.FindAliveRow ( uID ) )
+		for ( const SegmentPtr_t & pSegment : tGuard.m_dRamSegs )
+			if ( const uint32_t * pFound = pSegment->FindAliveRow ( uID ) )
 				pRow = pFound;
 		for ( int64_t i = tGuard.m_dDiskChunks.GetLength (); i-- && !pRow; )
 			pRow = static_cast<const CVexIndex_VLN *> ( tGuard.m_dDiskChunks[i].get () )->FindDocinfo ( uID );

@@ -12,16 +12,17 @@ namespace
 class SegmentMerge_c
 {
 public:
-	SegmentMerge_c ( const RtSegmentView_t & tOld, const RtSegmentView_t & tNew, const SegmentFormat_t & tFormat )
+	SegmentMerge_c ( const RtSegment_t & tOld, const RtSegment_t & tNew, const SegmentFormat_t & tFormat )
 		: m_tOld ( tOld ), m_tNew ( tNew ), m_tFormat ( tFormat ), m_pMerged ( new RtSegment_t ),
-		  m_tWords ( *m_pMerged, tFormat.m_bKeywords, tFormat.m_iCheckpointStep ), m_tDocs ( *m_pMerged )
+		  m_tWords ( *m_pMerged->m_pStreams, tFormat.m_bKeywords, tFormat.m_iCheckpointStep ),
+		  m_tDocs ( *m_pMerged->m_pStreams )
 	{
 	}
 	SegmentPtr_t Run ( const CVexSchema & tSchema );
 
 private:
-	const RtSegmentView_t & m_tOld;
-	const RtSegmentView_t & m_tNew;
+	const RtSegment_t & m_tOld;
+	const RtSegment_t & m_tNew;
 	const SegmentFormat_t & m_tFormat;
 	SegmentPtr_t m_pMerged;
 	RtWordWriter_t m_tWords;
@@ -30,9 +31,9 @@ private:
 	void MergeRows ( const CVexSchema & tSchema );
 	void MergeWords ();
 	void WriteWord ( const RtWord_t * pOld, const RtWord_t * pNew );
-	bool CopyWord ( const RtSegment_t & tFrom, RtWord_t tWord );
-	void CopyDoc ( const RtSegment_t & tFrom, RtDoc_t tDoc, RtWord_t & tWord );
-	uint32_t CopyHits ( const RtSegment_t & tFrom, uint32_t uPlace, uint32_t uHits );
+	bool CopyWord ( const RtStreams_t & tFrom, RtWord_t tWord );
+	void CopyDoc ( const RtStreams_t & tFrom, RtDoc_t tDoc, RtWord_t & tWord );
+	uint32_t CopyHits ( const RtStreams_t & tFrom, uint32_t uPlace, uint32_t uHits );
 };
 } // namespace
 
@@ -78,29 +79,29 @@ void SegmentMerge_c::MergeRows ( const CVexSchema & tSchema )
 	while ( pOld || pNew )
 	{
 		const bool bOld = !pNew || ( pOld && vexRowDocid ( pOld ) < vexRowDocid ( pNew ) );
-		const RtSegmentView_t & tFrom = bOld ? m_tOld : m_tNew;
+		const RtSegment_t & tFrom = bOld ? m_tOld : m_tNew;
 		CopyRow ( bOld ? pOld : pNew, *tFrom.m_pRows, tTo, tMvaAttrs, dStringAttrs, tSchema );
 		if ( bOld )
 			pOld = tOldRows.GetNextAliveRow ();
 		else
 			pNew = tNewRows.GetNextAliveRow ();
 	}
-	m_pMerged->m_iRowCount = m_pMerged->m_iLiveRowCount = tTo.m_iRowCount;
+	m_pMerged->m_iLiveRowCount = tTo.m_iRowCount;
 }
 
 /// Each document's hits count from 0, so their bytes stay as they are. Returns their new place.
-uint32_t SegmentMerge_c::CopyHits ( const RtSegment_t & tFrom, uint32_t uPlace, uint32_t uHits )
+uint32_t SegmentMerge_c::CopyHits ( const RtStreams_t & tFrom, uint32_t uPlace, uint32_t uHits )
 {
 	const uint8_t * pFrom = tFrom.m_dHitStream.Begin () + uPlace;
 	const uint8_t * pEnd = pFrom;
 	for ( ; uHits && pEnd < tFrom.m_dHitStream.end (); pEnd++ )
 		uHits -= *pEnd < 0x80;
-	const uint32_t uNewPlace = uint32_t ( m_pMerged->m_dHitStream.GetLength () );
-	m_pMerged->m_dHitStream.Append ( { pFrom, pEnd - pFrom } );
+	const uint32_t uNewPlace = uint32_t ( m_pMerged->m_pStreams->m_dHitStream.GetLength () );
+	m_pMerged->m_pStreams->m_dHitStream.Append ( { pFrom, pEnd - pFrom } );
 	return uNewPlace;
 }
 
-void SegmentMerge_c::CopyDoc ( const RtSegment_t & tFrom, RtDoc_t tDoc, RtWord_t & tWord )
+void SegmentMerge_c::CopyDoc ( const RtStreams_t & tFrom, RtDoc_t tDoc, RtWord_t & tWord )
 {
 	tWord.m_uDocCount++;
 	tWord.m_uHitCount += tDoc.m_uHitCount;
@@ -111,11 +112,11 @@ void SegmentMerge_c::CopyDoc ( const RtSegment_t & tFrom, RtDoc_t tDoc, RtWord_t
 
 /// Most words stand in one of the segments only. When all of its documents live, their bytes stay, but for the places
 /// of hits. False, with nothing written, for a word that reaches the end of the stream: it may be cut there.
-bool SegmentMerge_c::CopyWord ( const RtSegment_t & tFrom, RtWord_t tWord )
+bool SegmentMerge_c::CopyWord ( const RtStreams_t & tFrom, RtWord_t tWord )
 {
-	VexTightVector_T<uint8_t> & dDocs = m_pMerged->m_dDocStream;
+	VexTightVector_T<uint8_t> & dDocs = m_pMerged->m_pStreams->m_dDocStream;
 	const int64_t iDocsBefore = dDocs.GetLength ();
-	const int64_t iHitsBefore = m_pMerged->m_dHitStream.GetLength ();
+	const int64_t iHitsBefore = m_pMerged->m_pStreams->m_dHitStream.GetLength ();
 	const uint8_t * const pEnd = tFrom.m_dDocStream.end ();
 	if ( !tWord.m_uDocCount || tWord.m_uDoclistPos >= tFrom.m_dDocStream.GetLength () )
 		return false;
@@ -144,7 +145,7 @@ bool SegmentMerge_c::CopyWord ( const RtSegment_t & tFrom, RtWord_t tWord )
 	if ( pData == pEnd )
 	{
 		dDocs.Resize ( iDocsBefore );
-		m_pMerged->m_dHitStream.Resize ( iHitsBefore );
+		m_pMerged->m_pStreams->m_dHitStream.Resize ( iHitsBefore );
 		return false;
 	}
 	dDocs.Append ( { pCopied, pData - pCopied } );
@@ -157,12 +158,12 @@ void SegmentMerge_c::WriteWord ( const RtWord_t * pOld, const RtWord_t * pNew )
 {
 	if ( !pOld || !pNew )
 	{
-		const RtSegmentView_t & tOnly = pOld ? m_tOld : m_tNew;
-		if ( tOnly.m_pKilledIds->m_dIds.IsEmpty () && CopyWord ( *tOnly.m_pSegment, pOld ? *pOld : *pNew ) )
+		const RtSegment_t & tOnly = pOld ? m_tOld : m_tNew;
+		if ( tOnly.m_pKilledIds->m_dIds.IsEmpty () && CopyWord ( *tOnly.m_pStreams, pOld ? *pOld : *pNew ) )
 			return;
 	}
-	RtDocReader_t tOldDocs ( *m_tOld.m_pSegment, pOld ? *pOld : RtWord_t () );
-	RtDocReader_t tNewDocs ( *m_tNew.m_pSegment, pNew ? *pNew : RtWord_t () );
+	RtDocReader_t tOldDocs ( *m_tOld.m_pStreams, pOld ? *pOld : RtWord_t () );
+	RtDocReader_t tNewDocs ( *m_tNew.m_pStreams, pNew ? *pNew : RtWord_t () );
 	auto fnNext = [] ( RtDocReader_t & tDocs, const KlistRefcounted_t & tKilled )
 	{
 		const RtDoc_t * pDoc = tDocs.UnzipDoc ();
@@ -179,12 +180,12 @@ void SegmentMerge_c::WriteWord ( const RtWord_t * pOld, const RtWord_t * pNew )
 	{
 		if ( !pNewDoc || ( pOldDoc && pOldDoc->m_uDocumentId < pNewDoc->m_uDocumentId ) )
 		{
-			CopyDoc ( *m_tOld.m_pSegment, *pOldDoc, tWord );
+			CopyDoc ( *m_tOld.m_pStreams, *pOldDoc, tWord );
 			pOldDoc = fnNext ( tOldDocs, *m_tOld.m_pKilledIds );
 		}
 		else
 		{
-			CopyDoc ( *m_tNew.m_pSegment, *pNewDoc, tWord );
+			CopyDoc ( *m_tNew.m_pStreams, *pNewDoc, tWord );
 			pNewDoc = fnNext ( tNewDocs, *m_tNew.m_pKilledIds );
 		}
 	}
@@ -194,8 +195,8 @@ void SegmentMerge_c::WriteWord ( const RtWord_t * pOld, const RtWord_t * pNew )
 
 void SegmentMerge_c::MergeWords ()
 {
-	RtWordReader_t tOldWords ( *m_tOld.m_pSegment, m_tFormat.m_bKeywords, m_tFormat.m_iCheckpointStep );
-	RtWordReader_t tNewWords ( *m_tNew.m_pSegment, m_tFormat.m_bKeywords, m_tFormat.m_iCheckpointStep );
+	RtWordReader_t tOldWords ( *m_tOld.m_pStreams, m_tFormat.m_bKeywords, m_tFormat.m_iCheckpointStep );
+	RtWordReader_t tNewWords ( *m_tNew.m_pStreams, m_tFormat.m_bKeywords, m_tFormat.m_iCheckpointStep );
 	const RtWord_t * pOld = tOldWords.UnzipWord ();
 	const RtWord_t * pNew = tNewWords.UnzipWord ();
 	while ( pOld || pNew )
@@ -212,16 +213,16 @@ void SegmentMerge_c::MergeWords ()
 SegmentPtr_t SegmentMerge_c::Run ( const CVexSchema & tSchema )
 {
 	MergeRows ( tSchema );
-	if ( !m_pMerged->m_iRowCount )
+	if ( !m_pMerged->m_iLiveRowCount )
 		return {};
 	MergeWords ();
-	BuildSegmentInfixes ( *m_pMerged, m_tFormat );
+	BuildSegmentInfixes ( *m_pMerged->m_pStreams, m_tFormat );
 	return m_pMerged;
 }
 
-SegmentPtr_t vexMergeSegments ( const RtSegmentView_t & tA, const RtSegmentView_t & tB, const CVexSchema & tSchema,
-	const SegmentFormat_t & tFormat )
+SegmentPtr_t vexMergeSegments (
+	const RtSegment_t & tA, const RtSegment_t & tB, const CVexSchema & tSchema, const SegmentFormat_t & tFormat )
 {
-	const bool bAOld = tA.m_pSegment->m_iSerial <= tB.m_pSegment->m_iSerial;
+	const bool bAOld = tA.m_iSerial <= tB.m_iSerial;
 	return SegmentMerge_c ( bAOld ? tA : tB, bAOld ? tB : tA, tFormat ).Run ( tSchema );
 }

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "index/schema.h"
-#include "rt/snapshot.h"
+#include "rt/segment.h"
 
 /// Null when no document is left.
-SegmentPtr_t vexMergeSegments ( const RtSegmentView_t & tA, const RtSegmentView_t & tB, const CVexSchema & tSchema,
-	const SegmentFormat_t & tFormat );
+SegmentPtr_t vexMergeSegments (
+	const RtSegment_t & tA, const RtSegment_t & tB, const CVexSchema & tSchema, const SegmentFormat_t & tFormat );

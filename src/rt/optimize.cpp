@@ -208,7 +208,8 @@ bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	if ( m_bMvaUpdated )
 		return vexFail ( sError, "rt optimize: index %s: lists were updated meanwhile", GetName () );
-	ChunkList_t dChunks = m_dDiskChunkList;
+	MemoryChange_c tNew ( *this );
+	ChunkList_t & dChunks = tNew->m_dChunks;
 	FileSwitch_c tSwitch ( m_sFilename );
 	const auto fnPut = [&] ( int iChunk, int64_t iFirstNote, const ChunkPtr_t & pNew )
 	{
@@ -230,9 +231,8 @@ bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 		return false;
 	vexLogDebug (
 		vexGetProgressiveMerge () ? "optimized (progressive) a=%s, b=%s, new=%s" : "optimized 0=%s, 1=%s, new=%s",
-		m_dDiskChunkList[tMerge.m_iOlder]->GetFilename (), m_dDiskChunkList[tMerge.m_iNewer]->GetFilename (),
+		m_pMemory->m_dChunks[tMerge.m_iOlder]->GetFilename (), m_pMemory->m_dChunks[tMerge.m_iNewer]->GetFilename (),
 		tMerge.m_pMerged->GetFilename () );
-	const ListChange_c tChange ( *this );
-	m_dDiskChunkList.SwapData ( dChunks );
+	tNew.Publish ();
 	return true;
 }

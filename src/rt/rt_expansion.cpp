@@ -58,7 +58,7 @@ void RtIndex_t::GetPrefixedWords ( const char * sPrefix, int iLength, const char
 	const auto & dSegments = static_cast<const VexChunkGuard_t *> ( tArgs.m_pIndexData )->m_dRamSegs;
 	DictEntryRtPayload_t tFound;
 	for ( int i = 0; i < dSegments.GetLength (); i++ )
-		vexFindPrefixedWords ( *dSegments[i].m_pSegment, m_iCheckpointStep, { sPrefix, size_t ( iLength ) }, sWildcard,
+		vexFindPrefixedWords ( *dSegments[i]->m_pStreams, m_iCheckpointStep, { sPrefix, size_t ( iLength ) }, sWildcard,
 			[&] ( const RtWord_t & tWord ) { tFound.Add ( tWord, i ); } );
 	tFound.Convert ( tArgs, int ( dSegments.GetLength () ) );
 }
@@ -68,7 +68,7 @@ void RtIndex_t::GetInfixedWords ( const char * sInfix, int iLength, const char *
 	const auto & dSegments = static_cast<const VexChunkGuard_t *> ( tArgs.m_pIndexData )->m_dRamSegs;
 	DictEntryRtPayload_t tFound;
 	for ( int i = 0; i < dSegments.GetLength (); i++ )
-		vexFindInfixedWords ( *dSegments[i].m_pSegment, m_iCheckpointStep, { sInfix, size_t ( iLength ) }, sWildcard,
+		vexFindInfixedWords ( *dSegments[i]->m_pStreams, m_iCheckpointStep, { sInfix, size_t ( iLength ) }, sWildcard,
 			tArgs.m_bHasExactForms, m_iMaxCharBytes > 1, [&] ( const RtWord_t & tWord ) { tFound.Add ( tWord, i ); } );
 	tFound.Convert ( tArgs, int ( dSegments.GetLength () ) );
 }

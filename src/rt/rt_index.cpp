@@ -13,8 +13,6 @@ RtIndex_t::RtIndex_t (
 	// a change of the schema must not wait until no search comes any more
 	if ( !m_tQueryLock.Init ( true ) || !m_tListLock.Init () )
 		vexDie ( "index '%s': no more locks", sIndexName );
-	m_dFieldLens.Resize ( VEX_MAX_FIELDS );
-	m_dFieldLens.Fill ( 0 );
 }
 
 RtIndex_t::~RtIndex_t ()
@@ -61,9 +59,18 @@ IVexTokenizer * RtIndex_t::CloneIndexingTokenizer () const
 	return m_pIndexingTokenizer->Clone ( VEX_CLONE_INDEX );
 }
 
+// Both hold until the thread asks again.
 const int64_t * RtIndex_t::GetFieldLens () const
 {
-	return m_tSettings.m_bIndexFieldLengths ? m_dFieldLens.Begin () : nullptr;
+	static thread_local vex::Vector_T<int64_t> dLens;
+	dLens = GetMemory ()->m_dFieldLens;
+	return dLens.IsEmpty () ? nullptr : dLens.Begin ();
+}
+
+const CVexSourceStats & RtIndex_t::GetStats () const
+{
+	static thread_local CVexSourceStats tTotals;
+	return tTotals = GetMemory ()->m_tTotals;
 }
 
 void RtIndex_t::SetMemorySettings ( bool bMlock, bool bOndiskAttrs, bool bOndiskPool )
@@ -79,8 +86,8 @@ void RtIndex_t::GetStatus ( CVexIndexStatus * pRes ) const
 		return;
 	*pRes = CVexIndexStatus ();
 	const RtMemoryPtr_t pMemory = GetMemory ();
-	for ( const RtSegmentView_t & tView : pMemory->m_dSegments )
-		pRes->m_iRamChunkSize += tView.GetUsedRam () + int64_t ( sizeof ( RtSegment_t ) );
+	for ( const SegmentPtr_t & pSegment : pMemory->m_dSegments )
+		pRes->m_iRamChunkSize += pSegment->GetUsedRam () + int64_t ( sizeof ( RtSegment_t ) );
 	pRes->m_iRamUse = pRes->m_iRamChunkSize + int64_t ( sizeof ( *this ) );
 	for ( const char * sExt : { "meta", "kill", "ram" } )
 		pRes->m_iDiskUse += std::max<int64_t> ( vexGetFileSize ( Path ( sExt ).scstr () ), 0 );
@@ -88,14 +95,14 @@ void RtIndex_t::GetStatus ( CVexIndexStatus * pRes ) const
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	for ( const SegmentPtr_t & pSegment : m_dRetiredSegments )
 		pRes->m_iRamRetired += pSegment->GetUsedRam ();
-	for ( const ChunkPtr_t & pChunk : m_dDiskChunkList )
+	for ( const ChunkPtr_t & pChunk : m_pMemory->m_dChunks )
 	{
 		CVexIndexStatus tChunk;
 		pChunk->GetStatus ( &tChunk );
 		pRes->m_iRamUse += tChunk.m_iRamUse;
 		pRes->m_iDiskUse += tChunk.m_iDiskUse;
 	}
-	pRes->m_iNumChunks = m_dDiskChunkList.GetLength ();
+	pRes->m_iNumChunks = m_pMemory->m_dChunks.GetLength ();
 	pRes->m_iMemLimit = m_iRamBudget;
 }
 

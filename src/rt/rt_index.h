@@ -5,7 +5,7 @@
 //   live_index_base.h    what it has in common with stored queries
 //   add_document.cpp     documents into the accumulator of the transaction
 //   commit.cpp           publishes a transaction, merges small segments
-//   snapshot.h           what a search sees of all that, whatever is changed meanwhile
+//   snapshot.h           all that an index holds at one moment
 //   saved_state.cpp      the files beside the chunks, and how all of them change as one
 //   rt_load.cpp          opens an index
 //   save_disk_chunk.cpp  memory to disk
@@ -68,7 +68,7 @@ constexpr uint32_t RT_META_VERSION = 13;
 /// What files show: the index after one transaction.
 struct RtSavedState_t
 {
-	vex::Vector_T<RtSegmentView_t> m_dSegments;
+	vex::Vector_T<SegmentPtr_t> m_dSegments;
 	vex::Vector_T<uint64_t> m_dChunkKills; ///< dead in all chunks, whatever their own lists say
 	CVexSourceStats m_tTotals;
 	int64_t m_iTID = 0;
@@ -131,7 +131,7 @@ public:
 	void PostSetup () override;
 	bool Rename ( const char * ) override { return true; }
 	const int64_t * GetFieldLens () const override;
-	const CVexSourceStats & GetStats () const override { return m_tTotals; }
+	const CVexSourceStats & GetStats () const override;
 	int64_t CopySchema ( RowsOf_e eRows, CVexSchema & tCopy ) const override;
 	void GetStatus ( CVexIndexStatus * pRes ) const override;
 	uint32_t GetAttributeStatus () const override { return m_uDirtyAttrs; }
@@ -163,38 +163,22 @@ public:
 	int DebugCheck ( FILE * fp ) override;
 
 private:
-	/// A segment as it will be once the running commit is published.
-	struct PendingSegment_t
-	{
-		RtSegmentView_t m_tView;
-		int m_iLiveRows = 0;
-		int m_iLiveBefore = 0;
-	};
-	/// The smallest come last.
-	struct CmpSegments_fn
-	{
-		bool IsLess ( const PendingSegment_t & a, const PendingSegment_t & b ) const
-		{
-			return a.m_tView.m_pSegment->GetMergeFactor () > b.m_tView.m_pSegment->GetMergeFactor ();
-		}
-	};
-
-	/// Holds the list lock for a change of segments, chunks, kill-lists or the number of documents, which searches see
-	/// when it goes.
-	class ListChange_c
+	/// A change of what the index holds: of a copy, which takes the place of the old state with Publish(). Under the
+	/// update lock.
+	class MemoryChange_c
 	{
 	public:
-		explicit ListChange_c ( RtIndex_t & tIndex ) : m_tIndex ( tIndex ), m_tLock ( tIndex.m_tListLock ) {}
-		~ListChange_c ()
+		explicit MemoryChange_c ( RtIndex_t & tIndex )
+			: m_tIndex ( tIndex ), m_pNew ( new RtMemory_t ( *tIndex.m_pMemory ) )
 		{
-			m_tIndex.m_pMemory = new RtMemory_t ( m_tIndex.m_dSegments, m_tIndex.m_dDiskChunkList,
-				m_tIndex.m_tChunkKills, m_tIndex.m_tTotals.m_iTotalDocuments,
-				m_tIndex.m_tSettings.m_bIndexFieldLengths ? m_tIndex.m_dFieldLens : vex::Vector_T<int64_t> () );
 		}
+		RtMemory_t & operator* () const { return *m_pNew; }
+		RtMemory_t * operator->() const { return m_pNew.Ptr (); }
+		void Publish ();
 
 	private:
 		RtIndex_t & m_tIndex;
-		WriteLock_t m_tLock;
+		CVexRefcountedPtr<RtMemory_t> m_pNew;
 	};
 
 	const int64_t m_iRamBudget;
@@ -204,9 +188,11 @@ private:
 	// its files as they are, the save lock by saves of memory to their end. The query lock guards schema and settings:
 	// searches and new documents hold it for reading. It prefers writers, so nobody may take it twice. The commit lock
 	// is held by each transaction, and for a moment by whoever takes the state or puts files in place. The update lock
-	// keeps values of attributes from changing, the list lock the lists of segments and chunks.
-	// Schema and settings change with all of them held, and the list of chunks with the last three: any of these locks
-	// is enough to read them. Any but the query and the list lock keeps the index from being dropped.
+	// keeps m_pMemory and the values of attributes from changing. Without it, take a reference by GetMemory(), which
+	// holds the list lock for this.
+	// Schema and settings change with all but the last one held, and the list of chunks with the commit and the update
+	// lock: any of these locks is enough to read them. Any but the query and the list lock keeps the index from being
+	// dropped.
 	CVexMutex m_tMaintenanceLock;
 	CVexMutex m_tRamSaveLock;
 	mutable CVexRwlock m_tQueryLock;
@@ -214,15 +200,12 @@ private:
 	mutable CVexMutex m_tUpdateLock;
 	mutable CVexRwlock m_tListLock;
 
-	vex::Vector_T<SegmentPtr_t> m_dSegments;		///< a running save writes the first m_iSavingSegments
+	RtMemoryPtr_t m_pMemory{ new RtMemory_t };
 	vex::Vector_T<SegmentPtr_t> m_dRetiredSegments; ///< replaced, but searches may still read them
-	ChunkList_t m_dDiskChunkList;					///< the oldest first
-	CVexKilllist m_tChunkKills;
-	RtMemoryPtr_t m_pMemory{ new RtMemory_t ( {}, {}, {}, 0, {} ) }; ///< what searches see of the lists
-	int m_iSavingSegments = 0;
-	vex::Vector_T<uint64_t> m_dKilledDuringSave; ///< what the new chunk will lack
-	UpdateNotes_c * m_pSegmentNotes = nullptr;	 ///< for segments that are being saved
-	UpdateNotes_c * m_pChunkNotes = nullptr;	 ///< for chunks that are being written anew
+	int m_iSavingSegments = 0;						///< the first ones are being written to a disk chunk
+	vex::Vector_T<uint64_t> m_dKilledDuringSave;	///< what the new chunk will lack
+	UpdateNotes_c * m_pSegmentNotes = nullptr;		///< for segments that are being saved
+	UpdateNotes_c * m_pChunkNotes = nullptr;		///< for chunks that are being written anew
 	std::atomic<int> m_iOptimizeStops{ 0 };
 	int64_t m_tmNextSave = 0; ///< a save that failed is tried again then
 
@@ -240,26 +223,20 @@ private:
 	bool m_bPoolsOnDisk = false;
 	int m_iCheckpointStep = RT_CHECKPOINT_STEP;
 
-	CVexSourceStats m_tTotals;
-	vex::Vector_T<int64_t> m_dFieldLens; ///< the words of each field in all live documents
-
 	RtAccum_t * AcquireAccum ( IVexRtAccum * pAccum, CVexString & sError );
 
 	// commit.cpp
 	struct Transaction_t;
 	[[nodiscard]] bool Publish ( const Transaction_t & tChange, int * pKilled, CVexString & sError );
-	int KillDocuments ( const vex::Vector_T<uint64_t> & dKilled, vex::Vector_T<PendingSegment_t> & dPending,
-		vex::Vector_T<uint64_t> & dInChunks, FieldLengths_c & tLengths ) const;
-	/// The row of a document that is alive in a disk chunk, and the number of this chunk; null when there is none.
-	const uint32_t * FindInChunks ( uint64_t uID, int64_t & iChunk ) const;
-	void MergeSmall ( vex::Vector_T<PendingSegment_t> & dWorking, int64_t & iRamLeft, bool & bFull );
+	int KillDocuments ( const vex::Vector_T<uint64_t> & dKilled, RtMemory_t & tNew, FieldLengths_c & tLengths );
+	void MergeSmall ( vex::Vector_T<SegmentPtr_t> & dWorking, int64_t & iRamLeft, bool & bFull ) const;
 	void FreeRetired ();
-	int64_t GetRamLeft ( const vex::Vector_T<PendingSegment_t> & dWorking ) const;
-	vex::Vector_T<int64_t> CountFieldLens ( const ChunkList_t & dChunks, vex::Vector_T<uint64_t> dKilled ) const;
+	int64_t GetRamLeft ( const vex::Vector_T<SegmentPtr_t> & dWorking ) const;
+	void CountFieldLens ( RtMemory_t & tNew ) const;
 
 	// saved_state.cpp
 	/// Under the commit and the update lock.
-	RtSavedState_t TakeState () const;
+	RtSavedState_t TakeState ( const RtMemory_t & tMemory ) const;
 	[[nodiscard]] bool WriteRamChunk ( const RtSavedState_t & tState, CVexString & sError ) const;
 	[[nodiscard]] bool WriteKillList ( const RtSavedState_t & tState, CVexString & sError ) const;
 	[[nodiscard]] bool WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & dChunks,
@@ -279,10 +256,10 @@ private:
 	CVexString GetNextChunkPath ( const ChunkList_t & dChunks ) const;
 
 	// rt_load.cpp
-	[[nodiscard]] bool LoadMeta (
-		CVexReader & tReader, uint32_t & uVersion, bool & bRebuildInfixes, vex::Vector_T<int> & dChunks );
-	[[nodiscard]] bool LoadKillList ();
-	[[nodiscard]] bool LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes );
+	[[nodiscard]] bool LoadMeta ( CVexReader & tReader, RtMemory_t & tNew, uint32_t & uVersion, bool & bRebuildInfixes,
+		vex::Vector_T<int> & dChunks );
+	[[nodiscard]] bool LoadKillList ( CVexKilllist & tKills );
+	[[nodiscard]] bool LoadRamChunk ( RtMemory_t & tNew, uint32_t uVersion, bool bRebuildInfixes );
 	/// Null with the reason.
 	ChunkPtr_t LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const;
 

@@ -26,12 +26,12 @@ TEST ( RtSegment, HasTheStreamsThatFilesAndLogsStore )
 	{
 		const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
 		ASSERT_EQ ( 1, tGuard.m_dRamSegs.GetLength () );
-		const RtSegment_t & tSegment = *tGuard.m_dRamSegs[0].m_pSegment;
-		EXPECT_EQ ( "b0626c7565010100a0646f67010105a0666f78020208a0726564020210", Hex ( tSegment.m_dWordStream ) );
+		const RtStreams_t & tStreams = *tGuard.m_dRamSegs[0]->m_pStreams;
+		EXPECT_EQ ( "b0626c7565010100a0646f67010105a0666f78020208a0726564020210", Hex ( tStreams.m_dWordStream ) );
 		EXPECT_EQ ( "03010101000201018280800400010101828080040002010182808004000101010100"
 					"0101010100",
-			Hex ( tSegment.m_dDocStream ) );
-		EXPECT_EQ ( "", Hex ( tSegment.m_dHitStream ) );
+			Hex ( tStreams.m_dDocStream ) );
+		EXPECT_EQ ( "", Hex ( tStreams.m_dHitStream ) );
 	}
 
 	LiveFixture_c tTwo ( "rt_field = body" );
@@ -45,10 +45,10 @@ TEST ( RtSegment, HasTheStreamsThatFilesAndLogsStore )
 	ASSERT_TRUE ( tTwo.Index ().AddDocument ( { dFields, 2 }, tDoc, false, "", {}, tTwo.m_sError, tTwo.m_sWarning ) );
 	ASSERT_EQ ( 0, tTwo.Commit () );
 	const VexChunkGuard_t tGuard = tTwo.Index ().GetReaderChunks ();
-	const RtSegment_t & tSegment = *tGuard.m_dRamSegs[0].m_pSegment;
-	EXPECT_EQ ( "906161010300906262010104", Hex ( tSegment.m_dWordStream ) );
-	EXPECT_EQ ( "070303000701010200", Hex ( tSegment.m_dDocStream ) );
-	EXPECT_EQ ( "0182808004feffff07", Hex ( tSegment.m_dHitStream ) );
+	const RtStreams_t & tStreams = *tGuard.m_dRamSegs[0]->m_pStreams;
+	EXPECT_EQ ( "906161010300906262010104", Hex ( tStreams.m_dWordStream ) );
+	EXPECT_EQ ( "070303000701010200", Hex ( tStreams.m_dDocStream ) );
+	EXPECT_EQ ( "0182808004feffff07", Hex ( tStreams.m_dHitStream ) );
 }
 
 TEST ( RtIndex, KeepsTheOrderOfATransaction )
@@ -72,9 +72,9 @@ TEST ( RtIndex, KeepsTheOrderOfATransaction )
 	EXPECT_EQ ( 0, tLive.Delete ( { 3 } ) );
 	EXPECT_EQ ( ( Ids_t{ 1, 2 } ), tLive.Ids () );
 	const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
-	EXPECT_EQ ( 2u, tGuard.m_dRamSegs[0].FindAliveRow ( 1 )[2] );
-	EXPECT_EQ ( 3u, tGuard.m_dRamSegs[0].FindAliveRow ( 2 )[2] );
-	RtWordReader_t tWords ( *tGuard.m_dRamSegs[0].m_pSegment, true, RT_CHECKPOINT_STEP );
+	EXPECT_EQ ( 2u, tGuard.m_dRamSegs[0]->FindAliveRow ( 1 )[2] );
+	EXPECT_EQ ( 3u, tGuard.m_dRamSegs[0]->FindAliveRow ( 2 )[2] );
+	RtWordReader_t tWords ( *tGuard.m_dRamSegs[0]->m_pStreams, true, RT_CHECKPOINT_STEP );
 	EXPECT_STREQ ( "bb", reinterpret_cast<const char *> ( tWords.UnzipWord ()->m_sWord + 1 ) );
 	EXPECT_STREQ ( "cc", reinterpret_cast<const char *> ( tWords.UnzipWord ()->m_sWord + 1 ) );
 	EXPECT_FALSE ( tWords.UnzipWord () );
@@ -237,8 +237,8 @@ TEST ( RtIndex, MergesSmallSegments )
 	{
 		std::map<int, int> hRows;
 		const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
-		for ( const RtSegmentView_t & tView : tGuard.m_dRamSegs )
-			hRows[tView.m_pSegment->m_iRowCount]++;
+		for ( const SegmentPtr_t & pSegment : tGuard.m_dRamSegs )
+			hRows[pSegment->m_pRows->m_iRowCount]++;
 		return hRows;
 	};
 	for ( uint64_t uID = 1; uID <= 1000; uID++ )
@@ -261,7 +261,7 @@ TEST ( RtIndex, KeepsNoMemoryForListsThatWereReplaced )
 	for ( uint64_t uID = 1; uID <= DOCUMENTS; uID++ )
 		ASSERT_TRUE ( tLive.Add ( { uID, "red", 0, "tag" } ) );
 	ASSERT_EQ ( 0, tLive.Commit () );
-	const auto fnUsed = [&] { return tLive.Index ().GetReaderChunks ().m_dRamSegs[0].GetUsedRam (); };
+	const auto fnUsed = [&] { return tLive.Index ().GetReaderChunks ().m_dRamSegs[0]->GetUsedRam (); };
 	const int64_t iBefore = fnUsed ();
 
 	CVexAttrUpdate tUpdate;
@@ -286,7 +286,7 @@ TEST ( RtIndex, KeepsNoMemoryForListsThatWereReplaced )
 		}
 	EXPECT_LT ( fnUsed (), iBefore + 2000 );
 	const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
-	const RtRows_t & tRows = *tGuard.m_dRamSegs[0].m_pRows;
+	const RtRows_t & tRows = *tGuard.m_dRamSegs[0]->m_pRows;
 	const CVexAttrLocator & tCats = tLive.Index ().GetInternalSchema ().GetAttr ( "cats" )->m_tLocator;
 	for ( uint32_t uID = 1; uID <= DOCUMENTS; uID++ )
 	{
@@ -608,16 +608,16 @@ TEST ( RtIndex, CheckFindsDamagedBytes )
 	};
 	EXPECT_EQ ( 0, fnCheck () );
 	const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
-	RtSegment_t & tSegment = *tGuard.m_dRamSegs[1].m_pSegment;
+	RtStreams_t & tStreams = *tGuard.m_dRamSegs[1]->m_pStreams;
 	auto fnDamage = [&] ( VexTightVector_T<uint8_t> & dStream, int64_t i )
 	{
 		dStream[i] ^= 0x80;
 		EXPECT_GT ( fnCheck (), 0 ) << i;
 		dStream[i] ^= 0x80;
 	};
-	fnDamage ( tSegment.m_dWordStream, 0 );
-	fnDamage ( tSegment.m_dWordStream, tSegment.m_dWordStream.GetLength () - 1 );
-	for ( VexTightVector_T<uint8_t> * pStream : { &tSegment.m_dDocStream, &tSegment.m_dHitStream } )
+	fnDamage ( tStreams.m_dWordStream, 0 );
+	fnDamage ( tStreams.m_dWordStream, tStreams.m_dWordStream.GetLength () - 1 );
+	for ( VexTightVector_T<uint8_t> * pStream : { &tStreams.m_dDocStream, &tStreams.m_dHitStream } )
 		for ( int64_t i = 0; i < pStream->GetLength (); i += pStream->GetLength () / 7 )
 			fnDamage ( *pStream, i );
 	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );

@@ -39,7 +39,7 @@ private:
 constexpr int SEGMENT_SHIFT = 24;
 constexpr int MAX_SEGMENTS = 1 << ( 32 - SEGMENT_SHIFT );
 
-using Segments_t = VecTraits_T<const RtSegmentView_t>;
+using Segments_t = VecTraits_T<const SegmentPtr_t>;
 } // namespace
 
 /// Makes one list of those of several dictionaries, ordered as one dictionary would have it.
@@ -176,10 +176,10 @@ void RtIndex_t::SuffixGetChekpoints (
 	const auto & dSegments = *static_cast<const Segments_t *> ( tRes.m_pSegments );
 	for ( int i = 0; i < std::min<int64_t> ( dSegments.GetLength (), MAX_SEGMENTS ); i++ )
 	{
-		const RtSegment_t & tSegment = *dSegments[i].m_pSegment;
+		const RtStreams_t & tStreams = *dSegments[i]->m_pStreams;
 		const int64_t iFirst = dCheckpoints.GetLength ();
-		ExtractInfixCheckpoints ( sSuffix, iLen, m_iMaxCharBytes, tSegment.m_dCheckpointList.GetLength (),
-			tSegment.m_dBloomWords, dCheckpoints );
+		ExtractInfixCheckpoints ( sSuffix, iLen, m_iMaxCharBytes, tStreams.m_dCheckpointList.GetLength (),
+			tStreams.m_dBloomWords, dCheckpoints );
 		for ( int64_t iAdded = iFirst; iAdded < dCheckpoints.GetLength (); iAdded++ )
 			dCheckpoints[iAdded] |= uint32_t ( i ) << SEGMENT_SHIFT;
 	}
@@ -189,7 +189,7 @@ void RtIndex_t::SetCheckpoint ( SuggestResult_t & tRes, uint32_t uCheckpoint ) c
 {
 	const auto & dSegments = *static_cast<const Segments_t *> ( tRes.m_pSegments );
 	auto & tReader = *static_cast<std::optional<RtWordReader_t> *> ( tRes.m_pWordReader );
-	tReader.emplace ( *dSegments[uCheckpoint >> SEGMENT_SHIFT].m_pSegment, true, m_iCheckpointStep );
+	tReader.emplace ( *dSegments[uCheckpoint >> SEGMENT_SHIFT]->m_pStreams, true, m_iCheckpointStep );
 	tReader->SetBlock ( int ( uCheckpoint & ( ( 1 << SEGMENT_SHIFT ) - 1 ) ) );
 }
 

@@ -71,7 +71,7 @@ constexpr int64_t MAX_STREAM = 0x6AAAAA80;
 } // namespace
 
 bool RtIndex_t::LoadMeta (
-	CVexReader & tReader, uint32_t & uVersion, bool & bRebuildInfixes, vex::Vector_T<int> & dChunks )
+	CVexReader & tReader, RtMemory_t & tNew, uint32_t & uVersion, bool & bRebuildInfixes, vex::Vector_T<int> & dChunks )
 {
 	const char * sPath = tReader.GetFilename ().scstr ();
 	if ( tReader.GetDword () != RT_META_MAGIC )
@@ -81,8 +81,8 @@ bool RtIndex_t::LoadMeta (
 		return vexFail ( m_sLastError, "%s is v.%d, binary is v.%d", sPath, int ( uVersion ), int ( RT_META_VERSION ) );
 	const int iChunks = int ( tReader.GetDword () );
 	const int iFirstChunk = uVersion >= 6 ? int ( tReader.GetDword () ) : 0;
-	m_tTotals.m_iTotalDocuments = tReader.GetDword ();
-	m_tTotals.m_iTotalBytes = tReader.GetOffset ();
+	tNew.m_tTotals.m_iTotalDocuments = tReader.GetDword ();
+	tNew.m_tTotals.m_iTotalBytes = tReader.GetOffset ();
 	if ( uVersion >= 2 )
 		m_iTID = tReader.GetOffset ();
 	if ( uVersion >= 4 && !LoadTexts ( tReader, m_bStripPath ) )
@@ -147,8 +147,11 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 		return false;
 	m_bStripPath = bStripPath;
 	m_tmLastSave = vexMicroTimer ();
+	MemoryChange_c tNew ( *this );
 	if ( IsMissing ( Path ( "meta" ) ) )
 	{
+		CountFieldLens ( *tNew );
+		tNew.Publish ();
 		vexRemoveChunkLeftovers ( m_sFilename, {} );
 		return m_bLoaded = m_bNew = true;
 	}
@@ -157,7 +160,8 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 	uint32_t uVersion = 0;
 	bool bRebuildInfixes = false;
 	vex::Vector_T<int> dChunks;
-	if ( !tReader.Open ( Path ( "meta" ), m_sLastError ) || !LoadMeta ( tReader, uVersion, bRebuildInfixes, dChunks ) )
+	if ( !tReader.Open ( Path ( "meta" ), m_sLastError ) ||
+		 !LoadMeta ( tReader, *tNew, uVersion, bRebuildInfixes, dChunks ) )
 		return false;
 	for ( int iChunk : dChunks )
 	{
@@ -166,24 +170,24 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 		const ChunkPtr_t pChunk = LoadDiskChunk ( sPath, sError );
 		if ( !pChunk )
 			vexDie ( "%s", sError.scstr () );
-		m_dDiskChunkList.Add ( pChunk );
+		tNew->m_dChunks.Add ( pChunk );
 		m_bMvaUpdated |= HasMvaUpdated ( sPath );
 		if ( !m_tSchema.CompareTo ( pChunk->GetMatchSchema (), m_sLastError ) )
 			return false;
 	}
-	const ListChange_c tChange ( *this );
-	if ( !LoadKillList () || !LoadRamChunk ( uVersion, bRebuildInfixes ) )
+	if ( !LoadKillList ( tNew->m_tChunkKills ) || !LoadRamChunk ( *tNew, uVersion, bRebuildInfixes ) )
 		return false;
-	m_dFieldLens = CountFieldLens ( m_dDiskChunkList, m_tChunkKills.GetAll () );
+	CountFieldLens ( *tNew );
+	tNew.Publish ();
 	m_tSaved.m_iTID = m_iTID;
-	m_tSaved.m_tTotals = m_tTotals;
-	m_tSaved.m_dChunkKills = m_tChunkKills.GetAll ();
+	m_tSaved.m_tTotals = m_pMemory->m_tTotals;
+	m_tSaved.m_dChunkKills = m_pMemory->m_tChunkKills.GetAll ();
 	// not before the chunks are open: that may complete a change of their files
 	vexRemoveChunkLeftovers ( m_sFilename, dChunks );
 	return m_bLoaded = true;
 }
 
-bool RtIndex_t::LoadKillList ()
+bool RtIndex_t::LoadKillList ( CVexKilllist & tKills )
 {
 	const CVexString sPath = Path ( "kill" );
 	if ( IsMissing ( sPath ) )
@@ -197,7 +201,7 @@ bool RtIndex_t::LoadKillList ()
 		dIds.Add ( uLast += tReader.UnzipOffset () );
 	if ( tReader.IsEof () || tReader.IsError () )
 		return vexFail ( m_sLastError, "%s: unexpected end of file", sPath.scstr () );
-	m_tChunkKills.Reset ( dIds );
+	tKills.Reset ( dIds );
 	return true;
 }
 
@@ -213,16 +217,16 @@ static void SetKilled ( RtSegment_t & tSegment, vex::Vector_T<uint64_t> & dIds )
 /// A wrong number would make a commit drop documents.
 static void CountLiveRows ( RtSegment_t & tSegment, int iSegment, CVexString & sFault )
 {
-	int iLive = tSegment.m_iRowCount;
+	int iLive = tSegment.m_pRows->m_iRowCount;
 	for ( uint64_t uID : tSegment.m_pKilledIds->m_dIds )
-		iLive -= tSegment.FindRow ( uID ) != nullptr;
+		iLive -= tSegment.m_pRows->FindRow ( uID ) != nullptr;
 	if ( iLive != tSegment.m_iLiveRowCount )
 		vexFail ( sFault, "alive row count mismatch (segment=%d, expected=%d, current=%d)", iSegment, iLive,
 			tSegment.m_iLiveRowCount );
 	tSegment.m_iLiveRowCount = iLive;
 }
 
-bool RtIndex_t::LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes )
+bool RtIndex_t::LoadRamChunk ( RtMemory_t & tNew, uint32_t uVersion, bool bRebuildInfixes )
 {
 	const CVexString sPath = Path ( "ram" );
 	if ( IsMissing ( sPath ) )
@@ -243,11 +247,12 @@ bool RtIndex_t::LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes )
 	{
 		SegmentPtr_t pSegment ( new RtSegment_t ( int ( tReader.GetDword () ) ) );
 		RtSegment_t & tSegment = *pSegment;
+		RtStreams_t & tStreams = *tSegment.m_pStreams;
 		RtRows_t & tRows = *tSegment.m_pRows;
-		if ( !tParts.GetVector ( "ram-words", MAX_STREAM, tSegment.m_dWordStream ) )
+		if ( !tParts.GetVector ( "ram-words", MAX_STREAM, tStreams.m_dWordStream ) )
 			return false;
 		if ( uVersion > 4 && m_bKeywords &&
-			 !tParts.GetVector ( "ram-checkpoints", MAX_LIST, tSegment.m_dCheckpointText ) )
+			 !tParts.GetVector ( "ram-checkpoints", MAX_LIST, tStreams.m_dCheckpointText ) )
 			return false;
 		int64_t iCheckpoints;
 		if ( !tParts.GetLength ( "ram-checkpoints", MAX_LIST, 16, iCheckpoints ) )
@@ -255,25 +260,24 @@ bool RtIndex_t::LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes )
 		bool bBroken = false;
 		for ( ; iCheckpoints; iCheckpoints-- )
 		{
-			RtWordCheckpoint_t & tCheckpoint = tSegment.m_dCheckpointList.Add ();
+			RtWordCheckpoint_t & tCheckpoint = tStreams.m_dCheckpointList.Add ();
 			const int64_t iPos = tReader.GetOffset ();
 			tCheckpoint.m_uWordKey = uint64_t ( tReader.GetOffset () );
-			bBroken |= uint64_t ( iPos ) >= uint64_t ( tSegment.m_dWordStream.GetLength () ) ||
+			bBroken |= uint64_t ( iPos ) >= uint64_t ( tStreams.m_dWordStream.GetLength () ) ||
 					   ( m_bKeywords && uVersion > 4 &&
-						   tCheckpoint.m_uWordKey >= uint64_t ( tSegment.m_dCheckpointText.GetLength () ) );
+						   tCheckpoint.m_uWordKey >= uint64_t ( tStreams.m_dCheckpointText.GetLength () ) );
 			tCheckpoint.m_iWordPos = int ( iPos );
 		}
-		if ( !tParts.GetVector ( "ram-doclist", MAX_STREAM, tSegment.m_dDocStream ) ||
-			 !tParts.GetVector ( "ram-hitlist", MAX_STREAM, tSegment.m_dHitStream ) )
+		if ( !tParts.GetVector ( "ram-doclist", MAX_STREAM, tStreams.m_dDocStream ) ||
+			 !tParts.GetVector ( "ram-hitlist", MAX_STREAM, tStreams.m_dHitStream ) )
 			return false;
-		tSegment.m_iRowCount = tRows.m_iRowCount = int ( tReader.GetDword () );
+		tRows.m_iRowCount = int ( tReader.GetDword () );
 		tSegment.m_iLiveRowCount = int ( tReader.GetDword () );
 		tRows.m_iStride = iStride;
 		if ( !tParts.GetVector ( "ram-attributes", MAX_STREAM, tRows.m_dRowData ) )
 			return false;
-		bBroken |=
-			tSegment.m_iRowCount <= 0 || tRows.m_dRowData.GetLength () != int64_t ( tSegment.m_iRowCount ) * iStride;
-		bBroken |= !tSegment.m_dCheckpointText.IsEmpty () && tSegment.m_dCheckpointText.Last ();
+		bBroken |= tRows.m_iRowCount <= 0 || tRows.m_dRowData.GetLength () != int64_t ( tRows.m_iRowCount ) * iStride;
+		bBroken |= !tStreams.m_dCheckpointText.IsEmpty () && tStreams.m_dCheckpointText.Last ();
 		if ( bBroken )
 			return vexFail ( m_sLastError, "broken index: %s", sPath.scstr () );
 		if ( uVersion == 8 )
@@ -282,17 +286,17 @@ bool RtIndex_t::LoadRamChunk ( uint32_t uVersion, bool bRebuildInfixes )
 		if ( !tParts.GetVector ( "ram-killlist", uVersion > 8 ? INT_MAX : MAX_LIST, dKilled ) ||
 			 !tParts.GetVector ( "ram-strings", MAX_STREAM, tRows.m_pTexts->m_dPool ) ||
 			 ( uVersion > 2 && !tParts.GetVector ( "ram-mva", MAX_STREAM, tRows.m_dMvaPool ) ) ||
-			 ( uVersion > 6 && !tParts.GetVector ( "ram-infixes", MAX_STREAM, tSegment.m_dBloomWords ) ) )
+			 ( uVersion > 6 && !tParts.GetVector ( "ram-infixes", MAX_STREAM, tStreams.m_dBloomWords ) ) )
 			return false;
 		if ( !tRows.FitsSchema ( m_tSchema ) )
 			return vexFail ( m_sLastError, "broken index: %s", sPath.scstr () );
 		SetKilled ( tSegment, dKilled );
-		CountLiveRows ( tSegment, int ( m_dSegments.GetLength () ), m_sLoadFault );
-		if ( bRebuildInfixes || ( !tSegment.m_dBloomWords.IsEmpty () &&
-									tSegment.m_dBloomWords.GetLength () !=
-										( tSegment.m_dCheckpointList.GetLength () + 1 ) * BLOOM_BLOCK_WORDS ) )
-			BuildSegmentInfixes ( tSegment, tFormat );
-		m_dSegments.Add ( pSegment );
+		CountLiveRows ( tSegment, int ( tNew.m_dSegments.GetLength () ), m_sLoadFault );
+		if ( bRebuildInfixes || ( !tStreams.m_dBloomWords.IsEmpty () &&
+									tStreams.m_dBloomWords.GetLength () !=
+										( tStreams.m_dCheckpointList.GetLength () + 1 ) * BLOOM_BLOCK_WORDS ) )
+			BuildSegmentInfixes ( tStreams, tFormat );
+		tNew.m_dSegments.Add ( pSegment );
 	}
 	if ( uVersion > 9 )
 		for ( int64_t i = 0, iFields = tReader.GetDword (); i < iFields && !tReader.IsEof (); i++ )

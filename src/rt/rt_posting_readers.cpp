@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-const RtSegment_t RtQword_t::EMPTY ( -1 );
+const RtStreams_t RtQword_t::EMPTY;
 
 static uint64_t GetHitlistPos ( const RtDoc_t & tDoc )
 {
@@ -18,7 +18,7 @@ void RtQword_t::FindWord ( const RtQwordSetup_t & tSetup )
 	for ( int i = 0; i < dSegments.GetLength (); i++ )
 	{
 		RtWordReader_t tWords (
-			*dSegments[i].m_pSegment, tSetup.m_tFormat.m_bKeywords, tSetup.m_tFormat.m_iCheckpointStep );
+			*dSegments[i]->m_pStreams, tSetup.m_tFormat.m_bKeywords, tSetup.m_tFormat.m_iCheckpointStep );
 		if ( const RtWord_t * pWord = tWords.FindWord ( m_sDictWord.View (), m_uWordID ) )
 			m_dFound.Add ( { i, *pWord } );
 	}
@@ -37,7 +37,7 @@ bool RtQword_t::Setup ( const RtQwordSetup_t & tSetup )
 		}
 		return !m_dFound.IsEmpty () || tSetup.m_tGuard.m_dRamSegs.IsEmpty ();
 	}
-	m_pView = nullptr;
+	m_pSegment = nullptr;
 	m_tDocs = RtDocReader_t ( EMPTY, {} );
 	m_iNextPosting = m_iPostings = 0;
 	m_tMatch.m_uDocID = 0;
@@ -47,15 +47,15 @@ bool RtQword_t::Setup ( const RtQwordSetup_t & tSetup )
 		return false;
 	m_iDocs += int ( pFound->m_tWord.m_uDocCount );
 	m_iHits += int ( pFound->m_tWord.m_uHitCount );
-	ReadWord ( tSetup.m_tGuard.m_dRamSegs[tSetup.m_iSegment], pFound->m_tWord );
+	ReadWord ( *tSetup.m_tGuard.m_dRamSegs[tSetup.m_iSegment], pFound->m_tWord );
 	return true;
 }
 
-void RtQword_t::ReadWord ( const RtSegmentView_t & tView, const RtWord_t & tWord )
+void RtQword_t::ReadWord ( const RtSegment_t & tSegment, const RtWord_t & tWord )
 {
-	m_pView = &tView;
-	m_tDocs = RtDocReader_t ( *tView.m_pSegment, tWord );
-	m_tKilled = KlistCursor_c ( *tView.m_pKilledIds );
+	m_pSegment = &tSegment;
+	m_tDocs = RtDocReader_t ( *tSegment.m_pStreams, tWord );
+	m_tKilled = KlistCursor_c ( *tSegment.m_pKilledIds );
 }
 
 void RtQword_t::StandOn ( uint32_t uFields, uint64_t uHitlist )
@@ -166,7 +166,7 @@ void RtQword_t::SeekHitlist ( int64_t iPos )
 	RtDoc_t tDoc;
 	tDoc.m_uHitCount = uint32_t ( uint64_t ( iPos ) >> 32 );
 	tDoc.m_uHitData = uint32_t ( iPos );
-	m_tHits.Seek ( m_pView ? *m_pView->m_pSegment : EMPTY, tDoc );
+	m_tHits.Seek ( m_pSegment ? *m_pSegment->m_pStreams : EMPTY, tDoc );
 }
 
 void RtQword_t::ReadHits ( int64_t iPos, vex::Vector_T<uint32_t> & dHits )
@@ -203,7 +203,7 @@ bool RtQwordPayload_t::OpenNext ()
 		RtWord_t tWord;
 		tWord.m_uDoclistPos = dDoclists[m_iNext].m_uPos;
 		tWord.m_uDocCount = dDoclists[m_iNext++].m_uDocs;
-		ReadWord ( m_pSetup->m_tGuard.m_dRamSegs[m_iSegment], tWord );
+		ReadWord ( *m_pSetup->m_tGuard.m_dRamSegs[m_iSegment], tWord );
 		return true;
 	}
 	return false;

@@ -24,7 +24,7 @@ public:
 	void ReadHits ( int64_t iPos, vex::Vector_T<uint32_t> & dHits ) override;
 
 protected:
-	void ReadWord ( const RtSegmentView_t & tView, const RtWord_t & tWord );
+	void ReadWord ( const RtSegment_t & tSegment, const RtWord_t & tWord );
 
 private:
 	/// The segments that have the word, and where it is there: the first look at them serves for all.
@@ -34,7 +34,7 @@ private:
 		RtWord_t m_tWord;
 	};
 	vex::Vector_T<Found_t> m_dFound;
-	const RtSegmentView_t * m_pView = nullptr;
+	const RtSegment_t * m_pSegment = nullptr;
 	RtDocReader_t m_tDocs{ EMPTY, {} };
 	KlistCursor_c m_tKilled;
 	RtHitReader_t m_tHits;
@@ -44,7 +44,7 @@ private:
 	int m_iPostings = 0;
 	StoredPosting_t m_dPostings[32];
 
-	static const RtSegment_t EMPTY;
+	static const RtStreams_t EMPTY;
 
 	void FindWord ( const RtQwordSetup_t & tSetup );
 	/// Null at the end.

@@ -46,10 +46,10 @@ bool RtIndex_t::SaveRest ( CVexString & sError )
 bool RtIndex_t::BeginDiskChunk ( RtSavedState_t & tState )
 {
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	if ( m_dSegments.IsEmpty () )
+	if ( m_pMemory->m_dSegments.IsEmpty () )
 		return false;
-	tState = TakeState ();
-	m_iSavingSegments = int ( m_dSegments.GetLength () );
+	tState = TakeState ( *m_pMemory );
+	m_iSavingSegments = int ( m_pMemory->m_dSegments.GetLength () );
 	m_dKilledDuringSave.Resize ( 0 );
 	return true;
 }
@@ -72,30 +72,23 @@ ChunkPtr_t RtIndex_t::WriteDiskChunk ( const RtSavedState_t & tState, CVexString
 bool RtIndex_t::AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChunk, CVexString & sError )
 {
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	ChunkList_t dChunks = m_dDiskChunkList;
-	dChunks.Add ( pChunk );
+	MemoryChange_c tNew ( *this );
+	tNew->m_dChunks.Add ( pChunk );
 	const int iSaved = std::exchange ( m_iSavingSegments, 0 );
-	if ( !pChunk || !ListNewChunk ( tState, dChunks, sError ) )
+	if ( !pChunk || !ListNewChunk ( tState, tNew->m_dChunks, sError ) )
 	{
 		m_tmNextSave = vexMicroTimer () + RETRY_MICROSECONDS;
 		return false;
 	}
 
-	vex::Vector_T<SegmentPtr_t> dSegments;
-	for ( int64_t i = iSaved; i < m_dSegments.GetLength (); i++ )
-		dSegments.Add ( m_dSegments[i] );
-	for ( int i = 0; i < iSaved; i++ )
-		m_dRetiredSegments.Add ( m_dSegments[i] );
-	{
-		const ListChange_c tChange ( *this );
-		m_dSegments.SwapData ( dSegments );
-		m_dDiskChunkList.SwapData ( dChunks );
-		m_tChunkKills.Reset ( m_dKilledDuringSave );
-	}
+	tNew->m_dSegments.Reset ();
+	for ( int64_t i = iSaved; i < m_pMemory->m_dSegments.GetLength (); i++ )
+		tNew->m_dSegments.Add ( m_pMemory->m_dSegments[i] );
+	tNew->m_tChunkKills.Reset ( m_dKilledDuringSave );
+	tNew.Publish ();
 	m_dKilledDuringSave.Reset ();
 	tState.m_dChunkKills.Reset (); // the chunk has them
 	Saved ( std::move ( tState ) );
-	dSegments.Reset ();
 	FreeRetired ();
 	return true;
 }

@@ -13,6 +13,7 @@
 #include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
+#include "rt/segment_codecs.h"
 
 #include <cstdlib>
 #include <unistd.h>
@@ -31,17 +32,14 @@ CVexString RtIndex_t::GetNextChunkPath ( const ChunkList_t & dChunks ) const
 	return vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk );
 }
 
-RtSavedState_t RtIndex_t::TakeState () const
+RtSavedState_t RtIndex_t::TakeState ( const RtMemory_t & tMemory ) const
 {
-	RtSavedState_t tState;
-	ReadLock_t tList ( m_tListLock );
-	for ( const SegmentPtr_t & pSegment : m_dSegments )
-	{
+	for ( const SegmentPtr_t & pSegment : tMemory.m_dSegments )
 		pSegment->m_pRows->m_bSaving = pSegment->m_pRows->m_pTexts->m_bSaving = true;
-		tState.m_dSegments.Add ( RtSegmentView_t ( pSegment ) );
-	}
-	tState.m_dChunkKills = m_tChunkKills.GetAll ();
-	tState.m_tTotals = m_tTotals;
+	RtSavedState_t tState;
+	tState.m_dSegments = tMemory.m_dSegments;
+	tState.m_dChunkKills = tMemory.m_tChunkKills.GetAll ();
+	tState.m_tTotals = tMemory.m_tTotals;
 	tState.m_iTID = m_iTID;
 	tState.m_iChanges = m_iChanges;
 	return tState;
@@ -73,38 +71,32 @@ bool RtIndex_t::WriteRamChunk ( const RtSavedState_t & tState, CVexString & sErr
 	tWriter.PutDword ( 1 );
 	tWriter.PutDword ( uint32_t ( RtSegment_t::m_iSegments.load () ) );
 	tWriter.PutDword ( uint32_t ( tState.m_dSegments.GetLength () ) );
-	for ( const RtSegmentView_t & tView : tState.m_dSegments )
+	for ( const SegmentPtr_t & pSegment : tState.m_dSegments )
 	{
-		const RtSegment_t & tSegment = *tView.m_pSegment;
-		const RtRows_t & tRows = *tView.m_pRows;
-		tWriter.PutDword ( uint32_t ( tSegment.m_iSerial ) );
-		PutVector ( tWriter, tSegment.m_dWordStream );
+		const RtStreams_t & tStreams = *pSegment->m_pStreams;
+		const RtRows_t & tRows = *pSegment->m_pRows;
+		tWriter.PutDword ( uint32_t ( pSegment->m_iSerial ) );
+		PutVector ( tWriter, tStreams.m_dWordStream );
 		if ( m_bKeywords )
-			PutVector ( tWriter, tSegment.m_dCheckpointText );
-		tWriter.PutDword ( uint32_t ( tSegment.m_dCheckpointList.GetLength () ) );
-		for ( const RtWordCheckpoint_t & tCheckpoint : tSegment.m_dCheckpointList )
+			PutVector ( tWriter, tStreams.m_dCheckpointText );
+		tWriter.PutDword ( uint32_t ( tStreams.m_dCheckpointList.GetLength () ) );
+		for ( const RtWordCheckpoint_t & tCheckpoint : tStreams.m_dCheckpointList )
 		{
 			tWriter.PutOffset ( tCheckpoint.m_iWordPos );
 			tWriter.PutOffset ( int64_t ( tCheckpoint.m_uWordKey ) );
 		}
-		PutVector ( tWriter, tSegment.m_dDocStream );
-		PutVector ( tWriter, tSegment.m_dHitStream );
-		int iDead = 0;
-		for ( uint64_t uID : tView.m_pKilledIds->m_dIds )
-			if ( const uint32_t * pRow = tRows.FindRow ( uID ) )
-			{
-				iDead++;
-				tLengths.Subtract ( pRow );
-			}
-		for ( int i = 0; i < tRows.m_iRowCount; i++ )
-			tLengths.Add ( tRows.GetRow ( i ) );
-		tWriter.PutDword ( uint32_t ( tSegment.m_iRowCount ) );
-		tWriter.PutDword ( uint32_t ( tSegment.m_iRowCount - iDead ) );
+		PutVector ( tWriter, tStreams.m_dDocStream );
+		PutVector ( tWriter, tStreams.m_dHitStream );
+		RtRowIterator_t tAlive ( tRows, pSegment->m_pKilledIds->m_dIds );
+		while ( const uint32_t * pRow = tAlive.GetNextAliveRow () )
+			tLengths.Add ( pRow );
+		tWriter.PutDword ( uint32_t ( tRows.m_iRowCount ) );
+		tWriter.PutDword ( uint32_t ( pSegment->m_iLiveRowCount ) );
 		PutVector ( tWriter, tRows.m_dRowData );
-		PutVector ( tWriter, tView.m_pKilledIds->m_dIds );
+		PutVector ( tWriter, pSegment->m_pKilledIds->m_dIds );
 		PutVector ( tWriter, tRows.m_pTexts->m_dPool );
 		PutVector ( tWriter, tRows.m_dMvaPool );
-		PutVector ( tWriter, tSegment.m_dBloomWords );
+		PutVector ( tWriter, tStreams.m_dBloomWords );
 	}
 	tWriter.PutDword ( uint32_t ( m_tSchema.GetFieldsCount () ) );
 	tWriter.PutBytes ( tLengths.m_dSums.Begin (), m_tSchema.GetFieldsCount () * int64_t ( sizeof ( int64_t ) ) );
@@ -171,7 +163,7 @@ void RtIndex_t::Saved ( RtSavedState_t tState )
 bool RtIndex_t::SaveChunkAttrs ( CVexString & sError ) const
 {
 	bool bSaved = true;
-	for ( const ChunkPtr_t & pChunk : m_dDiskChunkList )
+	for ( const ChunkPtr_t & pChunk : m_pMemory->m_dChunks )
 		bSaved &= pChunk->SaveAttributes ( sError );
 	if ( bSaved )
 		m_uDirtyAttrs = 0;
@@ -225,13 +217,13 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 		if ( g_pBinlog && g_pBinlog->IsActive () && m_tSaved.m_iTID >= m_iTID )
 			return true;
-		tState = TakeState ();
+		tState = TakeState ( *m_pMemory );
 	}
 	if ( !WriteRamChunk ( tState, sError ) || !WriteKillList ( tState, sError ) )
 		return false;
 	int64_t iRam = 0;
-	for ( const RtSegmentView_t & tView : tState.m_dSegments )
-		iRam += tView.GetUsedRam ();
+	for ( const SegmentPtr_t & pSegment : tState.m_dSegments )
+		iRam += pSegment->GetUsedRam ();
 	int64_t iLastTID, iTID;
 	const int64_t tmLast = m_tmLastSave;
 	{
@@ -246,7 +238,7 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 				return false;
 			iTID = m_iTID;
 		}
-		if ( !CommitFiles ( tSwitch, tState, m_dDiskChunkList, GetSetup (), sError ) )
+		if ( !CommitFiles ( tSwitch, tState, GetChunks (), GetSetup (), sError ) )
 			return false;
 		iLastTID = m_tSaved.m_iTID;
 		Saved ( std::move ( tState ) );

@@ -71,22 +71,21 @@ bool RtIndex_t::AddRemoveAttribute (
 	if ( !SaveRest ( sError ) || !fnAlterNew () )
 		return false;
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	ChunkList_t dChunks;
+	MemoryChange_c tNew ( *this );
 	FileSwitch_c tSwitch ( m_sFilename );
 	for ( int64_t i = 0; i < dCopies.GetLength (); i++ )
 	{
 		const ChunkCopy_t & tCopy = *dCopies[i];
 		if ( !tNotes.Repeat ( tCopy.m_iFirstNote, *tCopy.m_pChunk, sError ) )
 			return false;
-		const ChunkFiles_c tPlace ( m_dDiskChunkList[i]->GetFilename () );
+		const ChunkFiles_c tPlace ( m_pMemory->m_dChunks[i]->GetFilename () );
 		tCopy.m_tFiles.Move ( tPlace, tSwitch );
 		tCopy.m_pChunk->SetBase ( tPlace.GetBase ().cstr () );
-		dChunks.Add ( tCopy.m_pChunk );
+		tNew->m_dChunks[i] = tCopy.m_pChunk;
 	}
 	if ( !SwitchMeta ( tSwitch, tSetup, sError ) )
 		return false;
-	const ListChange_c tChange ( *this );
-	m_dDiskChunkList.SwapData ( dChunks );
+	tNew.Publish ();
 	TakeOver ( tSetup );
 	QcacheDeleteIndex ( m_iIndexId );
 	return true;
@@ -94,10 +93,10 @@ bool RtIndex_t::AddRemoveAttribute (
 
 bool RtIndex_t::SwitchMeta ( FileSwitch_c & tSwitch, const CVexReconfigureSetup & tSetup, CVexString & sError )
 {
-	RtSavedState_t tState = TakeState ();
+	RtSavedState_t tState = TakeState ( *m_pMemory );
 	tSwitch.Move ( Path ( "kill.new" ), Path ( "kill" ), true );
 	tSwitch.Delete ( Path ( "ram" ) );
-	if ( !WriteKillList ( tState, sError ) || !CommitFiles ( tSwitch, tState, m_dDiskChunkList, tSetup, sError ) )
+	if ( !WriteKillList ( tState, sError ) || !CommitFiles ( tSwitch, tState, m_pMemory->m_dChunks, tSetup, sError ) )
 		return false;
 	Saved ( std::move ( tState ) );
 	return true;
@@ -126,7 +125,7 @@ bool RtIndex_t::WriteFirstMeta ( CVexString & sError )
 		FileSwitch_c tSwitch ( m_sFilename );
 		tSwitch.Delete ( Path ( "ram" ) ); // of an index that has lost its ".meta"
 		tSwitch.Delete ( Path ( "kill" ) );
-		if ( !CommitFiles ( tSwitch, TakeState (), m_dDiskChunkList, GetSetup (), sError ) )
+		if ( !CommitFiles ( tSwitch, TakeState ( *m_pMemory ), m_pMemory->m_dChunks, GetSetup (), sError ) )
 			return false;
 	}
 	m_bNew = false;
@@ -163,7 +162,7 @@ bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & 
 	if ( !SaveRest ( sError ) )
 		return false;
 	const bool bKeywords = tSetup.m_pDict->GetSettings ().m_bKeywordsDict;
-	if ( bKeywords != m_bKeywords && !m_dDiskChunkList.IsEmpty () )
+	if ( bKeywords != m_bKeywords && !GetChunks ().IsEmpty () )
 		return vexFail ( sError, "index '%s' is no longer empty", GetName () );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	// the log forgets the updates that came before the new ".meta"

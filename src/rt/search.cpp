@@ -121,8 +121,8 @@ void LiveSearch_c::CollectLocalDocs ()
 		m_hOwnLocalDocs.Add ( tWord.m_iDocs, tWord.m_sNormalized );
 	m_pLocalDocs = &m_hOwnLocalDocs;
 	m_iTotalDocs = 0; // with the dead ones, which the words count too
-	for ( const RtSegmentView_t & tView : m_tGuard.m_dRamSegs )
-		m_iTotalDocs += tView.m_pRows->m_iRowCount;
+	for ( const SegmentPtr_t & pSegment : m_tGuard.m_dRamSegs )
+		m_iTotalDocs += pSegment->m_pRows->m_iRowCount;
 	for ( const ChunkPtr_t & pChunk : m_tGuard.m_dDiskChunks )
 		m_iTotalDocs += pChunk->GetStats ().m_iTotalDocuments;
 }
@@ -214,11 +214,11 @@ bool LiveSearch_c::SearchSegments ()
 	CVexFixedVector<SearchPart_t> dParts ( iSegments );
 	for ( int i = 0; i < iSegments; i++ )
 	{
-		const RtSegmentView_t & tView = m_tGuard.m_dRamSegs[i];
-		dParts[i].m_tRows = tView.m_pRows->GetTable ();
+		const RtSegment_t & tSegment = *m_tGuard.m_dRamSegs[i];
+		dParts[i].m_tRows = tSegment.m_pRows->GetTable ();
 		dParts[i].m_tPools = m_dPools[FIRST_SEGMENT + i];
 		dParts[i].m_pNoRow = m_dNoRow.Begin ();
-		dParts[i].m_dKilled = tView.m_pKilledIds->m_dIds;
+		dParts[i].m_dKilled = tSegment.m_pKilledIds->m_dIds;
 	}
 	const CVexMultiQueryArgs tArgs = MakeArgs ( m_tArgs.m_dKillList );
 
@@ -267,7 +267,7 @@ bool LiveSearch_c::Run ()
 	m_dPools[0] = { m_tResult.m_pMva, m_tResult.m_pStrings, m_tResult.m_bArenaProhibit }; // of an index before this one
 	for ( int i = 0; i < iSegments; i++ )
 	{
-		const RtRows_t & tRows = *m_tGuard.m_dRamSegs[i].m_pRows;
+		const RtRows_t & tRows = *m_tGuard.m_dRamSegs[i]->m_pRows;
 		m_dPools[FIRST_SEGMENT + i] = { tRows.m_dMvaPool.Begin (), tRows.m_pTexts->m_dPool.Begin (), false };
 	}
 	if ( m_tArgs.m_bLocalDF && !m_pLocalDocs && bChunks && !vexGetQueryParser ( m_tQuery ).IsFullscan ( m_tQuery ) )

@@ -72,16 +72,16 @@ bool RtRows_t::FitsSchema ( const CVexSchema & tSchema ) const
 	return true;
 }
 
+int64_t RtStreams_t::GetUsedRam () const
+{
+	return m_dWordStream.GetLimit () + m_dDocStream.GetLimit () + m_dHitStream.GetLimit () +
+		   m_dCheckpointText.GetLimit () + m_dBloomWords.GetLimit () * int64_t ( sizeof ( uint64_t ) );
+}
+
 RtSegment_t::RtSegment_t () : RtSegment_t ( int ( m_iSegments++ ) ) {}
 
 RtSegment_t::RtSegment_t ( int iSerial )
-	: m_iSerial ( iSerial ), m_pRows ( new RtRows_t ), m_pKilledIds ( new KlistRefcounted_t )
+	: m_iSerial ( iSerial ), m_pStreams ( new RtStreams_t ), m_pRows ( new RtRows_t ),
+	  m_pKilledIds ( new KlistRefcounted_t )
 {
-}
-
-int64_t RtSegment_t::GetUsedRam ( const RtRows_t & tRows ) const
-{
-	return m_dWordStream.GetLimit () + m_dDocStream.GetLimit () + m_dHitStream.GetLimit () +
-		   m_dCheckpointText.GetLimit () + m_dBloomWords.GetLimit () * int64_t ( sizeof ( uint64_t ) ) +
-		   tRows.GetUsedRam ();
 }

@@ -7,7 +7,7 @@
 //   accumulator.h     collects the documents of a transaction and makes a segment of them
 //   merge_segments.h  makes one segment of two
 //   rt_index.h        the live index, which keeps a list of segments
-//   snapshot.h        what a search sees of it: segments with their kill-lists and rows, disk chunks
+//   snapshot.h        all that it is at one moment: segments, disk chunks and kill-lists
 //
 // Streams never change once a segment is built. What changes is replaced as a whole, so that a search that began before
 // goes on with the old state: the kill-list, and rows when their lists change or a save reads them.
@@ -133,21 +133,27 @@ struct SegmentFormat_t
 	bool m_bUtf8 = true;
 };
 
-struct RtSegment_t : public IVexRefcountedMT
+/// The words of the documents, where they stand, and what finds them. Never changes once others can see it.
+struct RtStreams_t : public IVexRefcountedMT
 {
-	static std::atomic<int64_t> m_iSegments; ///< numbers them
-
-	int m_iSerial = 0; ///< a newer segment has a greater number
 	VexTightVector_T<uint8_t> m_dWordStream;
 	vex::Vector_T<RtWordCheckpoint_t> m_dCheckpointList;
 	vex::Vector_T<uint8_t> m_dCheckpointText; ///< zero-terminated; dict=keywords
 	VexTightVector_T<uint64_t> m_dBloomWords;
 	VexTightVector_T<uint8_t> m_dDocStream;
 	VexTightVector_T<uint8_t> m_dHitStream;
-	int m_iRowCount = 0;
 
-	// Replaced under the write side of the index's list lock; searches take them from their snapshot.
-	CVexRefcountedPtr<RtRows_t> m_pRows;
+	int64_t GetUsedRam () const;
+};
+
+/// A segment at one moment. What changes takes its place as a copy, which shares the rest.
+struct RtSegment_t : public IVexRefcountedMT
+{
+	static std::atomic<int64_t> m_iSegments; ///< numbers them
+
+	int m_iSerial = 0; ///< a newer segment has a greater number
+	CVexRefcountedPtr<RtStreams_t> m_pStreams;
+	CVexRefcountedPtr<RtRows_t> m_pRows; ///< updates change values that fit into a row in place
 	KlistPtr_t m_pKilledIds;
 	int m_iLiveRowCount = 0;
 
@@ -155,13 +161,11 @@ struct RtSegment_t : public IVexRefcountedMT
 	/// With a number that was stored.
 	explicit RtSegment_t ( int iSerial );
 
-	const uint32_t * FindRow ( uint64_t uID ) const { return m_pRows->FindRow ( uID ); }
 	const uint32_t * FindAliveRow ( uint64_t uID ) const
 	{
-		return m_pKilledIds->Contains ( uID ) ? nullptr : FindRow ( uID );
+		return m_pKilledIds->Contains ( uID ) ? nullptr : m_pRows->FindRow ( uID );
 	}
-	int GetMergeFactor () const { return m_iRowCount; }
-	int64_t GetUsedRam () const { return GetUsedRam ( *m_pRows ); }
-	int64_t GetUsedRam ( const RtRows_t & tRows ) const;
+	int GetMergeFactor () const { return m_pRows->m_iRowCount; }
+	int64_t GetUsedRam () const { return m_pStreams->GetUsedRam () + m_pRows->GetUsedRam (); }
 };
 using SegmentPtr_t = CVexRefcountedPtr<RtSegment_t>;

@@ -6,15 +6,15 @@
 
 void RtWordWriter_t::ZipWord ( const RtWord_t & tWord )
 {
-	VexTightVector_T<uint8_t> & dWords = m_tSegment.m_dWordStream;
+	VexTightVector_T<uint8_t> & dWords = m_tStreams.m_dWordStream;
 	if ( ++m_iWords == m_iStep )
 	{
-		RtWordCheckpoint_t & tCheckpoint = m_tSegment.m_dCheckpointList.Add ();
+		RtWordCheckpoint_t & tCheckpoint = m_tStreams.m_dCheckpointList.Add ();
 		tCheckpoint.m_uWordKey = tWord.m_uWordKey;
 		tCheckpoint.m_iWordPos = int ( dWords.GetLength () );
 		if ( m_bKeywords )
 		{
-			vex::Vector_T<uint8_t> & dTexts = m_tSegment.m_dCheckpointText;
+			vex::Vector_T<uint8_t> & dTexts = m_tStreams.m_dCheckpointText;
 			tCheckpoint.m_uWordKey = uint64_t ( dTexts.GetLength () );
 			int iLength = tWord.m_sWord[0];
 			uint8_t * pText = dTexts.AddN ( iLength + 1 );
@@ -39,7 +39,7 @@ void RtWordWriter_t::ZipWord ( const RtWord_t & tWord )
 
 void RtWordWriter_t::ZipText ( const uint8_t * sWord )
 {
-	VexTightVector_T<uint8_t> & dWords = m_tSegment.m_dWordStream;
+	VexTightVector_T<uint8_t> & dWords = m_tStreams.m_dWordStream;
 	const int iLength = sWord[0];
 	const int iMost = std::min<int> ( iLength, m_sLast[0] );
 	int iShared = 0;
@@ -59,13 +59,13 @@ void RtWordWriter_t::ZipText ( const uint8_t * sWord )
 
 int RtWordReader_t::FindBlock ( std::string_view sWord, uint64_t uWordID ) const
 {
-	const vex::Vector_T<RtWordCheckpoint_t> & dBlocks = m_tSegment.m_dCheckpointList;
+	const vex::Vector_T<RtWordCheckpoint_t> & dBlocks = m_tStreams.m_dCheckpointList;
 	auto fnBehind = [&] ( uint64_t uID, const RtWordCheckpoint_t & tBlock )
 	{
 		if ( !m_bKeywords )
 			return uID < tBlock.m_uWordKey;
 		// most differ at once, so their length is not worth a look
-		const uint8_t * pFirst = m_tSegment.m_dCheckpointText.Begin () + tBlock.m_uWordKey;
+		const uint8_t * pFirst = m_tStreams.m_dCheckpointText.Begin () + tBlock.m_uWordKey;
 		for ( char cByte : sWord )
 			if ( const uint8_t uFirst = *pFirst++; uFirst != uint8_t ( cByte ) )
 				return uint8_t ( cByte ) < uFirst;

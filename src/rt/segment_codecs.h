@@ -80,15 +80,15 @@ inline uint64_t vexUnzipLow ( const uint8_t *& pData, const uint8_t * pEnd )
 class RtWordWriter_t
 {
 public:
-	RtWordWriter_t ( RtSegment_t & tSegment, bool bKeywords, int iCheckpointStep )
-		: m_tSegment ( tSegment ), m_bKeywords ( bKeywords ), m_iStep ( iCheckpointStep )
+	RtWordWriter_t ( RtStreams_t & tStreams, bool bKeywords, int iCheckpointStep )
+		: m_tStreams ( tStreams ), m_bKeywords ( bKeywords ), m_iStep ( iCheckpointStep )
 	{
 	}
 	/// Words come in ascending order.
 	void ZipWord ( const RtWord_t & tWord );
 
 private:
-	RtSegment_t & m_tSegment;
+	RtStreams_t & m_tStreams;
 	const bool m_bKeywords;
 	const int m_iStep;
 	int m_iWords = 0;
@@ -102,11 +102,11 @@ private:
 class RtWordReader_t
 {
 public:
-	RtWordReader_t ( const RtSegment_t & tSegment, bool bKeywords, int iCheckpointStep )
-		: m_tSegment ( tSegment ), m_bKeywords ( bKeywords ), m_iStep ( iCheckpointStep )
+	RtWordReader_t ( const RtStreams_t & tStreams, bool bKeywords, int iCheckpointStep )
+		: m_tStreams ( tStreams ), m_bKeywords ( bKeywords ), m_iStep ( iCheckpointStep )
 	{
 		SeekToBlock ( 0 );
-		m_pEnd = tSegment.m_dWordStream.end ();
+		m_pEnd = tStreams.m_dWordStream.end ();
 	}
 	/// The next word, which stays valid until the next call; null at the end.
 	const RtWord_t * UnzipWord ();
@@ -118,8 +118,8 @@ public:
 	void SetBlock ( int iBlock )
 	{
 		SeekToBlock ( iBlock );
-		m_pEnd = iBlock < m_tSegment.m_dCheckpointList.GetLength () ? GetPosition ( iBlock + 1 )
-																	: m_tSegment.m_dWordStream.end ();
+		m_pEnd = iBlock < m_tStreams.m_dCheckpointList.GetLength () ? GetPosition ( iBlock + 1 )
+																	: m_tStreams.m_dWordStream.end ();
 	}
 	/// From the beginning of the block to the end of the stream.
 	void SeekToBlock ( int iBlock )
@@ -135,7 +135,7 @@ public:
 	int GetBlock () const { return m_iBlock; }
 
 private:
-	const RtSegment_t & m_tSegment;
+	const RtStreams_t & m_tStreams;
 	const bool m_bKeywords;
 	const int m_iStep;
 	const uint8_t * m_pData = nullptr;
@@ -148,9 +148,9 @@ private:
 
 	const uint8_t * GetPosition ( int iBlock ) const
 	{
-		int64_t iPos = iBlock ? m_tSegment.m_dCheckpointList[iBlock - 1].m_iWordPos : 0;
-		int64_t iLength = m_tSegment.m_dWordStream.GetLength ();
-		return m_tSegment.m_dWordStream.Begin () + ( iPos < 0 || iPos > iLength ? iLength : iPos );
+		int64_t iPos = iBlock ? m_tStreams.m_dCheckpointList[iBlock - 1].m_iWordPos : 0;
+		int64_t iLength = m_tStreams.m_dWordStream.GetLength ();
+		return m_tStreams.m_dWordStream.Begin () + ( iPos < 0 || iPos > iLength ? iLength : iPos );
 	}
 	/// The beginning that the word shares with the one before, and what comes behind it. False at a damaged place.
 	bool UnzipParts ( int & iShared, std::string_view & sAdded );
@@ -166,7 +166,7 @@ private:
 class RtDocWriter_t
 {
 public:
-	explicit RtDocWriter_t ( RtSegment_t & tSegment ) : m_dDocs ( tSegment.m_dDocStream ) {}
+	explicit RtDocWriter_t ( RtStreams_t & tStreams ) : m_dDocs ( tStreams.m_dDocStream ) {}
 	uint32_t BeginWord ()
 	{
 		m_uLastID = 0;
@@ -198,11 +198,11 @@ private:
 class RtDocReader_t
 {
 public:
-	RtDocReader_t ( const RtSegment_t & tSegment, const RtWord_t & tWord )
-		: m_pData ( tSegment.m_dDocStream.Begin () ), m_pEnd ( tSegment.m_dDocStream.end () ),
+	RtDocReader_t ( const RtStreams_t & tStreams, const RtWord_t & tWord )
+		: m_pData ( tStreams.m_dDocStream.Begin () ), m_pEnd ( tStreams.m_dDocStream.end () ),
 		  m_uLeft ( tWord.m_uDocCount )
 	{
-		m_pData = tWord.m_uDoclistPos < tSegment.m_dDocStream.GetLength () ? m_pData + tWord.m_uDoclistPos : m_pEnd;
+		m_pData = tWord.m_uDoclistPos < tStreams.m_dDocStream.GetLength () ? m_pData + tWord.m_uDoclistPos : m_pEnd;
 	}
 	/// The next document, which stays valid until the next call; null at the end.
 	const RtDoc_t * UnzipDoc ()
@@ -235,7 +235,7 @@ private:
 class RtHitWriter_t
 {
 public:
-	explicit RtHitWriter_t ( RtSegment_t & tSegment ) : m_dHits ( tSegment.m_dHitStream ) {}
+	explicit RtHitWriter_t ( RtStreams_t & tStreams ) : m_dHits ( tStreams.m_dHitStream ) {}
 	uint32_t BeginDocument ()
 	{
 		m_uLast = 0;
@@ -257,8 +257,8 @@ class RtHitReader_t
 {
 public:
 	RtHitReader_t () = default;
-	RtHitReader_t ( const RtSegment_t & tSegment, const RtDoc_t & tDoc ) { Seek ( tSegment, tDoc ); }
-	void Seek ( const RtSegment_t & tSegment, const RtDoc_t & tDoc )
+	RtHitReader_t ( const RtStreams_t & tStreams, const RtDoc_t & tDoc ) { Seek ( tStreams, tDoc ); }
+	void Seek ( const RtStreams_t & tStreams, const RtDoc_t & tDoc )
 	{
 		m_uLeft = tDoc.m_uHitCount;
 		m_uLast = 0;
@@ -268,9 +268,9 @@ public:
 			m_uLast = tDoc.m_uHitData;
 			return;
 		}
-		m_pEnd = tSegment.m_dHitStream.end ();
-		m_pData = tDoc.m_uHitData < tSegment.m_dHitStream.GetLength ()
-					  ? tSegment.m_dHitStream.Begin () + tDoc.m_uHitData
+		m_pEnd = tStreams.m_dHitStream.end ();
+		m_pData = tDoc.m_uHitData < tStreams.m_dHitStream.GetLength ()
+					  ? tStreams.m_dHitStream.Begin () + tDoc.m_uHitData
 					  : m_pEnd;
 	}
 	/// 0 at the end.

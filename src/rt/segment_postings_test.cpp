@@ -15,8 +15,8 @@ TEST ( SegmentPostings, AreTheSameByTheBatchAndAlone )
 		// large numbers are rare in most lists
 		const int iRare = std::array{ 3, 50, 5000 }[tRandom () % 3];
 		const auto fnSize = [&] ( int iUsual, int iMost ) { return tRandom () % iRare ? iUsual : iMost; };
-		RtSegment_t tSegment;
-		RtDocWriter_t tWriter ( tSegment );
+		RtStreams_t tStreams;
+		RtDocWriter_t tWriter ( tStreams );
 		std::vector<RtDoc_t> dStored ( tRandom () % 300 );
 		RtWord_t tWord;
 		tWord.m_uDoclistPos = tWriter.BeginWord ();
@@ -37,7 +37,7 @@ TEST ( SegmentPostings, AreTheSameByTheBatchAndAlone )
 
 		for ( const DoclistDecoder_t * pDecoder : { &g_tPlainDoclistDecoder, &g_tDoclistDecoder } )
 		{
-			RtDocReader_t tReader ( tSegment, tWord );
+			RtDocReader_t tReader ( tStreams, tWord );
 			std::vector<ExtDoc_t> dDocs ( dStored.size () );
 			size_t uDocs = 0;
 			while ( true )

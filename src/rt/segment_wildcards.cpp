@@ -8,12 +8,12 @@ static std::string_view TextOf ( const RtWord_t & tWord )
 	return { reinterpret_cast<const char *> ( tWord.m_sWord ) + 1, tWord.m_sWord[0] };
 }
 
-void vexFindPrefixedWords ( const RtSegment_t & tSegment, int iCheckpointStep, std::string_view sPrefix,
+void vexFindPrefixedWords ( const RtStreams_t & tStreams, int iCheckpointStep, std::string_view sPrefix,
 	const char * sWildcard, const WordFound_fn & fnFound )
 {
 	const WordPattern_c tPattern ( sWildcard );
 	const int iSkip = !sPrefix.empty () && uint8_t ( sPrefix[0] ) < 0x20;
-	RtWordReader_t tWords ( tSegment, true, iCheckpointStep );
+	RtWordReader_t tWords ( tStreams, true, iCheckpointStep );
 	tWords.SeekToBlock ( tWords.FindBlock ( sPrefix, 0 ) );
 	while ( const RtWord_t * pWord = tWords.UnzipWord () )
 	{
@@ -25,15 +25,15 @@ void vexFindPrefixedWords ( const RtSegment_t & tSegment, int iCheckpointStep, s
 	}
 }
 
-void vexFindInfixedWords ( const RtSegment_t & tSegment, int iCheckpointStep, std::string_view sInfix,
+void vexFindInfixedWords ( const RtStreams_t & tStreams, int iCheckpointStep, std::string_view sInfix,
 	const char * sWildcard, bool bHasExactForms, bool bUtf8, const WordFound_fn & fnFound )
 {
 	vex::Vector_T<uint32_t> dBlocks;
 	if ( !ExtractInfixCheckpoints ( sInfix.data (), int ( sInfix.size () ), bUtf8 ? 4 : 1,
-			 tSegment.m_dCheckpointList.GetLength (), tSegment.m_dBloomWords, dBlocks ) )
+			 tStreams.m_dCheckpointList.GetLength (), tStreams.m_dBloomWords, dBlocks ) )
 		return;
 	const WordPattern_c tPattern ( sWildcard );
-	RtWordReader_t tWords ( tSegment, true, iCheckpointStep );
+	RtWordReader_t tWords ( tStreams, true, iCheckpointStep );
 	for ( uint32_t uBlock : dBlocks )
 	{
 		tWords.SetBlock ( int ( uBlock ) );

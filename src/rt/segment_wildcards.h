@@ -11,10 +11,10 @@ using WordFound_fn = std::function<void ( const RtWord_t & )>;
 
 /// Words that begin with the prefix and match the pattern, in their order. The prefix may begin with the mark of exact
 /// forms, which the pattern does not have.
-void vexFindPrefixedWords ( const RtSegment_t & tSegment, int iCheckpointStep, std::string_view sPrefix,
+void vexFindPrefixedWords ( const RtStreams_t & tStreams, int iCheckpointStep, std::string_view sPrefix,
 	const char * sWildcard, const WordFound_fn & fnFound );
 
 /// Words that match the pattern; the infix is a part of it without wildcards. Of an index with exact forms only those
 /// count.
-void vexFindInfixedWords ( const RtSegment_t & tSegment, int iCheckpointStep, std::string_view sInfix,
+void vexFindInfixedWords ( const RtStreams_t & tStreams, int iCheckpointStep, std::string_view sInfix,
 	const char * sWildcard, bool bHasExactForms, bool bUtf8, const WordFound_fn & fnFound );

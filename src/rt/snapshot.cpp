@@ -1,5 +1,7 @@
 #include "rt/snapshot.h"
 
+#include "plainindex/plain_index.h"
+
 #include <algorithm>
 
 static vex::Vector_T<uint64_t> Join ( VecTraits_T<const uint64_t> dA, VecTraits_T<const uint64_t> dB )
@@ -34,4 +36,20 @@ void CVexKilllist::Reset ( VecTraits_T<const uint64_t> dIds )
 	dSorted.Uniq ();
 	m_pSorted = new KlistRefcounted_t ( dSorted );
 	m_pRecent = new KlistRefcounted_t;
+}
+
+const uint32_t * RtMemory_t::FindInChunks ( uint64_t uID, int64_t & iChunk ) const
+{
+	if ( m_tChunkKills.Contains ( uID ) )
+		return nullptr;
+	for ( iChunk = m_dChunks.GetLength (); iChunk--; )
+	{
+		const CVexIndex_VLN & tChunk = static_cast<const CVexIndex_VLN &> ( *m_dChunks[iChunk] );
+		if ( const uint32_t * pRow = tChunk.FindDocinfo ( uID ) )
+			return pRow;
+		const uint64_t * pKilled = tChunk.GetKillList ();
+		if ( std::binary_search ( pKilled, pKilled + tChunk.GetKillListSize (), uID ) )
+			return nullptr;
+	}
+	return nullptr;
 }

@@ -1,14 +1,13 @@
-// What a search sees of a live index. It stays as it was taken, whatever is changed meanwhile.
+// What a live index holds at one moment.
 
 #pragma once
 
 #include "base/locks.h"
+#include "index/index.h"
 #include "rt/segment.h"
 
 #include <array>
 #include <memory>
-
-class CVexIndex;
 
 struct ReadLock_t
 {
@@ -25,29 +24,6 @@ struct WriteLock_t
 	~WriteLock_t () { m_tLock.Unlock (); }
 	WriteLock_t ( const WriteLock_t & ) = delete;
 	WriteLock_t & operator= ( const WriteLock_t & ) = delete;
-};
-
-/// A segment with the kill-list and the rows that belong to the snapshot. Use these, not those of the segment.
-struct RtSegmentView_t
-{
-	SegmentPtr_t m_pSegment;
-	KlistPtr_t m_pKilledIds;
-	CVexRefcountedPtr<const RtRows_t> m_pRows;
-	int m_iLiveRows = 0;
-
-	RtSegmentView_t () = default;
-	/// Under the index's list lock.
-	explicit RtSegmentView_t ( const SegmentPtr_t & pSegment )
-		: m_pSegment ( pSegment ), m_pKilledIds ( pSegment->m_pKilledIds ),
-		  m_pRows ( CVexRefcountedPtr<const RtRows_t>::Share ( pSegment->m_pRows.Ptr () ) ),
-		  m_iLiveRows ( pSegment->m_iLiveRowCount )
-	{
-	}
-	const uint32_t * FindAliveRow ( uint64_t uID ) const
-	{
-		return m_pKilledIds->Contains ( uID ) ? nullptr : m_pRows->FindRow ( uID );
-	}
-	int64_t GetUsedRam () const { return m_pSegment->GetUsedRam ( *m_pRows ); }
 };
 
 /// The ids that are dead in all disk chunks. Few new ones lie apart, so that a commit need not copy a long list.
@@ -79,24 +55,19 @@ private:
 using ChunkPtr_t = std::shared_ptr<CVexIndex>;
 using ChunkList_t = vex::Vector_T<ChunkPtr_t>;
 
-/// What searches see of an index. It is replaced with each change, so that a search counts only one reference.
+/// All that a live index holds. It never changes once others can see it: RtIndex_t::MemoryChange_c puts another in its
+/// place, and searches keep the one that they began with.
 struct RtMemory_t : public IVexRefcountedMT
 {
-	vex::Vector_T<RtSegmentView_t> m_dSegments;
-	const ChunkList_t m_dChunks;
-	const CVexKilllist m_tChunkKills; ///< applies to all disk chunks, and to no segment
-	const int64_t m_iTotalDocs;
-	const vex::Vector_T<int64_t> m_dFieldLens; ///< of these documents; empty without index_field_lengths
+	vex::Vector_T<SegmentPtr_t> m_dSegments;
+	ChunkList_t m_dChunks;
+	CVexKilllist m_tChunkKills; ///< applies to all disk chunks, and to no segment
+	CVexSourceStats m_tTotals;
+	vex::Vector_T<int64_t> m_dFieldLens; ///< the words of each field in all documents; none without index_field_lengths
 
-	/// Under the index's list lock.
-	RtMemory_t ( const vex::Vector_T<SegmentPtr_t> & dSegments, const ChunkList_t & dChunks,
-		const CVexKilllist & tChunkKills, int64_t iTotalDocs, const vex::Vector_T<int64_t> & dFieldLens )
-		: m_dChunks ( dChunks ), m_tChunkKills ( tChunkKills ), m_iTotalDocs ( iTotalDocs ), m_dFieldLens ( dFieldLens )
-	{
-		m_dSegments.Reserve ( dSegments.GetLength () );
-		for ( const SegmentPtr_t & pSegment : dSegments )
-			m_dSegments.Add ( RtSegmentView_t ( pSegment ) );
-	}
+	/// The row of a document that is alive in a disk chunk, and the number of this chunk; null when there is none.
+	const uint32_t * FindInChunks ( uint64_t uID, int64_t & iChunk ) const;
+	const int64_t * GetFieldLens () const { return m_dFieldLens.IsEmpty () ? nullptr : m_dFieldLens.Begin (); }
 };
 using RtMemoryPtr_t = CVexRefcountedPtr<const RtMemory_t>;
 
@@ -104,7 +75,7 @@ using RtMemoryPtr_t = CVexRefcountedPtr<const RtMemory_t>;
 /// and let it go on the thread that took it.
 struct VexChunkGuard_t
 {
-	VecTraits_T<const RtSegmentView_t> m_dRamSegs;
+	VecTraits_T<const SegmentPtr_t> m_dRamSegs;
 	VecTraits_T<const ChunkPtr_t> m_dDiskChunks; ///< the oldest first
 
 	VexChunkGuard_t ( CVexRwlock & tQueryLock, CVexRwlock & tListLock, const RtMemoryPtr_t & pMemory )
@@ -116,12 +87,8 @@ struct VexChunkGuard_t
 		m_dDiskChunks = m_pMemory->m_dChunks;
 	}
 	const CVexKilllist & GetChunkKills () const { return m_pMemory->m_tChunkKills; }
-	int64_t GetTotalDocs () const { return m_pMemory->m_iTotalDocs; }
-	/// Can be null.
-	const int64_t * GetFieldLens () const
-	{
-		return m_pMemory->m_dFieldLens.IsEmpty () ? nullptr : m_pMemory->m_dFieldLens.Begin ();
-	}
+	int64_t GetTotalDocs () const { return m_pMemory->m_tTotals.m_iTotalDocuments; }
+	const int64_t * GetFieldLens () const { return m_pMemory->GetFieldLens (); }
 
 private:
 	RtMemoryPtr_t m_pMemory; ///< outlives the lock, as it may be the last to free segments and chunks

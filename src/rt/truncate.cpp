@@ -15,27 +15,20 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 
-	RtSavedState_t tEmpty;
-	tEmpty.m_iTID = m_iTID;
-	tEmpty.m_iChanges = m_iChanges;
+	MemoryChange_c tNew ( *this );
+	*tNew = RtMemory_t ();
+	CountFieldLens ( *tNew );
+	RtSavedState_t tEmpty = TakeState ( *tNew );
 	FileSwitch_c tSwitch ( m_sFilename );
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Delete ( Path ( "kill" ) );
 	if ( vexGetUnlinkOld () )
-		for ( const ChunkPtr_t & pChunk : m_dDiskChunkList )
+		for ( const ChunkPtr_t & pChunk : m_pMemory->m_dChunks )
 			ChunkFiles_c ( pChunk->GetFilename () ).Delete ( tSwitch );
 	if ( !CommitFiles ( tSwitch, tEmpty, {}, GetSetup (), sError ) )
 		return false;
 
-	{
-		const ListChange_c tChange ( *this );
-		m_tTotals = CVexSourceStats ();
-		m_dFieldLens.Fill ( 0 );
-		m_dSegments.Reset ();
-		m_dDiskChunkList.Reset ();
-		m_tChunkKills.Reset ( {} );
-	}
-	m_dRetiredSegments.Reset ();
+	tNew.Publish ();
 	m_bMvaUpdated = false;
 	m_uDirtyAttrs = 0;
 	QcacheDeleteIndex ( m_iIndexId );

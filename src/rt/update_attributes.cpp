@@ -7,6 +7,7 @@
 #include "rt/update_notes.h"
 
 #include <bit>
+#include <optional>
 
 namespace
 {
@@ -67,7 +68,7 @@ struct RtIndex_t::Update_t
 {
 	struct InMemory_t
 	{
-		RtSegment_t * m_pSegment;
+		int64_t m_iSegment;
 		int m_iDoc;
 	};
 	struct InChunk_t
@@ -146,38 +147,35 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 	return tCheck.GetDocs ();
 }
 
-/// With the update lock the lists of segments and chunks can't change: it is held by whoever publishes new ones.
 bool RtIndex_t::CheckUpdate ( Update_t & tUpdate, UpdateCheck_c & tCheck, CVexString & sError )
 {
-	const auto fnFind = [this] ( uint64_t uID ) -> RtSegment_t *
-	{
-		for ( const SegmentPtr_t & pSegment : m_dSegments )
-			if ( pSegment->FindAliveRow ( uID ) )
-				return pSegment.Ptr ();
-		return nullptr;
-	};
-	tUpdate.m_dInChunks.Resize ( m_dDiskChunkList.GetLength () );
+	const vex::Vector_T<SegmentPtr_t> & dSegments = m_pMemory->m_dSegments;
+	tUpdate.m_dInChunks.Resize ( m_pMemory->m_dChunks.GetLength () );
 	int64_t iChunk;
 	for ( int i = 0; i < tUpdate.m_tUpd.m_dDocids.GetLength (); i++ )
 	{
 		const uint64_t uID = tUpdate.m_tUpd.m_dDocids[i];
-		if ( RtSegment_t * pSegment = fnFind ( uID ) )
+		const uint32_t * pRow = nullptr;
+		int64_t iSegment = dSegments.GetLength ();
+		while ( !pRow && iSegment-- )
+			pRow = dSegments[iSegment]->FindAliveRow ( uID );
+		if ( pRow )
 		{
 			bool bAny;
-			if ( !tCheck.FindPlaces ( tUpdate.m_dAttrs, i, pSegment->m_pRows->m_pTexts->m_dPool.Begin (),
-					 pSegment->FindRow ( uID ), bAny, sError ) )
+			if ( !tCheck.FindPlaces ( tUpdate.m_dAttrs, i, dSegments[iSegment]->m_pRows->m_pTexts->m_dPool.Begin (),
+					 pRow, bAny, sError ) )
 				return false;
 			if ( bAny )
-				tUpdate.m_dInMemory.Add ( { pSegment, i } );
+				tUpdate.m_dInMemory.Add ( { iSegment, i } );
 		}
-		else if ( FindInChunks ( uID, iChunk ) )
+		else if ( m_pMemory->FindInChunks ( uID, iChunk ) )
 			tUpdate.m_dInChunks[iChunk].m_dDocs.Add ( i );
 	}
 	for ( int64_t i = 0; i < tUpdate.m_dInChunks.GetLength (); i++ )
 		if ( Update_t::InChunk_t & tIn = tUpdate.m_dInChunks[i]; !tIn.m_dDocs.IsEmpty () )
 		{
 			tIn.m_pChecked =
-				static_cast<CVexIndex_VLN &> ( *m_dDiskChunkList[i] ).CheckUpdate ( tCheck, tIn.m_dDocs, sError );
+				static_cast<CVexIndex_VLN &> ( *m_pMemory->m_dChunks[i] ).CheckUpdate ( tCheck, tIn.m_dDocs, sError );
 			if ( !tIn.m_pChecked )
 				return false;
 		}
@@ -187,49 +185,43 @@ bool RtIndex_t::CheckUpdate ( Update_t & tUpdate, UpdateCheck_c & tCheck, CVexSt
 /// Searches read rows as they are, so lists and a save need copies, which are shown when they are done.
 void RtIndex_t::UpdateMemory ( Update_t & tUpdate )
 {
-	struct Copy_t
+	std::optional<MemoryChange_c> tNew;
+	const auto fnRows = [&] ( int64_t iSegment ) -> RtRows_t &
 	{
-		RtSegment_t * m_pSegment;
-		CVexRefcountedPtr<RtRows_t> m_pRows;
-	};
-	vex::Vector_T<Copy_t> dCopies;
-	const auto fnRows = [&] ( RtSegment_t * pSegment ) -> RtRows_t &
-	{
-		for ( const Copy_t & tCopy : dCopies )
-			if ( tCopy.m_pSegment == pSegment )
-				return *tCopy.m_pRows;
-		RtRows_t & tOld = *pSegment->m_pRows;
+		const SegmentPtr_t & pOld = m_pMemory->m_dSegments[iSegment];
+		RtRows_t & tOld = *pOld->m_pRows;
 		const bool bNewTexts = tUpdate.m_bJson && tOld.m_pTexts->m_bSaving;
 		if ( !tUpdate.m_bLists && !tOld.m_bSaving && !bNewTexts )
 			return tOld;
-		dCopies.Add ( { pSegment, CVexRefcountedPtr<RtRows_t> ( new RtRows_t ( tOld ) ) } );
-		RtRows_t & tNew = *dCopies.Last ().m_pRows;
-		tNew.m_bSaving = false;
-		tNew.DropUnusedLists ( m_tSchema );
+		if ( !tNew )
+			tNew.emplace ( *this );
+		SegmentPtr_t & pNew = ( *tNew )->m_dSegments[iSegment];
+		if ( pNew.Ptr () != pOld.Ptr () )
+			return *pNew->m_pRows;
+		pNew = new RtSegment_t ( *pOld );
+		pNew->m_pRows = new RtRows_t ( tOld );
+		pNew->m_pRows->m_bSaving = false;
+		pNew->m_pRows->DropUnusedLists ( m_tSchema );
 		if ( bNewTexts )
 		{
-			tNew.m_pTexts = new RtTexts_t ( *tOld.m_pTexts );
-			tNew.m_pTexts->m_bSaving = false;
+			pNew->m_pRows->m_pTexts = new RtTexts_t ( *tOld.m_pTexts );
+			pNew->m_pRows->m_pTexts->m_bSaving = false;
 		}
-		return tNew;
+		return *pNew->m_pRows;
 	};
 	const CVexAttrUpdate & tUpd = tUpdate.m_tUpd;
-	for ( const auto & [pSegment, iDoc] : tUpdate.m_dInMemory )
+	for ( const auto & [iSegment, iDoc] : tUpdate.m_dInMemory )
 	{
-		UpdateRow ( tUpdate.m_dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[iDoc], fnRows ( pSegment ),
+		UpdateRow ( tUpdate.m_dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[iDoc], fnRows ( iSegment ),
 			tUpd.m_dDocids[iDoc] );
-		for ( int iSaving = 0; iSaving < m_iSavingSegments; iSaving++ )
-			if ( m_dSegments[iSaving].Ptr () == pSegment )
-			{
-				tUpdate.Note ( m_pSegmentNotes, iDoc );
-				m_bMvaUpdated |= tUpdate.m_bLists; // the new chunk gets them as updates
-			}
+		if ( iSegment < m_iSavingSegments ) // the new chunk gets them as updates
+		{
+			tUpdate.Note ( m_pSegmentNotes, iDoc );
+			m_bMvaUpdated |= tUpdate.m_bLists;
+		}
 	}
-	if ( dCopies.IsEmpty () )
-		return;
-	const ListChange_c tChange ( *this );
-	for ( const Copy_t & tCopy : dCopies )
-		tCopy.m_pSegment->m_pRows = tCopy.m_pRows;
+	if ( tNew )
+		tNew->Publish ();
 }
 
 void RtIndex_t::UpdateChunks ( Update_t & tUpdate )
@@ -239,7 +231,7 @@ void RtIndex_t::UpdateChunks ( Update_t & tUpdate )
 		const Update_t::InChunk_t & tIn = tUpdate.m_dInChunks[i];
 		if ( tIn.m_dDocs.IsEmpty () )
 			continue;
-		CVexIndex_VLN & tChunk = static_cast<CVexIndex_VLN &> ( *m_dDiskChunkList[i] );
+		CVexIndex_VLN & tChunk = static_cast<CVexIndex_VLN &> ( *m_pMemory->m_dChunks[i] );
 		m_bMvaUpdated |= tUpdate.m_bLists;
 		tChunk.WriteUpdate ( *tIn.m_pChecked );
 		m_uDirtyAttrs |= tChunk.GetAttributeStatus ();
