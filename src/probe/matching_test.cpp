@@ -4,6 +4,7 @@
 #include "probe/test_probe.h"
 
 #include <gtest/gtest.h>
+#include <random>
 #include <sstream>
 
 namespace
@@ -24,6 +25,7 @@ void CheckSearches ( const std::string & sRows, const std::string & sFields, con
 	tProbe.Write ( "s.tsv", sRows );
 	tProbe.Write ( "fox.txt", "fox\n" );
 	tProbe.Write ( "exceptions.txt", "19\" => 19inch\n.net => dotnet\n" );
+	tProbe.Write ( "forms.txt", "new york > bigapple\n" );
 	tProbe.Configure ( sFields + "tsvpipe_attr_uint = gid", sIndexKeys );
 	ASSERT_EQ ( "[0] ", tProbe.Index () );
 	std::string sRequests;
@@ -266,6 +268,7 @@ TEST ( Matching, ReadsAQueryAlikeWithAnySettings )
 {
 	const char * const sShort = "min_word_len = 2\novershort_step = 0";
 	const char * const sMarks = "index_sp = 1\nhtml_strip = 1";
+	const std::string sStops = "index_sp = 1\nhtml_strip = 1\nblend_chars = .\n";
 	const struct
 	{
 		std::string m_sKeys;
@@ -279,9 +282,14 @@ TEST ( Matching, ReadsAQueryAlikeWithAnySettings )
 		{ "", { "C#-code", "c" }, { "C#-code", "1" } },
 		{ "", { "café-bar", "café" }, { "café-bar", "1" } },
 		{ "", { "café-bar", "café" }, { "café\u3000-bar", "2" } },
+		{ "", { "my café", "café 2" }, { "café^2", "1 2" } },
+		{ "", { "my café", "café 2" }, { "café$", "1" } },
+		{ "", { "x^2y", "x" }, { "x^2y", "1" } },
+		{ "blend_chars = U+24", { "only $5", "5" }, { "$5", "1" } },
 		{ "", { "red fox" }, { "red & NEAR/5 fox", "1" } },
 		{ "min_word_len = 2", { "hepatitis b virus" }, { "hepatitis b NEAR/5 virus", "1" } },
 		{ "min_word_len = 2", { "hepatitis b virus" }, { "hepatitis b MAYBE virus", "1" } },
+		{ "min_word_len = 2", { "hepatitis virus", "hepatitis" }, { "hepatitis-b NOTNEAR/3 virus", "2" } },
 		{ "min_word_len = 6", { "hepatitis", "hepatitis viruses" }, { "hepatitis MAYBE viruses", "1 2" } },
 		{ "min_word_len = 5", { "brown a bears", "brown a a a bears" }, { "brown NEAR/2 bears", "1" } },
 		{ sShort, { "vitamin c", "vitamin deficiency" }, { "c | vitamin", "1 2" } },
@@ -289,6 +297,12 @@ TEST ( Matching, ReadsAQueryAlikeWithAnySettings )
 		{ sShort, { "vitamin c", "vitamin 10" }, { "vitamin c^10", "1 2" } },
 		{ sMarks, { "He left home. She stayed.", "home she stayed" }, { "\"home. She stayed\"", "1" } },
 		{ sMarks, { "He left home? She stayed." }, { "\"left home\\? She stayed\"", "1" } },
+		{ sStops, { "Acme Inc. was sold.", "Made by Acme Inc." }, { "acme inc.", "1 2" } },
+		{ sStops, { "in the U.S. of old", "in the U.S.", "in the U.S. Senate" }, { "\"the U.S.\"", "1 2 3" } },
+		{ sStops, { "a Ph.D. student", "Ph.D.", "Ph" }, { "Ph\\.D\\.", "1 2" } },
+		{ sStops + "min_word_len = 2", { "Take vitamin c.", "vitamin c. helps" }, { "vitamin c.", "1 2" } },
+		{ sStops + "wordforms = forms.txt", { "I love New York.", "new york" }, { "I love New York.", "1" } },
+		{ sStops + "wordforms = forms.txt", { "I am new. York is old." }, { "I am new. York is old.", "1" } },
 		{ "min_prefix_len = 2", { "what is love?" }, { "what is love\\?", "1" } },
 		{ "min_infix_len = 2", { "100 % cotton" }, { "100 % cotton", "1" } },
 		{ "", { "Star Wars - A New Hope", "Star Wars New Hope" }, { "Star Wars - A New Hope", "1" } },
@@ -312,6 +326,49 @@ TEST ( Matching, ReadsAQueryAlikeWithAnySettings )
 			sRows += std::to_string ( i + 1 ) + "\t" + tCase.m_dTitles[i] + "\t1\n";
 		const SearchCase_t dOne[] = { tCase.m_tCase };
 		CheckSearches ( sRows, "tsvpipe_field = title\n", tCase.m_sKeys, dOne );
+	}
+}
+
+/// Whoever types a sentence finds it.
+TEST ( Matching, FindsSentencesByThemselves )
+{
+	static constexpr const char * WORDS[] = { "the", "quick", "fox", "acme", "Inc.", "inc.", "U.S.", "Ph.D.", "e.g.",
+		"Mr. Smith", "J. R. Lee", "etc.", "vitamin c", "No. 5", "a.m.", "3.14", "café", "C#", "e-mail", "don't", "x^2y",
+		"Ke$ha", "$5", "50 %", "AT&T", "U.S.-based", "Hello!", "- A New Hope", "and so on...", "New York", "Senate" };
+	static constexpr const char * ENDS[] = { ".", ".", "!", "...", "" };
+	std::mt19937 tRandom ( 5 );
+	std::string sRows, sRequests;
+	std::vector<std::string> dTexts;
+	for ( int i = 1; i <= 300; i++ )
+	{
+		std::string sText = "Red";
+		for ( int iWords = 1 + int ( tRandom () % 8 ); iWords; iWords-- )
+			sText += std::string ( tRandom () % 9 ? " " : ", " ) + WORDS[tRandom () % std::size ( WORDS )];
+		sText += ENDS[tRandom () % std::size ( ENDS )];
+		sRows += std::to_string ( i ) + "\t" + sText + "\t1\n";
+		for ( const char * sQuote : { "", "\\\"" } )
+		{
+			dTexts.push_back ( sQuote + sText );
+			sRequests += R"({"do":"search","index":"i","filters":[{"attr":"@id","values":[)" + std::to_string ( i ) +
+						 R"(]}],"query":")" + sQuote + sText + sQuote + "\"}\n";
+		}
+	}
+	const std::string sMarks = "index_sp = 1\nhtml_strip = 1\n";
+	for ( const std::string & sKeys : { std::string (), sMarks + "blend_chars = .",
+			  sMarks + "blend_chars = ., -, !, &, U+24, U+5E\nmin_word_len = 2\nwordforms = forms.txt",
+			  sMarks + "blend_chars = ., -\nblend_mode = trim_head, trim_tail\nexceptions = exceptions.txt",
+			  sMarks + "charset_table = 0..9, A..Z->a..z, a..z, ., U+24\nmin_infix_len = 2" } )
+	{
+		TestProbe_c tProbe;
+		tProbe.Write ( "s.tsv", sRows );
+		tProbe.Write ( "exceptions.txt", "u.s. => usa\ninc => corp\nat&t => att\n" );
+		tProbe.Write ( "forms.txt", "new york > bigapple\nacme inc > acme\n" );
+		tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", sKeys );
+		ASSERT_EQ ( "[0] ", tProbe.Index () );
+		const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( sRequests ) );
+		ASSERT_EQ ( dTexts.size (), dAnswers.size () );
+		for ( size_t i = 0; i < dTexts.size (); i++ )
+			EXPECT_EQ ( 0u, dAnswers[i].find ( R"({"total":1,)" ) ) << sKeys << "\n" << dTexts[i] << dAnswers[i];
 	}
 }
 

@@ -19,6 +19,7 @@ struct XQKeyword_t
 	bool m_bFieldStart = false;
 	bool m_bFieldEnd = false;
 	float m_fBoost = 1.0f;
+	bool m_bFullStop = false; ///< documents have it with a full stop, but for the ends of sentences
 	bool m_bExpanded = false; ///< comes from a wildcard
 	bool m_bExcluded = false;
 	bool m_bMorphed = false; ///< a lemma

@@ -23,7 +23,7 @@ template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::BlendAdjust ( const 
 	{
 		// the parts are read again
 		m_pCur = std::exchange ( m_pBlendStart, nullptr );
-		m_pBlendEnd = m_pJoinedEnd = pPosition;
+		m_pBlendEnd = pPosition;
 		m_bBlendedPart = true;
 		m_bBoundary = false;
 	}

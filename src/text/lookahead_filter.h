@@ -18,7 +18,7 @@ struct StoredToken_t
 	bool m_bBlended;
 	bool m_bBlendedPart;
 	bool m_bSharesPlace;
-	FieldMarks_t m_tFieldMarks;
+	WordMarks_t m_tMarks;
 
 	const char * GetText () const { return reinterpret_cast<const char *> ( m_sToken ); }
 	bool IsPlain () const { return !m_bBlended && !m_bBlendedPart; }
@@ -68,10 +68,7 @@ public:
 	{
 		return HasCurrent () ? Current ().m_bSharesPlace : m_pTokenizer->TokenSharesPlace ();
 	}
-	FieldMarks_t GetFieldMarks () const override
-	{
-		return HasCurrent () ? Current ().m_tFieldMarks : m_pTokenizer->GetFieldMarks ();
-	}
+	WordMarks_t GetMarks () const override { return HasCurrent () ? Current ().m_tMarks : m_pTokenizer->GetMarks (); }
 	const char * GetTokenStart () const override
 	{
 		return HasCurrent () ? Current ().m_pTokenStart : m_pTokenizer->GetTokenStart ();
@@ -152,7 +149,7 @@ protected:
 		tStored.m_bBlended = m_pTokenizer->TokenIsBlended ();
 		tStored.m_bBlendedPart = m_pTokenizer->TokenIsBlendedPart ();
 		tStored.m_bSharesPlace = m_pTokenizer->TokenSharesPlace ();
-		tStored.m_tFieldMarks = m_pTokenizer->GetFieldMarks ();
+		tStored.m_tMarks = m_pTokenizer->GetMarks ();
 	}
 	/// True when there is an i-th stored token, which is read if need be. False at the end of the text.
 	bool Reach ( int64_t i )

@@ -63,6 +63,7 @@ private:
 	{
 		vexCopyToken ( tToken.m_sToken, tForm.m_sForm.scstr () );
 		tToken.m_iTokenLen = tForm.m_iLengthCP;
+		tToken.m_tMarks.m_bFullStop = false;
 	}
 	int CountWords ( int iMaxTokens );
 	int CountParts ();
@@ -190,7 +191,7 @@ uint8_t * CVexMultiformTokenizer::GetToken ()
 		tLast.m_iOvershortCount = tFirst.m_iOvershortCount;
 		tLast.m_bBoundary = tFirst.m_bBoundary;
 		tLast.m_bSharesPlace = tFirst.m_bSharesPlace;
-		tLast.m_tFieldMarks.m_bStart = tFirst.m_tFieldMarks.m_bStart;
+		tLast.m_tMarks.m_bFieldStart = tFirst.m_tMarks.m_bFieldStart;
 		tLast.m_bSpecial = false;
 		m_iCurrent = iLast;
 		if ( pForm->m_dNormalForm.GetLength () > 1 )

@@ -60,7 +60,7 @@ public:
 	{
 		return m_pTokenizer->WasTokenMultiformDestination ( bHead, iDestCount );
 	}
-	FieldMarks_t GetFieldMarks () const override { return m_pTokenizer->GetFieldMarks (); }
+	WordMarks_t GetMarks () const override { return m_pTokenizer->GetMarks (); }
 	bool TokenSharesPlace () const override { return m_pTokenizer->TokenSharesPlace (); }
 	uint8_t * GetBlendedPart () override { return m_pTokenizer->GetBlendedPart (); }
 	const char * GetTokenStart () const override { return m_pTokenizer->GetTokenStart (); }

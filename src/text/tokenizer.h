@@ -53,11 +53,13 @@ enum BlendVariant_e : uint8_t
 	BLEND_TRIM_ALL = 16
 };
 
-/// The ends of a field that a word of a query asks for.
-struct FieldMarks_t
+/// What the signs around a word of a query say of it.
+struct WordMarks_t
 {
-	bool m_bStart = false; ///< '^' before it
-	bool m_bEnd = false;   ///< '$' behind it
+	bool m_bFieldStart = false; ///< '^' before it
+	bool m_bFieldEnd = false;	///< '$' behind it
+	bool m_bFullStop = false;	///< documents have it with a full stop, but for the ends of sentences
+	float m_fBoost = 1.0f;		///< "^2" behind it
 };
 
 class IVexTokenizer : public IVexRefcountedMT
@@ -116,7 +118,7 @@ public:
 	virtual bool WasTokenSynonym () const { return m_bWasSynonym; }
 	/// Words that were too short, between the previous token and this one.
 	virtual int GetOvershortCount () { return ( !m_bBlended && m_bBlendedPart ) ? 0 : m_iOvershortCount; }
-	virtual FieldMarks_t GetFieldMarks () const { return {}; }
+	virtual WordMarks_t GetMarks () const { return {}; }
 	virtual uint8_t * GetTokenizedMultiform () { return nullptr; }
 	virtual bool WasTokenMultiformDestination ( bool & bHead, int & iDestCount ) const = 0;
 	virtual bool TokenIsBlended () const { return m_bBlended; }

@@ -132,8 +132,7 @@ template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::SetBuffer ( const ui
 	m_pBufferEnd = pText + iLength;
 	if ( iLength >= PlainAscii_c::WINDOW )
 		memcpy ( m_dTail, m_pBufferEnd - PlainAscii_c::WINDOW, PlainAscii_c::WINDOW );
-	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = nullptr;
-	m_pJoinedEnd = m_pFieldStartMarkEnd = nullptr;
+	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = m_pOperatorEnd = nullptr;
 	m_iOvershortCount = 0;
 	m_bTokenBoundary = m_bBoundary = false;
 	m_bNonBlended = m_bBlendAdd = m_bBeforeParts = false;
@@ -145,7 +144,7 @@ template <bool IS_QUERY> void CVexTokenizer_UTF8<IS_QUERY>::SetBufferPtr ( const
 	m_iAccum = 0;
 	m_pAccum = m_sAccum;
 	m_pTokenStart = m_pTokenEnd = m_pBlendStart = m_pBlendEnd = nullptr;
-	m_pJoinedEnd = m_pFieldStartMarkEnd = nullptr;
+	m_pOperatorEnd = m_pCur; // a parser goes on behind one
 	m_bBoundary = m_bNonBlended = m_bBlendAdd = m_bBeforeParts = false;
 }
 
@@ -313,6 +312,10 @@ template <bool IS_QUERY>
 template <bool IS_BLEND>
 uint8_t * CVexTokenizer_UTF8<IS_QUERY>::TakeWord ( const uint8_t * pCur )
 {
+	// GetMarks() tells of a full stop that documents may lack
+	const bool bStop = IS_QUERY && m_bDetectSentences && m_iAccum && m_pAccum[-1] == '.' && IsLastWord ( pCur );
+	m_iAccum -= bStop;
+	m_pAccum -= bStop;
 	const uint8_t * pAccumEnd = m_pAccum;
 	FlushAccum ();
 	if ( m_pExceptions && CheckException ( m_pTokenStart ? m_pTokenStart : pCur, pCur ) )
@@ -342,8 +345,8 @@ template <bool IS_QUERY> uint8_t * CVexTokenizer_UTF8<IS_QUERY>::TakeSpecial ( c
 	if ( m_pExceptions && CheckException ( pCur, pCur ) )
 		return m_sAccum;
 	m_bWasSpecial = !( iCode & FLAG_CODEPOINT_NGRAM );
-	if ( IS_QUERY && *m_sAccum == '^' )
-		m_pFieldStartMarkEnd = m_pTokenEnd;
+	if ( m_bWasSpecial && *m_sAccum != MAGIC_CODE_SENTENCE )
+		m_pOperatorEnd = m_pTokenEnd;
 	BlendAdjust ( pCur );
 	return m_sAccum;
 }
@@ -391,7 +394,7 @@ template <bool IS_QUERY> template <bool IS_BLEND> uint8_t * CVexTokenizer_UTF8<I
 		}
 
 		if constexpr ( IS_QUERY )
-			iCode = CodepointArbitrationQ ( iCode, iCodepoint, bEscaped, pCur );
+			iCode = ReadSign ( iCode, iCodepoint, bEscaped, pCur );
 		else if ( m_bDetectSentences )
 			iCode = CodepointArbitrationI ( iCode );
 

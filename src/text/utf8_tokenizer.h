@@ -48,7 +48,7 @@ public:
 	void SetPhrase ( bool bPhrase ) override { m_bPhrase = bPhrase; }
 	bool WasTokenMultiformDestination ( bool &, int & ) const override { return false; }
 	uint8_t * GetBlendedPart () override;
-	FieldMarks_t GetFieldMarks () const override;
+	WordMarks_t GetMarks () const override;
 	const char * GetTokenStart () const override { return reinterpret_cast<const char *> ( m_pTokenStart ); }
 	const char * GetTokenEnd () const override { return reinterpret_cast<const char *> ( m_pTokenEnd ); }
 	const char * GetBufferPtr () const override { return reinterpret_cast<const char *> ( m_pCur ); }
@@ -128,8 +128,7 @@ private:
 	// only for queries
 	int m_dDocumentEntries[128] = {}; ///< of the character table, without the roles of queries
 	bool m_bPhrase = false;
-	const uint8_t * m_pJoinedEnd = nullptr;			///< of the last blended word or exception
-	const uint8_t * m_pFieldStartMarkEnd = nullptr; ///< of the last '^'
+	const uint8_t * m_pOperatorEnd = nullptr; ///< of the last one
 
 	template <bool IS_BLEND> uint8_t * DoGetToken ();
 	template <bool IS_BLEND> uint8_t * TakeLetters ();
@@ -147,18 +146,37 @@ private:
 	void PrepareVariants ();
 	uint8_t * GetBlendedVariant ();
 
+	static constexpr int SENTENCE_MARK = int ( FLAG_CODEPOINT_SPECIAL ) | MAGIC_CODE_SENTENCE;
+	/// An entry without its role as a special character.
+	static int GetPlainEntry ( int iCode )
+	{
+		const bool bPureSpecial = ( iCode & ~int ( FLAG_CODEPOINT_MASK ) ) == int ( FLAG_CODEPOINT_SPECIAL );
+		return bPureSpecial ? 0 : iCode & ~int ( FLAG_CODEPOINT_SPECIAL | FLAG_CODEPOINT_DUAL );
+	}
 	int GetDocumentEntry ( int iCodepoint ) const
 	{
 		return size_t ( iCodepoint ) < std::size ( m_dDocumentEntries ) ? m_dDocumentEntries[iCodepoint]
 																		: m_tLC.ToLower ( iCodepoint );
 	}
 	int CodepointArbitrationI ( int iCode, bool bEscaped = false ) const;
-	int CodepointArbitrationQ ( int iCode, int iCodepoint, bool bEscaped, const uint8_t * pCur ) const;
-	bool IsOperator ( int iCode, const uint8_t * pCur ) const;
-	bool IsLetter ( int iCodepoint ) const;
-	bool IsNegation ( const uint8_t * pCur ) const;
-	bool IsWildcard ( int iCodepoint, const uint8_t * pCur ) const;
-	bool IsFieldEndMark ( const uint8_t * pText ) const;
-	bool IsBoost ( const uint8_t * pText ) const;
 	bool CheckException ( const uint8_t * pStart, const uint8_t * pCur );
+
+	// query_signs.cpp
+	enum class Sign_e
+	{
+		TEXT,	   ///< what documents have
+		OPERATOR,  ///< a token of its own
+		WILDCARD,  ///< a letter of its word
+		FIELD_END, ///< belongs to the word before it
+		WEIGHT	   ///< so does this
+	};
+	const uint8_t * ReadWeight ( const uint8_t * pText, float * pWeight = nullptr ) const;
+	Sign_e GetSign ( int iEntry, int iSign, const uint8_t * pSign ) const;
+	int ReadSign ( int iCode, int iCodepoint, bool bEscaped, const uint8_t * pCur );
+	int GetBefore ( const uint8_t * pText ) const;
+	int GetNext ( const uint8_t * pText ) const;
+	bool IsLetter ( int iCodepoint ) const;
+	bool IsBeforeText ( const uint8_t * pText ) const;
+	bool IsBeforeLetter ( const uint8_t * pText ) const;
+	bool IsLastWord ( const uint8_t * pText ) const;
 };

@@ -88,7 +88,7 @@ atom:
 	| '"' '"' '~' TOK_INT			{ $$ = {}; }
 	| '"' '"' '/' TOK_INT			{ $$ = {}; }
 	| '"' '"' '/' TOK_FLOAT			{ $$ = {}; }
-	| '"' phrase '"'				{ $$.m_pNode = pParser->SetPhrase ( $2.m_pNode, false ); }
+	| '"' phrase '"'				{ $$.m_pNode = pParser->SetWordsOp ( $2.m_pNode, VEX_QUERY_PHRASE ); }
 	| '"' phrase '"' '~' TOK_INT
 		{ $$.m_pNode = pParser->SetWordsOp ( $2.m_pNode, VEX_QUERY_PROXIMITY, $5.m_iValue ); }
 	| '"' phrase '"' '/' TOK_INT
@@ -96,16 +96,19 @@ atom:
 	| '"' phrase '"' '/' TOK_FLOAT
 		{ $$.m_pNode = pParser->SetWordsOp ( $2.m_pNode, VEX_QUERY_QUORUM, pParser->GetPercentage ( $5 ), true ); }
 	| '(' expr ')'					{ $$ = pParser->CloseBrackets ( $2 ); }
-	| '=' '"' phrase '"'			{ $$.m_pNode = pParser->SetPhrase ( $3.m_pNode, true ); }
+	| '=' '"' phrase '"'
+		{ $$.m_pNode = pParser->SetExact ( pParser->SetWordsOp ( $3.m_pNode, VEX_QUERY_PHRASE ) ); }
 	| atom TOK_NOTNEAR atom
 		{ $$ = pParser->AddOp ( VEX_QUERY_NOTNEAR, $1, $3, $2.m_iValue ); }
 	| atom TOK_PIECE				{ $$ = pParser->AddPiece ( $1, $2 ); }
 	;
 
+/* Numbers are only thresholds, and signs in quotes are text, but for '='. What the lexer never gives here stands for the
+   messages of errors: they name what may follow when it is little. */
 keyword:
 	TOK_KEYWORD
-	| TOK_INT						{ $$.m_pNode = pParser->AddNumber ( $1.m_iText ); }
-	| TOK_FLOAT						{ $$.m_pNode = pParser->AddNumber ( $1.m_iText ); }
+	| TOK_INT						{ $$ = {}; }
+	| TOK_FLOAT						{ $$ = {}; }
 	| '=' keyword					{ $$.m_pNode = pParser->SetExact ( $2.m_pNode ); }
 	;
 
@@ -126,7 +129,7 @@ paragraph:
 
 sp_item:
 	keyword
-	| '"' phrase '"'				{ $$.m_pNode = pParser->SetPhrase ( $2.m_pNode, false ); }
+	| '"' phrase '"'				{ $$.m_pNode = pParser->SetWordsOp ( $2.m_pNode, VEX_QUERY_PHRASE ); }
 	;
 
 phrase:

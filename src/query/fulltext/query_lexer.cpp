@@ -6,7 +6,6 @@
 #include "text/token_filter.h"
 #include "text/word_operators.h"
 
-#include <cfloat>
 #include <strings.h>
 
 namespace
@@ -31,19 +30,6 @@ bool IsLoneStar ( const uint8_t * sToken )
 {
 	return sToken[0] == '*' && !sToken[1];
 }
-
-/// Behind the weight of a word, as in "fox^2". Null when there is none.
-const char * SkipBoost ( const char * pText, float & fBoost )
-{
-	if ( *pText != '^' || !( IsDigit ( pText[1] ) || pText[1] == '.' ) )
-		return nullptr;
-	char * pEnd;
-	const double fRead = strtod ( pText + 1, &pEnd );
-	if ( pEnd == pText + 1 )
-		return nullptr;
-	fBoost = float ( std::min ( fRead, double ( FLT_MAX ) ) );
-	return pEnd;
-}
 } // namespace
 
 int XQParser_t::GetToken ( XQToken_t & tToken )
@@ -62,45 +48,42 @@ int XQParser_t::GetToken ( XQToken_t & tToken )
 		m_iPending = iToken;
 	}
 	m_bEmpty = false;
-	m_iBeforeLast = m_iLast;
 	if ( std::exchange ( m_bLeftOut, false ) )
 	{
 		tToken = {};
 		tToken.m_pNode = AddKeyword ( nullptr, 0 );
-		m_iLast = TOK_KEYWORD;
-		return m_bLeftOutGoesOn ? TOK_PIECE : TOK_KEYWORD;
+		return m_iLast = TOK_KEYWORD;
 	}
 	tToken = m_tPending;
 	m_iLast = std::exchange ( m_iPending, -1 );
-	return m_bGoesOn && m_iLast == TOK_KEYWORD ? TOK_PIECE : m_iLast;
+	return m_bGoesOn ? TOK_PIECE : m_iLast;
 }
 
-/// Only blanks part words. Between two tokens there may be words that were left out; without any, it is pieces of the
-/// blended word before them that were.
-void XQParser_t::FindPieces ( const char * pText, const char * pEnd )
+/// Only blanks part words. What was left out between two tokens counts when it is no piece of a word beside it. Signs
+/// may be words, too, but count only where there is no word before them.
+void XQParser_t::FindPieces ( const char * pText, const char * pEnd, bool bBeforeWord )
 {
-	bool bBlank = false;
+	bool bPiece = m_iLast == TOK_KEYWORD; // of the word before
+	bool bOnlySigns = !bPiece;
 	bool bText = false;
-	bool bBlankBefore = false; // before the last word that was left out
-	bool bBlankBehind = false; // behind the first one
+	bool bWord = false;
 	const uint8_t * p = reinterpret_cast<const uint8_t *> ( pText );
 	while ( p < reinterpret_cast<const uint8_t *> ( pEnd ) )
 	{
 		const int iCode = vexUTF8Decode ( p );
 		if ( vexIsBlank ( iCode ) )
 		{
-			bBlank = true;
-			bBlankBehind |= bText;
+			bWord |= bText && !bPiece;
+			bText = bPiece = false;
 		}
 		else if ( iCode >= 0x80 || isalnum ( iCode ) )
 		{
 			bText = true;
-			bBlankBefore = bBlank;
+			bOnlySigns = false;
 		}
 	}
-	const bool bBehindWord = m_iLast == TOK_KEYWORD;
-	m_bLeftOutGoesOn = bBehindWord && !bBlankBefore;
-	m_bGoesOn = m_bLeftOut && bText ? !bBlankBehind : bBehindWord && !bBlank;
+	m_bGoesOn = bPiece && bBeforeWord;
+	m_bLeftOut &= bWord || bOnlySigns || ( bText && !bPiece && !bBeforeWord );
 }
 
 /// Reads up to the next token of the grammar. False for one that ends the text: 0, -1 after an error, or the place of
@@ -115,9 +98,6 @@ bool XQParser_t::ReadToken ( XQToken_t & tToken, int & iToken )
 	while ( true )
 	{
 		m_pLastTokenStart = m_pTokenizer->GetBufferPtr ();
-		const char * pPrevEnd = m_pTokenizer->GetTokenEnd ();
-		if ( !pPrevEnd )
-			pPrevEnd = m_pLastTokenStart;
 		const char * pText = m_pLastTokenStart;
 		while ( pText < m_pTextEnd && isspace ( uint8_t ( *pText ) ) )
 			pText++;
@@ -137,8 +117,6 @@ bool XQParser_t::ReadToken ( XQToken_t & tToken, int & iToken )
 		const int iShortWords = m_pTokenizer->GetOvershortCount ();
 		m_bLeftOut |= iShortWords > 0;
 		m_tPositions.PassShortWords ( iShortWords );
-		if ( m_bInQuotes )
-			NoteStar ( pPrevEnd, sToken );
 		if ( m_pTokenizer->WasTokenSpecial () && *sToken == MAGIC_CODE_SENTENCE )
 		{
 			m_tPositions.TakeNext ();
@@ -190,9 +168,9 @@ bool XQParser_t::ReadToken ( XQToken_t & tToken, int & iToken )
 	}
 	if ( bModifier && iToken != TOK_KEYWORD )
 		Warning ( "modifiers must be applied to keywords, not operators" );
-	m_bLeftOutGoesOn = m_bGoesOn = false;
+	m_bGoesOn = false;
 	if ( !bInQuotes )
-		FindPieces ( pLastEnd, pStart );
+		FindPieces ( pLastEnd, pStart, iToken == TOK_KEYWORD );
 	return true;
 }
 
@@ -217,6 +195,7 @@ void XQParser_t::TakePlace ( int iExtra )
 	}
 }
 
+/// Only a threshold may have a fraction.
 bool XQParser_t::ReadNumber ( const char * pText, XQToken_t & tToken, int & iToken )
 {
 	const char * pEnd = pText;
@@ -224,41 +203,14 @@ bool XQParser_t::ReadNumber ( const char * pText, XQToken_t & tToken, int & iTok
 	for ( ; pEnd < m_pTextEnd && ( IsDigit ( *pEnd ) || *pEnd == '.' ); pEnd++ )
 		iDots += *pEnd == '.';
 	const int iLength = int ( pEnd - pText );
-	const bool bThreshold = m_iLast == '/' && m_iBeforeLast == '"';
-	if ( iLength < 1 || iLength > 9 || iDots > 1 || ( iDots && ( iLength == 1 || !bThreshold ) ) )
+	if ( iLength < 1 || iLength > 9 || iDots > 1 || ( iDots && ( iLength == 1 || m_iLast != '/' ) ) ||
+		 ( pEnd < m_pTextEnd && !vexIsSpace ( *pEnd ) && !IsSpecial ( *pEnd ) ) )
 		return false;
-	if ( pEnd < m_pTextEnd && !vexIsSpace ( *pEnd ) && !IsSpecial ( *pEnd ) )
-		return false;
-
-	// a number that goes on as a blended word or an exception is a word
-	if ( m_pTokenizer->GetToken () && !bThreshold && m_pTokenizer->GetTokenStart () == pText &&
-		 ( m_pTokenizer->TokenIsBlended () || m_pTokenizer->WasTokenSynonym () ) )
-	{
-		m_pTokenizer->SetBufferPtr ( m_pLastTokenStart );
-		return false;
-	}
-
-	const CVexString sNumber ( std::string_view ( pText, size_t ( iLength ) ) );
-	tToken.m_iText = -1;
 	iToken = iDots ? TOK_FLOAT : TOK_INT;
 	if ( iDots )
-		tToken.m_fValue = float ( strtod ( sNumber.cstr (), nullptr ) );
+		tToken.m_fValue = float ( strtod ( pText, nullptr ) );
 	else
-		tToken.m_iValue = atoi ( sNumber.cstr () );
-
-	m_pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sNumber.cstr () ), iLength );
-	if ( const uint8_t * sToken = m_pTokenizer->GetToken () )
-	{
-		uint8_t sWord[VEX_TOKEN_BUFFER];
-		vexCopyToken ( sWord, GetChars ( sToken ) );
-		if ( m_pDict->GetTokenID ( sWord ) )
-		{
-			tToken.m_iText = int ( m_dNumbers.GetLength () );
-			m_dNumbers.Add ( GetChars ( sWord ) );
-		}
-	}
-	m_pTokenizer->SetBuffer (
-		reinterpret_cast<const uint8_t *> ( m_sText.cstr () ), int ( m_pTextEnd - m_sText.cstr () ) );
+		tToken.m_iValue = atoi ( pText );
 	m_pTokenizer->SetBufferPtr ( pEnd );
 	TakePlace ( 0 );
 	m_tPositions.SetStored ();
@@ -303,23 +255,8 @@ bool XQParser_t::ReadOperator ( XQToken_t & tToken, int & iToken )
 	return true;
 }
 
-/// A star that stands alone in a phrase takes the place of one word. Where stars belong to words, it is one itself.
-void XQParser_t::NoteStar ( const char * pPrevEnd, const uint8_t * sToken )
-{
-	if ( IsLoneStar ( sToken ) )
-		return;
-	WordPositions_c tNext = m_tPositions;
-	tNext.TakeNext ();
-	const int iPlace = int ( tNext.GetPos () );
-	for ( const char * p = pPrevEnd; p + 2 < m_pTokenizer->GetTokenStart (); p++ )
-		if ( vexIsSpace ( p[0] ) && p[1] == '*' && vexIsSpace ( p[2] ) )
-			m_dStars.Add ( iPlace );
-}
-
 XQParser_t::Special_e XQParser_t::ReadSpecial ( char cSpecial, XQToken_t & tToken, int & iToken )
 {
-	const char * pStart = m_pTokenizer->GetTokenStart ();
-	const char * pNext = m_pTokenizer->GetBufferPtr ();
 	switch ( cSpecial )
 	{
 	case '@':
@@ -336,42 +273,15 @@ XQParser_t::Special_e XQParser_t::ReadSpecial ( char cSpecial, XQToken_t & tToke
 		return Special_e::TOKEN;
 	}
 	case '<':
-		if ( pNext == m_pTextEnd || *pNext != '<' )
+		if ( *m_pTokenizer->GetBufferPtr () != '<' )
 			return Special_e::SKIP;
 		iToken = TOK_BEFORE;
 		return Special_e::TOKEN;
-	case '^':
-		if ( m_pTokenizer->GetOvershortCount () && !vexIsSpace ( pStart[-1] ) )
-		{
-			// the weight of a word that was left out
-			float fBoost;
-			if ( const char * pEnd = SkipBoost ( pStart, fBoost ) )
-			{
-				m_pTokenizer->SetBufferPtr ( pEnd );
-				return Special_e::SKIP;
-			}
-		}
-		return pNext < m_pTextEnd && !vexIsSpace ( *pNext ) ? Special_e::MODIFIER : Special_e::SKIP;
-	case '$':
-		if ( m_iLast != TOK_KEYWORD && !m_bLeftOut && !( pStart > m_sText.cstr () && vexIsSpace ( pStart[-1] ) ) )
-			Warning ( "modifiers must be applied to keywords, not operators" );
-		return Special_e::SKIP;
+	case '^': return Special_e::MODIFIER;
+	case '$': Warning ( "modifiers must be applied to keywords, not operators" ); return Special_e::SKIP;
 	case '"':
 		m_bInQuotes = !m_bInQuotes;
 		m_pTokenizer->SetPhrase ( m_bInQuotes );
-		if ( !m_bInQuotes )
-		{
-			// no word behind the phrase may have the place of one that the stars move
-			if ( const int iStars = int ( m_dStars.GetLength () ) )
-			{
-				m_tPositions.SetStored ();
-				TakePlace ( iStars - 1 );
-				m_tPositions.SetStored ();
-			}
-			// the grammar may see the next quote before it closes this phrase
-			m_dPhraseStars.SwapData ( m_dStars );
-		}
-		m_dStars.Resize ( 0 );
 		break;
 	case '(': m_dLimits.Add ( m_dLimits.Last () ); break;
 	case ')':
@@ -389,8 +299,7 @@ XQNode_t * XQParser_t::ReadWord ( const uint8_t * sToken )
 {
 	uint8_t sWord[VEX_TOKEN_BUFFER];
 	vexCopyToken ( sWord, GetChars ( sToken ) );
-	const char * pEnd = m_pTokenizer->GetTokenEnd ();
-	const FieldMarks_t tMarks = m_pTokenizer->GetFieldMarks ();
+	const WordMarks_t tMarks = m_pTokenizer->GetMarks ();
 	const bool bBlended = m_pTokenizer->TokenIsBlended ();
 	bool bHead = false;
 	int iForms = 0;
@@ -403,7 +312,6 @@ XQNode_t * XQParser_t::ReadWord ( const uint8_t * sToken )
 		m_tPositions.SetStored ();
 	XQNode_t * pNode = AddKeyword ( bStopword ? nullptr : GetChars ( sWord ), std::exchange ( m_iPartsBefore, 0 ) );
 
-	// a boost makes the tokenizer forget what is left of the word, so that comes first
 	if ( bBlended )
 		m_iPartsBefore = ReadBlendedParts ();
 	const int iFirstForm = int ( m_dDestForms.GetLength () );
@@ -420,9 +328,10 @@ XQNode_t * XQParser_t::ReadWord ( const uint8_t * sToken )
 		m_dDestForms.Add (
 			{ bStored ? CVexString ( GetChars ( sWord ) ) : CVexString (), int ( m_tPositions.GetPos () ) } );
 	}
-	pNode->m_dWords[0].m_bFieldStart = tMarks.m_bStart;
-	pNode->m_dWords[0].m_bFieldEnd = tMarks.m_bEnd;
-	ReadBoost ( pNode->m_dWords[0], pEnd + tMarks.m_bEnd );
+	pNode->m_dWords[0].m_bFieldStart = tMarks.m_bFieldStart;
+	pNode->m_dWords[0].m_bFieldEnd = tMarks.m_bFieldEnd;
+	pNode->m_dWords[0].m_bFullStop = tMarks.m_bFullStop;
+	pNode->m_dWords[0].m_fBoost = tMarks.m_fBoost;
 
 	const int iMoreForms = int ( m_dDestForms.GetLength () ) - iFirstForm;
 	if ( !iMoreForms )
@@ -461,17 +370,6 @@ int XQParser_t::ReadBlendedParts ()
 		iParts++;
 	}
 	return std::max ( iParts, 1 );
-}
-
-void XQParser_t::ReadBoost ( XQKeyword_t & tKeyword, const char * pEnd )
-{
-	const char * pBoostEnd = SkipBoost ( pEnd, tKeyword.m_fBoost );
-	if ( !pBoostEnd )
-		return;
-	// short parts at the end of a blended word count with the token behind them, which is a modifier
-	if ( m_iPartsBefore && m_pTokenizer->GetToken () )
-		m_tPositions.PassShortWords ( m_pTokenizer->GetOvershortCount () );
-	m_pTokenizer->SetBufferPtr ( pBoostEnd );
 }
 
 bool XQParser_t::IsStopword ( const uint8_t * sToken )

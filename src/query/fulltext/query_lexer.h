@@ -17,7 +17,6 @@ struct XQToken_t
 	bool m_bClosed;		///< the node takes no more operands
 	bool m_bPieces;		///< an AND of the pieces of one word, such as "e-mail"
 	int m_iValue;		///< a distance, or the number of a list of zones or of a field limit
-	int m_iText;		///< of a number: its text, -1 for none
 	float m_fValue;
 };
 
@@ -41,15 +40,13 @@ public:
 	void SyntaxError ( const char * sMessage );
 	void SetFieldLimit ( int iLimit );
 	void SetZoneVec ( int iList, bool bSpan );
-	XQNode_t * AddNumber ( int iText );
 	XQNode_t * AddKeyword ( XQNode_t * pLeft, XQNode_t * pRight );
 	/// Operators that look at places take the nearest piece of a word, others the whole word.
 	XQToken_t AddOp ( XQOperator_e eOp, const XQToken_t & tLeft, const XQToken_t & tRight, int iArg = 0 );
 	XQToken_t AddPiece ( const XQToken_t & tWord, const XQToken_t & tPiece );
 	XQToken_t AddNot ( const XQToken_t & tNegated );
 	static XQToken_t CloseBrackets ( XQToken_t tInside );
-	XQNode_t * SetPhrase ( XQNode_t * pNode, bool bExact );
-	XQNode_t * SetWordsOp ( XQNode_t * pNode, XQOperator_e eOp, int iArg, bool bPercent = false );
+	static XQNode_t * SetWordsOp ( XQNode_t * pNode, XQOperator_e eOp, int iArg = 0, bool bPercent = false );
 	static XQNode_t * SetExact ( XQNode_t * pNode );
 	/// Of a threshold between 0 and 1.
 	static int GetPercentage ( const XQToken_t & tThreshold );
@@ -70,21 +67,15 @@ private:
 
 	// what lies before the next token
 	WordPositions_c m_tPositions;
-	bool m_bLeftOut = false;	   ///< words that are too short: for the grammar one without text stands for them
-	bool m_bLeftOutGoesOn = false; ///< they are pieces of the word before them
-	bool m_bGoesOn = false;		   ///< the next token is a piece of the word before it
-	int m_iPartsBefore = 0;		   ///< of the blended word that was the last one
-	int m_iLast = 0;			   ///< the last token of the grammar, and the one before
-	int m_iBeforeLast = 0;
-
+	bool m_bLeftOut = false; ///< words that are too short: for the grammar one without text stands for them
+	bool m_bGoesOn = false;	 ///< the next token is a piece of the word before it
+	int m_iPartsBefore = 0;	 ///< of the blended word that was the last one
+	int m_iLast = 0;		 ///< the last token of the grammar
 	bool m_bInQuotes = false;
-	vex::Vector_T<int> m_dStars;	   ///< words of the open phrase before which a star stands alone
-	vex::Vector_T<int> m_dPhraseStars; ///< of the last closed phrase
 
 	int m_iPending = -1; ///< a token that waits for m_bLeftOut; -1 for none
 	XQToken_t m_tPending = {};
 
-	vex::Vector_T<CVexString> m_dNumbers;
 	vex::Vector_T<vex::Vector_T<int>> m_dZoneLists;
 	vex::Vector_T<FieldLimit_t> m_dFieldLimits;
 	vex::Vector_T<XQLimitSpec_t> m_dLimits; ///< one for each open bracket; the last one holds for new words
@@ -99,14 +90,13 @@ private:
 	XQToken_t TakeLastPiece ( XQToken_t & tWord );
 	XQToken_t AddToPieces ( XQOperator_e eOp, const XQToken_t & tLeft, const XQToken_t & tWord, int iArg );
 
-	void FindPieces ( const char * pText, const char * pEnd );
+	void FindPieces ( const char * pText, const char * pEnd, bool bBeforeWord );
 	void TakePlace ( int iExtra );
 	/// False at the end of the text, and after an error.
 	bool ReadToken ( XQToken_t & tToken, int & iToken );
 	int ReadEnd ( const char * pText, XQToken_t & tToken );
 	bool ReadNumber ( const char * pText, XQToken_t & tToken, int & iToken );
 	bool ReadOperator ( XQToken_t & tToken, int & iToken );
-	void NoteStar ( const char * pPrevEnd, const uint8_t * sToken );
 	enum class Special_e
 	{
 		TOKEN,
@@ -117,7 +107,6 @@ private:
 	Special_e ReadSpecial ( char cSpecial, XQToken_t & tToken, int & iToken );
 	XQNode_t * ReadWord ( const uint8_t * sToken );
 	int ReadBlendedParts ();
-	void ReadBoost ( XQKeyword_t & tKeyword, const char * pEnd );
 	bool IsStopword ( const uint8_t * sToken );
 	XQNode_t * AddKeyword ( const char * sWord, int iSkippedBefore );
 

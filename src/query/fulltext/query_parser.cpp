@@ -114,11 +114,6 @@ void XQParser_t::SetZoneVec ( int iList, bool bSpan )
 	m_dLimits.Last ().SetZoneSpec ( m_dZoneLists[iList], bSpan ? iList + 1 : 0 );
 }
 
-XQNode_t * XQParser_t::AddNumber ( int iText )
-{
-	return AddKeyword ( iText < 0 ? nullptr : m_dNumbers[iText].cstr (), 0 );
-}
-
 XQNode_t * XQParser_t::AddKeyword ( XQNode_t * pLeft, XQNode_t * pRight )
 {
 	if ( !pLeft || !pRight )
@@ -252,23 +247,6 @@ XQNode_t * XQParser_t::SetExact ( XQNode_t * pNode )
 			if ( !tWord.m_sWord.IsEmpty () && !tWord.m_sWord.Begins ( "=" ) )
 				tWord.m_sWord = vexFormat ( "=%s", tWord.m_sWord.cstr () );
 	return pNode;
-}
-
-/// Stars leave the phrase: the words behind them keep the distance.
-XQNode_t * XQParser_t::SetPhrase ( XQNode_t * pNode, bool bExact )
-{
-	if ( !pNode )
-		return nullptr;
-	pNode->SetOp ( VEX_QUERY_PHRASE );
-
-	int64_t iStar = 0;
-	for ( XQKeyword_t & tWord : pNode->m_dWords )
-	{
-		while ( iStar < m_dPhraseStars.GetLength () && m_dPhraseStars[iStar] <= tWord.m_iAtomPos )
-			iStar++;
-		tWord.m_iAtomPos += int ( iStar );
-	}
-	return bExact ? SetExact ( pNode ) : pNode;
 }
 
 bool vexParseExtendedQuery ( XQQuery_t & tOut, const char * sQuery, const CVexQuery * pQuery,

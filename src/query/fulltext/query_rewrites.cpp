@@ -74,7 +74,7 @@ bool IsFrequent ( const CVexString & sWord, const CVexIndexSettings & tSettings 
 bool IsPair ( const XQKeyword_t & tFirst, const XQKeyword_t & tSecond, const CVexIndexSettings & tSettings )
 {
 	if ( tSecond.m_iAtomPos != tFirst.m_iAtomPos + 1 || tSecond.m_iSkippedBefore || tFirst.m_bFieldEnd ||
-		 tSecond.m_bFieldStart || tSecond.m_bFieldEnd || tSecond.m_fBoost != 1.0f )
+		 tSecond.m_bFieldStart || tSecond.m_bFieldEnd || tSecond.m_bFullStop || tSecond.m_fBoost != 1.0f )
 		return false;
 	if ( !IsPlainWord ( tFirst.m_sWord ) || !IsPlainWord ( tSecond.m_sWord ) ||
 		 tFirst.m_sWord.Length () + tSecond.m_sWord.Length () > MAX_PAIR_BYTES )
@@ -130,6 +130,28 @@ void MarkExcludedKeywords ( XQNode_t & tNode, bool bExcluded )
 	for ( int64_t i = 0; i < tNode.m_dChildren.GetLength (); i++ )
 		MarkExcludedKeywords ( *tNode.m_dChildren[i], bExcluded != ( tNode.GetOp () == VEX_QUERY_ANDNOT && i > 0 ) );
 }
+
+/// A full stop belongs to a word unless it ends a sentence, which no query tells.
+void AddFormsWithStop ( XQNode_t & tNode )
+{
+	const bool bStop = std::any_of ( tNode.m_dWords.begin (), tNode.m_dWords.end (),
+		[] ( const XQKeyword_t & tWord ) { return tWord.m_bFullStop; } );
+	if ( bStop && vexIsPhraseLike ( tNode.GetOp () ) )
+		vexMoveWordsToChildren ( tNode );
+	for ( XQNode_t * pChild : tNode.m_dChildren )
+		AddFormsWithStop ( *pChild );
+	if ( !bStop || tNode.m_dWords.IsEmpty () )
+		return;
+	XQKeyword_t tWord = std::move ( tNode.m_dWords[0] );
+	tWord.m_bFullStop = false;
+	tNode.m_dWords.Reset ();
+	tNode.SetOp ( VEX_QUERY_OR );
+	for ( const CVexString & sForm : { vexFormat ( "%s.", tWord.m_sWord.cstr () ), tWord.m_sWord } )
+	{
+		tNode.AddChild ( new XQNode_t ( tNode.m_dSpec ) );
+		tNode.m_dChildren.Last ()->m_dWords.Add ( tWord ).m_sWord = sForm;
+	}
+}
 } // namespace
 
 void vexTransformExtendedQuery ( XQNode_t ** ppRoot, const CVexIndexSettings & tSettings, bool bOptimize,
@@ -143,4 +165,5 @@ void vexTransformExtendedQuery ( XQNode_t ** ppRoot, const CVexIndexSettings & t
 	MarkExcludedKeywords ( **ppRoot, false );
 	if ( bOptimize )
 		vexOptimizeBoolean ( ppRoot, pStats );
+	AddFormsWithStop ( **ppRoot );
 }

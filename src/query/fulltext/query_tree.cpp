@@ -189,7 +189,7 @@ bool vexIsSameWord ( const XQKeyword_t & a, const XQKeyword_t & b, int iDistance
 {
 	return b.m_iAtomPos - a.m_iAtomPos == iDistance && a.m_sWord == b.m_sWord &&
 		   a.m_iSkippedBefore == b.m_iSkippedBefore && a.m_bFieldStart == b.m_bFieldStart &&
-		   a.m_bFieldEnd == b.m_bFieldEnd &&
+		   a.m_bFieldEnd == b.m_bFieldEnd && a.m_bFullStop == b.m_bFullStop &&
 		   std::bit_cast<uint32_t> ( a.m_fBoost ) == std::bit_cast<uint32_t> ( b.m_fBoost ) &&
 		   a.m_bExpanded == b.m_bExpanded && a.m_bExcluded == b.m_bExcluded && a.m_bMorphed == b.m_bMorphed &&
 		   a.m_pPayload == b.m_pPayload;
