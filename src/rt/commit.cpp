@@ -60,7 +60,8 @@ bool RtIndex_t::Commit ( int * pKilled, CVexString & sError, IVexRtAccum * pGive
 	const vex::Vector_T<uint64_t> dKilled = pAccum->GetKilledIds ();
 	const Transaction_t tChange{ pSegment, dKilled, pAccum->GetSettingsVersion (), pAccum->m_iTextBytes };
 	pAccum->Cleanup ();
-	return dKilled.IsEmpty () || ( WriteFirstMeta ( sError ) && Publish ( tChange, pKilled, sError ) );
+	return dKilled.IsEmpty () || ( ( !pSegment || MakeRoom ( sError ) ) && WriteFirstMeta ( sError ) &&
+									 Publish ( tChange, pKilled, sError ) );
 }
 
 bool RtIndex_t::CommitReplayable (
@@ -89,9 +90,11 @@ void RtIndex_t::MemoryChange_c::Publish ()
 
 void RtIndex_t::FreeRetired ()
 {
-	for ( int64_t i = m_dRetiredSegments.GetLength (); i--; )
-		if ( m_dRetiredSegments[i]->m_pStreams->GetRefcount () == 1 )
-			m_dRetiredSegments.RemoveFast ( i );
+	vex::Vector_T<SegmentPtr_t> dRead; // a shorter vector keeps what was in it
+	for ( const SegmentPtr_t & pSegment : m_dRetiredSegments )
+		if ( pSegment->m_pStreams->GetRefcount () > 1 )
+			dRead.Add ( pSegment );
+	m_dRetiredSegments.SwapData ( dRead );
 }
 
 /// Replaced segments and those that are being saved don't count: nothing here can free them.
@@ -105,6 +108,32 @@ int64_t RtIndex_t::GetRamLeft ( const vex::Vector_T<SegmentPtr_t> & dWorking ) c
 		iTexts += pSegment->m_pRows->m_pTexts->m_dPool.GetLength ();
 	}
 	return iTexts > MAX_TEXTS ? 0 : std::max<int64_t> ( iLeft, 0 );
+}
+
+/// While one save runs, commits may fill the memory anew, but no more: they must not outrun the disk. False when it
+/// takes nothing.
+bool RtIndex_t::MakeRoom ( CVexString & sError )
+{
+	const auto fnHasRoom = [this]
+	{
+		int64_t iUsed = 0;
+		const RtMemoryPtr_t pMemory = GetMemory ();
+		for ( const SegmentPtr_t & pSegment : pMemory->m_dSegments )
+			iUsed += pSegment->GetUsedRam ();
+		return iUsed < m_iRamBudget * 2;
+	};
+	while ( !fnHasRoom () )
+		if ( m_tRamSaveLock.TimedLock ( 10 ) )
+		{
+			bool bRoom = fnHasRoom ();
+			if ( !bRoom && vexMicroTimer () < m_tmNextSave )
+				vexFail ( sError, "index '%s': memory is full, and the last save failed", GetName () );
+			else if ( !bRoom )
+				bRoom = SaveDiskChunk ( sError );
+			m_tRamSaveLock.Unlock ();
+			return bRoom;
+		}
+	return true;
 }
 
 /// Marks them as dead and subtracts their lengths. Tells how many of them were alive.
@@ -281,7 +310,7 @@ bool RtIndex_t::Publish ( const Transaction_t & tChange, int * pKilled, CVexStri
 	if ( pKilled )
 		*pKilled = iKilled;
 
-	// one save at a time; the next commit sees to what is left
+	// one save at a time; later commits see to what is left
 	if ( bFull && m_tRamSaveLock.TimedLock ( 0 ) )
 	{
 		CVexString sSaveError;

@@ -207,7 +207,7 @@ private:
 	UpdateNotes_c * m_pSegmentNotes = nullptr;		///< for segments that are being saved
 	UpdateNotes_c * m_pChunkNotes = nullptr;		///< for chunks that are being written anew
 	std::atomic<int> m_iOptimizeStops{ 0 };
-	int64_t m_tmNextSave = 0; ///< a save that failed is tried again then
+	int64_t m_tmNextSave = 0; ///< a save that failed is tried again then: the disk may have room again
 
 	RtSavedState_t m_tSaved; ///< without its segments
 	std::atomic<int64_t> m_tmLastSave{ 0 };
@@ -232,6 +232,7 @@ private:
 	void MergeSmall ( vex::Vector_T<SegmentPtr_t> & dWorking, int64_t & iRamLeft, bool & bFull ) const;
 	void FreeRetired ();
 	int64_t GetRamLeft ( const vex::Vector_T<SegmentPtr_t> & dWorking ) const;
+	[[nodiscard]] bool MakeRoom ( CVexString & sError );
 	void CountFieldLens ( RtMemory_t & tNew ) const;
 
 	// saved_state.cpp
@@ -247,6 +248,8 @@ private:
 		const CVexReconfigureSetup & tSetup, CVexString & sError ) const;
 	/// Under the save lock.
 	[[nodiscard]] bool SaveRam ( bool bPeriodic, CVexString & sError );
+	/// Under the save lock.
+	void NoteFailedSave ();
 	/// The files show that state now.
 	void Saved ( RtSavedState_t tState );
 	/// Updated values of disk chunks; before the saved change moves on.

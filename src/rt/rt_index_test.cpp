@@ -10,6 +10,7 @@
 #include <random>
 #include <set>
 #include <sys/resource.h>
+#include <thread>
 
 using Ids_t = std::vector<uint64_t>;
 
@@ -314,6 +315,51 @@ TEST ( RtIndex, WritesNoChunksForMemoryThatSearchesHold )
 	}
 	// 6 MB in parts of 1 MB, however much is not free yet
 	EXPECT_LE ( tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength (), 12 );
+}
+
+TEST ( RtIndex, RefusesDocumentsWhenMemoryIsFullAndNoDiskTakesThem )
+{
+	constexpr int64_t LIMIT = 1 << 20;
+	LiveFixture_c tLive ( "", LIMIT );
+	tLive.Open ();
+	const std::string sObstacle = tLive.m_tFolder.Folder () + "/rt.meta.new";
+	std::filesystem::create_directory ( sObstacle );
+	uint64_t uID = 0;
+	const auto fnAdd = [&]
+	{
+		EXPECT_TRUE ( tLive.Add ( { ++uID, "red fox", 1, std::string ( 50000, 'x' ) } ) );
+		return tLive.Commit () == 0;
+	};
+	while ( fnAdd () )
+		ASSERT_LT ( uID, 3 * LIMIT / 50000 );
+	EXPECT_STREQ ( "index 'rt': memory is full, and the last save failed", tLive.m_sError.scstr () );
+	EXPECT_EQ ( 1, tLive.Delete ( { 1 } ) );
+	std::filesystem::remove ( sObstacle );
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
+	EXPECT_TRUE ( fnAdd () ) << tLive.m_sError.scstr ();
+	EXPECT_EQ ( uID - 2, tLive.Ids ().size () );
+}
+
+TEST ( RtIndex, TriesASaveThatFailedAgainAfterAWhile )
+{
+	LoggedFixture_c tLogged ( "rt_flush_period = 10" );
+	tLogged.Start ();
+	LiveFixture_c & tLive = tLogged.m_tLive;
+	tLive.AddAnimals ();
+	const std::string sObstacle = tLive.m_tFolder.Folder () + "/rt.ram.new";
+	std::filesystem::create_directory ( sObstacle );
+	const auto fnSavedNow = [&]
+	{
+		tLive.Index ().CheckRamFlush ();
+		return !tLive.Index ().GetFlushAge ();
+	};
+	const auto fnWait = [] { std::this_thread::sleep_for ( std::chrono::milliseconds ( 10100 ) ); };
+	fnWait ();
+	EXPECT_FALSE ( fnSavedNow () );
+	std::filesystem::remove ( sObstacle );
+	EXPECT_FALSE ( fnSavedNow () );
+	fnWait ();
+	EXPECT_TRUE ( fnSavedNow () );
 }
 
 TEST ( RtIndex, EqualsAMapThroughSavesAndRestarts )

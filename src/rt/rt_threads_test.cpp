@@ -602,3 +602,37 @@ TEST ( RtThreads, KeepWhatThreeWritersCommit )
 		EXPECT_EQ ( 0, tLive.Index ().DebugCheck ( stdout ) );
 	}
 }
+
+TEST ( RtThreads, CommitsDontOutrunTheDisk )
+{
+	constexpr int64_t LIMIT = 1 << 20;
+	LiveFixture_c tLive ( "", LIMIT );
+	tLive.Open ();
+	vexSetThrottling ( 20, 0 );
+	std::atomic<int> iWriting{ 3 };
+	std::vector<std::thread> dWriters;
+	for ( uint64_t uWriter = 0; uWriter < 3; uWriter++ )
+		dWriters.emplace_back (
+			[&, uWriter]
+			{
+				for ( uint64_t i = 1; i <= 150; i++ )
+				{
+					EXPECT_TRUE ( tLive.Add ( { uWriter * 1000 + i, "red fox", 1, std::string ( 16000, 'x' ) } ) );
+					EXPECT_EQ ( 0, tLive.Commit () ) << tLive.m_sError.scstr ();
+				}
+				iWriting--;
+			} );
+	int64_t iMost = 0;
+	while ( iWriting )
+	{
+		CVexIndexStatus tStatus;
+		tLive.Index ().GetStatus ( &tStatus );
+		iMost = std::max ( iMost, tStatus.m_iRamChunkSize + tStatus.m_iRamRetired );
+	}
+	for ( std::thread & tWriter : dWriters )
+		tWriter.join ();
+	vexSetThrottling ( 0, 0 );
+	EXPECT_GT ( iMost, LIMIT );
+	EXPECT_LT ( iMost, 3 * LIMIT );
+	EXPECT_EQ ( 450u, tLive.Ids ().size () );
+}

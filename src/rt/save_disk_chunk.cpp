@@ -8,8 +8,7 @@
 #include "rt/rt_index.h"
 #include "rt/update_notes.h"
 
-/// After a save that failed; the disk may have room again then.
-static constexpr int64_t RETRY_MICROSECONDS = 10000000;
+#include <malloc.h>
 
 bool RtIndex_t::ForceDiskChunk ( CVexString & sError )
 {
@@ -31,8 +30,13 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError )
 			return true;
 	}
 	const ChunkPtr_t pChunk = WriteDiskChunk ( tState, sError );
-	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
-	return AddDiskChunk ( tState, pChunk, sError );
+	bool bDone;
+	{
+		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+		bDone = AddDiskChunk ( tState, pChunk, sError );
+	}
+	malloc_trim ( 0 ); // the segments lay between others, so their memory would stay with the process
+	return bDone;
 }
 
 bool RtIndex_t::SaveRest ( CVexString & sError )
@@ -77,7 +81,7 @@ bool RtIndex_t::AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChun
 	const int iSaved = std::exchange ( m_iSavingSegments, 0 );
 	if ( !pChunk || !ListNewChunk ( tState, tNew->m_dChunks, sError ) )
 	{
-		m_tmNextSave = vexMicroTimer () + RETRY_MICROSECONDS;
+		NoteFailedSave ();
 		return false;
 	}
 

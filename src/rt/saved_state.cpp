@@ -155,6 +155,7 @@ void RtIndex_t::Saved ( RtSavedState_t tState )
 	m_tSaved = std::move ( tState );
 	m_bNew = false;
 	m_tmLastSave = vexMicroTimer ();
+	m_tmNextSave = 0;
 	m_sLoadFault = nullptr;
 	if ( g_pBinlog )
 		g_pBinlog->NotifyIndexFlush ( GetName (), m_tSaved.m_iTID, false );
@@ -188,6 +189,11 @@ void RtIndex_t::ProhibitSave ()
 		g_pBinlog->ForgetChanges ( GetName (), m_iTID );
 }
 
+void RtIndex_t::NoteFailedSave ()
+{
+	m_tmNextSave = vexMicroTimer () + 10000000;
+}
+
 void RtIndex_t::CheckRamFlush ()
 {
 	if ( ( vexMicroTimer () - m_tmLastSave ) / 1000000 < GetRtFlushPeriod () )
@@ -195,8 +201,11 @@ void RtIndex_t::CheckRamFlush ()
 	if ( !m_tRamSaveLock.TimedLock ( 0 ) )
 		return;
 	CVexString sError;
-	if ( !m_bDropped && !SaveRam ( true, sError ) )
+	if ( !m_bDropped && vexMicroTimer () >= m_tmNextSave && !SaveRam ( true, sError ) )
+	{
+		NoteFailedSave ();
 		vexWarning ( "rt: index %s: ramchunk save FAILED! (error=%s)", GetName (), sError.scstr () );
+	}
 	m_tRamSaveLock.Unlock ();
 }
 
