@@ -1,5 +1,8 @@
 // In-place sorting and searching with a defined result: vexSort() is not stable, yet the order in which it leaves equal
 // elements is fixed, and it shows in word lists that users keep.
+//
+// Searches sort matches by values that others update meanwhile. So what a comparator with members finds through these
+// may change: the elements end up in some order then, and all of them are there.
 
 #pragma once
 
@@ -125,6 +128,8 @@ void vexSort ( T * pData, int64_t iCount, const COMP & tComp = COMP (), const AC
 {
 	if ( iCount < 2 )
 		return;
+	// the pivot ends both scans then, and numbers are sorted up to a fifth faster
+	constexpr bool KEYS_STAY = std::is_empty_v<COMP>;
 
 	// the larger part is pushed first, so that the stack never holds more ranges than the count has bits
 	T * dFirst[64];
@@ -157,9 +162,9 @@ void vexSort ( T * pData, int64_t iCount, const COMP & tComp = COMP (), const AC
 		T * j = b;
 		while ( tAcc.Sub ( j, i ) >= 0 )
 		{
-			while ( tComp.IsLess ( tAcc.Key ( i ), tPivot ) )
+			while ( tComp.IsLess ( tAcc.Key ( i ), tPivot ) && ( KEYS_STAY || i < b ) )
 				i = tAcc.Add ( i, 1 );
-			while ( tComp.IsLess ( tPivot, tAcc.Key ( j ) ) )
+			while ( tComp.IsLess ( tPivot, tAcc.Key ( j ) ) && ( KEYS_STAY || j > a ) )
 				j = tAcc.Add ( j, -1 );
 			if ( tAcc.Sub ( j, i ) >= 0 )
 			{

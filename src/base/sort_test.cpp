@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <gtest/gtest.h>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -72,6 +73,27 @@ TEST ( vexSort, HeapSortEndsAnInputThatDefeatsThePivot )
 	}
 	vexSort ( dData.data (), iCount );
 	EXPECT_TRUE ( std::is_sorted ( dData.begin (), dData.end () ) );
+}
+
+TEST ( vexSort, KeepsToItsElementsWhileKeysChange )
+{
+	struct Changing_t
+	{
+		std::mt19937 & m_tRandom;
+		bool IsLess ( const Keyed_t &, const Keyed_t & ) const { return m_tRandom () % 8 != 0; }
+	};
+	std::mt19937 tRandom ( 1 );
+	for ( int iCount : { 2, 33, 34, 40, 1000 } )
+		for ( int iRound = 0; iRound < 100; iRound++ )
+		{
+			// others lie on both sides
+			std::vector<Keyed_t> dData = MakeKeyed ( iCount * 3, 1 );
+			vexSort ( &dData[iCount], iCount, Changing_t{ tRandom } );
+			std::sort ( dData.begin () + iCount, dData.begin () + iCount * 2,
+				[] ( const Keyed_t & a, const Keyed_t & b ) { return a.m_iOrder < b.m_iOrder; } );
+			for ( int i = 0; i < iCount * 3; i++ )
+				ASSERT_EQ ( i, dData[i].m_iOrder ) << iCount;
+		}
 }
 
 TEST ( vexBinarySearch, AnswersLikeAScan )
