@@ -30,8 +30,8 @@ public:
 	/// The index has saved all its changes up to that one, and its files say so; bShutdown when it did so to end.
 	virtual void NotifyIndexFlush ( const char * sIndexName, int64_t iTID, bool bShutdown ) = 0;
 	/// The same for an index whose files don't tell: a plain one, or one that was dropped. Another index of its name
-	/// will not get these changes.
-	virtual void ForgetChanges ( const char * sIndexName, int64_t iTID ) = 0;
+	/// will not get these changes; with INT64_MAX none of all that there are. False when a kill would bring them back.
+	virtual bool ForgetChanges ( const char * sIndexName, int64_t iTID ) = 0;
 	virtual bool BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup ) = 0;
 	virtual bool IsActive () = 0;
 	/// Makes the logged changes of an index that could not be opened when the server started. Before others see it.

@@ -1,7 +1,7 @@
 // New indexes are announced to a running server: a real process that counts the signals that it gets.
 
 #include "indexer/test_program.h"
-#include "plainindex/index_files.h"
+#include "plainindex/new_files.h"
 
 #include <csignal>
 #include <gtest/gtest.h>
@@ -147,17 +147,12 @@ TEST ( Rotation, AServerThatTakesNewFilesKeepsItsLock )
 	tProgram.Write ( "s.tsv", "1\ta\n" );
 	tProgram.Configure ( "tsvpipe_field = f", "docinfo = none", LOOKUPD );
 	EXPECT_EQ ( "[0] ", tProgram.Index () );
-	const CVexString sPath = tProgram.Path ( "i" );
-	const std::unique_ptr<CVexIndex> pServed ( vexCreateIndexPhrase ( "", sPath.cstr () ) );
+	const std::unique_ptr<CVexIndex> pServed ( vexCreateIndexPhrase ( "", tProgram.Path ( "i" ).cstr () ) );
 	ASSERT_TRUE ( pServed->Lock () );
 	Server_c tServer ( tProgram );
 	EXPECT_EQ ( "[0] ", tProgram.Index ( "--rotate i" ) );
-	{
-		const std::unique_ptr<CVexIndex> pBeside ( vexCreateIndexPhrase ( "", tProgram.Path ( "i.tmp" ).cstr () ) );
-		IndexFiles_c tFiles ( 0, sPath );
-		ASSERT_TRUE ( pBeside->Lock () && tFiles.ReadVersion ( ".new" ) && tFiles.HasAllFiles ( ".new" ) );
-		ASSERT_TRUE ( tFiles.RenameSuffix ( ".new", "" ) );
-	}
+	CVexString sError;
+	EXPECT_TRUE ( vexTakeNewFiles ( *pServed, nullptr, sError ) ) << sError.scstr ();
 	EXPECT_TRUE ( tProgram.IsSound ( "i" ) );
 	EXPECT_EQ ( "[1] FATAL: failed to lock i.vxl: Resource temporarily unavailable, will not index. Try --rotate "
 				"option.\n",

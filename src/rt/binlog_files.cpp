@@ -246,6 +246,7 @@ bool BinlogFiles_c::SetSaved ( const CVexString & sIndexName, int64_t iTID )
 
 bool BinlogFiles_c::Forget ( const CVexString & sIndexName, int64_t iTID )
 {
+	iTID = std::min ( iTID, GetMaxTID ( sIndexName ) ); // later changes come behind it
 	Forgotten_t * pForgotten = std::find_if ( m_dForgotten.begin (), m_dForgotten.end (),
 		[&] ( const Forgotten_t & tForgotten ) { return tForgotten.m_sName == sIndexName; } );
 	if ( pForgotten == m_dForgotten.end () )

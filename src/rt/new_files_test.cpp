@@ -2,6 +2,7 @@
 
 #include "plainindex/build/build_fixture.h"
 #include "plainindex/index_files.h"
+#include "plainindex/new_files.h"
 #include "rt/logged_fixture.h"
 
 #include <csignal>
@@ -15,19 +16,25 @@ namespace
 class Server_c
 {
 public:
-	explicit Server_c ( BuildTest_t & tTest )
-		: m_tTest ( tTest ), m_sPath ( tTest.m_tFolder.Path ( "t" ) ), m_tLock ( "", m_sPath.cstr () ),
-		  m_tBeside ( "", tTest.m_tFolder.Path ( "t.tmp" ).cstr () )
+	explicit Server_c ( BuildTest_t & tTest ) : m_tTest ( tTest ), m_sPath ( tTest.m_tFolder.Path ( "t" ) )
 	{
 		const std::string sText = "lookupd\n{\nbinlog_path = " + tTest.m_tFolder.Folder () + "\n}\n";
 		Check ( m_tParser.Parse ( "test.conf", sText.c_str () ) );
 		const CVexConfigSection & hServer = *vexGetSection ( m_tParser.m_tConfig, "lookupd" );
 		vexRTInit ( hServer, true, nullptr );
 		vexRTConfigure ( hServer, true );
-		Check ( m_tLock.Lock () ); // also completes what was left halfway
-		Open ();
-		vexReplayBinlog ( [this] ( const CVexString & ) { return m_pIndex.get (); } );
+		CVexString sError;
+		Check ( vexLockFileSet ( m_sPath, m_iLock, sError ) ); // also completes what was left halfway
+		const bool bOpen = Open ();
+		vexReplayBinlog ( [&] ( const CVexString & ) { return bOpen ? m_pIndex.get () : nullptr; } );
 		TakeNewFiles ();
+	}
+	/// For the files and the log it is like a kill.
+	~Server_c ()
+	{
+		m_pIndex.reset ();
+		vexUnlockFileSet ( m_sPath, m_iLock );
+		vexRTDone ();
 	}
 	void Update ( uint32_t uValue )
 	{
@@ -50,18 +57,14 @@ public:
 	{
 		Check ( m_tTest.Build ( "title:field gid:uint", "1\tx\t" + std::to_string ( uValue ) + "\n", "t.new" ) );
 	}
-	void TakeNewFiles ()
+	/// Says why not.
+	std::string TakeNewFiles ()
 	{
-		Check ( m_tBeside.Lock () );
-		IndexFiles_c tFiles ( 0, m_sPath );
-		if ( tFiles.ReadVersion ( ".new" ) && tFiles.HasAllFiles ( ".new" ) )
-		{
-			// in this order: a kill in between leaves files that the next start takes
-			g_pBinlog->ForgetChanges ( "t", m_pIndex->m_iTID );
-			Check ( tFiles.RenameSuffix ( ".new", "" ) );
-			Open ();
-		}
-		m_tBeside.Unlock ();
+		CVexString sError;
+		const CVexSchema & tColumns = m_pIndex->GetMatchSchema ();
+		if ( vexTakeNewFiles ( *m_pIndex, tColumns.GetAttrsCount () ? &tColumns : nullptr, sError ) )
+			Check ( Open () );
+		return sError.scstr ();
 	}
 	uint32_t GetValue () const { return m_pIndex->FindDocinfo ( 1 )[ROW_ID_WORDS]; }
 
@@ -69,16 +72,14 @@ private:
 	BuildTest_t & m_tTest;
 	const CVexString m_sPath;
 	CVexConfigParser m_tParser;
-	CVexIndex_VLN m_tLock;
-	CVexIndex_VLN m_tBeside;
+	int m_iLock = -1;
 	std::unique_ptr<CVexIndex_VLN> m_pIndex;
 
-	void Open ()
+	bool Open ()
 	{
-		auto pIndex = std::make_unique<CVexIndex_VLN> ( "t", m_sPath.cstr () );
-		Check ( pIndex->Prealloc ( false ) );
-		pIndex->Preread ();
-		m_pIndex = std::move ( pIndex );
+		CVexString sError;
+		m_pIndex = std::make_unique<CVexIndex_VLN> ( "t", m_sPath.cstr () );
+		return m_pIndex->Prealloc ( false ) && g_pBinlog->CatchUp ( *m_pIndex, sError );
 	}
 	static void Check ( bool bDone )
 	{
@@ -158,4 +159,52 @@ TEST ( NewFiles, KeepEveryNewerValueWhenTheServerIsKilled )
 		ASSERT_TRUE ( WIFSIGNALED ( iStatus ) ) << uRound;
 		uBegun = std::max ( uBegun, uDone );
 	}
+}
+
+TEST ( NewFiles, ThatCantBeTakenLeaveTheOldOnesAndTheirUpdates )
+{
+	const struct
+	{
+		const char * m_sColumns;
+		const char * m_sDamage;
+		const char * m_sRefused;
+	} dCases[] = {
+		{ "title:field", "true", "t.new is not taken: attribute count mismatch" },
+		{ "title:field gid:uint", ": >t.new.vxd", "t.new.vxd: the end of the file is missing" },
+		{ "title:field gid:uint", "mv t.vxk away && mkdir t.vxk", "t.new.vxk to t.vxk failed: Is a directory" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		BuildTest_t tTest;
+		const TestFolder_c & tFolder = tTest.m_tFolder;
+		ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", "1\tx\t1\n" ) );
+		{
+			Server_c tServer ( tTest );
+			tServer.Update ( 2 );
+			ASSERT_TRUE ( tTest.Build ( tCase.m_sColumns, "1\tx\t3\n", "t.new" ) );
+			ASSERT_EQ ( 0, tFolder.Shell ( tCase.m_sDamage ) );
+			std::string sRefused = tServer.TakeNewFiles ();
+			for ( size_t uPlace; ( uPlace = sRefused.find ( tFolder.Folder () + "/" ) ) != std::string::npos; )
+				sRefused.erase ( uPlace, tFolder.Folder ().size () + 1 );
+			EXPECT_NE ( std::string::npos, sRefused.find ( tCase.m_sRefused ) ) << sRefused;
+			EXPECT_EQ ( 2u, tServer.GetValue () );
+		}
+		tFolder.Shell ( "rm t.new.*; [ ! -e away ] || { rmdir t.vxk && mv away t.vxk; }" );
+		EXPECT_EQ ( 2u, Server_c ( tTest ).GetValue () );
+	}
+}
+
+TEST ( NewFiles, GetNoUpdatesOfFilesThatWereLost )
+{
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", "1\tx\t1\n" ) );
+	Server_c ( tTest ).Update ( 2 );
+	std::filesystem::remove ( tTest.m_tFolder.Folder () + "/t.vex" );
+	{
+		Server_c tServer ( tTest );
+		tServer.Build ( 3 );
+		EXPECT_EQ ( "", tServer.TakeNewFiles () );
+		EXPECT_EQ ( 3u, tServer.GetValue () );
+	}
+	EXPECT_EQ ( 3u, Server_c ( tTest ).GetValue () );
 }

@@ -200,13 +200,12 @@ void RtBinlog_c::NotifyIndexFlush ( const char * sIndexName, int64_t iTID, bool 
 		RemoveSavedFiles ( bShutdown, false );
 }
 
-void RtBinlog_c::ForgetChanges ( const char * sIndexName, int64_t iTID )
+bool RtBinlog_c::ForgetChanges ( const char * sIndexName, int64_t iTID )
 {
 	if ( m_bDisabled )
-		return;
+		return true;
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
-	if ( m_tFiles.Forget ( sIndexName, iTID ) && !m_tRecovery.IsRunning () )
-		RemoveSavedFiles ( false, true );
+	return !m_tFiles.Forget ( sIndexName, iTID ) || m_tRecovery.IsRunning () || RemoveSavedFiles ( false, true );
 }
 
 bool RtBinlog_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
@@ -222,7 +221,7 @@ bool RtBinlog_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
 	return true;
 }
 
-void RtBinlog_c::RemoveSavedFiles ( bool bShutdown, bool bSaveMeta )
+bool RtBinlog_c::RemoveSavedFiles ( bool bShutdown, bool bSaveMeta )
 {
 	const BinlogList_t & dFiles = m_tFiles.GetList ();
 	const BinlogFileDesc_t & tLast = dFiles.Last ();
@@ -230,11 +229,12 @@ void RtBinlog_c::RemoveSavedFiles ( bool bShutdown, bool bSaveMeta )
 	BinlogList_t dKept = m_tFiles.GetNeeded ();
 	if ( !tLast.IsNeeded () && !bNewLog )
 		dKept.Add ( tLast );
-	if ( dKept.GetLength () == dFiles.GetLength () && !bSaveMeta )
-		return;
 	CVexString sError;
-	if ( !( bNewLog ? OpenNewLog ( dKept, tLast.m_iNumber + 1, sError ) : m_tFiles.Replace ( dKept, sError ) ) )
-		vexWarning ( "binlog: %s", sError.scstr () );
+	if ( ( dKept.GetLength () == dFiles.GetLength () && !bSaveMeta ) ||
+		 ( bNewLog ? OpenNewLog ( dKept, tLast.m_iNumber + 1, sError ) : m_tFiles.Replace ( dKept, sError ) ) )
+		return true;
+	vexWarning ( "binlog: %s", sError.scstr () );
+	return false;
 }
 
 void RtBinlog_c::DoAutoFlush ()
