@@ -15,7 +15,7 @@ struct CVexAttrUpdate
 	vex::Vector_T<CVexString> m_dAttributes;
 	vex::Vector_T<EVexAttr> m_dTypes;
 	/// One row after the other, each with its values in the order of the attributes. A bigint takes two words, the low
-	/// one first; a list is its count of words and they.
+	/// one first. A list is its count of words and they, two for each value, also where these have 32 bits.
 	vex::Vector_T<uint32_t> m_dPool;
 	vex::Vector_T<uint64_t> m_dDocids;
 	vex::Vector_T<const uint32_t *> m_dRows; ///< null where the document is found by its id

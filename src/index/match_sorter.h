@@ -141,6 +141,7 @@ public:
 	virtual bool PushGrouped ( const CVexMatch & tEntry, bool bNewSet ) = 0;
 	virtual int GetLength () const = 0;
 	virtual int GetDataLength () const = 0;
+	/// All that matched, and groups also where the condition on groups leaves them out.
 	int64_t GetTotalCount () const { return m_iTotal; }
 	virtual void Finalize ( IVexMatchProcessor & tProcessor, bool bCallProcessInResultSetOrder ) = 0;
 	/// Moves what is kept to pTo, the best first, and returns the number.

@@ -5,7 +5,6 @@
 
 #include <bit>
 
-/// Ascending and unique, as the engine stores lists.
 bool Document_c::AddList ( const CVexColumnInfo & tAttr, const cJSON * pValue )
 {
 	vex::Vector_T<int64_t> dNumbers;
@@ -14,7 +13,6 @@ bool Document_c::AddList ( const CVexColumnInfo & tAttr, const cJSON * pValue )
 	for ( const cJSON * pItem = pValue ? pValue->m_pChild : nullptr; pItem; pItem = pItem->m_pNext )
 		if ( !IntegerOf ( pItem, dNumbers.Add () ) )
 			return false;
-	dNumbers.Uniq ();
 	const bool bWide = tAttr.m_eAttrType == VEX_ATTR_INT64SET;
 	m_tValues.m_dMvas.Add ( uint32_t ( dNumbers.GetLength () << bWide ) );
 	for ( int64_t iNumber : dNumbers )

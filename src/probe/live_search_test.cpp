@@ -374,6 +374,22 @@ TEST ( LiveSearch, GroupsByListsThatOnlyUpdatesBrought )
 	EXPECT_NE ( std::string::npos, sFound.find ( R"("@groupby":8,"@count":1})" ) ) << sFound;
 }
 
+TEST ( LiveSearch, FindsValuesOfListsThatCameInAnyOrder )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "rt_attr_multi = cats\nrt_attr_multi_64 = seen" ) );
+	Requests_c tRequests;
+	tRequests.Do ( "live", "insert", R"("doc":{"id":1,"cats":[9,3,9,5],"seen":[5000000000,-7,5000000000]})" );
+	tRequests.Do ( "live", "commit" );
+	for ( const char * sFilter :
+		{ R"("attr":"cats","values":[3])", R"("attr":"cats","values":[9])", R"("attr":"seen","values":[-7])" } )
+		tRequests.Do (
+			"live", "search", vexFormat ( R"("select":"cats,seen","filters":[{%s,"mva":"any"}])", sFilter ).cstr () );
+	const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) );
+	for ( size_t i = 2; i < dAnswers.size (); i++ )
+		EXPECT_NE ( std::string::npos, dAnswers[i].find ( R"("cats":[3,5,9],"seen":[-7,5000000000])" ) ) << dAnswers[i];
+}
+
 TEST ( LiveSearch, CountsTheDifferentListsOfAllParts )
 {
 	const TestProbe_c tProbe;

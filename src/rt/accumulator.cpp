@@ -109,6 +109,17 @@ static bool IsNullJson ( VecTraits_T<const uint8_t> dBlob )
 	return dBlob.GetLength () > 4 && vexJsonFindFirst ( &pValue ) == VEX_JSON_NULL;
 }
 
+/// As searches need them: ascending, each value once.
+template <typename T> static void AddList ( VexTightVector_T<uint32_t> & dPool, VecTraits_T<const uint32_t> dWords )
+{
+	vex::Vector_T<T> dValues ( dWords.GetLengthBytes () / int64_t ( sizeof ( T ) ) );
+	memcpy ( dValues.Begin (), dWords.Begin (), size_t ( dValues.GetLengthBytes () ) );
+	dValues.Uniq ();
+	const int64_t iWords = dValues.GetLengthBytes () / int64_t ( sizeof ( uint32_t ) );
+	dPool.Add ( uint32_t ( iWords ) );
+	dPool.Append ( { reinterpret_cast<const uint32_t *> ( dValues.Begin () ), iWords } );
+}
+
 bool RtAccum_t::HasRoom ( int64_t iBytes, CVexString & sError ) const
 {
 	const int64_t iAll = iBytes + ( m_pKeywordWrapper ? m_pKeywordWrapper->GetPackedLen () : 0 ) +
@@ -184,13 +195,14 @@ bool RtAccum_t::AddDocument ( VecTraits_T<const CVexWordHit> dHits, const CVexMa
 		{
 			if ( pList < tValues.m_dMvas.end () )
 			{
-				const int64_t iWords = int64_t ( *pList ) + 1;
-				if ( *pList )
+				const VecTraits_T<const uint32_t> dWords ( pList + 1, *pList );
+				if ( !dWords.IsEmpty () )
 				{
 					uOffset = uint64_t ( tRows.m_dMvaPool.GetLength () );
-					tRows.m_dMvaPool.Append ( { pList, iWords } );
+					const auto fnAdd = tAttr.m_eAttrType == VEX_ATTR_INT64SET ? AddList<int64_t> : AddList<uint32_t>;
+					fnAdd ( tRows.m_dMvaPool, dWords );
 				}
-				pList += iWords;
+				pList = dWords.end ();
 			}
 		}
 		else

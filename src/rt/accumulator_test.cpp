@@ -44,8 +44,12 @@ TEST_F ( TransactionLimit, CountsAllParts )
 			},
 			9, 9 },
 		{ "lists",
-			[] ( uint64_t uID ) {
-				return LiveDoc_t{ uID, "", 0, "", std::vector<uint32_t> ( 250, 7 ) };
+			[] ( uint64_t uID )
+			{
+				LiveDoc_t tDoc{ uID, "" };
+				for ( uint32_t uCat = 0; uCat < 250; uCat++ )
+					tDoc.m_dCats.push_back ( uCat );
+				return tDoc;
 			},
 			9, 9 } };
 	LiveFixture_c tLive;

@@ -15,8 +15,8 @@
 struct CVexReconfigureSettings;
 struct CVexReconfigureSetup;
 
-/// What a row can't hold: the texts and JSON values of a document in the order of its attributes, and its lists, each
-/// behind the number of its words.
+/// What a row can't hold, in the order of the attributes: the texts of a document and its JSON values, as
+/// vexJsonParse() makes them, and its lists, in any order and each behind the number of its words.
 struct RtValues_t
 {
 	vex::Vector_T<VecTraits_T<const uint8_t>> m_dStrings;
