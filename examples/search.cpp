@@ -13,6 +13,7 @@
 #include "text/charset_parser.h"
 
 #include <cstdio>
+#include <cstring>
 #include <memory>
 #include <string>
 
@@ -61,6 +62,16 @@ static bool SetOption ( CVexQuery & tQuery, const std::string & sOption )
 	return true;
 }
 
+template <typename T> static void PrintList ( const uint8_t * pBytes, int iLength )
+{
+	for ( int i = 0; i < iLength; i += int ( sizeof ( T ) ) )
+	{
+		T tValue; // they lie at any address
+		memcpy ( &tValue, pBytes + i, sizeof ( T ) );
+		printf ( "%s%s", i ? "," : "  ", std::to_string ( tValue ).c_str () );
+	}
+}
+
 static void PrintValue ( const CVexMatch & tMatch, const CVexColumnInfo & tColumn )
 {
 	const uint64_t uValue = tMatch.GetAttr ( tColumn.m_tLocator );
@@ -84,10 +95,8 @@ static void PrintValue ( const CVexMatch & tMatch, const CVexColumnInfo & tColum
 			vexJsonFieldFormat ( tJson, pBytes + 1, EVexJsonType ( *pBytes ) );
 		printf ( "  %s", tJson.cstr () );
 		break;
-	case VEX_ATTR_UINT32SET_PTR:
-		for ( int i = 0; i < iLength; i += 4 )
-			printf ( i ? ",%u" : "  %u", *reinterpret_cast<const uint32_t *> ( pBytes + i ) );
-		break;
+	case VEX_ATTR_UINT32SET_PTR: PrintList<uint32_t> ( pBytes, iLength ); break;
+	case VEX_ATTR_INT64SET_PTR: PrintList<int64_t> ( pBytes, iLength ); break;
 	default: printf ( "  %u", uint32_t ( uValue ) );
 	}
 }

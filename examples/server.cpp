@@ -1,41 +1,44 @@
 // A search server in small, as the start of your own: an index that is built anew every night, and a live one with what
 // changed since, asked together. It reads lines, "search WORDS", "replace ID TEXT" or "delete ID", and ends with its
-// input.
+// input. Yours may ask and change from any number of threads.
 //
 //   server examples/server.conf
 
+#include "base/answer_stream.h"
 #include "base/config_parser.h"
+#include "base/log.h"
 #include "index/keywords.h"
 #include "index/packed_attrs.h"
 #include "plainindex/index_files.h"
+#include "plainindex/new_files.h"
 #include "rt/live_index.h"
 #include "rt/rt_module.h"
 #include "sort/sorter_factory.h"
 #include "text/charset_parser.h"
 #include "text/common_settings.h"
+#include "text/dictionary/dictionary.h"
 
+#include <algorithm>
 #include <atomic>
 #include <csignal>
 #include <fstream>
 #include <iostream>
+#include <mutex>
 #include <shared_mutex>
 #include <sstream>
 #include <thread>
 
 #include <unistd.h>
 
-static bool Fail ( const CVexString & sError )
-{
-	std::cerr << "server: " << sError.scstr () << std::endl;
-	return false;
-}
-
 static void Need ( bool bDone, const CVexString & sError )
 {
-	if ( bDone )
-		return;
-	Fail ( sError );
-	_exit ( 1 );
+	if ( !bDone )
+		vexDie ( "%s", sError.scstr () );
+}
+
+static std::string Failed ( const CVexString & sError )
+{
+	return std::string ( "failed: " ) + sError.scstr () + '\n';
 }
 
 static const CVexConfigSection & Section ( const CVexConfig & hConf, const char * sType, const char * sName )
@@ -59,150 +62,213 @@ static CVexString PlainText ( const std::string & sTyped )
 	return sText.c_str ();
 }
 
+/// Ascending.
+using Ids_t = vex::Vector_T<uint64_t>;
+
+static void SetListed ( Ids_t & dIds, uint64_t uID, bool bListed )
+{
+	const int64_t iPlace = std::lower_bound ( dIds.begin (), dIds.end (), uID ) - dIds.begin ();
+	const bool bFound = iPlace < dIds.GetLength () && dIds[iPlace] == uID;
+	if ( bListed && !bFound )
+		dIds.Insert ( iPlace, uID );
+	else if ( !bListed && bFound )
+		dIds.Remove ( iPlace );
+}
+
 class Server_c
 {
 public:
 	explicit Server_c ( const CVexConfig & hConf );
 	~Server_c ();
 
-	bool Search ( const std::string & sTyped );
+	// From any thread; both give the answer.
+	/// Without words it finds all documents.
+	std::string Search ( const std::string & sTyped );
 	/// Without a text the document is deleted.
-	bool Replace ( uint64_t uID, const std::string & sText );
+	std::string Replace ( uint64_t uID, const std::string & sText );
 
 private:
 	const CVexConfigSection & m_hPlain;
-	const CVexString m_sPath; ///< of the plain index
+	const CVexString m_sPidFile;
 	int m_iPathLock = -1;
 	std::unique_ptr<CVexIndex> m_pPlain;
 	std::unique_ptr<IVexRtIndex> m_pLive;
-	vex::Vector_T<uint64_t> m_dChanged; ///< ids of all documents in the live index, ascending
-	std::shared_mutex m_tLock; ///< searches share it, so that none finds a document in both indexes, or in neither
+	/// All documents of the live index, which hide their older versions in the plain one. Where the source gets the
+	/// changes as well, begin a second list when a build starts to read it. Together with the new files that one takes
+	/// the place of this, and the live index deletes what only this one has.
+	Ids_t m_dChanged;
+	Ids_t m_dDeleted; ///< those of them without a text
+
+	/// Searches share it, so that none finds a document in both indexes, or in neither.
+	std::shared_mutex m_tLock;
+	/// All pass it first, else a change would wait until nobody searches. So others wait for a long search, too: limit
+	/// it by m_uMaxQueryMsec.
+	std::mutex m_tTurn;
 	std::atomic<bool> m_bEnd{ false };
 	std::thread m_tKeeper;
 
-	void OpenLive ( const CVexConfigSection & hIndex );
 	bool OpenPlain ();
-	bool TakeNewFiles ();
+	void OpenLive ( const CVexConfigSection & hIndex );
+	Ids_t FindLive ( const char * sCondition ) const;
+	void TakeNewFiles ();
 	void KeepHouse ();
+	void RemovePidFile () const;
 };
 
-static sigset_t HangUp ()
+static sigset_t Signals ()
 {
 	sigset_t tSignals;
 	sigemptyset ( &tSignals );
-	sigaddset ( &tSignals, SIGHUP );
+	for ( int iSignal : { SIGHUP, SIGINT, SIGTERM } )
+		sigaddset ( &tSignals, iSignal );
 	return tSignals;
 }
 
 Server_c::Server_c ( const CVexConfig & hConf )
-	: m_hPlain ( Section ( hConf, "index", "birds" ) ), m_sPath ( m_hPlain.GetStr ( "path" ) )
+	: m_hPlain ( Section ( hConf, "index", "birds" ) ),
+	  m_sPidFile ( Section ( hConf, "lookupd", "lookupd" ).GetStr ( "pid_file" ) ),
+	  m_pPlain ( vexCreateIndexPhrase ( "birds", m_hPlain.GetStr ( "path" ) ) )
 {
 	// "indexer --rotate" sends SIGHUP, which ends a server that doesn't handle it in the first night. Blocked before
 	// there are threads, it waits for the one that asks for it.
-	const sigset_t tHangUp = HangUp ();
-	pthread_sigmask ( SIG_BLOCK, &tHangUp, nullptr );
+	const sigset_t tSignals = Signals ();
+	pthread_sigmask ( SIG_BLOCK, &tSignals, nullptr );
 
 	CVexString sError;
 	const CVexConfigSection & hServer = Section ( hConf, "lookupd", "lookupd" );
 	vexConfigureCommon ( hConf );
 	vexRTInit ( hServer, false, vexGetSection ( hConf, "common" ) );
 	vexRTConfigure ( hServer, false );
+	// as long as we have this lock, indexer needs --rotate, and tells the process that the file names
+	Need ( vexLockFileSet ( m_pPlain->GetFilename (), m_iPathLock, sError ), sError );
+	if ( !OpenPlain () )
+		TakeNewFiles ();
+	Need ( m_pPlain->GetMatchSchema ().GetFieldsCount () > 0, "the index 'birds' has to be built first" );
 	OpenLive ( Section ( hConf, "index", "changes" ) );
 	// Only now what a killed server had not saved is made again; and only behind it the files of the night are taken.
 	vexReplayBinlog ( [this] ( const CVexString & sName ) { return sName == "changes" ? m_pLive.get () : nullptr; } );
+	m_dChanged = FindLive ( "id>0" );
+	m_dDeleted = FindLive ( "title=''" );
 
-	// BuildDocList() and HasDocid() know plain indexes only; a search without words finds all documents of a live one.
-	const CVexQuery tAll;
-	VexQueueSettings_t tSettings ( tAll, m_pLive->GetMatchSchema (), sError );
-	tSettings.m_pCollection = &m_dChanged;
-	const std::unique_ptr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
-	IVexMatchSorter * pIds = pSorter.get ();
-	CVexQueryResult tResult;
-	const KillListVector dNone;
-	Need ( m_pLive->MultiQuery ( &tAll, &tResult, 1, &pIds, CVexMultiQueryArgs ( dNone, 1 ) ), tResult.m_sError );
-	m_dChanged.Uniq ();
-
-	// as long as we have this lock, indexer needs --rotate, and tells the process that the file names
-	Need ( vexLockFileSet ( m_sPath, m_iPathLock, sError ), sError );
-	std::ofstream ( hServer.GetStr ( "pid_file" ) ) << getpid () << std::endl;
-	Need ( TakeNewFiles () || OpenPlain (), "the index 'birds' has to be built first" );
+	Need ( bool ( std::ofstream ( m_sPidFile.cstr () ) << getpid () << std::endl ), "the pid file can't be written" );
+	TakeNewFiles ();
 	m_tKeeper = std::thread ( [this] { KeepHouse (); } );
 }
 
 Server_c::~Server_c ()
 {
+	RemovePidFile ();
 	m_bEnd = true;
 	kill ( getpid (), SIGHUP ); // wakes it
 	m_tKeeper.join ();
 	m_pLive.reset (); // it saves what it has in memory
 	vexRTDone ();
-	vexUnlockFileSet ( m_sPath, m_iPathLock );
-}
-
-void Server_c::OpenLive ( const CVexConfigSection & hIndex )
-{
-	CVexString sError;
-	CVexSchema tSchema ( "changes" );
-	CVexIndexSettings tSettings;
-	Need ( vexRTSchemaConfigure ( hIndex, tSchema, sError, false ), sError );
-	Need ( vexConfIndex ( hIndex, tSettings, sError ), sError );
-	const int64_t iMemory = hIndex.GetSize64 ( "rt_mem_limit", 128 << 20 );
-	m_pLive.reset ( vexCreateIndexRT ( tSchema, "changes", iMemory, hIndex.GetStr ( "path" ), true ) );
-	m_pLive->Setup ( tSettings );
-	Need ( m_pLive->Prealloc ( false ), m_pLive->GetLastError () );
-	Need ( vexFixupIndexSettings ( m_pLive.get (), hIndex, sError ), sError );
+	vexUnlockFileSet ( m_hPlain.GetStr ( "path" ), m_iPathLock );
 }
 
 /// Until it is done, and when it fails, searches go on in the old files.
 bool Server_c::OpenPlain ()
 {
 	CVexString sError;
-	std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( "birds", m_sPath.cstr () ) );
+	std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( "birds", m_hPlain.GetStr ( "path" ) ) );
 	if ( !pIndex->Prealloc ( false ) )
-		return Fail ( pIndex->GetLastError () );
-	if ( !vexFixupIndexSettings ( pIndex.get (), m_hPlain, sError ) )
-		return Fail ( sError );
+		sError = pIndex->GetLastError ();
+	if ( !sError.IsEmpty () || !vexFixupIndexSettings ( pIndex.get (), m_hPlain, sError ) )
+	{
+		vexWarning ( "%s", sError.cstr () );
+		return false;
+	}
 	pIndex->Preread ();
+	const std::lock_guard tTurn ( m_tTurn );
 	const std::lock_guard tLock ( m_tLock );
 	m_pPlain.swap ( pIndex );
 	return true;
 }
 
-/// False when there are none.
-bool Server_c::TakeNewFiles ()
+/// With the columns of the plain index: one sorter takes the rows of both.
+void Server_c::OpenLive ( const CVexConfigSection & hIndex )
 {
 	CVexString sError;
-	int iLock = -1;
-	const CVexString sBeside = ( std::string ( m_sPath.cstr () ) + ".tmp" ).c_str ();
-	if ( !vexLockFileSet ( sBeside, iLock, sError ) )
-		return false; // indexer works on newer ones, and will tell
-	IndexFiles_c tFiles ( 0, m_sPath );
-	const bool bNew = tFiles.ReadVersion ( ".new" ) && tFiles.HasAllFiles ( ".new" );
-	const bool bTaken = bNew && ( tFiles.RenameSuffix ( ".new", "" ) || Fail ( tFiles.ErrorMsg () ) );
-	vexUnlockFileSet ( sBeside, iLock );
-	return bTaken && OpenPlain ();
+	const CVexSchema & tColumns = m_pPlain->GetMatchSchema ();
+	m_pLive.reset ( vexCreateIndexRT ( tColumns, "changes", hIndex.GetSize64 ( "rt_mem_limit", 128 << 20 ),
+		hIndex.GetStr ( "path" ), m_pPlain->GetDictionary ()->GetSettings ().m_bKeywordsDict ) );
+	m_pLive->Setup ( m_pPlain->GetSettings () );
+	Need ( m_pLive->Prealloc ( false ), m_pLive->GetLastError () );
+	Need ( m_pLive->GetInternalSchema ().CompareTo ( tColumns, sError ), sError );
+	Need ( vexFixupIndexSettings ( m_pLive.get (), hIndex, sError ), sError );
+}
+
+/// BuildDocList() and HasDocid() know plain indexes only.
+Ids_t Server_c::FindLive ( const char * sCondition ) const
+{
+	Ids_t dIds;
+	CVexQuery tQuery;
+	CVexFilterSettings & tFilter = tQuery.m_dFilters.Add ();
+	tFilter.m_eType = FILTER_EXPRESSION;
+	tFilter.m_sAttrName = sCondition;
+	CVexQueryResult tResult;
+	VexQueueSettings_t tSettings ( tQuery, m_pLive->GetMatchSchema (), tResult.m_sError );
+	tSettings.m_pCollection = &dIds;
+	const std::unique_ptr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+	IVexMatchSorter * pIds = pSorter.get ();
+	const KillListVector dNone;
+	Need ( m_pLive->MultiQuery ( &tQuery, &tResult, 1, &pIds, CVexMultiQueryArgs ( dNone, 1 ) ), tResult.m_sError );
+	dIds.Uniq ();
+	return dIds;
+}
+
+void Server_c::TakeNewFiles ()
+{
+	CVexString sError;
+	if ( vexTakeNewFiles ( *m_pPlain, m_pLive ? &m_pLive->GetInternalSchema () : nullptr, sError ) )
+		OpenPlain ();
+	else if ( !sError.IsEmpty () )
+		vexWarning ( "%s", sError.cstr () );
 }
 
 void Server_c::KeepHouse ()
 {
-	const sigset_t tHangUp = HangUp ();
+	const sigset_t tSignals = Signals ();
 	const timespec tSecond{ 1, 0 };
 	while ( !m_bEnd )
 	{
-		if ( sigtimedwait ( &tHangUp, nullptr, &tSecond ) == SIGHUP )
+		const int iSignal = sigtimedwait ( &tSignals, nullptr, &tSecond );
+		if ( iSignal == SIGHUP )
 			TakeNewFiles ();
+		else if ( iSignal > 0 )
+		{
+			RemovePidFile ();
+			_exit ( 0 ); // the log has what is only in memory
+		}
 		vexFlushBinlog ();
 		m_pLive->CheckRamFlush ();
+		// the change that fills the memory would write it to the disk, and all searches would wait for that
+		CVexIndexStatus tStatus;
+		CVexString sError;
+		m_pLive->GetStatus ( &tStatus );
+		if ( tStatus.m_iRamChunkSize > tStatus.m_iMemLimit / 2 && !m_pLive->ForceDiskChunk ( sError ) )
+			vexWarning ( "%s", sError.cstr () );
 	}
 }
 
-bool Server_c::Search ( const std::string & sTyped )
+/// Else the next "indexer --rotate" signals whoever has the number by then.
+void Server_c::RemovePidFile () const
+{
+	pid_t iPid = 0;
+	std::ifstream ( m_sPidFile.cstr () ) >> iPid;
+	if ( iPid == getpid () ) // and no other server's
+		unlink ( m_sPidFile.cstr () );
+}
+
+std::string Server_c::Search ( const std::string & sTyped )
 {
 	CVexString sError;
 	CVexQuery tQuery;
 	tQuery.m_sQuery = PlainText ( sTyped );
 
+	std::unique_lock tTurn ( m_tTurn );
 	const std::shared_lock tLock ( m_tLock );
+	tTurn.unlock ();
 	const CVexIndex * const dIndexes[] = { m_pPlain.get (), m_pLive.get () };
 
 	// The rarer a word, the more it weighs: weights of two indexes compare only when both count the documents of both.
@@ -212,7 +278,7 @@ bool Server_c::Search ( const std::string & sTyped )
 	{
 		vex::Vector_T<CVexKeywordInfo> dWords;
 		if ( !pIndex->GetKeywords ( dWords, tQuery.m_sQuery.scstr (), {}, &sError ) )
-			return Fail ( sError );
+			return Failed ( sError );
 		VexStrHash_T<bool> hSeen; // a word may be typed twice
 		for ( const CVexKeywordInfo & tWord : dWords )
 			if ( hSeen.Add ( true, tWord.m_sNormalized ) )
@@ -225,24 +291,24 @@ bool Server_c::Search ( const std::string & sTyped )
 	VexQueueSettings_t tSettings ( tQuery, m_pPlain->GetMatchSchema (), sError );
 	const std::unique_ptr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
 	if ( !pSorter )
-		return Fail ( sError );
+		return Failed ( sError );
 	IVexMatchSorter * pBest = pSorter.get ();
 	CVexQueryResult tResult;
 	for ( const CVexIndex * pIndex : dIndexes )
 	{
 		const bool bLast = pIndex == m_pLive.get ();
 		KillListVector dHidden;
-		if ( !bLast )
-			dHidden.Add ( m_dChanged );
+		dHidden.Add ( bLast ? m_dDeleted : m_dChanged );
 		CVexMultiQueryArgs tArgs ( dHidden, 1 );
 		tArgs.m_pLocalDocs = &hDocs;
 		tArgs.m_iTotalDocs = iTotalDocs;
 		tArgs.m_bModifySorterSchemas = bLast;
 		if ( !pIndex->MultiQuery ( &tQuery, &tResult, 1, &pBest, tArgs ) )
-			return Fail ( tResult.m_sError );
+			return Failed ( tResult.m_sError );
 	}
 
-	std::cout << pSorter->GetTotalCount () << " found\n";
+	std::ostringstream tAnswer;
+	tAnswer << pSorter->GetTotalCount () << " found\n";
 	tResult.m_tSchema = *pSorter->GetSchema ();
 	vexFlattenQueue ( pBest, &tResult, 0 );
 	const CVexAttrLocator tTitle = tResult.m_tSchema.GetAttr ( "title" )->m_tLocator;
@@ -254,62 +320,69 @@ bool Server_c::Search ( const std::string & sTyped )
 		const CVexMatch & tMatch = tResult.m_dMatches[i];
 		const int iLength =
 			vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> ( tMatch.GetAttr ( tTitle ) ), &pText );
-		std::cout << tMatch.m_uDocID << ' ';
-		std::cout.write ( reinterpret_cast<const char *> ( pText ), iLength ) << '\n';
+		tAnswer << tMatch.m_uDocID << ' ';
+		tAnswer.write ( reinterpret_cast<const char *> ( pText ), iLength ) << '\n';
 	}
-	return true;
+	return tAnswer.str ();
 }
 
-/// Documents change in the live index alone; its ids hide the versions of the plain one. So a deleted one stays there,
-/// without a text. What the source of a nightly build has as well may go when that build is taken.
-bool Server_c::Replace ( uint64_t uID, const std::string & sText )
+/// Documents change in the live index alone, where a deleted one stays without a text: its id hides the plain one.
+std::string Server_c::Replace ( uint64_t uID, const std::string & sText )
 {
 	CVexString sError;
 	CVexString sWarning;
 	CVexSchema tSchema;
 	RtValues_t tValues;
 	tValues.m_iSchemaVersion = m_pLive->CopySchema ( RowsOf_e::DOCUMENTS, tSchema );
-	tValues.m_dStrings.Add ( { reinterpret_cast<const uint8_t *> ( sText.data () ), int64_t ( sText.size () ) } );
 	std::vector<uint32_t> dRow ( size_t ( tSchema.GetRowSize () ) );
+	// numbers of yours go into the row by vexSetRowAttr(), lists into m_dMvas
+	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
+		if ( const CVexColumnInfo & tColumn = tSchema.GetAttr ( i ); tColumn.m_sName == "title" )
+			tValues.m_dStrings.Add (
+				{ reinterpret_cast<const uint8_t *> ( sText.data () ), int64_t ( sText.size () ) } );
+		else if ( tColumn.m_eAttrType == VEX_ATTR_STRING || tColumn.m_eAttrType == VEX_ATTR_JSON )
+			tValues.m_dStrings.Add ();
 	CVexMatch tDoc;
 	tDoc.m_uDocID = uID;
 	tDoc.m_pStatic = dRow.data ();
 	const VecTraits_T<const char> tTitle ( sText.data (), int64_t ( sText.size () ) );
+	if ( !m_pLive->AddDocument ( { &tTitle, 1 }, tDoc, true, "", tValues, sError, sWarning ) )
+		return Failed ( sError );
 
+	const std::lock_guard tTurn ( m_tTurn );
 	const std::lock_guard tLock ( m_tLock );
-	if ( !m_pLive->AddDocument ( { &tTitle, 1 }, tDoc, true, "", tValues, sError, sWarning ) ||
-		 !m_pLive->Commit ( nullptr, sError ) )
-		return Fail ( sError );
-	m_dChanged.Add ( uID );
-	m_dChanged.Uniq ();
-	std::cout << "done\n"; // it is in the log, so from here on a kill can't undo it
-	return true;
+	if ( !m_pLive->Commit ( nullptr, sError ) )
+		return Failed ( sError );
+	SetListed ( m_dChanged, uID, true );
+	SetListed ( m_dDeleted, uID, sText.empty () );
+	return "done\n"; // it is in the log, so from here on a kill can't undo it
 }
 
 int main ( int argc, char ** argv )
 {
+	FILE * fpAnswers = vexTakeStdout ();
 	CVexString sError;
 	CVexConfigParser tParser;
-	Need ( argc == 2, "usage: server CONFIG" );
+	Need ( argc == 2 && fpAnswers, "usage: server CONFIG" );
 	Need ( vexInitCharsetAliasTable ( sError ), sError );
 	Need ( tParser.Parse ( argv[1] ), "it can't be used" );
 
 	Server_c tServer ( tParser.m_tConfig );
-	for ( std::string sLine; std::getline ( std::cin, sLine ); std::cout << std::flush )
+	for ( std::string sLine; std::getline ( std::cin, sLine ); fflush ( fpAnswers ) )
 	{
 		std::istringstream tLine ( sLine );
 		std::string sWhat;
 		std::string sText;
 		uint64_t uID = 0;
+		std::string sAnswer = "search WORDS, replace ID TEXT, or delete ID\n";
 		tLine >> sWhat;
-		if ( sWhat == "search" && std::getline ( tLine >> std::ws, sText ) )
-			tServer.Search ( sText );
+		if ( sWhat == "search" )
+			sAnswer = tServer.Search ( std::getline ( tLine >> std::ws, sText ) ? sText : "" );
 		else if ( sWhat == "replace" && tLine >> uID && std::getline ( tLine >> std::ws, sText ) )
-			tServer.Replace ( uID, sText );
+			sAnswer = tServer.Replace ( uID, sText );
 		else if ( sWhat == "delete" && tLine >> uID )
-			tServer.Replace ( uID, "" );
-		else
-			std::cout << "search WORDS, replace ID TEXT, or delete ID\n";
+			sAnswer = tServer.Replace ( uID, "" );
+		fwrite ( sAnswer.data (), 1, sAnswer.size (), fpAnswers );
 	}
 	return 0;
 }

@@ -6,11 +6,10 @@
 
 TEST ( ExampleFile, IsSearchedByTheExampleProgram )
 {
-	if ( !std::filesystem::exists ( VEX_BINARY_DIR "/search" ) )
-		GTEST_SKIP () << "left out where another project takes in the engine";
 	const TestProgram_c tProgram;
-	ASSERT_EQ ( 0, tProgram.Shell ( "cp -r " VEX_SOURCE_DIR "/examples . && mkdir -p build/demo" ) );
-	ASSERT_EQ ( 0, tProgram.Run ( "--quiet --config examples/indexer.conf birds" ).m_iStatus );
+	BuildExample ( tProgram, "indexer.conf" );
+	if ( IsSkipped () )
+		return;
 	const struct
 	{
 		const char * sQuery;

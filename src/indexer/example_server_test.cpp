@@ -1,34 +1,41 @@
-// The example server as a user runs it: a real process that is asked, gets new files from indexer --rotate, and is
-// killed.
+// The example server as a user runs it, a real process that is asked, gets new files from indexer --rotate, and is
+// killed; and as one who copies it does, with threads and more columns.
 
+#include "base/file.h"
+#include "base/utf8_text.h"
 #include "indexer/test_program.h"
 
 #include <climits>
 #include <csignal>
 #include <fcntl.h>
-#include <gtest/gtest.h>
 #include <map>
 #include <random>
-#include <unistd.h>
+#include <regex>
+
+#define main ExampleMain
+#include "../examples/server.cpp"
+#undef main
 
 namespace
 {
 class ExampleServer_c
 {
 public:
-	/// In the folder of the test, which has the examples.
-	explicit ExampleServer_c ( const TestFolder_c & tFolder )
+	/// In the folder of the test, which has the examples. The environment is as a shell takes it before a command.
+	explicit ExampleServer_c ( const TestFolder_c & tFolder, const std::string & sEnvironment = "" )
 	{
 		int dIn[2], dOut[2];
 		if ( pipe2 ( dIn, O_CLOEXEC ) || pipe2 ( dOut, O_CLOEXEC ) )
 			abort ();
+		const std::string sCommand =
+			"exec env " + sEnvironment + " " VEX_BINARY_DIR "/server examples/server.conf 2>server.log";
 		m_iPid = fork ();
 		if ( !m_iPid )
 		{
 			dup2 ( dIn[0], STDIN_FILENO );
 			dup2 ( dOut[1], STDOUT_FILENO );
 			if ( !chdir ( tFolder.Folder ().c_str () ) )
-				execl ( VEX_BINARY_DIR "/server", "server", "examples/server.conf", nullptr );
+				execl ( "/bin/sh", "sh", "-c", sCommand.c_str (), nullptr );
 			_exit ( 127 );
 		}
 		close ( dIn[0] );
@@ -49,19 +56,23 @@ public:
 				sAnswer += ReadLine ();
 		return sAnswer;
 	}
-	/// Kills it, or lets it end with its input. Returns what waitpid() says.
+	/// Sends it a signal, or lets it end with its input. Returns what waitpid() says.
 	int Stop ( int iSignal )
 	{
 		int iStatus = 0;
 		if ( !m_fpIn )
 			return iStatus;
 		if ( iSignal )
+		{
 			kill ( m_iPid, iSignal );
+			waitpid ( m_iPid, &iStatus, 0 );
+		}
 		fclose ( std::exchange ( m_fpIn, nullptr ) );
 		while ( fgetc ( m_fpOut ) != EOF )
 			;
 		fclose ( m_fpOut );
-		waitpid ( m_iPid, &iStatus, 0 );
+		if ( !iSignal )
+			waitpid ( m_iPid, &iStatus, 0 );
 		return iStatus;
 	}
 
@@ -73,10 +84,7 @@ private:
 	std::string ReadLine ()
 	{
 		char sLine[1000];
-		while ( fgets ( sLine, sizeof ( sLine ), m_fpOut ) )
-			if ( strncmp ( sLine, "WARNING: ", 9 ) != 0 ) // the log of the engine
-				return sLine;
-		return "";
+		return fgets ( sLine, sizeof ( sLine ), m_fpOut ) ? sLine : "";
 	}
 };
 
@@ -85,12 +93,13 @@ class ExampleServer : public testing::Test
 protected:
 	const TestProgram_c m_tProgram;
 
-	void SetUp () override
+	void SetUp () override { BuildExample ( m_tProgram, "server.conf" ); }
+
+	/// Begins the first bird's title with a word that is in no other build.
+	int Rotate ( const std::string & sWord ) const
 	{
-		if ( !std::filesystem::exists ( VEX_BINARY_DIR "/server" ) )
-			GTEST_SKIP () << "left out where another project takes in the engine";
-		ASSERT_EQ ( 0, m_tProgram.Shell ( "cp -r " VEX_SOURCE_DIR "/examples . && mkdir -p build/server" ) );
-		ASSERT_EQ ( 0, m_tProgram.Run ( "--quiet --config examples/server.conf birds" ).m_iStatus );
+		m_tProgram.Shell ( "sed -i '1s/\t[a-z0-9]* */\t" + sWord + " /i' examples/birds.tsv" );
+		return m_tProgram.Run ( "--quiet --config examples/server.conf --rotate birds" ).m_iStatus;
 	}
 };
 } // namespace
@@ -136,6 +145,165 @@ TEST_F ( ExampleServer, AsksBothIndexesAsOne )
 	EXPECT_EQ ( 0, tServer.Stop ( 0 ) );
 }
 
+TEST_F ( ExampleServer, ForgetsNoDeletionAndLeavesNoPidFile )
+{
+	const auto fnHasPidFile = [&] { return std::filesystem::exists ( m_tProgram.Folder () + "/build/server/pid" ); };
+	for ( int iSignal : { SIGKILL, SIGTERM, 0 } )
+	{
+		ExampleServer_c tServer ( m_tProgram );
+		tServer.Ask ( "delete 9" );
+		tServer.Ask ( "replace 9 back again" );
+		tServer.Ask ( "delete 8" );
+		EXPECT_EQ ( "15 found\n", tServer.Ask ( "search" ).substr ( 0, 9 ) );
+		EXPECT_TRUE ( fnHasPidFile () );
+		EXPECT_EQ ( iSignal == SIGKILL ? SIGKILL : 0, tServer.Stop ( iSignal ) );
+		EXPECT_EQ ( iSignal == SIGKILL, fnHasPidFile () );
+	}
+	ExampleServer_c tServer ( m_tProgram );
+	EXPECT_EQ ( "15 found\n", tServer.Ask ( "search" ).substr ( 0, 9 ) );
+	m_tProgram.Write ( "build/server/pid", "1\n" ); // by another server
+	EXPECT_EQ ( 0, tServer.Stop ( 0 ) );
+	EXPECT_TRUE ( fnHasPidFile () );
+}
+
+/// Searches would wait for the change that does so.
+TEST_F ( ExampleServer, WritesItsMemoryToTheDiskBeforeItIsFull )
+{
+	const std::string sLimited = m_tProgram.ReadText ( "examples/server.conf" );
+	m_tProgram.Write ( "examples/server.conf",
+		std::regex_replace ( sLimited, std::regex ( "type += rt" ), "$&\n\trt_mem_limit = 24K" ) );
+	ExampleServer_c tServer ( m_tProgram );
+	std::string sText;
+	for ( int i = 0; i < 1000; i++ )
+		sText += " w" + std::to_string ( i );
+	EXPECT_EQ ( "done\n", tServer.Ask ( "replace 20" + sText ) );
+	const auto fnHasChunk = [&]
+	{ return std::filesystem::exists ( m_tProgram.Path ( "build/server/changes.0.vex" ).cstr () ); };
+	EXPECT_FALSE ( fnHasChunk () );
+	for ( int i = 0; i < 100 && !fnHasChunk (); i++ )
+		vexSleepMsec ( 100 );
+	EXPECT_TRUE ( fnHasChunk () );
+}
+
+/// Rows of both indexes go through one sorter.
+TEST_F ( ExampleServer, HasTheSameColumnsInBothIndexes )
+{
+	const std::string sOwl =
+		" found\n8 Tawny owl without prey\n9 Barn owl: Hunts mice over open fields on silent wings, "
+		"and nests in church towers and barns.\n";
+	std::string sConfig = m_tProgram.ReadText ( "examples/server.conf" );
+	const auto fnInsert = [&] ( const char * sBefore, const char * sText )
+	{ sConfig.insert ( sConfig.find ( sBefore ), sText ); };
+	fnInsert ( "tsvpipe_field_string",
+		"tsvpipe_attr_multi = months\ntsvpipe_attr_json = more\ntsvpipe_attr_multi_64 = seen\ntsvpipe_attr_bigint = "
+		"ring\ntsvpipe_attr_float = price\ntsvpipe_attr_uint = wings\ntsvpipe_attr_string = latin\n" );
+	fnInsert ( "\n\ttsvpipe_attr_multi",
+		" | sed 's/\\t/\\t7,3,7\\t{\"a\":[1,\"x\"]}\\t6000000000,5\\t5000000000\\t0.5\\t9\\tstrix\\t/'" );
+	m_tProgram.Write ( "examples/server.conf", sConfig );
+	{
+		// there is a live index without them
+		ExampleServer_c tServer ( m_tProgram );
+		EXPECT_EQ ( "done\n", tServer.Ask ( "replace 8 Tawny owl without prey" ) );
+		EXPECT_EQ ( 0, Rotate ( "swallow" ) );
+		EXPECT_EQ ( "2" + sOwl, tServer.Ask ( "search owl" ) );
+	}
+	const auto fnRefused = [&]
+	{ return m_tProgram.ReadText ( "server.log" ).find ( "is not taken: attribute count" ) != std::string::npos; };
+	EXPECT_TRUE ( fnRefused () );
+	EXPECT_EQ ( 0, m_tProgram.Run ( "--quiet --config examples/server.conf birds" ).m_iStatus );
+	EXPECT_EQ ( 1, WEXITSTATUS ( ExampleServer_c ( m_tProgram ).Stop ( 0 ) ) );
+	m_tProgram.Shell ( "rm build/server/changes.*" );
+	for ( int i = 0; i < 2; i++ )
+	{
+		ExampleServer_c tServer ( m_tProgram );
+		EXPECT_EQ ( "done\n", tServer.Ask ( "replace 8 Tawny owl without prey" ) );
+		EXPECT_EQ ( "2" + sOwl, tServer.Ask ( "search owl" ) );
+		EXPECT_EQ ( 0, Rotate ( "night" + std::to_string ( i ) ) );
+	}
+	EXPECT_FALSE ( fnRefused () );
+}
+
+/// Each document is found once at any time, while it changes, and moves from one index to the other. Ends with 0 when
+/// this was so, and no change had to wait until nobody searches.
+static int AskFromManyThreads ( const TestFolder_c & tFolder )
+{
+	static constexpr int CHANGES = 200;
+	CVexString sError;
+	CVexConfigParser tParser;
+	vexSetLogger ( nullptr );
+	if ( chdir ( tFolder.Folder ().c_str () ) || !vexInitCharsetAliasTable ( sError ) ||
+		 !tParser.Parse ( "examples/server.conf" ) )
+		return 2;
+	Server_c tServer ( tParser.m_tConfig );
+	const int64_t tmEnd = vexMicroTimer () + 60000000;
+	std::atomic<int> iChanging{ 2 };
+	std::atomic<bool> bWrong{ false };
+	const auto fnSearch = [&]
+	{
+		while ( iChanging && !bWrong )
+			for ( const std::string & sFound :
+				{ tServer.Search ( "tawny owl" ), tServer.Search ( "church owl" ), tServer.Search ( "swift" ) } )
+				bWrong = bWrong || !sFound.starts_with ( "1 found\n" );
+	};
+	const auto fnChange = [&] ( uint64_t uID, const std::string & sText )
+	{
+		for ( int i = 0; i < CHANGES && !bWrong; i++ )
+			if ( tServer.Replace ( uID, sText + std::to_string ( i ) ) != "done\n" || vexMicroTimer () > tmEnd )
+				bWrong = true;
+		iChanging--;
+	};
+	{
+		std::vector<std::jthread> dThreads;
+		for ( int i = 0; i < 4; i++ )
+			dThreads.emplace_back ( fnSearch );
+		dThreads.emplace_back ( fnChange, 8, "Tawny owl " );
+		dThreads.emplace_back ( fnChange, 9, "Church owl " );
+	}
+	return bWrong;
+}
+
+TEST_F ( ExampleServer, MayHaveManyThreads )
+{
+	const pid_t iServer = fork ();
+	if ( !iServer )
+		_exit ( AskFromManyThreads ( m_tProgram ) );
+	int iStatus = -1;
+	for ( int iNight = 1; !waitpid ( iServer, &iStatus, WNOHANG ); iNight++ )
+		Rotate ( "night" + std::to_string ( iNight ) );
+	EXPECT_EQ ( 0, iStatus );
+}
+
+/// Between any two steps that change names: the next start has the changes and the new files.
+TEST_F ( ExampleServer, LosesNothingWhenItIsKilledWhileItTakesNewFiles )
+{
+#ifdef VEX_SANITIZED
+	GTEST_SKIP () << "sanitizers report nonsense when their own calls end the process";
+#endif
+	std::ifstream tFaults ( VEX_SOURCE_DIR "/src/indexer/fail_nth.c" );
+	ASSERT_TRUE ( m_tProgram.Compile ( "fail.so", { std::istreambuf_iterator<char> ( tFaults ), {} } ) );
+	{
+		ExampleServer_c tServer ( m_tProgram );
+		EXPECT_EQ ( "done\n", tServer.Ask ( "replace 8 Tawny owl without prey" ) );
+		EXPECT_EQ ( "done\n", tServer.Ask ( "delete 9" ) );
+		EXPECT_EQ ( SIGKILL, tServer.Stop ( SIGKILL ) );
+	}
+	EXPECT_EQ ( 2, Rotate ( "tonight" ) );
+	m_tProgram.Shell ( "mv build/server before" );
+	int iStatus = SIGKILL;
+	for ( int iStep = 1; iStatus == SIGKILL; iStep++ )
+	{
+		m_tProgram.Shell ( "rm -rf build/server && cp -r before build/server" );
+		iStatus = ExampleServer_c ( m_tProgram,
+			"LD_PRELOAD=./fail.so FAIL_MODE=kill FAIL_CALLS=rename,unlink FAIL_AT=" + std::to_string ( iStep ) )
+					  .Stop ( 0 );
+		ExampleServer_c tServer ( m_tProgram );
+		EXPECT_EQ ( "1 found\n8 Tawny owl without prey\n", tServer.Ask ( "search owl" ) ) << iStep;
+		EXPECT_EQ ( "1 found\n", tServer.Ask ( "search tonight" ).substr ( 0, 8 ) ) << iStep;
+		tServer.Stop ( SIGKILL );
+	}
+	EXPECT_EQ ( 0, iStatus );
+}
+
 /// Whatever it has answered is there after a kill, before, during and behind the change to new files.
 TEST_F ( ExampleServer, KeepsAllWhenItIsKilledBesideARotation )
 {
@@ -145,23 +313,26 @@ TEST_F ( ExampleServer, KeepsAllWhenItIsKilledBesideARotation )
 	{
 		const std::string sNight = "night" + std::to_string ( iNight );
 		ExampleServer_c tServer ( m_tProgram );
-		m_tProgram.Shell ( "sed -i '1s/\t[a-z0-9]* */\t" + sNight + " /i' examples/birds.tsv" );
-		ASSERT_EQ (
-			0, m_tProgram.Shell ( "( " VEX_BINARY_DIR "/indexer --quiet --config examples/server.conf --rotate birds; "
-								  "echo $? >rotated ) & " ) );
+		std::atomic<bool> bRotated{ false };
+		std::thread tIndexer (
+			[&]
+			{
+				Rotate ( sNight );
+				bRotated = true;
+			} );
 		// now and then before the new files are there, else while the server takes them, or soon after
 		const int iChanges = iNight % 4 ? INT_MAX : int ( tRandom () % 100 );
-		for ( int i = 0; i < iChanges && !std::filesystem::exists ( m_tProgram.Path ( "rotated" ).cstr () ); i++ )
+		for ( int i = 0; i < iChanges && !bRotated; i++ )
 		{
 			const int iID = 2 + int ( tRandom () % 40 );
 			const std::string sText = tRandom () % 4 ? "word" + std::to_string ( tRandom () % 1000 ) : "";
-			ASSERT_EQ ( "done\n", tServer.Ask ( sText.empty () ? "delete " + std::to_string ( iID )
+			EXPECT_EQ ( "done\n", tServer.Ask ( sText.empty () ? "delete " + std::to_string ( iID )
 															   : "replace " + std::to_string ( iID ) + " " + sText ) );
 			hTexts[iID] = sText;
 		}
 		usleep ( tRandom () % 4000 );
 		EXPECT_EQ ( SIGKILL, tServer.Stop ( SIGKILL ) );
-		m_tProgram.Shell ( "while [ ! -s rotated ]; do sleep 0.01; done; rm rotated" );
+		tIndexer.join ();
 
 		ExampleServer_c tAfter ( m_tProgram );
 		EXPECT_EQ ( "1 found\n1 " + sNight, tAfter.Ask ( "search " + sNight ).substr ( 0, 10 + sNight.size () ) );

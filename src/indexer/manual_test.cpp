@@ -43,13 +43,7 @@ class Manual : public testing::Test
 protected:
 	const TestProgram_c m_tProgram;
 
-	void SetUp () override
-	{
-		if ( !std::filesystem::exists ( VEX_BINARY_DIR "/search" ) )
-			GTEST_SKIP () << "left out where another project takes in the engine";
-		ASSERT_EQ ( 0, m_tProgram.Shell ( "cp -r " VEX_SOURCE_DIR "/examples . && mkdir -p build/demo" ) );
-		ASSERT_EQ ( 0, m_tProgram.Run ( "--quiet --config examples/indexer.conf birds" ).m_iStatus );
-	}
+	void SetUp () override { BuildExample ( m_tProgram, "indexer.conf" ); }
 
 	/// The lines behind the first one, which has their number.
 	std::vector<std::string> Search ( const std::string & sArguments ) const

@@ -5,6 +5,7 @@
 #include "base/test_folder.h"
 #include "index/index.h"
 
+#include <gtest/gtest.h>
 #include <memory>
 #include <sys/wait.h>
 
@@ -60,3 +61,12 @@ public:
 		return bSound;
 	}
 };
+
+/// The index "birds" of an example configuration, for tests of the programs in examples/.
+inline void BuildExample ( const TestProgram_c & tProgram, const std::string & sConfig )
+{
+	if ( !std::filesystem::exists ( VEX_BINARY_DIR "/search" ) )
+		GTEST_SKIP () << "left out where another project takes in the engine";
+	ASSERT_EQ ( 0, tProgram.Shell ( "cp -r " VEX_SOURCE_DIR "/examples . && mkdir -p build/demo build/server" ) );
+	ASSERT_EQ ( 0, tProgram.Run ( "--quiet --config examples/" + sConfig + " birds" ).m_iStatus );
+}

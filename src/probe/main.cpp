@@ -1,6 +1,7 @@
 // The program "probe": asks the engine what a search server would, for tests, measurements and a look by hand. Requests
 // come as JSON objects on standard input, one a line; each gets one line on standard output.
 
+#include "base/answer_stream.h"
 #include "base/config_parser.h"
 #include "base/crash_report.h"
 #include "base/format.h"
@@ -93,11 +94,9 @@ static void InstallCrashReport ( const char * sBinary )
 
 int main ( int iArgs, char ** ppArgs )
 {
-	// the engine prints warnings to standard output, which belongs to the answers here
-	FILE * fpAnswers = fdopen ( dup ( STDOUT_FILENO ), "w" );
-	if ( !fpAnswers || dup2 ( STDERR_FILENO, STDOUT_FILENO ) < 0 )
+	FILE * fpAnswers = vexTakeStdout ();
+	if ( !fpAnswers )
 		return EXIT_FAILURE;
-	setvbuf ( stdout, nullptr, _IOLBF, 0 );
 	if ( iArgs != 2 )
 	{
 		fprintf ( stderr, "usage: probe CONFIG <REQUESTS\n" );

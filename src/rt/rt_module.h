@@ -8,8 +8,8 @@
 
 class CVexSchema;
 
-/// Makes the log of the process, and raises its limit of open files to what the system allows. In test mode live indexes
-/// need no attributes, and there is a log only with binlog_path.
+/// Makes the log of the process, and raises its limit of open files to what the system allows. In test mode live
+/// indexes need no attributes, and there is a log only with binlog_path.
 void vexRTInit ( const CVexConfigSection & hServer, bool bTestMode, const CVexConfigSection * pCommon );
 /// Reads the keys of the server's section. Before any index is opened.
 void vexRTConfigure ( const CVexConfigSection & hServer, bool bTestMode );
