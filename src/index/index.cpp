@@ -38,6 +38,22 @@ void CVexIndex::SetFieldFilter ( IVexFieldFilter * pFilter )
 	m_pFieldFilter = CVexRefcountedPtr<IVexFieldFilter>::Share ( pFilter );
 }
 
+void CVexIndex::ShareSetup ( const CVexIndex & tIndex )
+{
+	m_iExpandKeywords = tIndex.m_iExpandKeywords;
+	m_iExpansionLimit = tIndex.m_iExpansionLimit;
+	m_tSchema = tIndex.m_tSchema;
+	m_tSettings = tIndex.m_tSettings;
+	m_bStripperInited = tIndex.m_bStripperInited;
+	m_pFieldFilter = tIndex.m_pFieldFilter;
+	m_pTokenizer = tIndex.m_pTokenizer;
+	m_pQueryTokenizer = tIndex.m_pQueryTokenizer;
+	m_pQueryTokenizerJson = tIndex.m_pQueryTokenizerJson;
+	m_pDict = tIndex.m_pDict;
+	m_sIndexName = tIndex.m_sIndexName;
+	m_sGlobalIDFPath = tIndex.m_sGlobalIDFPath;
+}
+
 void CVexIndex::SetupQueryTokenizer ()
 {
 	for ( bool bJson : { false, true } )

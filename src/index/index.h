@@ -80,6 +80,8 @@ public:
 	void SetTokenizer ( IVexTokenizer * pTokenizer );
 	void SetDictionary ( CVexDict * pDict );
 	void SetFieldFilter ( IVexFieldFilter * pFilter );
+	/// All of another index but its documents: name, schema, settings, and how it cuts texts.
+	void ShareSetup ( const CVexIndex & tIndex );
 	/// Makes the tokenizers of plain and of JSON queries from the indexing tokenizer.
 	void SetupQueryTokenizer ();
 	void SetCacheSize ( int iMaxCachedDocs, int iMaxCachedHits );

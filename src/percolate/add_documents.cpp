@@ -25,7 +25,7 @@ bool PercolateIndex_c::AddDocument ( VecTraits_T<const VecTraits_T<const char>> 
 	if ( !tDoc.m_uDocID || tDoc.m_uDocID > UINT32_MAX )
 		return vexFail ( sError, "document id %lu is out of range", (unsigned long)tDoc.m_uDocID );
 	const ReadLock_t tLock ( m_tListLock );
-	if ( !CheckSchemaVersion ( tValues.m_iSchemaVersion, sError ) )
+	if ( !CheckSchemaVersion ( tValues.m_iSchemaVersion, m_iSchemaVersion, sError ) )
 		return false;
 	RtAccum_t * pAccum = AcquireAccum ( pGiven, sError );
 	return pAccum && AddTexts ( *pAccum, dFields, tDoc, true, "", tValues, sError, sWarning );

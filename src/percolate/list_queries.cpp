@@ -94,7 +94,7 @@ bool PercolateIndex_c::MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * 
 	IndexSearch_c tSearch ( *this, *pQuery, *pResult, dSorters, tArgs, tLimits );
 
 	ReadLock_t tLock ( m_tListLock );
-	if ( !CheckSchemaVersion ( tArgs.m_iSchemaVersion, pResult->m_sError ) ||
+	if ( !CheckSchemaVersion ( tArgs.m_iSchemaVersion, m_iSchemaVersion, pResult->m_sError ) ||
 		 !tSearch.Setup ( m_tMatchSchema, { &tNoRows, 1 }, tArgs.m_iTag ) || !tSearch.MultiScan () )
 		return false;
 	QueryRows_c tRows ( m_dQueries, tSearch.GetSchema (), tArgs.m_iTag );

@@ -17,7 +17,7 @@ bool RtIndex_t::AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields
 	if ( tDoc.m_uDocID == UINT64_MAX ) // the end of the documents of a word
 		return vexFail ( sError, "document id %lu is out of range", (unsigned long)tDoc.m_uDocID );
 	const ReadLock_t tQuery ( m_tQueryLock );
-	if ( !CheckSchemaVersion ( tValues.m_iSchemaVersion, sError ) )
+	if ( !CheckSchemaVersion ( tValues.m_iSchemaVersion, m_iSchemaVersion, sError ) )
 		return false;
 	RtAccum_t * pAccum = AcquireAccum ( pGiven, sError );
 	if ( !pAccum )

@@ -7,8 +7,6 @@
 #include "rt/rt_index.h"
 #include "rt/same_words.h"
 
-#include <optional>
-
 /// The dictionary of a built index is of another kind, so the live index makes its own from the same files.
 static CVexDict * CreateLiveDict ( const CVexDict & tDict, const IVexTokenizer * pTokenizer, const char * sIndex,
 	bool bStripPath, CVexString & sError )
@@ -90,15 +88,11 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	if ( !tPlain.SaveAttributes ( sError ) || !SaveDiskChunk ( sError ) )
 		return false;
-	// only an empty index takes over schema and settings
-	std::optional<WriteLock_t> tQuery;
-	if ( GetChunks ().IsEmpty () )
-		tQuery.emplace ( m_tQueryLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	if ( !SaveRest ( sError ) )
 		return false;
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	const bool bEmpty = m_pMemory->m_dChunks.IsEmpty ();
+	const bool bEmpty = m_pMemory->m_dChunks.IsEmpty (); // only then it takes over schema and settings
 	CVexReconfigureSetup tSetup = GetSetup ();
 	vex::Vector_T<uint64_t> dKilled;
 	int64_t iAdded;
@@ -137,7 +131,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		return false;
 
 	if ( bEmpty )
-		TakeOver ( tSetup );
+		TakeOver ( tSetup, *tNew );
 	CountFieldLens ( *tNew );
 	tNew.Publish ();
 	m_bMvaUpdated |= bLists;

@@ -78,8 +78,8 @@ private:
 	{
 		// words of dict=keywords have texts at their checkpoints
 		const RtStreams_t & tStreams = *m_pSegment->m_pStreams;
-		const bool bWords =
-			tStreams.m_dCheckpointList.IsEmpty () || tStreams.m_dCheckpointText.IsEmpty () != tIndex.IsWordDict ();
+		const bool bWords = tStreams.m_dCheckpointList.IsEmpty () ||
+							tStreams.m_dCheckpointText.IsEmpty () != tIndex.GetSegmentFormat ().m_bKeywords;
 		const CVexSchema & tSchema = tIndex.GetInternalSchema ();
 		return bWords && m_pSegment->m_pRows->FitsSchema ( tSchema ) && HasSoundJson ( tSchema );
 	}

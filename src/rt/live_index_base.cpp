@@ -49,10 +49,9 @@ bool LiveIndexBase_c::CanSave ( CVexString & sError ) const
 	return m_bLoaded || vexFail ( sError, "index '%s' is not loaded", GetName () );
 }
 
-bool LiveIndexBase_c::CheckSchemaVersion ( int64_t iVersion, CVexString & sError ) const
+bool LiveIndexBase_c::CheckSchemaVersion ( int64_t iMade, int64_t iVersion, CVexString & sError ) const
 {
-	return iVersion == m_iSchemaVersion ||
-		   vexFail ( sError, "index '%s': the schema was changed meanwhile", GetName () );
+	return iMade == iVersion || vexFail ( sError, "index '%s': the schema was changed meanwhile", GetName () );
 }
 
 CVexReconfigureSetup LiveIndexBase_c::GetSetup () const
@@ -104,8 +103,8 @@ bool LiveIndexBase_c::LoadTexts ( CVexReader & tReader, bool bStripPath )
 void LiveIndexBase_c::SetupTexts ()
 {
 	m_iMaxCharBytes = m_pTokenizer->GetMaxCodepointLength ();
-	SetupBigramWords ( m_tSettings, *m_pTokenizer );
 	m_pIndexingTokenizer = m_pTokenizer->Clone ( VEX_CLONE_INDEX );
+	SetupBigramWords ( m_tSettings, *m_pIndexingTokenizer ); // others may be copying the first one
 	if ( m_tSettings.m_eBigramIndex != VEX_BIGRAM_NONE )
 	{
 		CVexString sError;

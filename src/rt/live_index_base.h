@@ -18,8 +18,8 @@ public:
 	using CVexIndex::CVexIndex;
 	~LiveIndexBase_c () override;
 
-	/// While the schema can't change. False, with the reason, for what was made over a copy of another version.
-	[[nodiscard]] bool CheckSchemaVersion ( int64_t iVersion, CVexString & sError ) const;
+	/// False, with the reason, for what was made over a copy of another version than this one.
+	[[nodiscard]] bool CheckSchemaVersion ( int64_t iMade, int64_t iVersion, CVexString & sError ) const;
 	bool IsStarDict () const override { return m_tSettings.m_iMinPrefixLen > 0 || m_tSettings.m_iMinInfixLen > 0; }
 
 	// What has a meaning for plain indexes alone

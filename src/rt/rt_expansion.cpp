@@ -55,20 +55,25 @@ void DictEntryRtPayload_t::Convert ( IVexWordlist::Args_t & tArgs, int iSegments
 
 void RtIndex_t::GetPrefixedWords ( const char * sPrefix, int iLength, const char * sWildcard, Args_t & tArgs ) const
 {
-	const auto & dSegments = static_cast<const VexChunkGuard_t *> ( tArgs.m_pIndexData )->m_dRamSegs;
+	const auto & tGuard = *static_cast<const VexChunkGuard_t *> ( tArgs.m_pIndexData );
+	const SegmentFormat_t & tFormat = tGuard.GetSetup ().m_tFormat;
+	const auto & dSegments = tGuard.m_dRamSegs;
 	DictEntryRtPayload_t tFound;
 	for ( int i = 0; i < dSegments.GetLength (); i++ )
-		vexFindPrefixedWords ( *dSegments[i]->m_pStreams, m_iCheckpointStep, { sPrefix, size_t ( iLength ) }, sWildcard,
-			[&] ( const RtWord_t & tWord ) { tFound.Add ( tWord, i ); } );
+		vexFindPrefixedWords ( *dSegments[i]->m_pStreams, tFormat.m_iCheckpointStep, { sPrefix, size_t ( iLength ) },
+			sWildcard, [&] ( const RtWord_t & tWord ) { tFound.Add ( tWord, i ); } );
 	tFound.Convert ( tArgs, int ( dSegments.GetLength () ) );
 }
 
 void RtIndex_t::GetInfixedWords ( const char * sInfix, int iLength, const char * sWildcard, Args_t & tArgs ) const
 {
-	const auto & dSegments = static_cast<const VexChunkGuard_t *> ( tArgs.m_pIndexData )->m_dRamSegs;
+	const auto & tGuard = *static_cast<const VexChunkGuard_t *> ( tArgs.m_pIndexData );
+	const SegmentFormat_t & tFormat = tGuard.GetSetup ().m_tFormat;
+	const auto & dSegments = tGuard.m_dRamSegs;
 	DictEntryRtPayload_t tFound;
 	for ( int i = 0; i < dSegments.GetLength (); i++ )
-		vexFindInfixedWords ( *dSegments[i]->m_pStreams, m_iCheckpointStep, { sInfix, size_t ( iLength ) }, sWildcard,
-			tArgs.m_bHasExactForms, m_iMaxCharBytes > 1, [&] ( const RtWord_t & tWord ) { tFound.Add ( tWord, i ); } );
+		vexFindInfixedWords ( *dSegments[i]->m_pStreams, tFormat.m_iCheckpointStep, { sInfix, size_t ( iLength ) },
+			sWildcard, tArgs.m_bHasExactForms, tFormat.m_bUtf8,
+			[&] ( const RtWord_t & tWord ) { tFound.Add ( tWord, i ); } );
 	tFound.Convert ( tArgs, int ( dSegments.GetLength () ) );
 }

@@ -10,9 +10,12 @@ RtIndex_t::RtIndex_t (
 	: IVexRtIndex ( sIndexName, sPath ), m_iRamBudget ( iRamBudget ), m_bKeywords ( bKeywords )
 {
 	m_tSchema = tSchema;
-	// a change of the schema must not wait until no search comes any more
+	// a change of the schema must not wait until no document comes any more
 	if ( !m_tQueryLock.Init ( true ) || !m_tListLock.Init () )
 		vexDie ( "index '%s': no more locks", sIndexName );
+	MemoryChange_c tNew ( *this );
+	tNew->m_pSetup = MakeSetup ();
+	tNew.Publish ();
 }
 
 RtIndex_t::~RtIndex_t ()
@@ -29,16 +32,21 @@ RtIndex_t::~RtIndex_t ()
 			int ( tmTook / 1000 % 1000 ) );
 }
 
+std::shared_ptr<const LiveSetup_c> RtIndex_t::MakeSetup () const
+{
+	return std::make_shared<LiveSetup_c> ( *this, GetSegmentFormat (), m_iSchemaVersion );
+}
+
 VexChunkGuard_t RtIndex_t::GetReaderChunks () const
 {
-	return VexChunkGuard_t ( m_tQueryLock, m_tListLock, m_pMemory );
+	return VexChunkGuard_t ( GetMemory () );
 }
 
 int64_t RtIndex_t::CopySchema ( RowsOf_e, CVexSchema & tCopy ) const
 {
-	ReadLock_t tQuery ( m_tQueryLock );
-	tCopy = m_tSchema;
-	return m_iSchemaVersion;
+	const RtMemoryPtr_t pMemory = GetMemory ();
+	tCopy = pMemory->m_pSetup->GetMatchSchema ();
+	return pMemory->m_pSetup->m_iSchemaVersion;
 }
 
 RtMemoryPtr_t RtIndex_t::GetMemory () const

@@ -3,6 +3,7 @@
 // (rt_binlog.h) has what no file of the index has yet.
 //
 //   live_index_base.h    what it has in common with stored queries
+//   live_setup.h         schema, settings, and how it cuts texts
 //   add_document.cpp     documents into the accumulator of the transaction
 //   commit.cpp           publishes a transaction, merges small segments
 //   snapshot.h           all that an index holds at one moment
@@ -90,14 +91,13 @@ public:
 
 	// For searches
 	VexChunkGuard_t GetReaderChunks () const;
-	/// The same without schema and settings, for whoever has a lock that keeps them.
 	RtMemoryPtr_t GetMemory () const;
-	bool IsWordDict () const { return m_bKeywords; }
-	CVexRefcountedPtr<CVexDict> GetQueryDict () const;
 	ExpansionContext_t MakeExpansionContext ( const VexChunkGuard_t & tGuard ) const;
 	/// The same as GetKeywords(), over a snapshot.
 	void DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
 		const GetKeywordsSettings_t & tSettings, const VexChunkGuard_t & tGuard, CVexString * pError ) const;
+
+	/// While nobody changes it.
 	SegmentFormat_t GetSegmentFormat () const;
 
 	// IVexRtIndex
@@ -185,19 +185,18 @@ private:
 	bool m_bKeywords;
 
 	// Locks, in the order in which they are taken. The maintenance lock is held by whatever rebuilds the index or needs
-	// its files as they are, the save lock by saves of memory to their end. The query lock guards schema and settings:
-	// searches and new documents hold it for reading. It prefers writers, so nobody may take it twice. The commit lock
-	// is held by each transaction, and for a moment by whoever takes the state or puts files in place. The update lock
-	// keeps m_pMemory and the values of attributes from changing. Without it, take a reference by GetMemory(), which
-	// holds the list lock for this.
-	// Schema and settings change with all but the last one held, and the list of chunks with the commit and the update
-	// lock: any of these locks is enough to read them. Any but the query and the list lock keeps the index from being
-	// dropped.
+	// its files as they are, the save lock by saves of memory to their end. The commit lock is held by each
+	// transaction, and for a moment by whoever takes the state or puts files in place. The update lock keeps m_pMemory
+	// and the values of attributes from changing. Without it, take a reference by GetMemory(), which holds the list
+	// lock for this: searches need no other. New documents hold the query lock for reading, as they need schema and
+	// settings. It prefers writers, so nobody may take it twice. Schema and settings change with all but the last one
+	// held, and the list of chunks with the commit and the update lock: any of these locks is enough to read them. Any
+	// but the query and the list lock keeps the index from being dropped.
 	CVexMutex m_tMaintenanceLock;
 	CVexMutex m_tRamSaveLock;
-	mutable CVexRwlock m_tQueryLock;
 	mutable CVexMutex m_tCommitLock;
 	mutable CVexMutex m_tUpdateLock;
+	mutable CVexRwlock m_tQueryLock;
 	mutable CVexRwlock m_tListLock;
 
 	RtMemoryPtr_t m_pMemory{ new RtMemory_t };
@@ -291,8 +290,9 @@ private:
 		const vex::Vector_T<uint64_t> * pKills, CVexString & sError ) const;
 	/// With nothing in memory, under the commit lock.
 	[[nodiscard]] bool SwitchMeta ( FileSwitch_c & tSwitch, const CVexReconfigureSetup & tSetup, CVexString & sError );
-	/// The set-up of the index, once the files have it.
-	void TakeOver ( const CVexReconfigureSetup & tSetup );
+	/// The set-up of the index, once the files have it. Searches get it with the new state.
+	void TakeOver ( const CVexReconfigureSetup & tSetup, RtMemory_t & tNew );
+	std::shared_ptr<const LiveSetup_c> MakeSetup () const;
 	[[nodiscard]] bool WriteFirstMeta ( CVexString & sError );
 
 	// update_attributes.cpp: the steps of an update, under its lock

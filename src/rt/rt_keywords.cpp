@@ -15,8 +15,8 @@ namespace
 class CVexRtQueryFilter final : public IVexQueryFilter
 {
 public:
-	CVexRtQueryFilter ( const RtIndex_t & tIndex, const VexChunkGuard_t & tGuard, const SegmentFormat_t & tFormat )
-		: IVexQueryFilter ( tIndex, tIndex.GetQueryDict ().Ptr () ), m_tSetup ( tGuard, tFormat )
+	explicit CVexRtQueryFilter ( const VexChunkGuard_t & tGuard )
+		: IVexQueryFilter ( tGuard.GetSetup (), tGuard.GetSetup ().GetQueryDict ().Ptr () ), m_tSetup ( tGuard )
 	{
 	}
 
@@ -38,8 +38,6 @@ private:
 /// Where the block of a suggestion stands: the segment in the upper 8 bits, the block in the others.
 constexpr int SEGMENT_SHIFT = 24;
 constexpr int MAX_SEGMENTS = 1 << ( 32 - SEGMENT_SHIFT );
-
-using Segments_t = VecTraits_T<const SegmentPtr_t>;
 } // namespace
 
 /// Makes one list of those of several dictionaries, ordered as one dictionary would have it.
@@ -99,19 +97,20 @@ static vex::Vector_T<CVexKeywordInfo> MergeKeywords ( VecTraits_T<const vex::Vec
 	return dMerged;
 }
 
-CVexRefcountedPtr<CVexDict> RtIndex_t::GetQueryDict () const
+CVexRefcountedPtr<CVexDict> LiveSetup_c::GetQueryDict () const
 {
-	return vexCreateQueryDict ( m_pDict.Ptr (), m_tSettings, IsStarDict () && m_bKeywords );
+	return vexCreateQueryDict ( m_pDict.Ptr (), m_tSettings, m_bSubstrings && m_tFormat.m_bKeywords );
 }
 
 ExpansionContext_t RtIndex_t::MakeExpansionContext ( const VexChunkGuard_t & tGuard ) const
 {
+	const LiveSetup_c & tSetup = tGuard.GetSetup ();
 	ExpansionContext_t tContext;
 	tContext.m_pWordlist = this;
-	tContext.m_iMinPrefixLen = m_tSettings.m_iMinPrefixLen;
-	tContext.m_iMinInfixLen = m_tSettings.m_iMinInfixLen;
-	tContext.m_iExpansionLimit = m_iExpansionLimit;
-	tContext.m_bHasExactForms = m_pDict->HasMorphology () || m_tSettings.m_bIndexExactWords;
+	tContext.m_iMinPrefixLen = tSetup.GetSettings ().m_iMinPrefixLen;
+	tContext.m_iMinInfixLen = tSetup.GetSettings ().m_iMinInfixLen;
+	tContext.m_iExpansionLimit = tSetup.m_iExpansionLimit;
+	tContext.m_bHasExactForms = tSetup.GetDictionary ()->HasMorphology () || tSetup.GetSettings ().m_bIndexExactWords;
 	tContext.m_pIndexData = &tGuard;
 	return tContext;
 }
@@ -125,7 +124,7 @@ bool RtIndex_t::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) cons
 
 void RtIndex_t::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const VexChunkGuard_t & tGuard ) const
 {
-	CVexRtQueryFilter ( *this, tGuard, GetSegmentFormat () ).FillKeywords ( dKeywords );
+	CVexRtQueryFilter ( tGuard ).FillKeywords ( dKeywords );
 	for ( const ChunkPtr_t & pChunk : tGuard.m_dDiskChunks )
 		pChunk->FillKeywords ( dKeywords );
 }
@@ -140,8 +139,7 @@ bool RtIndex_t::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const 
 void RtIndex_t::DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
 	const GetKeywordsSettings_t & tSettings, const VexChunkGuard_t & tGuard, CVexString * pError ) const
 {
-	CVexRtQueryFilter ( *this, tGuard, GetSegmentFormat () )
-		.GetKeywords ( dKeywords, sQuery, tSettings, MakeExpansionContext ( tGuard ) );
+	CVexRtQueryFilter ( tGuard ).GetKeywords ( dKeywords, sQuery, tSettings, MakeExpansionContext ( tGuard ) );
 	if ( !tSettings.m_bStats || tGuard.m_dDiskChunks.IsEmpty () )
 		return;
 	vex::Vector_T<vex::Vector_T<CVexKeywordInfo>> dLists;
@@ -154,14 +152,16 @@ void RtIndex_t::DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, cons
 void RtIndex_t::GetSuggest ( const SuggestArgs_t & tArgs, SuggestResult_t & tRes ) const
 {
 	const VexChunkGuard_t tGuard = GetReaderChunks ();
+	const LiveSetup_c & tSetup = tGuard.GetSetup ();
 	tRes.m_bMergeWords = true;
-	if ( !tGuard.m_dRamSegs.IsEmpty () && m_bKeywords && tRes.SetWord ( tArgs, *GetQueryTokenizer () ) )
+	if ( !tGuard.m_dRamSegs.IsEmpty () && tSetup.m_tFormat.m_bKeywords &&
+		 tRes.SetWord ( tArgs, *tSetup.GetQueryTokenizer () ) )
 	{
 		std::optional<RtWordReader_t> tReader;
 		tRes.m_pWordReader = &tReader;
-		tRes.m_pSegments = &tGuard.m_dRamSegs;
-		tRes.m_bHasExactDict = m_tSettings.m_bIndexExactWords;
-		vexGetSuggest ( *this, m_iMaxCharBytes, tArgs, tRes );
+		tRes.m_pSegments = &tGuard;
+		tRes.m_bHasExactDict = tSetup.GetSettings ().m_bIndexExactWords;
+		vexGetSuggest ( *this, tSetup.GetTokenizer ()->GetMaxCodepointLength (), tArgs, tRes );
 		tRes.m_pWordReader = nullptr;
 		tRes.m_pSegments = nullptr;
 	}
@@ -173,13 +173,15 @@ void RtIndex_t::GetSuggest ( const SuggestArgs_t & tArgs, SuggestResult_t & tRes
 void RtIndex_t::SuffixGetChekpoints (
 	const SuggestResult_t & tRes, const char * sSuffix, int iLen, vex::Vector_T<uint32_t> & dCheckpoints ) const
 {
-	const auto & dSegments = *static_cast<const Segments_t *> ( tRes.m_pSegments );
+	const auto & tGuard = *static_cast<const VexChunkGuard_t *> ( tRes.m_pSegments );
+	const auto & dSegments = tGuard.m_dRamSegs;
+	const int iCharBytes = tGuard.GetSetup ().GetTokenizer ()->GetMaxCodepointLength ();
 	for ( int i = 0; i < std::min<int64_t> ( dSegments.GetLength (), MAX_SEGMENTS ); i++ )
 	{
 		const RtStreams_t & tStreams = *dSegments[i]->m_pStreams;
 		const int64_t iFirst = dCheckpoints.GetLength ();
-		ExtractInfixCheckpoints ( sSuffix, iLen, m_iMaxCharBytes, tStreams.m_dCheckpointList.GetLength (),
-			tStreams.m_dBloomWords, dCheckpoints );
+		ExtractInfixCheckpoints (
+			sSuffix, iLen, iCharBytes, tStreams.m_dCheckpointList.GetLength (), tStreams.m_dBloomWords, dCheckpoints );
 		for ( int64_t iAdded = iFirst; iAdded < dCheckpoints.GetLength (); iAdded++ )
 			dCheckpoints[iAdded] |= uint32_t ( i ) << SEGMENT_SHIFT;
 	}
@@ -187,9 +189,10 @@ void RtIndex_t::SuffixGetChekpoints (
 
 void RtIndex_t::SetCheckpoint ( SuggestResult_t & tRes, uint32_t uCheckpoint ) const
 {
-	const auto & dSegments = *static_cast<const Segments_t *> ( tRes.m_pSegments );
+	const auto & tGuard = *static_cast<const VexChunkGuard_t *> ( tRes.m_pSegments );
 	auto & tReader = *static_cast<std::optional<RtWordReader_t> *> ( tRes.m_pWordReader );
-	tReader.emplace ( *dSegments[uCheckpoint >> SEGMENT_SHIFT]->m_pStreams, true, m_iCheckpointStep );
+	tReader.emplace ( *tGuard.m_dRamSegs[uCheckpoint >> SEGMENT_SHIFT]->m_pStreams, true,
+		tGuard.GetSetup ().m_tFormat.m_iCheckpointStep );
 	tReader->SetBlock ( int ( uCheckpoint & ( ( 1 << SEGMENT_SHIFT ) - 1 ) ) );
 }
 

@@ -314,6 +314,10 @@ bool RtIndex_t::LoadRamChunk ( RtMemory_t & tNew, uint32_t uVersion, bool bRebui
 
 void RtIndex_t::PostSetup ()
 {
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	CVexIndex::PostSetup ();
 	SetupTexts ();
+	MemoryChange_c tNew ( *this );
+	tNew->m_pSetup = MakeSetup ();
+	tNew.Publish ();
 }

@@ -18,7 +18,7 @@ void RtQword_t::FindWord ( const RtQwordSetup_t & tSetup )
 	for ( int i = 0; i < dSegments.GetLength (); i++ )
 	{
 		RtWordReader_t tWords (
-			*dSegments[i]->m_pStreams, tSetup.m_tFormat.m_bKeywords, tSetup.m_tFormat.m_iCheckpointStep );
+			*dSegments[i]->m_pStreams, tSetup.GetFormat ().m_bKeywords, tSetup.GetFormat ().m_iCheckpointStep );
 		if ( const RtWord_t * pWord = tWords.FindWord ( m_sDictWord.View (), m_uWordID ) )
 			m_dFound.Add ( { i, *pWord } );
 	}

@@ -90,12 +90,9 @@ public:
 	int m_iSegment = -1; ///< negative: counts over all segments, and no documents
 
 	const VexChunkGuard_t & m_tGuard;
-	const SegmentFormat_t m_tFormat;
 
-	RtQwordSetup_t ( const VexChunkGuard_t & tGuard, const SegmentFormat_t & tFormat )
-		: m_tGuard ( tGuard ), m_tFormat ( tFormat )
-	{
-	}
+	explicit RtQwordSetup_t ( const VexChunkGuard_t & tGuard ) : m_tGuard ( tGuard ) {}
+	const SegmentFormat_t & GetFormat () const { return m_tGuard.GetSetup ().m_tFormat; }
 	IVexQword * QwordSpawn ( const XQKeyword_t & tWord ) const override;
 	bool QwordSetup ( IVexQword * pQword ) const override
 	{

@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <functional>
+#include <optional>
 #include <random>
 #include <thread>
 
@@ -218,6 +219,30 @@ TEST ( RtThreads, NothingWaitsForSearches )
 	EXPECT_EQ ( 0, tLive.Commit () );
 	tLive.Open ();
 	EXPECT_EQ ( std::vector<uint64_t>{ 4 }, tLive.Ids () );
+}
+
+TEST ( RtThreads, NobodyWaitsForALongSearch )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	tLive.AddAnimals ();
+	std::optional<VexChunkGuard_t> tLong ( tLive.Index ().GetReaderChunks () );
+	std::atomic<bool> bChanged{ false };
+	std::thread tChange (
+		[&]
+		{
+			EXPECT_TRUE ( tLive.Index ().AddRemoveAttribute ( true, "stock", VEX_ATTR_INTEGER, tLive.m_sError ) );
+			bChanged = true;
+		} );
+	for ( int i = 0; i < 1000 && !bChanged; i++ )
+		std::this_thread::sleep_for ( std::chrono::milliseconds ( 10 ) );
+	EXPECT_TRUE ( bChanged );
+	const auto fnFindColumn = [] ( const VexChunkGuard_t & tGuard )
+	{ return tGuard.GetSetup ().GetMatchSchema ().GetAttr ( "stock" ) != nullptr; };
+	EXPECT_FALSE ( fnFindColumn ( *tLong ) );
+	EXPECT_TRUE ( fnFindColumn ( tLive.Index ().GetReaderChunks () ) );
+	tLong.reset ();
+	tChange.join ();
 }
 
 TEST ( RtThreads, SearchesDontNoticeAnAttachThatFails )

@@ -66,7 +66,6 @@ bool RtIndex_t::AddRemoveAttribute (
 			return false;
 
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-	WriteLock_t tQuery ( m_tQueryLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	if ( !SaveRest ( sError ) || !fnAlterNew () )
 		return false;
@@ -85,8 +84,8 @@ bool RtIndex_t::AddRemoveAttribute (
 	}
 	if ( !SwitchMeta ( tSwitch, tSetup, sError ) )
 		return false;
+	TakeOver ( tSetup, *tNew );
 	tNew.Publish ();
-	TakeOver ( tSetup );
 	QcacheDeleteIndex ( m_iIndexId );
 	return true;
 }
@@ -102,13 +101,16 @@ bool RtIndex_t::SwitchMeta ( FileSwitch_c & tSwitch, const CVexReconfigureSetup 
 	return true;
 }
 
-void RtIndex_t::TakeOver ( const CVexReconfigureSetup & tSetup )
+void RtIndex_t::TakeOver ( const CVexReconfigureSetup & tSetup, RtMemory_t & tNew )
 {
+	WriteLock_t tQuery ( m_tQueryLock );
 	const bool bNewDict = tSetup.m_pDict.Ptr () != m_pDict.Ptr ();
 	SetSetup ( tSetup );
 	if ( bNewDict )
 		m_bKeywords = m_pDict->GetSettings ().m_bKeywordsDict;
-	PostSetup ();
+	CVexIndex::PostSetup ();
+	SetupTexts ();
+	tNew.m_pSetup = MakeSetup ();
 }
 
 /// The log does not tell how its documents were made: without the file, an index whose section has changed when the
@@ -137,16 +139,18 @@ bool RtIndex_t::IsSameSettings (
 {
 	CVexReconfigureSettings tNew = tSettings;
 	const VexChunkGuard_t tGuard = GetReaderChunks ();
-	tNew.m_tIndex.m_bIndexFieldLengths = m_tSettings.m_bIndexFieldLengths; // as the columns, which stay
+	const LiveSetup_c & tOld = tGuard.GetSetup ();
+	const bool bKeywords = tOld.m_tFormat.m_bKeywords;
+	tNew.m_tIndex.m_bIndexFieldLengths = tOld.GetSettings ().m_bIndexFieldLengths; // as the columns, which stay
 	// chunks of two kinds could not be merged, so only an empty index takes over another kind of dictionary
 	if ( !tGuard.m_dRamSegs.IsEmpty () || !tGuard.m_dDiskChunks.IsEmpty () )
-		tNew.m_tDict.m_bKeywordsDict = m_bKeywords;
+		tNew.m_tDict.m_bKeywordsDict = bKeywords;
 	if ( !tNew.m_tDict.m_bKeywordsDict && ( tNew.m_tIndex.m_iMinPrefixLen || tNew.m_tIndex.m_iMinInfixLen ) )
 	{
 		vexFail ( sError, "'%s' has documents with dict=crc, which supports no prefixes and infixes", GetName () );
 		return true;
 	}
-	return CreateReconfigure ( *this, tNew, tSetup, sError, tNew.m_tDict.m_bKeywordsDict == m_bKeywords );
+	return CreateReconfigure ( tOld, tNew, tSetup, sError, tNew.m_tDict.m_bKeywordsDict == bKeywords );
 }
 
 bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & sError )
@@ -157,7 +161,6 @@ bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & 
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	if ( !SaveDiskChunk ( sError ) )
 		return false;
-	WriteLock_t tQuery ( m_tQueryLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	if ( !SaveRest ( sError ) )
 		return false;
@@ -180,6 +183,8 @@ bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & 
 		// the log has them until the next save
 		vexWarning ( "rt: index %s: saving new settings failed: %s", GetName (), sError.scstr () );
 	}
-	TakeOver ( tNew );
+	MemoryChange_c tMemory ( *this );
+	TakeOver ( tNew, *tMemory );
+	tMemory.Publish ();
 	return true;
 }

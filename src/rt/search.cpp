@@ -52,6 +52,7 @@ private:
 	const VecTraits_T<IVexMatchSorter *> m_dSorters;
 	const CVexMultiQueryArgs & m_tArgs;
 	const VexChunkGuard_t m_tGuard;
+	const LiveSetup_c & m_tSetup;
 	const ArenaReader_c m_tLists; ///< of all chunks
 	SearchLimits_c m_tLimits;	  ///< all parts draw on them
 	int64_t m_iTotalDocs;
@@ -85,9 +86,9 @@ private:
 LiveSearch_c::LiveSearch_c ( const RtIndex_t & tIndex, const CVexQuery & tQuery, CVexQueryResult & tResult,
 	VecTraits_T<IVexMatchSorter *> dSorters, const CVexMultiQueryArgs & tArgs )
 	: m_tIndex ( tIndex ), m_tQuery ( tQuery ), m_tResult ( tResult ), m_dSorters ( dSorters ), m_tArgs ( tArgs ),
-	  m_tGuard ( tIndex.GetReaderChunks () ), m_tLimits ( tQuery ),
+	  m_tGuard ( tIndex.GetReaderChunks () ), m_tSetup ( m_tGuard.GetSetup () ), m_tLimits ( tQuery ),
 	  m_iTotalDocs ( tArgs.m_iTotalDocs ? tArgs.m_iTotalDocs : m_tGuard.GetTotalDocs () ),
-	  m_pLocalDocs ( tArgs.m_pLocalDocs ), m_dNoRow ( tIndex.GetInternalSchema ().GetRowSize () )
+	  m_pLocalDocs ( tArgs.m_pLocalDocs ), m_dNoRow ( m_tSetup.GetMatchSchema ().GetRowSize () )
 {
 	m_dNoRow.Fill ( 0 );
 }
@@ -199,10 +200,10 @@ void LiveSearch_c::AddWords ( const CVexQueryResult & tChunk )
 bool LiveSearch_c::ParseText ( CVexDict & tDict, CVexScopedPayload & dPayloads, XQQuery_t & tParsed ) const
 {
 	const ExpansionContext_t tExpansion = m_tIndex.MakeExpansionContext ( m_tGuard );
-	IndexWords_t tWords{ m_tIndex, m_tIndex.GetInternalSchema (), tDict };
+	IndexWords_t tWords{ m_tSetup, m_tSetup.GetMatchSchema (), tDict };
 	const SnapshotWords_c tCounts ( m_tIndex, m_tGuard );
 	tWords.m_pCounts = &tCounts;
-	if ( m_tIndex.IsWordDict () && m_tIndex.IsStarDict () )
+	if ( m_tSetup.m_tFormat.m_bKeywords && m_tSetup.IsStarDict () )
 		tWords.m_pExpansion = &tExpansion;
 	return vexParseIndexQuery ( m_tQuery, tWords, m_tResult, dPayloads, tParsed );
 }
@@ -225,16 +226,16 @@ bool LiveSearch_c::SearchSegments ()
 	// in this order, as the ranker reads all of them until it goes
 	CVexScopedPayload dPayloads;
 	XQQuery_t tParsed;
-	RtQwordSetup_t tSetup ( m_tGuard, m_tIndex.GetSegmentFormat () );
-	IndexSearch_c tSearch ( m_tIndex, m_tQuery, m_tResult, m_dSorters, tArgs, m_tLimits );
+	RtQwordSetup_t tSetup ( m_tGuard );
+	IndexSearch_c tSearch ( m_tSetup, m_tQuery, m_tResult, m_dSorters, tArgs, m_tLimits );
 	tSearch.GetContext ().m_bSkipQCache = true; // the segments change all the time
-	if ( !tSearch.Setup ( m_tIndex.GetInternalSchema (), dParts, FIRST_SEGMENT ) )
+	if ( !tSearch.Setup ( m_tSetup.GetMatchSchema (), dParts, FIRST_SEGMENT ) )
 		return false;
 	const QueryParser_i & tParser = vexGetQueryParser ( m_tQuery );
 	bool bScan = tParser.IsFullscan ( m_tQuery );
 	if ( !bScan )
 	{
-		tSetup.m_pDict = m_tIndex.GetQueryDict ();
+		tSetup.m_pDict = m_tSetup.GetQueryDict ();
 		if ( !ParseText ( *tSetup.m_pDict, dPayloads, tParsed ) )
 			return false;
 		bScan = tParser.IsFullscan ( tParsed );
@@ -258,7 +259,7 @@ bool LiveSearch_c::SearchSegments ()
 
 bool LiveSearch_c::Run ()
 {
-	if ( !m_tIndex.CheckSchemaVersion ( m_tArgs.m_iSchemaVersion, m_tResult.m_sError ) )
+	if ( !m_tIndex.CheckSchemaVersion ( m_tArgs.m_iSchemaVersion, m_tSetup.m_iSchemaVersion, m_tResult.m_sError ) )
 		return false;
 	const CVexScopedProfile tProfile ( m_tResult.m_pProfile, VEX_QSTATE_INIT );
 	const int iSegments = int ( m_tGuard.m_dRamSegs.GetLength () );

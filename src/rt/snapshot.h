@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/locks.h"
-#include "index/index.h"
+#include "rt/live_setup.h"
 #include "rt/segment.h"
 
 #include <array>
@@ -59,6 +59,7 @@ using ChunkList_t = vex::Vector_T<ChunkPtr_t>;
 /// place, and searches keep the one that they began with.
 struct RtMemory_t : public IVexRefcountedMT
 {
+	std::shared_ptr<const LiveSetup_c> m_pSetup; ///< of all that follows
 	vex::Vector_T<SegmentPtr_t> m_dSegments;
 	ChunkList_t m_dChunks;
 	CVexKilllist m_tChunkKills; ///< applies to all disk chunks, and to no segment
@@ -71,26 +72,19 @@ struct RtMemory_t : public IVexRefcountedMT
 };
 using RtMemoryPtr_t = CVexRefcountedPtr<const RtMemory_t>;
 
-/// Take one with RtIndex_t::GetReaderChunks(). Until it goes, schema and settings stay as they are: don't keep it long,
-/// and let it go on the thread that took it.
+/// What a search reads; RtIndex_t::GetReaderChunks() gives one. It holds up nobody.
 struct VexChunkGuard_t
 {
-	VecTraits_T<const SegmentPtr_t> m_dRamSegs;
-	VecTraits_T<const ChunkPtr_t> m_dDiskChunks; ///< the oldest first
+	const RtMemoryPtr_t m_pMemory;
+	const VecTraits_T<const SegmentPtr_t> m_dRamSegs;
+	const VecTraits_T<const ChunkPtr_t> m_dDiskChunks; ///< the oldest first
 
-	VexChunkGuard_t ( CVexRwlock & tQueryLock, CVexRwlock & tListLock, const RtMemoryPtr_t & pMemory )
-		: m_tLock ( tQueryLock )
+	explicit VexChunkGuard_t ( const RtMemoryPtr_t & pMemory )
+		: m_pMemory ( pMemory ), m_dRamSegs ( pMemory->m_dSegments ), m_dDiskChunks ( pMemory->m_dChunks )
 	{
-		ReadLock_t tList ( tListLock );
-		m_pMemory = pMemory;
-		m_dRamSegs = m_pMemory->m_dSegments;
-		m_dDiskChunks = m_pMemory->m_dChunks;
 	}
+	const LiveSetup_c & GetSetup () const { return *m_pMemory->m_pSetup; }
 	const CVexKilllist & GetChunkKills () const { return m_pMemory->m_tChunkKills; }
 	int64_t GetTotalDocs () const { return m_pMemory->m_tTotals.m_iTotalDocuments; }
 	const int64_t * GetFieldLens () const { return m_pMemory->GetFieldLens (); }
-
-private:
-	RtMemoryPtr_t m_pMemory; ///< outlives the lock, as it may be the last to free segments and chunks
-	ReadLock_t m_tLock;
 };

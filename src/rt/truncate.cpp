@@ -17,6 +17,7 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 
 	MemoryChange_c tNew ( *this );
 	*tNew = RtMemory_t ();
+	tNew->m_pSetup = m_pMemory->m_pSetup;
 	CountFieldLens ( *tNew );
 	RtSavedState_t tEmpty = TakeState ( *tNew );
 	FileSwitch_c tSwitch ( m_sFilename );
