@@ -77,6 +77,34 @@ void CVexHitBuilder::SetWord ( const CVexAggregateHit & tHit )
 		memcpy ( sOpen, sKeyword, uLength );
 		sOpen[uLength] = '\0';
 	}
+	m_bHitless = IsHitless ();
+}
+
+bool CVexHitBuilder::IsHitless () const
+{
+	if ( m_eHitless != VEX_HITLESS_SOME )
+		return m_eHitless == VEX_HITLESS_ALL;
+	// of words with the same checksum only the first has it as its id
+	const char * sKeyword = reinterpret_cast<const char *> ( m_sKeyword );
+	return m_dHitlessWords.BinarySearch ( m_bWordDict ? vexCRC32 ( sKeyword ) : m_tWord.m_uWordID );
+}
+
+/// A place counts once, wherever in the document or among the runs it comes again.
+void CVexHitBuilder::CountHit ( uint64_t uDocID, uint32_t uWordPos, const uint32_t * pRow )
+{
+	if ( uDocID != m_uDocID )
+	{
+		BeginDocument ( uDocID, pRow );
+		m_bHitsElsewhere = true;
+		if ( m_eHitless == VEX_HITLESS_SOME )
+			m_tWord.m_iDocs |= INT_MIN;
+	}
+	uWordPos |= HitPos::END_FLAG; // so none is 0
+	if ( uWordPos == m_uPending )
+		return;
+	m_uPending = uWordPos;
+	m_uDocHits++;
+	m_uFields |= 1u << HitPos::GetField ( uWordPos ) % 32;
 }
 
 [[gnu::flatten]] int64_t CVexHitBuilder::AddWord (
@@ -89,6 +117,16 @@ void CVexHitBuilder::SetWord ( const CVexAggregateHit & tHit )
 		uDocID += vexGetVLB ( pData );
 		for ( uint32_t & uAttr : m_dRow )
 			uAttr = uint32_t ( vexGetVLB ( pData ) );
+		if ( m_bHitless ) [[unlikely]]
+		{
+			uint32_t uWordPos = 0;
+			while ( const uint32_t uNumber = uint32_t ( vexGetVLB ( pData ) ) )
+			{
+				uWordPos = vexUnpackPosition ( uNumber, uWordPos );
+				CountHit ( uDocID, uWordPos, m_dRow.Begin () );
+			}
+			continue;
+		}
 		BeginDocument ( uDocID, m_dRow.Begin () );
 		m_uPending = vexUnpackPosition ( uint32_t ( vexGetVLB ( pData ) ), 0 );
 		if ( m_uPending == HitPos::END_FLAG ) [[unlikely]]

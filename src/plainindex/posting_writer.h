@@ -43,6 +43,8 @@ public:
 		const CVexString & sSkiplists, int64_t * pSharedOffset, int iHitBuffer );
 	/// With inline attributes: the row that the attributes of each document are stored relative to.
 	void SetMin ( const uint32_t * pRow, int iWords );
+	/// For a build where only some words have no hitlists: their ids or the checksums of their texts, ascending.
+	void SetHitlessWords ( VecTraits_T<const uint64_t> dWords ) { m_dHitlessWords = dWords; }
 
 	/// For callers that don't know where words begin; no build is one. Takes each hit, and at the end one with word id
 	/// 0. The row is null unless attributes are inline.
@@ -54,6 +56,8 @@ public:
 	int64_t AddWord ( const CVexAggregateHit & tWord, VecTraits_T<const uint8_t> dDocuments, uint64_t uMinDocid );
 	void AddHit ( uint64_t uDocID, uint32_t uWordPos, const uint32_t * pRow )
 	{
+		if ( m_bHitless ) [[unlikely]]
+			return CountHit ( uDocID, uWordPos, pRow );
 		if ( uDocID != m_uDocID )
 			BeginDocument ( uDocID, pRow );
 		// a position that comes again, and one that is none, add nothing
@@ -66,7 +70,7 @@ public:
 		m_uDocHits++;
 		m_uFields |= GetFieldBit ( uPlain );
 	}
-	/// The document id may differ from that of the hit.
+	/// All hits of a document, as an older index has them. The document id may differ from that of the hit.
 	void AddAggregate ( const CVexAggregateHit & tHit, uint64_t uDocID, const uint32_t * pRow );
 
 	// Merges copy what stays as it is, from an index with the same formats and without inline attributes.
@@ -108,6 +112,7 @@ private:
 	CVexWriter m_tSkiplists;
 	vex::Vector_T<uint32_t> m_dMinRow;
 	vex::Vector_T<uint32_t> m_dRow; ///< of the document that AddWord() reads
+	VecTraits_T<const uint64_t> m_dHitlessWords;
 
 	bool m_bInplace = false;
 	bool m_bSkiplistOverflow = false;
@@ -115,6 +120,7 @@ private:
 	// the open word
 	CVexDictEntry m_tWord;
 	uint8_t m_sKeyword[VEX_KEYWORD_BUFFER] = "";
+	bool m_bHitless = false; ///< of its hits only the number and the fields are kept
 	vex::Vector_T<SkiplistEntry_t> m_dSkiplist;
 	int64_t m_iLastHitlist = 0; ///< of its last document that has one
 
@@ -131,6 +137,8 @@ private:
 
 	bool OpenOthers ( const CVexString & sDoclists, const CVexString & sSkiplists );
 	void EndWord ();
+	bool IsHitless () const;
+	void CountHit ( uint64_t uDocID, uint32_t uWordPos, const uint32_t * pRow );
 	void WriteSkiplist ();
 	void BeginDocument ( uint64_t uDocID, const uint32_t * pRow );
 	void EndDocument ();

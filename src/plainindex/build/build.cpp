@@ -96,8 +96,7 @@ bool IndexBuild_c::PrepareSchema ()
 	m_iStride = m_tSchema.GetStride ();
 	m_tBudget = BuildBudget_t ( m_iMemoryLimit, m_iStride, m_tSettings.m_eDocinfo != VEX_DOCINFO_NONE,
 		m_tMvaAttrs.GetLength () > 0, m_bWordDict );
-	m_tHits.emplace (
-		m_tSettings.m_eHitless, m_dHitlessWords, m_pDict, IsInline () ? m_tSchema.GetRowSize () : 0, m_sError );
+	m_tHits.emplace ( m_pDict, IsInline () ? m_tSchema.GetRowSize () : 0, m_sError );
 	if ( !m_tHits->Alloc ( m_tBudget.m_iHits * int64_t ( sizeof ( CVexWordHit ) ) ) )
 		return false;
 	if ( IsExtern () )

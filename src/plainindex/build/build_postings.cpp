@@ -58,6 +58,16 @@ public:
 	}
 	bool IsEmpty () const { return m_dHeap.empty (); }
 	const Run_t * GetRunnerUp () const { return m_dHeap.empty () ? nullptr : m_dHeap.front (); }
+	/// The inline attributes of the hit of the run that was taken. A document may come again with others: the first
+	/// ones are stored.
+	const uint32_t * GetRow ( const Run_t & tTaken ) const
+	{
+		if ( !m_iAttrs || m_dHeap.empty () || m_dHeap.front ()->m_pHit->m_uDocID != tTaken.m_pHit->m_uDocID )
+			return tTaken.m_pRow;
+		const auto fnHasDocument = [&] ( const Run_t & tRun )
+		{ return tRun.m_pHit->m_uDocID == tTaken.m_pHit->m_uDocID && !CompareWords ( *tRun.m_pHit, *tTaken.m_pHit ); };
+		return std::find_if ( m_dRuns.begin (), m_dRuns.end (), fnHasDocument )->m_pRow;
+	}
 	/// Word id 0 at the end.
 	bool Read ( Run_t & tRun )
 	{
@@ -109,8 +119,7 @@ bool IndexBuild_c::MergePostings ()
 		CVexBin::CalcBinSize ( fnShare ( 1.0f - fMoving - fWriting ), iRuns + ( m_bWordDict ? 1 : 0 ), "sort_hits" );
 	SharedFile_t tFile{ m_tHitsFile.GetFD () };
 	RunSet_t dRuns;
-	int64_t iFileEnd =
-		vexOpenRuns ( dRuns, tFile, m_dHitRuns, iBinSize, m_iHitGap, m_tSettings.m_eHitless, m_bWordDict );
+	int64_t iFileEnd = vexOpenRuns ( dRuns, tFile, m_dHitRuns, iBinSize, m_iHitGap, m_bWordDict );
 	std::optional<RunRelocator_c> tRelocator;
 	if ( bInplace )
 		tRelocator.emplace ( tFile, dRuns, iFileEnd, fnShare ( fMoving ) );
@@ -122,6 +131,7 @@ bool IndexBuild_c::MergePostings ()
 	// a copy, for what a failed build leaves unwritten must not outlive its files
 	CVexRefcountedPtr<CVexDict> pDict ( m_pDict->Clone () );
 	CVexHitBuilder tBuilder ( m_tSettings, m_iWriteBuffer, pDict.Ptr (), m_sError );
+	tBuilder.SetHitlessWords ( m_dHitlessWords );
 	if ( !( bInplace ? tBuilder.CreateIndexFiles (
 						   Path ( "vxd" ), m_tHitsFile, Path ( "vxe" ), &tFile.m_iOffset, fnShare ( fWriting ) )
 					 : tBuilder.CreateIndexFiles ( Path ( "vxd" ), Path ( "vxp" ), Path ( "vxe" ) ) ) )
@@ -193,8 +203,6 @@ bool IndexBuild_c::MergeHits (
 	if ( !tQueue.Warmup () )
 		return vexFail ( m_sError, "sort_hits: warmup failed (io error?)" );
 
-	// hits that need no look at anything else between them
-	const bool bQuick = !pRelocator && m_tSettings.m_eHitless == VEX_HITLESS_NONE;
 	int64_t iShow = SHOW_EVERY;
 	while ( !tQueue.IsEmpty () )
 	{
@@ -213,12 +221,9 @@ bool IndexBuild_c::MergeHits (
 		{
 			if ( pRelocator && !pRelocator->MakeRoom ( tBuilder.GetHitlistPos () + MAX_HIT_BYTES, m_sError ) )
 				return false;
-			if ( tHit.m_bAggregate )
-				tBuilder.AddAggregate ( tHit, tHit.m_uDocID - uMinDocid, tRun.m_pRow );
-			else
-				tBuilder.AddHit ( tHit.m_uDocID - uMinDocid, tHit.m_uWordPos, tRun.m_pRow );
+			tBuilder.AddHit ( tHit.m_uDocID - uMinDocid, tHit.m_uWordPos, tQueue.GetRow ( tRun ) );
 			iShow--;
-			if ( bQuick )
+			if ( !pRelocator ) // nothing needs a look between hits
 				tRun.m_pBin->ReadHits ( pRival ? pRival->m_pHit->m_uDocID : UINT64_MAX, iAttrs, tRun.m_pRow,
 					[&] ( uint64_t uDocID, uint32_t uWordPos )
 					{

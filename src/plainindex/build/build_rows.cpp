@@ -85,7 +85,7 @@ private:
 	}
 };
 
-/// Hands out the rows of all runs by ascending id, one for each id.
+/// Hands out the rows of all runs by ascending id, for each id the one that came first.
 class RowMerger_c
 {
 public:
@@ -124,15 +124,16 @@ public:
 	}
 
 private:
-	/// Orders runs by the ids of their current rows.
+	/// Orders runs by the ids of their current rows, those with the same id by age.
 	struct CmpQueuedDocinfo_fn
 	{
 		const uint32_t * m_pStorage;
 		int m_iStride;
 		bool IsLess ( int a, int b ) const
 		{
-			return vexRowDocid ( m_pStorage + int64_t ( a ) * m_iStride ) <
-				   vexRowDocid ( m_pStorage + int64_t ( b ) * m_iStride );
+			const uint64_t uFirst = vexRowDocid ( m_pStorage + int64_t ( a ) * m_iStride );
+			const uint64_t uSecond = vexRowDocid ( m_pStorage + int64_t ( b ) * m_iStride );
+			return uFirst != uSecond ? uFirst < uSecond : a < b;
 		}
 	};
 

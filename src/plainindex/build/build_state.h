@@ -29,9 +29,6 @@ struct BuildBudget_t
 	int64_t m_iHits = 0;	///< room for hits, in CVexWordHit
 	int m_iMergeMemory = 0; ///< for each merge
 
-	/// The texts that are in memory at a time while they get their final order.
-	int64_t GetStringBlock () const { return ( m_iHits + MAX_SOURCE_HITS ) * int64_t ( sizeof ( CVexWordHit ) ); }
-
 	BuildBudget_t () = default;
 	BuildBudget_t ( int iMemoryLimit, int iStride, bool bRows, bool bMva, bool bWordDict );
 };
@@ -82,7 +79,9 @@ private:
 	MvaRuns_c m_tMvas{ "temp_mva" };
 	CVexString m_sStringsError; ///< sources clear the common one
 	CVexWriter m_tStrings;
-	/// The texts that are in memory at a time, if they must be moved.
+	/// Texts that are in memory at a time, if they must be moved. Each block has its own place in their file, so the
+	/// size must not depend on the memory of a build: all of them have that much.
+	static constexpr int64_t MAX_STRING_BLOCK = 24 << 20;
 	struct StringBlock_t
 	{
 		int64_t m_iStart; ///< in the file

@@ -152,22 +152,31 @@ TEST ( PlainIndexBuild, GivesTheSameFilesWithAnyMemoryForEveryKindOfValue )
 	std::vector<std::string> dLines;
 	for ( int i = 1; i <= 80000; i++ )
 	{
-		std::string sLine = std::to_string ( i * 3 ) + "\t";
+		// some ids come twice
+		std::string sLine = std::to_string ( ( i % 40 ? i : i - 1 ) * 3 ) + "\t";
 		for ( int j = 0; j < 30; j++ )
-			sLine += "w" + std::to_string ( tRandom () % ( 1 + tRandom () % 30000 ) ) + " ";
+			sLine += "w" + std::to_string ( tRandom () % ( j % 8 ? 1 + tRandom () % 30000 : 8 ) ) + " ";
 		sLine += "\t" + std::to_string ( i ) + "\t";
 		for ( uint32_t j = tRandom () % 9; j; j-- )
 			sLine += std::to_string ( tRandom () % 50 ) + ",";
-		dLines.push_back ( sLine + "\t" + std::string ( tRandom () % 90, char ( 'a' + i % 26 ) ) + "\n" );
+		dLines.push_back ( sLine + "\t" + std::string ( tRandom () % 700, char ( 'a' + i % 26 ) ) + "\n" );
 	}
-	for ( bool bShuffled : { false, true } )
+	const struct
 	{
-		if ( bShuffled )
+		EVexDocinfo eDocinfo;
+		const char * sColumns;
+		bool bShuffled;
+	} dRounds[] = { { VEX_DOCINFO_EXTERN, BASE_COLUMNS, false }, { VEX_DOCINFO_EXTERN, BASE_COLUMNS, true },
+		{ VEX_DOCINFO_INLINE, "title:field gid:uint", true } };
+	for ( const auto & tRound : dRounds )
+	{
+		if ( tRound.bShuffled )
 			std::shuffle ( dLines.begin (), dLines.end (), tRandom );
 		std::string sLines;
 		for ( const std::string & sLine : dLines )
 			sLines += sLine;
 		BuildTest_t tTest;
+		tTest.m_tSettings.m_eDocinfo = tRound.eDocinfo;
 		tTest.m_tSettings.m_iMinInfixLen = 2;
 		tTest.m_tFolder.Write ( "words", "w1 w2 w3 w300" );
 		tTest.m_tSettings.m_eHitless = VEX_HITLESS_SOME;
@@ -176,11 +185,11 @@ TEST ( PlainIndexBuild, GivesTheSameFilesWithAnyMemoryForEveryKindOfValue )
 		{
 			tTest.m_iMemory = iMemory << 20;
 			const std::string sName = "t" + std::to_string ( iMemory );
-			ASSERT_TRUE ( tTest.Build ( BASE_COLUMNS, sLines, sName.c_str () ) ) << tTest.m_sError;
+			ASSERT_TRUE ( tTest.Build ( tRound.sColumns, sLines, sName.c_str () ) ) << tTest.m_sError;
 			for ( const char * sExt : INDEX_FILES )
 				EXPECT_TRUE ( tTest.m_tFolder.ReadText ( std::string ( "t512." ) + sExt ) ==
 							  tTest.m_tFolder.ReadText ( sName + "." + sExt ) )
-					<< sName << "." << sExt << bShuffled;
+					<< sName << "." << sExt << tRound.eDocinfo << tRound.bShuffled;
 		}
 	}
 }
@@ -277,6 +286,21 @@ TEST ( PlainIndexBuild, AddsJoinedTextsWithoutPosition )
 	}
 }
 
+// The documents of a source and those of its joined field are in different runs when there are hits of both.
+TEST ( PlainIndexBuild, CountsAPlaceOnceInAnyNumberOfRuns )
+{
+	for ( EVexHitless eHitless : { VEX_HITLESS_NONE, VEX_HITLESS_ALL } )
+	{
+		BuildTest_t tTest;
+		tTest.m_tSettings.m_eHitless = eHitless;
+		TestSource_c tSource ( "tags:field", "5\tx y x\n" );
+		tSource.m_dJoined = { { 5, "x" }, { 5, "x" } };
+		ASSERT_TRUE ( tTest.Build ( tSource ) ) << tTest.m_sError;
+		const char * sDoclists = eHitless ? "01 01020101 00 01010101 00" : "01 01020101 00 01010200 00";
+		EXPECT_EQ ( WithoutBlanks ( sDoclists ), tTest.m_tFolder.Hex ( "t.vxd" ) );
+	}
+}
+
 // These two have the same checksum. Whichever comes first in a run, both lose their hitlists: runs must agree.
 TEST ( PlainIndexBuild, TakesHitlistsFromTheSameWordsInEveryRun )
 {
@@ -356,9 +380,6 @@ TEST ( PlainIndexBuild, ReportsAFullDiskAtEveryFile )
 		{
 			BuildTest_t tTest;
 			tTest.m_bInplace = bInplace;
-			// hits that fit into memory reach this file only on the way to aggregates
-			if ( sExt == std::string_view ( "tmp1" ) )
-				tTest.m_tSettings.m_eHitless = VEX_HITLESS_ALL;
 			// in place two of them are others, and need a file that can be sought in
 			std::string sTwice = "tmp1 tmp2 vxa vxp";
 			if ( bInplace && sTwice.find ( sExt ) != std::string::npos )
@@ -366,7 +387,10 @@ TEST ( PlainIndexBuild, ReportsAFullDiskAtEveryFile )
 			ASSERT_EQ ( 0, symlink ( "/dev/full", tTest.m_tFolder.Path ( std::string ( "t." ) + sExt ).cstr () ) );
 			// texts in the order of rows need no second file
 			const std::string sFirst = sExt == std::string_view ( "vxs" ) ? "13\tworld\t9\t\txy\n" : "";
-			EXPECT_FALSE ( tTest.Build ( BASE_COLUMNS, sFirst + BASE_LINES ) ) << sExt << bInplace;
+			TestSource_c tSource ( BASE_COLUMNS, sFirst + BASE_LINES );
+			if ( sExt == std::string_view ( "tmp1" ) )
+				tSource.m_dJoined = { { 10, "x" } }; // makes the other hits leave the memory
+			EXPECT_FALSE ( tTest.Build ( tSource ) ) << sExt << bInplace;
 			EXPECT_NE ( std::string::npos, tTest.m_sError.find ( "write error" ) )
 				<< sExt << bInplace << tTest.m_sError;
 			EXPECT_FALSE ( vexIsReadable ( tTest.m_tFolder.Path ( "t.vex" ) ) ) << sExt;

@@ -128,7 +128,7 @@ bool IndexBuild_c::StoreString ( VecTraits_T<const uint8_t> dValue, uint32_t & u
 	uint8_t dLength[3];
 	m_tStrings.PutBytes ( dLength, vexPackStrlen ( dLength, int ( dValue.GetLength () ) ) );
 	m_tStrings.PutBytes ( dValue.Begin (), dValue.GetLength () );
-	if ( m_tStrings.GetPos () - m_dStringBlocks.Last ().m_iStart > m_tBudget.GetStringBlock () )
+	if ( m_tStrings.GetPos () - m_dStringBlocks.Last ().m_iStart > MAX_STRING_BLOCK )
 		m_dStringBlocks.Add ( { iPos, 0 } );
 	m_dStringBlocks.Last ().m_iTexts++;
 	return true;

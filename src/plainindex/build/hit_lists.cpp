@@ -1,4 +1,4 @@
-// Lists of a pool of hits that can't go into a run as they are: out of order, or of words without hitlists.
+// Lists of a pool of hits that can't go into a run as they are: out of order.
 
 #include "plainindex/build/hit_pool.h"
 
@@ -37,7 +37,8 @@ bool HitPool_c::SortDocuments ()
 		[] ( const Document_t & a, const Document_t & b ) { return a.m_uDocID < b.m_uDocID; } );
 
 	m_dOrdered.Resize ( 0 );
-	m_dOrdered.Reserve ( m_dList.GetLength () + m_dDocuments.GetLength () * MAX_RECORD );
+	// ids in order are never further apart on the whole, so the list gets no longer
+	m_dOrdered.Reserve ( m_dList.GetLength () + MAX_RECORD );
 	uint8_t * pOut = m_dOrdered.Begin ();
 	uDocID = 0;
 	for ( const Document_t & tDocument : m_dDocuments )
@@ -86,7 +87,7 @@ void HitPool_c::SortList ()
 		} );
 }
 
-void HitPool_c::EncodeList ( bool bHitless )
+void HitPool_c::EncodeList ()
 {
 	m_dList.Resize ( 0 );
 	auto fnPut = [this] ( uint64_t uValue )
@@ -94,81 +95,27 @@ void HitPool_c::EncodeList ( bool bHitless )
 		uint8_t dValue[MAX_RECORD];
 		m_dList.Append ( { dValue, vexPutVLB ( dValue, uValue ) - dValue } );
 	};
-	bool bDoubled = m_eHitless == VEX_HITLESS_SOME;
 	uint64_t uDocID = 0;
 	for ( const SortedHit_t * pHit = m_dSorted.begin (); pHit < m_dSorted.end (); )
 	{
-		if ( uDocID && !bHitless )
+		if ( uDocID )
 			m_dList.Add ( 0 );
 		fnPut ( pHit->m_uDocID - uDocID );
 		uDocID = pHit->m_uDocID;
+		// when the document comes again, the first attributes are stored
+		uint32_t uAttrs = pHit->m_uAttrs;
+		for ( const SortedHit_t * p = pHit; m_iAttrs && p < m_dSorted.end () && p->m_uDocID == uDocID; p++ )
+			uAttrs = std::min ( uAttrs, p->m_uAttrs );
 		for ( int i = 0; i < m_iAttrs; i++ )
-			fnPut ( m_dSortedAttrs[pHit->m_uAttrs + i] );
+			fnPut ( m_dSortedAttrs[uAttrs + i] );
 
-		uint32_t uHits = 0;
-		uint32_t uFields = 0;
 		uint32_t uWordPos = 0;
 		for ( ; pHit < m_dSorted.end () && pHit->m_uDocID == uDocID; pHit++ )
 		{
-			if ( uHits && !( ( pHit->m_uWordPos ^ uWordPos ) & ~HitPos::END_FLAG ) )
+			if ( uWordPos && !( ( pHit->m_uWordPos ^ uWordPos ) & ~HitPos::END_FLAG ) )
 				continue; // the same place again
-			if ( !bHitless )
-				fnPut ( uint64_t ( vexPackPosition ( pHit->m_uWordPos, uWordPos ) ) << bDoubled );
+			fnPut ( vexPackPosition ( pHit->m_uWordPos, uWordPos ) );
 			uWordPos = pHit->m_uWordPos;
-			uHits++;
-			uFields |= 1u << HitPos::GetField ( uWordPos ) % 32;
-		}
-		if ( bHitless )
-		{
-			fnPut ( bDoubled ? uint64_t ( uHits ) * 2 + 1 : uHits );
-			fnPut ( uFields );
 		}
 	}
-}
-
-void HitPool_c::RecodeList ( bool bHitless )
-{
-	const bool bDoubled = m_eHitless == VEX_HITLESS_SOME;
-	m_dOrdered.Resize ( 0 );
-	uint8_t * pOut = nullptr;
-	uint8_t * pFull = nullptr;
-	const auto fnPut = [&] ( uint64_t uValue )
-	{
-		if ( pOut >= pFull ) [[unlikely]]
-		{
-			const int64_t iUsed = pOut ? pOut - m_dOrdered.Begin () : 0;
-			const int64_t iSize = std::max ( iUsed * 3 / 2, m_dList.GetLength () ) + 2 * MAX_RECORD;
-			m_dOrdered.Resize ( iSize );
-			pOut = m_dOrdered.Begin () + iUsed;
-			pFull = m_dOrdered.end () - MAX_RECORD;
-		}
-		pOut = vexPutVLB ( pOut, uValue );
-	};
-	for ( const uint8_t * pData = m_dList.begin (); pData < m_dList.end (); )
-	{
-		fnPut ( vexGetVLB ( pData ) );
-		for ( int i = 0; i < m_iAttrs; i++ )
-			fnPut ( vexGetVLB ( pData ) );
-		uint32_t uHits = 0;
-		uint32_t uFields = 0;
-		uint32_t uWordPos = 0;
-		while ( pData < m_dList.end () )
-		{
-			const uint32_t uNumber = uint32_t ( vexGetVLB ( pData ) );
-			if ( !bHitless )
-				fnPut ( uint64_t ( uNumber ) << bDoubled );
-			if ( !uNumber )
-				break;
-			uWordPos = vexUnpackPosition ( uNumber, uWordPos );
-			uHits++;
-			uFields |= 1u << HitPos::GetField ( uWordPos ) % 32;
-		}
-		if ( bHitless )
-		{
-			fnPut ( bDoubled ? uint64_t ( uHits ) * 2 + 1 : uHits );
-			fnPut ( uFields );
-		}
-	}
-	m_dOrdered.Resize ( pOut - m_dOrdered.Begin () );
-	m_dList.SwapData ( m_dOrdered );
 }

@@ -11,10 +11,8 @@ static constexpr int SLICE_SIZES[] = { 32, 48, 64, 96, 128, 192, 256, 384, 512, 
 static constexpr int LAST_SIZE = int ( std::size ( SLICE_SIZES ) ) - 1;
 static constexpr int NEXT_BYTES = sizeof ( uint32_t );
 
-HitPool_c::HitPool_c ( EVexHitless eHitless, const vex::Vector_T<uint64_t> & dHitlessWords, CVexDict * pDict,
-	int iAttrs, CVexString & sError )
-	: m_eHitless ( eHitless ), m_dHitlessWords ( dHitlessWords ), m_pDict ( pDict ),
-	  m_bWordDict ( pDict->GetSettings ().m_bKeywordsDict ), m_iAttrs ( iAttrs ), m_sError ( sError )
+HitPool_c::HitPool_c ( CVexDict * pDict, int iAttrs, CVexString & sError )
+	: m_pDict ( pDict ), m_bWordDict ( pDict->GetSettings ().m_bKeywordsDict ), m_iAttrs ( iAttrs ), m_sError ( sError )
 {
 }
 
@@ -231,14 +229,6 @@ template <typename FN> void HitPool_c::ForEachSlice ( const Word_t & tWord, FN f
 	}
 }
 
-bool HitPool_c::IsHitless ( const Word_t & tWord, const char * sKeyword ) const
-{
-	if ( m_eHitless != VEX_HITLESS_SOME )
-		return m_eHitless == VEX_HITLESS_ALL;
-	// of words with the same checksum only the first of a run has it as its id
-	return m_dHitlessWords.BinarySearch ( m_bWordDict ? vexCRC32 ( sKeyword ) : tWord.m_uWordID );
-}
-
 vex::Vector_T<CVexWordHit> HitPool_c::SortWords () const
 {
 	// the dictionary may change the order of words whose texts have the same checksum; for it, each word is a hit
@@ -275,18 +265,14 @@ bool HitPool_c::ForEachWord ( const std::function<bool ( const WordList_t & )> &
 		for ( int64_t i = 0; i < iGroup; i++ )
 		{
 			const Word_t & tWord = m_pWords[dWords[iFirst + i].m_uDocID];
-			const bool bHitless = IsHitless ( tWord, dKeywords[i] );
 			GatherList ( tWord );
 			if ( tWord.m_bUnsorted && !SortDocuments () )
 			{
 				SortList ();
-				EncodeList ( bHitless );
+				EncodeList ();
 			}
-			else if ( m_eHitless != VEX_HITLESS_NONE )
-				RecodeList ( bHitless );
 			m_dList.Add ( 0 );
-			if ( !fnWord (
-					 { tWord.m_uWordID, dKeywords[i], { m_dList.Begin (), m_dList.GetLength () - 1 }, bHitless } ) )
+			if ( !fnWord ( { tWord.m_uWordID, dKeywords[i], { m_dList.Begin (), m_dList.GetLength () - 1 } } ) )
 				return false;
 		}
 	}
@@ -308,12 +294,10 @@ int64_t HitPool_c::WriteRun ( int iFD )
 	};
 
 	uint64_t uPrevID = 0;
-	bool bDocumentNext = false;
 	auto fnWrite = [&] ( const WordList_t & tList )
 	{
 		dOut.Add ( 0 );
-		if ( !bDocumentNext )
-			dOut.Add ( 0 );
+		dOut.Add ( 0 );
 		if ( m_bWordDict )
 		{
 			int64_t iLength = int64_t ( strlen ( tList.m_sKeyword ) );
@@ -327,7 +311,6 @@ int64_t HitPool_c::WriteRun ( int iFD )
 			uPrevID = tList.m_uWordID;
 		}
 		dOut.Append ( tList.m_dDocuments );
-		bDocumentNext = tList.m_bHitless;
 		return dOut.GetLength () < BUFFER || fnFlush ();
 	};
 	if ( !ForEachWord ( fnWrite ) )

@@ -6,14 +6,11 @@
 //   0 0 word, then for each document: its id, its inline attributes, its positions, 0
 //
 // A word is the byte length of its text and the text, or with dict=crc the distance of its id. The last 0 of a word is
-// the first of the next; three zeros end the run. CVexBin reads it. For a word without hitlists, the number of hits and
-// the mask of fields stand for the positions and their 0. Where only listed words are without, positions are doubled,
-// and the number of hits is the odd one.
+// the first of the next; three zeros end the run. CVexBin reads it.
 
 #pragma once
 
 #include "base/mapped_memory.h"
-#include "text/index_settings.h"
 #include "text/word_hit.h"
 
 #include <functional>
@@ -30,10 +27,8 @@ constexpr uint64_t vexHitPlace ( uint32_t uWordPos )
 class HitPool_c
 {
 public:
-	/// The listed words, ascending, and the error text must outlive the pool. So many attributes are stored with each
-	/// document.
-	HitPool_c ( EVexHitless eHitless, const vex::Vector_T<uint64_t> & dHitlessWords, CVexDict * pDict, int iAttrs,
-		CVexString & sError );
+	/// The error text must outlive the pool. So many attributes are stored with each document.
+	HitPool_c ( CVexDict * pDict, int iAttrs, CVexString & sError );
 
 	[[nodiscard]] bool Alloc ( int64_t iMaxBytes );
 	/// One batch of a source. It may bring the pool beyond its limit, but the next one must wait until the run is
@@ -42,7 +37,7 @@ public:
 	int64_t GetHits () const { return m_iHits; }
 	bool IsFull () const { return GetMemUse () >= m_iMaxBytes; }
 	/// The hits may wait here for ForEachWord(), with half of the memory to spare.
-	bool CanStay () const { return m_eHitless == VEX_HITLESS_NONE && GetMemUse () <= m_iMaxBytes / 2; }
+	bool CanStay () const { return GetMemUse () <= m_iMaxBytes / 2; }
 	/// Writes everything as a run at the descriptor's place and empties the pool. Returns the bytes of the run, or -1.
 	int64_t WriteRun ( int iFD );
 
@@ -52,7 +47,6 @@ public:
 		uint64_t m_uWordID;
 		const char * m_sKeyword; ///< dict=keywords
 		VecTraits_T<const uint8_t> m_dDocuments;
-		bool m_bHitless;
 	};
 	/// In the order of runs, while the function returns true.
 	bool ForEachWord ( const std::function<bool ( const WordList_t & )> & fnWord );
@@ -82,8 +76,6 @@ private:
 		uint32_t m_uAttrs; ///< where the attributes of the document lie
 	};
 
-	const EVexHitless m_eHitless;
-	const vex::Vector_T<uint64_t> & m_dHitlessWords;
 	CVexDict * m_pDict;
 	const bool m_bWordDict;
 	const int m_iAttrs;
@@ -136,7 +128,6 @@ private:
 	vex::Vector_T<CVexWordHit> SortWords () const;
 	/// Calls the function for each piece of a list.
 	template <typename FN> void ForEachSlice ( const Word_t & tWord, FN fnSlice ) const;
-	bool IsHitless ( const Word_t & tWord, const char * sKeyword ) const;
 	void GatherList ( const Word_t & tWord );
 
 	// hit_lists.cpp
@@ -144,7 +135,5 @@ private:
 	bool SortDocuments ();
 	/// The other lists out of order, unpacked.
 	void SortList ();
-	void EncodeList ( bool bHitless );
-	/// A list in order, in an index where words can be without hitlists.
-	void RecodeList ( bool bHitless );
+	void EncodeList ();
 };

@@ -37,8 +37,7 @@ static void SortHitPool ( benchmark::State & tState )
 	tSettings.m_bKeywordsDict = false;
 	CVexRefcountedPtr<CVexDict> pDict (
 		vexCreateDictionaryCRC ( tSettings, nullptr, nullptr, "bench", false, sError ) );
-	const vex::Vector_T<uint64_t> dHitless;
-	HitPool_c tPool ( VEX_HITLESS_NONE, dHitless, pDict.Ptr (), 0, sError );
+	HitPool_c tPool ( pDict.Ptr (), 0, sError );
 	const int iFD = open ( "/dev/null", O_WRONLY );
 	if ( !tPool.Alloc ( int64_t ( 1 ) << 28 ) )
 		tState.SkipWithError ( sError.scstr () );

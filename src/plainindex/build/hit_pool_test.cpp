@@ -12,11 +12,11 @@
 
 namespace
 {
-/// A hit as text: word, document, position, and for a word without hitlists its fields.
-std::string ToText ( uint64_t uWord, uint64_t uDoc, uint32_t uPos, uint32_t uFields = 0 )
+/// A hit as text: word, document, position.
+std::string ToText ( uint64_t uWord, uint64_t uDoc, uint32_t uPos )
 {
 	char sText[100];
-	snprintf ( sText, sizeof ( sText ), uFields ? "%lu %lu %x/%x" : "%lu %lu %x", uWord, uDoc, uPos, uFields );
+	snprintf ( sText, sizeof ( sText ), "%lu %lu %x", uWord, uDoc, uPos );
 	return sText;
 }
 
@@ -34,14 +34,13 @@ struct RunTest_t
 		m_pDict = vexCreateDictionaryCRC ( tSettings, nullptr, nullptr, "test", false, m_sError );
 	}
 
-	std::vector<std::string> WriteAndRead (
-		std::vector<CVexWordHit> dHits, EVexHitless eMode = VEX_HITLESS_NONE, vex::Vector_T<uint64_t> dHitless = {} )
+	std::vector<std::string> WriteAndRead ( std::vector<CVexWordHit> dHits )
 	{
-		HitPool_c tPool ( eMode, dHitless, m_pDict.Ptr (), 0, m_sError );
+		HitPool_c tPool ( m_pDict.Ptr (), 0, m_sError );
 		EXPECT_TRUE ( tPool.Alloc ( 1 << 20 ) );
 		for ( CVexWordHit & tHit : dHits )
 			EXPECT_TRUE ( tPool.Add ( { &tHit, 1 } ) );
-		CVexBin tRun ( eMode );
+		CVexBin tRun;
 		tRun.m_iFilePos = lseek ( m_tFile.GetFD (), 0, SEEK_CUR );
 		tRun.m_iFileLeft = tPool.WriteRun ( m_tFile.GetFD () );
 		int64_t iEnd = tRun.m_iFilePos + tRun.m_iFileLeft;
@@ -51,8 +50,7 @@ struct RunTest_t
 		std::vector<std::string> dRead;
 		const CVexAggregateHit & tHit = tRun.ReadHit ();
 		for ( ; tHit.m_uWordID; tRun.ReadHit () )
-			dRead.push_back ( ToText ( tHit.m_uWordID, tHit.m_uDocID, tHit.m_uWordPos,
-				tHit.m_bAggregate ? tHit.m_dFieldMask.m_dMask[0] : 0 ) );
+			dRead.push_back ( ToText ( tHit.m_uWordID, tHit.m_uDocID, tHit.m_uWordPos ) );
 		EXPECT_FALSE ( tRun.IsError () );
 		lseek ( m_tFile.GetFD (), iEnd, SEEK_SET );
 		return dRead;
@@ -64,11 +62,7 @@ TEST ( HitPool, AreLaidOutAsReadersExpect )
 {
 	RunTest_t tTest;
 	tTest.WriteAndRead ( { { 7, 5, HitPos::Create ( 1, 3 ) }, { 7, 5, HitPos::Create ( 1, 7 ) } } );
-	tTest.WriteAndRead ( { { 7, 5, 3 } }, VEX_HITLESS_ALL );
-	EXPECT_EQ ( std::string ( "\0\0\5\7\15\4\0\0\0"
-							  "\0\0\5\7\1\1\0\0\0",
-					18 ),
-		tTest.m_tFolder.ReadText ( "runs" ) );
+	EXPECT_EQ ( std::string ( "\0\0\5\7\15\4\0\0\0", 9 ), tTest.m_tFolder.ReadText ( "runs" ) );
 }
 
 TEST ( HitPool, KeepHitsWithoutPositionAndTwinsApart )
@@ -108,46 +102,32 @@ TEST ( HitPool, GiveBackWhatSortingAndDroppingTwinsLeaves )
 {
 	std::mt19937 tRandom ( 11 );
 	RunTest_t tTest;
-	for ( int iRound = 0; iRound < 1000; iRound++ )
-		for ( EVexHitless eMode : { VEX_HITLESS_NONE, VEX_HITLESS_SOME, VEX_HITLESS_ALL } )
-		{
-			vex::Vector_T<uint64_t> dHitless = { 2, 3, uint64_t ( 1 ) << 60 };
-			std::vector<CVexWordHit> dHits;
-			for ( uint32_t i = 0; i < 1 + tRandom () % 60; i++ )
-				dHits.push_back ( { 1 + tRandom () % 4, uint64_t ( 1 ) << tRandom () % 3 * 30 | tRandom () % 4 << 1 | 1,
-					HitPos::Create ( int ( tRandom () % 3 * 100 ), tRandom () % 5 ) |
-						( tRandom () % 4 ? 0 : HitPos::END_FLAG ) } );
-			std::vector<CVexWordHit> dCollected = dHits;
-			auto fnKey = [] ( const CVexWordHit & t )
-			{ return std::tuple ( t.m_uWordID, t.m_uDocID, vexHitPlace ( t.m_uWordPos ) ); };
-			std::sort ( dHits.begin (), dHits.end (),
-				[&] ( const CVexWordHit & a, const CVexWordHit & b ) { return fnKey ( a ) < fnKey ( b ); } );
-			if ( iRound % 2 )
-				dCollected = dHits;
+	for ( int iRound = 0; iRound < 3000; iRound++ )
+	{
+		std::vector<CVexWordHit> dHits;
+		for ( uint32_t i = 0; i < 1 + tRandom () % 60; i++ )
+			dHits.push_back ( { 1 + tRandom () % 4, uint64_t ( 1 ) << tRandom () % 3 * 30 | tRandom () % 4 << 1 | 1,
+				HitPos::Create ( int ( tRandom () % 3 * 100 ), tRandom () % 5 ) |
+					( tRandom () % 4 ? 0 : HitPos::END_FLAG ) } );
+		std::vector<CVexWordHit> dCollected = dHits;
+		auto fnKey = [] ( const CVexWordHit & t )
+		{ return std::tuple ( t.m_uWordID, t.m_uDocID, vexHitPlace ( t.m_uWordPos ) ); };
+		std::sort ( dHits.begin (), dHits.end (),
+			[&] ( const CVexWordHit & a, const CVexWordHit & b ) { return fnKey ( a ) < fnKey ( b ); } );
+		if ( iRound % 2 )
+			dCollected = dHits;
 
-			std::vector<std::string> dExpected;
-			for ( size_t i = 0; i < dHits.size (); )
-			{
-				const CVexWordHit tDoc = dHits[i];
-				bool bHitless =
-					eMode == VEX_HITLESS_ALL || ( eMode == VEX_HITLESS_SOME && dHitless.Contains ( tDoc.m_uWordID ) );
-				uint32_t uCount = 0, uFields = 0, uLast = UINT32_MAX;
-				for ( ; i < dHits.size () && dHits[i].m_uWordID == tDoc.m_uWordID && dHits[i].m_uDocID == tDoc.m_uDocID;
-					  i++ )
-				{
-					uint32_t uPos = dHits[i].m_uWordPos;
-					if ( ( uPos & ~HitPos::END_FLAG ) == uLast )
-						continue;
-					uLast = uPos & ~HitPos::END_FLAG;
-					uCount++;
-					uFields |= 1u << HitPos::GetField ( uPos ) % 32;
-					if ( !bHitless )
-						dExpected.push_back (
-							ToText ( tDoc.m_uWordID, tDoc.m_uDocID, uPos ? uPos : HitPos::END_FLAG ) );
-				}
-				if ( bHitless )
-					dExpected.push_back ( ToText ( tDoc.m_uWordID, tDoc.m_uDocID, uCount, uFields ) );
-			}
-			ASSERT_EQ ( dExpected, tTest.WriteAndRead ( dCollected, eMode, dHitless ) ) << iRound << " " << eMode;
+		std::vector<std::string> dExpected;
+		const CVexWordHit * pLast = nullptr;
+		for ( const CVexWordHit & tHit : dHits )
+		{
+			const bool bTwin = pLast && pLast->m_uWordID == tHit.m_uWordID && pLast->m_uDocID == tHit.m_uDocID &&
+							   !( ( pLast->m_uWordPos ^ tHit.m_uWordPos ) & ~HitPos::END_FLAG );
+			if ( !bTwin )
+				dExpected.push_back (
+					ToText ( tHit.m_uWordID, tHit.m_uDocID, tHit.m_uWordPos ? tHit.m_uWordPos : HitPos::END_FLAG ) );
+			pLast = &tHit;
 		}
+		ASSERT_EQ ( dExpected, tTest.WriteAndRead ( dCollected ) ) << iRound;
+	}
 }

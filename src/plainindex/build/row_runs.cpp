@@ -1,31 +1,40 @@
 #include "plainindex/build/row_runs.h"
 
 #include "base/io_throttle.h"
-#include "base/sort.h"
 
-namespace
-{
-/// Rows of a width that is known only at run time, as elements for vexSort(): by document id.
-struct DocinfoSort_fn
-{
-	using Key_t = uint64_t;
-	int m_iStride;
-
-	Key_t Key ( const uint32_t * pRow ) const { return vexRowDocid ( pRow ); }
-	void CopyKey ( Key_t & tKey, const uint32_t * pRow ) const { tKey = Key ( pRow ); }
-	void Swap ( uint32_t * a, uint32_t * b ) const { std::swap_ranges ( a, a + m_iStride, b ); }
-	uint32_t * Add ( uint32_t * pRow, int64_t iOffset ) const { return pRow + iOffset * m_iStride; }
-	int64_t Sub ( const uint32_t * b, const uint32_t * a ) const { return ( b - a ) / m_iStride; }
-	bool IsLess ( Key_t a, Key_t b ) const { return a < b; }
-};
-} // namespace
+#include <algorithm>
+#include <utility>
 
 void vexSortDocinfos ( uint32_t * pRows, int iCount, int iStride )
 {
-	DocinfoSort_fn fnSort{ iStride };
-	for ( int i = 1; i < iCount; i++ )
-		if ( fnSort.Key ( fnSort.Add ( pRows, i ) ) < fnSort.Key ( fnSort.Add ( pRows, i - 1 ) ) )
-			return vexSort ( pRows, iCount, fnSort, fnSort );
+	const auto fnRow = [&] ( int iRow ) { return pRows + int64_t ( iRow ) * iStride; };
+	int iInOrder = 1;
+	while ( iInOrder < iCount && vexRowDocid ( fnRow ( iInOrder - 1 ) ) <= vexRowDocid ( fnRow ( iInOrder ) ) )
+		iInOrder++;
+	if ( iInOrder >= iCount )
+		return;
+
+	struct Key_t
+	{
+		uint64_t m_uDocID;
+		int m_iRow;
+		auto operator<=> ( const Key_t & ) const = default;
+	};
+	CVexFixedVector<Key_t> dOrder ( iCount );
+	for ( int i = 0; i < iCount; i++ )
+		dOrder[i] = { vexRowDocid ( fnRow ( i ) ), i };
+	std::sort ( dOrder.begin (), dOrder.end () );
+
+	// rows change places in circles
+	CVexFixedVector<uint32_t> dFirst ( iStride );
+	for ( int i = 0; i < iCount; i++ )
+	{
+		std::copy_n ( fnRow ( i ), iStride, dFirst.begin () );
+		int iTo = i;
+		for ( int iFrom; ( iFrom = std::exchange ( dOrder[iTo].m_iRow, iTo ) ) != i; iTo = iFrom )
+			std::copy_n ( fnRow ( iFrom ), iStride, fnRow ( iTo ) );
+		std::copy_n ( dFirst.begin (), iStride, fnRow ( iTo ) );
+	}
 }
 
 RowRuns_c::RowRuns_c ( int iMaxRows, int iStride )

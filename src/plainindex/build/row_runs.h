@@ -7,7 +7,7 @@
 #include "base/file.h"
 #include "base/vector.h"
 
-/// Sorts rows by document id; rows that are in order already cost one look.
+/// Sorts rows by document id; those with the same id keep their order. Rows that are in order already cost one look.
 void vexSortDocinfos ( uint32_t * pRows, int iCount, int iStride );
 
 class RowRuns_c

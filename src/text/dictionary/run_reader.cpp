@@ -8,7 +8,7 @@
 #include <climits>
 #include <cstring>
 
-CVexBin::CVexBin ( EVexHitless eMode, bool bWordDict ) : m_eMode ( eMode ), m_bWordDict ( bWordDict )
+CVexBin::CVexBin ( bool bWordDict ) : m_bWordDict ( bWordDict )
 {
 	m_sKeyword[0] = '\0';
 	m_tHit.m_sKeyword = bWordDict ? m_sKeyword : nullptr;
@@ -183,17 +183,7 @@ const CVexAggregateHit & CVexBin::ReadAnyHit ( int iRowItems, uint32_t * pRowIte
 		case BIN_POS:
 		case BIN_FIRST_POS:
 			m_eState = BIN_POS;
-			m_tHit.m_bAggregate = m_eMode == VEX_HITLESS_ALL || ( m_eMode == VEX_HITLESS_SOME && ( uValue & 1 ) );
-			if ( m_tHit.m_bAggregate )
-			{
-				m_tHit.m_dFieldMask.UnsetAll ();
-				m_tHit.m_dFieldMask.m_dMask[0] = uint32_t ( ReadVLB () );
-				m_eState = BIN_DOC;
-			}
-			if ( m_eMode == VEX_HITLESS_SOME )
-				uValue >>= 1;
-			m_tHit.m_uWordPos = m_tHit.m_bAggregate ? uint32_t ( uValue )
-													: vexUnpackPosition ( uint32_t ( uValue ), m_tHit.m_uWordPos );
+			m_tHit.m_uWordPos = vexUnpackPosition ( uint32_t ( uValue ), m_tHit.m_uWordPos );
 			return m_tHit;
 
 		case BIN_DOC:
@@ -223,7 +213,6 @@ const CVexAggregateHit & CVexBin::ReadAnyHit ( int iRowItems, uint32_t * pRowIte
 				m_tHit.m_uWordID += uValue;
 			m_tHit.m_uDocID = 0;
 			m_tHit.m_uWordPos = 0;
-			m_tHit.m_dFieldMask.UnsetAll ();
 			m_eState = BIN_DOC;
 			break;
 		}

@@ -11,8 +11,8 @@
 #include <cstdint>
 #include <memory>
 
-/// A hit on its way from the runs to the posting lists. For a word without hitlists it stands for all hits of a
-/// document: the position is their number, and the mask has their fields.
+/// A hit on its way to the posting lists. In a merge of indexes, that of a word without hitlists stands for all hits of
+/// a document: the position is their number, and the mask has their fields.
 struct CVexAggregateHit
 {
 	uint64_t m_uDocID = 0;
@@ -44,7 +44,8 @@ public:
 	/// What is read at once: it stays in the processor's cache until it is used. Only Precache() fills a larger buffer.
 	static constexpr int MAX_READ = 1 << 20;
 
-	explicit CVexBin ( EVexHitless eMode = VEX_HITLESS_NONE, bool bWordDict = false );
+	/// With bWordDict runs of hits have the texts of words.
+	explicit CVexBin ( bool bWordDict = false );
 
 	/// The size of each run's buffer when that much memory serves them all. The name goes into warnings.
 	static int CalcBinSize ( int64_t iMemoryLimit, int iBlocks, const char * sPhase, bool bWarn = true );
@@ -68,8 +69,7 @@ public:
 	const CVexAggregateHit & ReadHit ( int iRowItems = 0, uint32_t * pRowItems = nullptr )
 	{
 		// mostly another position of the same document, near the last one
-		if ( m_eState == BIN_POS && m_eMode == VEX_HITLESS_NONE && m_iLeft > 0 && uint8_t ( *m_pCurrent - 1 ) < 0x7F )
-			[[likely]]
+		if ( m_eState == BIN_POS && m_iLeft > 0 && uint8_t ( *m_pCurrent - 1 ) < 0x7F ) [[likely]]
 		{
 			m_iLeft--;
 			m_tHit.m_uWordPos += *m_pCurrent++;
@@ -79,7 +79,7 @@ public:
 	}
 
 	/// Hands out what follows the current hit, while it lies in the buffer and belongs to the same word and to
-	/// documents before uEndDocID. ReadHit() goes on behind. Not for runs of words without hitlists.
+	/// documents before uEndDocID. ReadHit() goes on behind.
 	template <typename FN> void ReadHits ( uint64_t uEndDocID, int iRowItems, uint32_t * pRowItems, FN fnHit )
 	{
 		if ( m_eState != BIN_POS || m_tHit.m_uDocID >= uEndDocID )
@@ -141,7 +141,6 @@ private:
 		BIN_FIRST_POS = 3 ///< of a document
 	};
 
-	EVexHitless m_eMode;
 	int m_iBufferSize = 0;
 	std::unique_ptr<uint8_t[]> m_dBuffer;
 	const uint8_t * m_pCurrent = nullptr;
