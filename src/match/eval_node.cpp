@@ -63,6 +63,23 @@ void ExtNode_i::AllocDocinfo ( const IVexQwordSetup & tSetup )
 	m_dRows.reset ( m_iStride ? new uint32_t[int64_t ( m_iStride ) * ( MAX_CHUNK + 1 )] : nullptr );
 }
 
+void ExtNode_i::NoteHint ( uint64_t uMinID )
+{
+	if ( !m_iDocs )
+	{
+		m_iLooks = 1;
+		return;
+	}
+	const uint64_t uLast = m_dDocs[m_iDocs - 1].m_uDocid;
+	if ( m_iDocs > 1 )
+		m_fDistance = float ( uLast - m_dDocs[0].m_uDocid ) / float ( m_iDocs - 1 );
+	else
+		m_fDistance *= 1.125f; // a single document tells nothing, and what is known gets old
+	// what lies between would be read for nothing
+	if ( uMinID > uLast && float ( uMinID - uLast - 1 ) > m_fDistance / 2 )
+		m_iLooks = 1;
+}
+
 void ExtNode_i::PrintIndent ( int iLevel )
 {
 	printf ( "%*s", iLevel * 4, "" );

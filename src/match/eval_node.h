@@ -14,6 +14,7 @@
 #include "index/ranker.h"
 
 #include <array>
+#include <cmath>
 #include <memory>
 #include <new>
 
@@ -193,15 +194,10 @@ protected:
 		m_dHits[iCount].m_uDocid = DOCID_MAX;
 		return iCount ? m_dHits : nullptr;
 	}
-	// For nodes that take long to tell whether a document matches. Who jumps over more than a chunk like the last one
-	// may want only the next document, so they look at a single one there, and then at twice as many for each chunk.
+	// For nodes that take long to tell whether a document matches. Who jumps over many may want only the next one, so
+	// they look at a single document there, and then at twice as many for each chunk.
 	static constexpr int ALL = INT_MAX;
-	void NoteHint ( uint64_t uMinID )
-	{
-		const uint64_t uLast = m_iDocs ? m_dDocs[m_iDocs - 1].m_uDocid : 0;
-		if ( !m_iDocs || uMinID > uLast + ( uLast - m_dDocs[0].m_uDocid ) )
-			m_iLooks = 1;
-	}
+	void NoteHint ( uint64_t uMinID );
 	/// How many documents to look at for this chunk, unless none of them matches; ALL for a whole chunk.
 	int TakeLooks () { return std::exchange ( m_iLooks, m_iLooks < MAX_CHUNK / 2 ? m_iLooks * 2 : ALL ); }
 
@@ -244,6 +240,7 @@ protected:
 
 private:
 	int m_iLooks = ALL;
+	float m_fDistance = INFINITY; ///< between two documents, on average
 };
 
 /// The first document of a chunk from an id on; null for none.

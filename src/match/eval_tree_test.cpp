@@ -248,6 +248,33 @@ TEST_F ( EvalTree, LosesNothingBehindAHint )
 	EXPECT_LT ( 10000, iPassed );
 }
 
+/// A chunk for each document takes longer than to read all of them, but not when few are wanted.
+TEST_F ( EvalTree, ReadsFewDocumentsWhereFewAreWanted )
+{
+	MemoryPostings_c tPostings;
+	for ( uint64_t uDocid = 1; uDocid <= 20000; uDocid++ )
+		tPostings.AddDoc ( uDocid, uDocid % 2 ? "a b" : "b a" );
+	for ( const char * sQuery : { "(phrase a b)", "(near/1 a b)", "(before a b)", "(proximity/1 a b)" } )
+		for ( uint64_t uStep : { 1, 500 } )
+		{
+			const std::unique_ptr<ExtNode_i> pRoot (
+				ExtNode_i::Create ( TreeBuilder_c::Build ( sQuery ).get (), { tPostings } ) );
+			int iChunks = 0;
+			int iDocs = 0;
+			pRoot->HintDocid ( 1 );
+			while ( const ExtDoc_t * pDocs = pRoot->GetDocsChunk () )
+			{
+				iChunks++;
+				for ( ; pDocs[1].m_uDocid != DOCID_MAX; pDocs++ )
+					iDocs++;
+				iDocs++;
+				pRoot->HintDocid ( pDocs->m_uDocid + uStep );
+			}
+			EXPECT_GT ( 100, iChunks ) << sQuery << " for each document " << uStep;
+			EXPECT_GT ( uStep == 1 ? 20001 : 100, iDocs ) << sQuery << " for each document " << uStep;
+		}
+}
+
 TEST_F ( EvalTree, FindsWhatAPlainReadingFinds )
 {
 	std::mt19937 tRandom ( 5 );
