@@ -142,11 +142,11 @@ arglist:
 	;
 
 consthash:
-	hash_key TOK_EQ SEL_TOKEN
-	| consthash ',' hash_key TOK_EQ SEL_TOKEN
+	hash_word TOK_EQ hash_word
+	| consthash ',' hash_word TOK_EQ hash_word
 	;
 
-hash_key:
+hash_word:
 	SEL_TOKEN
 	| TOK_FUNC_IN
 	;

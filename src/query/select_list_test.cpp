@@ -40,6 +40,7 @@ TEST ( SelectList, CutsItems )
 		{ "j.count, j.option, j['a b'][0] > 1 x", "j.count:j.count:0; j.option:j.option:0; j['a b'][0] > 1:x:0" },
 		{ "any(x > 2 for x in j.arr) f, in(gid, 1, 2) i, bm25f(1.2, 0.8, {title=3}) b",
 			"any(x > 2 for x in j.arr):f:0; in(gid, 1, 2):i:0; bm25f(1.2, 0.8, {title=3}):b:0" },
+		{ "geodist(a, b, 0, 1, {in=deg, out=in}) d", "geodist(a, b, 0, 1, {in=deg, out=in}):d:0" },
 		{ "a*2+weight() w, j.a is not null n, -a m", "a*2+weight():w:0; j.a is not null:n:0; -a:m:0" },
 		{ "a 'xyz", "a:a:0" },
 		{ "'c:\\\\' = a", "syntax error, unexpected TOK_CONST_STRING near ''c:\\\\' = a'" },

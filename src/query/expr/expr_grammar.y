@@ -58,7 +58,6 @@ static void yyexprerror ( ExprParser_t * pParser, const char * sMessage )
 
 %type <m_iNode> attr expr maparg arg arglist constlist stringlist constlist_or_uservar function json_field json_expr
 %type <m_iNode> subscript subkey for_loop iterator streq strval
-%type <m_sName> map_key ident
 
 %%
 
@@ -120,17 +119,10 @@ expr:
 	;
 
 maparg:
-	map_key TOK_EQ TOK_CONST_INT				{ $$ = pParser->AddNodeMapArg ( $1, nullptr, $3 ); }
-	| map_key TOK_EQ TOK_IDENT					{ $$ = pParser->AddNodeMapArg ( $1, $3, 0 ); }
-	| maparg ',' map_key TOK_EQ TOK_CONST_INT	{ $$ = $1; pParser->AppendToMapArg ( $$, $3, nullptr, $5 ); }
-	| maparg ',' map_key TOK_EQ TOK_IDENT		{ $$ = $1; pParser->AppendToMapArg ( $$, $3, $5, 0 ); }
-	;
-
-map_key:
-	ident
-	| TOK_ATTR_STRING					{ $$ = pParser->Attr2Ident ( $1 ); }
-	| TOK_FUNC_IN						{ $$ = "in"; }
-	| TOK_FUNC_RAND						{ $$ = "rand"; }
+	TOK_IDENT TOK_EQ TOK_CONST_INT				{ $$ = pParser->AddNodeMapArg ( $1, nullptr, $3 ); }
+	| TOK_IDENT TOK_EQ TOK_IDENT				{ $$ = pParser->AddNodeMapArg ( $1, $3, 0 ); }
+	| maparg ',' TOK_IDENT TOK_EQ TOK_CONST_INT	{ $$ = $1; pParser->AppendToMapArg ( $$, $3, nullptr, $5 ); }
+	| maparg ',' TOK_IDENT TOK_EQ TOK_IDENT		{ $$ = $1; pParser->AppendToMapArg ( $$, $3, $5, 0 ); }
 	;
 
 arg:
@@ -174,11 +166,6 @@ constlist_or_uservar:
 	constlist
 	| stringlist
 	| TOK_USERVAR						{ $$ = pParser->AddNodeUservar ( $1 ); }
-	;
-
-ident:
-	TOK_ATTR_INT						{ $$ = pParser->Attr2Ident ( $1 ); }
-	| TOK_IDENT
 	;
 
 function:

@@ -107,7 +107,9 @@ int ExprParser_t::AddNodeMapArg ( const char * sKey, const char * sValue, int64_
 
 void ExprParser_t::AppendToMapArg ( int iNode, const char * sKey, const char * sValue, int64_t iValue )
 {
-	Node ( iNode ).m_pMap->push_back ( { sKey, sValue, sValue ? 0 : int ( iValue ) } );
+	CVexString sLower = sKey;
+	sLower.ToLower ();
+	Node ( iNode ).m_pMap->push_back ( { sLower, sValue, sValue ? 0 : int ( iValue ) } );
 }
 
 int ExprParser_t::AddNodeConstlist ()

@@ -53,6 +53,8 @@ int ExprParser_t::GetToken ( ExprValue_t * pValue )
 	case '=': m_pCur += m_pCur[1] == '=' ? 2 : 1; return TOK_EQ;
 	default: break;
 	}
+	if ( c == '{' || c == '}' )
+		m_bInOptions = c == '{';
 	if ( strchr ( "%&()*+,-/[]{|}`", c ) )
 		return uint8_t ( *m_pCur++ );
 	return LexerError ( "unknown operator '%c' near '%s'", c, m_pCur );
@@ -133,6 +135,14 @@ int ExprParser_t::GetName ( ExprValue_t * pValue )
 	while ( vexIsAttr ( uint8_t ( *m_pCur ) ) )
 		m_pCur++;
 	const CVexString sName ( std::string_view ( pStart, size_t ( m_pCur - pStart ) ) );
+	const auto fnKeep = [&]
+	{
+		pValue->m_sName = KeepName ( sName.cstr () );
+		return int ( TOK_IDENT );
+	};
+	// columns and functions may have the names of options and units, as "km"
+	if ( m_bInOptions && *pStart != '@' )
+		return fnKeep ();
 	CVexString sLower = sName;
 	sLower.ToLower ();
 
@@ -189,8 +199,7 @@ int ExprParser_t::GetName ( ExprValue_t * pValue )
 		m_dUdfCalls.push_back ( std::make_unique<UdfCall_t> ( static_cast<PluginUDF_c *> ( pPlugin ) ) );
 		return TOK_UDF;
 	}
-	pValue->m_sName = KeepName ( sName.cstr () );
-	return TOK_IDENT;
+	return fnKeep ();
 }
 
 int ExprParser_t::ParseAttr ( int iAttr, const char * sName, ExprValue_t * pValue )

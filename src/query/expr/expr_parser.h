@@ -127,7 +127,6 @@ public:
 	int AddNodePF ( int iFunc, int iArg );
 	int AddNodeHookFunc ( int iId, int iArgs );
 	int AddNodeUdf ( int iCall, int iArgs );
-	const char * Attr2Ident ( int iAttr ) { return KeepName ( m_tSchema.GetAttr ( iAttr ).m_sName.cstr () ); }
 
 private:
 	const char * m_sExpr;
@@ -151,6 +150,7 @@ private:
 	std::vector<std::unique_ptr<UdfCall_t>> m_dUdfCalls;
 
 	// the lexer
+	bool m_bInOptions = false; ///< between braces
 	int LexerError ( const char * sFmt, ... ) __attribute__ ( ( format ( printf, 2, 3 ) ) );
 	int GetNumber ( ExprValue_t * pValue );
 	int GetText ( ExprValue_t * pValue );

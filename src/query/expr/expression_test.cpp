@@ -91,6 +91,7 @@ TEST ( Expression, ComputesValuesOfDocuments )
 		{ "in(j.s,'Red')", "1 0 0 0" },
 		{ "in(j.a,4294967301,3)", "1 0 0 0" },
 		{ "in(j.p,20.9)", "0 1 0 0" },
+		{ "in(j.p,30.5,20.9,12.1,11.9999995,-7)", "1 1 0 0" },
 		{ "j.p IS NULL", "0 0 1 1" },
 		{ "j.q IS NOT NULL", "0 0 1 0" },
 		{ "price IS NULL", "0 0 0 0" },
@@ -251,6 +252,19 @@ TEST ( Expression, ComparesTextsByTheCollation )
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.sValues, tDocs.Compute ( tCase.sExpr ) ) << tCase.sExpr;
 	EXPECT_EQ ( "0 0 0 0", tDocs.Compute ( "tag='ALPHA'", VEX_COLLATION_BINARY ) );
+}
+
+TEST ( Expression, KeepsOptionsApartFromColumnsAndFunctions )
+{
+	ExprDocuments_c tDocs;
+	const std::string sKilometres = tDocs.Compute ( "geodist(0,0,0,1,{in=deg,out=km})" );
+	const std::string sInches = tDocs.Compute ( "geodist(0,0,0,1,{in=deg,out=inch})" );
+	EXPECT_EQ ( "111.3", sKilometres.substr ( 0, 5 ) );
+	for ( const char * sName : { "out", "deg", "km" } )
+		tDocs.m_tSchema.AddAttr ( { sName, VEX_ATTR_FLOAT }, true );
+	EXPECT_EQ ( sKilometres, tDocs.Compute ( "geodist(0,0,0,1,{in=deg,out=km})" ) );
+	EXPECT_EQ ( sKilometres, tDocs.Compute ( "GEODIST(0,0,0,1,{IN=deg, OUT=km})" ) );
+	EXPECT_EQ ( sInches, tDocs.Compute ( "geodist(0,0,0,1,{in=deg,out=in})" ) );
 }
 
 TEST ( Expression, RefusesWhatMakesNoSense )
