@@ -43,7 +43,7 @@ struct CVexFilterSettings
 	int64_t m_iMaxValue = INT64_MAX;
 	float m_fMinValue = -std::numeric_limits<float>::infinity (); ///< of FILTER_FLOATRANGE, which has no others
 	float m_fMaxValue = std::numeric_limits<float>::infinity ();
-	vex::Vector_T<int64_t> m_dValues; ///< ascending
+	vex::Vector_T<int64_t> m_dValues; ///< those that ascend need no copy
 	vex::Vector_T<CVexString> m_dStrings;
 
 	/// Ascending values that replace m_dValues and outlive every filter made from them.

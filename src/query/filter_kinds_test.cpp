@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <random>
+#include <set>
 
 namespace
 {
@@ -151,6 +153,97 @@ TEST_F ( FilterKinds, PassesTheRightDocuments )
 	EXPECT_STREQ ( "suggest an explicit ANY()/ALL() around a filter on MVA column", m_sWarning.cstr () );
 	Pass ( { Range ( "cats", 4, 9, MVA_FUNC_ANY ) } );
 	EXPECT_STREQ ( "", m_sWarning.cstr () );
+}
+
+// Values of documents and of conditions, few and many, in any order, against sets of them.
+TEST ( FilterLists, PassWhatSetsHaveInCommon )
+{
+	using Set_t = std::set<int64_t>;
+	CVexSchema tSchema;
+	tSchema.AddAttr ( { "narrow", VEX_ATTR_UINT32SET }, false );
+	tSchema.AddAttr ( { "wide", VEX_ATTR_INT64SET }, false );
+	tSchema.AddAttr ( { "tags", VEX_ATTR_STRING }, false );
+	std::mt19937 tRandom ( 1 );
+	int iPassed = 0;
+	for ( int iRound = 0; iRound < 3000; iRound++ )
+	{
+		const uint32_t uRange = 2u << tRandom () % 12;
+		const auto fnSet = [&]
+		{
+			Set_t dSet;
+			for ( uint32_t uLeft = tRandom () % ( 1u << tRandom () % 9 ); uLeft; uLeft-- )
+				dSet.insert ( tRandom () % uRange );
+			return dSet;
+		};
+		const Set_t dDocument = fnSet ();
+		const Set_t dListed = fnSet ();
+
+		std::vector<uint32_t> dPool = { 0, uint32_t ( dDocument.size () ) };
+		dPool.insert ( dPool.end (), dDocument.begin (), dDocument.end () );
+		const uint32_t uWide = uint32_t ( dPool.size () );
+		dPool.push_back ( uint32_t ( dDocument.size () * 2 ) );
+		std::string sTags;
+		for ( int64_t iValue : dDocument )
+		{
+			dPool.insert ( dPool.end (), { uint32_t ( iValue ), 1 } );
+			sTags += std::to_string ( iValue ) + " ";
+		}
+		std::vector<uint8_t> dStrings ( 4 );
+		dStrings.resize ( size_t ( 1 + vexPackStrlen ( &dStrings[1], int ( sTags.size () ) ) ) );
+		dStrings.insert ( dStrings.end (), sTags.begin (), sTags.end () );
+		std::vector<uint32_t> dRow ( size_t ( tSchema.GetStaticSize () ) );
+		const uint32_t dOffsets[] = { 1, uWide, 1 };
+		for ( int i = 0; i < 3 && !dDocument.empty (); i++ )
+			vexSetRowAttr ( dRow.data (), tSchema.GetAttr ( i ).m_tLocator, dOffsets[i] );
+		CVexMatch tMatch;
+		tMatch.m_pStatic = dRow.data ();
+
+		const auto fnHas = [] ( const Set_t & dSet ) { return [&] ( int64_t i ) { return dSet.contains ( i ); }; };
+		const bool bAny = std::ranges::any_of ( dDocument, fnHas ( dListed ) );
+		const bool bAll = !dDocument.empty () && std::ranges::all_of ( dDocument, fnHas ( dListed ) );
+		const bool bAllTags = std::ranges::all_of ( dListed, fnHas ( dDocument ) );
+		std::vector<int64_t> dValues ( dListed.begin (), dListed.end () );
+		if ( iRound % 2 )
+			std::shuffle ( dValues.begin (), dValues.end (), tRandom );
+		const auto fnFilter = [&] ( const char * sAttr, MvaFunc_e eFunc )
+		{
+			CVexFilterSettings tFilter = Values ( sAttr, {}, eFunc );
+			for ( int64_t iValue : dValues )
+				if ( sAttr[0] == 't' )
+					tFilter.m_dStrings.Add ( std::to_string ( iValue ).c_str () );
+				else
+					tFilter.m_dValues.Add ( iValue + ( sAttr[0] == 'w' ? 1ll << 32 : 0 ) );
+			tFilter.m_eType = sAttr[0] == 't' ? FILTER_STRINGLIST : FILTER_INTVALUES;
+			return tFilter;
+		};
+		const auto fnIn = [&] ( const char * sAttr )
+		{
+			std::string sExpr = "in(" + std::string ( sAttr );
+			for ( int64_t iValue : dValues )
+				sExpr += "," + std::to_string ( iValue + ( sAttr[0] == 'w' ? 1ll << 32 : 0 ) );
+			return Filter ( dValues.empty () ? "0" : ( sExpr + ")" ).c_str (), FILTER_EXPRESSION );
+		};
+		CreateFilterContext_t tCtx;
+		tCtx.m_pSchema = &tSchema;
+		tCtx.m_pMvaPool = dPool.data ();
+		tCtx.m_pStrings = dStrings.data ();
+		for ( const auto & [tFilter, bExpected] : std::initializer_list<std::pair<CVexFilterSettings, bool>>{
+				  { fnFilter ( "narrow", MVA_FUNC_ANY ), bAny }, { fnFilter ( "wide", MVA_FUNC_ANY ), bAny },
+				  { fnFilter ( "narrow", MVA_FUNC_ALL ), bAll }, { fnFilter ( "wide", MVA_FUNC_ALL ), bAll },
+				  { fnFilter ( "tags", MVA_FUNC_ANY ), bAny }, { fnFilter ( "tags", MVA_FUNC_ALL ), bAllTags },
+				  { fnIn ( "narrow" ), bAny }, { fnIn ( "wide" ), bAny } } )
+			for ( const CVexFilterSettings & tOne : { tFilter, Not ( tFilter ) } )
+			{
+				CVexString sError;
+				const std::unique_ptr<IVexFilter> pFilter ( vexCreateFilter ( tOne, tCtx, sError ) );
+				ASSERT_TRUE ( pFilter ) << sError.scstr ();
+				ASSERT_EQ ( bExpected != tOne.m_bExclude, pFilter->Eval ( tMatch ) )
+					<< iRound << " " << tOne.m_sAttrName.cstr () << " " << tOne.m_eMvaFunc;
+			}
+		iPassed += bAny;
+	}
+	EXPECT_GT ( iPassed, 500 );
+	EXPECT_LT ( iPassed, 2500 );
 }
 
 TEST_F ( FilterKinds, FollowsOnlySoundTrees )

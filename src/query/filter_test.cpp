@@ -91,6 +91,7 @@ TEST ( Filter, PassesRowsAndSkipsBlocks )
 		{ Values ( "gid", { -4294967286 } ), false, false },
 		{ Values ( "gid", { 1, 9, 10, 90 } ), true, true },
 		{ Values ( "gid", { 1, 9, 21, 90 } ), false, false },
+		{ Values ( "gid", { 90, 10, 9, 1 } ), true, true },
 		{ Values ( "small", { 3 } ), true, true },
 		{ Values ( "big", { -5 } ), true, true },
 		{ RangeFilter ( "big", -10, -6 ), false, true },
@@ -103,6 +104,8 @@ TEST ( Filter, PassesRowsAndSkipsBlocks )
 		{ RangeFilter ( "@id", 0, -1 ), true, true },
 		{ RangeFilter ( "@id", 1, 4 ), false, false },
 		{ Values ( "@id", { 2, 7 } ), true, true },
+		{ Values ( "@id", { -9, -3, 2, 4 } ), false, false },
+		{ Values ( "@id", { -9, -3, 2, 7 } ), true, true },
 		{ RangeFilter ( "@weight", -3, -1 ), true, true },
 		{ Values ( "@weight", { 1 } ), false, true },
 	};

@@ -1,51 +1,10 @@
 #include "query/multi_value_filters.h"
 
+#include "query/ascending_lists.h"
 #include "query/filter_parts.h"
-
-#include <cstring>
 
 namespace
 {
-/// The ascending values of one document; T is their type in the pool.
-template <typename T> class MvaValues_T
-{
-public:
-	/// From the length word; null for no list.
-	explicit MvaValues_T ( const uint32_t * pList )
-	{
-		if ( !pList )
-			return;
-		m_pValues = pList + 1;
-		m_iValues = int ( *pList / WORDS );
-	}
-	int GetLength () const { return m_iValues; }
-	int64_t operator[] ( int i ) const
-	{
-		T tValue;
-		memcpy ( &tValue, m_pValues + int64_t ( i ) * WORDS, sizeof ( T ) );
-		return int64_t ( tValue );
-	}
-	/// The first value from iFirst on for which the test is true; it is so for all behind it.
-	template <typename FN> int Find ( int iFirst, FN && fnTest ) const
-	{
-		int iEnd = m_iValues;
-		while ( iFirst < iEnd )
-		{
-			const int iMid = iFirst + ( iEnd - iFirst ) / 2;
-			if ( fnTest ( ( *this )[iMid] ) )
-				iEnd = iMid;
-			else
-				iFirst = iMid + 1;
-		}
-		return iFirst;
-	}
-
-private:
-	static constexpr uint32_t WORDS = sizeof ( T ) / sizeof ( uint32_t );
-	const uint32_t * m_pValues = nullptr;
-	int m_iValues = 0;
-};
-
 template <typename T, typename BASE> class IFilter_MVA : public IFilter_Attr<BASE>
 {
 public:
@@ -73,17 +32,7 @@ public:
 	using IFilter_MVA<T, IFilter_Values>::IFilter_MVA;
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		const MvaValues_T<T> tList = this->LoadMVA ( tMatch );
-		int iPos = 0;
-		for ( int64_t iValue : this->m_tValues )
-		{
-			iPos = tList.Find ( iPos, [=] ( int64_t iElement ) { return iElement >= iValue; } );
-			if ( iPos == tList.GetLength () )
-				return false;
-			if ( tList[iPos] == iValue )
-				return true;
-		}
-		return false;
+		return vexHaveCommonValue ( this->LoadMVA ( tMatch ), this->m_tValues );
 	}
 };
 
@@ -94,7 +43,7 @@ public:
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		const MvaValues_T<T> tList = this->LoadMVA ( tMatch );
-		for ( int i = 0; i < tList.GetLength (); i++ )
+		for ( int64_t i = 0; i < tList.GetLength (); i++ )
 			if ( !this->m_tValues.Has ( tList[i] ) )
 				return false;
 		return tList.GetLength () > 0;
@@ -108,8 +57,8 @@ public:
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		const MvaValues_T<T> tList = this->LoadMVA ( tMatch );
-		const int iPos =
-			tList.Find ( 0, [this] ( int64_t iElement ) { return TEST::IsAboveMin ( iElement, this->m_iMinValue ); } );
+		const int64_t iPos = vexCountFirst (
+			tList, [this] ( int64_t iElement ) { return !TEST::IsAboveMin ( iElement, this->m_iMinValue ); } );
 		return iPos < tList.GetLength () && TEST::IsBelowMax ( tList[iPos], this->m_iMaxValue );
 	}
 };

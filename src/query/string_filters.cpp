@@ -2,6 +2,7 @@
 
 #include "base/checksum.h"
 #include "base/utilities.h"
+#include "query/ascending_lists.h"
 #include "query/filter_parts.h"
 #include "query/text_list.h"
 
@@ -81,9 +82,7 @@ public:
 			vexHashTags ( GetStr ( tMatch ), m_dMatchTags );
 		if ( m_bAll )
 			return std::includes ( m_dMatchTags.begin (), m_dMatchTags.end (), m_dTags.begin (), m_dTags.end () );
-		return std::any_of ( m_dTags.begin (), m_dTags.end (),
-			[this] ( uint64_t uTag )
-			{ return std::binary_search ( m_dMatchTags.begin (), m_dMatchTags.end (), uTag ); } );
+		return vexHaveCommonValue ( m_dMatchTags, m_dTags );
 	}
 
 private:

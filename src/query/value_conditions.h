@@ -1,41 +1,48 @@
-// The two tests of numbers that all filters of values share: membership in an ascending list, and a range whose bounds
-// may belong to it or be missing.
+// The two tests of numbers that all filters of values share: membership in a list, and a range whose bounds may belong
+// to it or be missing.
 
 #pragma once
 
 #include "index/filter_settings.h"
+#include "query/ascending_lists.h"
 
 #include <algorithm>
 #include <type_traits>
 
-/// Ascending values, which stay the caller's. Without any nothing passes.
-class ValueList_c
+/// Ascending values. Without any nothing passes.
+class ValueList_c : public VecTraits_T<const int64_t>
 {
 public:
-	explicit ValueList_c ( VecTraits_T<const int64_t> dValues )
-		: m_pValues ( dValues.Begin () ), m_iValues ( dValues.GetLength () )
+	/// Ascending ones stay the caller's; others are copied, to be sorted.
+	explicit ValueList_c ( VecTraits_T<const int64_t> dValues ) : VecTraits_T ( dValues )
 	{
+		if ( std::is_sorted ( begin (), end () ) )
+			return;
+		m_dSorted.Append ( dValues );
+		m_dSorted.Sort ();
+		m_pData = m_dSorted.Begin ();
 	}
-	bool IsEmpty () const { return !m_iValues; }
-	const int64_t * begin () const { return m_pValues; }
-	const int64_t * end () const { return m_pValues + m_iValues; }
-	bool Has ( int64_t iValue ) const { return std::binary_search ( m_pValues, m_pValues + m_iValues, iValue ); }
+	ValueList_c ( const ValueList_c & ) = delete;
+	ValueList_c & operator= ( const ValueList_c & ) = delete;
+
+	bool Has ( int64_t iValue ) const { return vexHasValue ( *this, iValue ); }
 	/// Some value lies between the two; of the type that orders them.
 	template <typename T> bool HasBetween ( T tMin, T tMax ) const
 	{
-		const int64_t * pEnd = m_pValues + m_iValues;
-		// as unsigned numbers the values ascend only when none is negative
-		if ( std::is_unsigned_v<T> && m_iValues && *m_pValues < 0 )
-			return std::any_of (
-				m_pValues, pEnd, [=] ( int64_t iValue ) { return T ( iValue ) >= tMin && T ( iValue ) <= tMax; } );
-		const int64_t * pFirst = std::lower_bound (
-			m_pValues, pEnd, tMin, [] ( int64_t iValue, T tBound ) { return T ( iValue ) < tBound; } );
-		return pFirst != pEnd && T ( *pFirst ) <= tMax;
+		const auto fnHas = [=] ( const int64_t * pFrom, const int64_t * pEnd )
+		{
+			const int64_t * pFirst = std::lower_bound (
+				pFrom, pEnd, tMin, [] ( int64_t iValue, T tBound ) { return T ( iValue ) < tBound; } );
+			return pFirst != pEnd && T ( *pFirst ) <= tMax;
+		};
+		// as unsigned numbers the negative ones ascend, too, but behind the others
+		const int64_t * pMiddle =
+			std::is_unsigned_v<T> && !IsEmpty () && *begin () < 0 ? std::lower_bound ( begin (), end (), 0 ) : begin ();
+		return fnHas ( pMiddle, end () ) || fnHas ( begin (), pMiddle );
 	}
 
 private:
-	const int64_t * const m_pValues;
-	const int64_t m_iValues;
+	vex::Vector_T<int64_t> m_dSorted;
 };
 
 template <bool HAS_EQUAL_MIN, bool HAS_EQUAL_MAX, bool OPEN_LEFT = false, bool OPEN_RIGHT = false> struct RangeTest_T

@@ -167,6 +167,7 @@ public:
 				m_dTexts.push_back ( vexFNV64 ( sText.scstr (), sText.Length (), VEX_FNV64_SEED ) );
 		}
 		std::sort ( m_dInts.begin (), m_dInts.end () );
+		std::sort ( m_dFloats.begin (), m_dFloats.end () );
 		std::sort ( m_dTexts.begin (), m_dTexts.end () );
 	}
 	int IntEval ( const CVexMatch & tMatch ) const override
@@ -198,7 +199,13 @@ private:
 	std::vector<float> m_dFloats;
 	std::vector<uint64_t> m_dTexts; ///< hashes
 
-	static bool IsNear ( double a, double b ) { return std::fabs ( a - b ) <= 1e-6; }
+	template <typename T> static bool HasNear ( const std::vector<T> & dValues, double fValue )
+	{
+		const auto fnIsNear = [=] ( T tListed ) { return std::fabs ( fValue - double ( tListed ) ) <= 1e-6; };
+		const auto pFirst = std::partition_point ( dValues.begin (), dValues.end (),
+			[=] ( T tListed ) { return double ( tListed ) < fValue && !fnIsNear ( tListed ); } );
+		return pFirst != dValues.end () && fnIsNear ( *pFirst );
+	}
 
 	bool IsListed ( const BsonNode_t & tNode ) const
 	{
@@ -215,9 +222,7 @@ private:
 		if ( !bInt && tNode.m_eType != VEX_JSON_DOUBLE )
 			return false;
 		const double fValue = bInt ? double ( float ( iValue ) ) : vexJsonLoad<double> ( tNode.m_pValue );
-		auto fnNear = [=] ( auto tListed ) { return IsNear ( fValue, double ( tListed ) ); };
-		return std::any_of ( m_dFloats.begin (), m_dFloats.end (), fnNear ) ||
-			   std::any_of ( m_dInts.begin (), m_dInts.end (), fnNear );
+		return HasNear ( m_dFloats, fValue ) || HasNear ( m_dInts, fValue );
 	}
 };
 } // namespace

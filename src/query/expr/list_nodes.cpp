@@ -1,22 +1,24 @@
 #include "query/expr/list_nodes.h"
 
+#include "query/ascending_lists.h"
+
 #include <algorithm>
 
 namespace
 {
-template <typename T> std::vector<T> GetValues ( const ConstList_c & tList )
+template <typename T> vex::Vector_T<T> GetValues ( const ConstList_c & tList )
 {
-	std::vector<T> dValues;
+	vex::Vector_T<T> dValues;
 	for ( int64_t iValue : tList.m_dInts )
-		dValues.push_back ( T ( iValue ) );
+		dValues.Add ( T ( iValue ) );
 	for ( float fValue : tList.m_dFloats )
 	{
 		if constexpr ( std::is_same_v<T, float> )
-			dValues.push_back ( fValue );
+			dValues.Add ( fValue );
 		else if constexpr ( sizeof ( T ) == 8 )
-			dValues.push_back ( vexFloatToInt64 ( fValue ) );
+			dValues.Add ( vexFloatToInt64 ( fValue ) );
 		else
-			dValues.push_back ( vexFloatToInt ( fValue ) );
+			dValues.Add ( vexFloatToInt ( fValue ) );
 	}
 	return dValues;
 }
@@ -49,7 +51,7 @@ private:
 template <typename T> class Expr_In_c final : public Expr_ArgVsValues_c
 {
 public:
-	Expr_In_c ( ExprPtr_t pArg, std::vector<T> dValues )
+	Expr_In_c ( ExprPtr_t pArg, vex::Vector_T<T> dValues )
 		: Expr_ArgVsValues_c ( "Expr_In_c", std::move ( pArg ), HashValues ( dValues ) ),
 		  m_dValues ( std::move ( dValues ) )
 	{
@@ -57,11 +59,11 @@ public:
 	}
 	int IntEval ( const CVexMatch & tMatch ) const override
 	{
-		return std::binary_search ( m_dValues.begin (), m_dValues.end (), vexEvalAs<T> ( *m_pFirst, tMatch ) );
+		return vexHasValue ( m_dValues, vexEvalAs<T> ( *m_pFirst, tMatch ) );
 	}
 
 private:
-	std::vector<T> m_dValues;
+	vex::Vector_T<T> m_dValues;
 };
 
 class Expr_InUservar_c final : public Expr_ArgVsValues_c
@@ -74,7 +76,7 @@ public:
 	}
 	int IntEval ( const CVexMatch & tMatch ) const override
 	{
-		return std::binary_search ( m_pSet->begin (), m_pSet->end (), m_pFirst->Int64Eval ( tMatch ) );
+		return vexHasValue ( *m_pSet, m_pFirst->Int64Eval ( tMatch ) );
 	}
 
 private:
@@ -111,41 +113,20 @@ private:
 class Expr_MVAIn_c final : public Expr_Int_T<Expr_OverMva_c>
 {
 public:
-	Expr_MVAIn_c ( const ExprLocatorTraits_t & tAttr, std::vector<int64_t> dValues )
+	Expr_MVAIn_c ( const ExprLocatorTraits_t & tAttr, vex::Vector_T<int64_t> dValues )
 		: Expr_Int_T ( "Expr_MVAIn_c", tAttr, HashValues ( dValues ) ), m_dValues ( std::move ( dValues ) )
 	{
 		std::sort ( m_dValues.begin (), m_dValues.end () );
 	}
 	int IntEval ( const CVexMatch & tMatch ) const override
 	{
-		const VecTraits_T<const uint32_t> dWords = m_tColumn.GetWords ( tMatch );
-		const bool b64 = m_tColumn.Is64 ();
-		const int64_t iCount = b64 ? dWords.GetLength () / 2 : dWords.GetLength ();
-		auto fnValue = [&] ( int64_t i ) { return b64 ? vexMva64 ( dWords.Begin () + i * 2 ) : int64_t ( dWords[i] ); };
-
-		// both lists ascend, so each search begins where the last one ended
-		int64_t iStart = 0;
-		for ( int64_t iValue : m_dValues )
-		{
-			int64_t iEnd = iCount;
-			while ( iStart < iEnd )
-			{
-				const int64_t iMid = ( iStart + iEnd ) / 2;
-				if ( fnValue ( iMid ) < iValue )
-					iStart = iMid + 1;
-				else
-					iEnd = iMid;
-			}
-			if ( iStart == iCount )
-				return 0;
-			if ( fnValue ( iStart ) == iValue )
-				return 1;
-		}
-		return 0;
+		const uint32_t * pList = m_tColumn.GetList ( tMatch );
+		return m_tColumn.Is64 () ? vexHaveCommonValue ( MvaValues_T<int64_t> ( pList ), m_dValues )
+								 : vexHaveCommonValue ( MvaValues_T<uint32_t> ( pList ), m_dValues );
 	}
 
 private:
-	std::vector<int64_t> m_dValues;
+	vex::Vector_T<int64_t> m_dValues;
 };
 
 class Expr_MVAAggr_c final : public Expr_OverMva_c
@@ -323,11 +304,10 @@ ExprPtr_t vexCreateIn ( ExprPtr_t pArg, EVexAttr eArgType, const InSet_t & tSet 
 
 ExprPtr_t vexCreateMvaIn ( const ExprLocatorTraits_t & tAttr, const InSet_t & tSet )
 {
-	std::vector<int64_t> dValues;
-	if ( tSet.m_pUservar )
-		dValues.assign ( tSet.m_pUservar->begin (), tSet.m_pUservar->end () );
-	else
-		dValues = GetValues<int64_t> ( *tSet.m_pList );
+	if ( !tSet.m_pUservar )
+		return ExprPtr_t ( new Expr_MVAIn_c ( tAttr, GetValues<int64_t> ( *tSet.m_pList ) ) );
+	vex::Vector_T<int64_t> dValues;
+	dValues.Append ( *tSet.m_pUservar );
 	return ExprPtr_t ( new Expr_MVAIn_c ( tAttr, std::move ( dValues ) ) );
 }
 
