@@ -274,7 +274,9 @@ private:
 			// theirs, which only count in a sum that wraps around as they do.
 			const auto fnComputed = [&] ( int iColumn )
 			{ return tSchema.GetAttr ( iColumn ).m_pExpr.Ptr () != nullptr; };
-			if ( tCol.m_eAttrType == VEX_ATTR_INTEGER && std::ranges::none_of ( dRead, fnComputed ) )
+			const bool bValueOfColumn = tItem.m_eAggrFunc != VEX_AGGR_SUM &&
+										vexFindFilterColumn ( m_tCtx.m_tIndexSchema, tItem.m_sExpr ) != nullptr;
+			if ( tCol.m_eAttrType == VEX_ATTR_INTEGER && !bValueOfColumn && std::ranges::none_of ( dRead, fnComputed ) )
 				tCol.m_eAttrType = VEX_ATTR_BIGINT;
 			PullTo ( tSchema, dRead, VEX_EVAL_PRESORT );
 			AddExtra ( tCol.m_sName );

@@ -9,6 +9,29 @@ TEST ( SorterFactory, SortsAndGroupsMatches )
 	CheckReplacedColumns ( tDocuments );
 }
 
+TEST ( SorterFactory, GivesAggregatesRoomForTheirValues )
+{
+	SortedDocuments_c tDocuments;
+	const struct
+	{
+		EVexAggrFunc eFunc;
+		const char * sExpr;
+		EVexAttr eType;
+	} dCases[] = { { VEX_AGGR_MIN, "gid", VEX_ATTR_INTEGER }, { VEX_AGGR_MAX, "GID", VEX_ATTR_INTEGER },
+		{ VEX_AGGR_MIN, "gid-2", VEX_ATTR_BIGINT }, { VEX_AGGR_SUM, "gid", VEX_ATTR_BIGINT },
+		{ VEX_AGGR_AVG, "gid", VEX_ATTR_FLOAT }, { VEX_AGGR_MAX, "price", VEX_ATTR_FLOAT } };
+	for ( const auto & tCase : dCases )
+	{
+		CVexString sError;
+		const CVexQuery tQuery = Grouped ( { Item ( tCase.sExpr, "a", tCase.eFunc ) }, "gid", "@groupby asc" );
+		VexQueueSettings_t tSettings ( tQuery, tDocuments.m_tSchema, sError );
+		const CVexScopedPtr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+		ASSERT_TRUE ( pSorter ) << sError.scstr ();
+		EXPECT_EQ ( tCase.eType, pSorter->GetSchema ()->GetAttr ( "a" )->m_eAttrType )
+			<< tCase.eFunc << ' ' << tCase.sExpr;
+	}
+}
+
 TEST ( SorterFactory, ComputesDistances )
 {
 	static constexpr double RADIANS = 3.14159265358979323846 / 180;
