@@ -6,7 +6,9 @@
 #include "rt/binlog_bytes.h"
 #include "rt/segment_codecs.h"
 
+#include <algorithm>
 #include <bit>
+#include <cfloat>
 #include <cmath>
 
 namespace
@@ -45,12 +47,14 @@ template <typename WRITER> void PutText ( WRITER & tWriter, const CVexString & s
 	tWriter.PutBytes ( sText.cstr (), uLength );
 }
 
-/// Bounds of floats are stored in the lower halves of those of integers.
+/// Bounds of floats are stored in the lower halves of those of integers. The largest number stands for an open end.
 uint64_t GetStoredBound ( const CVexFilterSettings & tFilter, int64_t iBound, float fBound )
 {
 	static constexpr uint64_t UPPER_HALF = 0xFFFFFFFF00000000;
 	const uint64_t uBound = uint64_t ( iBound );
-	return tFilter.m_eType == FILTER_FLOATRANGE ? ( uBound & UPPER_HALF ) | std::bit_cast<uint32_t> ( fBound ) : uBound;
+	return tFilter.m_eType == FILTER_FLOATRANGE
+			   ? ( uBound & UPPER_HALF ) | std::bit_cast<uint32_t> ( std::clamp ( fBound, -FLT_MAX, FLT_MAX ) )
+			   : uBound;
 }
 
 void SetStoredBounds ( CVexFilterSettings & tFilter, uint64_t uMin, uint64_t uMax )
@@ -59,10 +63,12 @@ void SetStoredBounds ( CVexFilterSettings & tFilter, uint64_t uMin, uint64_t uMa
 	tFilter.m_iMaxValue = int64_t ( uMax );
 	if ( tFilter.m_eType != FILTER_FLOATRANGE )
 		return;
-	tFilter.m_fMinValue = std::bit_cast<float> ( uint32_t ( uMin ) );
+	const float fMin = std::bit_cast<float> ( uint32_t ( uMin ) );
+	if ( fMin != -FLT_MAX )
+		tFilter.m_fMinValue = fMin;
 	// older files have half of INT64_MAX, which is no number, where no bound was set
 	const float fMax = std::bit_cast<float> ( uint32_t ( uMax ) );
-	if ( !std::isnan ( fMax ) )
+	if ( fMax != FLT_MAX && !std::isnan ( fMax ) )
 		tFilter.m_fMaxValue = fMax;
 }
 

@@ -138,14 +138,18 @@ TEST ( StoredQuery, HasBoundsOfFloatsInHalfOfTheNumbers )
 		const char * m_sBounds;
 		float m_fMin;
 		float m_fMax;
+		bool m_bOld;
 	} dCases[] = {
 		{ "808080818c8080808001"
 		  "80808081f4ffffff7f",
-			-2.5f, 2.5f },
-		// written where no bound was set
+			-2.5f, 2.5f, false },
+		// where no bound was set
+		{ "fffffffb8f8080808001"
+		  "fffffffbf7ffffff7f",
+			-INFINITY, INFINITY, false },
 		{ "80808080808080808001"
 		  "ffffffffffffffff7f",
-			0, std::numeric_limits<float>::infinity () },
+			0, INFINITY, true },
 	};
 	for ( const auto & tCase : dCases )
 	{
@@ -156,7 +160,7 @@ TEST ( StoredQuery, HasBoundsOfFloatsInHalfOfTheNumbers )
 			{ reinterpret_cast<const uint8_t *> ( sBytes.data () ), int64_t ( sBytes.size () ) }, tDesc ) );
 		EXPECT_EQ ( tCase.m_fMin, tDesc.m_dFilters[0].m_fMinValue );
 		EXPECT_EQ ( tCase.m_fMax, tDesc.m_dFilters[0].m_fMaxValue );
-		if ( std::isfinite ( tCase.m_fMax ) )
+		if ( !tCase.m_bOld )
 			EXPECT_EQ ( sHex, Blob ( tDesc ) );
 	}
 }
