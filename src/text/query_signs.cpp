@@ -34,6 +34,12 @@ static bool IsOneOf ( int iCode, std::string_view sSigns )
 	return iCode < 0x80 && sSigns.find ( char ( iCode ) ) != sSigns.npos;
 }
 
+/// Who looks further ahead from each sign takes minutes for a text of signs.
+static const uint8_t * GetHorizon ( const uint8_t * pText, const uint8_t * pEnd )
+{
+	return pText + std::min<int64_t> ( pEnd - pText, VEX_MAX_WORD_LEN );
+}
+
 /// Behind a weight such as "^2"; null when there is none.
 template <bool IS_QUERY>
 const uint8_t * CVexTokenizer_UTF8<IS_QUERY>::ReadWeight ( const uint8_t * pText, float * pWeight ) const
@@ -131,9 +137,10 @@ template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsBeforeText ( const
 /// Other wildcards may lie between.
 template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsBeforeLetter ( const uint8_t * pText ) const
 {
-	while ( pText < m_pBufferEnd && ( *pText == '?' || *pText == '%' ) )
+	const uint8_t * const pEnd = GetHorizon ( pText, m_pBufferEnd );
+	while ( pText < pEnd && ( *pText == '?' || *pText == '%' ) )
 		pText++;
-	return pText < m_pBufferEnd && ( *pText == '*' || IsLetter ( Decode ( pText ) ) );
+	return pText < pEnd && ( *pText == '*' || IsLetter ( Decode ( pText ) ) );
 }
 
 /// The entry of the character at pCur, as the query has it. A weight is passed: it comes with its word.
@@ -159,13 +166,14 @@ int CVexTokenizer_UTF8<IS_QUERY>::ReadSign ( int iCode, int iCodepoint, bool bEs
 /// Whether the query leaves open how the text goes on behind a word that ends here.
 template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsLastWord ( const uint8_t * pText ) const
 {
-	while ( m_bPhrase && pText < m_pBufferEnd && *pText != '"' )
+	const uint8_t * const pEnd = GetHorizon ( pText, m_pBufferEnd );
+	while ( m_bPhrase && pText < pEnd && *pText != '"' )
 	{
 		pText += *pText == '\\' && pText + 1 < m_pBufferEnd;
 		if ( IsLetter ( Decode ( pText ) ) )
 			return false;
 	}
-	return true;
+	return !m_bPhrase || pText < pEnd;
 }
 
 template <bool IS_QUERY> WordMarks_t CVexTokenizer_UTF8<IS_QUERY>::GetMarks () const
@@ -179,7 +187,8 @@ template <bool IS_QUERY> WordMarks_t CVexTokenizer_UTF8<IS_QUERY>::GetMarks () c
 		tMarks.m_bFullStop = ( p[-1] == '.' || GetNext ( p + ( GetNext ( p ) == '\\' ) ) == '.' ) && IsLastWord ( p );
 
 	// text that the index doesn't know may lie between, as in "café^2"
-	while ( p < m_pBufferEnd )
+	const uint8_t * const pEnd = GetHorizon ( p, m_pBufferEnd );
+	while ( p < pEnd )
 	{
 		const uint8_t * const pSign = p;
 		const int iCode = Decode ( p );

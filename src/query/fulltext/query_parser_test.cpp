@@ -418,6 +418,20 @@ TEST ( FulltextQuery, FindsCommonSubtrees )
 	}
 }
 
+/// Where each sign looked ahead to the end of the text, one of these took half a minute.
+TEST ( FulltextQuery, ReadsLongRunsOfSigns )
+{
+	const Language_c tLanguage ( "&, U+25, ." );
+	for ( const char * sSigns : { "&,", "%,", "?", "%", ".,", "a$,", "a^", "-," } )
+		for ( std::string sQuery : { "a ", "\"a " } )
+		{
+			while ( sQuery.size () < 60000 )
+				sQuery += sSigns;
+			EXPECT_TRUE ( tLanguage.Parse ( ( sQuery + ( sQuery[0] == '"' ? "\"" : "" ) ).c_str () )->m_pRoot )
+				<< sSigns;
+		}
+}
+
 TEST ( FulltextQuery, SurvivesAnyText )
 {
 	const Language_c dLanguages[] = { Language_c (), Language_c ( "&, U+2D", 2, true ) };
