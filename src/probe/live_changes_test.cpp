@@ -106,6 +106,11 @@ TEST ( LiveChanges, KeepWordsAndValues )
 		{ LISTS, ADD_LISTS, LISTS,
 			R"({"do":"update","index":"live","values":{"cats":{"1":[5,7]}}})" + std::string ( MERGE ),
 			R"({"error":"rt: index live: optimization prohibited due to updated MVA"})" },
+		{ LISTS, ADD_LISTS, LISTS,
+			R"({"do":"update","index":"live","values":{"cats":{"1":[5,7]}}}
+{"do":"drop_attribute","index":"live","name":"cats"})" +
+				std::string ( MERGE ),
+			"{}" },
 	};
 	for ( const auto & tCase : dCases )
 	{

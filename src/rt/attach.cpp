@@ -126,7 +126,6 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	tPlainFiles.Move ( tFiles, tSwitch );
 	tSwitch.Move ( tLinked.Path ( "vxk" ), tFiles.Path ( "vxk" ) );
 	RtSavedState_t tState = TakeState ( *tNew );
-	const bool bLists = HasMvaUpdated ( tPlain.GetFilename () );
 	if ( !CommitFiles ( tSwitch, tState, tNew->m_dChunks, tSetup, sError ) )
 		return false;
 
@@ -134,7 +133,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		TakeOver ( tSetup, *tNew );
 	CountFieldLens ( *tNew );
 	tNew.Publish ();
-	m_bMvaUpdated |= bLists;
+	m_bMvaUpdated = HasUpdatedLists ( *m_pMemory );
 	QcacheDeleteIndex ( m_iIndexId );
 	Saved ( std::move ( tState ) );
 	return true;

@@ -76,6 +76,13 @@ struct RtSavedState_t
 	int64_t m_iChanges = 0;
 };
 
+/// A new version of a file, which goes with this object unless it was put in place.
+struct NewFile_t
+{
+	const CVexString m_sPath;
+	~NewFile_t ();
+};
+
 class RtIndex_t : public IVexRtIndex, public IVexWordlist, public IVexWordlistSuggest
 {
 public:
@@ -262,6 +269,8 @@ private:
 		vex::Vector_T<int> & dChunks );
 	[[nodiscard]] bool LoadKillList ( CVexKilllist & tKills );
 	[[nodiscard]] bool LoadRamChunk ( RtMemory_t & tNew, uint32_t uVersion, bool bRebuildInfixes );
+	/// Whether the files of chunks have lists that updates made: such chunks can't be merged.
+	static bool HasUpdatedLists ( const RtMemory_t & tMemory );
 	/// Null with the reason.
 	ChunkPtr_t LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const;
 

@@ -334,6 +334,9 @@ TEST ( RtIndex, RefusesDocumentsWhenMemoryIsFullAndNoDiskTakesThem )
 		ASSERT_LT ( uID, 3 * LIMIT / 50000 );
 	EXPECT_STREQ ( "index 'rt': memory is full, and the last save failed", tLive.m_sError.scstr () );
 	EXPECT_EQ ( 1, tLive.Delete ( { 1 } ) );
+	EXPECT_FALSE ( tLive.Index ().ForceRamFlush ( false, tLive.m_sError ) );
+	for ( const char * sFile : { "rt.ram.new", "rt.kill.new" } )
+		EXPECT_FALSE ( std::filesystem::exists ( tLive.m_tFolder.Folder () + "/" + sFile ) ) << sFile;
 	std::filesystem::remove ( sObstacle );
 	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
 	EXPECT_TRUE ( fnAdd () ) << tLive.m_sError.scstr ();

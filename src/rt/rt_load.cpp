@@ -11,6 +11,7 @@
 #include "rt/infix_bloom.h"
 #include "rt/rt_index.h"
 
+#include <algorithm>
 #include <climits>
 
 namespace
@@ -171,7 +172,6 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 		if ( !pChunk )
 			vexDie ( "%s", sError.scstr () );
 		tNew->m_dChunks.Add ( pChunk );
-		m_bMvaUpdated |= HasMvaUpdated ( sPath );
 		if ( !m_tSchema.CompareTo ( pChunk->GetMatchSchema (), m_sLastError ) )
 			return false;
 	}
@@ -179,12 +179,19 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 		return false;
 	CountFieldLens ( *tNew );
 	tNew.Publish ();
+	m_bMvaUpdated = HasUpdatedLists ( *m_pMemory );
 	m_tSaved.m_iTID = m_iTID;
 	m_tSaved.m_tTotals = m_pMemory->m_tTotals;
 	m_tSaved.m_dChunkKills = m_pMemory->m_tChunkKills.GetAll ();
 	// not before the chunks are open: that may complete a change of their files
 	vexRemoveChunkLeftovers ( m_sFilename, dChunks );
 	return m_bLoaded = true;
+}
+
+bool RtIndex_t::HasUpdatedLists ( const RtMemory_t & tMemory )
+{
+	return std::any_of ( tMemory.m_dChunks.begin (), tMemory.m_dChunks.end (),
+		[] ( const ChunkPtr_t & pChunk ) { return HasMvaUpdated ( pChunk->GetFilename () ); } );
 }
 
 bool RtIndex_t::LoadKillList ( CVexKilllist & tKills )

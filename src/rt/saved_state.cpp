@@ -54,10 +54,12 @@ template <typename VECTOR> static void PutVector ( CVexWriter & tWriter, const V
 /// The file is on the disk then: large ones are written while transactions go on, and put in place while these wait.
 static bool Close ( CVexWriter & tWriter, CVexString & sError )
 {
-	if ( tWriter.CloseFile () && FileSwitch_c::SyncFile ( tWriter.GetFilename (), sError ) )
-		return true;
-	::unlink ( tWriter.GetFilename () );
-	return false;
+	return tWriter.CloseFile () && FileSwitch_c::SyncFile ( tWriter.GetFilename (), sError );
+}
+
+NewFile_t::~NewFile_t ()
+{
+	::unlink ( m_sPath.scstr () );
 }
 
 /// The 64-bit ids flag, the number of the last segment and their count; for each segment what it consists of, each part
@@ -145,7 +147,8 @@ bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & d
 bool RtIndex_t::CommitFiles ( FileSwitch_c & tSwitch, const RtSavedState_t & tState, const ChunkList_t & dChunks,
 	const CVexReconfigureSetup & tSetup, CVexString & sError ) const
 {
-	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ), true );
+	const NewFile_t tMeta{ Path ( "meta.new" ) };
+	tSwitch.Move ( tMeta.m_sPath, Path ( "meta" ), true );
 	return WriteMeta ( tState, dChunks, tSetup, sError ) && tSwitch.Commit ( sError );
 }
 
@@ -228,6 +231,8 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 			return true;
 		tState = TakeState ( *m_pMemory );
 	}
+	const NewFile_t tRam{ Path ( "ram.new" ) };
+	const NewFile_t tKills{ Path ( "kill.new" ) };
 	if ( !WriteRamChunk ( tState, sError ) || !WriteKillList ( tState, sError ) )
 		return false;
 	int64_t iRam = 0;
@@ -239,8 +244,8 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 		// chunks may have been merged meanwhile
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 		FileSwitch_c tSwitch ( m_sFilename );
-		tSwitch.Move ( Path ( "ram.new" ), Path ( "ram" ), true );
-		tSwitch.Move ( Path ( "kill.new" ), Path ( "kill" ), true );
+		tSwitch.Move ( tRam.m_sPath, Path ( "ram" ), true );
+		tSwitch.Move ( tKills.m_sPath, Path ( "kill" ), true );
 		{
 			CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 			if ( !SaveChunkAttrs ( sError ) )

@@ -86,6 +86,7 @@ bool RtIndex_t::AddRemoveAttribute (
 		return false;
 	TakeOver ( tSetup, *tNew );
 	tNew.Publish ();
+	m_bMvaUpdated = HasUpdatedLists ( *m_pMemory );
 	QcacheDeleteIndex ( m_iIndexId );
 	return true;
 }
@@ -93,7 +94,8 @@ bool RtIndex_t::AddRemoveAttribute (
 bool RtIndex_t::SwitchMeta ( FileSwitch_c & tSwitch, const CVexReconfigureSetup & tSetup, CVexString & sError )
 {
 	RtSavedState_t tState = TakeState ( *m_pMemory );
-	tSwitch.Move ( Path ( "kill.new" ), Path ( "kill" ), true );
+	const NewFile_t tKills{ Path ( "kill.new" ) };
+	tSwitch.Move ( tKills.m_sPath, Path ( "kill" ), true );
 	tSwitch.Delete ( Path ( "ram" ) );
 	if ( !WriteKillList ( tState, sError ) || !CommitFiles ( tSwitch, tState, m_pMemory->m_dChunks, tSetup, sError ) )
 		return false;
