@@ -11,6 +11,7 @@
 #include "query/select_list.h"
 #include "sort/sorter_factory.h"
 #include "text/charset_parser.h"
+#include "text/common_settings.h"
 
 #include <cstdio>
 #include <cstring>
@@ -57,6 +58,8 @@ static bool SetOption ( CVexQuery & tQuery, const std::string & sOption )
 		tQuery.m_eRanker = VEX_RANK_EXPR;
 		tQuery.m_sRankerExpr = sValue;
 	}
+	else if ( sKey == "lemmas" ) // lemmatizer_base of the configuration
+		g_sLemmatizerBase = sValue;
 	else
 		return false;
 	return true;
@@ -119,8 +122,8 @@ int main ( int argc, char ** argv )
 	for ( int i = 3; i < argc; i++ )
 		bUsage |= !SetOption ( tQuery, argv[i] );
 	if ( bUsage )
-		return Fail ( "usage",
-			"search PATH QUERY [select=... where=... order=... group=... groups=... rank=... weight=FIELD:...]" );
+		return Fail ( "usage", "search PATH QUERY [select=... where=... order=... group=... groups=... rank=... "
+							   "weight=FIELD:... lemmas=FOLDER]" );
 	tQuery.m_sQuery = argv[2];
 
 	// once; then any number of threads may search the index at the same time

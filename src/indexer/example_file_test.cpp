@@ -26,6 +26,22 @@ TEST ( ExampleFile, IsSearchedByTheExampleProgram )
 	}
 }
 
+TEST ( ExampleFile, IsSearchedWithLemmatizersFromAnyFolder )
+{
+	const TestProgram_c tProgram;
+	BuildExample ( tProgram, "indexer.conf" );
+	if ( IsSkipped () )
+		return;
+	ASSERT_EQ ( 0, tProgram.Shell ( VEX_BINARY_DIR "/make_pak en " VEX_SOURCE_DIR
+												   "/src/text/morphology/testdata/lexicon-en.txt en.pak >log" ) );
+	tProgram.Write ( "s.tsv", "7\tcats\n" );
+	tProgram.Configure ( "tsvpipe_field = text", "morphology = lemmatize_en",
+		"common {\nlemmatizer_base = " + tProgram.Folder () + "\n}" );
+	ASSERT_EQ ( 0, tProgram.Run ( "--quiet --config x.conf i" ).m_iStatus );
+	tProgram.Shell ( VEX_BINARY_DIR "/search i cat lemmas=. >out 2>&1" );
+	EXPECT_EQ ( "1 found\n     7\n", tProgram.ReadText ( "out" ) );
+}
+
 /// Every kind of source that the example file shows delivers the same birds.
 TEST ( ExampleFile, GivesTheSameWordsFromEverySource )
 {

@@ -1,6 +1,12 @@
 // SEARCHING.md is right: each example in its tables finds what stands beside it, on the sample documents.
 
+#include "index/attr_update.h"
 #include "indexer/test_program.h"
+#include "match/hit_marker.h"
+#include "match/test_memory_postings.h"
+#include "query/suggest.h"
+#include "sort/sorter_factory.h"
+#include "text/charset_parser.h"
 
 #include <fstream>
 #include <gtest/gtest.h>
@@ -115,7 +121,72 @@ TEST_F ( Manual, FindsWhatItSays )
 	EXPECT_LT ( 70, iChecked );
 }
 
-/// The lines of C++ are those of an example, which other tests run.
+TEST_F ( Manual, ShowsWhatElseAnIndexTells )
+{
+	CVexString sError;
+	CVexString sWarning;
+	ASSERT_TRUE ( vexInitCharsetAliasTable ( sError ) );
+	const std::unique_ptr<CVexIndex> pIndex (
+		vexCreateIndexPhrase ( "birds", m_tProgram.Path ( "build/demo/birds" ).cstr () ) );
+	CVexIndex & tIndex = *pIndex;
+	ASSERT_TRUE ( tIndex.Prealloc ( false ) ) << tIndex.GetLastError ().scstr ();
+	SuggestResult_t tSuggested;
+	vex::Vector_T<CVexKeywordInfo> dWords;
+	CVexAttrUpdate tUpdate;
+	tUpdate.m_dAttributes.Add ( "wingspan" );
+	tUpdate.m_dTypes.Add ( VEX_ATTR_INTEGER );
+	tUpdate.m_dPool.Add ( 95 );
+	tUpdate.m_dDocids.Add ( 9 );
+	tUpdate.m_dRows.Add ( nullptr );
+	tUpdate.m_dRowOffset.Add ( 0 );
+	CVexQuery tQuery;
+	MemoryPostings_c tDocument;
+	tDocument.AddDoc ( 1, "it hunts mice" );
+	const std::unique_ptr<XQNode_t> pTree = TreeBuilder_c::Build ( "(phrase hunts mice)" );
+	vex::Vector_T<VexHitMark_t> dMarks;
+
+	// did you mean "swallow"? Needs min_infix_len
+	tIndex.GetSuggest ( { "swalow" }, tSuggested );
+	// "hea" may become "heard" or "heaviest"
+	tIndex.GetKeywords ( dWords, "hea*", {}, &sError );
+	// new values, in place
+	tIndex.UpdateAttributes ( tUpdate, -1, sError, sWarning );
+	// weighs by how often the words occur
+	tQuery.m_eRanker = VEX_RANK_WORDCOUNT;
+	// the places of a query in a text, whose words tDocument gives as an IVexQwordSetup
+	const std::unique_ptr<CVexHitMarker> pMarker ( CVexHitMarker::Create ( pTree.get (), tDocument ) );
+	pMarker->Mark ( dMarks );
+
+	EXPECT_STREQ ( "swallow", tSuggested.GetText ( tSuggested.m_dMatched[0] ) );
+	ASSERT_EQ ( 2, dWords.GetLength () );
+	EXPECT_STREQ ( "=heard", dWords[0].m_sNormalized.cstr () );
+	EXPECT_STREQ ( "=heaviest", dWords[1].m_sNormalized.cstr () );
+	ASSERT_EQ ( 1, dMarks.GetLength () );
+	EXPECT_EQ ( 2u, dMarks[0].m_uPosition );
+	EXPECT_EQ ( 2u, dMarks[0].m_uSpan );
+
+	tQuery.m_sQuery = "hunts mice";
+	CVexFilterSettings & tFilter = tQuery.m_dFilters.Add ();
+	tFilter.m_sAttrName = "wingspan";
+	tFilter.m_dValues.Add ( 95 );
+	const std::pair<EVexRankMode, int> dWeights[] = {
+		{ tQuery.m_eRanker, 2 }, { VEX_RANK_MATCHANY, 6 }, { VEX_RANK_FIELDMASK, 1 } };
+	for ( const auto & [eRanker, iWeight] : dWeights )
+	{
+		tQuery.m_eRanker = eRanker;
+		VexQueueSettings_t tSettings ( tQuery, tIndex.GetMatchSchema (), sError );
+		const std::unique_ptr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+		IVexMatchSorter * pBest = pSorter.get ();
+		CVexQueryResult tResult;
+		const KillListVector dNone;
+		ASSERT_TRUE ( tIndex.MultiQuery ( &tQuery, &tResult, 1, &pBest, CVexMultiQueryArgs ( dNone, 1 ) ) );
+		tResult.m_tSchema = *pSorter->GetSchema ();
+		ASSERT_EQ ( 1, vexFlattenQueue ( pBest, &tResult, 0 ) );
+		EXPECT_EQ ( iWeight, tResult.m_dMatches[0].m_iWeight ) << eRanker;
+	}
+}
+
+/// The lines of C++ are those of an example, which other tests run, or of the test above.
 TEST ( ManualLines, StandInAnExample )
 {
 	const auto fnRead = [] ( const char * sPath )
@@ -125,7 +196,8 @@ TEST ( ManualLines, StandInAnExample )
 		return tText.str ();
 	};
 	const std::string sManual = fnRead ( VEX_SOURCE_DIR "/SEARCHING.md" );
-	const std::string sExample = fnRead ( VEX_SOURCE_DIR "/examples/server.cpp" );
+	const std::string sExample =
+		fnRead ( VEX_SOURCE_DIR "/examples/server.cpp" ) + fnRead ( VEX_SOURCE_DIR "/src/indexer/manual_test.cpp" );
 	static constexpr std::string_view BEGIN = "```cpp\n";
 	size_t iBegin = sManual.find ( BEGIN );
 	ASSERT_NE ( std::string::npos, iBegin );
