@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <span>
 
 static void Warn ( const TreeArgs_t & tArgs, const CVexString & sWarning )
 {
@@ -193,14 +194,28 @@ template <typename JOIN> static ExtNode_i * Fold ( const ExtOperands_t & dNodes,
 	return pResult;
 }
 
+/// The same for joins that may begin anywhere.
+template <typename JOIN> static ExtNode_i * FoldHalves ( std::span<ExtNode_i * const> dNodes, const JOIN & fnJoin )
+{
+	if ( dNodes.size () == 1 )
+		return dNodes[0];
+	const size_t uHalf = dNodes.size () / 2;
+	return fnJoin ( FoldHalves ( dNodes.first ( uHalf ), fnJoin ), FoldHalves ( dNodes.subspan ( uHalf ), fnJoin ) );
+}
+
 template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNodes, const TreeArgs_t & tArgs )
 {
+	// In a chain each operand copies the hits of all before it. Short ones stay, as another order of sums could change
+	// the last bit of a weight.
+	constexpr int64_t LONG_CHAIN = 32;
+	constexpr bool ANY_ORDER = std::is_same_v<NODE, ExtAnd_c> || std::is_same_v<NODE, ExtOr_c>;
 	if constexpr ( std::is_same_v<NODE, ExtAnd_c> )
 		if ( ExtNode_i * pWords = ExtAndWords_c::Create ( dNodes, tArgs ) )
 			return pWords;
-	return Fold ( dNodes,
-		[&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i *
-		{ return new NODE ( pLeft, pRight, tArgs.m_tSetup ); } );
+	const auto fnJoin = [&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i *
+	{ return new NODE ( pLeft, pRight, tArgs.m_tSetup ); };
+	return ANY_ORDER && dNodes.GetLength () >= LONG_CHAIN ? FoldHalves ( { dNodes.begin (), dNodes.end () }, fnJoin )
+														  : Fold ( dNodes, fnJoin );
 }
 
 /// Each kind wins where it is used. Null for no nodes.

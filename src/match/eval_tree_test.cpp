@@ -285,7 +285,14 @@ TEST_F ( EvalTree, FindsWhatAPlainReadingFinds )
 		MemoryPostings_c tDocument;
 		const std::string sText = tMaker.Document ();
 		tDocument.AddDoc ( 1, sText );
-		const std::string sQuery = tMaker.Make ( 1 + i % 3 );
+		std::string sQuery = tMaker.Make ( 1 + i % 3 );
+		if ( i % 40 < 2 ) // many operands are joined in another way
+		{
+			std::string sMany = i % 40 ? "(or" : "(and";
+			for ( int j = 0; j < 40; j++ )
+				sMany += " " + ( i % 40 ? tMaker.Make ( 1 ) : sQuery );
+			sQuery = sMany + ")";
+		}
 		const auto pTree = TreeBuilder_c::Build ( sQuery );
 		PlainReader_c::Reading_t tExpected;
 		try

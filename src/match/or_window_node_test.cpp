@@ -2,7 +2,7 @@
 
 #include "match/test_memory_postings.h"
 
-#include <bit>
+#include <algorithm>
 #include <random>
 
 namespace
@@ -36,8 +36,10 @@ protected:
 	}
 };
 
-std::string FindDocs ( ExtNode_i & tRoot )
+/// Documents with their fields, and the weights beside them.
+std::string FindDocs ( ExtNode_i & tRoot, std::vector<float> & dWeights )
 {
+	dWeights.clear ();
 	// as the ranker does it; no two words weigh the same, and some less than nothing
 	ExtQwordsHash_t hQwords;
 	tRoot.GetQwords ( hQwords );
@@ -47,13 +49,15 @@ std::string FindDocs ( ExtNode_i & tRoot )
 	std::string sFound;
 	while ( const ExtDoc_t * pDoc = tRoot.GetDocsChunk () )
 		for ( ; pDoc->m_uDocid != DOCID_MAX; pDoc++ )
-			sFound += std::to_string ( pDoc->m_uDocid ) + ":" + std::to_string ( pDoc->m_uDocFields ) + ":" +
-					  std::to_string ( std::bit_cast<uint32_t> ( pDoc->m_fTFIDF ) ) + " ";
+		{
+			sFound += std::to_string ( pDoc->m_uDocid ) + ":" + std::to_string ( pDoc->m_uDocFields ) + " ";
+			dWeights.push_back ( pDoc->m_fTFIDF );
+		}
 	return sFound;
 }
 } // namespace
 
-/// To the last bit of the weights.
+/// To the last bit of the weights, unless there are so many operands that merging adds them in another order.
 TEST_F ( OrWindow, FindsWhatMergingFinds )
 {
 	int iWindows = 0;
@@ -78,7 +82,9 @@ TEST_F ( OrWindow, FindsWhatMergingFinds )
 			LimitFields ( *pTree );
 			TreeArgs_t tArgs{ tPostings };
 			const std::unique_ptr<ExtNode_i> pMerging ( ExtNode_i::Create ( pTree.get (), tArgs ) );
-			const std::string sExpected = FindDocs ( *pMerging );
+			std::vector<float> dExpected, dWeights;
+			const std::string sExpected = FindDocs ( *pMerging, dExpected );
+			const bool bMany = std::count ( sQuery.begin (), sQuery.end (), ' ' ) >= 32;
 
 			tArgs.m_bReadsHits = false;
 			const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( pTree.get (), tArgs ) );
@@ -90,7 +96,9 @@ TEST_F ( OrWindow, FindsWhatMergingFinds )
 				for ( int iRead = Below ( 3 ); iRead > 0; iRead-- )
 					pRoot->GetDocsChunk ();
 				pRoot->Reset ( tPostings );
-				ASSERT_EQ ( sExpected, FindDocs ( *pRoot ) ) << sQuery << " in chunks of " << iChunk;
+				ASSERT_EQ ( sExpected, FindDocs ( *pRoot, dWeights ) ) << sQuery << " in chunks of " << iChunk;
+				for ( size_t j = 0; j < dWeights.size (); j++ )
+					ASSERT_NEAR ( dExpected[j], dWeights[j], bMany ? 1e-6 : 0 ) << sQuery;
 				pRoot->Reset ( tPostings );
 			}
 			ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
