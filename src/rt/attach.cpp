@@ -97,7 +97,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	vex::Vector_T<uint64_t> dKilled;
 	int64_t iAdded;
 	// the log forgets the updates that came before the new ".meta"
-	if ( !CheckAttach ( tPlain, bEmpty, sError ) || !SaveChunkAttrs ( sError ) ||
+	if ( !CheckAttach ( tPlain, bEmpty, sError ) || !SaveLastAttrs ( sError ) ||
 		 ( bEmpty && !GetAttachedSetup ( tPlain, tSetup, sError ) ) ||
 		 !FindReplaced ( tPlain, dKilled, iAdded, sError ) )
 		return false;

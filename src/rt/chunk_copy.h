@@ -10,7 +10,6 @@ struct ChunkCopy_t
 {
 	const NewChunkFiles_c m_tFiles; ///< at first the same as those of the other one
 	ChunkPtr_t m_pChunk;
-	int64_t m_iFirstNote = 0; ///< earlier updates are in the files
 
 	explicit ChunkCopy_t ( const CVexString & sBase ) : m_tFiles ( sBase ) {}
 };

@@ -123,7 +123,7 @@ struct RtIndex_t::ChunkMerge_t
 {
 	const int m_iOlder;
 	const int m_iNewer;
-	const UpdateNotes_c & m_tNotes;
+	UpdateNotes_c & m_tNotes;
 	ChunkPtr_t m_pMerged;
 	std::unique_ptr<ChunkCopy_t> m_pNeighbour; ///< behind the older one, if its kill-list grows
 };
@@ -187,9 +187,10 @@ bool RtIndex_t::MergeTwoChunks ( int iOlder, int iNewer, int & iMerged, CVexStri
 				sError, "rt optimize: index %s: failed to load merged chunk (error %s)", GetName (), sReason.scstr () );
 	}
 	bool bDone = tMerge.m_pMerged != nullptr;
+	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	if ( bDone && &tNeighbour != &tNewer && dNeighbour.GetLength () > tNeighbour.GetKillListSize () )
 	{
-		tMerge.m_pNeighbour = CopyChunk ( tNeighbour, tNotes, &dNeighbour, sError );
+		tMerge.m_pNeighbour = CopyChunk ( tNeighbour, &dNeighbour, sError );
 		bDone = tMerge.m_pNeighbour != nullptr;
 	}
 	if ( bDone && ReplaceTwoChunks ( tMerge, sError ) )
@@ -201,9 +202,15 @@ bool RtIndex_t::MergeTwoChunks ( int iOlder, int iNewer, int & iMerged, CVexStri
 	return false;
 }
 
-/// Puts the merged files in the place of the newer chunk.
+/// Puts the merged files in the place of the newer chunk. Under the save lock: a save would make the log forget updates
+/// that only the notes have.
 bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 {
+	const UpdatedValues_c tUpdated = tMerge.m_tNotes.Take ();
+	const auto fnRepeat = [&] ( const ChunkPtr_t & pNew )
+	{ return tUpdated.Repeat ( *pNew, sError ) && pNew->SaveAttributes ( sError ); };
+	if ( !fnRepeat ( tMerge.m_pMerged ) || ( tMerge.m_pNeighbour && !fnRepeat ( tMerge.m_pNeighbour->m_pChunk ) ) )
+		return false;
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	if ( m_bMvaUpdated )
@@ -211,10 +218,11 @@ bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 	MemoryChange_c tNew ( *this );
 	ChunkList_t & dChunks = tNew->m_dChunks;
 	FileSwitch_c tSwitch ( m_sFilename );
-	const auto fnPut = [&] ( int iChunk, int64_t iFirstNote, const ChunkPtr_t & pNew )
+	const auto fnPut = [&] ( int iChunk, const ChunkPtr_t & pNew )
 	{
-		if ( !tMerge.m_tNotes.Repeat ( iFirstNote, *pNew, sError ) )
+		if ( !tMerge.m_tNotes.m_tValues.Repeat ( *pNew, sError ) )
 			return false;
+		m_uDirtyAttrs |= pNew->GetAttributeStatus ();
 		const ChunkFiles_c tPlace ( dChunks[iChunk]->GetFilename () );
 		ChunkFiles_c ( pNew->GetFilename () ).Move ( tPlace, tSwitch );
 		pNew->SetBase ( tPlace.GetBase ().cstr () );
@@ -222,9 +230,8 @@ bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 		return true;
 	};
 	ChunkFiles_c ( dChunks[tMerge.m_iOlder]->GetFilename () ).Delete ( tSwitch );
-	if ( !fnPut ( tMerge.m_iNewer, 0, tMerge.m_pMerged ) ||
-		 ( tMerge.m_pNeighbour &&
-			 !fnPut ( tMerge.m_iOlder + 1, tMerge.m_pNeighbour->m_iFirstNote, tMerge.m_pNeighbour->m_pChunk ) ) )
+	if ( !fnPut ( tMerge.m_iNewer, tMerge.m_pMerged ) ||
+		 ( tMerge.m_pNeighbour && !fnPut ( tMerge.m_iOlder + 1, tMerge.m_pNeighbour->m_pChunk ) ) )
 		return false;
 	dChunks.Remove ( tMerge.m_iOlder );
 	if ( !CommitFiles ( tSwitch, m_tSaved, dChunks, GetSetup (), sError ) )

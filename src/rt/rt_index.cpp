@@ -116,8 +116,7 @@ void RtIndex_t::GetStatus ( CVexIndexStatus * pRes ) const
 
 bool RtIndex_t::SaveAttributes ( CVexString & sError ) const
 {
-	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
-	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	return CanSave ( sError ) && SaveChunkAttrs ( sError );
 }
 

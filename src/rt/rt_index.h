@@ -192,15 +192,15 @@ private:
 	bool m_bKeywords;
 
 	// Locks, in the order in which they are taken. The maintenance lock is held by whatever rebuilds the index or needs
-	// its files as they are, the save lock by saves of memory to their end. The commit lock is held by each
-	// transaction, and for a moment by whoever takes the state or puts files in place. The update lock keeps m_pMemory
-	// and the values of attributes from changing. Without it, take a reference by GetMemory(), which holds the list
-	// lock for this: searches need no other. New documents hold the query lock for reading, as they need schema and
-	// settings. It prefers writers, so nobody may take it twice. Schema and settings change with all but the last one
-	// held, and the list of chunks with the commit and the update lock: any of these locks is enough to read them. Any
-	// but the query and the list lock keeps the index from being dropped.
+	// its files as they are, the save lock by saves to their end, and by whoever moves files of chunks. The commit lock
+	// is held by each transaction, and for a moment by whoever takes the state or puts files in place. The update lock
+	// keeps m_pMemory and the values of attributes from changing. Without it, take a reference by GetMemory(), which
+	// holds the list lock for this: searches need no other. New documents hold the query lock for reading, as they need
+	// schema and settings. It prefers writers, so nobody may take it twice. Schema and settings change with all but the
+	// last one held, and the list of chunks with the commit and the update lock: any of these locks is enough to read
+	// them. Any but the query and the list lock keeps the index from being dropped.
 	CVexMutex m_tMaintenanceLock;
-	CVexMutex m_tRamSaveLock;
+	mutable CVexMutex m_tRamSaveLock;
 	mutable CVexMutex m_tCommitLock;
 	mutable CVexMutex m_tUpdateLock;
 	mutable CVexRwlock m_tQueryLock;
@@ -258,8 +258,12 @@ private:
 	void NoteFailedSave ();
 	/// The files show that state now.
 	void Saved ( RtSavedState_t tState );
-	/// Updated values of disk chunks; before the saved change moves on.
+	// Updated values of disk chunks, under the save lock: the files of a state must have all that came before it, and
+	// may have more. Updates wait while new files are written, but not until the disk has them.
 	[[nodiscard]] bool SaveChunkAttrs ( CVexString & sError ) const;
+	[[nodiscard]] bool SaveAttrs ( const CVexIndex & tIndex, CVexString & sError ) const;
+	/// The same with the update lock held.
+	[[nodiscard]] bool SaveLastAttrs ( CVexString & sError ) const;
 	static int GetChunkNumber ( const CVexIndex & tChunk );
 	/// For a new one behind these.
 	CVexString GetNextChunkPath ( const ChunkList_t & dChunks ) const;
@@ -294,9 +298,9 @@ private:
 	[[nodiscard]] bool ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError );
 
 	// schema_change.cpp
-	/// With a new kill-list, if there is one. Null with the reason.
-	std::unique_ptr<ChunkCopy_t> CopyChunk ( const CVexIndex & tChunk, const UpdateNotes_c & tNotes,
-		const vex::Vector_T<uint64_t> * pKills, CVexString & sError ) const;
+	/// With a new kill-list, if there is one. Under the save lock; null with the reason.
+	std::unique_ptr<ChunkCopy_t> CopyChunk (
+		const CVexIndex & tChunk, const vex::Vector_T<uint64_t> * pKills, CVexString & sError ) const;
 	/// With nothing in memory, under the commit lock.
 	[[nodiscard]] bool SwitchMeta ( FileSwitch_c & tSwitch, const CVexReconfigureSetup & tSetup, CVexString & sError );
 	/// The set-up of the index, once the files have it. Searches get it with the new state.

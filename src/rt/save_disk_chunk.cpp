@@ -64,9 +64,13 @@ ChunkPtr_t RtIndex_t::WriteDiskChunk ( const RtSavedState_t & tState, CVexString
 	const ChunkFiles_c tFiles ( GetNextChunkPath ( GetChunks () ) );
 	tFiles.Remove ();
 	ChunkPtr_t pChunk;
-	if ( vexWriteDiskChunk ( tFiles.GetBase (), tState, GetSetup (), GetSegmentFormat (), sError ) &&
+	if ( SaveChunkAttrs ( sError ) &&
+		 vexWriteDiskChunk ( tFiles.GetBase (), tState, GetSetup (), GetSegmentFormat (), sError ) &&
 		 tFiles.Sync ( sError ) )
 		pChunk = LoadDiskChunk ( tFiles.GetBase (), sError );
+	// what was updated since the state was taken is in the log
+	if ( pChunk && !m_pSegmentNotes->Take ().Repeat ( *pChunk, sError ) )
+		pChunk = nullptr;
 	if ( !pChunk )
 		tFiles.Remove ();
 	return pChunk;
@@ -105,9 +109,12 @@ bool RtIndex_t::ListNewChunk ( const RtSavedState_t & tState, const ChunkList_t 
 	FileSwitch_c tSwitch ( m_sFilename );
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Delete ( Path ( "kill" ) );
-	if ( m_pSegmentNotes->Repeat ( 0, tChunk, sError ) && SaveChunkAttrs ( sError ) &&
+	if ( m_pSegmentNotes->m_tValues.Repeat ( tChunk, sError ) &&
 		 CommitFiles ( tSwitch, tState, dChunks, GetSetup (), sError ) )
+	{
+		m_uDirtyAttrs |= tChunk.GetAttributeStatus ();
 		return true;
+	}
 	tFiles.Remove ();
 	return false;
 }

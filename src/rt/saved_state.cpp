@@ -6,6 +6,7 @@
 #include "base/utf8_text.h"
 #include "base/writer.h"
 #include "index/binlog.h"
+#include "plainindex/plain_index.h"
 #include "plainindex/settings_blocks.h"
 #include "rt/chunk_files.h"
 #include "rt/field_lengths.h"
@@ -164,7 +165,33 @@ void RtIndex_t::Saved ( RtSavedState_t tState )
 		g_pBinlog->NotifyIndexFlush ( GetName (), m_tSaved.m_iTID, false );
 }
 
+bool RtIndex_t::SaveAttrs ( const CVexIndex & tIndex, CVexString & sError ) const
+{
+	const CVexIndex_VLN & tChunk = static_cast<const CVexIndex_VLN &> ( tIndex );
+	FileSwitch_c tSwitch ( tChunk.GetFilename () );
+	CVexIndex_VLN::SaveState_t tState;
+	bool bSaved;
+	{
+		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+		bSaved = tChunk.PrepareSave ( tSwitch, tState, sError );
+	}
+	bSaved = bSaved && ( !tState.m_uStatus || tSwitch.Commit ( sError ) );
+	tChunk.FinishSave ( tState, bSaved );
+	return bSaved;
+}
+
 bool RtIndex_t::SaveChunkAttrs ( CVexString & sError ) const
+{
+	bool bSaved = true;
+	const uint32_t uDirty = m_uDirtyAttrs.exchange ( 0 );
+	for ( const ChunkPtr_t & pChunk : GetChunks () )
+		bSaved &= SaveAttrs ( *pChunk, sError );
+	if ( !bSaved )
+		m_uDirtyAttrs |= uDirty;
+	return bSaved;
+}
+
+bool RtIndex_t::SaveLastAttrs ( CVexString & sError ) const
 {
 	bool bSaved = true;
 	for ( const ChunkPtr_t & pChunk : m_pMemory->m_dChunks )
@@ -233,7 +260,7 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 	}
 	const NewFile_t tRam{ Path ( "ram.new" ) };
 	const NewFile_t tKills{ Path ( "kill.new" ) };
-	if ( !WriteRamChunk ( tState, sError ) || !WriteKillList ( tState, sError ) )
+	if ( !WriteRamChunk ( tState, sError ) || !WriteKillList ( tState, sError ) || !SaveChunkAttrs ( sError ) )
 		return false;
 	int64_t iRam = 0;
 	for ( const SegmentPtr_t & pSegment : tState.m_dSegments )
@@ -241,15 +268,12 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 	int64_t iLastTID, iTID;
 	const int64_t tmLast = m_tmLastSave;
 	{
-		// chunks may have been merged meanwhile
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 		FileSwitch_c tSwitch ( m_sFilename );
 		tSwitch.Move ( tRam.m_sPath, Path ( "ram" ), true );
 		tSwitch.Move ( tKills.m_sPath, Path ( "kill" ), true );
 		{
 			CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-			if ( !SaveChunkAttrs ( sError ) )
-				return false;
 			iTID = m_iTID;
 		}
 		if ( !CommitFiles ( tSwitch, tState, GetChunks (), GetSetup (), sError ) )

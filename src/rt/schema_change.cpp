@@ -9,18 +9,14 @@
 #include "rt/rt_index.h"
 #include "rt/update_notes.h"
 
-std::unique_ptr<ChunkCopy_t> RtIndex_t::CopyChunk ( const CVexIndex & tChunk, const UpdateNotes_c & tNotes,
-	const vex::Vector_T<uint64_t> * pKills, CVexString & sError ) const
+#include <optional>
+
+std::unique_ptr<ChunkCopy_t> RtIndex_t::CopyChunk (
+	const CVexIndex & tChunk, const vex::Vector_T<uint64_t> * pKills, CVexString & sError ) const
 {
 	auto pCopy = std::make_unique<ChunkCopy_t> ( vexFormat ( "%s.copy", tChunk.GetFilename () ) );
-	{
-		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-		if ( !tChunk.SaveAttributes ( sError ) ||
-			 !ChunkFiles_c ( tChunk.GetFilename () ).Link ( pCopy->m_tFiles, sError ) )
-			return nullptr;
-		pCopy->m_iFirstNote = tNotes.GetLength ();
-	}
-	if ( ( pKills && !pCopy->m_tFiles.WriteKills ( *pKills, sError ) ) || !pCopy->m_tFiles.Sync ( sError ) )
+	if ( !SaveAttrs ( tChunk, sError ) || !ChunkFiles_c ( tChunk.GetFilename () ).Link ( pCopy->m_tFiles, sError ) ||
+		 ( pKills && !pCopy->m_tFiles.WriteKills ( *pKills, sError ) ) || !pCopy->m_tFiles.Sync ( sError ) )
 		return nullptr;
 	pCopy->m_pChunk = LoadDiskChunk ( pCopy->m_tFiles.GetBase (), sError );
 	return pCopy->m_pChunk ? std::move ( pCopy ) : nullptr;
@@ -38,14 +34,19 @@ bool RtIndex_t::AddRemoveAttribute (
 
 	UpdateNotes_c tNotes ( m_pChunkNotes, m_tUpdateLock );
 	vex::Vector_T<std::unique_ptr<ChunkCopy_t>> dCopies;
-	const auto fnAlterNew = [&]
+	const auto fnAlterNew = [&] ( bool bOthersSave )
 	{
 		const ChunkList_t dChunks = GetChunks ();
 		if ( !dChunks.IsEmpty () && !m_tSchema.GetAttrsCount () )
 			return vexFail ( sError, "index must already have attributes" );
 		while ( dCopies.GetLength () < dChunks.GetLength () )
 		{
-			dCopies.Add ( CopyChunk ( *dChunks[dCopies.GetLength ()], tNotes, nullptr, sError ) );
+			{
+				std::optional<CVexScopedLock<CVexMutex>> tSave;
+				if ( bOthersSave )
+					tSave.emplace ( m_tRamSaveLock );
+				dCopies.Add ( CopyChunk ( *dChunks[dCopies.GetLength ()], nullptr, sError ) );
+			}
 			if ( !dCopies.Last () ||
 				 !dCopies.Last ()->m_pChunk->AddRemoveAttribute ( bAddAttr, sAttrName, eAttrType, sError ) )
 				return false;
@@ -54,7 +55,7 @@ bool RtIndex_t::AddRemoveAttribute (
 	};
 	// While transactions and searches go on: first what takes long, then memory, until no new chunk has come. Little is
 	// left for the end, when all have to wait.
-	if ( !fnAlterNew () )
+	if ( !fnAlterNew ( true ) )
 		return false;
 	{
 		CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
@@ -62,12 +63,16 @@ bool RtIndex_t::AddRemoveAttribute (
 			return false;
 	}
 	while ( dCopies.GetLength () < GetChunks ().GetLength () )
-		if ( !fnAlterNew () )
+		if ( !fnAlterNew ( true ) )
 			return false;
 
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
+	const UpdatedValues_c tUpdated = tNotes.Take ();
+	for ( const std::unique_ptr<ChunkCopy_t> & pCopy : dCopies )
+		if ( !tUpdated.Repeat ( *pCopy->m_pChunk, sError ) || !pCopy->m_pChunk->SaveAttributes ( sError ) )
+			return false;
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
-	if ( !SaveRest ( sError ) || !fnAlterNew () )
+	if ( !SaveRest ( sError ) || !fnAlterNew ( false ) )
 		return false;
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	MemoryChange_c tNew ( *this );
@@ -75,7 +80,7 @@ bool RtIndex_t::AddRemoveAttribute (
 	for ( int64_t i = 0; i < dCopies.GetLength (); i++ )
 	{
 		const ChunkCopy_t & tCopy = *dCopies[i];
-		if ( !tNotes.Repeat ( tCopy.m_iFirstNote, *tCopy.m_pChunk, sError ) )
+		if ( !tNotes.m_tValues.Repeat ( *tCopy.m_pChunk, sError ) || !tCopy.m_pChunk->SaveAttributes ( sError ) )
 			return false;
 		const ChunkFiles_c tPlace ( m_pMemory->m_dChunks[i]->GetFilename () );
 		tCopy.m_tFiles.Move ( tPlace, tSwitch );
@@ -171,7 +176,7 @@ bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & 
 		return vexFail ( sError, "index '%s' is no longer empty", GetName () );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	// the log forgets the updates that came before the new ".meta"
-	if ( !SaveChunkAttrs ( sError ) )
+	if ( !SaveLastAttrs ( sError ) )
 		return false;
 	if ( g_pBinlog && !g_pBinlog->BinlogReconfigure ( &m_iTID, GetName (), tSetup ) )
 		return vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );

@@ -82,12 +82,9 @@ struct RtIndex_t::Update_t
 	bool m_bJson = false;
 	vex::Vector_T<InMemory_t> m_dInMemory;
 	vex::Vector_T<InChunk_t> m_dInChunks;
-	std::shared_ptr<CVexAttrUpdate> m_pNoted;
 
 	explicit Update_t ( const CVexAttrUpdate & tUpd ) : m_tUpd ( tUpd ) {}
 	[[nodiscard]] bool FindAttrs ( const CVexSchema & tSchema, CVexString & sError );
-	/// For files that are being written from older values, if there are any.
-	void Note ( UpdateNotes_c * pNotes, int iDoc );
 };
 
 bool RtIndex_t::Update_t::FindAttrs ( const CVexSchema & tSchema, CVexString & sError )
@@ -104,19 +101,6 @@ bool RtIndex_t::Update_t::FindAttrs ( const CVexSchema & tSchema, CVexString & s
 		m_bJson |= m_dAttrs[i].m_eColumn == VEX_ATTR_JSON;
 	}
 	return true;
-}
-
-void RtIndex_t::Update_t::Note ( UpdateNotes_c * pNotes, int iDoc )
-{
-	if ( !pNotes )
-		return;
-	if ( !m_pNoted )
-	{
-		m_pNoted = std::make_shared<CVexAttrUpdate> ( m_tUpd );
-		m_pNoted->m_bIgnoreNonexistent = true;
-		m_pNoted->m_bStrict = false;
-	}
-	pNotes->Add ( m_pNoted, iDoc );
 }
 
 int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexString & sError, CVexString & sWarning )
@@ -216,7 +200,7 @@ void RtIndex_t::UpdateMemory ( Update_t & tUpdate )
 			tUpd.m_dDocids[iDoc] );
 		if ( iSegment < m_iSavingSegments ) // the new chunk gets them as updates
 		{
-			tUpdate.Note ( m_pSegmentNotes, iDoc );
+			m_pSegmentNotes->m_tValues.Add ( tUpd, iDoc );
 			m_bMvaUpdated |= tUpdate.m_bLists;
 		}
 	}
@@ -236,6 +220,7 @@ void RtIndex_t::UpdateChunks ( Update_t & tUpdate )
 		tChunk.WriteUpdate ( *tIn.m_pChecked );
 		m_uDirtyAttrs |= tChunk.GetAttributeStatus ();
 		for ( int iDoc : tIn.m_dDocs )
-			tUpdate.Note ( m_pChunkNotes, iDoc );
+			if ( m_pChunkNotes )
+				m_pChunkNotes->m_tValues.Add ( tUpdate.m_tUpd, iDoc );
 	}
 }
