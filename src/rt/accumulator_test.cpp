@@ -1,3 +1,4 @@
+#include "rt/disk_chunk_writer.h"
 #include "rt/logged_fixture.h"
 
 #include <functional>
@@ -114,4 +115,19 @@ TEST_F ( TransactionLimit, BringsBackLongerOnesAsDiskChunks )
 	EXPECT_EQ ( 21u, tLive.Ids ().size () );
 	EXPECT_EQ ( 1, tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength () );
 	EXPECT_EQ ( 1, tLive.Index ().GetReaderChunks ().m_dRamSegs.GetLength () );
+}
+
+TEST_F ( TransactionLimit, LeavesRoomForOneMoreInEachChunk )
+{
+	LiveFixture_c tLive;
+	RtAccum_t::m_iMaxBytes = MAX_CHUNK_TEXTS - 20000;
+	tLive.Open ();
+	const auto fnChunks = [&] { return tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength (); };
+	for ( uint64_t uID = 1; uID <= 4; uID++ )
+	{
+		EXPECT_EQ ( 0, fnChunks () );
+		ASSERT_TRUE ( tLive.Add ( { uID, "red fox", 0, std::string ( 6000, 'x' ) } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+	}
+	EXPECT_EQ ( 1, fnChunks () );
 }

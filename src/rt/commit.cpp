@@ -5,6 +5,7 @@
 #include "base/utf8_text.h"
 #include "index/binlog.h"
 #include "plainindex/plain_index.h"
+#include "rt/disk_chunk_writer.h"
 #include "rt/field_lengths.h"
 #include "rt/infix_bloom.h"
 #include "rt/merge_segments.h"
@@ -20,8 +21,6 @@ constexpr int MIN_SEGMENTS = 24;
 constexpr int MAX_SEGMENTS = 32;
 /// Longer streams could not be loaded again.
 constexpr int64_t MAX_STREAM = 1789569664;
-/// Texts of one chunk are found by 32-bit offsets.
-constexpr int64_t MAX_TEXTS = int64_t ( 15 ) << 28;
 
 /// The smallest come last.
 struct CmpSegments_fn
@@ -97,6 +96,12 @@ void RtIndex_t::FreeRetired ()
 	m_dRetiredSegments.SwapData ( dRead );
 }
 
+/// Memory becomes one chunk, with all its texts and those of one more transaction.
+static int64_t GetMaxTexts ()
+{
+	return MAX_CHUNK_TEXTS - RtAccum_t::m_iMaxBytes;
+}
+
 /// Replaced segments and those that are being saved don't count: nothing here can free them.
 int64_t RtIndex_t::GetRamLeft ( const vex::Vector_T<SegmentPtr_t> & dWorking ) const
 {
@@ -107,7 +112,7 @@ int64_t RtIndex_t::GetRamLeft ( const vex::Vector_T<SegmentPtr_t> & dWorking ) c
 		iLeft -= pSegment->GetUsedRam ();
 		iTexts += pSegment->m_pRows->m_pTexts->m_dPool.GetLength ();
 	}
-	return iTexts > MAX_TEXTS ? 0 : std::max<int64_t> ( iLeft, 0 );
+	return iTexts > GetMaxTexts () ? 0 : std::max<int64_t> ( iLeft, 0 );
 }
 
 /// While one save runs, commits may fill the memory anew, but no more: they must not outrun the disk. False when it
@@ -117,10 +122,14 @@ bool RtIndex_t::MakeRoom ( CVexString & sError )
 	const auto fnHasRoom = [this]
 	{
 		int64_t iUsed = 0;
+		int64_t iTexts = 0;
 		const RtMemoryPtr_t pMemory = GetMemory ();
 		for ( const SegmentPtr_t & pSegment : pMemory->m_dSegments )
+		{
 			iUsed += pSegment->GetUsedRam ();
-		return iUsed < m_iRamBudget * 2;
+			iTexts += pSegment->m_pRows->m_pTexts->m_dPool.GetLength ();
+		}
+		return iUsed < m_iRamBudget * 2 && iTexts <= GetMaxTexts ();
 	};
 	while ( !fnHasRoom () )
 		if ( m_tRamSaveLock.TimedLock ( 10 ) )

@@ -196,7 +196,7 @@ bool ChunkWriter_c::WriteRows ()
 		tMinMax.FinishCollect ();
 		m_tRows.PutBytes ( dMinMax.Begin (), tMinMax.GetWords () * int64_t ( sizeof ( uint32_t ) ) );
 	}
-	if ( m_tStrings.GetPos () > int64_t ( 1 ) << 32 )
+	if ( m_tStrings.GetPos () > MAX_CHUNK_TEXTS )
 		return vexFail ( m_sError, "resulting .vxs file is over 4 GB" );
 	return m_tRows.CloseFile () && m_tMva.CloseFile () && m_tStrings.CloseFile ();
 }

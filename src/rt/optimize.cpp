@@ -5,8 +5,10 @@
 #include "base/utf8_text.h"
 #include "base/utilities.h"
 #include "plainindex/merge/merge_index.h"
+#include "plainindex/plain_index.h"
 #include "rt/chunk_copy.h"
 #include "rt/chunk_files.h"
+#include "rt/disk_chunk_writer.h"
 #include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
@@ -28,7 +30,8 @@ bool RtIndex_t::IsOptimizeStopped () const
 namespace
 {
 /// Chooses the two chunks of the next pass, the older one first: the first two or, for less writing, the smallest ones.
-/// Searches make their words by the settings of the chunk, so only those of the same words go together.
+/// Searches make their words by the settings of the chunk, so only those of the same words go together, and only if
+/// one chunk can hold their texts.
 class ChunkPair_c
 {
 public:
@@ -38,7 +41,7 @@ public:
 	explicit ChunkPair_c ( const ChunkList_t & dChunks )
 	{
 		vex::Vector_T<int> dKinds; // the first chunk that has these words
-		vex::Vector_T<int64_t> dSizes;
+		vex::Vector_T<int64_t> dSizes, dTexts;
 		for ( const ChunkPtr_t & pChunk : dChunks )
 		{
 			int iKind = 0;
@@ -49,26 +52,28 @@ public:
 			if ( vexGetProgressiveMerge () )
 				pChunk->GetStatus ( &tStatus );
 			dSizes.Add ( tStatus.m_iDiskUse );
+			dTexts.Add ( static_cast<const CVexIndex_VLN &> ( *pChunk ).GetStringPool ().GetLength () );
 		}
+		const auto fnFit = [&] ( int a, int b )
+		{ return a != b && dKinds[a] == dKinds[b] && dTexts[a] + dTexts[b] <= MAX_CHUNK_TEXTS; };
 		// the first one takes no part in the first choice: it is the largest after a while
 		const int iChunks = int ( dChunks.GetLength () );
 		for ( int i = 1; i < iChunks; i++ )
-			if ( HasPartner ( dKinds, i ) && ( m_iNewer < 0 || dSizes[i] < dSizes[m_iNewer] ) )
+		{
+			bool bPartner = false;
+			for ( int iOther = 0; iOther < iChunks && !bPartner; iOther++ )
+				bPartner = fnFit ( i, iOther );
+			if ( bPartner && ( m_iNewer < 0 || dSizes[i] < dSizes[m_iNewer] ) )
 				m_iNewer = i;
+		}
 		for ( int i = 0; i < iChunks && m_iNewer >= 0; i++ )
-			if ( i != m_iNewer && dKinds[i] == dKinds[m_iNewer] && ( m_iOlder < 0 || dSizes[i] < dSizes[m_iOlder] ) )
+			if ( fnFit ( i, m_iNewer ) && ( m_iOlder < 0 || dSizes[i] < dSizes[m_iOlder] ) )
 				m_iOlder = i;
 		if ( m_iOlder > m_iNewer )
 			std::swap ( m_iOlder, m_iNewer );
 		if ( m_iOlder >= 0 && vexGetProgressiveMerge () )
 			vexLogDebug ( "progressive merge - merging %d (%d kb) with %d (%d kb)", m_iOlder,
 				int ( dSizes[m_iOlder] / 1024 ), m_iNewer, int ( dSizes[m_iNewer] / 1024 ) );
-	}
-
-private:
-	static bool HasPartner ( const vex::Vector_T<int> & dKinds, int iChunk )
-	{
-		return std::count ( dKinds.begin (), dKinds.end (), dKinds[iChunk] ) > 1;
 	}
 };
 } // namespace
@@ -114,7 +119,8 @@ bool RtIndex_t::Optimize ( CVexString & sError )
 	else
 		vexInfo ( "rt: index %s: optimized%s chunk(s) %d ( of %d ) in %d.%03d sec%s", GetName (),
 			vexGetProgressiveMerge () ? " (progressive)" : "", iMerged, iChunks, iSeconds, iMsec,
-			iStay > 1 ? vexFormat ( "; %d stay, made with different settings", iStay ).cstr () : "" );
+			iStay > 1 ? vexFormat ( "; %d stay, made with different settings or too large for one", iStay ).cstr ()
+					  : "" );
 	return bMerged;
 }
 
