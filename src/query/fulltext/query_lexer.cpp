@@ -6,8 +6,6 @@
 #include "text/token_filter.h"
 #include "text/word_operators.h"
 
-#include <strings.h>
-
 namespace
 {
 bool IsDigit ( char c )
@@ -24,11 +22,6 @@ bool IsSpecial ( char c )
 const char * GetChars ( const uint8_t * sToken )
 {
 	return reinterpret_cast<const char *> ( sToken );
-}
-
-bool IsLoneStar ( const uint8_t * sToken )
-{
-	return sToken[0] == '*' && !sToken[1];
 }
 } // namespace
 
@@ -61,7 +54,7 @@ int XQParser_t::GetToken ( XQToken_t & tToken )
 
 /// Only blanks part words. What was left out between two tokens counts when it is no piece of a word beside it. Signs
 /// may be words, too, but count only where there is no word before them.
-void XQParser_t::FindPieces ( const char * pText, const char * pEnd, bool bBeforeWord )
+bool XQParser_t::FindPieces ( const char * pText, const char * pEnd, bool bBeforeWord )
 {
 	bool bPiece = m_iLast == TOK_KEYWORD; // of the word before
 	bool bOnlySigns = !bPiece;
@@ -82,8 +75,8 @@ void XQParser_t::FindPieces ( const char * pText, const char * pEnd, bool bBefor
 			bOnlySigns = false;
 		}
 	}
-	m_bGoesOn = bPiece && bBeforeWord;
 	m_bLeftOut &= bWord || bOnlySigns || ( bText && !bPiece && !bBeforeWord );
+	return bPiece && bBeforeWord;
 }
 
 /// Reads up to the next token of the grammar. False for one that ends the text: 0, -1 after an error, or the place of
@@ -168,9 +161,7 @@ bool XQParser_t::ReadToken ( XQToken_t & tToken, int & iToken )
 	}
 	if ( bModifier && iToken != TOK_KEYWORD )
 		Warning ( "modifiers must be applied to keywords, not operators" );
-	m_bGoesOn = false;
-	if ( !bInQuotes )
-		FindPieces ( pLastEnd, pStart, iToken == TOK_KEYWORD );
+	m_bGoesOn = !bInQuotes && FindPieces ( pLastEnd, pStart, iToken == TOK_KEYWORD );
 	return true;
 }
 
@@ -207,10 +198,8 @@ bool XQParser_t::ReadNumber ( const char * pText, XQToken_t & tToken, int & iTok
 		 ( pEnd < m_pTextEnd && !vexIsSpace ( *pEnd ) && !IsSpecial ( *pEnd ) ) )
 		return false;
 	iToken = iDots ? TOK_FLOAT : TOK_INT;
-	if ( iDots )
-		tToken.m_fValue = float ( strtod ( pText, nullptr ) );
-	else
-		tToken.m_iValue = atoi ( pText );
+	tToken.m_iValue = atoi ( pText );
+	tToken.m_fValue = float ( strtod ( pText, nullptr ) );
 	m_pTokenizer->SetBufferPtr ( pEnd );
 	TakePlace ( 0 );
 	m_tPositions.SetStored ();
@@ -306,7 +295,7 @@ XQNode_t * XQParser_t::ReadWord ( const uint8_t * sToken )
 	if ( !m_pTokenizer->WasTokenMultiformDestination ( bHead, iForms ) || !bHead )
 		iForms = 0;
 
-	const bool bStar = IsLoneStar ( sWord );
+	const bool bStar = !strcmp ( GetChars ( sWord ), "*" );
 	const bool bStopword = bStar || IsStopword ( sWord );
 	if ( bStar || !bStopword )
 		m_tPositions.SetStored ();

@@ -90,7 +90,8 @@ private:
 	XQToken_t TakeLastPiece ( XQToken_t & tWord );
 	XQToken_t AddToPieces ( XQOperator_e eOp, const XQToken_t & tLeft, const XQToken_t & tWord, int iArg );
 
-	void FindPieces ( const char * pText, const char * pEnd, bool bBeforeWord );
+	/// Says whether the next token is a piece of the word before it.
+	bool FindPieces ( const char * pText, const char * pEnd, bool bBeforeWord );
 	void TakePlace ( int iExtra );
 	/// False at the end of the text, and after an error.
 	bool ReadToken ( XQToken_t & tToken, int & iToken );
