@@ -235,7 +235,8 @@ static int AskFromManyThreads ( const TestFolder_c & tFolder )
 		 !tParser.Parse ( "examples/server.conf" ) )
 		return 2;
 	Server_c tServer ( tParser.m_tConfig );
-	const int64_t tmEnd = vexMicroTimer () + 60000000;
+	// a change waits for a few searches, a starved one for thousands
+	std::atomic<int> iSearchesLeft{ 2 * CHANGES * 1000 };
 	std::atomic<int> iChanging{ 2 };
 	std::atomic<bool> bWrong{ false };
 	const auto fnSearch = [&]
@@ -243,13 +244,12 @@ static int AskFromManyThreads ( const TestFolder_c & tFolder )
 		while ( iChanging && !bWrong )
 			for ( const std::string & sFound :
 				{ tServer.Search ( "tawny owl" ), tServer.Search ( "church owl" ), tServer.Search ( "swift" ) } )
-				bWrong = bWrong || !sFound.starts_with ( "1 found\n" );
+				bWrong = bWrong || !sFound.starts_with ( "1 found\n" ) || --iSearchesLeft < 0;
 	};
 	const auto fnChange = [&] ( uint64_t uID, const std::string & sText )
 	{
 		for ( int i = 0; i < CHANGES && !bWrong; i++ )
-			if ( tServer.Replace ( uID, sText + std::to_string ( i ) ) != "done\n" || vexMicroTimer () > tmEnd )
-				bWrong = true;
+			bWrong = bWrong || tServer.Replace ( uID, sText + std::to_string ( i ) ) != "done\n";
 		iChanging--;
 	};
 	{

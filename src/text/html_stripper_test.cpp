@@ -56,25 +56,31 @@ TEST ( HtmlStripper, LeavesTheText )
 	tStripper.Strip ( nullptr );
 }
 
-/// Each value asks where it ends. A look through the rest of the text for each of them would take many seconds here.
+/// Each value asks where it ends. With a look through the rest of the text for each of them, eight times the text would
+/// take sixty times as long.
 TEST ( HtmlStripper, ReadsLongTextsOfBrokenMarkupOnce )
 {
-	static constexpr int TAGS = 45000;
 	const CVexHTMLStripper tStripper ( true );
 	const std::string sWord ( 520, 'x' );
 	for ( const std::string sTag : { "<a b= 'x>", "<!D \"x>" } )
 	{
-		std::string sText;
-		std::string sExpected;
-		for ( int i = 0; i < TAGS; i++ )
+		const auto fnStrip = [&] ( int iTags )
 		{
-			sText += sTag + sWord;
-			sExpected += sWord;
-		}
-		const clock_t iStart = clock ();
-		tStripper.Strip ( reinterpret_cast<uint8_t *> ( sText.data () ) );
-		EXPECT_GT ( 4 * CLOCKS_PER_SEC, clock () - iStart ) << sTag;
-		EXPECT_EQ ( 0, strcmp ( sExpected.c_str (), sText.c_str () ) ) << sTag;
+			std::string sText;
+			std::string sExpected;
+			for ( int i = 0; i < iTags; i++ )
+			{
+				sText += sTag + sWord;
+				sExpected += sWord;
+			}
+			const clock_t iStart = clock ();
+			tStripper.Strip ( reinterpret_cast<uint8_t *> ( sText.data () ) );
+			const clock_t iTime = clock () - iStart;
+			EXPECT_EQ ( 0, strcmp ( sExpected.c_str (), sText.c_str () ) ) << sTag;
+			return iTime;
+		};
+		const clock_t iShort = fnStrip ( 5000 );
+		EXPECT_GT ( 30 * iShort, fnStrip ( 40000 ) ) << sTag;
 	}
 }
 
