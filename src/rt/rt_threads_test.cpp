@@ -117,6 +117,43 @@ TEST ( RtThreads, UpdatesStayWhileFilesAreWrittenAnew )
 	}
 }
 
+/// The update before it was of the version that it replaced.
+TEST ( RtThreads, ANewDocumentKeepsItsValuesWhileAnAttributeIsAdded )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	ASSERT_TRUE ( tLive.Add ( { 1, "red", 5 } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
+	CVexAttrUpdate tUpdate;
+	tUpdate.m_dAttributes.Add ( "gid" );
+	tUpdate.m_dTypes.Add ( VEX_ATTR_INTEGER );
+	tUpdate.m_dPool.Add ( 6 );
+	tUpdate.m_dDocids.Add ( 1 );
+	tUpdate.m_dRows.Add ( nullptr );
+	tUpdate.m_dRowOffset.Add ( 0 );
+
+	vexSetThrottling ( 20, 0 );
+	std::thread tAdd (
+		[&]
+		{
+			CVexString sError;
+			EXPECT_TRUE ( tLive.Index ().AddRemoveAttribute ( true, "stock", VEX_ATTR_INTEGER, sError ) )
+				<< sError.scstr ();
+		} );
+	while ( !std::filesystem::exists ( tLive.m_tFolder.Folder () + "/rt.0.copy.vxa" ) )
+		std::this_thread::sleep_for ( std::chrono::milliseconds ( 1 ) );
+	EXPECT_EQ ( 1, tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) );
+	EXPECT_TRUE ( tLive.Add ( { 1, "red", 7 }, true ) );
+	EXPECT_EQ ( 1, tLive.Commit () ) << tLive.m_sError.scstr ();
+	tAdd.join ();
+	vexSetThrottling ( 0, 0 );
+	CVexQuery tQuery;
+	tQuery.m_dFilters.Add ().m_sAttrName = "gid";
+	tQuery.m_dFilters.Last ().m_dValues.Add ( 7 );
+	EXPECT_EQ ( "1", tLive.Search ( tQuery ) );
+}
+
 TEST ( RtThreads, DeletedDocumentsStayDeadWhileTheyAreSaved )
 {
 	LiveFixture_c tLive;

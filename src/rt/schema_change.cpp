@@ -9,6 +9,7 @@
 #include "rt/rt_index.h"
 #include "rt/update_notes.h"
 
+#include <algorithm>
 #include <optional>
 
 std::unique_ptr<ChunkCopy_t> RtIndex_t::CopyChunk (
@@ -34,11 +35,21 @@ bool RtIndex_t::AddRemoveAttribute (
 
 	UpdateNotes_c tNotes ( m_pChunkNotes, m_tUpdateLock );
 	vex::Vector_T<std::unique_ptr<ChunkCopy_t>> dCopies;
+	const auto fnUpdateCopies = [&]
+	{
+		const UpdatedValues_c tUpdated = tNotes.Take ();
+		return std::all_of ( dCopies.begin (), dCopies.end (),
+			[&] ( const std::unique_ptr<ChunkCopy_t> & pCopy )
+			{ return tUpdated.Repeat ( *pCopy->m_pChunk, sError ); } );
+	};
 	const auto fnAlterNew = [&] ( bool bOthersSave )
 	{
 		const ChunkList_t dChunks = GetChunks ();
 		if ( !dChunks.IsEmpty () && !m_tSchema.GetAttrsCount () )
 			return vexFail ( sError, "index must already have attributes" );
+		// a newer chunk may have another version of a document, which was never updated
+		if ( dCopies.GetLength () < dChunks.GetLength () && !fnUpdateCopies () )
+			return false;
 		while ( dCopies.GetLength () < dChunks.GetLength () )
 		{
 			{
@@ -67,9 +78,10 @@ bool RtIndex_t::AddRemoveAttribute (
 			return false;
 
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-	const UpdatedValues_c tUpdated = tNotes.Take ();
+	if ( !fnUpdateCopies () )
+		return false;
 	for ( const std::unique_ptr<ChunkCopy_t> & pCopy : dCopies )
-		if ( !tUpdated.Repeat ( *pCopy->m_pChunk, sError ) || !pCopy->m_pChunk->SaveAttributes ( sError ) )
+		if ( !pCopy->m_pChunk->SaveAttributes ( sError ) )
 			return false;
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	if ( !SaveRest ( sError ) || !fnAlterNew ( false ) )
