@@ -81,7 +81,7 @@ bool UpdateCheck_c::FindPlaces ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, in
 				bAny = true;
 				return;
 			}
-			m_iRefused++;
+			m_hRefused.emplace ( iDoc, int ( &tAttr - dAttrs.Begin () ) );
 			pRefused = pRefused ? pRefused : &tAttr;
 		} );
 	m_iDocs += bAny;
@@ -92,8 +92,9 @@ bool UpdateCheck_c::FindPlaces ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, in
 
 bool UpdateCheck_c::Finish ( CVexString & sError, CVexString & sWarning ) const
 {
-	if ( !m_iRefused )
+	if ( m_hRefused.empty () )
 		return true;
-	vexFail ( sWarning, "%d attribute(s) can not be updated (not found or incompatible types)", m_iRefused );
+	vexFail (
+		sWarning, "%d attribute(s) can not be updated (not found or incompatible types)", int ( m_hRefused.size () ) );
 	return m_iDocs || vexFail ( sError, "%s", sWarning.scstr () );
 }

@@ -6,6 +6,9 @@
 #include "index/expression.h"
 #include "index/schema.h"
 
+#include <set>
+#include <utility>
+
 struct UpdatedAttr_t
 {
 	CVexAttrLocator m_tLocator;
@@ -51,8 +54,10 @@ public:
 	[[nodiscard]] bool Finish ( CVexString & sError, CVexString & sWarning ) const;
 	/// The documents that get a value.
 	int GetDocs () const { return m_iDocs; }
+	/// Whether this value of the document has no place.
+	bool IsRefused ( int iDoc, int iAttr ) const { return m_hRefused.count ( { iDoc, iAttr } ) > 0; }
 
 private:
 	int m_iDocs = 0;
-	int m_iRefused = 0;
+	std::set<std::pair<int, int>> m_hRefused;
 };

@@ -21,6 +21,7 @@ struct LiveDoc_t
 	uint32_t m_uGid = 0;
 	std::string m_sTag = {};
 	std::vector<uint32_t> m_dCats = {};
+	std::vector<uint8_t> m_dJson = {}; ///< for an index with such an attribute
 };
 
 class LiveFixture_c
@@ -86,6 +87,7 @@ public:
 		tMatch.m_pStatic = dRow.data ();
 		tValues.m_dStrings.Add (
 			{ reinterpret_cast<const uint8_t *> ( tDoc.m_sTag.data () ), int64_t ( tDoc.m_sTag.size () ) } );
+		tValues.m_dStrings.Add ( { tDoc.m_dJson.data (), int64_t ( tDoc.m_dJson.size () ) } );
 		tValues.m_dMvas.Add ( uint32_t ( tDoc.m_dCats.size () ) );
 		for ( uint32_t uCat : tDoc.m_dCats )
 			tValues.m_dMvas.Add ( uCat );

@@ -38,7 +38,6 @@
 class CVexReader;
 class FieldLengths_c;
 class FileSwitch_c;
-class UpdateCheck_c;
 class UpdateNotes_c;
 struct ChunkCopy_t;
 struct CVexReconfigureSettings;
@@ -310,7 +309,7 @@ private:
 
 	// update_attributes.cpp: the steps of an update, under its lock
 	struct Update_t;
-	[[nodiscard]] bool CheckUpdate ( Update_t & tUpdate, UpdateCheck_c & tCheck, CVexString & sError );
+	[[nodiscard]] bool CheckUpdate ( Update_t & tUpdate, CVexString & sError );
 	void UpdateMemory ( Update_t & tUpdate );
 	void UpdateChunks ( Update_t & tUpdate );
 

@@ -1,4 +1,5 @@
 #include "base/io_throttle.h"
+#include "base/json/test_json_text.h"
 #include "index/attr_update.h"
 #include "index/keywords.h"
 #include "plainindex/index_texts.h"
@@ -69,24 +70,37 @@ TEST ( RtThreads, UpdatesStayWhileFilesAreWrittenAnew )
 		{ "rt.0.copy.vxa", [] ( RtIndex_t & tIndex, CVexString & sError )
 			{ return tIndex.AddRemoveAttribute ( true, "stock", VEX_ATTR_INTEGER, sError ); } },
 	};
-	LiveFixture_c tLive;
+	LiveFixture_c tLive ( "rt_attr_json = j" );
 	tLive.Open ();
-	ASSERT_TRUE ( tLive.Add ( { 1, "red" } ) );
+	const vex::Vector_T<uint8_t> dBlob = ParseJson ( R"({"a":0})" );
+	const std::vector<uint8_t> dJson ( dBlob.begin (), dBlob.end () );
+	ASSERT_TRUE ( tLive.Add ( { 1, "red", 0, "", {}, dJson } ) );
 	ASSERT_EQ ( 0, tLive.Commit () );
 	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
-	ASSERT_TRUE ( tLive.Add ( { 2, "red" } ) );
+	ASSERT_TRUE ( tLive.Add ( { 2, "red", 0, "", {}, dJson } ) );
 	ASSERT_EQ ( 0, tLive.Commit () );
 
-	CVexAttrUpdate tUpdate;
-	tUpdate.m_dAttributes.Add ( "gid" );
-	tUpdate.m_dTypes.Add ( VEX_ATTR_INTEGER );
-	tUpdate.m_dPool.Add ( 0 );
-	for ( uint64_t uID : { 1, 2 } )
+	// of both documents
+	const auto fnUpdate = [&] ( std::vector<std::pair<const char *, int64_t>> dValues )
 	{
-		tUpdate.m_dDocids.Add ( uID );
-		tUpdate.m_dRows.Add ( nullptr );
-		tUpdate.m_dRowOffset.Add ( 0 );
-	}
+		CVexAttrUpdate tUpdate;
+		for ( const auto & [sAttr, iValue] : dValues )
+		{
+			tUpdate.m_dAttributes.Add ( sAttr );
+			tUpdate.m_dTypes.Add ( VEX_ATTR_BIGINT );
+			tUpdate.m_dPool.Add ( uint32_t ( iValue ) );
+			tUpdate.m_dPool.Add ( uint32_t ( iValue >> 32 ) );
+		}
+		for ( uint64_t uID : { 1, 2 } )
+		{
+			tUpdate.m_dDocids.Add ( uID );
+			tUpdate.m_dRows.Add ( nullptr );
+			tUpdate.m_dRowOffset.Add ( 0 );
+		}
+		EXPECT_EQ ( 2, tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) )
+			<< tLive.m_sError.scstr ();
+	};
+	int64_t iValue = 0;
 	for ( const auto & tCase : dCases )
 	{
 		vexSetThrottling ( 100, 0 );
@@ -101,18 +115,23 @@ TEST ( RtThreads, UpdatesStayWhileFilesAreWrittenAnew )
 		while ( !bDone && !std::filesystem::exists ( tLive.m_tFolder.Folder () + "/" + tCase.m_sFile ) )
 			std::this_thread::sleep_for ( std::chrono::milliseconds ( 1 ) );
 		std::this_thread::sleep_for ( std::chrono::milliseconds ( 5 ) );
-		tUpdate.m_dPool[0]++;
-		EXPECT_EQ ( 2, tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) );
+		iValue += 10;
+		fnUpdate ( { { "j['a']", iValue - 1 } } );
+		fnUpdate ( { { "j.a", iValue } } );
+		fnUpdate ( { { "gid", iValue }, { "j.a", int64_t ( 1 ) << 40 } } ); // too large for its place
 		tRebuild.join ();
 		vexSetThrottling ( 0, 0 );
 		for ( bool bReopen : { false, true } )
 		{
 			if ( bReopen )
 				tLive.Open ();
-			CVexQuery tQuery;
-			tQuery.m_dFilters.Add ().m_sAttrName = "gid";
-			tQuery.m_dFilters.Last ().m_dValues.Add ( tUpdate.m_dPool[0] );
-			EXPECT_EQ ( "1 2", tLive.Search ( tQuery ) ) << tCase.m_sFile << " " << bReopen;
+			for ( const char * sAttr : { "gid", "j.a" } )
+			{
+				CVexQuery tQuery;
+				tQuery.m_dFilters.Add ().m_sAttrName = sAttr;
+				tQuery.m_dFilters.Last ().m_dValues.Add ( iValue );
+				EXPECT_EQ ( "1 2", tLive.Search ( tQuery ) ) << sAttr << " " << tCase.m_sFile << " " << bReopen;
+			}
 		}
 	}
 }

@@ -77,13 +77,14 @@ struct RtIndex_t::Update_t
 		std::shared_ptr<CVexIndex_VLN::CheckedUpdate_t> m_pChecked;
 	};
 	const CVexAttrUpdate & m_tUpd;
+	UpdateCheck_c m_tCheck;
 	vex::Vector_T<UpdatedAttr_t> m_dAttrs;
 	bool m_bLists = false;
 	bool m_bJson = false;
 	vex::Vector_T<InMemory_t> m_dInMemory;
 	vex::Vector_T<InChunk_t> m_dInChunks;
 
-	explicit Update_t ( const CVexAttrUpdate & tUpd ) : m_tUpd ( tUpd ) {}
+	explicit Update_t ( const CVexAttrUpdate & tUpd ) : m_tUpd ( tUpd ), m_tCheck ( tUpd ) {}
 	[[nodiscard]] bool FindAttrs ( const CVexSchema & tSchema, CVexString & sError );
 };
 
@@ -114,9 +115,9 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	Update_t tFound ( tUpd );
-	UpdateCheck_c tCheck ( tUpd );
+	const UpdateCheck_c & tCheck = tFound.m_tCheck;
 	if ( ( m_bDropped && !CanSave ( sError ) ) || !tFound.FindAttrs ( m_tSchema, sError ) ||
-		 !CheckUpdate ( tFound, tCheck, sError ) || !tCheck.Finish ( sError, sWarning ) )
+		 !CheckUpdate ( tFound, sError ) || !tCheck.Finish ( sError, sWarning ) )
 		return -1;
 	if ( !tCheck.GetDocs () )
 		return 0;
@@ -131,8 +132,9 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 	return tCheck.GetDocs ();
 }
 
-bool RtIndex_t::CheckUpdate ( Update_t & tUpdate, UpdateCheck_c & tCheck, CVexString & sError )
+bool RtIndex_t::CheckUpdate ( Update_t & tUpdate, CVexString & sError )
 {
+	UpdateCheck_c & tCheck = tUpdate.m_tCheck;
 	const vex::Vector_T<SegmentPtr_t> & dSegments = m_pMemory->m_dSegments;
 	tUpdate.m_dInChunks.Resize ( m_pMemory->m_dChunks.GetLength () );
 	int64_t iChunk;
@@ -200,7 +202,7 @@ void RtIndex_t::UpdateMemory ( Update_t & tUpdate )
 			tUpd.m_dDocids[iDoc] );
 		if ( iSegment < m_iSavingSegments ) // the new chunk gets them as updates
 		{
-			m_pSegmentNotes->m_tValues.Add ( tUpd, iDoc );
+			m_pSegmentNotes->m_tValues.Add ( tUpdate.m_tCheck, iDoc );
 			m_bMvaUpdated |= tUpdate.m_bLists;
 		}
 	}
@@ -221,6 +223,6 @@ void RtIndex_t::UpdateChunks ( Update_t & tUpdate )
 		m_uDirtyAttrs |= tChunk.GetAttributeStatus ();
 		for ( int iDoc : tIn.m_dDocs )
 			if ( m_pChunkNotes )
-				m_pChunkNotes->m_tValues.Add ( tUpdate.m_tUpd, iDoc );
+				m_pChunkNotes->m_tValues.Add ( tUpdate.m_tCheck, iDoc );
 	}
 }

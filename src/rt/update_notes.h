@@ -5,6 +5,7 @@
 #include "base/locks.h"
 #include "index/attr_update.h"
 #include "index/index.h"
+#include "plainindex/updated_attr.h"
 
 #include <map>
 #include <string>
@@ -15,54 +16,64 @@
 class UpdatedValues_c
 {
 public:
-	/// One document of an update.
-	void Add ( const CVexAttrUpdate & tUpdate, int iDoc )
+	/// One document of an update that was checked, without the values that found no place.
+	void Add ( const UpdateCheck_c & tCheck, int iDoc )
 	{
+		const CVexAttrUpdate & tUpdate = tCheck.m_tUpd;
+		std::vector<Value_t> & dValues = m_hDocs[tUpdate.m_dDocids[iDoc]];
 		const uint32_t * pValue = tUpdate.m_dPool.Begin () + tUpdate.m_dRowOffset[iDoc];
-		for ( int64_t i = 0; i < tUpdate.m_dAttributes.GetLength (); i++ )
+		for ( int i = 0; i < tUpdate.m_dAttributes.GetLength (); i++ )
 		{
-			const EVexAttr eType = tUpdate.m_dTypes[i];
-			const uint32_t * pEnd = pValue + vexGetUpdateWidth ( eType, pValue );
-			Value_t & tValue = m_hAttrs[tUpdate.m_dAttributes[i].cstr ()][tUpdate.m_dDocids[iDoc]];
-			tValue.m_eType = eType;
-			tValue.m_dWords.assign ( pValue, pEnd );
+			const Attr_t tAttr ( tUpdate.m_dAttributes[i].cstr (), tUpdate.m_dTypes[i] );
+			const uint32_t * pEnd = pValue + vexGetUpdateWidth ( tAttr.second, pValue );
+			if ( !tCheck.IsRefused ( iDoc, i ) )
+			{
+				std::erase_if ( dValues, [&] ( const Value_t & tOld ) { return tOld.m_tAttr.first == tAttr.first; } );
+				dValues.push_back ( { tAttr, { pValue, pEnd } } );
+			}
 			pValue = pEnd;
 		}
 	}
 	/// A chunk that lacks an attribute by now gets the others.
 	[[nodiscard]] bool Repeat ( CVexIndex & tChunk, CVexString & sError ) const
 	{
-		for ( const auto & [sAttr, hValues] : m_hAttrs )
+		// each document gets its values in their order: a place in JSON may have several names
+		for ( size_t uRound = 0;; uRound++ )
 		{
-			std::map<EVexAttr, CVexAttrUpdate> hUpdates;
-			for ( const auto & [uDocid, tValue] : hValues )
+			std::map<Attr_t, CVexAttrUpdate> hUpdates;
+			for ( const auto & [uDocid, dValues] : m_hDocs )
 			{
-				CVexAttrUpdate & tUpdate = hUpdates[tValue.m_eType];
+				if ( uRound >= dValues.size () )
+					continue;
+				const Value_t & tValue = dValues[uRound];
+				CVexAttrUpdate & tUpdate = hUpdates[tValue.m_tAttr];
 				tUpdate.m_dDocids.Add ( uDocid );
 				tUpdate.m_dRows.Add ( nullptr );
 				tUpdate.m_dRowOffset.Add ( int ( tUpdate.m_dPool.GetLength () ) );
 				tUpdate.m_dPool.Append ( { tValue.m_dWords.data (), int64_t ( tValue.m_dWords.size () ) } );
 			}
-			for ( auto & [eType, tUpdate] : hUpdates )
+			if ( hUpdates.empty () )
+				return true;
+			for ( auto & [tAttr, tUpdate] : hUpdates )
 			{
-				tUpdate.m_dAttributes.Add ( sAttr.c_str () );
-				tUpdate.m_dTypes.Add ( eType );
+				tUpdate.m_dAttributes.Add ( tAttr.first.c_str () );
+				tUpdate.m_dTypes.Add ( tAttr.second );
 				tUpdate.m_bIgnoreNonexistent = true;
 				CVexString sWarning; // a JSON value may have no place in a version of a document that is dead
 				if ( tChunk.UpdateAttributes ( tUpdate, -1, sError, sWarning ) < 0 && sWarning.IsEmpty () )
 					return false;
 			}
 		}
-		return true;
 	}
 
 private:
+	using Attr_t = std::pair<std::string, EVexAttr>; ///< with the type of the value
 	struct Value_t
 	{
-		EVexAttr m_eType = VEX_ATTR_NONE;
+		Attr_t m_tAttr;
 		std::vector<uint32_t> m_dWords;
 	};
-	std::map<std::string, std::unordered_map<uint64_t, Value_t>> m_hAttrs;
+	std::unordered_map<uint64_t, std::vector<Value_t>> m_hDocs; ///< the values of each in the order of their updates
 };
 
 class UpdateNotes_c
