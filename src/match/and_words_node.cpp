@@ -13,12 +13,12 @@ ExtAndWords_c * ExtAndWords_c::Create (
 	for ( const ExtNode_i * pOperand : dOperands )
 		if ( typeid ( *pOperand ) != typeid ( ExtTerm_c ) || !static_cast<const ExtTerm_c *> ( pOperand )->CanJoin () )
 			return nullptr;
-	return new ExtAndWords_c ( dOperands, tArgs.m_bReadsHits, pNodepos );
+	return new ExtAndWords_c ( dOperands, tArgs, pNodepos );
 }
 
-ExtAndWords_c::ExtAndWords_c ( const ExtOperands_t & dOperands, bool bReadsHits, const uint16_t * pNodepos )
-	: m_iWords ( int ( dOperands.GetLength () ) ), m_dWords ( new Word_t[size_t ( m_iWords )] ),
-	  m_bReadsHits ( bReadsHits )
+ExtAndWords_c::ExtAndWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, const uint16_t * pNodepos )
+	: ExtOperator_c ( tArgs.m_tSetup ), m_iWords ( int ( dOperands.GetLength () ) ),
+	  m_dWords ( new Word_t[size_t ( m_iWords )] ), m_bReadsHits ( tArgs.m_bReadsHits )
 {
 	m_iAtomPos = dOperands[0]->m_iAtomPos;
 	for ( int i = 0; i < m_iWords; i++ )
@@ -152,7 +152,7 @@ bool ExtAndWords_c::HasPhrase ( int iDoc )
 int ExtAndWords_c::KeepPhrases ( int iFirst, int iDocs )
 {
 	int iKept = 0;
-	for ( int iDoc = iFirst; iDoc < iFirst + iDocs; iDoc++ )
+	for ( int iDoc = iFirst; iDoc < iFirst + iDocs && !m_tLimits.IsOverdue (); iDoc++ )
 	{
 		if ( !HasPhrase ( iDoc ) )
 			continue;

@@ -48,7 +48,7 @@ private:
 	static constexpr int FEW_WORDS = 8;
 	MergeHeap_c<uint64_t> m_tNextHits; ///< of more words
 
-	ExtAndWords_c ( const ExtOperands_t & dOperands, bool bReadsHits, const uint16_t * pNodepos );
+	ExtAndWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, const uint16_t * pNodepos );
 	ExtNode_i * GetOperand ( size_t uOperand ) const override
 	{
 		return uOperand < size_t ( m_iWords ) ? m_dWords[uOperand].m_pTerm.get () : nullptr;

@@ -1,6 +1,6 @@
 #include "match/before_node.h"
 
-ExtOrder_c::ExtOrder_c ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup )
+ExtOrder_c::ExtOrder_c ( const ExtOperands_t & dOperands, const IVexQwordSetup & tSetup ) : ExtCollecting_c ( tSetup )
 {
 	for ( ExtNode_i * pOperand : dOperands )
 		AddOperand ( pOperand );

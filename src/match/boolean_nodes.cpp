@@ -2,10 +2,9 @@
 
 #include "match/operand_reader.h"
 #include "match/posting_reader.h"
-#include "match/search_limits.h"
 
 ExtTwofer_c::ExtTwofer_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup )
-	: m_pLeft ( pLeft ), m_pRight ( pRight )
+	: ExtOperator_c ( tSetup ), m_pLeft ( pLeft ), m_pRight ( pRight )
 {
 	m_iAtomPos = vexJoinAtomPos ( *pLeft, *pRight );
 	AllocDocinfo ( tSetup );
@@ -220,11 +219,6 @@ const ExtDoc_t * ExtMaybe_c::GetDocsChunk ()
 	if ( ( ++m_pLeftDoc )->m_uDocid == DOCID_MAX )
 		m_pLeftDoc = nullptr;
 	return ReturnDocsChunk ( 1 );
-}
-
-ExtAndNot_c::ExtAndNot_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup )
-	: ExtTwofer_c ( pLeft, pRight, tSetup ), m_tLimits ( *tSetup.m_pLimits )
-{
 }
 
 void ExtAndNot_c::Reset ( const IVexQwordSetup & tSetup )

@@ -121,7 +121,7 @@ private:
 class ExtAndNot_c final : public ExtTwofer_c
 {
 public:
-	ExtAndNot_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup );
+	using ExtTwofer_c::ExtTwofer_c;
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	const ExtDoc_t * GetDocsChunk () override;
@@ -130,5 +130,4 @@ public:
 
 private:
 	bool m_bPassThrough = false; ///< nothing is excluded any more
-	const SearchLimits_c & m_tLimits;
 };

@@ -12,6 +12,8 @@
 class ExtCollecting_c : public ExtOperator_c
 {
 public:
+	using ExtOperator_c::ExtOperator_c;
+
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	void HintDocid ( uint64_t uMinID ) override;
 	const ExtDoc_t * GetDocsChunk () final;

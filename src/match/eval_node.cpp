@@ -51,7 +51,7 @@ void ReusedMemory_c::operator delete ( void * pMemory, size_t uBytes )
 		::operator delete ( pMemory, ALIGNMENT );
 }
 
-ExtNode_i::ExtNode_i ()
+ExtNode_i::ExtNode_i ( const IVexQwordSetup & tSetup ) : m_tLimits ( *tSetup.m_pLimits )
 {
 	m_dDocs[0].m_uDocid = DOCID_MAX;
 	m_dHits[0].m_uDocid = DOCID_MAX;

@@ -12,6 +12,7 @@
 #include "base/vector.h"
 #include "index/match.h"
 #include "index/ranker.h"
+#include "index/search_limits.h"
 
 #include <array>
 #include <cmath>
@@ -21,7 +22,6 @@
 class CVexQueryNodeCache;
 class IVexQword;
 class IVexQwordSetup;
-class SearchLimits_c;
 struct XQKeyword_t;
 struct XQNode_t;
 
@@ -166,8 +166,9 @@ protected:
 	int m_iDocs = 0;   ///< of the last chunk
 	int m_iStride = 0; ///< attributes of a document, in 32-bit words
 	std::unique_ptr<uint32_t[]> m_dRows;
+	SearchLimits_c & m_tLimits;
 
-	ExtNode_i ();
+	explicit ExtNode_i ( const IVexQwordSetup & tSetup );
 
 	/// For a node that keeps attributes of its own.
 	void AllocDocinfo ( const IVexQwordSetup & tSetup );
@@ -183,14 +184,17 @@ protected:
 		}
 		return tCopy;
 	}
+	// All that a node hands out goes through these, so here ends what takes too long.
 	const ExtDoc_t * ReturnDocsChunk ( int iCount )
 	{
-		m_iDocs = iCount;
-		m_dDocs[iCount].m_uDocid = DOCID_MAX;
-		return iCount ? m_dDocs : nullptr;
+		m_iDocs = m_tLimits.IsOverdue ( iCount + 1 ) ? 0 : iCount;
+		m_dDocs[m_iDocs].m_uDocid = DOCID_MAX;
+		return m_iDocs ? m_dDocs : nullptr;
 	}
 	const ExtHit_t * ReturnHitsChunk ( int iCount )
 	{
+		if ( m_tLimits.IsOverdue ( iCount + 1 ) )
+			iCount = 0;
 		m_dHits[iCount].m_uDocid = DOCID_MAX;
 		return iCount ? m_dHits : nullptr;
 	}

@@ -222,7 +222,7 @@ template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNo
 static ExtNode_i * JoinOr ( const ExtOperands_t & dNodes, bool bSingleWords, const TreeArgs_t & tArgs )
 {
 	if ( dNodes.GetLength () > 1 && !tArgs.m_bReadsHits && !tArgs.m_tSetup.m_iInlineRowitems )
-		return new ExtOrWindow_c ( dNodes );
+		return new ExtOrWindow_c ( dNodes, tArgs.m_tSetup );
 	if ( dNodes.GetLength () >= ExtManyOr_c::MIN_OPERANDS && bSingleWords )
 		return new ExtManyOr_c ( dNodes, tArgs.m_tSetup );
 	return FoldInto<ExtOr_c> ( dNodes, tArgs );
@@ -479,7 +479,9 @@ ExtNode_i * ExtNode_i::Create ( const XQNode_t * pNode, const TreeArgs_t & tArgs
 	const XQNode_t & tNode = *pNode;
 	const int64_t iWords = tNode.m_dWords.GetLength ();
 	const int64_t iChildren = tNode.m_dChildren.GetLength ();
-	if ( !iWords && !iChildren )
+	// wildcards make thousands of nodes, each of which touches new memory
+	constexpr int64_t STEPS = 1000;
+	if ( ( !iWords && !iChildren ) || tArgs.m_tSetup.m_pLimits->IsOverdue ( STEPS ) )
 		return nullptr;
 
 	if ( !tArgs.m_bReadsHits && ReadsHits ( tNode, tArgs ) )

@@ -353,6 +353,32 @@ TEST_F ( EvalTree, FindsNothingMoreWhenTheTimeIsUp )
 	EXPECT_LT ( 2000, iStopped );
 }
 
+/// Operators may copy what lies below them for much longer than words are read, whose documents fit into one chunk
+/// here.
+TEST_F ( EvalTree, EndsDeepQueriesInTime )
+{
+	MemoryPostings_c tPostings;
+	std::string sText;
+	for ( int i = 0; i < 3000; i++ )
+		sText += " a b";
+	for ( uint64_t uDocid = 1; uDocid <= 400; uDocid++ )
+		tPostings.AddDoc ( uDocid, sText );
+	CVexQuery tQuery;
+	tQuery.m_uMaxQueryMsec = 200; // enough for the documents, not for their hits
+	for ( const char * sOperator : { "maybe", "and" } )
+	{
+		std::string sQuery = "a";
+		for ( int i = 0; i < 300; i++ )
+			sQuery = std::string ( "(" ) + sOperator + " " + sQuery + " (or b a))";
+		SearchLimits_c tLimits ( tQuery );
+		tPostings.m_pLimits = &tLimits;
+		const Found_t hFound = Search ( tPostings, sQuery );
+		EXPECT_TRUE ( tLimits.IsStopped () ) << sOperator;
+		// documents are missing, or the hits of the last one
+		EXPECT_TRUE ( hFound.size () < 400 || hFound.rbegin ()->second.size () < 20 ) << sOperator;
+	}
+}
+
 /// A part that is kept for other queries gives what it gives alone, be it kept whole or too large for that.
 TEST_F ( EvalTree, FindsTheSameInKeptParts )
 {

@@ -1,7 +1,7 @@
 #include "match/long_or_node.h"
 
-ExtLongOr_c::ExtLongOr_c ( const vex::Vector_T<ExtNode_i *> & dOperands )
-	: m_dOperands ( size_t ( dOperands.GetLength () ) )
+ExtLongOr_c::ExtLongOr_c ( const vex::Vector_T<ExtNode_i *> & dOperands, const IVexQwordSetup & tSetup )
+	: ExtOperator_c ( tSetup ), m_dOperands ( size_t ( dOperands.GetLength () ) )
 {
 	m_iAtomPos = dOperands[0]->m_iAtomPos;
 	for ( int64_t i = 0; i < dOperands.GetLength (); i++ )

@@ -21,7 +21,7 @@ protected:
 	std::vector<Operand_t> m_dOperands;
 
 	/// Takes over the operands.
-	explicit ExtLongOr_c ( const vex::Vector_T<ExtNode_i *> & dOperands );
+	ExtLongOr_c ( const vex::Vector_T<ExtNode_i *> & dOperands, const IVexQwordSetup & tSetup );
 	ExtNode_i * GetOperand ( size_t uOperand ) const final
 	{
 		return uOperand < m_dOperands.size () ? m_dOperands[uOperand].m_pNode.get () : nullptr;

@@ -6,7 +6,7 @@
 #include <numeric>
 
 ExtManyOr_c::ExtManyOr_c ( const vex::Vector_T<ExtNode_i *> & dOperands, const IVexQwordSetup & tSetup )
-	: ExtLongOr_c ( dOperands ), m_dEnded ( m_dOperands.size () )
+	: ExtLongOr_c ( dOperands, tSetup ), m_dEnded ( m_dOperands.size () )
 {
 	std::iota ( m_dEnded.begin (), m_dEnded.end (), 0 );
 	AllocDocinfo ( tSetup );

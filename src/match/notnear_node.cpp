@@ -1,10 +1,9 @@
 #include "match/notnear_node.h"
 
 #include "match/posting_reader.h"
-#include "match/search_limits.h"
 
 ExtNotNear_c::ExtNotNear_c ( ExtNode_i * pLeft, ExtNode_i * pRight, const IVexQwordSetup & tSetup, int iDistance )
-	: m_iDistance ( iDistance ), m_tLimits ( *tSetup.m_pLimits )
+	: ExtCollecting_c ( tSetup ), m_iDistance ( iDistance )
 {
 	m_iAtomPos = vexJoinAtomPos ( *pLeft, *pRight );
 	AddOperand ( pLeft );

@@ -15,7 +15,6 @@ public:
 
 private:
 	const int m_iDistance;
-	const SearchLimits_c & m_tLimits;
 
 	bool FindNext () override;
 };

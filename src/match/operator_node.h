@@ -7,6 +7,8 @@
 class ExtOperator_c : public ExtNode_i
 {
 public:
+	using ExtNode_i::ExtNode_i;
+
 	int GetQwords ( ExtQwordsHash_t & hQwords ) override;
 	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
 	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;

@@ -74,8 +74,8 @@ private:
 	uint64_t m_uEnd = 0;
 };
 
-ExtOrWindow_c::ExtOrWindow_c ( const vex::Vector_T<ExtNode_i *> & dOperands )
-	: ExtLongOr_c ( dOperands ), m_dNext ( m_dOperands.size () )
+ExtOrWindow_c::ExtOrWindow_c ( const vex::Vector_T<ExtNode_i *> & dOperands, const IVexQwordSetup & tSetup )
+	: ExtLongOr_c ( dOperands, tSetup ), m_dNext ( m_dOperands.size () )
 {
 }
 

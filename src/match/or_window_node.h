@@ -9,7 +9,7 @@ class ExtOrWindow_c final : public ExtLongOr_c
 {
 public:
 	/// Takes over the operands. Their documents must have no attributes.
-	explicit ExtOrWindow_c ( const vex::Vector_T<ExtNode_i *> & dOperands );
+	ExtOrWindow_c ( const vex::Vector_T<ExtNode_i *> & dOperands, const IVexQwordSetup & tSetup );
 	~ExtOrWindow_c () override;
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;

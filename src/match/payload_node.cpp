@@ -4,10 +4,9 @@
 #include "query/fulltext/query_tree.h"
 
 ExtPayload_c::ExtPayload_c ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
-	: m_bReadsHits ( tArgs.m_bReadsHits ), m_tWord ( tNode.m_dWords[0] ),
+	: ExtNode_i ( tArgs.m_tSetup ), m_bReadsHits ( tArgs.m_bReadsHits ), m_tWord ( tNode.m_dWords[0] ),
 	  m_tDictWord ( GetDictWord ( m_tWord, *tArgs.m_tSetup.m_pDict ) ), m_dFields ( tNode.m_dSpec.m_dFieldMask ),
-	  m_bWholeDocs ( !m_bReadsHits && tArgs.m_tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () <= 32 ),
-	  m_tLimits ( *tArgs.m_tSetup.m_pLimits )
+	  m_bWholeDocs ( !m_bReadsHits && tArgs.m_tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () <= 32 )
 {
 	m_iAtomPos = m_tWord.m_iAtomPos;
 	Read ( tArgs.m_tSetup, true );
@@ -74,7 +73,11 @@ void ExtPayload_c::Read ( const IVexQwordSetup & tSetup, bool bFirst )
 	if ( m_bReadsHits )
 		m_dEntries.Reserve ( std::clamp ( pQword->m_iHits, 0, MOST ) );
 	while ( const uint64_t uDocid = pQword->GetNextDoc ( nullptr ).m_uDocID )
+	{
 		ReadDoc ( *pQword, uDocid );
+		if ( m_tLimits.IsOverdue ( 1 + pQword->m_uMatchHits ) )
+			break;
+	}
 	m_dEntries.Sort ();
 	JoinDocs ();
 	if ( bFirst && !m_dFound.IsEmpty () )

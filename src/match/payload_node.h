@@ -56,7 +56,6 @@ private:
 	const bool m_bWholeDocs; ///< where a hit stands matters only by its field, and the readers know all fields
 	int64_t m_iNext = 0;	 ///< the first document of the next chunk
 	int64_t m_iNextHit = 0;
-	SearchLimits_c & m_tLimits;
 
 	void Read ( const IVexQwordSetup & tSetup, bool bFirst );
 	void ReadDoc ( IVexQword & tQword, uint64_t uDocid );

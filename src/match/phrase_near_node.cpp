@@ -42,6 +42,7 @@ static ExtNode_i * MakeChain ( const ExtOperands_t & dOperands, const TreeArgs_t
 }
 
 ExtNWayT::ExtNWayT ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, bool bPhrase )
+	: ExtCollecting_c ( tArgs.m_tSetup )
 {
 	AddOperand ( MakeChain ( dOperands, tArgs, bPhrase ) );
 	m_iAtomPos = dOperands[0]->m_iAtomPos;

@@ -38,7 +38,7 @@ private:
 		if ( !pDoc )
 			return false;
 		const int64_t iBefore = m_dFound.GetLength ();
-		FSM::FindMatches ( ReadHits (), m_dFound );
+		FSM::FindMatches ( ReadHits (), m_tLimits, m_dFound );
 		if ( m_dFound.GetLength () > iBefore )
 		{
 			ExtDoc_t & tDoc = AddDoc ( *pDoc );

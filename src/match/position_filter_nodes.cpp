@@ -104,7 +104,7 @@ bool PlaceLimits_c::IsLast ( const ExtHit_t & tHit )
 }
 
 ExtTermPos_c::ExtTermPos_c ( ExtNode_i * pNode, PlaceLimits_c && tLimits, const IVexQwordSetup & tSetup )
-	: m_tLimits ( std::move ( tLimits ) )
+	: ExtCollecting_c ( tSetup ), m_tPlaces ( std::move ( tLimits ) )
 {
 	AddOperand ( pNode );
 	m_iAtomPos = pNode->m_iAtomPos;
@@ -113,7 +113,7 @@ ExtTermPos_c::ExtTermPos_c ( ExtNode_i * pNode, PlaceLimits_c && tLimits, const 
 
 void ExtTermPos_c::Reset ( const IVexQwordSetup & tSetup )
 {
-	m_tLimits.Reset ( tSetup );
+	m_tPlaces.Reset ( tSetup );
 	ExtCollecting_c::Reset ( tSetup );
 }
 
@@ -126,7 +126,7 @@ bool ExtTermPos_c::FindNext ()
 		return false;
 	const int64_t iBefore = m_dFound.GetLength ();
 	for ( const ExtHit_t * pHit = tNode.GetHit (); pHit; tNode.NextHit (), pHit = tNode.GetHit () )
-		if ( m_tLimits.Accepts ( *pHit ) )
+		if ( m_tPlaces.Accepts ( *pHit ) )
 			m_dFound.Add ( *pHit );
 	if ( m_dFound.GetLength () > iBefore )
 		AddDoc ( *pDoc );
@@ -136,7 +136,7 @@ bool ExtTermPos_c::FindNext ()
 
 ExtAndZonespan_c::ExtAndZonespan_c (
 	ExtNode_i * pLeft, ExtNode_i * pRight, const TreeArgs_t & tArgs, const vex::Vector_T<int> & dZones )
-	: m_pZoneChecker ( tArgs.m_pZoneChecker ), m_dZones ( dZones )
+	: ExtCollecting_c ( tArgs.m_tSetup ), m_pZoneChecker ( tArgs.m_pZoneChecker ), m_dZones ( dZones )
 {
 	m_iAtomPos = vexJoinAtomPos ( *pLeft, *pRight );
 	AddOperand ( pLeft );

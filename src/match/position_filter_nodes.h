@@ -58,11 +58,11 @@ public:
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	int GetDocsCount () override { return GetOperand ( 0 )->GetDocsCount (); }
 	int GetHitsCount () override { return GetOperand ( 0 )->GetHitsCount (); }
-	uint64_t GetWordID () const override { return GetOperand ( 0 )->GetWordID () ^ m_tLimits.GetHash (); }
+	uint64_t GetWordID () const override { return GetOperand ( 0 )->GetWordID () ^ m_tPlaces.GetHash (); }
 	void DebugDump ( int iLevel ) override { GetOperand ( 0 )->DebugDump ( iLevel ); }
 
 private:
-	PlaceLimits_c m_tLimits;
+	PlaceLimits_c m_tPlaces;
 
 	bool FindNext () override;
 };

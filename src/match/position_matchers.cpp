@@ -15,14 +15,23 @@ static uint32_t GetQposMask ( const ExtOperands_t & dOperands, const TreeArgs_t 
 	return uMask;
 }
 
-/// For matchers that look at one hit after the other. fnHit says whether a match ends there.
+/// For matchers that look at one hit after the other, which takes up to iSteps. fnHit says whether a match ends there.
 template <typename HIT>
-static void FeedHits ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound, const HIT & fnHit )
+static void FeedHits ( VecTraits_T<const ExtHit_t> dHits, int64_t iSteps, SearchLimits_c & tLimits,
+	vex::Vector_T<ExtHit_t> & dFound, const HIT & fnHit )
 {
+	constexpr int64_t BLOCK = 256;
 	ExtHit_t tMatch;
-	for ( const ExtHit_t & tHit : dHits )
-		if ( fnHit ( tHit, tMatch ) )
-			dFound.Add ( tMatch );
+	const ExtHit_t * pHit = dHits.begin ();
+	while ( pHit < dHits.end () )
+	{
+		const int64_t iHits = std::min ( dHits.end () - pHit, BLOCK );
+		for ( const ExtHit_t * pEnd = pHit + iHits; pHit < pEnd; pHit++ )
+			if ( fnHit ( *pHit, tMatch ) )
+				dFound.Add ( tMatch );
+		if ( tLimits.IsOverdue ( iHits * iSteps ) )
+			break;
+	}
 }
 
 FSMphrase::FSMphrase ( const ExtOperands_t & dOperands, const XQNode_t &, const TreeArgs_t & tArgs )
@@ -71,10 +80,12 @@ bool FSMphrase::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
 	return false;
 }
 
-void FSMphrase::FindMatches ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound )
+void FSMphrase::FindMatches (
+	VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound )
 {
 	m_dStates.Resize ( 0 );
-	FeedHits ( dHits, dFound, [this] ( const ExtHit_t & tHit, ExtHit_t & tMatch ) { return HitFSM ( tHit, tMatch ); } );
+	FeedHits ( dHits, m_dAtomPos.GetLength (), tLimits, dFound,
+		[this] ( const ExtHit_t & tHit, ExtHit_t & tMatch ) { return HitFSM ( tHit, tMatch ); } );
 }
 
 FSMproximity::FSMproximity ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs )
@@ -112,10 +123,12 @@ static uint32_t CountOrdered ( VecTraits_T<int> dDeltas )
 	return std::max ( uWeight, 1u );
 }
 
-void FSMproximity::FindMatches ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound )
+void FSMproximity::FindMatches (
+	VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound )
 {
 	ResetFSM ();
-	FeedHits ( dHits, dFound, [this] ( const ExtHit_t & tHit, ExtHit_t & tMatch ) { return HitFSM ( tHit, tMatch ); } );
+	FeedHits ( dHits, m_iSpan + 1, tLimits, dFound,
+		[this] ( const ExtHit_t & tHit, ExtHit_t & tMatch ) { return HitFSM ( tHit, tMatch ); } );
 }
 
 bool FSMproximity::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
@@ -188,12 +201,13 @@ inline uint64_t FSMmultinear::GetReach ( const ExtHit_t & tHit ) const
 	return HitWithField ( tHit ) + tHit.m_uMatchlen + m_uNear;
 }
 
-void FSMmultinear::FindMatches ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound )
+void FSMmultinear::FindMatches (
+	VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound )
 {
 	if ( m_dAtomPos.GetLength () == 2 )
 		FindPairs ( dHits, dFound );
 	else
-		FindChains ( dHits, dFound );
+		FindChains ( dHits, tLimits, dFound );
 }
 
 void FSMmultinear::FindPairs ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound ) const
@@ -242,13 +256,15 @@ void FSMmultinear::Forget ()
 
 /// All places with no gap too wide between them are one chain, since repeated words hold it together. It matches as
 /// soon as each operand has a place.
-void FSMmultinear::FindChains ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound )
+void FSMmultinear::FindChains (
+	VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound )
 {
 	m_dHits = dHits;
 	Forget ();
 	uint64_t uReach = 0;
 	const ExtHit_t * const pEnd = dHits.end ();
-	for ( const ExtHit_t *pHit = dHits.begin (), *pNext; pHit < pEnd; pHit = pNext )
+	const int64_t iSteps = m_dHeld.GetLength ();
+	for ( const ExtHit_t *pHit = dHits.begin (), *pNext; pHit < pEnd && !tLimits.IsOverdue ( iSteps ); pHit = pNext )
 	{
 		const uint32_t uPlace = HitWithField ( *pHit );
 		if ( uPlace >= uReach )

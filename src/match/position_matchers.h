@@ -1,6 +1,7 @@
 // Which places of a document match a phrase, a proximity or a NEAR operator. A matcher gets the hits that all operands
 // have in a document, in the order of their places, and adds the matches; of several hits at one place the last query
-// position comes first, so that a hit which ends a match is seen before one that begins another.
+// position comes first, so that a hit which ends a match is seen before one that begins another. Matches are missing
+// when the search is overdue.
 
 #pragma once
 
@@ -18,7 +19,7 @@ public:
 	static constexpr const char * NAME = "ExtPhrase";
 
 	FSMphrase ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs );
-	void FindMatches ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound );
+	void FindMatches ( VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound );
 
 private:
 	struct State_t
@@ -43,7 +44,7 @@ public:
 	static constexpr const char * NAME = "ExtProximity";
 
 	FSMproximity ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs );
-	void FindMatches ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound );
+	void FindMatches ( VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound );
 
 private:
 	static constexpr uint32_t EMPTY = UINT32_MAX;
@@ -71,7 +72,7 @@ public:
 	static constexpr const char * NAME = "ExtMultinear";
 
 	FSMmultinear ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs );
-	void FindMatches ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound );
+	void FindMatches ( VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound );
 
 private:
 	const uint64_t m_uNear;
@@ -100,7 +101,7 @@ private:
 	/// The first place that is too far behind a hit.
 	uint64_t GetReach ( const ExtHit_t & tHit ) const;
 	void FindPairs ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound ) const;
-	void FindChains ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound );
+	void FindChains ( VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound );
 	void Forget ();
 	/// Lets a place count for an operand that the chain lacks, and returns its hit; null when it has all of them.
 	const ExtHit_t * Hold ( VecTraits_T<const ExtHit_t> dPlace );

@@ -1,4 +1,5 @@
 #include "index/match.h"
+#include "index/search_limits.h"
 #include "match/posting_reader.h"
 #include "match/query_cache.h"
 #include "match/query_cache_entry.h"
@@ -10,7 +11,8 @@ namespace
 class QcacheRanker_c final : public IVexRanker
 {
 public:
-	QcacheRanker_c ( QcacheEntry_c * pEntry, const IVexQwordSetup & tSetup ) : m_pEntry ( pEntry )
+	QcacheRanker_c ( QcacheEntry_c * pEntry, const IVexQwordSetup & tSetup )
+		: m_pEntry ( pEntry ), m_tLimits ( *tSetup.m_pLimits )
 	{
 		QcacheRanker_c::Reset ( tSetup );
 	}
@@ -22,6 +24,7 @@ public:
 
 private:
 	const CVexRefcountedPtr<QcacheEntry_c> m_pEntry;
+	SearchLimits_c & m_tLimits;
 	CVexMatch m_dMatches[QcacheEntry_c::FRAME_MATCHES];
 	CVexQueryContext * m_pCtx = nullptr;
 	const uint8_t * m_pNext = nullptr;
@@ -73,7 +76,7 @@ int QcacheRanker_c::ReadFrame ()
 int QcacheRanker_c::GetMatches ()
 {
 	int iMatches = 0;
-	while ( !iMatches && m_pNext < m_pEnd )
+	while ( !iMatches && m_pNext < m_pEnd && !m_tLimits.MustStop ( false ) )
 		if ( *m_pNext == QcacheEntry_c::RESET )
 		{
 			m_pNext++;

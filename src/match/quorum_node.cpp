@@ -13,7 +13,8 @@ int ExtQuorum_c::GetThreshold ( const XQNode_t & tNode, int iWords )
 }
 
 ExtQuorum_c::ExtQuorum_c ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs )
-	: m_iThreshold ( std::max ( GetThreshold ( tNode, int ( dOperands.GetLength () ) ), 1 ) )
+	: ExtCollecting_c ( tArgs.m_tSetup ),
+	  m_iThreshold ( std::max ( GetThreshold ( tNode, int ( dOperands.GetLength () ) ), 1 ) )
 {
 	struct Distinct_t
 	{

@@ -2,7 +2,6 @@
 
 #include "match/query_cache.h"
 #include "match/query_cache_entry.h"
-#include "match/search_limits.h"
 #include "query/fulltext/query_tree.h"
 
 #include <bit>
@@ -10,8 +9,8 @@
 
 ExtRanker_c::ExtRanker_c ( const XQQuery_t & tQuery, const TreeArgs_t & tArgs, bool bSkipQCache )
 	: m_pCtx ( tArgs.m_tSetup.m_pCtx ), m_iZones ( int ( tQuery.m_dZones.GetLength () ) ),
-	  m_bKeepZoneSpans ( tQuery.m_bKeepZoneSpans ), m_pIndex ( tArgs.m_tSetup.m_pIndex ),
-	  m_tLimits ( *tArgs.m_tSetup.m_pLimits ),
+	  m_bKeepZoneSpans ( tQuery.m_bKeepZoneSpans ), m_tLimits ( *tArgs.m_tSetup.m_pLimits ),
+	  m_pIndex ( tArgs.m_tSetup.m_pIndex ),
 	  m_iInlineRowitems ( std::min ( tArgs.m_tSetup.m_iInlineRowitems, tArgs.m_tSetup.m_iDynamicRowitems ) ),
 	  m_iDynamicRowitems ( tArgs.m_tSetup.m_iDynamicRowitems )
 {

@@ -92,6 +92,7 @@ protected:
 	CVexQueryContext * m_pCtx;
 	const int m_iZones;
 	const bool m_bKeepZoneSpans; ///< somebody wants to see them
+	SearchLimits_c & m_tLimits;
 
 	/// Weighs up to MAX_MATCHES documents into the buffer and returns their number; 0 at the end.
 	virtual int RankDocs () = 0;
@@ -127,7 +128,6 @@ protected:
 
 private:
 	const CVexIndex * m_pIndex;
-	SearchLimits_c & m_tLimits;
 	const int m_iInlineRowitems;
 	const int m_iDynamicRowitems;
 	ZoneSpans_c m_tZones;

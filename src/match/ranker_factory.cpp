@@ -1,6 +1,7 @@
 #include "match/ranker_factory.h"
 
 #include "index/query_result.h"
+#include "index/search_limits.h"
 #include "match/expr_ranker.h"
 #include "match/plugin_ranking.h"
 #include "match/query_cache.h"
@@ -8,7 +9,6 @@
 #include "match/query_cache_key.h"
 #include "match/ranker_match_loop.h"
 #include "match/ranking_states.h"
-#include "match/search_limits.h"
 #include "query/fulltext/query_tree.h"
 
 #include <algorithm>

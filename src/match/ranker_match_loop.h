@@ -108,6 +108,9 @@ private:
 				}
 				m_pHits = pHit->m_uDocid == DOCID_MAX ? GetHits ( m_pDocs ) : pHit;
 			} while ( m_pHits && m_pHits->m_uDocid == uDocid );
+			// it may have more of them
+			if ( m_tLimits.IsOverdue () )
+				break;
 
 			MakeMatches ( iMatches + 1 );
 			CVexMatch & tMatch = TakeMatch ( pDoc, iMatches++ );

@@ -1,10 +1,9 @@
 #include "match/sentence_node.h"
 
 #include "match/posting_reader.h"
-#include "match/search_limits.h"
 
 ExtUnit_c::ExtUnit_c ( ExtNode_i * pFirst, ExtNode_i * pSecond, ExtNode_i * pBorders, const IVexQwordSetup & tSetup )
-	: m_tBorders ( pBorders ), m_tLimits ( *tSetup.m_pLimits )
+	: ExtCollecting_c ( tSetup ), m_tBorders ( pBorders )
 {
 	m_iAtomPos = vexJoinAtomPos ( *pFirst, *pSecond );
 	AddOperand ( pFirst );

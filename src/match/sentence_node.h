@@ -16,7 +16,6 @@ public:
 
 private:
 	OperandReader_c m_tBorders;
-	const SearchLimits_c & m_tLimits;
 
 	bool FindNext () override;
 	/// Adds the hits that share a unit with one of the other operand.

@@ -1,7 +1,6 @@
 #include "match/subtree_cache.h"
 
 #include "match/posting_reader.h"
-#include "match/search_limits.h"
 #include "query/fulltext/query_tree.h"
 #include "query/query_context.h"
 
@@ -42,7 +41,7 @@ class ExtNodeCached_t final : public ExtNode_i
 {
 public:
 	ExtNodeCached_t ( ExtNode_i * pNode, NodeCacheContainer_t & tCell, const IVexQwordSetup & tSetup )
-		: m_pNode ( pNode ), m_tCell ( tCell ), m_pSetup ( &tSetup ), m_tLimits ( *tSetup.m_pLimits )
+		: ExtNode_i ( tSetup ), m_pNode ( pNode ), m_tCell ( tCell ), m_pSetup ( &tSetup )
 	{
 		m_iAtomPos = pNode->m_iAtomPos;
 	}
@@ -73,7 +72,6 @@ private:
 	std::unique_ptr<ExtNode_i> m_pNode;
 	NodeCacheContainer_t & m_tCell;
 	const IVexQwordSetup * m_pSetup; ///< null when the weights are known
-	SearchLimits_c & m_tLimits;
 	bool m_bRepeatsWords = false;
 	float m_fScale = 1.0f;
 	int64_t m_iDoc = 0;

@@ -10,8 +10,8 @@
 
 ExtTerm_c::ExtTerm_c (
 	IVexQword * pQword, const FieldMask_t & dFields, const IVexQwordSetup & tSetup, bool bNotWeighted )
-	: m_pQword ( pQword ), m_dQueriedFields ( dFields ), m_pHitDoc ( m_dDocs ), m_bNotWeighted ( bNotWeighted ),
-	  m_tLimits ( *tSetup.m_pLimits )
+	: ExtNode_i ( tSetup ), m_pQword ( pQword ), m_dQueriedFields ( dFields ), m_pHitDoc ( m_dDocs ),
+	  m_bNotWeighted ( bNotWeighted )
 {
 	uint32_t uBeyond = 0;
 	uint32_t uInAll = dFields.m_dMask[0];
@@ -86,6 +86,7 @@ void ExtTerm_c::ReadHits ( uint64_t uHitlist, vex::Vector_T<uint32_t> & dHits )
 {
 	const int64_t iBefore = dHits.GetLength ();
 	m_pQword->ReadHits ( int64_t ( uHitlist ), dHits );
+	m_tLimits.IsOverdue ( dHits.GetLength () - iBefore );
 	if ( m_bAllFields )
 		return;
 	int64_t iKept = iBefore;

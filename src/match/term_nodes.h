@@ -5,7 +5,6 @@
 #include "base/bitvec.h"
 #include "match/eval_node.h"
 #include "match/posting_reader.h"
-#include "match/search_limits.h"
 
 class ExtTerm_c : public ExtNode_i
 {
@@ -58,7 +57,6 @@ private:
 	bool m_bAllFields;
 	bool m_bNotWeighted;
 	float m_fIDF = 0.0f;
-	SearchLimits_c & m_tLimits;
 
 	bool IsInFields () const;
 };

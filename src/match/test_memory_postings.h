@@ -3,9 +3,9 @@
 #pragma once
 
 #include "index/index.h"
+#include "index/search_limits.h"
 #include "match/eval_node.h"
 #include "match/posting_reader.h"
-#include "match/search_limits.h"
 #include "query/fulltext/query_tree.h"
 #include "text/word_hit.h"
 

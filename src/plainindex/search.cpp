@@ -15,6 +15,7 @@
 #include "search/index_search.h"
 #include "text/dictionary/dictionary.h"
 
+#include <deque>
 #include <optional>
 
 struct CVexIndex_VLN::BatchedQuery_t
@@ -25,6 +26,7 @@ struct CVexIndex_VLN::BatchedQuery_t
 	bool m_bScan = false;
 	bool m_bFound = false;					///< false for a query that failed
 	VexWordStatChecker_t m_tEarlierWords{}; ///< of indexes that were searched before
+	SearchLimits_c * m_pLimits = nullptr;
 
 	bool IsParsed () const { return m_bFound && !m_bScan; }
 };
@@ -119,6 +121,7 @@ bool CVexIndex_VLN::RunBatch (
 	const bool bBatch = dBatch.GetLength () > 1;
 	CVexRefcountedPtr<CVexDict> pDict;
 	CVexScopedPayload dPayloads;
+	std::deque<SearchLimits_c> dLimits;
 	for ( int64_t i = 0; i < dBatch.GetLength (); i++ )
 	{
 		BatchedQuery_t & tBatched = dBatch[i];
@@ -127,8 +130,11 @@ bool CVexIndex_VLN::RunBatch (
 			continue;
 		tBatched.m_bScan = tParser.IsFullscan ( *tBatched.m_pQuery );
 		tBatched.m_bFound = true;
+		tBatched.m_pLimits = tArgs.m_pLimits ? tArgs.m_pLimits : &dLimits.emplace_back ( *tBatched.m_pQuery );
+		tBatched.m_pLimits->Pause ();
 		if ( tBatched.m_bScan )
 			continue;
+		tBatched.m_pLimits->Resume ();
 		const ScopedIOStats_c tStats ( tBatched.m_pResult->m_tIOStats, bBatch );
 		if ( !pDict )
 			pDict = GetQueryDict ();
@@ -137,6 +143,7 @@ bool CVexIndex_VLN::RunBatch (
 		tBatched.m_bScan = tBatched.m_bFound && tParser.IsFullscan ( pParsed[i] );
 		if ( !tBatched.IsParsed () )
 			delete std::exchange ( pParsed[i].m_pRoot, nullptr ); // nobody shares what it has
+		tBatched.m_pLimits->Pause ();
 	}
 
 	const int iCommon = pDict && m_iMaxCachedDocs && m_iMaxCachedHits
@@ -162,7 +169,8 @@ bool CVexIndex_VLN::RunBatch (
 bool CVexIndex_VLN::ParseText (
 	const BatchedQuery_t & tBatched, CVexDict & tDict, CVexScopedPayload & dPayloads, XQQuery_t & tParsed ) const
 {
-	const ExpansionContext_t tExpansion = MakeExpansionContext ();
+	ExpansionContext_t tExpansion = MakeExpansionContext ();
+	tExpansion.m_pLimits = tBatched.m_pLimits;
 	IndexWords_t tWords{ *this, m_tSchema, tDict };
 	tWords.m_pCounts = this;
 	if ( m_pDict->GetSettings ().m_bKeywordsDict &&
@@ -188,8 +196,8 @@ bool CVexIndex_VLN::ParsedMultiQuery ( const BatchedQuery_t & tBatched, const XQ
 	if ( tBatched.m_bScan && ( !bExtern || !m_tSchema.GetAttrsCount () ) )
 		return vexFail ( tResult.m_sError, "fullscan requires extern docinfo" );
 
-	SearchLimits_c tOwnLimits ( tQuery );
-	SearchLimits_c & tLimits = tArgs.m_pLimits ? *tArgs.m_pLimits : tOwnLimits;
+	SearchLimits_c & tLimits = *tBatched.m_pLimits;
+	tLimits.Resume ();
 	SearchPart_t tPart;
 	if ( bExtern )
 		tPart.m_tRows = m_tRows;

@@ -79,7 +79,7 @@ private:
 	[[nodiscard]] bool SearchChunk ( int iChunk, const KillListVector & dKilled );
 	void AddWords ( const CVexQueryResult & tChunk );
 	[[nodiscard]] bool SearchSegments ();
-	[[nodiscard]] bool ParseText ( CVexDict & tDict, CVexScopedPayload & dPayloads, XQQuery_t & tParsed ) const;
+	[[nodiscard]] bool ParseText ( CVexDict & tDict, CVexScopedPayload & dPayloads, XQQuery_t & tParsed );
 };
 } // namespace
 
@@ -197,9 +197,10 @@ void LiveSearch_c::AddWords ( const CVexQueryResult & tChunk )
 		}
 }
 
-bool LiveSearch_c::ParseText ( CVexDict & tDict, CVexScopedPayload & dPayloads, XQQuery_t & tParsed ) const
+bool LiveSearch_c::ParseText ( CVexDict & tDict, CVexScopedPayload & dPayloads, XQQuery_t & tParsed )
 {
-	const ExpansionContext_t tExpansion = m_tIndex.MakeExpansionContext ( m_tGuard );
+	ExpansionContext_t tExpansion = m_tIndex.MakeExpansionContext ( m_tGuard );
+	tExpansion.m_pLimits = &m_tLimits;
 	IndexWords_t tWords{ m_tSetup, m_tSetup.GetMatchSchema (), tDict };
 	const SnapshotWords_c tCounts ( m_tIndex, m_tGuard );
 	tWords.m_pCounts = &tCounts;

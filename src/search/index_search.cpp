@@ -234,7 +234,7 @@ bool IndexSearch_c::MatchExtended ()
 		m_pRanker->ExtraData ( EXTRA_SET_MVAPOOL, reinterpret_cast<void **> ( &tMva ) );
 		m_pRanker->ExtraData (
 			EXTRA_SET_STRINGPOOL, reinterpret_cast<void **> ( const_cast<uint8_t *> ( tPart.m_tPools.m_pStrings ) ) );
-		if ( !MatchPart () )
+		if ( !MatchPart () || m_tLimits.IsStopped () )
 			break;
 	}
 	return true;

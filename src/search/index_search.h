@@ -13,7 +13,7 @@
 
 #include "index/index.h"
 #include "index/match_sorter.h"
-#include "match/search_limits.h"
+#include "index/search_limits.h"
 #include "query/query_context.h"
 #include "search/thread_priority.h"
 

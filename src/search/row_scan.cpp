@@ -56,9 +56,11 @@ public:
 	{
 		const SearchPart_t & tPart = Part ();
 		m_tSearch.m_tLimits.CountRows ( dIds.GetLength () );
-		for ( int64_t iId : dIds )
+		for ( int64_t i = 0; i < dIds.GetLength (); i++ )
 		{
-			const uint64_t uID = uint64_t ( iId );
+			if ( i % BLOCK_ROWS == BLOCK_ROWS - 1 && m_tSearch.m_tLimits.MustStop () )
+				return false;
+			const uint64_t uID = uint64_t ( dIds[i] );
 			const uint32_t * pRow = tPart.m_tRows.Find ( uID );
 			if ( pRow && !std::binary_search ( tPart.m_dKilled.begin (), tPart.m_dKilled.end (), uID ) &&
 				 !OfferRow ( pRow ) )

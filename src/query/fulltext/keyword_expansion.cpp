@@ -3,6 +3,7 @@
 #include "base/utf8_text.h"
 #include "base/wildcard.h"
 #include "index/query_result.h"
+#include "index/search_limits.h"
 #include "query/fulltext/query_tree.h"
 #include "text/dictionary/dictionary.h"
 
@@ -214,7 +215,9 @@ XQNode_t * vexExpandXQNode ( XQNode_t * pNode, ExpansionContext_t & tContext )
 		vexMoveWordsToChildren ( *pNode );
 	for ( int64_t i = 0; i < pNode->m_dChildren.GetLength (); i++ )
 		ReplaceChild ( *pNode, i, vexExpandXQNode ( pNode->m_dChildren[i], tContext ) );
-	if ( !pNode->m_dWords.IsEmpty () && vexHasExpandableWildcards ( pNode->m_dWords[0].m_sWord.cstr () ) )
+	// a look through the dictionary may take as long as a search
+	if ( !pNode->m_dWords.IsEmpty () && vexHasExpandableWildcards ( pNode->m_dWords[0].m_sWord.cstr () ) &&
+		 !( tContext.m_pLimits && tContext.m_pLimits->MustStop () ) )
 		ExpandWildcards ( *pNode, tContext );
 	return pNode;
 }

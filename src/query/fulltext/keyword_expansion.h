@@ -7,6 +7,7 @@
 
 class CVexDict;
 class CVexQueryResultMeta;
+class SearchLimits_c;
 struct XQNode_t;
 
 /// What a request says of keyword expansion.
@@ -45,6 +46,7 @@ struct ExpansionContext_t
 	EVexHitless m_eHitless = VEX_HITLESS_NONE;
 	const void * m_pIndexData = nullptr;
 	CVexScopedPayload * m_pPayloads = nullptr; ///< lives as long as the tree
+	SearchLimits_c * m_pLimits = nullptr;	   ///< of the search, if it is one
 };
 
 XQNode_t * vexExpandXQNode ( XQNode_t * pNode, ExpansionContext_t & tContext );

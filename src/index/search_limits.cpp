@@ -1,14 +1,27 @@
-#include "match/search_limits.h"
+#include "index/search_limits.h"
 
 #include "base/utf8_text.h"
 #include "base/utilities.h"
 #include "index/query.h"
+
+#include <utility>
 
 SearchLimits_c::SearchLimits_c ( const CVexQuery & tQuery )
 	: m_iDeadline ( tQuery.m_uMaxQueryMsec ? vexMicroTimer () + int64_t ( tQuery.m_uMaxQueryMsec ) * 1000 : 0 ),
 	  m_iNanoBudget ( int64_t ( tQuery.m_iMaxPredictedMsec ) * 1000000 ),
 	  m_iWanted ( tQuery.m_iCutoff > 0 ? tQuery.m_iCutoff : -1 ), m_bPredicted ( tQuery.m_iMaxPredictedMsec > 0 )
 {
+}
+
+void SearchLimits_c::Pause ()
+{
+	m_iPaused = m_iDeadline ? vexMicroTimer () : 0;
+}
+
+void SearchLimits_c::Resume ()
+{
+	if ( m_iPaused )
+		m_iDeadline += vexMicroTimer () - std::exchange ( m_iPaused, 0 );
 }
 
 bool SearchLimits_c::MustStop ( bool bBudget )
@@ -22,6 +35,13 @@ bool SearchLimits_c::MustStop ( bool bBudget )
 	else
 		return false;
 	return true;
+}
+
+bool SearchLimits_c::LookIfOverdue ()
+{
+	m_iSteps = 0;
+	m_bOverdue = vexInterrupted () || ( m_iDeadline && vexMicroTimer () >= m_iDeadline + RESPITE );
+	return m_bOverdue && MustStop ( false ); // which notes the reason
 }
 
 void SearchLimits_c::Report ( CVexQueryResultMeta & tResult ) const

@@ -23,9 +23,20 @@ public:
 	SearchLimits_c ( const SearchLimits_c & ) = delete;
 	SearchLimits_c & operator= ( const SearchLimits_c & ) = delete;
 
+	// Queries of a batch wait for each other; that time doesn't count.
+	void Pause ();
+	void Resume ();
+
 	/// Looks at the clock. True when the search has to stop, and from then on. What was paid for already needs no look
 	/// at the budget.
 	bool MustStop ( bool bBudget = true );
+	/// Notes work that is done between two such looks, as with hits that pass through many operators. True when the
+	/// search goes on for too long after its end. From then on nothing that is found counts, as it may be cut short.
+	bool IsOverdue ( int64_t iSteps = 0 )
+	{
+		m_iSteps += iSteps;
+		return m_bOverdue || ( m_iSteps >= STEPS && LookIfOverdue () );
+	}
 	/// The search ended before its documents did: what was read is not all there is.
 	bool IsStopped () const { return m_sReason; }
 
@@ -49,13 +60,21 @@ public:
 	void Report ( CVexQueryResultMeta & tResult ) const;
 
 private:
+	static constexpr int64_t STEPS = 10000; ///< of some nanoseconds each: until the next look at the clock
+	/// Microseconds for what was begun in time.
+	static constexpr int64_t RESPITE = 50000;
+
 	int64_t m_iDeadline = 0; ///< 0 for none
+	int64_t m_iPaused = 0;	 ///< when
+	int64_t m_iSteps = 0;
+	bool m_bOverdue = false;
 	int64_t m_iNanoBudget = 0;
 	int m_iWanted = -1; ///< matches until the cutoff; negative for all
 	bool m_bPredicted = false;
 	const char * m_sReason = nullptr;
 	CVexQueryStats m_tStats;
 
+	bool LookIfOverdue ();
 	void Charge ( int64_t iCount, int64_t iCost, int & iTotal )
 	{
 		if ( !m_bPredicted )
