@@ -9,6 +9,7 @@
 #include "source/test_read_source.h"
 
 #include <cstdlib>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -122,6 +123,8 @@ TEST_F ( PgsqlSource, ColumnsStayTheSameFromStepToStep )
 		{ "129 AS id, 'b' AS title, 8 AS stock, 7 AS price", sError },
 	};
 	const std::string sSqlite = "type = odbc\nodbc_dsn = DRIVER={SQLite3};Database=:memory:\n";
+	// what the driver manager keeps for good is known by its name, which an unloaded library has no more
+	dlopen ( "libodbc.so.2", RTLD_NOW | RTLD_NODELETE );
 	for ( const std::string & sLogin : { Login (), sSqlite } )
 		for ( const auto & tCase : dCases )
 			EXPECT_EQ ( "1 a@0.1$ price=5 stock=6\n" + tCase.m_sResult,
