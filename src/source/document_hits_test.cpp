@@ -150,6 +150,7 @@ TEST ( DocumentHits, BatchesTogetherAreOneBatch )
 				tReader.m_tSettings.m_iPhraseBoundaryStep = 5;
 				tReader.m_tSettings.m_bIndexFieldLengths = true;
 				tReader.m_bMarks = true;
+				tReader.m_bMemoryFills = true;
 				tCase.m_fnSet ( tReader );
 				TextSource_c tSource ( dTexts, iMaxHits );
 				sResults[iMaxHits > 0] = tReader.Read ( tSource );

@@ -25,8 +25,9 @@ public:
 	CVexTokenizerSettings m_tTokenizer;
 	CVexDictSettings m_tDict;
 	CVexSourceSettings m_tSettings;
-	std::string m_sIndexKeys; ///< of an index section; in place of the settings above when there are any
-	bool m_bMarks = false;	  ///< of sentences, paragraphs and zones
+	std::string m_sIndexKeys;	 ///< of an index section; in place of the settings above when there are any
+	bool m_bMarks = false;		 ///< of sentences, paragraphs and zones
+	bool m_bMemoryFills = false; ///< with each batch, so that a build writes it out
 	int64_t m_iMaxBatch = 0;
 	int64_t m_iHits = 0;
 	int m_iBatches = 0;
@@ -116,7 +117,8 @@ private:
 				m_iHits += pHits->GetLength ();
 				if ( m_bPrintHits )
 					sOut += PrintHits ( *pHits, false );
-				m_pDict->HitblockReset (); // as a build does when its memory is full
+				if ( m_bMemoryFills )
+					m_pDict->HitblockReset ();
 			}
 			for ( int i = 0; i < tSource.GetSchema ().GetAttrsCount (); i++ )
 				sOut += PrintAttr ( tSource, i );
