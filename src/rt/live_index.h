@@ -38,6 +38,7 @@ public:
 
 	// One transaction. It is the calling thread's without an accumulator.
 	/// One text a field, and the row of the attributes in m_pStatic of the document. Id 0 is accepted and dropped.
+	/// A document that makes the transaction too long is refused; those before it stay.
 	[[nodiscard]] virtual bool AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields, const CVexMatch & tDoc,
 		bool bReplace, const CVexString & sTokenFilterOptions, const RtValues_t & tValues, CVexString & sError,
 		CVexString & sWarning, IVexRtAccum * pAccum = nullptr ) = 0;
