@@ -144,13 +144,6 @@ TEST ( RtThreads, ANewDocumentKeepsItsValuesWhileAnAttributeIsAdded )
 	ASSERT_TRUE ( tLive.Add ( { 1, "red", 5 } ) );
 	ASSERT_EQ ( 0, tLive.Commit () );
 	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
-	CVexAttrUpdate tUpdate;
-	tUpdate.m_dAttributes.Add ( "gid" );
-	tUpdate.m_dTypes.Add ( VEX_ATTR_INTEGER );
-	tUpdate.m_dPool.Add ( 6 );
-	tUpdate.m_dDocids.Add ( 1 );
-	tUpdate.m_dRows.Add ( nullptr );
-	tUpdate.m_dRowOffset.Add ( 0 );
 
 	vexSetThrottling ( 20, 0 );
 	std::thread tAdd (
@@ -162,7 +155,7 @@ TEST ( RtThreads, ANewDocumentKeepsItsValuesWhileAnAttributeIsAdded )
 		} );
 	while ( !std::filesystem::exists ( tLive.m_tFolder.Folder () + "/rt.0.copy.vxa" ) )
 		std::this_thread::sleep_for ( std::chrono::milliseconds ( 1 ) );
-	EXPECT_EQ ( 1, tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) );
+	EXPECT_EQ ( 1, UpdateGid ( tLive, 1, 6 ) );
 	EXPECT_TRUE ( tLive.Add ( { 1, "red", 7 }, true ) );
 	EXPECT_EQ ( 1, tLive.Commit () ) << tLive.m_sError.scstr ();
 	tAdd.join ();
