@@ -230,6 +230,7 @@ void Server_c::KeepHouse ()
 {
 	const sigset_t tSignals = Signals ();
 	const timespec tSecond{ 1, 0 };
+	int iRest = 0; // seconds
 	while ( !m_bEnd )
 	{
 		const int iSignal = sigtimedwait ( &tSignals, nullptr, &tSecond );
@@ -246,8 +247,13 @@ void Server_c::KeepHouse ()
 		CVexIndexStatus tStatus;
 		CVexString sError;
 		m_pLive->GetStatus ( &tStatus );
-		if ( tStatus.m_iRamChunkSize > tStatus.m_iMemLimit / 2 && !m_pLive->ForceDiskChunk ( sError ) )
+		if ( iRest > 0 )
+			iRest--;
+		else if ( tStatus.m_iRamChunkSize > tStatus.m_iMemLimit / 2 && !m_pLive->ForceDiskChunk ( sError ) )
+		{
 			vexWarning ( "%s", sError.cstr () );
+			iRest = 10; // each try takes the last room of a full disk from the changes
+		}
 	}
 }
 

@@ -95,6 +95,20 @@ protected:
 
 	void SetUp () override { BuildExample ( m_tProgram, "server.conf" ); }
 
+	/// So that one document fills more than half of it.
+	void LimitMemory () const
+	{
+		const std::string sConfig = m_tProgram.ReadText ( "examples/server.conf" );
+		m_tProgram.Write ( "examples/server.conf",
+			std::regex_replace ( sConfig, std::regex ( "type += rt" ), "$&\n\trt_mem_limit = 24K" ) );
+	}
+	static std::string FillingText ()
+	{
+		std::string sText;
+		for ( int i = 0; i < 1000; i++ )
+			sText += " w" + std::to_string ( i );
+		return sText;
+	}
 	/// Begins the first bird's title with a word that is in no other build.
 	int Rotate ( const std::string & sWord ) const
 	{
@@ -169,20 +183,29 @@ TEST_F ( ExampleServer, ForgetsNoDeletionAndLeavesNoPidFile )
 /// Searches would wait for the change that does so.
 TEST_F ( ExampleServer, WritesItsMemoryToTheDiskBeforeItIsFull )
 {
-	const std::string sLimited = m_tProgram.ReadText ( "examples/server.conf" );
-	m_tProgram.Write ( "examples/server.conf",
-		std::regex_replace ( sLimited, std::regex ( "type += rt" ), "$&\n\trt_mem_limit = 24K" ) );
+	LimitMemory ();
 	ExampleServer_c tServer ( m_tProgram );
-	std::string sText;
-	for ( int i = 0; i < 1000; i++ )
-		sText += " w" + std::to_string ( i );
-	EXPECT_EQ ( "done\n", tServer.Ask ( "replace 20" + sText ) );
+	EXPECT_EQ ( "done\n", tServer.Ask ( "replace 20" + FillingText () ) );
 	const auto fnHasChunk = [&]
 	{ return std::filesystem::exists ( m_tProgram.Path ( "build/server/changes.0.vex" ).cstr () ); };
 	EXPECT_FALSE ( fnHasChunk () );
 	for ( int i = 0; i < 100 && !fnHasChunk (); i++ )
 		vexSleepMsec ( 100 );
 	EXPECT_TRUE ( fnHasChunk () );
+}
+
+TEST_F ( ExampleServer, RestsWhenTheDiskTakesNoMemory )
+{
+	LimitMemory ();
+	ExampleServer_c tServer ( m_tProgram );
+	EXPECT_EQ ( "done\n", tServer.Ask ( "replace 20 one" ) );
+	std::filesystem::create_directory ( m_tProgram.Path ( "build/server/changes.meta.new" ).cstr () );
+	EXPECT_EQ ( "done\n", tServer.Ask ( "replace 21" + FillingText () ) );
+	vexSleepMsec ( 3500 );
+	const std::string sLog = m_tProgram.ReadText ( "server.log" );
+	const size_t uTold = sLog.find ( "changes.meta.new" );
+	EXPECT_NE ( std::string::npos, uTold ) << sLog;
+	EXPECT_EQ ( std::string::npos, sLog.find ( "changes.meta.new", uTold + 1 ) ) << sLog;
 }
 
 /// Rows of both indexes go through one sorter.

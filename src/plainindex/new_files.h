@@ -7,7 +7,7 @@ class CVexSchema;
 class CVexString;
 
 /// Puts the files that wait as ".new" in the place of those of an index. Call it when the signal comes, and at each
-/// start behind vexReplayBinlog(). The index needs not be open, but the caller has the lock of its files from start to
+/// start behind vexReplayBinlog(). The index need not be open, but the caller has the lock of its files from start to
 /// end, by vexLockFileSet().
 ///
 /// On true open a new object and let it answer. Until then searches go on in the old one, while updates and saves wait:
