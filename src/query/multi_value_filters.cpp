@@ -1,6 +1,5 @@
 #include "query/multi_value_filters.h"
 
-#include "query/ascending_lists.h"
 #include "query/filter_parts.h"
 
 namespace
@@ -32,7 +31,7 @@ public:
 	using IFilter_MVA<T, IFilter_Values>::IFilter_MVA;
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		return vexHaveCommonValue ( this->LoadMVA ( tMatch ), this->m_tValues );
+		return this->m_tValues.HasAnyOf ( this->LoadMVA ( tMatch ) );
 	}
 };
 

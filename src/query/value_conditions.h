@@ -7,6 +7,7 @@
 #include "query/ascending_lists.h"
 
 #include <algorithm>
+#include <bit>
 #include <type_traits>
 
 /// Ascending values. Without any nothing passes.
@@ -16,16 +17,38 @@ public:
 	/// Ascending ones stay the caller's; others are copied, to be sorted.
 	explicit ValueList_c ( VecTraits_T<const int64_t> dValues ) : VecTraits_T ( dValues )
 	{
-		if ( std::is_sorted ( begin (), end () ) )
+		if ( !std::is_sorted ( begin (), end () ) )
+		{
+			m_dSorted.Append ( dValues );
+			m_dSorted.Sort ();
+			m_pData = m_dSorted.Begin ();
+		}
+		if ( m_iCount < MIN_SIEVE )
 			return;
-		m_dSorted.Append ( dValues );
-		m_dSorted.Sort ();
-		m_pData = m_dSorted.Begin ();
+		m_iSieveShift = std::countl_zero ( uint64_t ( m_iCount ) ) - 3; // 8 to 16 bits for each value
+		m_dSieve.Resize ( ( UINT64_MAX >> m_iSieveShift ) / 64 + 1 );
+		m_dSieve.Fill ( 0 );
+		for ( const int64_t iValue : *this )
+			m_dSieve[GetSieveBit ( iValue ) / 64] |= uint64_t ( 1 ) << GetSieveBit ( iValue ) % 64;
 	}
 	ValueList_c ( const ValueList_c & ) = delete;
 	ValueList_c & operator= ( const ValueList_c & ) = delete;
 
-	bool Has ( int64_t iValue ) const { return vexHasValue ( *this, iValue ); }
+	bool Has ( int64_t iValue ) const
+	{
+		const uint64_t uBit = GetSieveBit ( iValue );
+		return ( m_dSieve.IsEmpty () || ( m_dSieve[uBit / 64] >> uBit % 64 & 1 ) ) && vexHasValue ( *this, iValue );
+	}
+	/// The other list is ascending, too.
+	template <typename LIST> bool HasAnyOf ( const LIST & dOthers ) const
+	{
+		if ( dOthers.GetLength () > GetLength () )
+			return vexHaveCommonValue ( *this, dOthers );
+		for ( int64_t i = 0; i < dOthers.GetLength (); i++ )
+			if ( Has ( dOthers[i] ) )
+				return true;
+		return false;
+	}
 	/// Some value lies between the two; of the type that orders them.
 	template <typename T> bool HasBetween ( T tMin, T tMax ) const
 	{
@@ -42,7 +65,13 @@ public:
 	}
 
 private:
+	static constexpr int64_t MIN_SIEVE = 64; ///< shorter lists are searched as fast
 	vex::Vector_T<int64_t> m_dSorted;
+	/// Of a long list: a bit for the hash of each value. Most values that are not listed are known by it, without a search.
+	vex::Vector_T<uint64_t> m_dSieve;
+	int m_iSieveShift = 0;
+
+	uint64_t GetSieveBit ( int64_t iValue ) const { return uint64_t ( iValue ) * 0x9E3779B97F4A7C15 >> m_iSieveShift; }
 };
 
 template <bool HAS_EQUAL_MIN, bool HAS_EQUAL_MAX, bool OPEN_LEFT = false, bool OPEN_RIGHT = false> struct RangeTest_T

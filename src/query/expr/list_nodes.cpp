@@ -1,6 +1,6 @@
 #include "query/expr/list_nodes.h"
 
-#include "query/ascending_lists.h"
+#include "query/value_conditions.h"
 
 #include <algorithm>
 
@@ -114,19 +114,20 @@ class Expr_MVAIn_c final : public Expr_Int_T<Expr_OverMva_c>
 {
 public:
 	Expr_MVAIn_c ( const ExprLocatorTraits_t & tAttr, vex::Vector_T<int64_t> dValues )
-		: Expr_Int_T ( "Expr_MVAIn_c", tAttr, HashValues ( dValues ) ), m_dValues ( std::move ( dValues ) )
+		: Expr_Int_T ( "Expr_MVAIn_c", tAttr, HashValues ( dValues ) ), m_dValues ( std::move ( dValues ) ),
+		  m_tValues ( m_dValues )
 	{
-		std::sort ( m_dValues.begin (), m_dValues.end () );
 	}
 	int IntEval ( const CVexMatch & tMatch ) const override
 	{
 		const uint32_t * pList = m_tColumn.GetList ( tMatch );
-		return m_tColumn.Is64 () ? vexHaveCommonValue ( MvaValues_T<int64_t> ( pList ), m_dValues )
-								 : vexHaveCommonValue ( MvaValues_T<uint32_t> ( pList ), m_dValues );
+		return m_tColumn.Is64 () ? m_tValues.HasAnyOf ( MvaValues_T<int64_t> ( pList ) )
+								 : m_tValues.HasAnyOf ( MvaValues_T<uint32_t> ( pList ) );
 	}
 
 private:
-	vex::Vector_T<int64_t> m_dValues;
+	const vex::Vector_T<int64_t> m_dValues;
+	const ValueList_c m_tValues;
 };
 
 class Expr_MVAAggr_c final : public Expr_OverMva_c
