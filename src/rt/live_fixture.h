@@ -28,6 +28,7 @@ class LiveFixture_c
 {
 public:
 	TestFolder_c m_tFolder;
+	bool m_bPoolsOnDisk = false; ///< from the next opening on
 	// of the last call of this thread
 	inline static thread_local CVexString m_sError;
 	inline static thread_local CVexString m_sWarning;
@@ -59,6 +60,7 @@ public:
 		std::unique_ptr<RtIndex_t> pIndex (
 			new RtIndex_t ( tSchema, "rt", m_iRamBudget, m_tFolder.Path ( "rt" ).cstr (), tDict.m_bKeywordsDict ) );
 		pIndex->Setup ( tSettings );
+		pIndex->SetMemorySettings ( false, false, m_bPoolsOnDisk );
 		if ( !pIndex->Prealloc ( false ) )
 		{
 			m_sError = pIndex->GetLastError ();

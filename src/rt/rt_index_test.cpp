@@ -615,6 +615,38 @@ TEST ( RtIndex, TellsHowFarMergesCame )
 		EXPECT_NE ( std::string::npos, sLog.find ( sLine ) ) << sLog << "lacks " << sLine;
 }
 
+/// Merging them would take long and fail, each time anew.
+TEST ( RtIndex, LeavesChunksAloneWhoseTextsNeedTwo )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	for ( uint64_t uID = 1; uID <= 3; uID++ )
+	{
+		ASSERT_TRUE ( tLive.Add ( { uID, "red fox", 1, "text" } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	}
+	// holes, which take neither room nor time
+	tLive.m_bPoolsOnDisk = true;
+	constexpr uintmax_t HALF = uintmax_t ( 1 ) << 31;
+	const auto fnStretch = [&] ( int iChunk, uintmax_t uSize )
+	{ std::filesystem::resize_file ( tLive.m_tFolder.Folder () + "/rt." + std::to_string ( iChunk ) + ".vxs", uSize ); };
+	const auto fnCountChunks = [&]
+	{
+		EXPECT_TRUE ( tLive.Index ().Optimize ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+		return tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength ();
+	};
+	fnStretch ( 0, HALF + 1 );
+	fnStretch ( 1, HALF + 1 );
+	fnStretch ( 2, HALF );
+	tLive.Open ();
+	EXPECT_EQ ( 3, fnCountChunks () );
+	fnStretch ( 1, HALF );
+	tLive.Open ();
+	EXPECT_EQ ( 1, fnCountChunks () ); // two have few texts once they are merged, so the third goes with them
+	EXPECT_EQ ( ( Ids_t{ 1, 2, 3 } ), tLive.Ids () );
+}
+
 TEST ( RtIndex, MayHaveManyChunks )
 {
 	rlimit tFiles;
