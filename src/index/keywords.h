@@ -4,6 +4,8 @@
 
 #include "base/owned_string.h"
 
+class SearchLimits_c;
+
 /// One word of a text that was cut into keywords.
 struct CVexKeywordInfo
 {
@@ -20,7 +22,9 @@ struct GetKeywordsSettings_t
 	bool m_bFoldLemmas = false;
 	bool m_bFoldBlended = false;
 	bool m_bFoldWildcards = false;
-	int m_iExpansionLimit = 0; ///< 0 for the index's own
+	int m_iExpansionLimit = 0;			  ///< 0 for the index's own
+	bool m_bOnce = false;				  ///< words that come again are left out
+	SearchLimits_c * m_pLimits = nullptr; ///< of the search that needs the words: behind its end they are missing
 };
 
 struct SuggestArgs_t

@@ -1,6 +1,7 @@
 #include "query/keyword_list.h"
 
 #include "index/index.h"
+#include "index/search_limits.h"
 #include "query/fulltext/query_tree.h"
 #include "text/dictionary/dictionary.h"
 #include "text/field_filter.h"
@@ -98,12 +99,17 @@ void IVexQueryFilter::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, 
 
 	const CVexRefcountedPtr<IVexTokenizer> pTokenizer = CreateTokenizer ();
 	pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText ), int ( strlen ( sText ) ) );
+	VexStrHash_T<bool> hBefore;
 	int iQpos = 1;
 	while ( const uint8_t * pToken = pTokenizer->GetToken () )
 	{
+		if ( tSettings.m_pLimits && tSettings.m_pLimits->MustStop () )
+			return;
 		const char * sToken = reinterpret_cast<const char *> ( pToken );
 		const uint8_t * pMultiform = pTokenizer->GetTokenizedMultiform ();
-		if ( bExpand && vexHasExpandableWildcards ( sToken ) )
+		if ( tSettings.m_bOnce && !hBefore.Add ( true, sToken ) )
+			; // only its place counts
+		else if ( bExpand && vexHasExpandableWildcards ( sToken ) )
 			AddExpanded ( sToken, iQpos, tCtx, dKeywords );
 		else
 			AddForms ( sToken, pMultiform ? reinterpret_cast<const char *> ( pMultiform ) : sToken, iQpos, dKeywords );

@@ -7,8 +7,11 @@
 #include "rt/rt_posting_readers.h"
 #include "text/dictionary/query_dictionaries.h"
 
+#include <deque>
 #include <optional>
 #include <tuple>
+#include <unordered_map>
+#include <vector>
 
 namespace
 {
@@ -40,62 +43,84 @@ constexpr int SEGMENT_SHIFT = 24;
 constexpr int MAX_SEGMENTS = 1 << ( 32 - SEGMENT_SHIFT );
 } // namespace
 
-/// Makes one list of those of several dictionaries, ordered as one dictionary would have it.
-static vex::Vector_T<CVexKeywordInfo> MergeKeywords ( VecTraits_T<const vex::Vector_T<CVexKeywordInfo>> dLists )
+namespace
 {
+/// Makes one list of those of several dictionaries, ordered as one dictionary would have it.
+class KeywordMerger_c
+{
+public:
+	void Add ( const vex::Vector_T<CVexKeywordInfo> & dKeywords )
+	{
+		std::unordered_map<Place_t, int, PlaceHash_t> hTimes; // blending may give the same word twice
+		for ( const CVexKeywordInfo & tKeyword : dKeywords )
+		{
+			Place_t tPlace = { tKeyword.m_sNormalized.View (), tKeyword.m_iQpos };
+			tPlace.m_iTime = hTimes[tPlace]++;
+			if ( const auto tFound = m_hRows.find ( tPlace ); tFound != m_hRows.end () )
+			{
+				CVexKeywordInfo & tInfo = tFound->second->m_tInfo;
+				tInfo.m_iDocs = int ( std::min<int64_t> ( int64_t ( tInfo.m_iDocs ) + tKeyword.m_iDocs, INT_MAX ) );
+				tInfo.m_iHits = int ( std::min<int64_t> ( int64_t ( tInfo.m_iHits ) + tKeyword.m_iHits, INT_MAX ) );
+				continue;
+			}
+			Row_t & tRow = m_dRows.emplace_back ( Row_t{ tKeyword } );
+			const CVexKeywordInfo & tInfo = tRow.m_tInfo;
+			m_hRows[{ tInfo.m_sNormalized.View (), tInfo.m_iQpos, tPlace.m_iTime }] = &tRow;
+			tRow.m_iWord =
+				m_hWords.try_emplace ( { tInfo.m_sTokenized.View (), tInfo.m_iQpos }, m_hWords.size () ).first->second;
+		}
+	}
+	vex::Vector_T<CVexKeywordInfo> Merge ()
+	{
+		auto fnKey = [] ( const Row_t & tRow )
+		{
+			const bool bExpanded = vexHasExpandableWildcards ( tRow.m_tInfo.m_sTokenized.scstr () );
+			return std::make_tuple ( tRow.m_tInfo.m_iQpos, tRow.m_iWord,
+				bExpanded ? tRow.m_tInfo.m_sNormalized.View () : std::string_view () );
+		};
+		std::stable_sort ( m_dRows.begin (), m_dRows.end (),
+			[fnKey] ( const Row_t & a, const Row_t & b ) { return fnKey ( a ) < fnKey ( b ); } );
+
+		// a wildcard stands for itself where a dictionary has no word for it; others may have some
+		auto fnIsWord = [] ( const CVexKeywordInfo & tInfo )
+		{ return tInfo.m_iDocs || !vexHasExpandableWildcards ( tInfo.m_sNormalized.scstr () ); };
+		std::vector<bool> dHasWords ( m_hWords.size () );
+		for ( const Row_t & tRow : m_dRows )
+			if ( fnIsWord ( tRow.m_tInfo ) )
+				dHasWords[tRow.m_iWord] = true;
+		vex::Vector_T<CVexKeywordInfo> dMerged;
+		for ( Row_t & tRow : m_dRows )
+			if ( fnIsWord ( tRow.m_tInfo ) || !dHasWords[tRow.m_iWord] )
+				dMerged.Add ( std::move ( tRow.m_tInfo ) );
+		return dMerged;
+	}
+
+private:
 	struct Row_t
 	{
 		CVexKeywordInfo m_tInfo;
-		int64_t m_iWord = 0; ///< of the text: the parts of a blended word share its place, and follow it
+		size_t m_iWord = 0; ///< of the text: the parts of a blended word share its place, and follow it
 	};
-	VexStrHash_T<int64_t> hWords;
-	VexStrHash_T<Row_t> hRows;
-	for ( const auto & dKeywords : dLists )
+	struct Place_t
 	{
-		VexStrHash_T<int> hTimes; // blending may give the same word twice
-		for ( const CVexKeywordInfo & tKeyword : dKeywords )
+		std::string_view m_sWord;
+		int m_iQpos;
+		int m_iTime = 0;
+		bool operator== ( const Place_t & ) const = default;
+	};
+	struct PlaceHash_t
+	{
+		size_t operator() ( const Place_t & tPlace ) const
 		{
-			int64_t & iWord =
-				hWords.AddUnique ( vexFormat ( "%d %s", tKeyword.m_iQpos, tKeyword.m_sTokenized.scstr () ) );
-			if ( !iWord )
-				iWord = hWords.GetLength ();
-			const CVexString sKey = vexFormat ( "%d %s", tKeyword.m_iQpos, tKeyword.m_sNormalized.scstr () );
-			Row_t & tRow = hRows.AddUnique ( vexFormat ( "%d %s", hTimes.AddUnique ( sKey )++, sKey.cstr () ) );
-			if ( tRow.m_iWord )
-			{
-				CVexKeywordInfo & tInfo = tRow.m_tInfo;
-				tInfo.m_iDocs = int ( std::min<int64_t> ( int64_t ( tInfo.m_iDocs ) + tKeyword.m_iDocs, INT_MAX ) );
-				tInfo.m_iHits = int ( std::min<int64_t> ( int64_t ( tInfo.m_iHits ) + tKeyword.m_iHits, INT_MAX ) );
-			}
-			else
-				tRow = { tKeyword, iWord };
+			return std::hash<std::string_view> () ( tPlace.m_sWord ) + size_t ( tPlace.m_iQpos ) * 1000003 +
+				   size_t ( tPlace.m_iTime );
 		}
-	}
-	vex::Vector_T<Row_t> dRows;
-	for ( const auto & tRow : hRows )
-		dRows.Add ( tRow.m_tValue );
-	auto fnKey = [] ( const Row_t & tRow )
-	{
-		const bool bExpanded = vexHasExpandableWildcards ( tRow.m_tInfo.m_sTokenized.scstr () );
-		return std::make_tuple (
-			tRow.m_tInfo.m_iQpos, tRow.m_iWord, bExpanded ? tRow.m_tInfo.m_sNormalized.View () : std::string_view () );
 	};
-	std::stable_sort ( dRows.begin (), dRows.end (),
-		[fnKey] ( const Row_t & a, const Row_t & b ) { return fnKey ( a ) < fnKey ( b ); } );
-
-	// a wildcard stands for itself where a dictionary has no word for it; others may have some
-	auto fnIsWord = [] ( const CVexKeywordInfo & tInfo )
-	{ return tInfo.m_iDocs || !vexHasExpandableWildcards ( tInfo.m_sNormalized.scstr () ); };
-	CVexBitvec tHasWords ( int ( hWords.GetLength () ) + 1 );
-	for ( const Row_t & tRow : dRows )
-		if ( fnIsWord ( tRow.m_tInfo ) )
-			tHasWords.SetBit ( int ( tRow.m_iWord ) );
-	vex::Vector_T<CVexKeywordInfo> dMerged;
-	for ( const Row_t & tRow : dRows )
-		if ( fnIsWord ( tRow.m_tInfo ) || !tHasWords.TestBit ( int ( tRow.m_iWord ) ) )
-			dMerged.Add ( tRow.m_tInfo );
-	return dMerged;
-}
+	std::deque<Row_t> m_dRows; ///< stay where they are until all are there: the others refer to them
+	std::unordered_map<Place_t, Row_t *, PlaceHash_t> m_hRows;
+	std::unordered_map<Place_t, size_t, PlaceHash_t> m_hWords;
+};
+} // namespace
 
 CVexRefcountedPtr<CVexDict> LiveSetup_c::GetQueryDict () const
 {
@@ -142,11 +167,14 @@ void RtIndex_t::DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, cons
 	CVexRtQueryFilter ( tGuard ).GetKeywords ( dKeywords, sQuery, tSettings, MakeExpansionContext ( tGuard ) );
 	if ( !tSettings.m_bStats || tGuard.m_dDiskChunks.IsEmpty () )
 		return;
-	vex::Vector_T<vex::Vector_T<CVexKeywordInfo>> dLists;
-	dLists.Add ( dKeywords );
+	KeywordMerger_c tMerger;
+	tMerger.Add ( dKeywords );
 	for ( const ChunkPtr_t & pChunk : tGuard.m_dDiskChunks )
-		pChunk->GetKeywords ( dLists.Add (), sQuery, tSettings, pError );
-	dKeywords = MergeKeywords ( dLists );
+	{
+		pChunk->GetKeywords ( dKeywords, sQuery, tSettings, pError );
+		tMerger.Add ( dKeywords );
+	}
+	dKeywords = tMerger.Merge ();
 }
 
 void RtIndex_t::GetSuggest ( const SuggestArgs_t & tArgs, SuggestResult_t & tRes ) const

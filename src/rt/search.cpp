@@ -113,6 +113,8 @@ void LiveSearch_c::CollectLocalDocs ()
 	vex::Vector_T<CVexKeywordInfo> dKeywords;
 	GetKeywordsSettings_t tSettings;
 	tSettings.m_bStats = true;
+	tSettings.m_bOnce = true;
+	tSettings.m_pLimits = &m_tLimits;
 	m_tIndex.DoGetKeywords ( dKeywords, m_tQuery.m_sQuery.cstr (), tSettings, m_tGuard, nullptr );
 	// rankers ask for words as the query has them, and for those that a wildcard stands for
 	for ( const CVexKeywordInfo & tWord : dKeywords )
