@@ -10,6 +10,7 @@
 #include "match/phrase_near_node.h"
 #include "match/position_filter_nodes.h"
 #include "match/quorum_node.h"
+#include "match/repeated_node.h"
 #include "match/sentence_node.h"
 #include "match/subtree_cache.h"
 #include "match/term_nodes.h"
@@ -205,17 +206,16 @@ template <typename JOIN> static ExtNode_i * FoldHalves ( std::span<ExtNode_i * c
 
 template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNodes, const TreeArgs_t & tArgs )
 {
-	// In a chain each operand copies the hits of all before it. Short ones stay, as another order of sums could change
-	// the last bit of a weight.
-	constexpr int64_t LONG_CHAIN = 32;
+	// in a chain each operand copies the hits of all before it
 	constexpr bool ANY_ORDER = std::is_same_v<NODE, ExtAnd_c> || std::is_same_v<NODE, ExtOr_c>;
 	if constexpr ( std::is_same_v<NODE, ExtAnd_c> )
 		if ( ExtNode_i * pWords = ExtAndWords_c::Create ( dNodes, tArgs ) )
 			return pWords;
 	const auto fnJoin = [&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i *
 	{ return new NODE ( pLeft, pRight, tArgs.m_tSetup ); };
-	return ANY_ORDER && dNodes.GetLength () >= LONG_CHAIN ? FoldHalves ( { dNodes.begin (), dNodes.end () }, fnJoin )
-														  : Fold ( dNodes, fnJoin );
+	return ANY_ORDER && dNodes.GetLength () >= VEX_MANY_OPERANDS
+			   ? FoldHalves ( { dNodes.begin (), dNodes.end () }, fnJoin )
+			   : Fold ( dNodes, fnJoin );
 }
 
 /// Each kind wins where it is used. Null for no nodes.
@@ -396,6 +396,16 @@ static ExtNode_i * CreateUnit (
 	return new ExtUnit_c ( pFirst, pSecond, CreateMarkTerm ( sMark, tArgs.m_tSetup ), tArgs.m_tSetup );
 }
 
+/// In a long chain each operand would copy the hits of all before it.
+static ExtNode_i * JoinMaybe ( const ExtOperands_t & dNodes, const TreeArgs_t & tArgs )
+{
+	if ( dNodes.GetLength () < VEX_MANY_OPERANDS || tArgs.m_tSetup.m_pLimits->IsPredicted () )
+		return FoldInto<ExtMaybe_c> ( dNodes, tArgs );
+	ExtOperands_t dOthers;
+	dOthers.Append ( { dNodes.begin () + 1, dNodes.GetLength () - 1 } );
+	return new ExtMaybe_c ( dNodes[0], FoldInto<ExtOr_c> ( dOthers, tArgs ), tArgs.m_tSetup );
+}
+
 /// What the first operand matches, and the others change. Without it nothing is left to change.
 static bool NeedsFirst ( XQOperator_e eOp )
 {
@@ -417,7 +427,7 @@ static bool NeedsFirst ( XQOperator_e eOp )
 	switch ( tNode.GetOp () )
 	{
 	case VEX_QUERY_AND: return FoldInto<ExtAnd_c> ( dNodes, tArgs );
-	case VEX_QUERY_MAYBE: return FoldInto<ExtMaybe_c> ( dNodes, tArgs );
+	case VEX_QUERY_MAYBE: return JoinMaybe ( dNodes, tArgs );
 	case VEX_QUERY_ANDNOT: return FoldInto<ExtAndNot_c> ( dNodes, tArgs );
 	case VEX_QUERY_NOTNEAR:
 		return Fold ( dNodes,
@@ -442,6 +452,49 @@ static bool IsAndOfWords ( const XQNode_t & tNode )
 	ExtOperands_t dNodes = CreateChildren ( tNode, tArgs );
 	SortByDocs ( dNodes );
 	return FoldInto<ExtAnd_c> ( dNodes, tArgs );
+}
+
+/// An AND or OR that repeats most of its operands; null for any other.
+[[gnu::noinline]] static ExtNode_i * CreateRepeating ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+{
+	const bool bOr = tNode.GetOp () == VEX_QUERY_OR;
+	const size_t uOperands = size_t ( tNode.m_dChildren.GetLength () );
+	// a predicted time pays for all that is read
+	if ( uOperands < VEX_MANY_OPERANDS || ( !bOr && tNode.GetOp () != VEX_QUERY_AND ) ||
+		 tArgs.m_tSetup.m_pLimits->IsPredicted () )
+		return nullptr;
+	std::vector<EqualOperands_t> dEqual = vexFindEqualOperands ( tNode );
+	if ( dEqual.size () > uOperands / 2 )
+		return nullptr;
+
+	TreeArgs_t tDocsOnly = tArgs;
+	tDocsOnly.m_bReadsHits = false;
+	std::vector<const TreeArgs_t *> dArgs ( uOperands ); // null for those between the first and the last of their kind
+	for ( const EqualOperands_t & tEqual : dEqual )
+	{
+		dArgs[tEqual.m_dOperands.back ()] = &tDocsOnly;
+		dArgs[tEqual.m_dOperands.front ()] = &tArgs;
+	}
+	// in the order of the query, as the last warning stays
+	std::vector<std::unique_ptr<ExtNode_i>> dMade ( uOperands );
+	for ( size_t i = 0; i < uOperands; i++ )
+		if ( dArgs[i] )
+			dMade[i].reset ( ExtNode_i::Create ( tNode.m_dChildren[i], *dArgs[i] ) );
+
+	ExtOperands_t dNodes;
+	for ( EqualOperands_t & tEqual : dEqual )
+	{
+		ExtNode_i * pNode = dMade[tEqual.m_dOperands.front ()].release ();
+		std::unique_ptr<ExtNode_i> & pLast = dMade[tEqual.m_dOperands.back ()];
+		if ( pNode && pLast )
+			pNode = new ExtRepeated_c ( pNode, pLast.release (), std::move ( tEqual.m_dDistances ), tArgs.m_tSetup );
+		if ( pNode )
+			dNodes.Add ( pNode );
+	}
+	if ( IsAndOfWords ( tNode ) )
+		SortByDocs ( dNodes );
+	const bool bWords = std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (), IsSingleWord );
+	return bOr ? JoinOr ( dNodes, bWords, tArgs ) : FoldInto<ExtAnd_c> ( dNodes, tArgs );
 }
 
 /// Joins the operands that must share a span, then these with the others.
@@ -508,10 +561,12 @@ ExtNode_i * ExtNode_i::Create ( const XQNode_t * pNode, const TreeArgs_t & tArgs
 	}
 	else if ( tNode.GetOp () == VEX_QUERY_BEFORE )
 		pResult = CreateOrder ( tNode, tArgs );
-	else if ( tNode.GetOp () == VEX_QUERY_OR )
-		pResult = CreateOr ( tNode, tArgs );
 	else if ( IsZonespan ( tNode ) )
 		return CreateZonespan ( tNode, tArgs );
+	else if ( ExtNode_i * pRepeating = CreateRepeating ( tNode, tArgs ) )
+		pResult = pRepeating;
+	else if ( tNode.GetOp () == VEX_QUERY_OR )
+		pResult = CreateOr ( tNode, tArgs );
 	else if ( IsAndOfWords ( tNode ) )
 		pResult = CreateAndOfWords ( tNode, tArgs );
 	else if ( tNode.GetOp () == VEX_QUERY_NEAR )

@@ -6,6 +6,10 @@
 
 class ExtTerm_c;
 
+/// From so many on, operands may be joined in another order than that of the query, or together. With fewer no weight
+/// may change, not even in its last bit.
+constexpr int VEX_MANY_OPERANDS = 32;
+
 /// A word of a query as the dictionary of an index knows it.
 struct DictWord_t
 {

@@ -27,12 +27,12 @@ std::string Print ( const ExtHit_t & tHit )
 }
 
 /// Gives each word a weight, which it has once in a query.
-ExtNode_i * Weigh ( ExtNode_i * pRoot )
+ExtNode_i * Weigh ( ExtNode_i * pRoot, float fTimes = 1.0f )
 {
 	ExtQwordsHash_t hQwords;
 	pRoot->GetQwords ( hQwords );
 	for ( auto & tEntry : hQwords )
-		tEntry.m_tValue.m_fIDF = float ( tEntry.m_tKey.cstr ()[0] - 'a' + 1 ) / float ( hQwords.GetLength () );
+		tEntry.m_tValue.m_fIDF = fTimes * float ( tEntry.m_tKey.cstr ()[0] - 'a' + 1 ) / float ( hQwords.GetLength () );
 	pRoot->SetQwordsIDF ( hQwords );
 	return pRoot;
 }
@@ -118,6 +118,26 @@ TEST_F ( EvalTree, FindsThePlacesOfEachOperator )
 	std::unique_ptr<CVexHitMarker> ( CVexHitMarker::Create ( nullptr, tPostings ) )->Mark ( dMarks );
 	EXPECT_TRUE ( dMarks.IsEmpty () );
 	EXPECT_EQ ( nullptr, CVexHitMarker::Create ( TreeBuilder_c::Build ( "(before a)" ).get (), tPostings ) );
+}
+
+TEST_F ( EvalTree, FindsTheSameForManyOperandsOfNear )
+{
+	for ( const auto & [iOperands, sMatch] :
+		{ std::pair ( 30, "0 0.1:30q1w30 " ), std::pair ( 40, "0 0.1:40q1w40 " ) } )
+	{
+		MemoryPostings_c tPostings;
+		std::string sQuery = "(near/1";
+		std::string sText;
+		for ( int i = 0; i < iOperands; i++ )
+		{
+			sQuery += i % 3 ? " (or a b)" : " (or c a)";
+			sText += i % 3 ? " b" : " c";
+		}
+		tPostings.AddDoc ( 1, sText );
+		tPostings.AddDoc ( 2, sText + " c b" );
+		tPostings.AddDoc ( 3, sText.substr ( 2 ) );
+		EXPECT_EQ ( ( Found_t{ { 1, sMatch }, { 2, sMatch } } ), Search ( tPostings, sQuery + ")" ) );
+	}
 }
 
 TEST_F ( EvalTree, WeighsProximityAlikeInEveryField )
@@ -286,9 +306,9 @@ TEST_F ( EvalTree, FindsWhatAPlainReadingFinds )
 		const std::string sText = tMaker.Document ();
 		tDocument.AddDoc ( 1, sText );
 		std::string sQuery = tMaker.Make ( 1 + i % 3 );
-		if ( i % 40 < 2 ) // many operands are joined in another way
+		if ( i % 40 < 3 ) // many operands are joined in another way
 		{
-			std::string sMany = i % 40 ? "(or" : "(and";
+			std::string sMany = i % 40 ? ( i % 40 == 1 ? "(or" : "(maybe" ) : "(and";
 			for ( int j = 0; j < 40; j++ )
 				sMany += " " + ( i % 40 ? tMaker.Make ( 1 ) : sQuery );
 			sQuery = sMany + ")";
@@ -369,7 +389,7 @@ TEST_F ( EvalTree, EndsDeepQueriesInTime )
 	{
 		std::string sQuery = "a";
 		for ( int i = 0; i < 300; i++ )
-			sQuery = std::string ( "(" ) + sOperator + " " + sQuery + " (or b a))";
+			sQuery.insert ( 0, std::string ( "(" ) + sOperator + " " ).append ( " (or b a))" );
 		SearchLimits_c tLimits ( tQuery );
 		tPostings.m_pLimits = &tLimits;
 		const Found_t hFound = Search ( tPostings, sQuery );
@@ -377,6 +397,61 @@ TEST_F ( EvalTree, EndsDeepQueriesInTime )
 		// documents are missing, or the hits of the last one
 		EXPECT_TRUE ( hFound.size () < 400 || hFound.rbegin ()->second.size () < 20 ) << sOperator;
 	}
+}
+
+/// An AND or OR reads each of its operands once, also where it has many of them; with a predicted time it reads them
+/// all.
+TEST_F ( EvalTree, FindsTheSameInRepeatedOperands )
+{
+	std::mt19937 tRandom ( 41 );
+	RandomQuery_c tMaker ( tRandom, { "a*", "b", "c", "d*" } );
+	MemoryPostings_c tPostings;
+	for ( uint64_t uDocid = 1; uDocid <= 60; uDocid++ )
+		tPostings.AddDoc ( uDocid, tMaker.Document () );
+	CVexQuery tQuery;
+	tQuery.m_iMaxPredictedMsec = 1000000;
+	const auto fnWeights = [] ( ExtNode_i & tRoot )
+	{
+		std::vector<std::pair<uint64_t, float>> dWeights;
+		while ( const ExtDoc_t * pDoc = tRoot.GetDocsChunk () )
+			for ( ; pDoc->m_uDocid != DOCID_MAX; pDoc++ )
+				dWeights.emplace_back ( pDoc->m_uDocid, pDoc->m_fTFIDF );
+		return dWeights;
+	};
+	int iFound = 0;
+	for ( int i = 0; i < 400; i++ )
+	{
+		const std::string dOperands[] = {
+			tMaker.Make ( 1 ), "a*", "(or a* b)", "(and d* (or b c))", tMaker.Make ( 2 ) };
+		std::string sQuery = i % 2 ? "(or" : "(and";
+		for ( int j = 0; j < 40; j++ )
+			sQuery += " " + dOperands[tMaker.Below ( 1 + i % 5 )];
+		const auto pTree = TreeBuilder_c::Build ( sQuery + ")" );
+		ExtNode_i::m_iMaxChunk = 3 + i % 50;
+		const auto fnPasses = [i] ( uint64_t uDocid ) { return uDocid % uint64_t ( 2 + i % 5 ) != 0; };
+
+		SearchLimits_c tPredicted ( tQuery );
+		tPostings.m_pLimits = &tPredicted;
+		std::unique_ptr<ExtNode_i> pAll ( ExtNode_i::Create ( pTree.get (), { tPostings } ) );
+		const Found_t hExpected =
+			Search ( Weigh ( ExtNode_i::Create ( pTree.get (), { tPostings } ), 0.0f ), fnPasses );
+		const auto dExpected = fnWeights ( *Weigh ( pAll.get () ) );
+		tPostings.m_pLimits = &tPostings.m_tNoLimits;
+		std::unique_ptr<ExtNode_i> pOnce ( ExtNode_i::Create ( pTree.get (), { tPostings } ) );
+		const auto dWeights = fnWeights ( *Weigh ( pOnce.get () ) );
+		ASSERT_EQ ( dExpected.size (), dWeights.size () ) << sQuery;
+		for ( size_t j = 0; j < dWeights.size (); j++ )
+		{
+			ASSERT_EQ ( dExpected[j].first, dWeights[j].first ) << sQuery;
+			ASSERT_NEAR ( dExpected[j].second, dWeights[j].second, 0.001 ) << sQuery;
+		}
+		ExtNode_i * pAgain = Weigh ( ExtNode_i::Create ( pTree.get (), { tPostings } ), 0.0f );
+		pAgain->GetDocsChunk ();
+		pAgain->Reset ( tPostings );
+		ASSERT_EQ ( hExpected, Search ( pAgain, fnPasses ) ) << sQuery;
+		iFound += int ( hExpected.size () );
+	}
+	EXPECT_LT ( 4000, iFound );
 }
 
 /// A part that is kept for other queries gives what it gives alone, be it kept whole or too large for that.

@@ -6,7 +6,8 @@
 ExtPayload_c::ExtPayload_c ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 	: ExtNode_i ( tArgs.m_tSetup ), m_bReadsHits ( tArgs.m_bReadsHits ), m_tWord ( tNode.m_dWords[0] ),
 	  m_tDictWord ( GetDictWord ( m_tWord, *tArgs.m_tSetup.m_pDict ) ), m_dFields ( tNode.m_dSpec.m_dFieldMask ),
-	  m_bWholeDocs ( !m_bReadsHits && tArgs.m_tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () <= 32 )
+	  m_bWholeDocs ( !m_bReadsHits && tArgs.m_tSetup.m_pIndex &&
+					 tArgs.m_tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () <= 32 )
 {
 	m_iAtomPos = m_tWord.m_iAtomPos;
 	Read ( tArgs.m_tSetup, true );

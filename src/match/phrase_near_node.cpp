@@ -2,27 +2,50 @@
 
 #include "match/and_words_node.h"
 #include "match/boolean_nodes.h"
+#include "match/eval_tree_factory.h"
 
 #include <algorithm>
+#include <span>
 
-static ExtNode_i * MakeChain ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, bool bPhrase )
+namespace
 {
-	struct Operand_t
-	{
-		int m_iDocs;
-		uint16_t m_uIndex;
-	};
+struct Operand_t
+{
+	ExtNode_i * m_pNode;
+	uint16_t m_uNodepos;
+	int m_iDocs;
+};
+} // namespace
+
+/// A chain, so that the rarest operand leads; of many operands halves, since each one in a chain copies the hits of all
+/// before it.
+static ExtNode_i * JoinOperands ( std::span<const Operand_t> dOperands, bool bHalves, const IVexQwordSetup & tSetup )
+{
+	if ( dOperands.size () == 1 )
+		return dOperands[0].m_pNode;
+	const auto dLeft = dOperands.first ( bHalves ? dOperands.size () / 2 : dOperands.size () - 1 );
+	const auto dRight = dOperands.subspan ( dLeft.size () );
+	auto * pAnd =
+		new ExtAnd_c ( JoinOperands ( dLeft, bHalves, tSetup ), JoinOperands ( dRight, bHalves, tSetup ), tSetup );
+	const auto fnNodepos = [] ( std::span<const Operand_t> dSide )
+	{ return dSide.size () == 1 ? dSide[0].m_uNodepos : uint16_t ( 0 ); };
+	pAnd->SetNodePos ( fnNodepos ( dLeft ), fnNodepos ( dRight ) );
+	return pAnd;
+}
+
+static ExtNode_i * JoinOperands ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, bool bPhrase )
+{
 	vex::Vector_T<Operand_t> dOrder;
-	for ( int64_t i = 0; i < dOperands.GetLength (); i++ )
-		dOrder.Add ( { dOperands[i]->GetDocsCount (), uint16_t ( i ) } );
+	for ( ExtNode_i * pNode : dOperands )
+		dOrder.Add ( { pNode, uint16_t ( dOrder.GetLength () + 1 ), pNode->GetDocsCount () } );
 	dOrder.Sort ( VexMemberFunctor_T ( &Operand_t::m_iDocs ) );
 
 	ExtOperands_t dSorted;
 	vex::Vector_T<uint16_t> dNodepos;
 	for ( const Operand_t & tOperand : dOrder )
 	{
-		dSorted.Add ( dOperands[tOperand.m_uIndex] );
-		dNodepos.Add ( uint16_t ( tOperand.m_uIndex + 1 ) );
+		dSorted.Add ( tOperand.m_pNode );
+		dNodepos.Add ( tOperand.m_uNodepos );
 	}
 	if ( ExtAndWords_c * pWords = ExtAndWords_c::Create ( dSorted, tArgs, dNodepos.Begin () ) )
 	{
@@ -30,21 +53,14 @@ static ExtNode_i * MakeChain ( const ExtOperands_t & dOperands, const TreeArgs_t
 			pWords->DemandPhrase ();
 		return pWords;
 	}
-
-	ExtNode_i * pChain = dSorted[0];
-	for ( int64_t i = 1; i < dSorted.GetLength (); i++ )
-	{
-		auto * pAnd = new ExtAnd_c ( pChain, dSorted[i], tArgs.m_tSetup );
-		pAnd->SetNodePos ( i == 1 ? dNodepos[0] : 0, dNodepos[i] );
-		pChain = pAnd;
-	}
-	return pChain;
+	const bool bHalves = dOrder.GetLength () >= VEX_MANY_OPERANDS && !tArgs.m_tSetup.m_pLimits->IsPredicted ();
+	return JoinOperands ( { dOrder.begin (), dOrder.end () }, bHalves, tArgs.m_tSetup );
 }
 
 ExtNWayT::ExtNWayT ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, bool bPhrase )
 	: ExtCollecting_c ( tArgs.m_tSetup )
 {
-	AddOperand ( MakeChain ( dOperands, tArgs, bPhrase ) );
+	AddOperand ( JoinOperands ( dOperands, tArgs, bPhrase ) );
 	m_iAtomPos = dOperands[0]->m_iAtomPos;
 	AllocDocinfo ( tArgs.m_tSetup );
 }
