@@ -18,10 +18,12 @@
 #include <cmath>
 #include <memory>
 #include <new>
+#include <vector>
 
 class CVexQueryNodeCache;
 class IVexQword;
 class IVexQwordSetup;
+class MergedList_c;
 struct XQKeyword_t;
 struct XQNode_t;
 
@@ -91,6 +93,9 @@ public:
 	virtual Answer_e IsInZone ( int iZone, const ExtHit_t & tHit, int * pSpan ) = 0;
 };
 
+/// Of the wildcards of a query; see payload_node.h.
+using MergedLists_t = std::vector<std::shared_ptr<MergedList_c>>;
+
 /// What flows down the tree while it is made.
 struct TreeArgs_t
 {
@@ -100,6 +105,7 @@ struct TreeArgs_t
 	CVexQueryNodeCache * m_pNodeCache = nullptr; ///< of a batch
 	bool m_bReadsHits = true;					 ///< whoever gets the next node may ask it for hits
 	bool m_bQposMask = false;					 ///< matches of several words tell which of them took part
+	MergedLists_t * m_pMerged = nullptr;		 ///< those that the tree has so far; null when it shares none
 };
 
 /// Nodes and rankers are large and live for one query, so each thread keeps the memory of a few for the next one.

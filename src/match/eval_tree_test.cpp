@@ -454,11 +454,38 @@ TEST_F ( EvalTree, FindsTheSameInRepeatedOperands )
 	EXPECT_LT ( 4000, iFound );
 }
 
+/// The lists of wildcards are shared by all nodes of a tree, which starts anew for each part of a live index.
+TEST_F ( EvalTree, FindsTheSameInSharedWildcards )
+{
+	std::mt19937 tRandom ( 29 );
+	RandomQuery_c tMaker ( tRandom, { "a*", "b*", "a*", "c" } );
+	MemoryPostings_c dParts[2];
+	for ( uint64_t uDocid = 1; uDocid <= 120; uDocid++ )
+		dParts[uDocid % 2].AddDoc ( uDocid, tMaker.Document () );
+	const auto fnAll = [] ( uint64_t ) { return true; };
+	for ( int i = 0; i < 1500; i++ )
+	{
+		const std::string sQuery = tMaker.Make ( 1 + i % 3 );
+		const auto pTree = TreeBuilder_c::Build ( sQuery );
+		ExtNode_i::m_iMaxChunk = 3 + i % 5;
+		MergedLists_t dMerged;
+		TreeArgs_t tArgs{ dParts[0] };
+		tArgs.m_pMerged = &dMerged;
+		ExtNode_i * pShared = Weigh ( ExtNode_i::Create ( pTree.get (), tArgs ) );
+		EXPECT_GE ( 2u, dMerged.size () );
+		pShared->GetDocsChunk ();
+		pShared->Reset ( dParts[1] );
+		ASSERT_EQ (
+			Search ( Weigh ( ExtNode_i::Create ( pTree.get (), { dParts[1] } ) ), fnAll ), Search ( pShared, fnAll ) )
+			<< sQuery;
+	}
+}
+
 /// A part that is kept for other queries gives what it gives alone, be it kept whole or too large for that.
 TEST_F ( EvalTree, FindsTheSameInKeptParts )
 {
 	std::mt19937 tRandom ( 71 );
-	RandomQuery_c tMaker ( tRandom );
+	RandomQuery_c tMaker ( tRandom, { "a*", "b", "c", "d*" } );
 	MemoryPostings_c tPostings;
 	for ( uint64_t uDocid = 1; uDocid <= 60; uDocid++ )
 		tPostings.AddDoc ( uDocid, tMaker.Document () );
@@ -481,6 +508,8 @@ TEST_F ( EvalTree, FindsTheSameInKeptParts )
 			for ( XQNode_t * pChild : pTree->m_dChildren )
 				pChild->m_iCounter = 2;
 			pTree->m_dChildren[!iFirst]->m_iOrder = 1;
+			MergedLists_t dMerged;
+			tArgs.m_pMerged = &dMerged;
 			ASSERT_EQ ( hExpected, Search ( Weigh ( ExtNode_i::Create ( pTree.get (), tArgs ) ), fnAll ) ) << sQuery;
 		}
 	}

@@ -3,17 +3,26 @@
 #include "index/index.h"
 #include "query/fulltext/query_tree.h"
 
-ExtPayload_c::ExtPayload_c ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
-	: ExtNode_i ( tArgs.m_tSetup ), m_bReadsHits ( tArgs.m_bReadsHits ), m_tWord ( tNode.m_dWords[0] ),
-	  m_tDictWord ( GetDictWord ( m_tWord, *tArgs.m_tSetup.m_pDict ) ), m_dFields ( tNode.m_dSpec.m_dFieldMask ),
+#include <algorithm>
+
+MergedList_c::MergedList_c ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+	: m_tWord ( tNode.m_dWords[0] ), m_tDictWord ( GetDictWord ( m_tWord, *tArgs.m_tSetup.m_pDict ) ),
+	  m_dFields ( tNode.m_dSpec.m_dFieldMask ), m_bReadsHits ( tArgs.m_bReadsHits ),
 	  m_bWholeDocs ( !m_bReadsHits && tArgs.m_tSetup.m_pIndex &&
 					 tArgs.m_tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () <= 32 )
 {
-	m_iAtomPos = m_tWord.m_iAtomPos;
 	Read ( tArgs.m_tSetup, true );
 }
 
-void ExtPayload_c::ReadDoc ( IVexQword & tQword, uint64_t uDocid )
+bool MergedList_c::Serves ( const XQNode_t & tNode, bool bReadsHits ) const
+{
+	const XQKeyword_t & tWord = tNode.m_dWords[0];
+	return tWord.m_sWord == m_tWord.m_sWord && tWord.m_bMorphed == m_tWord.m_bMorphed &&
+		   ( m_bReadsHits || !bReadsHits ) &&
+		   std::ranges::equal ( tNode.m_dSpec.m_dFieldMask.m_dMask, m_dFields.m_dMask );
+}
+
+void MergedList_c::ReadDoc ( IVexQword & tQword, uint64_t uDocid )
 {
 	ExtPayloadDoc_t tDoc = { uDocid, tQword.m_dQwordFields.m_dMask[0], tQword.m_uMatchHits };
 	if ( !m_bWholeDocs || ( tDoc.m_uFields & ~m_dFields.m_dMask[0] ) )
@@ -35,7 +44,7 @@ void ExtPayload_c::ReadDoc ( IVexQword & tQword, uint64_t uDocid )
 }
 
 /// Puts all that was found of a document into one record.
-void ExtPayload_c::JoinDocs ()
+void MergedList_c::JoinDocs ()
 {
 	m_dFound.Sort ( VexMemberFunctor_T ( &ExtPayloadDoc_t::m_uDocid ) );
 	int64_t iDocs = 0;
@@ -50,12 +59,11 @@ void ExtPayload_c::JoinDocs ()
 	m_dFound.Resize ( iDocs );
 }
 
-void ExtPayload_c::Read ( const IVexQwordSetup & tSetup, bool bFirst )
+void MergedList_c::Read ( const IVexQwordSetup & tSetup, bool bFirst )
 {
 	m_dFound.Resize ( 0 );
 	m_dEntries.Resize ( 0 );
-	m_iNext = m_iNextHit = 0;
-	std::unique_ptr<IVexQword> pQword ( tSetup.QwordSpawn ( m_tWord ) );
+	const std::unique_ptr<IVexQword> pQword ( tSetup.QwordSpawn ( m_tWord ) );
 	pQword->m_sWord = m_tWord.m_sWord;
 	pQword->m_sDictWord = m_tDictWord.m_sText;
 	pQword->m_uWordID = m_tDictWord.m_uID;
@@ -76,7 +84,7 @@ void ExtPayload_c::Read ( const IVexQwordSetup & tSetup, bool bFirst )
 	while ( const uint64_t uDocid = pQword->GetNextDoc ( nullptr ).m_uDocID )
 	{
 		ReadDoc ( *pQword, uDocid );
-		if ( m_tLimits.IsOverdue ( 1 + pQword->m_uMatchHits ) )
+		if ( tSetup.m_pLimits->IsOverdue ( 1 + pQword->m_uMatchHits ) )
 			break;
 	}
 	m_dEntries.Sort ();
@@ -85,29 +93,49 @@ void ExtPayload_c::Read ( const IVexQwordSetup & tSetup, bool bFirst )
 		m_iDocs = int ( m_dFound.GetLength () );
 }
 
+static std::shared_ptr<MergedList_c> FindList ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+{
+	MergedLists_t dOwn;
+	MergedLists_t & dKnown = tArgs.m_pMerged ? *tArgs.m_pMerged : dOwn;
+	for ( const std::shared_ptr<MergedList_c> & pList : dKnown )
+		if ( pList->Serves ( tNode, tArgs.m_bReadsHits ) )
+			return pList;
+	return dKnown.emplace_back ( std::make_shared<MergedList_c> ( tNode, tArgs ) );
+}
+
+ExtPayload_c::ExtPayload_c ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
+	: ExtNode_i ( tArgs.m_tSetup ), m_pList ( FindList ( tNode, tArgs ) ), m_tWord ( tNode.m_dWords[0] )
+{
+	m_iAtomPos = m_tWord.m_iAtomPos;
+}
+
 void ExtPayload_c::Reset ( const IVexQwordSetup & tSetup )
 {
-	Read ( tSetup, false );
+	m_pList->Reset ( tSetup );
+	m_iNext = m_iNextHit = 0;
 }
 
 void ExtPayload_c::HintDocid ( uint64_t uMinID )
 {
-	const ExtPayloadDoc_t * pNext = std::lower_bound ( m_dFound.begin () + m_iNext, m_dFound.end (), uMinID,
+	const vex::Vector_T<ExtPayloadDoc_t> & dFound = m_pList->GetDocs ();
+	const ExtPayloadDoc_t * pNext = std::lower_bound ( dFound.begin () + m_iNext, dFound.end (), uMinID,
 		[] ( const ExtPayloadDoc_t & tDoc, uint64_t uDocid ) { return tDoc.m_uDocid < uDocid; } );
-	m_iNext = pNext - m_dFound.begin ();
+	m_iNext = pNext - dFound.begin ();
 }
 
 const ExtDoc_t * ExtPayload_c::GetDocsChunk ()
 {
-	if ( m_iNext >= m_dFound.GetLength () || m_tLimits.MustStop () )
+	const vex::Vector_T<ExtPayloadDoc_t> & dFound = m_pList->GetDocs ();
+	const vex::Vector_T<ExtPayloadEntry_t> & dEntries = m_pList->GetEntries ();
+	if ( m_iNext >= dFound.GetLength () || m_tLimits.MustStop () )
 		return nullptr;
 	// hits of the last chunk that nobody wanted
-	while ( m_iNextHit < m_dEntries.GetLength () && m_dEntries[m_iNextHit].m_uDocid < m_dFound[m_iNext].m_uDocid )
+	while ( m_iNextHit < dEntries.GetLength () && dEntries[m_iNextHit].m_uDocid < dFound[m_iNext].m_uDocid )
 		m_iNextHit++;
 	int iDocs = 0;
-	for ( ; iDocs < m_iMaxChunk && m_iNext < m_dFound.GetLength (); m_iNext++ )
+	for ( ; iDocs < m_iMaxChunk && m_iNext < dFound.GetLength (); m_iNext++ )
 	{
-		const ExtPayloadDoc_t & tDoc = m_dFound[m_iNext];
+		const ExtPayloadDoc_t & tDoc = dFound[m_iNext];
 		m_dDocs[iDocs++] = { tDoc.m_uDocid, nullptr, 0, tDoc.m_uFields, vexTermWeight ( tDoc.m_uHits, m_fIDF ) };
 	}
 	return ReturnDocsChunk ( iDocs );
@@ -117,10 +145,11 @@ const ExtHit_t * ExtPayload_c::GetHitsChunk ( const ExtDoc_t * pDocs )
 {
 	if ( !pDocs )
 		return nullptr;
+	const vex::Vector_T<ExtPayloadEntry_t> & dEntries = m_pList->GetEntries ();
 	int iHits = 0;
-	for ( ; iHits < m_iMaxChunk && m_iNextHit < m_dEntries.GetLength (); m_iNextHit++ )
+	for ( ; iHits < m_iMaxChunk && m_iNextHit < dEntries.GetLength (); m_iNextHit++ )
 	{
-		const ExtPayloadEntry_t & tEntry = m_dEntries[m_iNextHit];
+		const ExtPayloadEntry_t & tEntry = dEntries[m_iNextHit];
 		while ( pDocs->m_uDocid < tEntry.m_uDocid )
 			pDocs++;
 		if ( pDocs->m_uDocid == DOCID_MAX )
@@ -135,9 +164,9 @@ int ExtPayload_c::GetQwords ( ExtQwordsHash_t & hQwords )
 {
 	ExtQword_t tQword;
 	tQword.m_sWord = m_tWord.m_sWord;
-	tQword.m_sDictWord = m_tDictWord.m_sText;
-	tQword.m_iDocs = m_iDocs;
-	tQword.m_iHits = m_iHits;
+	tQword.m_sDictWord = m_pList->GetWord ().m_sText;
+	tQword.m_iDocs = m_pList->GetDocsCount ();
+	tQword.m_iHits = m_pList->GetHitsCount ();
 	tQword.m_fBoost = m_tWord.m_fBoost;
 	tQword.m_iQueryPos = m_iAtomPos;
 	tQword.m_bExpanded = true;

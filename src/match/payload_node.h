@@ -1,4 +1,5 @@
-// A wildcard whose rare words were merged into one list, which is read whole and put in order.
+// A wildcard whose rare words were merged into one list, which is read whole and put in order. All places of a query
+// that have the wildcard read the same list.
 
 #pragma once
 
@@ -26,6 +27,49 @@ struct ExtPayloadDoc_t
 	uint32_t m_uHits;
 };
 
+class MergedList_c
+{
+public:
+	/// Of a node with one word, which has a payload. The documents are read at once, since their number decides how the
+	/// tree is built.
+	MergedList_c ( const XQNode_t & tNode, const TreeArgs_t & tArgs );
+	/// Whether it has all that such a node reads.
+	bool Serves ( const XQNode_t & tNode, bool bReadsHits ) const;
+
+	/// The next one who asks gets what the set-up has then. Nobody may be halfway through other documents.
+	void Reset ( const IVexQwordSetup & tSetup ) { m_pUnread = &tSetup; }
+	/// In the order of their ids.
+	const vex::Vector_T<ExtPayloadDoc_t> & GetDocs ()
+	{
+		if ( m_pUnread )
+			Read ( *std::exchange ( m_pUnread, nullptr ), false );
+		return m_dFound;
+	}
+	/// Of the same documents; may be empty when the node reads none.
+	const vex::Vector_T<ExtPayloadEntry_t> & GetEntries () const { return m_dEntries; }
+
+	// of what was read first
+	int GetDocsCount () const { return m_iDocs; }
+	int GetHitsCount () const { return m_iHits; }
+	const DictWord_t & GetWord () const { return m_tDictWord; }
+
+private:
+	vex::Vector_T<ExtPayloadDoc_t> m_dFound;
+	vex::Vector_T<ExtPayloadEntry_t> m_dEntries;
+	const IVexQwordSetup * m_pUnread = nullptr; ///< null when all is read
+	const XQKeyword_t m_tWord;
+	const DictWord_t m_tDictWord;
+	const FieldMask_t m_dFields;
+	const bool m_bReadsHits;
+	const bool m_bWholeDocs; ///< where a hit stands matters only by its field, and the readers know all fields
+	int m_iDocs = 0;
+	int m_iHits = 0;
+
+	void Read ( const IVexQwordSetup & tSetup, bool bFirst );
+	void ReadDoc ( IVexQword & tQword, uint64_t uDocid );
+	void JoinDocs ();
+};
+
 class ExtPayload_c final : public ExtNode_i
 {
 public:
@@ -40,24 +84,13 @@ public:
 	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
 	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;
 	bool GotHitless () override { return false; }
-	int GetDocsCount () override { return m_iDocs; }
-	uint64_t GetWordID () const override { return m_tDictWord.m_uID; }
+	int GetDocsCount () override { return m_pList->GetDocsCount (); }
+	uint64_t GetWordID () const override { return m_pList->GetWord ().m_uID; }
 
 private:
-	vex::Vector_T<ExtPayloadDoc_t> m_dFound;
-	vex::Vector_T<ExtPayloadEntry_t> m_dEntries; ///< empty when nobody asks for hits
-	const bool m_bReadsHits;
-	XQKeyword_t m_tWord;
-	const DictWord_t m_tDictWord;
+	const std::shared_ptr<MergedList_c> m_pList;
+	const XQKeyword_t m_tWord;
 	float m_fIDF = -1.0f;
-	int m_iDocs = 0;
-	int m_iHits = 0;
-	FieldMask_t m_dFields;
-	const bool m_bWholeDocs; ///< where a hit stands matters only by its field, and the readers know all fields
-	int64_t m_iNext = 0;	 ///< the first document of the next chunk
+	int64_t m_iNext = 0; ///< the first document of the next chunk
 	int64_t m_iNextHit = 0;
-
-	void Read ( const IVexQwordSetup & tSetup, bool bFirst );
-	void ReadDoc ( IVexQword & tQword, uint64_t uDocid );
-	void JoinDocs ();
 };

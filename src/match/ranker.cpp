@@ -18,6 +18,8 @@ ExtRanker_c::ExtRanker_c ( const XQQuery_t & tQuery, const TreeArgs_t & tArgs, b
 		m_pCacheEntry = new QcacheEntry_c ( m_pIndex->GetIndexId () );
 	TreeArgs_t tTree = tArgs;
 	tTree.m_pZoneChecker = this;
+	MergedLists_t dMerged;
+	tTree.m_pMerged = &dMerged;
 	if ( tQuery.m_pRoot )
 		m_pRoot.reset ( ExtNode_i::Create ( tQuery.m_pRoot, tTree ) );
 	if ( m_pCtx->m_pProfile )
