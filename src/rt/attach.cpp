@@ -88,6 +88,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	if ( !tPlain.SaveAttributes ( sError ) || !SaveDiskChunk ( sError ) )
 		return false;
+	CVexScopedLock<CVexMutex> tLists ( m_tUpdatedListsLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	if ( !SaveRest ( sError ) )
 		return false;

@@ -212,40 +212,55 @@ bool RtIndex_t::MergeTwoChunks ( int iOlder, int iNewer, int & iMerged, CVexStri
 /// that only the notes have.
 bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 {
-	const UpdatedValues_c tUpdated = tMerge.m_tNotes.Take ();
-	const auto fnRepeat = [&] ( const ChunkPtr_t & pNew )
-	{ return tUpdated.Repeat ( *pNew, sError ) && pNew->SaveAttributes ( sError ); };
-	if ( !fnRepeat ( tMerge.m_pMerged ) || ( tMerge.m_pNeighbour && !fnRepeat ( tMerge.m_pNeighbour->m_pChunk ) ) )
-		return false;
-	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
-	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	if ( m_bMvaUpdated )
-		return vexFail ( sError, "rt optimize: index %s: lists were updated meanwhile", GetName () );
-	MemoryChange_c tNew ( *this );
-	ChunkList_t & dChunks = tNew->m_dChunks;
-	FileSwitch_c tSwitch ( m_sFilename );
-	const auto fnPut = [&] ( int iChunk, const ChunkPtr_t & pNew )
+	ChunkList_t dNew = { tMerge.m_pMerged };
+	vex::Vector_T<int> dPlaces = { tMerge.m_iNewer };
+	if ( tMerge.m_pNeighbour )
 	{
-		if ( !tMerge.m_tNotes.m_tValues.Repeat ( *pNew, sError ) )
-			return false;
-		m_uDirtyAttrs |= pNew->GetAttributeStatus ();
-		const ChunkFiles_c tPlace ( dChunks[iChunk]->GetFilename () );
-		ChunkFiles_c ( pNew->GetFilename () ).Move ( tPlace, tSwitch );
-		pNew->SetBase ( tPlace.GetBase ().cstr () );
-		dChunks[iChunk] = pNew;
-		return true;
-	};
-	ChunkFiles_c ( dChunks[tMerge.m_iOlder]->GetFilename () ).Delete ( tSwitch );
-	if ( !fnPut ( tMerge.m_iNewer, tMerge.m_pMerged ) ||
-		 ( tMerge.m_pNeighbour && !fnPut ( tMerge.m_iOlder + 1, tMerge.m_pNeighbour->m_pChunk ) ) )
+		dNew.Add ( tMerge.m_pNeighbour->m_pChunk );
+		dPlaces.Add ( tMerge.m_iOlder + 1 );
+	}
+	if ( !tMerge.m_tNotes.RepeatMost ( dNew, sError ) )
 		return false;
+	for ( const ChunkPtr_t & pNew : dNew )
+		if ( !pNew->SaveAttributes ( sError ) )
+			return false;
+	if ( !tMerge.m_tNotes.RepeatMost ( dNew, sError ) )
+		return false;
+
+	CVexScopedLock<CVexMutex> tLists ( m_tUpdatedListsLock );
+	{
+		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+		if ( m_bMvaUpdated )
+			return vexFail ( sError, "rt optimize: index %s: lists were updated meanwhile", GetName () );
+	}
+	const ChunkList_t dOld = GetChunks ();
+	ChunkList_t dChunks = dOld;
+	FileSwitch_c tSwitch ( m_sFilename );
+	ChunkFiles_c ( dOld[tMerge.m_iOlder]->GetFilename () ).Delete ( tSwitch );
+	for ( int64_t i = 0; i < dNew.GetLength (); i++ )
+	{
+		const ChunkFiles_c tPlace ( dOld[dPlaces[i]]->GetFilename () );
+		ChunkFiles_c ( dNew[i]->GetFilename () ).Move ( tPlace, tSwitch );
+		dNew[i]->SetBase ( tPlace.GetBase ().cstr () );
+		dChunks[dPlaces[i]] = dNew[i];
+	}
 	dChunks.Remove ( tMerge.m_iOlder );
 	if ( !CommitFiles ( tSwitch, m_tSaved, dChunks, GetSetup (), sError ) )
 		return false;
 	vexLogDebug (
 		vexGetProgressiveMerge () ? "optimized (progressive) a=%s, b=%s, new=%s" : "optimized 0=%s, 1=%s, new=%s",
-		m_pMemory->m_dChunks[tMerge.m_iOlder]->GetFilename (), m_pMemory->m_dChunks[tMerge.m_iNewer]->GetFilename (),
+		dOld[tMerge.m_iOlder]->GetFilename (), dOld[tMerge.m_iNewer]->GetFilename (),
 		tMerge.m_pMerged->GetFilename () );
-	tNew.Publish ();
+
+	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	for ( const ChunkPtr_t & pNew : dNew )
+	{
+		tMerge.m_tNotes.RepeatRest ( *pNew );
+		m_uDirtyAttrs |= pNew->GetAttributeStatus ();
+	}
+	MemoryChange_c tMemory ( *this );
+	tMemory->m_dChunks = dChunks;
+	tMemory.Publish ();
 	return true;
 }

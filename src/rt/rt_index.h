@@ -191,15 +191,18 @@ private:
 	bool m_bKeywords;
 
 	// Locks, in the order in which they are taken. The maintenance lock is held by whatever rebuilds the index or needs
-	// its files as they are, the save lock by saves to their end, and by whoever moves files of chunks. The commit lock
-	// is held by each transaction, and for a moment by whoever takes the state or puts files in place. The update lock
-	// keeps m_pMemory and the values of attributes from changing. Without it, take a reference by GetMemory(), which
-	// holds the list lock for this: searches need no other. New documents hold the query lock for reading, as they need
-	// schema and settings. It prefers writers, so nobody may take it twice. Schema and settings change with all but the
-	// last one held, and the list of chunks with the commit and the update lock: any of these locks is enough to read
-	// them. Any but the query and the list lock keeps the index from being dropped.
+	// its files as they are, the save lock by saves to their end, and by whoever else changes files. Updates of lists
+	// hold the next one, and whoever puts new chunks in place: these may have no room for a list, and this must show
+	// before their files are listed. The commit lock is held by each transaction, and for a moment by whoever takes the
+	// state or shows a new one. The update lock keeps m_pMemory and the values of attributes from changing. Without it,
+	// take a reference by GetMemory(), which holds the list lock for this: searches need no other. New documents hold
+	// the query lock for reading, as they need schema and settings. It prefers writers, so nobody may take it twice.
+	// Schema and settings change with all but the last one held, and the list of chunks with the commit and the update
+	// lock: any of these locks is enough to read them. Any but the query and the list lock keeps the index from being
+	// dropped.
 	CVexMutex m_tMaintenanceLock;
 	mutable CVexMutex m_tRamSaveLock;
+	CVexMutex m_tUpdatedListsLock;
 	mutable CVexMutex m_tCommitLock;
 	mutable CVexMutex m_tUpdateLock;
 	mutable CVexRwlock m_tQueryLock;
@@ -280,13 +283,13 @@ private:
 	// save_disk_chunk.cpp
 	/// Under the save lock.
 	[[nodiscard]] bool SaveDiskChunk ( CVexString & sError );
-	/// The same under the commit lock: what has come since the last save.
+	/// The same under the commit lock and that of updated lists: what has come since the last save.
 	[[nodiscard]] bool SaveRest ( CVexString & sError );
-	// Their steps; the first and the last one under the commit lock
+	// Their steps; the first and the last one under the commit lock, the last two under that of updated lists
 	[[nodiscard]] bool BeginDiskChunk ( RtSavedState_t & tState );
 	ChunkPtr_t WriteDiskChunk ( const RtSavedState_t & tState, CVexString & sError ) const;
-	[[nodiscard]] bool AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChunk, CVexString & sError );
-	[[nodiscard]] bool ListNewChunk ( const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError );
+	ChunkPtr_t ListNewChunk ( const RtSavedState_t & tState, const ChunkPtr_t & pChunk, CVexString & sError );
+	void AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChunk );
 
 	// optimize.cpp
 	ChunkList_t GetChunks () const { return GetMemory ()->m_dChunks; }

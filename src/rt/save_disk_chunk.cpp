@@ -29,21 +29,26 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError )
 		if ( !BeginDiskChunk ( tState ) )
 			return true;
 	}
-	const ChunkPtr_t pChunk = WriteDiskChunk ( tState, sError );
-	bool bDone;
+	ChunkPtr_t pChunk = WriteDiskChunk ( tState, sError );
 	{
+		CVexScopedLock<CVexMutex> tLists ( m_tUpdatedListsLock );
+		pChunk = ListNewChunk ( tState, pChunk, sError );
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
-		bDone = AddDiskChunk ( tState, pChunk, sError );
+		AddDiskChunk ( tState, pChunk );
 	}
 	malloc_trim ( 0 ); // the segments lay between others, so their memory would stay with the process
-	return bDone;
+	return pChunk != nullptr;
 }
 
 bool RtIndex_t::SaveRest ( CVexString & sError )
 {
 	UpdateNotes_c tNotes ( m_pSegmentNotes, m_tUpdateLock );
 	RtSavedState_t tState;
-	return !BeginDiskChunk ( tState ) || AddDiskChunk ( tState, WriteDiskChunk ( tState, sError ), sError );
+	if ( !BeginDiskChunk ( tState ) )
+		return true;
+	const ChunkPtr_t pChunk = ListNewChunk ( tState, WriteDiskChunk ( tState, sError ), sError );
+	AddDiskChunk ( tState, pChunk );
+	return pChunk != nullptr;
 }
 
 /// False without documents.
@@ -69,26 +74,44 @@ ChunkPtr_t RtIndex_t::WriteDiskChunk ( const RtSavedState_t & tState, CVexString
 		 tFiles.Sync ( sError ) )
 		pChunk = LoadDiskChunk ( tFiles.GetBase (), sError );
 	// what was updated since the state was taken is in the log
-	if ( pChunk && !m_pSegmentNotes->Take ().Repeat ( *pChunk, sError ) )
+	if ( pChunk && !m_pSegmentNotes->RepeatMost ( { &pChunk, 1 }, sError ) )
 		pChunk = nullptr;
 	if ( !pChunk )
 		tFiles.Remove ();
 	return pChunk;
 }
 
+/// The files show it from then on. Null with the reason.
+ChunkPtr_t RtIndex_t::ListNewChunk ( const RtSavedState_t & tState, const ChunkPtr_t & pChunk, CVexString & sError )
+{
+	if ( !pChunk )
+		return nullptr;
+	ChunkList_t dChunks = GetChunks ();
+	dChunks.Add ( pChunk );
+	FileSwitch_c tSwitch ( m_sFilename );
+	tSwitch.Delete ( Path ( "ram" ) );
+	tSwitch.Delete ( Path ( "kill" ) );
+	if ( m_pSegmentNotes->RepeatMost ( { &pChunk, 1 }, sError ) &&
+		 CommitFiles ( tSwitch, tState, dChunks, GetSetup (), sError ) )
+		return pChunk;
+	ChunkFiles_c ( pChunk->GetFilename () ).Remove ();
+	return nullptr;
+}
+
 /// In the place of the segments; without a chunk they stay.
-bool RtIndex_t::AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChunk, CVexString & sError )
+void RtIndex_t::AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChunk )
 {
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	MemoryChange_c tNew ( *this );
-	tNew->m_dChunks.Add ( pChunk );
 	const int iSaved = std::exchange ( m_iSavingSegments, 0 );
-	if ( !pChunk || !ListNewChunk ( tState, tNew->m_dChunks, sError ) )
+	if ( !pChunk )
 	{
 		NoteFailedSave ();
-		return false;
+		return;
 	}
-
+	m_pSegmentNotes->RepeatRest ( *pChunk );
+	m_uDirtyAttrs |= pChunk->GetAttributeStatus ();
+	MemoryChange_c tNew ( *this );
+	tNew->m_dChunks.Add ( pChunk );
 	tNew->m_dSegments.Reset ();
 	for ( int64_t i = iSaved; i < m_pMemory->m_dSegments.GetLength (); i++ )
 		tNew->m_dSegments.Add ( m_pMemory->m_dSegments[i] );
@@ -98,23 +121,4 @@ bool RtIndex_t::AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChun
 	tState.m_dChunkKills.Reset (); // the chunk has them
 	Saved ( std::move ( tState ) );
 	FreeRetired ();
-	return true;
-}
-
-/// The files show the last chunk of the list from then on.
-bool RtIndex_t::ListNewChunk ( const RtSavedState_t & tState, const ChunkList_t & dChunks, CVexString & sError )
-{
-	CVexIndex & tChunk = *dChunks.Last ();
-	const ChunkFiles_c tFiles ( tChunk.GetFilename () );
-	FileSwitch_c tSwitch ( m_sFilename );
-	tSwitch.Delete ( Path ( "ram" ) );
-	tSwitch.Delete ( Path ( "kill" ) );
-	if ( m_pSegmentNotes->m_tValues.Repeat ( tChunk, sError ) &&
-		 CommitFiles ( tSwitch, tState, dChunks, GetSetup (), sError ) )
-	{
-		m_uDirtyAttrs |= tChunk.GetAttributeStatus ();
-		return true;
-	}
-	tFiles.Remove ();
-	return false;
 }

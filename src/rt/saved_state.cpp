@@ -265,19 +265,19 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 	int64_t iRam = 0;
 	for ( const SegmentPtr_t & pSegment : tState.m_dSegments )
 		iRam += pSegment->GetUsedRam ();
+	FileSwitch_c tSwitch ( m_sFilename );
+	tSwitch.Move ( tRam.m_sPath, Path ( "ram" ), true );
+	tSwitch.Move ( tKills.m_sPath, Path ( "kill" ), true );
+	if ( !CommitFiles ( tSwitch, tState, GetChunks (), GetSetup (), sError ) )
+		return false;
 	int64_t iLastTID, iTID;
 	const int64_t tmLast = m_tmLastSave;
 	{
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
-		FileSwitch_c tSwitch ( m_sFilename );
-		tSwitch.Move ( tRam.m_sPath, Path ( "ram" ), true );
-		tSwitch.Move ( tKills.m_sPath, Path ( "kill" ), true );
 		{
 			CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 			iTID = m_iTID;
 		}
-		if ( !CommitFiles ( tSwitch, tState, GetChunks (), GetSetup (), sError ) )
-			return false;
 		iLastTID = m_tSaved.m_iTID;
 		Saved ( std::move ( tState ) );
 	}

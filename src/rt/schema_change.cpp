@@ -37,10 +37,10 @@ bool RtIndex_t::AddRemoveAttribute (
 	vex::Vector_T<std::unique_ptr<ChunkCopy_t>> dCopies;
 	const auto fnUpdateCopies = [&]
 	{
-		const UpdatedValues_c tUpdated = tNotes.Take ();
-		return std::all_of ( dCopies.begin (), dCopies.end (),
-			[&] ( const std::unique_ptr<ChunkCopy_t> & pCopy )
-			{ return tUpdated.Repeat ( *pCopy->m_pChunk, sError ); } );
+		ChunkList_t dChunks;
+		for ( const std::unique_ptr<ChunkCopy_t> & pCopy : dCopies )
+			dChunks.Add ( pCopy->m_pChunk );
+		return tNotes.RepeatMost ( dChunks, sError );
 	};
 	const auto fnAlterNew = [&] ( bool bOthersSave )
 	{
@@ -83,6 +83,7 @@ bool RtIndex_t::AddRemoveAttribute (
 	for ( const std::unique_ptr<ChunkCopy_t> & pCopy : dCopies )
 		if ( !pCopy->m_pChunk->SaveAttributes ( sError ) )
 			return false;
+	CVexScopedLock<CVexMutex> tLists ( m_tUpdatedListsLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	if ( !SaveRest ( sError ) || !fnAlterNew ( false ) )
 		return false;
@@ -180,6 +181,7 @@ bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & 
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	if ( !SaveDiskChunk ( sError ) )
 		return false;
+	CVexScopedLock<CVexMutex> tLists ( m_tUpdatedListsLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	if ( !SaveRest ( sError ) )
 		return false;

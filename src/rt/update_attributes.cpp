@@ -6,6 +6,7 @@
 #include "rt/rt_index.h"
 #include "rt/update_notes.h"
 
+#include <algorithm>
 #include <bit>
 #include <optional>
 
@@ -113,6 +114,9 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 		if ( const uint32_t * pRow = std::exchange ( tUpd.m_dRows[i], nullptr ) )
 			tUpd.m_dDocids[i] = vexRowDocid ( pRow ); // rows may have moved since the search that found them
 
+	std::optional<CVexScopedLock<CVexMutex>> tLists;
+	if ( std::any_of ( tUpd.m_dTypes.begin (), tUpd.m_dTypes.end (), vexIsMvaAttr ) )
+		tLists.emplace ( m_tUpdatedListsLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	Update_t tFound ( tUpd );
 	const UpdateCheck_c & tCheck = tFound.m_tCheck;
