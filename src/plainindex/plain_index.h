@@ -103,8 +103,11 @@ public:
 		int64_t m_iTID = 0;
 	};
 	/// The first half of a save: writes new versions of the files beside them and lists their moves. Whoever saves
-	/// several indexes as one commits these together, and then calls FinishSave(). Without the lock of updates.
-	[[nodiscard]] bool PrepareSave ( FileSwitch_c & tSwitch, SaveState_t & tState, CVexString & sError ) const;
+	/// several indexes as one commits these together, and then calls FinishSave(). The caller keeps updates away by a
+	/// lock of his own. If he gives it, it is released now and then, and the files may have some of what comes
+	/// meanwhile.
+	[[nodiscard]] bool PrepareSave (
+		FileSwitch_c & tSwitch, SaveState_t & tState, CVexString & sError, CVexMutex * pUpdateLock ) const;
 	void FinishSave ( const SaveState_t & tState, bool bSaved ) const;
 	bool AddRemoveAttribute (
 		bool bAddAttr, const CVexString & sAttrName, EVexAttr eAttrType, CVexString & sError ) override;
@@ -186,6 +189,9 @@ protected:
 
 private:
 	static std::atomic<int> m_iIndexTagSeq; ///< indexes may be loaded at the same time
+
+	// save_attributes.cpp
+	[[nodiscard]] bool WriteRows ( const CVexString & sPath, CVexMutex * pUpdateLock, CVexString & sError ) const;
 
 	// search.cpp
 	struct BatchedQuery_t;

@@ -261,7 +261,7 @@ private:
 	/// The files show that state now.
 	void Saved ( RtSavedState_t tState );
 	// Updated values of disk chunks, under the save lock: the files of a state must have all that came before it, and
-	// may have more. Updates wait while new files are written, but not until the disk has them.
+	// may have more. Updates go on meanwhile, if there are no updated lists.
 	[[nodiscard]] bool SaveChunkAttrs ( CVexString & sError ) const;
 	[[nodiscard]] bool SaveAttrs ( const CVexIndex & tIndex, CVexString & sError ) const;
 	/// The same with the update lock held.

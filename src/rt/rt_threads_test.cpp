@@ -136,6 +136,54 @@ TEST ( RtThreads, UpdatesStayWhileFilesAreWrittenAnew )
 	}
 }
 
+/// Rows refer to updated lists, which lie in another file.
+TEST ( RtThreads, ListsThatAreUpdatedWhileRowsAreSavedFitTheRows )
+{
+	constexpr uint64_t DOCUMENTS = 4000;
+	ASSERT_EQ ( nullptr, vexArenaInit ( 16 << 20 ) );
+	std::string sColumns; // the rows are written part by part
+	for ( int i = 0; i < 100; i++ )
+		sColumns += "rt_attr_uint = a" + std::to_string ( i ) + "\n";
+	LoggedFixture_c tLogged ( "", false, sColumns );
+	tLogged.Start ();
+	LiveFixture_c & tLive = tLogged.m_tLive;
+	for ( uint64_t uID = 1; uID <= DOCUMENTS; uID++ )
+		ASSERT_TRUE ( tLive.Add ( { uID, "red", 0, "", { 3 } } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	ASSERT_EQ ( 1, UpdateGid ( tLive, 1, 5 ) );
+
+	vexSetThrottling ( 10, 0 );
+	std::thread tSave (
+		[&]
+		{
+			CVexString sError;
+			EXPECT_TRUE ( tLive.Index ().SaveAttributes ( sError ) ) << sError.scstr ();
+		} );
+	while ( !std::filesystem::exists ( tLive.m_tFolder.Folder () + "/rt.0.vxa.tmpnew" ) )
+		std::this_thread::sleep_for ( std::chrono::milliseconds ( 1 ) );
+	CVexAttrUpdate tUpdate;
+	tUpdate.m_dAttributes.Add ( "cats" );
+	tUpdate.m_dTypes.Add ( VEX_ATTR_UINT32SET );
+	for ( uint32_t uWord : { 4, 3, 0, 9, 0 } )
+		tUpdate.m_dPool.Add ( uWord );
+	tUpdate.m_dDocids.Add ( DOCUMENTS );
+	tUpdate.m_dRows.Add ( nullptr );
+	tUpdate.m_dRowOffset.Add ( 0 );
+	EXPECT_EQ ( 1, tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) );
+	tSave.join ();
+	vexSetThrottling ( 0, 0 );
+	tLogged.Kill ();
+	tLogged.Start ();
+	EXPECT_EQ ( 0, tLive.Index ().DebugCheck ( stdout ) );
+	CVexQuery tQuery;
+	tQuery.m_dFilters.Add ().m_sAttrName = "cats";
+	tQuery.m_dFilters.Last ().m_dValues.Add ( 3 );
+	tQuery.m_iMaxMatches = DOCUMENTS;
+	const std::string sFound = tLive.Search ( tQuery );
+	EXPECT_EQ ( DOCUMENTS, uint64_t ( 1 + std::count ( sFound.begin (), sFound.end (), ' ' ) ) );
+}
+
 /// The update before it was of the version that it replaced.
 TEST ( RtThreads, ANewDocumentKeepsItsValuesWhileAnAttributeIsAdded )
 {

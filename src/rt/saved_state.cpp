@@ -173,7 +173,7 @@ bool RtIndex_t::SaveAttrs ( const CVexIndex & tIndex, CVexString & sError ) cons
 	bool bSaved;
 	{
 		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-		bSaved = tChunk.PrepareSave ( tSwitch, tState, sError );
+		bSaved = tChunk.PrepareSave ( tSwitch, tState, sError, &m_tUpdateLock );
 	}
 	bSaved = bSaved && ( !tState.m_uStatus || tSwitch.Commit ( sError ) );
 	tChunk.FinishSave ( tState, bSaved );
