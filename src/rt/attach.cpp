@@ -104,7 +104,10 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		return false;
 
 	// it is opened over second names first: once the files have moved nothing may fail
-	const ChunkFiles_c tFiles ( GetNextChunkPath ( m_pMemory->m_dChunks ) );
+	const CVexString sPath = GetNextChunkPath ( m_pMemory->m_dChunks, sError );
+	if ( sPath.IsEmpty () )
+		return false;
+	const ChunkFiles_c tFiles ( sPath );
 	const ChunkFiles_c tPlainFiles ( tPlain.GetFilename () );
 	const NewChunkFiles_c tLinked ( tFiles.Path ( "copy" ) );
 	tFiles.Remove ();

@@ -267,8 +267,8 @@ private:
 	/// The same with the update lock held.
 	[[nodiscard]] bool SaveLastAttrs ( CVexString & sError ) const;
 	static int GetChunkNumber ( const CVexIndex & tChunk );
-	/// For a new one behind these.
-	CVexString GetNextChunkPath ( const ChunkList_t & dChunks ) const;
+	/// For a new one behind these. Empty with the reason.
+	CVexString GetNextChunkPath ( const ChunkList_t & dChunks, CVexString & sError ) const;
 
 	// rt_load.cpp
 	[[nodiscard]] bool LoadMeta ( CVexReader & tReader, RtMemory_t & tNew, uint32_t & uVersion, bool & bRebuildInfixes,

@@ -615,6 +615,24 @@ TEST ( RtIndex, TellsHowFarMergesCame )
 		EXPECT_NE ( std::string::npos, sLog.find ( sLine ) ) << sLog << "lacks " << sLine;
 }
 
+TEST ( RtIndex, SaysWhenItsFolderIsGone )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	ASSERT_TRUE ( tLive.Add ( { 1, "red fox" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	const std::string sFolder = tLive.m_tFolder.Folder ();
+	std::filesystem::rename ( sFolder, sFolder + ".away" );
+	std::ofstream ( sFolder ) << "no folder";
+	EXPECT_FALSE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
+	EXPECT_EQ ( "no place for a chunk behind " + sFolder + "/rt.0", std::string ( tLive.m_sError.scstr () ) );
+	std::filesystem::remove ( sFolder );
+	std::filesystem::rename ( sFolder + ".away", sFolder );
+	EXPECT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	tLive.Open ();
+	EXPECT_EQ ( Ids_t{ 1 }, tLive.Ids () );
+}
+
 /// Merging them would take long and fail, each time anew.
 TEST ( RtIndex, LeavesChunksAloneWhoseTextsNeedTwo )
 {
@@ -629,8 +647,9 @@ TEST ( RtIndex, LeavesChunksAloneWhoseTextsNeedTwo )
 	// holes, which take neither room nor time
 	tLive.m_bPoolsOnDisk = true;
 	constexpr uintmax_t HALF = uintmax_t ( 1 ) << 31;
-	const auto fnStretch = [&] ( int iChunk, uintmax_t uSize )
-	{ std::filesystem::resize_file ( tLive.m_tFolder.Folder () + "/rt." + std::to_string ( iChunk ) + ".vxs", uSize ); };
+	const auto fnStretch = [&] ( int iChunk, uintmax_t uSize ) {
+		std::filesystem::resize_file ( tLive.m_tFolder.Folder () + "/rt." + std::to_string ( iChunk ) + ".vxs", uSize );
+	};
 	const auto fnCountChunks = [&]
 	{
 		EXPECT_TRUE ( tLive.Index ().Optimize ( tLive.m_sError ) ) << tLive.m_sError.scstr ();

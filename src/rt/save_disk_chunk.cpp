@@ -66,7 +66,10 @@ bool RtIndex_t::BeginDiskChunk ( RtSavedState_t & tState )
 /// Null with the reason.
 ChunkPtr_t RtIndex_t::WriteDiskChunk ( const RtSavedState_t & tState, CVexString & sError ) const
 {
-	const ChunkFiles_c tFiles ( GetNextChunkPath ( GetChunks () ) );
+	const CVexString sPath = GetNextChunkPath ( GetChunks (), sError );
+	if ( sPath.IsEmpty () )
+		return nullptr;
+	const ChunkFiles_c tFiles ( sPath );
 	tFiles.Remove ();
 	ChunkPtr_t pChunk;
 	if ( SaveChunkAttrs ( sError ) &&

@@ -25,12 +25,15 @@ int RtIndex_t::GetChunkNumber ( const CVexIndex & tChunk )
 	return atoi ( sPath.data () + sPath.find_last_not_of ( "0123456789" ) + 1 );
 }
 
-CVexString RtIndex_t::GetNextChunkPath ( const ChunkList_t & dChunks ) const
+CVexString RtIndex_t::GetNextChunkPath ( const ChunkList_t & dChunks, CVexString & sError ) const
 {
-	int iChunk = dChunks.IsEmpty () ? 0 : GetChunkNumber ( *dChunks.Last () ) + 1;
-	while ( vexIsOtherIndex ( vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk ) ) )
-		iChunk++;
-	return vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk );
+	constexpr int MAX_OTHERS = 1000; // on a disk that fails each place looks taken
+	const int iFirst = dChunks.IsEmpty () ? 0 : GetChunkNumber ( *dChunks.Last () ) + 1;
+	for ( int iChunk = iFirst; iChunk < iFirst + MAX_OTHERS; iChunk++ )
+		if ( CVexString sPath = vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk ); !vexIsOtherIndex ( sPath ) )
+			return sPath;
+	vexFail ( sError, "no place for a chunk behind %s.%d", m_sFilename.scstr (), iFirst );
+	return {};
 }
 
 RtSavedState_t RtIndex_t::TakeState ( const RtMemory_t & tMemory ) const
