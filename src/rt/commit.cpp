@@ -19,8 +19,6 @@ namespace
 /// Below this number of segments searches are fast enough; from the second one on even uneven segments are merged.
 constexpr int MIN_SEGMENTS = 24;
 constexpr int MAX_SEGMENTS = 32;
-/// Longer streams could not be loaded again.
-constexpr int64_t MAX_STREAM = 1789569664;
 
 /// The smallest come last.
 struct CmpSegments_fn
@@ -214,7 +212,7 @@ void RtIndex_t::MergeSmall ( vex::Vector_T<SegmentPtr_t> & dWorking, int64_t & i
 		bool bTooLong = false;
 		auto fnAdd = [&] ( int64_t iS, int64_t iP )
 		{
-			bTooLong |= iS + iP >= MAX_STREAM;
+			bTooLong |= iS + iP >= RT_MAX_STREAM;
 			if ( !bTooLong )
 				iEstimate += EstimateRam ( iS, iP, pS->m_iLiveRowCount, iRowsS, pP->m_iLiveRowCount, iRowsP );
 		};

@@ -68,7 +68,6 @@ public:
 };
 
 constexpr int64_t MAX_LIST = 0x3FFFFFFF;
-constexpr int64_t MAX_STREAM = 0x6AAAAA80;
 } // namespace
 
 bool RtIndex_t::LoadMeta (
@@ -256,7 +255,7 @@ bool RtIndex_t::LoadRamChunk ( RtMemory_t & tNew, uint32_t uVersion, bool bRebui
 		RtSegment_t & tSegment = *pSegment;
 		RtStreams_t & tStreams = *tSegment.m_pStreams;
 		RtRows_t & tRows = *tSegment.m_pRows;
-		if ( !tParts.GetVector ( "ram-words", MAX_STREAM, tStreams.m_dWordStream ) )
+		if ( !tParts.GetVector ( "ram-words", RT_MAX_STREAM, tStreams.m_dWordStream ) )
 			return false;
 		if ( uVersion > 4 && m_bKeywords &&
 			 !tParts.GetVector ( "ram-checkpoints", MAX_LIST, tStreams.m_dCheckpointText ) )
@@ -275,13 +274,13 @@ bool RtIndex_t::LoadRamChunk ( RtMemory_t & tNew, uint32_t uVersion, bool bRebui
 						   tCheckpoint.m_uWordKey >= uint64_t ( tStreams.m_dCheckpointText.GetLength () ) );
 			tCheckpoint.m_iWordPos = int ( iPos );
 		}
-		if ( !tParts.GetVector ( "ram-doclist", MAX_STREAM, tStreams.m_dDocStream ) ||
-			 !tParts.GetVector ( "ram-hitlist", MAX_STREAM, tStreams.m_dHitStream ) )
+		if ( !tParts.GetVector ( "ram-doclist", RT_MAX_STREAM, tStreams.m_dDocStream ) ||
+			 !tParts.GetVector ( "ram-hitlist", RT_MAX_STREAM, tStreams.m_dHitStream ) )
 			return false;
 		tRows.m_iRowCount = int ( tReader.GetDword () );
 		tSegment.m_iLiveRowCount = int ( tReader.GetDword () );
 		tRows.m_iStride = iStride;
-		if ( !tParts.GetVector ( "ram-attributes", MAX_STREAM, tRows.m_dRowData ) )
+		if ( !tParts.GetVector ( "ram-attributes", RT_MAX_STREAM, tRows.m_dRowData ) )
 			return false;
 		bBroken |= tRows.m_iRowCount <= 0 || tRows.m_dRowData.GetLength () != int64_t ( tRows.m_iRowCount ) * iStride;
 		bBroken |= !tStreams.m_dCheckpointText.IsEmpty () && tStreams.m_dCheckpointText.Last ();
@@ -291,9 +290,9 @@ bool RtIndex_t::LoadRamChunk ( RtMemory_t & tNew, uint32_t uVersion, bool bRebui
 			tReader.GetDword ();
 		vex::Vector_T<uint64_t> dKilled;
 		if ( !tParts.GetVector ( "ram-killlist", uVersion > 8 ? INT_MAX : MAX_LIST, dKilled ) ||
-			 !tParts.GetVector ( "ram-strings", MAX_STREAM, tRows.m_pTexts->m_dPool ) ||
-			 ( uVersion > 2 && !tParts.GetVector ( "ram-mva", MAX_STREAM, tRows.m_dMvaPool ) ) ||
-			 ( uVersion > 6 && !tParts.GetVector ( "ram-infixes", MAX_STREAM, tStreams.m_dBloomWords ) ) )
+			 !tParts.GetVector ( "ram-strings", RT_MAX_STREAM, tRows.m_pTexts->m_dPool ) ||
+			 ( uVersion > 2 && !tParts.GetVector ( "ram-mva", RT_MAX_STREAM, tRows.m_dMvaPool ) ) ||
+			 ( uVersion > 6 && !tParts.GetVector ( "ram-infixes", RT_MAX_STREAM, tStreams.m_dBloomWords ) ) )
 			return false;
 		if ( !tRows.FitsSchema ( m_tSchema ) )
 			return vexFail ( m_sLastError, "broken index: %s", sPath.scstr () );

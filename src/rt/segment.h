@@ -122,6 +122,8 @@ struct RtWordCheckpoint_t
 /// Words from one checkpoint to the next, and one more: the first checkpoint comes with word number 48, each further
 /// one 47 words later.
 constexpr int RT_CHECKPOINT_STEP = 48;
+/// Bytes or numbers of one stream or pool of a segment: a longer one could not be loaded again.
+constexpr int64_t RT_MAX_STREAM = 0x6AAAAA80;
 
 /// How the words of a segment lie in its streams, which does not say it.
 struct SegmentFormat_t
