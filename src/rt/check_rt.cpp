@@ -515,7 +515,8 @@ int RtIndex_t::DebugCheck ( FILE * fp )
 	for ( int i = 0; i < pMemory->m_dChunks.GetLength (); i++ )
 	{
 		fprintf ( fp, "checking disk chunk %d(%d)...\n", i, int ( pMemory->m_dChunks.GetLength () ) );
-		// the check reads the files through an object of its own
+		// the check reads the files through an object of its own, and a save replaces some of them
+		CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 		CVexScopedPtr<CVexIndex> pChunk ( vexCreateIndexPhrase ( GetName (), pMemory->m_dChunks[i]->GetFilename () ) );
 		pChunk->SetDebugCheck ();
 		if ( !pChunk->Prealloc ( m_bStripPath ) )

@@ -191,15 +191,15 @@ private:
 	bool m_bKeywords;
 
 	// Locks, in the order in which they are taken. The maintenance lock is held by whatever rebuilds the index or needs
-	// its files as they are, the save lock by saves to their end, and by whoever else changes files. Updates of lists
-	// hold the next one, and whoever puts new chunks in place: these may have no room for a list, and this must show
-	// before their files are listed. The commit lock is held by each transaction, and for a moment by whoever takes the
-	// state or shows a new one. The update lock keeps m_pMemory and the values of attributes from changing. Without it,
-	// take a reference by GetMemory(), which holds the list lock for this: searches need no other. New documents hold
-	// the query lock for reading, as they need schema and settings. It prefers writers, so nobody may take it twice.
-	// Schema and settings change with all but the last one held, and the list of chunks with the commit and the update
-	// lock: any of these locks is enough to read them. Any but the query and the list lock keeps the index from being
-	// dropped.
+	// its files as they are, the save lock by saves to their end, and by whoever else changes or checks files. Updates
+	// of lists hold the next one, and whoever puts new chunks in place: these may have no room for a list, and this
+	// must show before their files are listed. The commit lock is held by each transaction, and for a moment by whoever
+	// takes the state or shows a new one. The update lock keeps m_pMemory and the values of attributes from changing.
+	// Without it, take a reference by GetMemory(), which holds the list lock for this: searches need no other. New
+	// documents hold the query lock for reading, as they need schema and settings. It prefers writers, so nobody may
+	// take it twice. Schema and settings change with all but the last one held, and the list of chunks with the commit
+	// and the update lock: any of these locks is enough to read them. Any but the query and the list lock keeps the
+	// index from being dropped.
 	CVexMutex m_tMaintenanceLock;
 	mutable CVexMutex m_tRamSaveLock;
 	CVexMutex m_tUpdatedListsLock;

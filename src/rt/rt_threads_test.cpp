@@ -184,6 +184,32 @@ TEST ( RtThreads, ListsThatAreUpdatedWhileRowsAreSavedFitTheRows )
 	EXPECT_EQ ( DOCUMENTS, uint64_t ( 1 + std::count ( sFound.begin (), sFound.end (), ' ' ) ) );
 }
 
+/// Some files are gone for a moment while a save replaces them.
+TEST ( RtThreads, ChecksReadNoFilesThatAreBeingSaved )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	tLive.AddAnimals ();
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	vexSetThrottling ( 10, 0 );
+	ASSERT_EQ ( 1, UpdateGid ( tLive, 1, 5 ) );
+	ASSERT_TRUE ( tLive.Index ().SaveAttributes ( tLive.m_sError ) ); // so that the next one has to wait
+	ASSERT_EQ ( 1, UpdateGid ( tLive, 1, 6 ) );
+	const std::string sNewRows = tLive.m_tFolder.Folder () + "/rt.0.vxa.tmpnew";
+	std::thread tSave (
+		[&]
+		{
+			CVexString sError;
+			EXPECT_TRUE ( tLive.Index ().SaveAttributes ( sError ) ) << sError.scstr ();
+		} );
+	while ( !std::filesystem::exists ( sNewRows ) )
+		std::this_thread::yield ();
+	EXPECT_EQ ( 0, tLive.Index ().DebugCheck ( stdout ) );
+	EXPECT_FALSE ( std::filesystem::exists ( sNewRows ) );
+	tSave.join ();
+	vexSetThrottling ( 0, 0 );
+}
+
 /// The update before it was of the version that it replaced.
 TEST ( RtThreads, ANewDocumentKeepsItsValuesWhileAnAttributeIsAdded )
 {
