@@ -136,6 +136,75 @@ TEST ( RtThreads, UpdatesStayWhileFilesAreWrittenAnew )
 	}
 }
 
+/// Files show the new chunk already, and searches still read the old ones.
+TEST ( RtThreads, UpdatesStayWhileANewChunkIsListed )
+{
+	LoggedFixture_c tLogged;
+	tLogged.Start ();
+	LiveFixture_c & tLive = tLogged.m_tLive;
+	const auto fnUpdateDuring = [&] ( bool ( *fnRebuild ) ( RtIndex_t & tIndex, CVexString & sError ), uint32_t uGid )
+	{
+		vexSetThrottling ( 20, 0 );
+		std::thread tRebuild (
+			[&]
+			{
+				CVexString sError;
+				EXPECT_TRUE ( fnRebuild ( tLive.Index (), sError ) ) << sError.scstr ();
+			} );
+		while ( !std::filesystem::exists ( tLive.m_tFolder.Folder () + "/rt.meta.new" ) )
+			std::this_thread::yield ();
+		EXPECT_EQ ( 1, UpdateGid ( tLive, 1, uGid ) );
+		tRebuild.join ();
+		vexSetThrottling ( 0, 0 );
+		EXPECT_EQ ( uGid, Contents ( tLive )[1] );
+	};
+	const auto fnSave = [] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.ForceDiskChunk ( sError ); };
+	ASSERT_TRUE ( tLive.Add ( { 1, "red", 1 } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	fnUpdateDuring ( fnSave, 5 );
+	ASSERT_TRUE ( tLive.Add ( { 2, "red", 1 } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	ASSERT_TRUE ( fnSave ( tLive.Index (), tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	fnUpdateDuring ( [] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.Optimize ( sError ); }, 6 );
+	EXPECT_EQ ( 1, tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength () );
+	tLogged.Kill ();
+	tLogged.Start ();
+	EXPECT_EQ ( ( Model_t{ { 1, 6 }, { 2, 1 } } ), Contents ( tLive ) );
+}
+
+/// The log forgets what a save has, and the merged files are made of older values.
+TEST ( RtThreads, MergedFilesHaveTheUpdatesThatTheLogForgot )
+{
+	LoggedFixture_c tLogged;
+	tLogged.Start ();
+	LiveFixture_c & tLive = tLogged.m_tLive;
+	for ( uint64_t uID : { 1, 2 } )
+	{
+		ASSERT_TRUE ( tLive.Add ( { uID, "red", 1 } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	}
+	vexSetThrottling ( 20, 0 );
+	std::thread tMerge (
+		[&]
+		{
+			CVexString sError;
+			EXPECT_TRUE ( tLive.Index ().Optimize ( sError ) ) << sError.scstr ();
+		} );
+	while ( !std::filesystem::exists ( tLive.m_tFolder.Folder () + "/rt.0.tmp.vxd" ) )
+		std::this_thread::sleep_for ( std::chrono::milliseconds ( 1 ) );
+	EXPECT_EQ ( 1, UpdateGid ( tLive, 1, 5 ) );
+	EXPECT_TRUE ( tLive.Index ().ForceRamFlush ( false, tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	EXPECT_EQ ( 2, tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength () );
+	EXPECT_EQ ( 1, UpdateGid ( tLive, 2, 6 ) );
+	tMerge.join ();
+	vexSetThrottling ( 0, 0 );
+	EXPECT_EQ ( 1, tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength () );
+	tLogged.Kill ();
+	tLogged.Start ();
+	EXPECT_EQ ( ( Model_t{ { 1, 5 }, { 2, 6 } } ), Contents ( tLive ) );
+}
+
 /// Rows refer to updated lists, which lie in another file.
 TEST ( RtThreads, ListsThatAreUpdatedWhileRowsAreSavedFitTheRows )
 {
