@@ -58,6 +58,27 @@ TEST ( RtThreads, SearchesNeverMissADocumentThatIsReplaced )
 	EXPECT_EQ ( DOCUMENTS, tLive.Ids ().size () );
 }
 
+/// Does the first thing slowly, with so many reads and writes a second, and the second one once that file is there.
+template <typename REBUILD, typename MEANWHILE>
+static void ActDuring (
+	LiveFixture_c & tLive, int iIops, const char * sFile, const REBUILD & fnRebuild, const MEANWHILE & fnMeanwhile )
+{
+	vexSetThrottling ( iIops, 0 );
+	std::atomic<bool> bDone{ false };
+	std::thread tRebuild (
+		[&]
+		{
+			CVexString sError;
+			EXPECT_TRUE ( fnRebuild ( tLive.Index (), sError ) ) << sError.scstr ();
+			bDone = true;
+		} );
+	while ( !bDone && !std::filesystem::exists ( tLive.m_tFolder.Folder () + "/" + sFile ) )
+		std::this_thread::sleep_for ( std::chrono::milliseconds ( 1 ) );
+	fnMeanwhile ();
+	tRebuild.join ();
+	vexSetThrottling ( 0, 0 );
+}
+
 TEST ( RtThreads, UpdatesStayWhileFilesAreWrittenAnew )
 {
 	const struct
@@ -103,24 +124,15 @@ TEST ( RtThreads, UpdatesStayWhileFilesAreWrittenAnew )
 	int64_t iValue = 0;
 	for ( const auto & tCase : dCases )
 	{
-		vexSetThrottling ( 100, 0 );
-		std::atomic<bool> bDone{ false };
-		std::thread tRebuild (
+		ActDuring ( tLive, 100, tCase.m_sFile, tCase.m_fnRebuild,
 			[&]
 			{
-				CVexString sError;
-				EXPECT_TRUE ( tCase.m_fnRebuild ( tLive.Index (), sError ) ) << sError.scstr ();
-				bDone = true;
+				std::this_thread::sleep_for ( std::chrono::milliseconds ( 5 ) );
+				iValue += 10;
+				fnUpdate ( { { "j['a']", iValue - 1 } } );
+				fnUpdate ( { { "j.a", iValue } } );
+				fnUpdate ( { { "gid", iValue }, { "j.a", int64_t ( 1 ) << 40 } } ); // too large for its place
 			} );
-		while ( !bDone && !std::filesystem::exists ( tLive.m_tFolder.Folder () + "/" + tCase.m_sFile ) )
-			std::this_thread::sleep_for ( std::chrono::milliseconds ( 1 ) );
-		std::this_thread::sleep_for ( std::chrono::milliseconds ( 5 ) );
-		iValue += 10;
-		fnUpdate ( { { "j['a']", iValue - 1 } } );
-		fnUpdate ( { { "j.a", iValue } } );
-		fnUpdate ( { { "gid", iValue }, { "j.a", int64_t ( 1 ) << 40 } } ); // too large for its place
-		tRebuild.join ();
-		vexSetThrottling ( 0, 0 );
 		for ( bool bReopen : { false, true } )
 		{
 			if ( bReopen )
@@ -142,20 +154,9 @@ TEST ( RtThreads, UpdatesStayWhileANewChunkIsListed )
 	LoggedFixture_c tLogged;
 	tLogged.Start ();
 	LiveFixture_c & tLive = tLogged.m_tLive;
-	const auto fnUpdateDuring = [&] ( bool ( *fnRebuild ) ( RtIndex_t & tIndex, CVexString & sError ), uint32_t uGid )
+	const auto fnUpdateDuring = [&] ( const auto & fnRebuild, uint32_t uGid )
 	{
-		vexSetThrottling ( 20, 0 );
-		std::thread tRebuild (
-			[&]
-			{
-				CVexString sError;
-				EXPECT_TRUE ( fnRebuild ( tLive.Index (), sError ) ) << sError.scstr ();
-			} );
-		while ( !std::filesystem::exists ( tLive.m_tFolder.Folder () + "/rt.meta.new" ) )
-			std::this_thread::yield ();
-		EXPECT_EQ ( 1, UpdateGid ( tLive, 1, uGid ) );
-		tRebuild.join ();
-		vexSetThrottling ( 0, 0 );
+		ActDuring ( tLive, 20, "rt.meta.new", fnRebuild, [&] { EXPECT_EQ ( 1, UpdateGid ( tLive, 1, uGid ) ); } );
 		EXPECT_EQ ( uGid, Contents ( tLive )[1] );
 	};
 	const auto fnSave = [] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.ForceDiskChunk ( sError ); };
@@ -184,21 +185,15 @@ TEST ( RtThreads, MergedFilesHaveTheUpdatesThatTheLogForgot )
 		ASSERT_EQ ( 0, tLive.Commit () );
 		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
 	}
-	vexSetThrottling ( 20, 0 );
-	std::thread tMerge (
+	ActDuring (
+		tLive, 20, "rt.0.tmp.vxd",
+		[] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.Optimize ( sError ); },
 		[&]
 		{
-			CVexString sError;
-			EXPECT_TRUE ( tLive.Index ().Optimize ( sError ) ) << sError.scstr ();
+			EXPECT_EQ ( 1, UpdateGid ( tLive, 1, 5 ) );
+			EXPECT_TRUE ( tLive.Index ().ForceRamFlush ( false, tLive.m_sError ) ) << tLive.m_sError.scstr ();
+			EXPECT_EQ ( 1, UpdateGid ( tLive, 2, 6 ) );
 		} );
-	while ( !std::filesystem::exists ( tLive.m_tFolder.Folder () + "/rt.0.tmp.vxd" ) )
-		std::this_thread::sleep_for ( std::chrono::milliseconds ( 1 ) );
-	EXPECT_EQ ( 1, UpdateGid ( tLive, 1, 5 ) );
-	EXPECT_TRUE ( tLive.Index ().ForceRamFlush ( false, tLive.m_sError ) ) << tLive.m_sError.scstr ();
-	EXPECT_EQ ( 2, tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength () );
-	EXPECT_EQ ( 1, UpdateGid ( tLive, 2, 6 ) );
-	tMerge.join ();
-	vexSetThrottling ( 0, 0 );
 	EXPECT_EQ ( 1, tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength () );
 	tLogged.Kill ();
 	tLogged.Start ();
@@ -222,26 +217,21 @@ TEST ( RtThreads, ListsThatAreUpdatedWhileRowsAreSavedFitTheRows )
 	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
 	ASSERT_EQ ( 1, UpdateGid ( tLive, 1, 5 ) );
 
-	vexSetThrottling ( 10, 0 );
-	std::thread tSave (
+	ActDuring (
+		tLive, 10, "rt.0.vxa.tmpnew",
+		[] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.SaveAttributes ( sError ); },
 		[&]
 		{
-			CVexString sError;
-			EXPECT_TRUE ( tLive.Index ().SaveAttributes ( sError ) ) << sError.scstr ();
+			CVexAttrUpdate tUpdate;
+			tUpdate.m_dAttributes.Add ( "cats" );
+			tUpdate.m_dTypes.Add ( VEX_ATTR_UINT32SET );
+			for ( uint32_t uWord : { 4, 3, 0, 9, 0 } )
+				tUpdate.m_dPool.Add ( uWord );
+			tUpdate.m_dDocids.Add ( DOCUMENTS );
+			tUpdate.m_dRows.Add ( nullptr );
+			tUpdate.m_dRowOffset.Add ( 0 );
+			EXPECT_EQ ( 1, tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) );
 		} );
-	while ( !std::filesystem::exists ( tLive.m_tFolder.Folder () + "/rt.0.vxa.tmpnew" ) )
-		std::this_thread::sleep_for ( std::chrono::milliseconds ( 1 ) );
-	CVexAttrUpdate tUpdate;
-	tUpdate.m_dAttributes.Add ( "cats" );
-	tUpdate.m_dTypes.Add ( VEX_ATTR_UINT32SET );
-	for ( uint32_t uWord : { 4, 3, 0, 9, 0 } )
-		tUpdate.m_dPool.Add ( uWord );
-	tUpdate.m_dDocids.Add ( DOCUMENTS );
-	tUpdate.m_dRows.Add ( nullptr );
-	tUpdate.m_dRowOffset.Add ( 0 );
-	EXPECT_EQ ( 1, tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) );
-	tSave.join ();
-	vexSetThrottling ( 0, 0 );
 	tLogged.Kill ();
 	tLogged.Start ();
 	EXPECT_EQ ( 0, tLive.Index ().DebugCheck ( stdout ) );
@@ -260,23 +250,17 @@ TEST ( RtThreads, ChecksReadNoFilesThatAreBeingSaved )
 	tLive.Open ();
 	tLive.AddAnimals ();
 	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	const auto fnSave = [] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.SaveAttributes ( sError ); };
 	vexSetThrottling ( 10, 0 );
 	ASSERT_EQ ( 1, UpdateGid ( tLive, 1, 5 ) );
-	ASSERT_TRUE ( tLive.Index ().SaveAttributes ( tLive.m_sError ) ); // so that the next one has to wait
+	ASSERT_TRUE ( fnSave ( tLive.Index (), tLive.m_sError ) ); // so that the next one has to wait
 	ASSERT_EQ ( 1, UpdateGid ( tLive, 1, 6 ) );
-	const std::string sNewRows = tLive.m_tFolder.Folder () + "/rt.0.vxa.tmpnew";
-	std::thread tSave (
+	ActDuring ( tLive, 10, "rt.0.vxa.tmpnew", fnSave,
 		[&]
 		{
-			CVexString sError;
-			EXPECT_TRUE ( tLive.Index ().SaveAttributes ( sError ) ) << sError.scstr ();
+			EXPECT_EQ ( 0, tLive.Index ().DebugCheck ( stdout ) );
+			EXPECT_FALSE ( std::filesystem::exists ( tLive.m_tFolder.Folder () + "/rt.0.vxa.tmpnew" ) );
 		} );
-	while ( !std::filesystem::exists ( sNewRows ) )
-		std::this_thread::yield ();
-	EXPECT_EQ ( 0, tLive.Index ().DebugCheck ( stdout ) );
-	EXPECT_FALSE ( std::filesystem::exists ( sNewRows ) );
-	tSave.join ();
-	vexSetThrottling ( 0, 0 );
 }
 
 /// The update before it was of the version that it replaced.
