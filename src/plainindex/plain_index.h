@@ -192,6 +192,7 @@ private:
 
 	// save_attributes.cpp
 	[[nodiscard]] bool WriteRows ( const CVexString & sPath, CVexMutex * pUpdateLock, CVexString & sError ) const;
+	[[nodiscard]] bool WriteTexts ( const CVexString & sPath, CVexMutex * pUpdateLock, CVexString & sError ) const;
 
 	// search.cpp
 	struct BatchedQuery_t;

@@ -7,36 +7,67 @@
 #include "base/io_throttle.h"
 #include "base/writer.h"
 #include "index/binlog.h"
+#include "index/packed_attrs.h"
 
+#include <algorithm>
 #include <unistd.h>
 
 static const char * const SAVED_FILES[] = { "mvp", "vxs", "vxa" };
+constexpr int64_t PART_BYTES = 1 << 22;
 
-/// With its limits of blocks, which lie behind the rows: updates only widen them, so they fit rows that were written
-/// before.
-bool CVexIndex_VLN::WriteRows ( const CVexString & sPath, CVexMutex * pUpdateLock, CVexString & sError ) const
+/// Lets updates go on while a part is written. The function tells where the next one ends, as no value may be cut.
+template <typename FN>
+static bool WriteParts ( const CVexString & sPath, const char * sName, VecTraits_T<const uint8_t> dBytes,
+	const FN & fnGetEnd, CVexMutex * pUpdateLock, CVexString & sError )
 {
-	constexpr int64_t PART = 1 << 18;
 	CVexAutofile tFile;
 	if ( tFile.Open ( sPath, O_RDWR | O_CREAT | O_TRUNC, sError ) < 0 )
 		return false;
-	const int64_t iStride = m_tSchema.GetStride ();
-	const int64_t iPart = std::max<int64_t> ( PART / iStride, 1 ) * iStride; // a value must not be cut
-	vex::Vector_T<uint32_t> dPart;
-	for ( int64_t i = 0; i < m_tAttr.GetLength (); i += iPart )
+	vex::Vector_T<uint8_t> dPart;
+	for ( const uint8_t * pNext = dBytes.begin (); pNext < dBytes.end (); pNext += dPart.GetLength () )
 	{
 		dPart.Resize ( 0 );
-		dPart.Append ( { m_tAttr.Begin () + i, std::min ( iPart, m_tAttr.GetLength () - i ) } );
+		dPart.Append ( { pNext, std::min ( fnGetEnd ( pNext ), dBytes.end () ) - pNext } );
 		if ( pUpdateLock )
 			pUpdateLock->Unlock ();
 		const bool bWritten =
-			vexWriteThrottled ( tFile.GetFD (), dPart.Begin (), dPart.GetLengthBytes (), "docinfo", sError );
+			vexWriteThrottled ( tFile.GetFD (), dPart.Begin (), dPart.GetLengthBytes (), sName, sError );
 		if ( pUpdateLock )
 			pUpdateLock->Lock ();
 		if ( !bWritten )
 			return false;
 	}
 	return true;
+}
+
+/// With its limits of blocks, which lie behind the rows: updates only widen them, so they fit rows that were written
+/// before.
+bool CVexIndex_VLN::WriteRows ( const CVexString & sPath, CVexMutex * pUpdateLock, CVexString & sError ) const
+{
+	const int64_t iRow = m_tSchema.GetStride () * int64_t ( sizeof ( uint32_t ) );
+	const int64_t iPart = std::max<int64_t> ( PART_BYTES / iRow, 1 ) * iRow;
+	return WriteParts (
+		sPath, "docinfo", { reinterpret_cast<const uint8_t *> ( m_tAttr.Begin () ), m_tAttr.GetLengthBytes () },
+		[=] ( const uint8_t * pPart ) { return pPart + iPart; }, pUpdateLock, sError );
+}
+
+bool CVexIndex_VLN::WriteTexts ( const CVexString & sPath, CVexMutex * pUpdateLock, CVexString & sError ) const
+{
+	constexpr int MAX_LENGTH_BYTES = 3;
+	const auto fnGetEnd = [this] ( const uint8_t * pPart ) -> const uint8_t *
+	{
+		const uint8_t * pEnd = pPart;
+		while ( pEnd - pPart < PART_BYTES )
+		{
+			if ( m_tString.end () - pEnd < MAX_LENGTH_BYTES )
+				return m_tString.end ();
+			const uint8_t * pText;
+			const int iLength = vexUnpackStr ( pEnd, &pText );
+			pEnd = pText + iLength;
+		}
+		return pEnd;
+	};
+	return WriteParts ( sPath, "strings", m_tString, fnGetEnd, pUpdateLock, sError );
 }
 
 bool CVexIndex_VLN::PrepareSave (
@@ -68,9 +99,7 @@ bool CVexIndex_VLN::PrepareSave (
 		tSwitch.Delete ( GetIndexFileName ( "mvp" ) );
 	if ( tState.m_uStatus & ATTRS_STRINGS_UPDATED )
 	{
-		CVexAutofile tFile;
-		if ( tFile.Open ( fnNew ( "vxs" ), O_RDWR | O_CREAT | O_TRUNC, sError ) < 0 ||
-			 !vexWriteThrottled ( tFile.GetFD (), m_tString.Begin (), m_tString.GetLengthBytes (), "strings", sError ) )
+		if ( !WriteTexts ( fnNew ( "vxs" ), pUpdateLock, sError ) )
 			return false;
 		tSwitch.Move ( fnNew ( "vxs" ), GetIndexFileName ( "vxs" ) );
 	}

@@ -243,6 +243,56 @@ TEST ( RtThreads, ListsThatAreUpdatedWhileRowsAreSavedFitTheRows )
 	EXPECT_EQ ( DOCUMENTS, uint64_t ( 1 + std::count ( sFound.begin (), sFound.end (), ' ' ) ) );
 }
 
+/// They are saved part by part.
+TEST ( RtThreads, JsonThatIsUpdatedWhileItIsSavedStays )
+{
+	constexpr uint64_t DOCUMENTS = 3000;
+	LoggedFixture_c tLogged ( "", true, "rt_attr_json = j" );
+	tLogged.Start ();
+	LiveFixture_c & tLive = tLogged.m_tLive;
+	const vex::Vector_T<uint8_t> dBlob =
+		ParseJson ( ( R"({"a":0,"t":")" + std::string ( 3000, 'x' ) + "\"}" ).c_str () );
+	for ( uint64_t uID = 1; uID <= DOCUMENTS; uID++ )
+		ASSERT_TRUE ( tLive.Add ( { uID, "red", 0, "", {}, { dBlob.begin (), dBlob.end () } } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+
+	const auto fnUpdate = [&] ( uint64_t uFrom, uint32_t uValue )
+	{
+		CVexAttrUpdate tUpdate;
+		tUpdate.m_dAttributes.Add ( "j.a" );
+		tUpdate.m_dTypes.Add ( VEX_ATTR_INTEGER );
+		tUpdate.m_dPool.Add ( uValue );
+		for ( uint64_t uID = uFrom; uID <= DOCUMENTS; uID += 10 )
+		{
+			tUpdate.m_dDocids.Add ( uID );
+			tUpdate.m_dRows.Add ( nullptr );
+			tUpdate.m_dRowOffset.Add ( 0 );
+		}
+		EXPECT_EQ (
+			int ( DOCUMENTS / 10 ), tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) );
+	};
+	fnUpdate ( 1, 5 );
+	const auto fnSave = [] ( RtIndex_t & tIndex, CVexString & sError )
+	{ return tIndex.ForceRamFlush ( false, sError ); };
+	ActDuring ( tLive, 10, "rt.0.vxs.tmpnew", fnSave,
+		[&]
+		{
+			for ( uint64_t uFrom = 1; uFrom <= 10; uFrom++ )
+				fnUpdate ( uFrom, 7 );
+		} );
+	EXPECT_TRUE ( fnSave ( tLive.Index (), tLive.m_sError ) ) << tLive.m_sError.scstr (); // the log forgets them
+	tLogged.Kill ();
+	tLogged.Start ();
+	EXPECT_EQ ( 0, tLive.Index ().DebugCheck ( stdout ) );
+	CVexQuery tQuery;
+	tQuery.m_dFilters.Add ().m_sAttrName = "j.a";
+	tQuery.m_dFilters.Last ().m_dValues.Add ( 7 );
+	tQuery.m_iMaxMatches = DOCUMENTS;
+	const std::string sFound = tLive.Search ( tQuery );
+	EXPECT_EQ ( DOCUMENTS, uint64_t ( 1 + std::count ( sFound.begin (), sFound.end (), ' ' ) ) );
+}
+
 /// Some files are gone for a moment while a save replaces them.
 TEST ( RtThreads, ChecksReadNoFilesThatAreBeingSaved )
 {
