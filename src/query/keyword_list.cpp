@@ -107,11 +107,10 @@ void IVexQueryFilter::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, 
 			return;
 		const char * sToken = reinterpret_cast<const char *> ( pToken );
 		const uint8_t * pMultiform = pTokenizer->GetTokenizedMultiform ();
-		if ( tSettings.m_bOnce && !hBefore.Add ( true, sToken ) )
-			; // only its place counts
-		else if ( bExpand && vexHasExpandableWildcards ( sToken ) )
+		const bool bWanted = !tSettings.m_bOnce || hBefore.Add ( true, sToken ); // else only its place counts
+		if ( bWanted && bExpand && vexHasExpandableWildcards ( sToken ) )
 			AddExpanded ( sToken, iQpos, tCtx, dKeywords );
-		else
+		else if ( bWanted )
 			AddForms ( sToken, pMultiform ? reinterpret_cast<const char *> ( pMultiform ) : sToken, iQpos, dKeywords );
 		if ( !pTokenizer->TokenIsBlended () )
 			iQpos++;

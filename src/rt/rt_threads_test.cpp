@@ -200,6 +200,17 @@ TEST ( RtThreads, MergedFilesHaveTheUpdatesThatTheLogForgot )
 	EXPECT_EQ ( ( Model_t{ { 1, 5 }, { 2, 6 } } ), Contents ( tLive ) );
 }
 
+/// Documents with that value.
+static uint64_t CountWith ( LiveFixture_c & tLive, const char * sAttr, int64_t iValue )
+{
+	CVexQuery tQuery;
+	tQuery.m_dFilters.Add ().m_sAttrName = sAttr;
+	tQuery.m_dFilters.Last ().m_dValues.Add ( iValue );
+	tQuery.m_iMaxMatches = 10000;
+	const std::string sFound = tLive.Search ( tQuery );
+	return uint64_t ( std::count ( sFound.begin (), sFound.end (), ' ' ) ) + !sFound.empty ();
+}
+
 /// Rows refer to updated lists, which lie in another file.
 TEST ( RtThreads, ListsThatAreUpdatedWhileRowsAreSavedFitTheRows )
 {
@@ -235,12 +246,7 @@ TEST ( RtThreads, ListsThatAreUpdatedWhileRowsAreSavedFitTheRows )
 	tLogged.Kill ();
 	tLogged.Start ();
 	EXPECT_EQ ( 0, tLive.Index ().DebugCheck ( stdout ) );
-	CVexQuery tQuery;
-	tQuery.m_dFilters.Add ().m_sAttrName = "cats";
-	tQuery.m_dFilters.Last ().m_dValues.Add ( 3 );
-	tQuery.m_iMaxMatches = DOCUMENTS;
-	const std::string sFound = tLive.Search ( tQuery );
-	EXPECT_EQ ( DOCUMENTS, uint64_t ( 1 + std::count ( sFound.begin (), sFound.end (), ' ' ) ) );
+	EXPECT_EQ ( DOCUMENTS, CountWith ( tLive, "cats", 3 ) );
 }
 
 /// They are saved part by part.
@@ -285,12 +291,7 @@ TEST ( RtThreads, JsonThatIsUpdatedWhileItIsSavedStays )
 	tLogged.Kill ();
 	tLogged.Start ();
 	EXPECT_EQ ( 0, tLive.Index ().DebugCheck ( stdout ) );
-	CVexQuery tQuery;
-	tQuery.m_dFilters.Add ().m_sAttrName = "j.a";
-	tQuery.m_dFilters.Last ().m_dValues.Add ( 7 );
-	tQuery.m_iMaxMatches = DOCUMENTS;
-	const std::string sFound = tLive.Search ( tQuery );
-	EXPECT_EQ ( DOCUMENTS, uint64_t ( 1 + std::count ( sFound.begin (), sFound.end (), ' ' ) ) );
+	EXPECT_EQ ( DOCUMENTS, CountWith ( tLive, "j.a", 7 ) );
 }
 
 /// Some files are gone for a moment while a save replaces them.
