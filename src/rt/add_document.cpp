@@ -27,8 +27,8 @@ bool RtIndex_t::AddDocument ( VecTraits_T<const VecTraits_T<const char>> dFields
 	if ( !bReplace )
 	{
 		bool bKnown = false;
-		const RtMemoryPtr_t pMemory = GetMemory ();
-		for ( const SegmentPtr_t & pSegment : pMemory->m_dSegments )
+		const RtContentsPtr_t pContents = GetContents ();
+		for ( const SegmentPtr_t & pSegment : pContents->m_dSegments )
 			bKnown |= pSegment->FindAliveRow ( tDoc.m_uDocID ) != nullptr;
 		if ( bKnown && !pAccum->IsDeleted ( tDoc.m_uDocID ) )
 			return vexFail ( sError, "duplicate id '%lu'", (unsigned long)tDoc.m_uDocID );

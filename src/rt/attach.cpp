@@ -55,11 +55,11 @@ bool RtIndex_t::FindReplaced (
 	delete[] pIds;
 	dIds.Append ( { tPlain.GetKillList (), tPlain.GetKillListSize () } );
 	dIds.Uniq ();
-	dKilled = m_pMemory->m_tChunkKills.GetAll ();
+	dKilled = m_pContents->m_tChunkKills.GetAll ();
 	for ( uint64_t uID : dIds )
 	{
 		int64_t iChunk;
-		if ( !m_pMemory->FindInChunks ( uID, iChunk ) )
+		if ( !m_pContents->FindInChunks ( uID, iChunk ) )
 			continue;
 		iAdded--;
 		dKilled.Add ( uID );
@@ -93,7 +93,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	if ( !SaveRest ( sError ) )
 		return false;
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	const bool bEmpty = m_pMemory->m_dChunks.IsEmpty (); // only then it takes over schema and settings
+	const bool bEmpty = m_pContents->m_dChunks.IsEmpty (); // only then it takes over schema and settings
 	CVexReconfigureSetup tSetup = GetSetup ();
 	vex::Vector_T<uint64_t> dKilled;
 	int64_t iAdded;
@@ -104,7 +104,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		return false;
 
 	// it is opened over second names first: once the files have moved nothing may fail
-	const CVexString sPath = GetNextChunkPath ( m_pMemory->m_dChunks, sError );
+	const CVexString sPath = GetNextChunkPath ( m_pContents->m_dChunks, sError );
 	if ( sPath.IsEmpty () )
 		return false;
 	const ChunkFiles_c tFiles ( sPath );
@@ -118,7 +118,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	if ( !pChunk )
 		return false;
 	pChunk->SetBase ( tFiles.GetBase ().cstr () );
-	MemoryChange_c tNew ( *this );
+	ContentsChange_c tNew ( *this );
 	tNew->m_dChunks.Add ( pChunk );
 	tNew->m_tChunkKills.Reset ( {} );
 	tNew->m_tTotals.m_iTotalDocuments += iAdded;
@@ -137,7 +137,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		TakeOver ( tSetup, *tNew );
 	CountFieldLens ( *tNew );
 	tNew.Publish ();
-	m_bMvaUpdated = HasUpdatedLists ( *m_pMemory );
+	m_bMvaUpdated = HasUpdatedLists ( *m_pContents );
 	QcacheDeleteIndex ( m_iIndexId );
 	Saved ( std::move ( tState ) );
 	return true;

@@ -494,7 +494,7 @@ int RtIndex_t::DebugCheck ( FILE * fp )
 		tReport.Fail ( "unexpected number of words per checkpoint (expected 1024 or 48, got %d)", m_iCheckpointStep );
 	// chunks are opened by their names
 	CVexScopedLock<CVexMutex> tMaintenance ( m_tMaintenanceLock );
-	const RtMemoryPtr_t pMemory = GetMemory ();
+	const RtContentsPtr_t pContents = GetContents ();
 	{
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock ); // updates count changes, too
@@ -507,17 +507,18 @@ int RtIndex_t::DebugCheck ( FILE * fp )
 				"index TID < index saved TID (current=%li, saved=%li)", long ( m_iTID ), long ( m_tSaved.m_iTID ) );
 	}
 	const SegmentFormat_t tFormat = GetSegmentFormat ();
-	for ( int i = 0; i < pMemory->m_dSegments.GetLength (); i++ )
+	for ( int i = 0; i < pContents->m_dSegments.GetLength (); i++ )
 	{
-		fprintf ( fp, "checking RT segment %d(%d)...\n", i, int ( pMemory->m_dSegments.GetLength () ) );
-		SegmentCheck_c ( *pMemory->m_dSegments[i], i, m_tSchema, tFormat, tReport ).Check ();
+		fprintf ( fp, "checking RT segment %d(%d)...\n", i, int ( pContents->m_dSegments.GetLength () ) );
+		SegmentCheck_c ( *pContents->m_dSegments[i], i, m_tSchema, tFormat, tReport ).Check ();
 	}
-	for ( int i = 0; i < pMemory->m_dChunks.GetLength (); i++ )
+	for ( int i = 0; i < pContents->m_dChunks.GetLength (); i++ )
 	{
-		fprintf ( fp, "checking disk chunk %d(%d)...\n", i, int ( pMemory->m_dChunks.GetLength () ) );
+		fprintf ( fp, "checking disk chunk %d(%d)...\n", i, int ( pContents->m_dChunks.GetLength () ) );
 		// the check reads the files through an object of its own, and a save replaces some of them
 		CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-		CVexScopedPtr<CVexIndex> pChunk ( vexCreateIndexPhrase ( GetName (), pMemory->m_dChunks[i]->GetFilename () ) );
+		CVexScopedPtr<CVexIndex> pChunk (
+			vexCreateIndexPhrase ( GetName (), pContents->m_dChunks[i]->GetFilename () ) );
 		pChunk->SetDebugCheck ();
 		if ( !pChunk->Prealloc ( m_bStripPath ) )
 			tReport.FailAlways ( "disk chunk %d: %s", i, pChunk->GetLastError ().scstr () );

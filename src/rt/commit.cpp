@@ -69,15 +69,15 @@ bool RtIndex_t::CommitReplayable (
 	return Publish ( { pSegment, dKilled, m_iSettingsVersion }, pKilled, sError );
 }
 
-void RtIndex_t::MemoryChange_c::Publish ()
+void RtIndex_t::ContentsChange_c::Publish ()
 {
 	m_tIndex.FreeRetired ();
-	RtMemoryPtr_t pOld ( m_pNew.Leak () );
+	RtContentsPtr_t pOld ( m_pNew.Leak () );
 	{
 		WriteLock_t tList ( m_tIndex.m_tListLock );
-		std::swap ( pOld, m_tIndex.m_pMemory );
+		std::swap ( pOld, m_tIndex.m_pContents );
 	}
-	const vex::Vector_T<SegmentPtr_t> & dNew = m_tIndex.m_pMemory->m_dSegments;
+	const vex::Vector_T<SegmentPtr_t> & dNew = m_tIndex.m_pContents->m_dSegments;
 	for ( const SegmentPtr_t & pSegment : pOld->m_dSegments )
 		if ( std::none_of ( dNew.begin (), dNew.end (),
 				 [&] ( const SegmentPtr_t & pNew )
@@ -121,8 +121,8 @@ bool RtIndex_t::MakeRoom ( CVexString & sError )
 	{
 		int64_t iUsed = 0;
 		int64_t iTexts = 0;
-		const RtMemoryPtr_t pMemory = GetMemory ();
-		for ( const SegmentPtr_t & pSegment : pMemory->m_dSegments )
+		const RtContentsPtr_t pContents = GetContents ();
+		for ( const SegmentPtr_t & pSegment : pContents->m_dSegments )
 		{
 			iUsed += pSegment->GetUsedRam ();
 			iTexts += pSegment->m_pRows->m_pTexts->m_dPool.GetLength ();
@@ -144,7 +144,7 @@ bool RtIndex_t::MakeRoom ( CVexString & sError )
 }
 
 /// Marks them as dead and subtracts their lengths. Tells how many of them were alive.
-int RtIndex_t::KillDocuments ( const vex::Vector_T<uint64_t> & dKilled, RtMemory_t & tNew, FieldLengths_c & tLengths )
+int RtIndex_t::KillDocuments ( const vex::Vector_T<uint64_t> & dKilled, RtContents_t & tNew, FieldLengths_c & tLengths )
 {
 	int iKilled = 0;
 	vex::Vector_T<vex::Vector_T<uint64_t>> dDead ( tNew.m_dSegments.GetLength () );
@@ -239,7 +239,7 @@ void RtIndex_t::MergeSmall ( vex::Vector_T<SegmentPtr_t> & dWorking, int64_t & i
 	}
 }
 
-void RtIndex_t::CountFieldLens ( RtMemory_t & tNew ) const
+void RtIndex_t::CountFieldLens ( RtContents_t & tNew ) const
 {
 	tNew.m_dFieldLens.Reset ();
 	if ( !m_tSettings.m_bIndexFieldLengths )
@@ -286,7 +286,7 @@ bool RtIndex_t::Publish ( const Transaction_t & tChange, int * pKilled, CVexStri
 			return vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
 
 		m_iChanges++;
-		MemoryChange_c tNew ( *this );
+		ContentsChange_c tNew ( *this );
 		FieldLengths_c tLengths ( m_tSchema );
 		iKilled = KillDocuments ( dKilled, *tNew, tLengths );
 

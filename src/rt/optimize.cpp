@@ -259,8 +259,8 @@ bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 		tMerge.m_tNotes.RepeatRest ( *pNew );
 		m_uDirtyAttrs |= pNew->GetAttributeStatus ();
 	}
-	MemoryChange_c tMemory ( *this );
-	tMemory->m_dChunks = dChunks;
-	tMemory.Publish ();
+	ContentsChange_c tContents ( *this );
+	tContents->m_dChunks = dChunks;
+	tContents.Publish ();
 	return true;
 }

@@ -13,7 +13,7 @@ RtIndex_t::RtIndex_t (
 	// a change of the schema must not wait until no document comes any more
 	if ( !m_tQueryLock.Init ( true ) || !m_tListLock.Init () )
 		vexDie ( "index '%s': no more locks", sIndexName );
-	MemoryChange_c tNew ( *this );
+	ContentsChange_c tNew ( *this );
 	tNew->m_pSetup = MakeSetup ();
 	tNew.Publish ();
 }
@@ -39,26 +39,26 @@ std::shared_ptr<const LiveSetup_c> RtIndex_t::MakeSetup () const
 
 VexChunkGuard_t RtIndex_t::GetReaderChunks () const
 {
-	return VexChunkGuard_t ( GetMemory () );
+	return VexChunkGuard_t ( GetContents () );
 }
 
 int64_t RtIndex_t::CopySchema ( RowsOf_e, CVexSchema & tCopy ) const
 {
-	const RtMemoryPtr_t pMemory = GetMemory ();
-	tCopy = pMemory->m_pSetup->GetMatchSchema ();
-	return pMemory->m_pSetup->m_iSchemaVersion;
+	const RtContentsPtr_t pContents = GetContents ();
+	tCopy = pContents->m_pSetup->GetMatchSchema ();
+	return pContents->m_pSetup->m_iSchemaVersion;
 }
 
-RtMemoryPtr_t RtIndex_t::GetMemory () const
+RtContentsPtr_t RtIndex_t::GetContents () const
 {
 	ReadLock_t tList ( m_tListLock );
-	return m_pMemory;
+	return m_pContents;
 }
 
 std::shared_ptr<const CVexIndex> RtIndex_t::GetDiskChunk ( int iChunk ) const
 {
-	const RtMemoryPtr_t pMemory = GetMemory ();
-	return iChunk >= 0 && iChunk < pMemory->m_dChunks.GetLength () ? pMemory->m_dChunks[iChunk] : nullptr;
+	const RtContentsPtr_t pContents = GetContents ();
+	return iChunk >= 0 && iChunk < pContents->m_dChunks.GetLength () ? pContents->m_dChunks[iChunk] : nullptr;
 }
 
 IVexTokenizer * RtIndex_t::CloneIndexingTokenizer () const
@@ -71,14 +71,14 @@ IVexTokenizer * RtIndex_t::CloneIndexingTokenizer () const
 const int64_t * RtIndex_t::GetFieldLens () const
 {
 	static thread_local vex::Vector_T<int64_t> dLens;
-	dLens = GetMemory ()->m_dFieldLens;
+	dLens = GetContents ()->m_dFieldLens;
 	return dLens.IsEmpty () ? nullptr : dLens.Begin ();
 }
 
 const CVexSourceStats & RtIndex_t::GetStats () const
 {
 	static thread_local CVexSourceStats tTotals;
-	return tTotals = GetMemory ()->m_tTotals;
+	return tTotals = GetContents ()->m_tTotals;
 }
 
 void RtIndex_t::SetMemorySettings ( bool bMlock, bool bOndiskAttrs, bool bOndiskPool )
@@ -93,8 +93,8 @@ void RtIndex_t::GetStatus ( CVexIndexStatus * pRes ) const
 	if ( !pRes )
 		return;
 	*pRes = CVexIndexStatus ();
-	const RtMemoryPtr_t pMemory = GetMemory ();
-	for ( const SegmentPtr_t & pSegment : pMemory->m_dSegments )
+	const RtContentsPtr_t pContents = GetContents ();
+	for ( const SegmentPtr_t & pSegment : pContents->m_dSegments )
 		pRes->m_iRamChunkSize += pSegment->GetUsedRam () + int64_t ( sizeof ( RtSegment_t ) );
 	pRes->m_iRamUse = pRes->m_iRamChunkSize + int64_t ( sizeof ( *this ) );
 	for ( const char * sExt : { "meta", "kill", "ram" } )
@@ -103,14 +103,14 @@ void RtIndex_t::GetStatus ( CVexIndexStatus * pRes ) const
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	for ( const SegmentPtr_t & pSegment : m_dRetiredSegments )
 		pRes->m_iRamRetired += pSegment->GetUsedRam ();
-	for ( const ChunkPtr_t & pChunk : m_pMemory->m_dChunks )
+	for ( const ChunkPtr_t & pChunk : m_pContents->m_dChunks )
 	{
 		CVexIndexStatus tChunk;
 		pChunk->GetStatus ( &tChunk );
 		pRes->m_iRamUse += tChunk.m_iRamUse;
 		pRes->m_iDiskUse += tChunk.m_iDiskUse;
 	}
-	pRes->m_iNumChunks = m_pMemory->m_dChunks.GetLength ();
+	pRes->m_iNumChunks = m_pContents->m_dChunks.GetLength ();
 	pRes->m_iMemLimit = m_iRamBudget;
 }
 

@@ -97,7 +97,7 @@ public:
 
 	// For searches
 	VexChunkGuard_t GetReaderChunks () const;
-	RtMemoryPtr_t GetMemory () const;
+	RtContentsPtr_t GetContents () const;
 	ExpansionContext_t MakeExpansionContext ( const VexChunkGuard_t & tGuard ) const;
 	/// The same as GetKeywords(), over a snapshot.
 	void DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
@@ -171,20 +171,20 @@ public:
 private:
 	/// A change of what the index holds: of a copy, which takes the place of the old state with Publish(). Under the
 	/// update lock.
-	class MemoryChange_c
+	class ContentsChange_c
 	{
 	public:
-		explicit MemoryChange_c ( RtIndex_t & tIndex )
-			: m_tIndex ( tIndex ), m_pNew ( new RtMemory_t ( *tIndex.m_pMemory ) )
+		explicit ContentsChange_c ( RtIndex_t & tIndex )
+			: m_tIndex ( tIndex ), m_pNew ( new RtContents_t ( *tIndex.m_pContents ) )
 		{
 		}
-		RtMemory_t & operator* () const { return *m_pNew; }
-		RtMemory_t * operator->() const { return m_pNew.Ptr (); }
+		RtContents_t & operator* () const { return *m_pNew; }
+		RtContents_t * operator->() const { return m_pNew.Ptr (); }
 		void Publish ();
 
 	private:
 		RtIndex_t & m_tIndex;
-		CVexRefcountedPtr<RtMemory_t> m_pNew;
+		CVexRefcountedPtr<RtContents_t> m_pNew;
 	};
 
 	const int64_t m_iRamBudget;
@@ -194,8 +194,8 @@ private:
 	// its files as they are, the save lock by saves to their end, and by whoever else changes or checks files. Updates
 	// of lists hold the next one, and whoever puts new chunks in place: these may have no room for a list, and this
 	// must show before their files are listed. The commit lock is held by each transaction, and for a moment by whoever
-	// takes the state or shows a new one. The update lock keeps m_pMemory and the values of attributes from changing.
-	// Without it, take a reference by GetMemory(), which holds the list lock for this: searches need no other. New
+	// takes the state or shows a new one. The update lock keeps m_pContents and the values of attributes from changing.
+	// Without it, take a reference by GetContents(), which holds the list lock for this: searches need no other. New
 	// documents hold the query lock for reading, as they need schema and settings. It prefers writers, so nobody may
 	// take it twice. Schema and settings change with all but the last one held, and the list of chunks with the commit
 	// and the update lock: any of these locks is enough to read them. Any but the query and the list lock keeps the
@@ -208,7 +208,7 @@ private:
 	mutable CVexRwlock m_tQueryLock;
 	mutable CVexRwlock m_tListLock;
 
-	RtMemoryPtr_t m_pMemory{ new RtMemory_t };
+	RtContentsPtr_t m_pContents{ new RtContents_t };
 	vex::Vector_T<SegmentPtr_t> m_dRetiredSegments; ///< replaced, but searches may still read them
 	int m_iSavingSegments = 0;						///< the first ones are being written to a disk chunk
 	vex::Vector_T<uint64_t> m_dKilledDuringSave;	///< what the new chunk will lack
@@ -236,16 +236,16 @@ private:
 	// commit.cpp
 	struct Transaction_t;
 	[[nodiscard]] bool Publish ( const Transaction_t & tChange, int * pKilled, CVexString & sError );
-	int KillDocuments ( const vex::Vector_T<uint64_t> & dKilled, RtMemory_t & tNew, FieldLengths_c & tLengths );
+	int KillDocuments ( const vex::Vector_T<uint64_t> & dKilled, RtContents_t & tNew, FieldLengths_c & tLengths );
 	void MergeSmall ( vex::Vector_T<SegmentPtr_t> & dWorking, int64_t & iRamLeft, bool & bFull ) const;
 	void FreeRetired ();
 	int64_t GetRamLeft ( const vex::Vector_T<SegmentPtr_t> & dWorking ) const;
 	[[nodiscard]] bool MakeRoom ( CVexString & sError );
-	void CountFieldLens ( RtMemory_t & tNew ) const;
+	void CountFieldLens ( RtContents_t & tNew ) const;
 
 	// saved_state.cpp
 	/// Under the commit and the update lock.
-	RtSavedState_t TakeState ( const RtMemory_t & tMemory ) const;
+	RtSavedState_t TakeState ( const RtContents_t & tContents ) const;
 	[[nodiscard]] bool WriteRamChunk ( const RtSavedState_t & tState, CVexString & sError ) const;
 	[[nodiscard]] bool WriteKillList ( const RtSavedState_t & tState, CVexString & sError ) const;
 	[[nodiscard]] bool WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & dChunks,
@@ -254,6 +254,7 @@ private:
 	/// changed.
 	[[nodiscard]] bool CommitFiles ( FileSwitch_c & tSwitch, const RtSavedState_t & tState, const ChunkList_t & dChunks,
 		const CVexReconfigureSetup & tSetup, CVexString & sError ) const;
+	[[nodiscard]] bool WriteFirstMeta ( CVexString & sError );
 	/// Under the save lock.
 	[[nodiscard]] bool SaveRam ( bool bPeriodic, CVexString & sError );
 	/// Under the save lock.
@@ -271,12 +272,12 @@ private:
 	CVexString GetNextChunkPath ( const ChunkList_t & dChunks, CVexString & sError ) const;
 
 	// rt_load.cpp
-	[[nodiscard]] bool LoadMeta ( CVexReader & tReader, RtMemory_t & tNew, uint32_t & uVersion, bool & bRebuildInfixes,
-		vex::Vector_T<int> & dChunks );
+	[[nodiscard]] bool LoadMeta ( CVexReader & tReader, RtContents_t & tNew, uint32_t & uVersion,
+		bool & bRebuildInfixes, vex::Vector_T<int> & dChunks );
 	[[nodiscard]] bool LoadKillList ( CVexKilllist & tKills );
-	[[nodiscard]] bool LoadRamChunk ( RtMemory_t & tNew, uint32_t uVersion, bool bRebuildInfixes );
+	[[nodiscard]] bool LoadRamChunk ( RtContents_t & tNew, uint32_t uVersion, bool bRebuildInfixes );
 	/// Whether the files of chunks have lists that updates made: such chunks can't be merged.
-	static bool HasUpdatedLists ( const RtMemory_t & tMemory );
+	static bool HasUpdatedLists ( const RtContents_t & tContents );
 	/// Null with the reason.
 	ChunkPtr_t LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const;
 
@@ -292,7 +293,7 @@ private:
 	void AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChunk );
 
 	// optimize.cpp
-	ChunkList_t GetChunks () const { return GetMemory ()->m_dChunks; }
+	ChunkList_t GetChunks () const { return GetContents ()->m_dChunks; }
 	bool IsOptimizeStopped () const;
 	struct ChunkMerge_t;
 	/// Counts the merge, if nobody has stopped it.
@@ -306,9 +307,8 @@ private:
 	/// With nothing in memory, under the commit lock.
 	[[nodiscard]] bool SwitchMeta ( FileSwitch_c & tSwitch, const CVexReconfigureSetup & tSetup, CVexString & sError );
 	/// The set-up of the index, once the files have it. Searches get it with the new state.
-	void TakeOver ( const CVexReconfigureSetup & tSetup, RtMemory_t & tNew );
+	void TakeOver ( const CVexReconfigureSetup & tSetup, RtContents_t & tNew );
 	std::shared_ptr<const LiveSetup_c> MakeSetup () const;
-	[[nodiscard]] bool WriteFirstMeta ( CVexString & sError );
 
 	// update_attributes.cpp: the steps of an update, under its lock
 	struct Update_t;

@@ -70,8 +70,8 @@ public:
 constexpr int64_t MAX_LIST = 0x3FFFFFFF;
 } // namespace
 
-bool RtIndex_t::LoadMeta (
-	CVexReader & tReader, RtMemory_t & tNew, uint32_t & uVersion, bool & bRebuildInfixes, vex::Vector_T<int> & dChunks )
+bool RtIndex_t::LoadMeta ( CVexReader & tReader, RtContents_t & tNew, uint32_t & uVersion, bool & bRebuildInfixes,
+	vex::Vector_T<int> & dChunks )
 {
 	const char * sPath = tReader.GetFilename ().scstr ();
 	if ( tReader.GetDword () != RT_META_MAGIC )
@@ -147,7 +147,7 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 		return false;
 	m_bStripPath = bStripPath;
 	m_tmLastSave = vexMicroTimer ();
-	MemoryChange_c tNew ( *this );
+	ContentsChange_c tNew ( *this );
 	if ( IsMissing ( Path ( "meta" ) ) )
 	{
 		CountFieldLens ( *tNew );
@@ -178,18 +178,18 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 		return false;
 	CountFieldLens ( *tNew );
 	tNew.Publish ();
-	m_bMvaUpdated = HasUpdatedLists ( *m_pMemory );
+	m_bMvaUpdated = HasUpdatedLists ( *m_pContents );
 	m_tSaved.m_iTID = m_iTID;
-	m_tSaved.m_tTotals = m_pMemory->m_tTotals;
-	m_tSaved.m_dChunkKills = m_pMemory->m_tChunkKills.GetAll ();
+	m_tSaved.m_tTotals = m_pContents->m_tTotals;
+	m_tSaved.m_dChunkKills = m_pContents->m_tChunkKills.GetAll ();
 	// not before the chunks are open: that may complete a change of their files
 	vexRemoveChunkLeftovers ( m_sFilename, dChunks );
 	return m_bLoaded = true;
 }
 
-bool RtIndex_t::HasUpdatedLists ( const RtMemory_t & tMemory )
+bool RtIndex_t::HasUpdatedLists ( const RtContents_t & tContents )
 {
-	return std::any_of ( tMemory.m_dChunks.begin (), tMemory.m_dChunks.end (),
+	return std::any_of ( tContents.m_dChunks.begin (), tContents.m_dChunks.end (),
 		[] ( const ChunkPtr_t & pChunk ) { return HasMvaUpdated ( pChunk->GetFilename () ); } );
 }
 
@@ -232,7 +232,7 @@ static void CountLiveRows ( RtSegment_t & tSegment, int iSegment, CVexString & s
 	tSegment.m_iLiveRowCount = iLive;
 }
 
-bool RtIndex_t::LoadRamChunk ( RtMemory_t & tNew, uint32_t uVersion, bool bRebuildInfixes )
+bool RtIndex_t::LoadRamChunk ( RtContents_t & tNew, uint32_t uVersion, bool bRebuildInfixes )
 {
 	const CVexString sPath = Path ( "ram" );
 	if ( IsMissing ( sPath ) )
@@ -323,7 +323,7 @@ void RtIndex_t::PostSetup ()
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	CVexIndex::PostSetup ();
 	SetupTexts ();
-	MemoryChange_c tNew ( *this );
+	ContentsChange_c tNew ( *this );
 	tNew->m_pSetup = MakeSetup ();
 	tNew.Publish ();
 }

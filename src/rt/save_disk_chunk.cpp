@@ -14,7 +14,7 @@ bool RtIndex_t::ForceDiskChunk ( CVexString & sError )
 {
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	// without new documents there may still be deletions and updated values
-	const bool bDocuments = !GetMemory ()->m_dSegments.IsEmpty ();
+	const bool bDocuments = !GetContents ()->m_dSegments.IsEmpty ();
 	return bDocuments ? SaveDiskChunk ( sError ) : SaveRam ( false, sError );
 }
 
@@ -55,10 +55,10 @@ bool RtIndex_t::SaveRest ( CVexString & sError )
 bool RtIndex_t::BeginDiskChunk ( RtSavedState_t & tState )
 {
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	if ( m_pMemory->m_dSegments.IsEmpty () )
+	if ( m_pContents->m_dSegments.IsEmpty () )
 		return false;
-	tState = TakeState ( *m_pMemory );
-	m_iSavingSegments = int ( m_pMemory->m_dSegments.GetLength () );
+	tState = TakeState ( *m_pContents );
+	m_iSavingSegments = int ( m_pContents->m_dSegments.GetLength () );
 	m_dKilledDuringSave.Resize ( 0 );
 	return true;
 }
@@ -113,11 +113,11 @@ void RtIndex_t::AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChun
 	}
 	m_pSegmentNotes->RepeatRest ( *pChunk );
 	m_uDirtyAttrs |= pChunk->GetAttributeStatus ();
-	MemoryChange_c tNew ( *this );
+	ContentsChange_c tNew ( *this );
 	tNew->m_dChunks.Add ( pChunk );
 	tNew->m_dSegments.Reset ();
-	for ( int64_t i = iSaved; i < m_pMemory->m_dSegments.GetLength (); i++ )
-		tNew->m_dSegments.Add ( m_pMemory->m_dSegments[i] );
+	for ( int64_t i = iSaved; i < m_pContents->m_dSegments.GetLength (); i++ )
+		tNew->m_dSegments.Add ( m_pContents->m_dSegments[i] );
 	tNew->m_tChunkKills.Reset ( m_dKilledDuringSave );
 	tNew.Publish ();
 	m_dKilledDuringSave.Reset ();

@@ -36,14 +36,14 @@ CVexString RtIndex_t::GetNextChunkPath ( const ChunkList_t & dChunks, CVexString
 	return {};
 }
 
-RtSavedState_t RtIndex_t::TakeState ( const RtMemory_t & tMemory ) const
+RtSavedState_t RtIndex_t::TakeState ( const RtContents_t & tContents ) const
 {
-	for ( const SegmentPtr_t & pSegment : tMemory.m_dSegments )
+	for ( const SegmentPtr_t & pSegment : tContents.m_dSegments )
 		pSegment->m_pRows->m_bSaving = pSegment->m_pRows->m_pTexts->m_bSaving = true;
 	RtSavedState_t tState;
-	tState.m_dSegments = tMemory.m_dSegments;
-	tState.m_dChunkKills = tMemory.m_tChunkKills.GetAll ();
-	tState.m_tTotals = tMemory.m_tTotals;
+	tState.m_dSegments = tContents.m_dSegments;
+	tState.m_dChunkKills = tContents.m_tChunkKills.GetAll ();
+	tState.m_tTotals = tContents.m_tTotals;
 	tState.m_iTID = m_iTID;
 	tState.m_iChanges = m_iChanges;
 	return tState;
@@ -156,6 +156,27 @@ bool RtIndex_t::CommitFiles ( FileSwitch_c & tSwitch, const RtSavedState_t & tSt
 	return WriteMeta ( tState, dChunks, tSetup, sError ) && tSwitch.Commit ( sError );
 }
 
+/// The log does not tell how its documents were made: without the file, an index whose section has changed when the
+/// server starts again would take them for its own.
+bool RtIndex_t::WriteFirstMeta ( CVexString & sError )
+{
+	if ( !m_bNew || !g_pBinlog || !g_pBinlog->IsActive () )
+		return true;
+	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
+	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	if ( m_bNew && m_iTID == m_tSaved.m_iTID && !m_bDropped )
+	{
+		FileSwitch_c tSwitch ( m_sFilename );
+		tSwitch.Delete ( Path ( "ram" ) ); // of an index that has lost its ".meta"
+		tSwitch.Delete ( Path ( "kill" ) );
+		if ( !CommitFiles ( tSwitch, TakeState ( *m_pContents ), m_pContents->m_dChunks, GetSetup (), sError ) )
+			return false;
+	}
+	m_bNew = false;
+	return true;
+}
+
 void RtIndex_t::Saved ( RtSavedState_t tState )
 {
 	tState.m_dSegments.Reset ();
@@ -197,7 +218,7 @@ bool RtIndex_t::SaveChunkAttrs ( CVexString & sError ) const
 bool RtIndex_t::SaveLastAttrs ( CVexString & sError ) const
 {
 	bool bSaved = true;
-	for ( const ChunkPtr_t & pChunk : m_pMemory->m_dChunks )
+	for ( const ChunkPtr_t & pChunk : m_pContents->m_dChunks )
 		bSaved &= pChunk->SaveAttributes ( sError );
 	if ( bSaved )
 		m_uDirtyAttrs = 0;
@@ -259,7 +280,7 @@ bool RtIndex_t::SaveRam ( bool bPeriodic, CVexString & sError )
 		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 		if ( g_pBinlog && g_pBinlog->IsActive () && m_tSaved.m_iTID >= m_iTID )
 			return true;
-		tState = TakeState ( *m_pMemory );
+		tState = TakeState ( *m_pContents );
 	}
 	const NewFile_t tRam{ Path ( "ram.new" ) };
 	const NewFile_t tKills{ Path ( "kill.new" ) };

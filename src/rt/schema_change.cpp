@@ -88,14 +88,14 @@ bool RtIndex_t::AddRemoveAttribute (
 	if ( !SaveRest ( sError ) || !fnAlterNew ( false ) )
 		return false;
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	MemoryChange_c tNew ( *this );
+	ContentsChange_c tNew ( *this );
 	FileSwitch_c tSwitch ( m_sFilename );
 	for ( int64_t i = 0; i < dCopies.GetLength (); i++ )
 	{
 		const ChunkCopy_t & tCopy = *dCopies[i];
 		if ( !tNotes.m_tValues.Repeat ( *tCopy.m_pChunk, sError ) || !tCopy.m_pChunk->SaveAttributes ( sError ) )
 			return false;
-		const ChunkFiles_c tPlace ( m_pMemory->m_dChunks[i]->GetFilename () );
+		const ChunkFiles_c tPlace ( m_pContents->m_dChunks[i]->GetFilename () );
 		tCopy.m_tFiles.Move ( tPlace, tSwitch );
 		tCopy.m_pChunk->SetBase ( tPlace.GetBase ().cstr () );
 		tNew->m_dChunks[i] = tCopy.m_pChunk;
@@ -104,24 +104,24 @@ bool RtIndex_t::AddRemoveAttribute (
 		return false;
 	TakeOver ( tSetup, *tNew );
 	tNew.Publish ();
-	m_bMvaUpdated = HasUpdatedLists ( *m_pMemory );
+	m_bMvaUpdated = HasUpdatedLists ( *m_pContents );
 	QcacheDeleteIndex ( m_iIndexId );
 	return true;
 }
 
 bool RtIndex_t::SwitchMeta ( FileSwitch_c & tSwitch, const CVexReconfigureSetup & tSetup, CVexString & sError )
 {
-	RtSavedState_t tState = TakeState ( *m_pMemory );
+	RtSavedState_t tState = TakeState ( *m_pContents );
 	const NewFile_t tKills{ Path ( "kill.new" ) };
 	tSwitch.Move ( tKills.m_sPath, Path ( "kill" ), true );
 	tSwitch.Delete ( Path ( "ram" ) );
-	if ( !WriteKillList ( tState, sError ) || !CommitFiles ( tSwitch, tState, m_pMemory->m_dChunks, tSetup, sError ) )
+	if ( !WriteKillList ( tState, sError ) || !CommitFiles ( tSwitch, tState, m_pContents->m_dChunks, tSetup, sError ) )
 		return false;
 	Saved ( std::move ( tState ) );
 	return true;
 }
 
-void RtIndex_t::TakeOver ( const CVexReconfigureSetup & tSetup, RtMemory_t & tNew )
+void RtIndex_t::TakeOver ( const CVexReconfigureSetup & tSetup, RtContents_t & tNew )
 {
 	WriteLock_t tQuery ( m_tQueryLock );
 	const bool bNewDict = tSetup.m_pDict.Ptr () != m_pDict.Ptr ();
@@ -131,27 +131,6 @@ void RtIndex_t::TakeOver ( const CVexReconfigureSetup & tSetup, RtMemory_t & tNe
 	CVexIndex::PostSetup ();
 	SetupTexts ();
 	tNew.m_pSetup = MakeSetup ();
-}
-
-/// The log does not tell how its documents were made: without the file, an index whose section has changed when the
-/// server starts again would take them for its own.
-bool RtIndex_t::WriteFirstMeta ( CVexString & sError )
-{
-	if ( !m_bNew || !g_pBinlog || !g_pBinlog->IsActive () )
-		return true;
-	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
-	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	if ( m_bNew && m_iTID == m_tSaved.m_iTID && !m_bDropped )
-	{
-		FileSwitch_c tSwitch ( m_sFilename );
-		tSwitch.Delete ( Path ( "ram" ) ); // of an index that has lost its ".meta"
-		tSwitch.Delete ( Path ( "kill" ) );
-		if ( !CommitFiles ( tSwitch, TakeState ( *m_pMemory ), m_pMemory->m_dChunks, GetSetup (), sError ) )
-			return false;
-	}
-	m_bNew = false;
-	return true;
 }
 
 bool RtIndex_t::IsSameSettings (
@@ -204,8 +183,8 @@ bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & 
 		// the log has them until the next save
 		vexWarning ( "rt: index %s: saving new settings failed: %s", GetName (), sError.scstr () );
 	}
-	MemoryChange_c tMemory ( *this );
-	TakeOver ( tNew, *tMemory );
-	tMemory.Publish ();
+	ContentsChange_c tContents ( *this );
+	TakeOver ( tNew, *tContents );
+	tContents.Publish ();
 	return true;
 }

@@ -38,7 +38,7 @@ void CVexKilllist::Reset ( VecTraits_T<const uint64_t> dIds )
 	m_pRecent = new KlistRefcounted_t;
 }
 
-const uint32_t * RtMemory_t::FindInChunks ( uint64_t uID, int64_t & iChunk ) const
+const uint32_t * RtContents_t::FindInChunks ( uint64_t uID, int64_t & iChunk ) const
 {
 	if ( m_tChunkKills.Contains ( uID ) )
 		return nullptr;

@@ -55,9 +55,9 @@ private:
 using ChunkPtr_t = std::shared_ptr<CVexIndex>;
 using ChunkList_t = vex::Vector_T<ChunkPtr_t>;
 
-/// All that a live index holds. It never changes once others can see it: RtIndex_t::MemoryChange_c puts another in its
-/// place, and searches keep the one that they began with.
-struct RtMemory_t : public IVexRefcountedMT
+/// All that a live index holds. It never changes once others can see it: RtIndex_t::ContentsChange_c puts another in
+/// its place, and searches keep the one that they began with.
+struct RtContents_t : public IVexRefcountedMT
 {
 	std::shared_ptr<const LiveSetup_c> m_pSetup; ///< of all that follows
 	vex::Vector_T<SegmentPtr_t> m_dSegments;
@@ -70,21 +70,21 @@ struct RtMemory_t : public IVexRefcountedMT
 	const uint32_t * FindInChunks ( uint64_t uID, int64_t & iChunk ) const;
 	const int64_t * GetFieldLens () const { return m_dFieldLens.IsEmpty () ? nullptr : m_dFieldLens.Begin (); }
 };
-using RtMemoryPtr_t = CVexRefcountedPtr<const RtMemory_t>;
+using RtContentsPtr_t = CVexRefcountedPtr<const RtContents_t>;
 
 /// What a search reads; RtIndex_t::GetReaderChunks() gives one. It holds up nobody.
 struct VexChunkGuard_t
 {
-	const RtMemoryPtr_t m_pMemory;
+	const RtContentsPtr_t m_pContents;
 	const VecTraits_T<const SegmentPtr_t> m_dRamSegs;
 	const VecTraits_T<const ChunkPtr_t> m_dDiskChunks; ///< the oldest first
 
-	explicit VexChunkGuard_t ( const RtMemoryPtr_t & pMemory )
-		: m_pMemory ( pMemory ), m_dRamSegs ( pMemory->m_dSegments ), m_dDiskChunks ( pMemory->m_dChunks )
+	explicit VexChunkGuard_t ( const RtContentsPtr_t & pContents )
+		: m_pContents ( pContents ), m_dRamSegs ( pContents->m_dSegments ), m_dDiskChunks ( pContents->m_dChunks )
 	{
 	}
-	const LiveSetup_c & GetSetup () const { return *m_pMemory->m_pSetup; }
-	const CVexKilllist & GetChunkKills () const { return m_pMemory->m_tChunkKills; }
-	int64_t GetTotalDocs () const { return m_pMemory->m_tTotals.m_iTotalDocuments; }
-	const int64_t * GetFieldLens () const { return m_pMemory->GetFieldLens (); }
+	const LiveSetup_c & GetSetup () const { return *m_pContents->m_pSetup; }
+	const CVexKilllist & GetChunkKills () const { return m_pContents->m_tChunkKills; }
+	int64_t GetTotalDocs () const { return m_pContents->m_tTotals.m_iTotalDocuments; }
+	const int64_t * GetFieldLens () const { return m_pContents->GetFieldLens (); }
 };

@@ -15,16 +15,16 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 
-	MemoryChange_c tNew ( *this );
-	*tNew = RtMemory_t ();
-	tNew->m_pSetup = m_pMemory->m_pSetup;
+	ContentsChange_c tNew ( *this );
+	*tNew = RtContents_t ();
+	tNew->m_pSetup = m_pContents->m_pSetup;
 	CountFieldLens ( *tNew );
 	RtSavedState_t tEmpty = TakeState ( *tNew );
 	FileSwitch_c tSwitch ( m_sFilename );
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Delete ( Path ( "kill" ) );
 	if ( vexGetUnlinkOld () )
-		for ( const ChunkPtr_t & pChunk : m_pMemory->m_dChunks )
+		for ( const ChunkPtr_t & pChunk : m_pContents->m_dChunks )
 			ChunkFiles_c ( pChunk->GetFilename () ).Delete ( tSwitch );
 	if ( !CommitFiles ( tSwitch, tEmpty, {}, GetSetup (), sError ) )
 		return false;

@@ -139,8 +139,8 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 bool RtIndex_t::CheckUpdate ( Update_t & tUpdate, CVexString & sError )
 {
 	UpdateCheck_c & tCheck = tUpdate.m_tCheck;
-	const vex::Vector_T<SegmentPtr_t> & dSegments = m_pMemory->m_dSegments;
-	tUpdate.m_dInChunks.Resize ( m_pMemory->m_dChunks.GetLength () );
+	const vex::Vector_T<SegmentPtr_t> & dSegments = m_pContents->m_dSegments;
+	tUpdate.m_dInChunks.Resize ( m_pContents->m_dChunks.GetLength () );
 	int64_t iChunk;
 	for ( int i = 0; i < tUpdate.m_tUpd.m_dDocids.GetLength (); i++ )
 	{
@@ -158,14 +158,14 @@ bool RtIndex_t::CheckUpdate ( Update_t & tUpdate, CVexString & sError )
 			if ( bAny )
 				tUpdate.m_dInMemory.Add ( { iSegment, i } );
 		}
-		else if ( m_pMemory->FindInChunks ( uID, iChunk ) )
+		else if ( m_pContents->FindInChunks ( uID, iChunk ) )
 			tUpdate.m_dInChunks[iChunk].m_dDocs.Add ( i );
 	}
 	for ( int64_t i = 0; i < tUpdate.m_dInChunks.GetLength (); i++ )
 		if ( Update_t::InChunk_t & tIn = tUpdate.m_dInChunks[i]; !tIn.m_dDocs.IsEmpty () )
 		{
 			tIn.m_pChecked =
-				static_cast<CVexIndex_VLN &> ( *m_pMemory->m_dChunks[i] ).CheckUpdate ( tCheck, tIn.m_dDocs, sError );
+				static_cast<CVexIndex_VLN &> ( *m_pContents->m_dChunks[i] ).CheckUpdate ( tCheck, tIn.m_dDocs, sError );
 			if ( !tIn.m_pChecked )
 				return false;
 		}
@@ -175,10 +175,10 @@ bool RtIndex_t::CheckUpdate ( Update_t & tUpdate, CVexString & sError )
 /// Searches read rows as they are, so lists and a save need copies, which are shown when they are done.
 void RtIndex_t::UpdateMemory ( Update_t & tUpdate )
 {
-	std::optional<MemoryChange_c> tNew;
+	std::optional<ContentsChange_c> tNew;
 	const auto fnRows = [&] ( int64_t iSegment ) -> RtRows_t &
 	{
-		const SegmentPtr_t & pOld = m_pMemory->m_dSegments[iSegment];
+		const SegmentPtr_t & pOld = m_pContents->m_dSegments[iSegment];
 		RtRows_t & tOld = *pOld->m_pRows;
 		const bool bNewTexts = tUpdate.m_bJson && tOld.m_pTexts->m_bSaving;
 		if ( !tUpdate.m_bLists && !tOld.m_bSaving && !bNewTexts )
@@ -221,7 +221,7 @@ void RtIndex_t::UpdateChunks ( Update_t & tUpdate )
 		const Update_t::InChunk_t & tIn = tUpdate.m_dInChunks[i];
 		if ( tIn.m_dDocs.IsEmpty () )
 			continue;
-		CVexIndex_VLN & tChunk = static_cast<CVexIndex_VLN &> ( *m_pMemory->m_dChunks[i] );
+		CVexIndex_VLN & tChunk = static_cast<CVexIndex_VLN &> ( *m_pContents->m_dChunks[i] );
 		m_bMvaUpdated |= tUpdate.m_bLists;
 		tChunk.WriteUpdate ( *tIn.m_pChecked );
 		m_uDirtyAttrs |= tChunk.GetAttributeStatus ();
