@@ -4,6 +4,10 @@
 
 #include "match/operator_node.h"
 
+/// From so many on, operands may be joined in another order than that of the query, or together. With fewer no weight
+/// may change, not even in its last bit.
+constexpr int VEX_MANY_OPERANDS = 32;
+
 /// The hits that one operand has for the documents of a list.
 class HitStream_c
 {

@@ -3,8 +3,8 @@
 
 #pragma once
 
-#include "match/eval_tree_factory.h"
 #include "match/term_nodes.h"
+#include "match/word_readers.h"
 #include "query/query_keyword.h"
 
 struct ExtPayloadEntry_t

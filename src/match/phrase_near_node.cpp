@@ -2,7 +2,6 @@
 
 #include "match/and_words_node.h"
 #include "match/boolean_nodes.h"
-#include "match/eval_tree_factory.h"
 
 #include <algorithm>
 #include <span>

@@ -1,8 +1,9 @@
 #include "match/position_filter_nodes.h"
 
-#include "match/eval_tree_factory.h"
 #include "match/term_nodes.h"
+#include "match/word_readers.h"
 #include "query/fulltext/query_tree.h"
+#include "text/mark_words.h"
 
 #include <algorithm>
 
@@ -23,7 +24,8 @@ PlaceLimits_c::PlaceLimits_c ( const XQLimitSpec_t & tSpec, const XQKeyword_t & 
 	  m_dZones ( tSpec.m_dZones ), m_pZones ( tArgs.m_pZoneChecker )
 {
 	if ( m_bFieldStart || m_bFieldEnd )
-		m_bMarks = m_tMarks.emplace ( CreateMarkTerm ( SENTENCE_MARK, tArgs.m_tSetup ) ).Node ().GetDocsCount () > 0;
+		m_bMarks =
+			m_tMarks.emplace ( CreateMarkTerm ( MAGIC_WORD_SENTENCE, tArgs.m_tSetup ) ).Node ().GetDocsCount () > 0;
 }
 
 PlaceLimits_c::PlaceLimits_c ( const vex::Vector_T<int> & dZones, const TreeArgs_t & tArgs )

@@ -1,8 +1,8 @@
 #include "match/zone_spans.h"
 
 #include "index/index.h"
-#include "match/eval_tree_factory.h"
 #include "match/term_nodes.h"
+#include "match/word_readers.h"
 #include "text/tokenizer.h"
 
 #include <algorithm>

@@ -3,6 +3,7 @@
 #include "base/utf8_text.h"
 #include "source/document_source.h"
 #include "text/html_stripper.h"
+#include "text/mark_words.h"
 #include "text/utf8_tokenizer.h"
 
 #include <typeinfo>
@@ -344,15 +345,13 @@ bool CVexSource_Document::AddSubstrings (
 /// A paragraph ends a sentence, and so does a zone.
 void CVexSource_Document::AddMark ( IVexTokenizer & tTokenizer, uint8_t uMark, uint32_t uPos )
 {
-	static constexpr std::string_view SENTENCE = "\3sentence";
-	static constexpr std::string_view PARAGRAPH = "\3paragraph";
 	const auto fnAdd = [&] ( std::string_view sWord )
 	{ AddTextHit ( reinterpret_cast<const uint8_t *> ( sWord.data () ), int ( sWord.size () ), true, uPos ); };
 
-	fnAdd ( SENTENCE );
+	fnAdd ( MAGIC_WORD_SENTENCE );
 	if ( uMark == MAGIC_CODE_SENTENCE )
 		return;
-	fnAdd ( PARAGRAPH );
+	fnAdd ( MAGIC_WORD_PARAGRAPH );
 	if ( uMark != MAGIC_CODE_ZONE )
 		return;
 	// the name follows up to another mark; with the first mark it makes the word
