@@ -3,17 +3,16 @@
 #include "base/threads.h"
 #include "query/fulltext/query_tree.h"
 
-/// Children are joined pair by pair, the first one lowest; words of a leaf likewise.
+/// Children are joined pair by pair, the first one lowest, or by BEFORE all at once; words of a leaf likewise.
 static int QueryTreeHeight ( const XQNode_t & tNode )
 {
 	const int iChildren = int ( tNode.m_dChildren.GetLength () );
 	if ( !iChildren )
 		return tNode.GetOp () == VEX_QUERY_OR ? 1 : int ( tNode.m_dWords.GetLength () );
-	if ( tNode.GetOp () == VEX_QUERY_BEFORE )
-		return 1;
+	const bool bPairs = tNode.GetOp () != VEX_QUERY_BEFORE;
 	int iHeight = 0;
 	for ( int i = 0; i < iChildren; i++ )
-		iHeight = std::max ( iHeight, QueryTreeHeight ( *tNode.m_dChildren[i] ) + iChildren - 1 - i );
+		iHeight = std::max ( iHeight, QueryTreeHeight ( *tNode.m_dChildren[i] ) + ( bPairs ? iChildren - 1 - i : 1 ) );
 	return iHeight;
 }
 

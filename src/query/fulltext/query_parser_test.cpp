@@ -6,6 +6,7 @@
 #include "query/fulltext/boolean_optimizer.h"
 #include "query/fulltext/common_subtrees.h"
 #include "query/fulltext/keyword_expansion.h"
+#include "query/fulltext/query_height.h"
 #include "query/fulltext/query_rewrites.h"
 #include "query/fulltext/test_language.h"
 
@@ -157,6 +158,18 @@ TEST ( FulltextQuery, RefusesTreesThatAreTooHigh )
 		sQuery += i % 2 ? " NEAR/1 b" : " NEAR/2 b";
 	const std::string sError = Language_c ().Read ( sQuery.c_str () );
 	EXPECT_EQ ( 0u, sError.find ( "query too complex, not enough stack (thread_stack=" ) ) << sError.substr ( 0, 80 );
+
+	// read as one level, and as high only when it is evaluated
+	std::string sFlat = "a";
+	for ( int i = 0; i < 12000; i++ )
+		sFlat += " NOTNEAR/1 b";
+	for ( const std::string & sHigh : { sFlat, "c << (" + sFlat + ")" } )
+	{
+		const auto pQuery = Language_c ().Parse ( sHigh.c_str () );
+		CVexString sRefused;
+		EXPECT_FALSE ( vexCheckQueryHeight ( pQuery->m_pRoot, sRefused ) );
+		EXPECT_TRUE ( sRefused.View ().starts_with ( "query too complex, not enough stack (thread_stack=" ) );
+	}
 
 	const std::string sNested = std::string ( 4998, '(' ) + "a" + std::string ( 4998, ')' );
 	EXPECT_EQ ( "a", Language_c ().Read ( sNested.c_str () ) );
