@@ -11,7 +11,7 @@ ExtOrder_c::ExtOrder_c ( const ExtOperands_t & dOperands, const IVexQwordSetup &
 void ExtOrder_c::Chain_t::Add ( const ExtHit_t & tHit )
 {
 	m_dHits.Add ( tHit );
-	m_uEnd = HitPos::GetPos ( tHit.m_uHitpos ) + tHit.m_uSpanlen;
+	m_uEnd = HitPos::GetPos ( tHit.m_uHitpos ) + tHit.m_uMatchlen;
 }
 
 bool ExtOrder_c::FindMatches ()

@@ -76,6 +76,7 @@ TEST_F ( EvalTree, FindsThePlacesOfEachOperator )
 	MemoryPostings_c tPostings;
 	tPostings.AddDoc ( 1, "a b a c b a b c" );
 	tPostings.AddDoc ( 2, "s t . u s | x" );
+	tPostings.AddDoc ( 3, "k l m n" );
 	const struct
 	{
 		const char * m_sQuery;
@@ -91,6 +92,8 @@ TEST_F ( EvalTree, FindsThePlacesOfEachOperator )
 		{ "(near/1 (or s t) s)", "1:2" },
 		{ "(near/5 (sentence s t) (sentence u s))", "2:3" },
 		{ "(before a b c)", "1:1 2:1 4:1 6:1 7:1 8:1" },
+		{ "(before (near/4 k n) m)", "" },
+		{ "(before (near/4 k m) n)", "1:3 4:1" },
 		{ "(notnear/1 a b)", "3:1" },
 		{ "^a", "1:1" },
 		{ "c$", "8:1" },
