@@ -8,21 +8,38 @@ ExtOrder_c::ExtOrder_c ( const ExtOperands_t & dOperands, const IVexQwordSetup &
 	AllocDocinfo ( tSetup );
 }
 
-void ExtOrder_c::Chain_t::Add ( const ExtHit_t & tHit )
+void ExtOrder_c::Chain_t::Forget ()
 {
-	m_dHits.Add ( tHit );
-	m_uEnd = HitPos::GetPos ( tHit.m_uHitpos ) + tHit.m_uMatchlen;
+	m_dHits.Resize ( 0 );
+	m_uEnd = 0;
+}
+
+void ExtOrder_c::Chain_t::Take ( const ExtHit_t & tHit, int iOperand )
+{
+	const uint32_t uPos = HitPos::GetPos ( tHit.m_uHitpos );
+	const uint32_t uEnd = uPos + tHit.m_uMatchlen;
+	if ( iOperand == m_dHits.GetLength () && uPos >= m_uEnd )
+	{
+		m_dHits.Add ( tHit );
+		m_uFrom = std::exchange ( m_uEnd, uEnd );
+	}
+	else if ( iOperand + 1 == m_dHits.GetLength () && uPos >= m_uFrom && uEnd < m_uEnd )
+	{
+		m_dHits.Last () = tHit;
+		m_uEnd = uEnd;
+	}
+}
+
+void ExtOrder_c::ForgetChains ()
+{
+	m_tChain.Forget ();
+	m_tLater.Forget ();
 }
 
 bool ExtOrder_c::FindMatches ()
 {
 	const int64_t iBefore = m_dFound.GetLength ();
-	const auto fnForget = [this]
-	{
-		m_tChain.m_dHits.Resize ( 0 );
-		m_tLater.m_dHits.Resize ( 0 );
-	};
-	fnForget ();
+	ForgetChains ();
 	for ( size_t i = 0; i < m_dOperands.size (); i++ )
 		if ( const ExtHit_t * pHit = m_dOperands[i].GetHit () )
 			m_tNextHits.Add ( GetKey ( *pHit, i ) );
@@ -37,42 +54,26 @@ bool ExtOrder_c::FindMatches ()
 			m_tNextHits.ReplaceTop ( GetKey ( *pNext, size_t ( iOperand ) ) );
 		else
 			m_tNextHits.RemoveTop ();
-		const uint32_t uPos = HitPos::GetPos ( tHit.m_uHitpos );
+
+		const int iHitField = HitPos::GetField ( tHit.m_uHitpos );
+		if ( std::exchange ( iField, iHitField ) != iHitField )
+			ForgetChains ();
 		// not before: a hit that a repeated word has in the same place may fit only the other chain
 		if ( !m_tLater.m_dHits.IsEmpty () && m_tLater.m_dHits.GetLength () == m_tChain.m_dHits.GetLength () &&
-			 uPos >= m_tLater.m_uEnd )
+			 HitPos::GetPos ( tHit.m_uHitpos ) >= m_tLater.m_uEnd )
 		{
 			std::swap ( m_tChain, m_tLater );
-			m_tLater.m_dHits.Resize ( 0 );
+			m_tLater.Forget ();
 		}
-
-		if ( HitPos::GetField ( tHit.m_uHitpos ) != iField )
+		if ( !iOperand )
+			m_tLater.Forget ();
+		m_tChain.Take ( tHit, iOperand );
+		m_tLater.Take ( tHit, iOperand );
+		if ( m_tChain.m_dHits.GetLength () == int64_t ( m_dOperands.size () ) )
 		{
-			fnForget ();
-			iField = HitPos::GetField ( tHit.m_uHitpos );
-			if ( !iOperand )
-				m_tChain.Add ( tHit );
-			else
-				m_tChain.m_uEnd = 0;
+			m_dFound.Append ( m_tChain.m_dHits );
+			ForgetChains ();
 		}
-		else if ( iOperand == m_tChain.m_dHits.GetLength () && uPos >= m_tChain.m_uEnd )
-		{
-			m_tChain.Add ( tHit );
-			if ( m_tChain.m_dHits.GetLength () == int64_t ( m_dOperands.size () ) )
-			{
-				m_dFound.Append ( m_tChain.m_dHits );
-				fnForget ();
-			}
-		}
-		else if ( !iOperand )
-		{
-			m_tLater.m_dHits.Resize ( 0 );
-			m_tLater.Add ( tHit );
-			if ( m_tChain.m_dHits.IsEmpty () )
-				m_tChain.Add ( tHit );
-		}
-		else if ( iOperand == m_tLater.m_dHits.GetLength () && uPos >= m_tLater.m_uEnd )
-			m_tLater.Add ( tHit );
 	}
 	return m_dFound.GetLength () > iBefore;
 }

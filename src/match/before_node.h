@@ -17,9 +17,12 @@ private:
 	struct Chain_t
 	{
 		vex::Vector_T<ExtHit_t> m_dHits;
-		uint32_t m_uEnd = 0; ///< the next hit may stand here
+		uint32_t m_uFrom = 0; ///< the last hit may stand here
+		uint32_t m_uEnd = 0;  ///< and the next one here
 
-		void Add ( const ExtHit_t & tHit );
+		void Forget ();
+		/// Of the next operand, or a better one of the last: what ends earlier leaves more room for the others.
+		void Take ( const ExtHit_t & tHit, int iOperand );
 	};
 	Chain_t m_tChain;
 	Chain_t m_tLater; ///< a shorter one that began later: once as long as the other, it is the better one
@@ -30,6 +33,7 @@ private:
 	{
 		return uint64_t ( HitWithField ( tHit ) ) << 32 | uOperand;
 	}
+	void ForgetChains ();
 	bool FindMatches ();
 	bool FindNext () override;
 };
