@@ -16,7 +16,6 @@
 #include "text/dictionary/dictionary.h"
 
 #include <deque>
-#include <optional>
 
 struct CVexIndex_VLN::BatchedQuery_t
 {
@@ -115,9 +114,7 @@ bool CVexIndex_VLN::RunBatch (
 				tBatched.m_pResult->m_sError = "index not preread";
 		return false;
 	}
-	std::optional<ArenaReader_c> tReader;
-	if ( tArgs.m_bModifySorterSchemas )
-		tReader.emplace (); // else the caller goes on reading, and is one itself
+	const ArenaReader_c tReader;
 	const bool bBatch = dBatch.GetLength () > 1;
 	CVexRefcountedPtr<CVexDict> pDict;
 	CVexScopedPayload dPayloads;
