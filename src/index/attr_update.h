@@ -22,6 +22,7 @@ struct CVexAttrUpdate
 	vex::Vector_T<int> m_dRowOffset;		 ///< where each row begins in the pool
 	bool m_bIgnoreNonexistent = false;		 ///< pass over attributes that the index lacks
 	bool m_bStrict = false;					 ///< fail unless every attribute can be updated
+	bool m_bRepeated = false;				 ///< accepted before: its lists find room beyond the limit of new ones
 };
 
 inline int64_t vexGetWideValue ( const uint32_t * pValue )

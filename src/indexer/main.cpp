@@ -14,7 +14,6 @@
 #include "indexer/rotate_signal.h"
 #include "indexer/terminal_report.h"
 #include "indexer/tool_settings.h"
-#include "plainindex/update_arena.h"
 #include "text/charset_parser.h"
 #include "text/common_settings.h"
 #include "text/dictionary/dictionary.h"
@@ -76,16 +75,6 @@ static FILE * OpenDumpRows ( const CommandLine_t & tArgs )
 	if ( !fp )
 		vexDie ( "failed to open %s: %s", tArgs.m_sDumpRows, strerrorm ( errno ) );
 	return fp;
-}
-
-/// An index whose lists a server has changed needs as much room for them here as there.
-static void PrepareForUpdatedLists ( const CVexConfig & hConf )
-{
-	static constexpr int DEFAULT_POOL = 1024 * 1024;
-	const CVexConfigSection * pServer = vexGetSection ( hConf, "lookupd" );
-	if ( const char * sError =
-			 vexArenaInit ( pServer ? pServer->GetSize ( "mva_updates_pool", DEFAULT_POOL ) : DEFAULT_POOL ) )
-		vexWarn ( "%s", sError );
 }
 
 /// A pattern that fits no index stays, and is reported as any name without one.
@@ -182,8 +171,6 @@ static Result_t Run ( CommandLine_t & tArgs, CVexConfigParser & tParser )
 	if ( const CVexConfigSection * pIndexer = vexGetSection ( hConf, "indexer" ) )
 		ConfigureTool ( *pIndexer );
 	vexConfigureCommon ( hConf );
-	if ( g_tTool.m_bKeepAttrs )
-		PrepareForUpdatedLists ( hConf );
 	ExpandPatterns ( tArgs, *hConf ( "index" ) );
 
 	vexInitIOStats ();

@@ -51,32 +51,21 @@ bool CVexIndex_VLN::LoadPersistentMVA ( CVexAutoreader & tReader, CVexString & s
 	}
 
 	// rows change only once every list has its place
-	auto fnFree = [&]
-	{
-		for ( const UpdatedList_t & tList : dLists )
-			if ( tList.m_iIndex >= 0 )
-				g_tUpdateArena.TaggedFreeIndex ( m_iIndexTag, tList.m_iIndex );
-	};
+	const int64_t iSize = tReader.GetFilesize ();
+	bool bWhole = true;
 	for ( UpdatedList_t & tList : dLists )
 	{
-		uint32_t uCount = tReader.GetDword ();
-		if ( !uCount )
+		const int64_t iWords = tReader.GetDword ();
+		const int64_t iBytes = iWords * int64_t ( sizeof ( uint32_t ) );
+		bWhole = bWhole && iBytes <= INT_MAX && iBytes <= iSize - tReader.GetPos ();
+		if ( !iWords || !bWhole )
 			continue;
-		if ( uCount <= uint32_t ( MAX_UPDATED_LIST ) )
-			tList.m_iIndex = g_tUpdateArena.TaggedAlloc ( m_iIndexTag, int ( UPDATED_LIST_HEADER + uCount ) * 4 );
-		if ( tList.m_iIndex < 0 )
-		{
-			fnFree ();
-			return vexFail ( sError, "out of pool memory on loading persistent MVA values" );
-		}
-		uint32_t * pList = g_pMvaArena + tList.m_iIndex;
-		memcpy ( pList, tList.m_pAttrs - 2, 8 );
-		pList[2] = uCount;
-		tReader.GetBytes ( pList + UPDATED_LIST_HEADER, int ( uCount * 4 ) );
+		tList.m_iIndex = g_tUpdateArena.AddList ( m_iIndexTag, tList.m_pAttrs - ROW_ID_WORDS, iWords, true );
+		tReader.GetBytes ( g_pMvaArena + tList.m_iIndex + UPDATED_LIST_HEADER, int ( iBytes ) );
 	}
-	if ( tReader.IsEof () || tReader.IsError () )
+	if ( !bWhole || tReader.IsEof () || tReader.IsError () )
 	{
-		fnFree ();
+		FreeUpdatedLists ();
 		return fnDamaged ();
 	}
 	for ( const UpdatedList_t & tList : dLists )

@@ -31,7 +31,6 @@ std::string GetLists ( const CVexIndex_VLN & tIndex, uint64_t uDocID )
 
 TEST ( PersistentMva, BringsUpdatedListsBack )
 {
-	ASSERT_EQ ( nullptr, vexArenaInit ( 1 << 20 ) );
 	BuildTest_t tTest;
 	ASSERT_TRUE ( tTest.Build ( "title:field wide:mva64 narrow:mva", "1\tx\t7\t3,5\n2\tx\t8\t4\n3\tx\t9\t6\n" ) );
 	// rows of 16 bytes; a list with the top bit set lies in the other file, first those of 32-bit values
@@ -67,7 +66,7 @@ TEST ( PersistentMva, BringsUpdatedListsBack )
 		const char * sError;
 	} dCases[] = { { sLists.substr ( 0, sLists.size () - 4 ), "damaged file" }, { Words ( { 0 } ), "damaged file" },
 		{ Words ( { 1, 9, 0, 0 } ), "damaged file" }, { Words ( { UINT32_MAX, 1, 0 } ), "damaged file" },
-		{ Words ( { 1, 1, 0, 0x40000000 } ), "out of pool memory" }, { Words ( { 1, 1, 0, 1020 } ), "out of pool" } };
+		{ Words ( { 1, 1, 0, UINT32_MAX } ), "damaged file" }, { Words ( { 1, 1, 0, 1020 } ), "damaged file" } };
 	for ( const auto & tCase : dCases )
 	{
 		tTest.m_tFolder.Write ( "t.mvp", tCase.sFile );

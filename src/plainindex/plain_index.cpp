@@ -143,6 +143,11 @@ bool CVexIndex_VLN::HasItsFiles ( CVexString & sError ) const
 		   vexFail ( sError, "index '%s' can't be changed: its files were replaced", m_sIndexName.scstr () );
 }
 
+bool CVexIndex_VLN::HasUpdatedLists () const
+{
+	return g_tUpdateArena.HasLists ( m_iIndexTag );
+}
+
 void CVexIndex_VLN::FreeUpdatedLists ()
 {
 	if ( m_iIndexTag >= 0 )

@@ -95,6 +95,8 @@ public:
 	std::shared_ptr<CheckedUpdate_t> CheckUpdate (
 		UpdateCheck_c & tCheck, vex::Vector_T<int> & dDocs, CVexString & sError );
 	void WriteUpdate ( CheckedUpdate_t & tChecked );
+	/// A merge takes the places of updated lists for damage.
+	bool HasUpdatedLists () const;
 	bool SaveAttributes ( CVexString & sError ) const override;
 	/// What changed when a save began.
 	struct SaveState_t
@@ -241,7 +243,7 @@ private:
 	[[nodiscard]] bool HasItsFiles ( CVexString & sError ) const;
 	/// After a change of values: remembered matches that were chosen by the old ones must not answer any more.
 	void ForgetCachedResults ();
-	bool CanUpdateLists ( const CVexString & sName, CVexString & sError ) const;
+	bool CanUpdateLists ( const CVexString & sName, bool bAccepted, CVexString & sError ) const;
 	/// Puts a list of the arena into a row, -1 for an empty one, and frees the one that it replaces.
 	void SetUpdatedList ( uint32_t * pRow, const CVexAttrLocator & tLocator, EVexAttr eColumn, int iIndex );
 	/// Makes the least and greatest values of a row's block, and of all rows, cover these.

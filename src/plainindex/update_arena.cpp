@@ -1,113 +1,162 @@
 #include "plainindex/update_arena.h"
 
+#include "base/log.h"
 #include "base/sort.h"
+#include "base/utf8_text.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <sys/mman.h>
+#include <sys/resource.h>
 
 CVexArena g_tUpdateArena;
 
 const char * vexArenaInit ( int iMaxBytes )
 {
-	if ( !g_pMvaArena )
-		g_pMvaArena = g_tUpdateArena.ReInit ( iMaxBytes );
-	return g_tUpdateArena.GetError ().cstr ();
+	return g_tUpdateArena.Init ( iMaxBytes ) ? nullptr : g_tUpdateArena.GetError ().cstr ();
+}
+
+CVexArena::CVexArena ()
+{
+	std::fill ( std::begin ( m_dPartlyUsed ), std::end ( m_dPartlyUsed ), -1 );
 }
 
 CVexArena::~CVexArena ()
 {
-	if ( m_pBase && g_pMvaArena == m_pBase )
+	if ( !m_pBase )
+		return;
+	if ( g_pMvaArena == m_pBase )
 		g_pMvaArena = nullptr;
-}
-
-uint32_t * CVexArena::ReInit ( int iMaxBytes )
-{
-	m_tMemory.Reset ();
-	m_dFreed.Reset ();
-	m_dFreedEarlier.Reset ();
-	m_iPages = 0;
-	m_pBase = nullptr;
-	m_sError = nullptr;
-	return Init ( iMaxBytes );
+	munmap ( m_pBase, size_t ( m_iReserved ) );
 }
 
 uint32_t * CVexArena::Init ( int iMaxBytes )
 {
-	int iPages = int ( ( int64_t ( iMaxBytes ) + PAGE_SIZE - 1 ) / PAGE_SIZE );
-	int64_t iBytes = iPages * int64_t ( PAGE_SIZE + sizeof ( PageDesc_t ) ) + ( 1 + NUM_SIZES + 1 ) * sizeof ( int ) +
-					 MAX_TAGS * sizeof ( TagDesc_t );
-	CVexString sError;
-	if ( !m_tMemory.Alloc ( iBytes / int64_t ( sizeof ( uint32_t ) ), sError ) )
-	{
-		vexFail ( m_sError, "alloc, error='%s'", sError.scstr () );
+	CVexScopedLock<CVexMutex> tLock ( m_tLock );
+	if ( !Reserve ( iMaxBytes ) )
 		return nullptr;
-	}
-
-	m_iPages = iPages;
-	m_pPages = reinterpret_cast<PageDesc_t *> ( m_tMemory.GetWritePtr () );
-	m_pFreelists = reinterpret_cast<int *> ( m_pPages + m_iPages );
-	m_pTagCount = m_pFreelists + 1 + NUM_SIZES;
-	m_pTags = reinterpret_cast<TagDesc_t *> ( m_pTagCount + 1 );
-	m_pBase = reinterpret_cast<uint32_t *> ( m_pTags + MAX_TAGS );
-
-	for ( int i = 0; i < m_iPages; i++ )
-	{
-		m_pPages[i].m_iPrev = i - 1;
-		m_pPages[i].m_iNext = i + 1 < m_iPages ? i + 1 : -1;
-	}
-	std::fill_n ( m_pFreelists, 1 + NUM_SIZES, -1 );
-	if ( m_iPages )
-		m_pFreelists[0] = 0;
+	m_iMaxPages = int ( ( int64_t ( iMaxBytes ) + PAGE_SIZE - 1 ) / PAGE_SIZE );
 	return m_pBase;
+}
+
+/// Once: all that a row can refer to. It costs nothing, unless the addresses of the process are limited: then it needs
+/// most of them for other things.
+bool CVexArena::Reserve ( int64_t iMinBytes )
+{
+	static constexpr uint64_t MAX_BYTES = uint64_t ( MVA_ARENA_FLAG ) * sizeof ( uint32_t );
+	static constexpr int LIMITED_SHARE = 8;
+	if ( m_pBase )
+		return true;
+	rlimit tLimit;
+	const uint64_t uRoom = getrlimit ( RLIMIT_AS, &tLimit ) ? MAX_BYTES : tLimit.rlim_cur / LIMITED_SHARE;
+	const int64_t iPages =
+		( std::max ( int64_t ( std::min ( uRoom, MAX_BYTES ) ), iMinBytes ) + PAGE_SIZE - 1 ) / PAGE_SIZE;
+	const int64_t iBytes = iPages * PAGE_SIZE;
+	void * pData = mmap ( nullptr, size_t ( iBytes ), PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0 );
+	if ( pData == MAP_FAILED )
+		return vexFail (
+			m_sError, "alloc, error='mmap() failed: %s (length=%li)'", strerrorm ( errno ), long ( iBytes ) );
+	madvise ( pData, size_t ( iBytes ), MADV_DONTDUMP );
+	m_pBase = static_cast<uint32_t *> ( pData );
+	m_iReserved = iBytes;
+	m_hFreePages.emplace ( 0, int ( iPages ) );
+	if ( this == &g_tUpdateArena )
+		g_pMvaArena = m_pBase;
+	return true;
+}
+
+int CVexArena::TakePages ( int iPages, bool bAccepted )
+{
+	static constexpr int64_t STEP = 256;
+	if ( !bAccepted && m_iUsedPages + iPages > m_iMaxPages )
+		return -1;
+	const auto tRun = std::find_if (
+		m_hFreePages.begin (), m_hFreePages.end (), [=] ( const auto & tFree ) { return tFree.second >= iPages; } );
+	if ( tRun == m_hFreePages.end () )
+		return -1;
+	const auto [iPage, iFree] = *tRun;
+	if ( iPage + iPages > m_dPages.GetLength () )
+	{
+		const int64_t iEnd = std::min ( ( iPage + iPages + STEP - 1 ) / STEP * STEP, m_iReserved / PAGE_SIZE );
+		if ( mprotect ( m_pBase, size_t ( iEnd * PAGE_SIZE ), PROT_READ | PROT_WRITE ) )
+			return -1;
+		m_dPages.Resize ( iEnd );
+	}
+	m_hFreePages.erase ( tRun );
+	if ( iFree > iPages )
+		m_hFreePages.emplace ( iPage + iPages, iFree - iPages );
+	m_iUsedPages += iPages;
+	return iPage;
+}
+
+void CVexArena::GiveBack ( int iPage, int iPages )
+{
+	m_iUsedPages -= iPages;
+	auto tNext = m_hFreePages.lower_bound ( iPage );
+	if ( tNext != m_hFreePages.end () && tNext->first == iPage + iPages )
+	{
+		iPages += tNext->second;
+		tNext = m_hFreePages.erase ( tNext );
+	}
+	if ( tNext != m_hFreePages.begin () )
+		if ( auto & [iBefore, iFree] = *std::prev ( tNext ); iBefore + iFree == iPage )
+		{
+			iFree += iPages;
+			return;
+		}
+	m_hFreePages.emplace_hint ( tNext, iPage, iPages );
 }
 
 void CVexArena::Unlink ( int iPage )
 {
-	PageDesc_t & tPage = m_pPages[iPage];
+	PageDesc_t & tPage = m_dPages[iPage];
 	if ( tPage.m_iPrev >= 0 )
-		m_pPages[tPage.m_iPrev].m_iNext = tPage.m_iNext;
+		m_dPages[tPage.m_iPrev].m_iNext = tPage.m_iNext;
 	else
-		m_pFreelists[ListOf ( tPage.m_iSizeBits )] = tPage.m_iNext;
+		m_dPartlyUsed[tPage.m_iSizeBits] = tPage.m_iNext;
 	if ( tPage.m_iNext >= 0 )
-		m_pPages[tPage.m_iNext].m_iPrev = tPage.m_iPrev;
-	tPage.m_iPrev = tPage.m_iNext = -1;
+		m_dPages[tPage.m_iNext].m_iPrev = tPage.m_iPrev;
 }
 
-void CVexArena::PushFront ( int iPage, int iList )
+void CVexArena::PushFront ( int iPage )
 {
-	int iNext = m_pFreelists[iList];
-	m_pPages[iPage].m_iPrev = -1;
-	m_pPages[iPage].m_iNext = iNext;
-	if ( iNext >= 0 )
-		m_pPages[iNext].m_iPrev = iPage;
-	m_pFreelists[iList] = iPage;
+	PageDesc_t & tPage = m_dPages[iPage];
+	int & iFirst = m_dPartlyUsed[tPage.m_iSizeBits];
+	tPage.m_iPrev = -1;
+	tPage.m_iNext = iFirst;
+	if ( iFirst >= 0 )
+		m_dPages[iFirst].m_iPrev = iPage;
+	iFirst = iPage;
 }
 
-int CVexArena::RawAlloc ( int iBytes )
+int CVexArena::RawAlloc ( int64_t iBytes, bool bAccepted )
 {
-	if ( iBytes <= 0 || iBytes > PAGE_SIZE - CHUNK_HEADER )
+	const int64_t iChunkBytes = iBytes + CHUNK_HEADER;
+	if ( iBytes <= 0 || ( iChunkBytes > PAGE_SIZE && !bAccepted ) )
 		return -1;
-	int iSizeBits = std::max ( vexLog2 ( uint64_t ( iBytes ) + CHUNK_HEADER - 1 ), MIN_BITS );
-	int iList = ListOf ( iSizeBits );
-	int iChunks = PAGE_SIZE >> iSizeBits;
-	if ( m_pFreelists[iList] < 0 )
+	const int iSizeBits = std::clamp ( vexLog2 ( uint64_t ( iChunkBytes ) - 1 ), MIN_BITS, PAGE_BITS );
+	const int iChunks = PAGE_SIZE >> iSizeBits;
+	if ( m_dPartlyUsed[iSizeBits] < 0 )
 	{
-		int iPage = m_pFreelists[0];
+		const int iPages = int ( ( iChunkBytes + PAGE_SIZE - 1 ) / PAGE_SIZE );
+		const int iPage = TakePages ( iPages, bAccepted );
 		if ( iPage < 0 )
 			return -1;
-		Unlink ( iPage );
-		PageDesc_t & tPage = m_pPages[iPage];
+		PageDesc_t & tPage = m_dPages[iPage];
 		tPage.m_iSizeBits = iSizeBits;
+		tPage.m_iPages = iPages;
 		tPage.m_iUsed = 0;
 		// bits without a chunk stay set
 		for ( int i = 0; i < PAGE_BITMAP / 32; i++ )
 			tPage.m_dBitmap[i] = i * 32 >= iChunks ? UINT32_MAX : 0;
 		if ( iChunks < 32 )
 			tPage.m_dBitmap[0] = UINT32_MAX << iChunks;
-		PushFront ( iPage, iList );
+		PushFront ( iPage );
 	}
 
-	int iPage = m_pFreelists[iList];
-	PageDesc_t & tPage = m_pPages[iPage];
+	int iPage = m_dPartlyUsed[iSizeBits];
+	PageDesc_t & tPage = m_dPages[iPage];
 	int iWord = 0;
 	while ( tPage.m_dBitmap[iWord] == UINT32_MAX )
 		iWord++;
@@ -126,9 +175,9 @@ void CVexArena::RawFree ( int iIndex )
 {
 	int64_t iOffset = int64_t ( iIndex ) * 4 - CHUNK_HEADER;
 	int64_t iPage = iOffset / PAGE_SIZE;
-	if ( iOffset < 0 || iPage >= m_iPages )
+	if ( iOffset < 0 || iPage >= m_dPages.GetLength () )
 		return;
-	PageDesc_t & tPage = m_pPages[iPage];
+	PageDesc_t & tPage = m_dPages[iPage];
 	int iChunk = int ( iOffset % PAGE_SIZE >> tPage.m_iSizeBits );
 	uint32_t & uWord = tPage.m_dBitmap[iChunk / 32];
 	uint32_t uBit = 1u << iChunk % 32;
@@ -137,12 +186,12 @@ void CVexArena::RawFree ( int iIndex )
 
 	uWord &= ~uBit;
 	if ( tPage.m_iUsed-- == PAGE_SIZE >> tPage.m_iSizeBits )
-		PushFront ( int ( iPage ), ListOf ( tPage.m_iSizeBits ) );
+		PushFront ( int ( iPage ) );
 	if ( !tPage.m_iUsed )
 	{
 		Unlink ( int ( iPage ) );
 		tPage.m_iSizeBits = 0;
-		PushFront ( int ( iPage ), 0 );
+		GiveBack ( int ( iPage ), tPage.m_iPages );
 	}
 }
 
@@ -167,17 +216,14 @@ void CVexArena::FreeUnread ()
 
 CVexArena::TagDesc_t * CVexArena::FindTag ( int iTag )
 {
-	if ( !m_iPages )
-		return nullptr;
-	TagDesc_t * pEnd = m_pTags + *m_pTagCount;
-	TagDesc_t * pTag = std::lower_bound (
-		m_pTags, pEnd, iTag, [] ( const TagDesc_t & tTag, int iFind ) { return tTag.m_iTag < iFind; } );
-	return pTag < pEnd && pTag->m_iTag == iTag ? pTag : nullptr;
+	TagDesc_t * pTag = std::lower_bound ( m_dTags.begin (), m_dTags.end (), iTag,
+		[] ( const TagDesc_t & tTag, int iFind ) { return tTag.m_iTag < iFind; } );
+	return pTag < m_dTags.end () && pTag->m_iTag == iTag ? pTag : nullptr;
 }
 
-bool CVexArena::AddLog ( TagDesc_t & tTag )
+bool CVexArena::AddLog ( TagDesc_t & tTag, bool bAccepted )
 {
-	int iLog = RawAlloc ( sizeof ( TagLog_t ) );
+	int iLog = RawAlloc ( sizeof ( TagLog_t ), bAccepted );
 	if ( iLog < 0 )
 		return false;
 	GetLog ( iLog ).m_iUsed = 0;
@@ -186,31 +232,44 @@ bool CVexArena::AddLog ( TagDesc_t & tTag )
 	return true;
 }
 
-CVexArena::TagDesc_t * CVexArena::AddTag ( int iTag )
+CVexArena::TagDesc_t * CVexArena::AddTag ( int iTag, bool bAccepted )
 {
 	TagDesc_t tTag = { iTag, 0, -1 };
-	if ( *m_pTagCount == MAX_TAGS || !AddLog ( tTag ) )
+	if ( ( !bAccepted && m_dTags.GetLength () >= MAX_TAGS ) || !AddLog ( tTag, bAccepted ) )
 		return nullptr;
-	TagDesc_t * pTag = m_pTags + ( *m_pTagCount )++;
-	for ( ; pTag > m_pTags && pTag[-1].m_iTag > iTag; pTag-- )
-		*pTag = pTag[-1];
-	*pTag = tTag;
-	return pTag;
+	int64_t i = m_dTags.GetLength ();
+	while ( i && m_dTags[i - 1].m_iTag > iTag )
+		i--;
+	m_dTags.Insert ( i, tTag );
+	return m_dTags.Begin () + i;
 }
 
-int CVexArena::TaggedAlloc ( int iTag, int iBytes )
+int CVexArena::AddList ( int iTag, const uint32_t * pRow, int64_t iWords, bool bAccepted )
 {
-	if ( !m_iPages )
+	const int64_t iBytes = ( UPDATED_LIST_HEADER + iWords ) * int64_t ( sizeof ( uint32_t ) );
+	const int iIndex = TaggedAlloc ( iTag, iBytes, bAccepted );
+	if ( iIndex < 0 && bAccepted )
+		vexDieRestart ( "out of memory (unable to allocate %li bytes for an updated list)", long ( iBytes ) );
+	if ( iIndex < 0 )
 		return -1;
+	memcpy ( m_pBase + iIndex, pRow, ROW_ID_WORDS * sizeof ( uint32_t ) );
+	m_pBase[iIndex + ROW_ID_WORDS] = uint32_t ( iWords );
+	return iIndex;
+}
+
+int CVexArena::TaggedAlloc ( int iTag, int64_t iBytes, bool bAccepted )
+{
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
+	if ( bAccepted ? !Reserve ( 0 ) : !HasLimit () )
+		return -1;
 	FreeUnread ();
 	TagDesc_t * pTag = FindTag ( iTag );
 	if ( !pTag )
-		pTag = AddTag ( iTag );
-	if ( !pTag || ( GetLog ( pTag->m_iLogHead ).m_iUsed == LOG_ENTRIES && !AddLog ( *pTag ) ) )
+		pTag = AddTag ( iTag, bAccepted );
+	if ( !pTag || ( GetLog ( pTag->m_iLogHead ).m_iUsed == LOG_ENTRIES && !AddLog ( *pTag, bAccepted ) ) )
 		return -1;
 
-	int iIndex = RawAlloc ( iBytes );
+	int iIndex = RawAlloc ( iBytes, bAccepted );
 	if ( iIndex < 0 )
 		return -1;
 	m_pBase[iIndex - 2] = uint32_t ( pTag->m_iLogHead );
@@ -223,8 +282,6 @@ int CVexArena::TaggedAlloc ( int iTag, int iBytes )
 
 void CVexArena::TaggedFreeIndex ( int iTag, int iIndex )
 {
-	if ( !m_iPages )
-		return;
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
 	TagDesc_t * pTag = FindTag ( iTag );
 	if ( !pTag )
@@ -252,7 +309,7 @@ void CVexArena::TaggedFreeIndex ( int iTag, int iIndex )
 
 bool CVexArena::GetList ( uint32_t uPlace, uint64_t uDocid, VecTraits_T<const uint32_t> & dList ) const
 {
-	const int64_t iWords = int64_t ( m_iPages ) * ( PAGE_SIZE / int ( sizeof ( uint32_t ) ) );
+	const int64_t iWords = m_dPages.GetLength () * ( PAGE_SIZE / int ( sizeof ( uint32_t ) ) );
 	if ( uPlace < UPDATED_LIST_HEADER - 1 || uPlace >= iWords )
 		return false;
 	const uint32_t * pCount = m_pBase + uPlace;
@@ -262,10 +319,15 @@ bool CVexArena::GetList ( uint32_t uPlace, uint64_t uDocid, VecTraits_T<const ui
 	return true;
 }
 
+bool CVexArena::HasLists ( int iTag )
+{
+	CVexScopedLock<CVexMutex> tLock ( m_tLock );
+	const TagDesc_t * pTag = FindTag ( iTag );
+	return pTag && pTag->m_iAllocs;
+}
+
 void CVexArena::TaggedFreeTag ( int iTag )
 {
-	if ( !m_iPages )
-		return;
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
 	TagDesc_t * pTag = FindTag ( iTag );
 	if ( !pTag )
@@ -284,6 +346,5 @@ void CVexArena::RemoveTag ( TagDesc_t * pTag )
 		RawFree ( iLog );
 		iLog = iNext;
 	}
-	( *m_pTagCount )--;
-	std::copy ( pTag + 1, m_pTags + *m_pTagCount + 1, pTag );
+	m_dTags.Remove ( pTag - m_dTags.Begin () );
 }

@@ -1,15 +1,18 @@
 // The memory of updated multi-value lists, one for the process. Rows refer to a list by its place, so nothing ever
-// moves: pages of 4096 bytes serve chunks of one size each, from 16 bytes to a whole page. Every list belongs to a tag,
-// the number of its index.
+// moves: pages of 4096 bytes serve chunks of one size each, from 16 bytes to a whole page, and a longer list has pages
+// of its own. Every list belongs to a tag, the number of its index.
+//
+// Only new updates have a limit. What was accepted finds room whenever it comes back, from the log or from files.
 
 #pragma once
 
 #include "base/locks.h"
-#include "base/mapped_memory.h"
+#include "base/owned_string.h"
 #include "base/vector.h"
 #include "index/match.h"
 
 #include <atomic>
+#include <map>
 
 /// What a row has of a list in the arena, by the index that TaggedAlloc() gave; 0 for an empty one, whose index is -1.
 constexpr uint32_t vexArenaOffset ( int iIndex )
@@ -18,24 +21,28 @@ constexpr uint32_t vexArenaOffset ( int iIndex )
 }
 /// Words before the values of an updated list: the document id and the count of the words that follow.
 constexpr int UPDATED_LIST_HEADER = 3;
-/// More words do not fit into the largest chunk.
+/// A new one has no more words than fit into a page.
 constexpr int MAX_UPDATED_LIST = 1019;
 
 class CVexArena
 {
 public:
-	CVexArena () = default;
+	CVexArena ();
 	~CVexArena ();
 
-	/// Replaces what there was by room for that many bytes, rounded up to pages. Returns the first word of the data, or
-	/// null with GetError().
-	uint32_t * ReInit ( int iMaxBytes );
+	/// Sets the limit of new updates, rounded up to pages. Returns the first word of the data, or null with GetError().
+	uint32_t * Init ( int iMaxBytes );
 	const CVexString & GetError () const { return m_sError; }
+	bool HasLimit () const { return m_iMaxPages >= 0; }
 
-	// A list is known by the index of its first word. -1 when there is no room, and before ReInit().
-	int TaggedAlloc ( int iTag, int iBytes );
+	/// A list of the document whose row that is, with room for so many words behind its header. -1 when a new one finds
+	/// no room; what was accepted ends the process, as any memory that can't be had.
+	int AddList ( int iTag, const uint32_t * pRow, int64_t iWords, bool bAccepted );
+	// A list is known by the index of its first word. -1 when there is no room, and for a new one before Init().
+	int TaggedAlloc ( int iTag, int64_t iBytes, bool bAccepted = false );
 	void TaggedFreeIndex ( int iTag, int iIndex );
 	void TaggedFreeTag ( int iTag );
+	bool HasLists ( int iTag );
 	/// The words of a document's list, whose count lies at a place that may be wrong. False when none of its lists
 	/// does.
 	bool GetList ( uint32_t uPlace, uint64_t uDocid, VecTraits_T<const uint32_t> & dList ) const;
@@ -46,16 +53,17 @@ private:
 	friend class ArenaReader_c;
 
 	static constexpr int PAGE_SIZE = 4096;
+	static constexpr int PAGE_BITS = 12;
 	static constexpr int MIN_BITS = 4; ///< chunks of 16 bytes
-	static constexpr int NUM_SIZES = 9;
 	static constexpr int PAGE_BITMAP = PAGE_SIZE >> MIN_BITS;
-	static constexpr int MAX_TAGS = 1024;
+	static constexpr int MAX_TAGS = 1024; ///< for new updates
 	static constexpr int LOG_ENTRIES = 29;
 	static constexpr int CHUNK_HEADER = 8; ///< bytes: log block and tag of the list
 
 	struct PageDesc_t
 	{
-		int m_iSizeBits; ///< 0 for a free page
+		int m_iSizeBits = 0; ///< 0 for a free page, and behind the first one of a longer chunk
+		int m_iPages;		 ///< of its chunk
 		int m_iPrev;
 		int m_iNext;
 		int m_iUsed;
@@ -76,13 +84,14 @@ private:
 	};
 
 	CVexMutex m_tLock;
-	int m_iPages = 0;
-	CVexLargeBuffer<uint32_t> m_tMemory;
-	PageDesc_t * m_pPages = nullptr;
-	int * m_pFreelists = nullptr; ///< first pages of the lists
-	int * m_pTagCount = nullptr;
-	TagDesc_t * m_pTags = nullptr; ///< ascending
 	uint32_t * m_pBase = nullptr;
+	int64_t m_iReserved = 0;			///< bytes of addresses; only the pages below have memory
+	vex::Vector_T<PageDesc_t> m_dPages; ///< all that were ever needed
+	std::map<int, int> m_hFreePages;	///< runs without a gap: the first page and their number
+	int m_dPartlyUsed[PAGE_BITS + 1];	///< the first page of each size that has both used and free chunks
+	int m_iUsedPages = 0;
+	std::atomic<int> m_iMaxPages{ -1 }; ///< for new updates
+	vex::Vector_T<TagDesc_t> m_dTags;	///< ascending
 	CVexString m_sError;
 
 	// Readers take no lock. They come in turns, so that the room of a freed list can wait for those who may know it.
@@ -92,20 +101,21 @@ private:
 	vex::Vector_T<int> m_dFreed;		///< lists freed in this turn
 	vex::Vector_T<int> m_dFreedEarlier; ///< only readers of the turn before may know them
 
-	uint32_t * Init ( int iMaxBytes );
-	int RawAlloc ( int iBytes );
+	[[nodiscard]] bool Reserve ( int64_t iMinBytes );
+	/// The first one of so many, -1 when there is no room.
+	int TakePages ( int iPages, bool bAccepted );
+	void GiveBack ( int iPage, int iPages );
+	int RawAlloc ( int64_t iBytes, bool bAccepted );
 	void RawFree ( int iIndex );
 	/// The freed lists that nobody reads any more.
 	void FreeUnread ();
-	/// Free pages are in list 0, pages with both used and free chunks in the list of their size, full pages in none.
-	static int ListOf ( int iSizeBits ) { return iSizeBits ? iSizeBits - MIN_BITS + 1 : 0; }
 	void Unlink ( int iPage );
-	void PushFront ( int iPage, int iList );
+	void PushFront ( int iPage );
 	TagLog_t & GetLog ( int iIndex ) { return *reinterpret_cast<TagLog_t *> ( m_pBase + iIndex ); }
 	TagDesc_t * FindTag ( int iTag );
-	TagDesc_t * AddTag ( int iTag );
+	TagDesc_t * AddTag ( int iTag, bool bAccepted );
 	/// A new newest block; false when there is no room.
-	bool AddLog ( TagDesc_t & tTag );
+	bool AddLog ( TagDesc_t & tTag, bool bAccepted );
 	void RemoveTag ( TagDesc_t * pTag );
 };
 
@@ -127,7 +137,8 @@ private:
 	std::atomic<int64_t> & m_tLeft;
 };
 
-/// Once for the process, before any index is loaded. Returns an error text, or null.
+/// How much memory new lists may take in the process; until then updates of lists are refused. Returns an error text,
+/// or null.
 const char * vexArenaInit ( int iMaxBytes );
 
 template <typename FN> void CVexArena::ExamineTag ( int iTag, FN fnTest )

@@ -10,7 +10,7 @@ TEST ( CVexArena, GivesEverySizeItsOwnPages )
 	constexpr int TAG = 7;
 	CVexArena tArena;
 	EXPECT_EQ ( -1, tArena.TaggedAlloc ( TAG, 20 ) );
-	ASSERT_NE ( nullptr, tArena.ReInit ( 16384 ) );
+	ASSERT_NE ( nullptr, tArena.Init ( 16384 ) );
 	EXPECT_EQ ( 1026, tArena.TaggedAlloc ( TAG, 20 ) );
 	EXPECT_EQ ( 1034, tArena.TaggedAlloc ( TAG, 20 ) );
 	EXPECT_EQ ( 1042, tArena.TaggedAlloc ( TAG, 20 ) );
@@ -27,7 +27,7 @@ TEST ( CVexArena, KeepsFreedListsForTheirReaders )
 {
 	constexpr int TAG = 7;
 	CVexArena tArena;
-	ASSERT_NE ( nullptr, tArena.ReInit ( 16384 ) );
+	ASSERT_NE ( nullptr, tArena.Init ( 16384 ) );
 	tArena.TaggedAlloc ( TAG, 20 ); // keeps the tag
 	const int iList = tArena.TaggedAlloc ( TAG, 4088 );
 	ASSERT_GE ( iList, 0 );
@@ -48,7 +48,7 @@ TEST ( CVexArena, KeepsFreedListsForTheirReaders )
 TEST ( CVexArena, ReturnsEveryPageWhateverTheOrderOfFreeing )
 {
 	CVexArena tArena;
-	ASSERT_NE ( nullptr, tArena.ReInit ( 16384 ) );
+	ASSERT_NE ( nullptr, tArena.Init ( 16384 ) );
 	for ( bool bForward : { true, false } )
 	{
 		std::vector<int> dLists;
@@ -75,11 +75,46 @@ TEST ( CVexArena, ReturnsEveryPageWhateverTheOrderOfFreeing )
 TEST ( CVexArena, KnowsAThousandTags )
 {
 	CVexArena tArena;
-	ASSERT_NE ( nullptr, tArena.ReInit ( 1 << 20 ) );
+	ASSERT_NE ( nullptr, tArena.Init ( 1 << 20 ) );
 	for ( int iTag = 1024; iTag > 0; iTag-- )
 		ASSERT_NE ( -1, tArena.TaggedAlloc ( iTag, 8 ) );
 	EXPECT_EQ ( -1, tArena.TaggedAlloc ( 2000, 8 ) );
 	EXPECT_NE ( -1, tArena.TaggedAlloc ( 500, 8 ) );
 	tArena.TaggedFreeTag ( 500 );
 	EXPECT_NE ( -1, tArena.TaggedAlloc ( 2000, 8 ) );
+}
+
+TEST ( CVexArena, LimitsOnlyNewLists )
+{
+	constexpr int LONG = 1000000;
+	CVexArena tArena;
+	const int iFirst = tArena.TaggedAlloc ( 7, 20, true );
+	EXPECT_EQ ( 1026, iFirst );
+	EXPECT_EQ ( -1, tArena.TaggedAlloc ( 7, 20 ) ); // nobody has set the limit yet
+	uint32_t * pBase = tArena.Init ( 3 * 4096 );
+	ASSERT_NE ( nullptr, pBase );
+	EXPECT_EQ ( 1034, tArena.TaggedAlloc ( 7, 20 ) );
+	EXPECT_EQ ( 2050, tArena.TaggedAlloc ( 7, 4088 ) );
+	EXPECT_EQ ( -1, tArena.TaggedAlloc ( 7, 4088 ) );
+	std::vector<int> dLong;
+	for ( int i = 0; i < 3; i++ )
+	{
+		dLong.push_back ( tArena.TaggedAlloc ( 7, LONG, true ) );
+		std::fill_n ( pBase + dLong.back (), LONG / 4, i );
+	}
+	for ( int i = 0; i < 3; i++ )
+		EXPECT_EQ ( LONG / 4, std::count ( pBase + dLong[i], pBase + dLong[i] + LONG / 4, i ) );
+	// their pages serve all sizes again
+	tArena.TaggedFreeIndex ( 7, dLong[0] );
+	const int iSmall = tArena.TaggedAlloc ( 7, 1000, true );
+	EXPECT_EQ ( dLong[0], iSmall );
+	tArena.TaggedFreeIndex ( 7, dLong[1] );
+	tArena.TaggedFreeIndex ( 7, iSmall );
+	EXPECT_EQ ( dLong[0], tArena.TaggedAlloc ( 7, 2 * LONG, true ) );
+	for ( int iTag = 100; iTag < 2000; iTag++ )
+		ASSERT_NE ( -1, tArena.TaggedAlloc ( iTag, 8, true ) );
+	EXPECT_EQ ( -1, tArena.TaggedAlloc ( 7, 4088 ) );
+	EXPECT_TRUE ( tArena.HasLists ( 100 ) );
+	tArena.TaggedFreeTag ( 100 );
+	EXPECT_FALSE ( tArena.HasLists ( 100 ) );
 }

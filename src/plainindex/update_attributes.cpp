@@ -24,7 +24,7 @@ struct UpdatedRow_t
 class NewLists_c
 {
 public:
-	explicit NewLists_c ( int iTag ) : m_iTag ( iTag ) {}
+	NewLists_c ( int iTag, bool bAccepted ) : m_iTag ( iTag ), m_bAccepted ( bAccepted ) {}
 	~NewLists_c ()
 	{
 		for ( int iIndex : m_dIndexes )
@@ -41,16 +41,13 @@ public:
 		int iIndex = -1;
 		if ( !m_dList.IsEmpty () )
 		{
-			m_bTooLong = m_dList.GetLength () > MAX_UPDATED_LIST;
+			m_bTooLong = !m_bAccepted && m_dList.GetLength () > MAX_UPDATED_LIST;
 			if ( !m_bTooLong )
-				iIndex = g_tUpdateArena.TaggedAlloc (
-					m_iTag, int ( ( UPDATED_LIST_HEADER + m_dList.GetLength () ) * sizeof ( uint32_t ) ) );
+				iIndex = g_tUpdateArena.AddList ( m_iTag, pRow, m_dList.GetLength (), m_bAccepted );
 			if ( iIndex < 0 )
 				return false;
-			uint32_t * pList = g_pMvaArena + iIndex;
-			memcpy ( pList, pRow, 8 );
-			pList[2] = uint32_t ( m_dList.GetLength () );
-			memcpy ( pList + UPDATED_LIST_HEADER, m_dList.Begin (), size_t ( m_dList.GetLengthBytes () ) );
+			memcpy (
+				g_pMvaArena + iIndex + UPDATED_LIST_HEADER, m_dList.Begin (), size_t ( m_dList.GetLengthBytes () ) );
 		}
 		m_dIndexes.Add ( iIndex );
 		return true;
@@ -61,6 +58,7 @@ public:
 
 private:
 	const int m_iTag;
+	const bool m_bAccepted;
 	vex::Vector_T<int> m_dIndexes; ///< -1 for an empty list
 	vex::Vector_T<uint32_t> m_dList;
 	bool m_bTooLong = false;
@@ -101,9 +99,9 @@ void CVexIndex_VLN::ForgetCachedResults ()
 	m_iIndexId = m_tIdGenerator.Inc ();
 }
 
-bool CVexIndex_VLN::CanUpdateLists ( const CVexString & sName, CVexString & sError ) const
+bool CVexIndex_VLN::CanUpdateLists ( const CVexString & sName, bool bAccepted, CVexString & sError ) const
 {
-	if ( !g_pMvaArena )
+	if ( !bAccepted && !g_tUpdateArena.HasLimit () )
 		return vexFail ( sError, "MVA attribute '%s' can not be updated (MVA arena not initialized)", sName.scstr () );
 	return !m_bArenaProhibit ||
 		   vexFail ( sError, "MVA attribute '%s' can not be updated (already so many MVA %li, should be less %d)",
@@ -151,14 +149,14 @@ std::shared_ptr<CVexIndex_VLN::CheckedUpdate_t> CVexIndex_VLN::CheckUpdate (
 	UpdateCheck_c & tCheck, vex::Vector_T<int> & dDocs, CVexString & sError )
 {
 	const CVexAttrUpdate & tUpd = tCheck.m_tUpd;
-	std::shared_ptr<CheckedUpdate_t> pChecked ( new CheckedUpdate_t{ {}, {}, NewLists_c ( m_iIndexTag ) } );
+	std::shared_ptr<CheckedUpdate_t> pChecked ( new CheckedUpdate_t{ {}, {}, { m_iIndexTag, tUpd.m_bRepeated } } );
 	vex::Vector_T<UpdatedAttr_t> & dAttrs = pChecked->m_dAttrs;
 	dAttrs.Resize ( tUpd.m_dAttributes.GetLength () );
 	for ( int i = 0; i < dAttrs.GetLength (); i++ )
 	{
 		const CVexString & sName = tUpd.m_dAttributes[i];
 		if ( !vexFindUpdatedAttr ( m_tSchema, sName, tUpd.m_dTypes[i], tUpd.m_bIgnoreNonexistent, dAttrs[i], sError ) ||
-			 ( vexIsMvaAttr ( dAttrs[i].m_eColumn ) && !CanUpdateLists ( sName, sError ) ) ||
+			 ( vexIsMvaAttr ( dAttrs[i].m_eColumn ) && !CanUpdateLists ( sName, tUpd.m_bRepeated, sError ) ) ||
 			 !vexCheckUpdatedType ( dAttrs[i], sName, sError ) )
 			return nullptr;
 	}

@@ -206,6 +206,30 @@ TEST ( UpdateAttributes, ConvertsAndRefusesValues )
 	EXPECT_EQ ( 0, tOpen.Update ( "none", VEX_ATTR_INTEGER, { { 1, { 1 } } }, true ) );
 }
 
+TEST ( UpdateAttributes, HasRoomForWhateverWasAccepted )
+{
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( COLUMNS, LINES ) );
+	std::vector<double> dLong ( 5000 );
+	for ( size_t i = 0; i < dLong.size (); i++ )
+		dLong[i] = double ( i );
+	CVexAttrUpdate tUpdate = OpenIndex_t::MakeUpdate ( "wide", VEX_ATTR_INT64SET, { { 1, dLong }, { 2, { 7 } } } );
+	tUpdate.m_bRepeated = true;
+	std::string sTable;
+	{
+		OpenIndex_t tOpen ( tTest );
+		ASSERT_EQ ( nullptr, vexArenaInit ( 0 ) );
+		EXPECT_EQ ( -1, tOpen.Update ( "cats", VEX_ATTR_UINT32SET, { { 3, { 6 } } } ) );
+		EXPECT_STREQ ( "out of pool memory on MVA update", tOpen.m_sError.scstr () );
+		EXPECT_EQ ( 2, tOpen.m_tIndex.UpdateAttributes ( tUpdate, -1, tOpen.m_sError, tOpen.m_sWarning ) );
+		sTable = tOpen.Table ();
+		EXPECT_NE ( std::string::npos, sTable.find ( ",4998,4999)" ) );
+		tOpen.Save ();
+	}
+	EXPECT_EQ ( "", tTest.Check () );
+	EXPECT_EQ ( sTable, OpenIndex_t ( tTest ).Table () );
+}
+
 /// Random batches, saves and changes of the schema against a plain table.
 TEST ( UpdateAttributes, KeepsWhatATableWouldKeep )
 {

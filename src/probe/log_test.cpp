@@ -293,8 +293,11 @@ TEST_F ( WriteAheadLog, KnowsWhichUpdatesHadRoom )
 			R"({"do":"update","index":"a","values":{"cats":{")" + std::to_string ( i ) + "\":[" + sList + "]}}}\n";
 	}
 	const std::string sRequests = sInserts + "{\"do\":\"chunk\",\"index\":\"a\"}\n" + sUpdates;
-	const std::string sSearch =
-		R"({"do":"search","index":"a","select":"gid","filters":[{"attr":"cats","values":[7],"mva":"any"}]})";
+	const auto fnCount = [&]
+	{
+		return m_tProbe.Ask (
+			R"({"do":"search","index":"a","select":"gid","filters":[{"attr":"cats","values":[7],"mva":"any"}]})" );
+	};
 
 	// what was refused is not in the log
 	Configure ( sIndex, sSmall );
@@ -306,18 +309,16 @@ TEST_F ( WriteAheadLog, KnowsWhichUpdatesHadRoom )
 		std::count ( dAnswers.begin (), dAnswers.end (), R"({"error":"out of pool memory on MVA update"})" ) );
 	EXPECT_GT ( 40, iUpdated );
 	Configure ( sIndex ); // with room for all
-	const std::string sTotal = "{\"total\":" + std::to_string ( iUpdated ) + ",";
-	EXPECT_EQ ( 0u, m_tProbe.Ask ( sSearch ).find ( sTotal ) );
+	EXPECT_EQ ( 0u, fnCount ().find ( "{\"total\":" + std::to_string ( iUpdated ) + "," ) );
 
-	// what has no room any more is not lost in silence
+	// what was accepted has room in a smaller pool, too, first from the log and then from the files
 	ASSERT_EQ ( 0, m_tProbe.Shell ( "rm a.* binlog/*" ) );
 	m_tProbe.AskAndKill ( sRequests );
 	Configure ( sIndex, sSmall );
-	EXPECT_EQ ( 0u, m_tProbe.AskAndKill ( sSearch + "\n" ).find ( sTotal ) );
-	const std::string sWarning = "index a: " + std::to_string ( 40 - iUpdated ) + " changes from tid ";
-	EXPECT_NE ( std::string::npos, m_tProbe.ReadText ( "log" ).find ( sWarning ) ) << m_tProbe.ReadText ( "log" );
-	EXPECT_NE ( std::string::npos,
-		m_tProbe.ReadText ( "log" ).find ( "don't fit the index and are lost: out of pool memory on MVA update" ) );
+	for ( int i = 0; i < 2; i++ )
+		EXPECT_EQ ( 0u, fnCount ().find ( "{\"total\":40," ) ) << i << m_tProbe.ReadText ( "log" );
+	EXPECT_EQ ( "{}\n", m_tProbe.Ask ( R"({"do":"add_attribute","index":"a","name":"stock","type":"uint"})" ) );
+	EXPECT_EQ ( 0u, fnCount ().find ( "{\"total\":40," ) );
 }
 
 TEST_F ( WriteAheadLog, BringsBackAnIndexThatOpensLate )

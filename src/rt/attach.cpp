@@ -88,7 +88,6 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	if ( !tPlain.SaveAttributes ( sError ) || !SaveDiskChunk ( sError ) )
 		return false;
-	CVexScopedLock<CVexMutex> tLists ( m_tUpdatedListsLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	if ( !SaveRest ( sError ) )
 		return false;
@@ -137,7 +136,6 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		TakeOver ( tSetup, *tNew );
 	CountFieldLens ( *tNew );
 	tNew.Publish ();
-	m_bMvaUpdated = HasUpdatedLists ( *m_pContents );
 	QcacheDeleteIndex ( m_iIndexId );
 	Saved ( std::move ( tState ) );
 	return true;

@@ -163,7 +163,7 @@ public:
 		tIn.GetVector ( m_tUpd.m_dRowOffset );
 		m_tUpd.m_dRows.Resize ( m_tUpd.m_dDocids.GetLength () );
 		m_tUpd.m_dRows.Fill ( nullptr );
-		m_tUpd.m_bIgnoreNonexistent = true;
+		m_tUpd.m_bIgnoreNonexistent = m_tUpd.m_bRepeated = true;
 		return !tIn.IsEof () && m_tUpd.m_dRowOffset.GetLength () == m_tUpd.m_dDocids.GetLength ();
 	}
 	const char * GetName () const override { return "update"; }

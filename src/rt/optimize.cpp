@@ -22,6 +22,14 @@ static void AppendKills ( const CVexIndex & tChunk, vex::Vector_T<uint64_t> & dI
 	dIds.Append ( { tChunk.GetKillList (), tChunk.GetKillListSize () } );
 }
 
+bool RtIndex_t::HasUpdatedLists ( const ChunkList_t & dChunks ) const
+{
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	return std::any_of ( dChunks.begin (), dChunks.end (),
+		[] ( const ChunkPtr_t & pChunk )
+		{ return static_cast<const CVexIndex_VLN &> ( *pChunk ).HasUpdatedLists (); } );
+}
+
 bool RtIndex_t::IsOptimizeStopped () const
 {
 	return m_iOptimizeStops || vexGetShutdown ();
@@ -83,12 +91,7 @@ bool RtIndex_t::Optimize ( CVexString & sError )
 	CVexScopedLock<CVexMutex> tMaintenance ( m_tMaintenanceLock );
 	if ( !CanSave ( sError ) )
 		return false;
-	bool bMvaUpdated;
-	{
-		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-		bMvaUpdated = m_bMvaUpdated;
-	}
-	if ( bMvaUpdated )
+	if ( HasUpdatedLists ( GetChunks () ) )
 	{
 		vexFail ( sError, "rt: index %s: optimization prohibited due to updated MVA", GetName () );
 		vexWarning ( "%s", sError.scstr () );
@@ -175,11 +178,8 @@ bool RtIndex_t::MergeTwoChunks ( int iOlder, int iNewer, int & iMerged, CVexStri
 	{
 		if ( IsOptimizeStopped () )
 			return true;
-		{
-			CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-			if ( m_bMvaUpdated ) // a merge takes their places for damage
-				sReason = "lists were updated meanwhile";
-		}
+		if ( HasUpdatedLists ( { dChunks[iOlder], dChunks[iNewer] } ) )
+			sReason = "lists were updated meanwhile";
 		vexFail ( sError, "rt optimize: index %s: failed to merge %s to %s (error %s)", GetName (),
 			tNewer.GetFilename (), tOlder.GetFilename (), sReason.scstr () );
 	}
@@ -227,12 +227,6 @@ bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 	if ( !tMerge.m_tNotes.RepeatMost ( dNew, sError ) )
 		return false;
 
-	CVexScopedLock<CVexMutex> tLists ( m_tUpdatedListsLock );
-	{
-		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-		if ( m_bMvaUpdated )
-			return vexFail ( sError, "rt optimize: index %s: lists were updated meanwhile", GetName () );
-	}
 	const ChunkList_t dOld = GetChunks ();
 	ChunkList_t dChunks = dOld;
 	FileSwitch_c tSwitch ( m_sFilename );

@@ -191,18 +191,15 @@ private:
 	bool m_bKeywords;
 
 	// Locks, in the order in which they are taken. The maintenance lock is held by whatever rebuilds the index or needs
-	// its files as they are, the save lock by saves to their end, and by whoever else changes or checks files. Updates
-	// of lists hold the next one, and whoever puts new chunks in place: these may have no room for a list, and this
-	// must show before their files are listed. The commit lock is held by each transaction, and for a moment by whoever
-	// takes the state or shows a new one. The update lock keeps m_pContents and the values of attributes from changing.
-	// Without it, take a reference by GetContents(), which holds the list lock for this: searches need no other. New
-	// documents hold the query lock for reading, as they need schema and settings. It prefers writers, so nobody may
-	// take it twice. Schema and settings change with all but the last one held, and the list of chunks with the commit
-	// and the update lock: any of these locks is enough to read them. Any but the query and the list lock keeps the
-	// index from being dropped.
+	// its files as they are, the save lock by saves to their end, and by whoever else changes or checks files. The
+	// commit lock is held by each transaction, and for a moment by whoever takes the state or shows a new one. The
+	// update lock keeps m_pContents and the values of attributes from changing. Without it, take a reference by
+	// GetContents(), which holds the list lock for this: searches need no other. New documents hold the query lock for
+	// reading, as they need schema and settings. It prefers writers, so nobody may take it twice. Schema and settings
+	// change with all but the last one held, and the list of chunks with the commit and the update lock: any of these
+	// locks is enough to read them. Any but the query and the list lock keeps the index from being dropped.
 	CVexMutex m_tMaintenanceLock;
 	mutable CVexMutex m_tRamSaveLock;
-	CVexMutex m_tUpdatedListsLock;
 	mutable CVexMutex m_tCommitLock;
 	mutable CVexMutex m_tUpdateLock;
 	mutable CVexRwlock m_tQueryLock;
@@ -220,7 +217,6 @@ private:
 	RtSavedState_t m_tSaved; ///< without its segments
 	std::atomic<int64_t> m_tmLastSave{ 0 };
 	mutable std::atomic<uint32_t> m_uDirtyAttrs{ 0 };
-	bool m_bMvaUpdated = false;
 	int64_t m_iChanges = 0;			   ///< counts them without a log, too
 	std::atomic<bool> m_bNew{ false }; ///< there is no ".meta" yet
 	bool m_bStripPath = false;
@@ -276,17 +272,15 @@ private:
 		bool & bRebuildInfixes, vex::Vector_T<int> & dChunks );
 	[[nodiscard]] bool LoadKillList ( CVexKilllist & tKills );
 	[[nodiscard]] bool LoadRamChunk ( RtContents_t & tNew, uint32_t uVersion, bool bRebuildInfixes );
-	/// Whether the files of chunks have lists that updates made: such chunks can't be merged.
-	static bool HasUpdatedLists ( const RtContents_t & tContents );
 	/// Null with the reason.
 	ChunkPtr_t LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const;
 
 	// save_disk_chunk.cpp
 	/// Under the save lock.
 	[[nodiscard]] bool SaveDiskChunk ( CVexString & sError );
-	/// The same under the commit lock and that of updated lists: what has come since the last save.
+	/// The same under the commit lock: what has come since the last save.
 	[[nodiscard]] bool SaveRest ( CVexString & sError );
-	// Their steps; the first and the last one under the commit lock, the last two under that of updated lists
+	// Their steps; the first and the last one under the commit lock
 	[[nodiscard]] bool BeginDiskChunk ( RtSavedState_t & tState );
 	ChunkPtr_t WriteDiskChunk ( const RtSavedState_t & tState, CVexString & sError ) const;
 	ChunkPtr_t ListNewChunk ( const RtSavedState_t & tState, const ChunkPtr_t & pChunk, CVexString & sError );
@@ -294,6 +288,8 @@ private:
 
 	// optimize.cpp
 	ChunkList_t GetChunks () const { return GetContents ()->m_dChunks; }
+	/// Such chunks can't be merged.
+	bool HasUpdatedLists ( const ChunkList_t & dChunks ) const;
 	bool IsOptimizeStopped () const;
 	struct ChunkMerge_t;
 	/// Counts the merge, if nobody has stopped it.

@@ -178,19 +178,12 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 		return false;
 	CountFieldLens ( *tNew );
 	tNew.Publish ();
-	m_bMvaUpdated = HasUpdatedLists ( *m_pContents );
 	m_tSaved.m_iTID = m_iTID;
 	m_tSaved.m_tTotals = m_pContents->m_tTotals;
 	m_tSaved.m_dChunkKills = m_pContents->m_tChunkKills.GetAll ();
 	// not before the chunks are open: that may complete a change of their files
 	vexRemoveChunkLeftovers ( m_sFilename, dChunks );
 	return m_bLoaded = true;
-}
-
-bool RtIndex_t::HasUpdatedLists ( const RtContents_t & tContents )
-{
-	return std::any_of ( tContents.m_dChunks.begin (), tContents.m_dChunks.end (),
-		[] ( const ChunkPtr_t & pChunk ) { return HasMvaUpdated ( pChunk->GetFilename () ); } );
 }
 
 bool RtIndex_t::LoadKillList ( CVexKilllist & tKills )

@@ -8,7 +8,9 @@
 #include "rt/reconfigure.h"
 
 #include <atomic>
+#include <cstring>
 #include <functional>
+#include <numeric>
 #include <optional>
 #include <random>
 #include <thread>
@@ -211,6 +213,71 @@ static uint64_t CountWith ( LiveFixture_c & tLive, const char * sAttr, int64_t i
 	return uint64_t ( std::count ( sFound.begin (), sFound.end (), ' ' ) ) + !sFound.empty ();
 }
 
+/// One list for some documents, and its first value as "gid".
+static int UpdateCats ( LiveFixture_c & tLive, const std::vector<uint64_t> & dIds, const std::vector<uint32_t> & dCats )
+{
+	CVexAttrUpdate tUpdate;
+	tUpdate.m_dAttributes = { "gid", "cats" };
+	tUpdate.m_dTypes = { VEX_ATTR_INTEGER, VEX_ATTR_UINT32SET };
+	tUpdate.m_dPool = { dCats[0], uint32_t ( dCats.size () * 2 ) };
+	for ( uint32_t uCat : dCats )
+	{
+		tUpdate.m_dPool.Add ( uCat );
+		tUpdate.m_dPool.Add ( 0 );
+	}
+	for ( uint64_t uID : dIds )
+	{
+		tUpdate.m_dDocids.Add ( uID );
+		tUpdate.m_dRows.Add ( nullptr );
+		tUpdate.m_dRowOffset.Add ( 0 );
+	}
+	return tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning );
+}
+
+TEST ( RtThreads, ListsOfDocumentsThatAreBeingSavedNeedNoRoom )
+{
+	constexpr uint64_t DOCUMENTS = 400;
+	ASSERT_EQ ( nullptr, vexArenaInit ( 0 ) );
+	LoggedFixture_c tLogged;
+	tLogged.Start ();
+	LiveFixture_c & tLive = tLogged.m_tLive;
+	std::vector<uint64_t> dIds;
+	for ( uint64_t uID = 1; uID <= DOCUMENTS; uID++ )
+	{
+		ASSERT_TRUE ( tLive.Add ( { uID, "red" } ) );
+		dIds.push_back ( uID );
+	}
+	ASSERT_EQ ( 0, tLive.Commit () );
+	std::vector<uint32_t> dLong ( 3000 ); // more than a page has room for
+	std::iota ( dLong.begin (), dLong.end (), 7 );
+	ActDuring (
+		tLive, 20, "rt.0.vxa",
+		[] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.ForceDiskChunk ( sError ); },
+		[&]
+		{
+			EXPECT_EQ ( int ( DOCUMENTS ), UpdateCats ( tLive, dIds, { 5 } ) );
+			EXPECT_EQ ( 2, UpdateCats ( tLive, { 1, 2 }, dLong ) );
+		} );
+	const auto fnExpectAll = [&]
+	{
+		EXPECT_EQ ( DOCUMENTS - 2, CountWith ( tLive, "cats", 5 ) );
+		EXPECT_EQ ( DOCUMENTS - 2, CountWith ( tLive, "gid", 5 ) );
+		EXPECT_EQ ( 2u, CountWith ( tLive, "cats", 3006 ) );
+		EXPECT_EQ ( 0, tLive.Index ().DebugCheck ( stdout ) );
+	};
+	fnExpectAll ();
+	EXPECT_EQ ( -1, UpdateCats ( tLive, { 3 }, { dLong.begin (), dLong.begin () + 1000 } ) );
+	EXPECT_STREQ ( "out of pool memory on MVA update", tLive.m_sError.scstr () );
+	tLogged.Kill ();
+	tLogged.Start ();
+	fnExpectAll ();
+	EXPECT_TRUE ( tLive.Index ().AddRemoveAttribute ( true, "stock", VEX_ATTR_INTEGER, tLive.m_sError ) )
+		<< tLive.m_sError.scstr ();
+	tLogged.Stop ();
+	tLogged.Start ();
+	fnExpectAll ();
+}
+
 /// Rows refer to updated lists, which lie in another file.
 TEST ( RtThreads, ListsThatAreUpdatedWhileRowsAreSavedFitTheRows )
 {
@@ -231,17 +298,8 @@ TEST ( RtThreads, ListsThatAreUpdatedWhileRowsAreSavedFitTheRows )
 	ActDuring (
 		tLive, 10, "rt.0.vxa.tmpnew",
 		[] ( RtIndex_t & tIndex, CVexString & sError ) { return tIndex.SaveAttributes ( sError ); },
-		[&]
-		{
-			CVexAttrUpdate tUpdate;
-			tUpdate.m_dAttributes.Add ( "cats" );
-			tUpdate.m_dTypes.Add ( VEX_ATTR_UINT32SET );
-			for ( uint32_t uWord : { 4, 3, 0, 9, 0 } )
-				tUpdate.m_dPool.Add ( uWord );
-			tUpdate.m_dDocids.Add ( DOCUMENTS );
-			tUpdate.m_dRows.Add ( nullptr );
-			tUpdate.m_dRowOffset.Add ( 0 );
-			EXPECT_EQ ( 1, tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) );
+		[&] {
+			EXPECT_EQ ( 1, UpdateCats ( tLive, { DOCUMENTS }, { 3, 9 } ) );
 		} );
 	tLogged.Kill ();
 	tLogged.Start ();
@@ -743,10 +801,12 @@ TEST ( RtThreads, EverythingAtOnce )
 	EXPECT_EQ ( int64_t ( DOCUMENTS ), tLive.Index ().GetStats ().m_iTotalDocuments );
 }
 
-// Beside everything that rebuilds the index, nothing that was committed gets lost, and nothing else is there.
-TEST ( RtThreads, KeepWhatThreeWritersCommit )
+// Beside everything that rebuilds the index, nothing that was committed gets lost, and nothing else is there. With
+// lists of their own, documents have the same value there. Some updates find no room, and then change nothing.
+static void LetThreeWritersCommit ( bool bLists )
 {
 	constexpr uint64_t IDS = 50; // of each writer
+	constexpr uint32_t FIRST_CAT = 1000;
 	LiveFixture_c tLive ( "", 1 << 20 ), tOther;
 	tLive.Open ();
 	tOther.Open ();
@@ -758,6 +818,7 @@ TEST ( RtThreads, KeepWhatThreeWritersCommit )
 			   sError == "index 'rt' was changed since the transaction began";
 	};
 	std::atomic<bool> bDone{ false };
+	std::atomic<int> iRefused{ 0 };
 	Model_t dModels[3];
 	std::vector<std::thread> dThreads;
 	for ( uint64_t uWriter = 0; uWriter < 3; uWriter++ )
@@ -770,21 +831,32 @@ TEST ( RtThreads, KeepWhatThreeWritersCommit )
 				{
 					const uint64_t uFirst = 100 + uWriter * IDS;
 					const uint64_t uID = uFirst + tRandom () % IDS;
+					const uint32_t uValue = FIRST_CAT + uStep;
 					if ( tRandom () % 4 == 0 )
 					{
-						EXPECT_EQ ( int ( hModel.count ( uID ) ), UpdateGid ( tLive, uID, uStep ) )
-							<< tLive.m_sError.scstr ();
+						std::vector<uint32_t> dCats ( 1 + tRandom () % 900 );
+						std::iota ( dCats.begin (), dCats.end (), 1 << 30 );
+						dCats[0] = uValue;
+						const int iUpdated =
+							bLists ? UpdateCats ( tLive, { uID }, dCats ) : UpdateGid ( tLive, uID, uValue );
+						if ( bLists && iUpdated < 0 )
+						{
+							EXPECT_STREQ ( "out of pool memory on MVA update", tLive.m_sError.scstr () );
+							iRefused++;
+							continue;
+						}
+						EXPECT_EQ ( int ( hModel.count ( uID ) ), iUpdated ) << tLive.m_sError.scstr ();
 						if ( hModel.contains ( uID ) )
-							hModel[uID] = uStep;
+							hModel[uID] = uValue;
 						continue;
 					}
 					Model_t hNew = hModel;
 					const uint64_t uDead = uFirst + tRandom () % IDS;
 					hNew.erase ( uDead );
-					hNew[uID] = uStep;
+					hNew[uID] = uValue;
 					const std::string sTag ( tRandom () % 2000, 't' );
 					if ( tIndex.DeleteDocument ( { &uDead, 1 }, tLive.m_sError ) &&
-						 tLive.Add ( { uID, "red fox", uStep, sTag }, true ) && tLive.Commit () >= 0 )
+						 tLive.Add ( { uID, "red fox", uValue, sTag, { uValue } }, true ) && tLive.Commit () >= 0 )
 						hModel.swap ( hNew );
 					else
 					{
@@ -826,13 +898,14 @@ TEST ( RtThreads, KeepWhatThreeWritersCommit )
 		return tOther.Index ().ForceDiskChunk ( tLive.m_sError ) &&
 			   tIndex.AttachDiskIndex ( *tOther.Index ().GetDiskChunk ( 0 ), tLive.m_sError );
 	};
+	const auto fnOptimize = [&]
+	{ return tIndex.Optimize ( tLive.m_sError ) || ( bLists && strstr ( tLive.m_sError.scstr (), "updated" ) ); };
 	const std::function<bool ()> dSteps[] = { [&] { return tIndex.ForceRamFlush ( false, tLive.m_sError ); },
 		[&] { return tIndex.ForceDiskChunk ( tLive.m_sError ); },
-		[&] { return tIndex.AddRemoveAttribute ( true, "stock", VEX_ATTR_INTEGER, tLive.m_sError ); },
-		[&] { return tIndex.Optimize ( tLive.m_sError ); },
+		[&] { return tIndex.AddRemoveAttribute ( true, "stock", VEX_ATTR_INTEGER, tLive.m_sError ); }, fnOptimize,
 		[&] { return tIndex.AddRemoveAttribute ( false, "stock", VEX_ATTR_INTEGER, tLive.m_sError ); },
 		[&] { return fnReconfigure ( "stem_en" ); }, [&] { return tIndex.ForceDiskChunk ( tLive.m_sError ); },
-		[&] { return fnReconfigure ( "" ); }, fnAttach, [&] { return tIndex.Optimize ( tLive.m_sError ); } };
+		[&] { return fnReconfigure ( "" ); }, fnAttach, fnOptimize };
 	const auto tEnd = std::chrono::steady_clock::now () + std::chrono::seconds ( 3 );
 	do
 		for ( const auto & fnStep : dSteps )
@@ -852,7 +925,20 @@ TEST ( RtThreads, KeepWhatThreeWritersCommit )
 		EXPECT_EQ ( hExpected, Contents ( tLive ) );
 		EXPECT_EQ ( int64_t ( hExpected.size () ), tLive.Index ().GetStats ().m_iTotalDocuments );
 		EXPECT_EQ ( 0, tLive.Index ().DebugCheck ( stdout ) );
+		for ( const auto & [uID, uValue] : hExpected )
+			if ( bLists && uValue >= FIRST_CAT )
+				EXPECT_EQ ( CountWith ( tLive, "gid", uValue ), CountWith ( tLive, "cats", uValue ) ) << uID;
 	}
+	EXPECT_EQ ( bLists, iRefused > 0 );
+}
+TEST ( RtThreads, KeepWhatThreeWritersCommit )
+{
+	LetThreeWritersCommit ( false );
+}
+TEST ( RtThreads, KeepListsWhoeverHasTakenTheirRoom )
+{
+	ASSERT_EQ ( nullptr, vexArenaInit ( 8192 ) );
+	LetThreeWritersCommit ( true );
 }
 
 TEST ( RtThreads, CommitsDontOutrunTheDisk )

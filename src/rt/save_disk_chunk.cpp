@@ -29,10 +29,8 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError )
 		if ( !BeginDiskChunk ( tState ) )
 			return true;
 	}
-	ChunkPtr_t pChunk = WriteDiskChunk ( tState, sError );
+	const ChunkPtr_t pChunk = ListNewChunk ( tState, WriteDiskChunk ( tState, sError ), sError );
 	{
-		CVexScopedLock<CVexMutex> tLists ( m_tUpdatedListsLock );
-		pChunk = ListNewChunk ( tState, pChunk, sError );
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 		AddDiskChunk ( tState, pChunk );
 	}
@@ -94,8 +92,7 @@ ChunkPtr_t RtIndex_t::ListNewChunk ( const RtSavedState_t & tState, const ChunkP
 	FileSwitch_c tSwitch ( m_sFilename );
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Delete ( Path ( "kill" ) );
-	if ( m_pSegmentNotes->RepeatMost ( { &pChunk, 1 }, sError ) &&
-		 CommitFiles ( tSwitch, tState, dChunks, GetSetup (), sError ) )
+	if ( CommitFiles ( tSwitch, tState, dChunks, GetSetup (), sError ) )
 		return pChunk;
 	ChunkFiles_c ( pChunk->GetFilename () ).Remove ();
 	return nullptr;

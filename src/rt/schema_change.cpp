@@ -83,7 +83,6 @@ bool RtIndex_t::AddRemoveAttribute (
 	for ( const std::unique_ptr<ChunkCopy_t> & pCopy : dCopies )
 		if ( !pCopy->m_pChunk->SaveAttributes ( sError ) )
 			return false;
-	CVexScopedLock<CVexMutex> tLists ( m_tUpdatedListsLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	if ( !SaveRest ( sError ) || !fnAlterNew ( false ) )
 		return false;
@@ -104,7 +103,6 @@ bool RtIndex_t::AddRemoveAttribute (
 		return false;
 	TakeOver ( tSetup, *tNew );
 	tNew.Publish ();
-	m_bMvaUpdated = HasUpdatedLists ( *m_pContents );
 	QcacheDeleteIndex ( m_iIndexId );
 	return true;
 }
@@ -160,7 +158,6 @@ bool RtIndex_t::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexString & 
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	if ( !SaveDiskChunk ( sError ) )
 		return false;
-	CVexScopedLock<CVexMutex> tLists ( m_tUpdatedListsLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	if ( !SaveRest ( sError ) )
 		return false;

@@ -30,7 +30,6 @@ bool RtIndex_t::Truncate ( CVexString & sError )
 		return false;
 
 	tNew.Publish ();
-	m_bMvaUpdated = false;
 	m_uDirtyAttrs = 0;
 	QcacheDeleteIndex ( m_iIndexId );
 	Saved ( std::move ( tEmpty ) );

@@ -114,9 +114,6 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 		if ( const uint32_t * pRow = std::exchange ( tUpd.m_dRows[i], nullptr ) )
 			tUpd.m_dDocids[i] = vexRowDocid ( pRow ); // rows may have moved since the search that found them
 
-	std::optional<CVexScopedLock<CVexMutex>> tLists;
-	if ( std::any_of ( tUpd.m_dTypes.begin (), tUpd.m_dTypes.end (), vexIsMvaAttr ) )
-		tLists.emplace ( m_tUpdatedListsLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	Update_t tFound ( tUpd );
 	const UpdateCheck_c & tCheck = tFound.m_tCheck;
@@ -205,10 +202,7 @@ void RtIndex_t::UpdateMemory ( Update_t & tUpdate )
 		UpdateRow ( tUpdate.m_dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[iDoc], fnRows ( iSegment ),
 			tUpd.m_dDocids[iDoc] );
 		if ( iSegment < m_iSavingSegments ) // the new chunk gets them as updates
-		{
 			m_pSegmentNotes->m_tValues.Add ( tUpdate.m_tCheck, iDoc );
-			m_bMvaUpdated |= tUpdate.m_bLists;
-		}
 	}
 	if ( tNew )
 		tNew->Publish ();
@@ -222,7 +216,6 @@ void RtIndex_t::UpdateChunks ( Update_t & tUpdate )
 		if ( tIn.m_dDocs.IsEmpty () )
 			continue;
 		CVexIndex_VLN & tChunk = static_cast<CVexIndex_VLN &> ( *m_pContents->m_dChunks[i] );
-		m_bMvaUpdated |= tUpdate.m_bLists;
 		tChunk.WriteUpdate ( *tIn.m_pChecked );
 		m_uDirtyAttrs |= tChunk.GetAttributeStatus ();
 		for ( int iDoc : tIn.m_dDocs )

@@ -96,7 +96,7 @@ bool UpdatedValues_c::Repeat ( const Docs_t & hDocs, CVexIndex & tChunk, CVexStr
 		{
 			tUpdate.m_dAttributes.Add ( m_tNames[int ( tAttr.first )] );
 			tUpdate.m_dTypes.Add ( tAttr.second );
-			tUpdate.m_bIgnoreNonexistent = true;
+			tUpdate.m_bIgnoreNonexistent = tUpdate.m_bRepeated = true;
 			CVexString sWarning; // a JSON value may have no place in a version of a document that is dead
 			if ( tChunk.UpdateAttributes ( tUpdate, -1, sError, sWarning ) < 0 && sWarning.IsEmpty () )
 				return false;

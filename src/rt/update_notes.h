@@ -53,8 +53,7 @@ public:
 	/// Gives the chunks all that has come so far, while updates go on. Few are left for the end, when they have to
 	/// wait.
 	[[nodiscard]] bool RepeatMost ( VecTraits_T<const std::shared_ptr<CVexIndex>> dChunks, CVexString & sError );
-	/// The last ones, under the lock, when the files show the chunk already. There are no lists among them: only these
-	/// may find no room.
+	/// The last ones, under the lock, when the files show the chunk already.
 	void RepeatRest ( CVexIndex & tChunk ) const;
 
 private:
