@@ -32,6 +32,7 @@ struct ExitCallback_t
 } // namespace
 
 static thread_local const void * g_pStackStart = nullptr;
+static thread_local int g_iStackReserved = 0;
 static thread_local ExitCallback_t * g_pExitCallbacks = nullptr;
 
 pthread_attr_t * vexThreadInit ( bool bDetached )
@@ -112,7 +113,17 @@ const void * vexMyStack ()
 int64_t vexGetStackUsed ()
 {
 	const char * pHere = static_cast<const char *> ( __builtin_frame_address ( 0 ) );
-	return g_pStackStart ? std::abs ( static_cast<const char *> ( g_pStackStart ) - pHere ) : 0;
+	return g_iStackReserved + ( g_pStackStart ? std::abs ( static_cast<const char *> ( g_pStackStart ) - pHere ) : 0 );
+}
+
+StackReserve_c::StackReserve_c ( int iBytes ) : m_iBytes ( iBytes )
+{
+	g_iStackReserved += m_iBytes;
+}
+
+StackReserve_c::~StackReserve_c ()
+{
+	g_iStackReserved -= m_iBytes;
 }
 
 bool vexIsLtLib ()

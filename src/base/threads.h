@@ -41,6 +41,19 @@ inline bool vexThreadSet ( pthread_key_t tKey, void * pValue )
 const void * vexMyStack ();
 /// 0 where the beginning is not known.
 int64_t vexGetStackUsed ();
+/// While one lives, the calling thread counts as one that has used so many bytes more. What it finds to fit then fits
+/// threads, too, that have less left.
+class StackReserve_c
+{
+public:
+	explicit StackReserve_c ( int iBytes );
+	~StackReserve_c ();
+	StackReserve_c ( const StackReserve_c & ) = delete;
+	StackReserve_c & operator= ( const StackReserve_c & ) = delete;
+
+private:
+	const int m_iBytes;
+};
 
 /// The old thread library keeps return addresses elsewhere.
 bool vexIsLtLib ();

@@ -1,6 +1,7 @@
 #include "percolate/add_query.h"
 
 #include "base/checksum.h"
+#include "base/threads.h"
 #include "base/utf8_text.h"
 #include "base/utilities.h"
 #include "base/wildcard.h"
@@ -243,7 +244,10 @@ bool CheckFilters ( const StoredQuery_t & tQuery, const CVexSchema & tSchema, CV
 
 StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tChain, CVexString & sError )
 {
-	if ( !tArgs.m_dFilterTree.IsEmpty () &&
+	// later starts read it again, and all threads match it, whatever their callers have put on the stack
+	static constexpr int SPARE_STACK = 32768;
+	const StackReserve_c tReserve ( tArgs.m_bStored ? 0 : SPARE_STACK );
+	if ( !tArgs.m_bStored && !tArgs.m_dFilterTree.IsEmpty () &&
 		 !vexIsFilterTreeSound ( tArgs.m_dFilterTree, tArgs.m_dFilters.GetLength (), sError ) )
 		return nullptr;
 	auto pQuery = std::make_unique<StoredQuery_t> ();
@@ -258,10 +262,17 @@ StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tC
 		tFilter.m_dValues.Append ( dValues );
 		tFilter.SetExternalValues ( nullptr, 0 );
 	}
-	if ( !Parse ( *pQuery, tChain, sError ) ||
-		 ( !tArgs.m_bStored && !CheckFilters ( *pQuery, tChain.m_tSchema, sError ) ) )
+	const bool bParsed = Parse ( *pQuery, tChain, sError );
+	if ( !tArgs.m_bStored && ( !bParsed || !CheckFilters ( *pQuery, tChain.m_tSchema, sError ) ) )
 		return nullptr;
-	TermCollector_c ( *pQuery, tChain ).Run ();
+	if ( bParsed )
+		TermCollector_c ( *pQuery, tChain ).Run ();
+	else
+	{
+		pQuery->m_bFailed = true;
+		pQuery->m_tParsed.m_sParseError = sError;
+		delete std::exchange ( pQuery->m_tParsed.m_pRoot, nullptr );
+	}
 	vexHashTags ( tArgs.m_sTags.View (), pQuery->m_dTagHashes );
 	return pQuery.release ();
 }

@@ -24,5 +24,6 @@ struct QueryChain_t
 	QueryChain_t ( const CVexIndex & tIndex, const CVexSchema & tSchema );
 };
 
-/// Null with the reason. The caller owns the query.
+/// Null with the reason. The caller owns the query. One that was accepted before always comes back, with the reason if
+/// it can't be parsed any more.
 StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tChain, CVexString & sError );

@@ -10,6 +10,7 @@
 #include "percolate/percolate_readers.h"
 #include "query/filter_factory.h"
 #include "query/filter_text.h"
+#include "query/fulltext/query_height.h"
 #include "query/query_context.h"
 #include "rt/infix_bloom.h"
 
@@ -123,8 +124,9 @@ void PercolateMatchContext_t::MatchQuery ( const StoredQueryKey_t & tKey )
 	if ( bText && m_pReject && m_pReject->Filter ( tQuery, m_tCommon ) )
 		return;
 	m_iEvaluated++;
-	CVexString sError;
-	if ( !CreateFilters ( tQuery, sError ) )
+	CVexString sError = tQuery.m_tParsed.m_sParseError;
+	if ( tQuery.m_bFailed || !vexCheckQueryHeight ( tQuery.m_tParsed.m_pRoot, sError ) ||
+		 !CreateFilters ( tQuery, sError ) )
 	{
 		if ( !m_iFailed++ || tKey.m_uQueryID < m_uFirstFailed )
 		{

@@ -25,7 +25,7 @@ struct PercolateMatchResult_t
 	bool m_bVerbose = false;   ///< times
 
 	int m_iQueriesMatched = 0;
-	int m_iQueriesFailed = 0;	///< their filters can't be made
+	int m_iQueriesFailed = 0;	///< their text can't be parsed any more, or their filters can't be made
 	int64_t m_iDocsMatched = 0; ///< over all queries
 	int64_t m_tmTotal = 0;		///< microseconds
 	int64_t m_tmSetup = 0;		///< of these before the first query

@@ -51,6 +51,9 @@ struct StoredQuery_t
 	/// Their pairs, then their groups of four: twice REJECT_FILTER_WORDS, or empty.
 	vex::Vector_T<uint64_t> m_dRejectBloom;
 
+	/// Its text can't be parsed any more, for the reason in m_tParsed. It stays until somebody deletes it or the
+	/// settings of the index suit it again.
+	bool m_bFailed = false;
 	bool m_bTermsOnly = true; ///< no operator but AND and NOT; told to whoever asks for matches
 	/// The tree asks for nothing but m_dRejectTerms, anywhere in a document.
 	bool m_bPlainAnd = false;

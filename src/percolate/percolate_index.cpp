@@ -93,16 +93,20 @@ vex::Vector_T<StoredQueryKey_t> PercolateIndex_c::ParseAll ( VecTraits_T<const S
 		StoredQuery_t * pQuery = AddQuery ( PercolateQueryArgs_t ( dDescs[i] ), tChain, sError );
 		const uint64_t uLast = dQueries.IsEmpty () ? 0 : dQueries.Last ().m_uQueryID;
 		// the oldest files have no ids
-		if ( pQuery && !pQuery->m_tDesc.m_uQueryID )
+		if ( !pQuery->m_tDesc.m_uQueryID )
 			pQuery->m_tDesc.m_uQueryID = uLast + 1;
-		if ( pQuery && pQuery->m_tDesc.m_uQueryID > uLast )
+		const uint64_t uID = pQuery->m_tDesc.m_uQueryID;
+		if ( pQuery->m_bFailed )
+			vexWarning ( "index '%s': %d (id=%lu) query failed to load, ignoring it until it can be parsed again: %s",
+				GetName (), int ( i ), (unsigned long)uID, sError.scstr () );
+		if ( uID > uLast )
 		{
 			dQueries.Add ( StoredQueryKey_t ( pQuery ) );
 			continue;
 		}
 		delete pQuery;
-		vexWarning ( "index '%s': %d (id=%lu) query failed to load, ignoring", GetName (), int ( i ),
-			(unsigned long)dDescs[i].m_uQueryID );
+		vexWarning (
+			"index '%s': %d (id=%lu) query failed to load, ignoring", GetName (), int ( i ), (unsigned long)uID );
 	}
 	return dQueries;
 }
@@ -137,6 +141,7 @@ struct NewQuery_t : public StoredQuery_i
 {
 	std::unique_ptr<StoredQuery_t> m_pQuery;
 	bool m_bReplace;			///< an older query may lose its id to this one
+	bool m_bStored;				///< it was accepted before
 	bool m_bChooseID;			///< the id is only a guess
 	int64_t m_iSettingsVersion; ///< of the index, when the text was parsed
 };
@@ -152,6 +157,7 @@ StoredQuery_i * PercolateIndex_c::Query ( const PercolateQueryArgs_t & tArgs, CV
 		return nullptr;
 	uint64_t & uID = pNew->m_pQuery->m_tDesc.m_uQueryID;
 	pNew->m_bReplace = tArgs.m_bReplace;
+	pNew->m_bStored = tArgs.m_bStored;
 	pNew->m_bChooseID = !uID;
 	pNew->m_iSettingsVersion = m_iSettingsVersion;
 	const int64_t iPlace = FindPlace ( uID );
@@ -175,7 +181,9 @@ bool PercolateIndex_c::CommitPercolate ( StoredQuery_i * pQuery, CVexString & sE
 	if ( pNew->m_iSettingsVersion != m_iSettingsVersion )
 	{
 		QueryChain_t tChain ( *this, m_tSchema );
-		pStored.reset ( AddQuery ( PercolateQueryArgs_t ( pStored->m_tDesc ), tChain, sError ) );
+		PercolateQueryArgs_t tArgs ( pStored->m_tDesc );
+		tArgs.m_bStored = pNew->m_bStored;
+		pStored.reset ( AddQuery ( tArgs, tChain, sError ) );
 		if ( !pStored )
 			return false;
 	}

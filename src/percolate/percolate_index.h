@@ -121,7 +121,7 @@ private:
 	/// The place of the first query whose id is not below this one.
 	int64_t FindPlace ( uint64_t uID ) const;
 	uint64_t GetNextID () const { return m_dQueries.IsEmpty () ? 1 : m_dQueries.Last ().m_uQueryID + 1; }
-	/// Queries that can't be used any more are left out, with a warning.
+	/// Queries that can't be parsed any more stay, with a warning.
 	vex::Vector_T<StoredQueryKey_t> ParseAll ( VecTraits_T<const StoredQueryDesc_t> dDescs ) const;
 	/// At ascending places. The rest goes to the log.
 	int DeleteAt ( const vex::Vector_T<int64_t> & dPlaces, VecTraits_T<const uint64_t> dIds, const char * sTags,

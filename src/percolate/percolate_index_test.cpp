@@ -1,3 +1,4 @@
+#include "base/threads.h"
 #include "base/utf8_text.h"
 #include "index/binlog.h"
 #include "percolate/add_query.h"
@@ -331,6 +332,63 @@ TEST ( PercolateIndex, ParsesItsQueriesAnewForNewSettings )
 	}
 }
 
+namespace
+{
+/// The queries that match a document with two fields, and what the answer says of the others.
+std::string MatchFields ( PercolateFixture_c & tTest, const char * sTitle, const char * sBody )
+{
+	PercolateMatchResult_t tResult;
+	EXPECT_TRUE (
+		tTest.AddFields ( 1, { { sTitle, int64_t ( strlen ( sTitle ) ) }, { sBody, int64_t ( strlen ( sBody ) ) } } ) &&
+		tTest.Index ().MatchDocuments ( tResult, tTest.m_sError ) )
+		<< tTest.m_sError.scstr ();
+	std::string sFound;
+	for ( const PercolateQueryDesc & tQuery : tResult.m_dQueryDesc )
+		sFound += std::to_string ( tQuery.m_uQueryID ) + " ";
+	return sFound + tResult.m_sMessages.sWarning ();
+}
+} // namespace
+
+TEST ( PercolateIndex, KeepsQueriesThatNoLongerParse )
+{
+	PercolateFixture_c tTest ( "rt_field = body" );
+	tTest.Open ();
+	ASSERT_TRUE ( tTest.Store ( "fox" ) );
+	for ( const char * sTags : { "a", "b", "c" } )
+		ASSERT_TRUE ( tTest.Store ( StoreArgs ( "@body red", 0, sTags ) ) );
+	StoredTexts_t hTexts = tTest.List ();
+	const CVexSchema tBoth = tTest.Index ().GetInternalSchema ();
+	CVexSchema tTitle;
+	tTitle.AddField ( "title" );
+	tTitle.AddAttr ( CVexColumnInfo ( "gid", VEX_ATTR_INTEGER ), false );
+	const auto fnSetSchema = [&] ( const CVexSchema & tSchema )
+	{
+		CVexReconfigureSettings tSettings;
+		CVexReconfigureSetup tSetup;
+		tSettings.m_tSchema = tSchema;
+		return !tTest.Index ().IsSameSettings ( tSettings, tSetup, tTest.m_sError ) &&
+			   tTest.Index ().Reconfigure ( tSetup, tTest.m_sError );
+	};
+
+	StoredQuery_i * pEarlier = tTest.Index ().Query ( StoreArgs ( "@body hen" ), tTest.m_sError );
+	ASSERT_TRUE ( pEarlier && fnSetSchema ( tTitle ) ) << tTest.m_sError.scstr ();
+	EXPECT_FALSE ( tTest.Index ().CommitPercolate ( pEarlier, tTest.m_sError ) );
+	EXPECT_FALSE ( tTest.Store ( "@body hen" ) );
+	for ( int iStart = 0; iStart < 3; iStart++ )
+	{
+		EXPECT_EQ ( hTexts, tTest.List () ) << iStart;
+		EXPECT_EQ ( "1 3 queries failed, the first (id=2) with: query error: no field 'body' found in schema",
+			MatchFields ( tTest, "red fox", "" ) );
+		hTexts[tTest.Store ( "owl" )] = { "owl" }; // so that all are saved anew
+		tTest.Open ();
+	}
+	const uint64_t uID = 3;
+	EXPECT_EQ ( 1, tTest.Index ().DeleteQueries ( { &uID, 1 }, tTest.m_sError ) );
+	EXPECT_EQ ( 1, tTest.Index ().DeleteQueries ( "c", tTest.m_sError ) );
+	ASSERT_TRUE ( fnSetSchema ( tBoth ) ) << tTest.m_sError.scstr ();
+	EXPECT_EQ ( "1 2 ", MatchFields ( tTest, "fox", "red" ) );
+}
+
 TEST ( PercolateIndex, RefusesRowsOfAnotherSchema )
 {
 	PercolateFixture_c tTest;
@@ -553,4 +611,85 @@ TEST ( PercolateIndex, GivesEachOfManyThreadsItsOwnIds )
 	tTest.Stop ();
 	tTest.Start ();
 	EXPECT_EQ ( hTexts, tStored.List () );
+}
+
+namespace
+{
+/// On a thread that has used so much of its stack.
+void RunWithStackUsed ( int iBytes, const std::function<void ()> & fnRun )
+{
+	struct Task_t
+	{
+		int m_iBytes;
+		const std::function<void ()> & m_fnRun;
+	} tTask{ iBytes, fnRun };
+	pthread_t tThread;
+	ASSERT_TRUE ( vexThreadCreate (
+		&tThread,
+		[] ( void * pTask )
+		{
+			const Task_t & tRun = *static_cast<const Task_t *> ( pTask );
+			volatile char * pUsed = static_cast<char *> ( alloca ( size_t ( tRun.m_iBytes ) ) );
+			*pUsed = 1;
+			tRun.m_fnRun ();
+		},
+		&tTask ) );
+	ASSERT_TRUE ( vexThreadJoin ( &tThread ) );
+}
+} // namespace
+
+TEST ( PercolateIndex, ReadsTheLargestQueriesAgainOnAnyThread )
+{
+	constexpr int QUERIES = 5; // enough for several threads
+	LoggedFixture_c tTest;
+	PercolateFixture_c & tStored = tTest.m_tStored;
+	const std::string sFolder = tStored.m_tFolder.Folder ();
+	const TestFolder_c tCrash;
+	const auto fnCopy = [] ( const std::string & sFrom, const std::string & sTo )
+	{
+		std::filesystem::remove_all ( sTo );
+		std::filesystem::copy ( sFrom, sTo, std::filesystem::copy_options::recursive );
+	};
+	const auto fnFits = [&] ( int iOperators )
+	{
+		std::string sQuery = "a";
+		for ( int i = 0; i < iOperators; i++ )
+			sQuery += i % 2 ? " NEAR/1 b" : " NEAR/2 b";
+		const PercolateQueryArgs_t tArgs = StoreArgs ( sQuery.c_str () );
+		const std::unique_ptr<StoredQuery_i> pQuery ( tStored.Index ().Query ( tArgs, tStored.m_sError ) );
+		return pQuery ? tArgs.m_sQuery : CVexString ();
+	};
+	RunWithStackUsed ( 100,
+		[&]
+		{
+			tTest.Start ();
+			int iOperators = 0;
+			for ( int iStep = 2048; iStep; iStep /= 2 )
+				iOperators += fnFits ( iOperators + iStep ).IsEmpty () ? 0 : iStep;
+			EXPECT_GT ( iOperators, 1500 );
+			for ( int i = 0; i < QUERIES; i++ )
+				ASSERT_TRUE ( tStored.Store ( StoreArgs ( fnFits ( iOperators ).cstr () ) ) );
+			fnCopy ( sFolder, tCrash.Folder () + "/killed" );
+			tTest.Stop ();
+		} );
+
+	SetPercolateThreads ( 4 );
+	for ( const int iUsed : { 20000, 200000 } )
+	{
+		fnCopy ( tCrash.Folder () + "/killed", sFolder );
+		for ( const char * sSource : { "log", "file" } )
+			RunWithStackUsed ( iUsed,
+				[&]
+				{
+					tTest.Start ();
+					PercolateMatchResult_t tResult;
+					EXPECT_TRUE (
+						tStored.Add ( 1, "a b" ) && tStored.Index ().MatchDocuments ( tResult, tStored.m_sError ) );
+					EXPECT_EQ ( iUsed < 100000 ? 0 : QUERIES, tResult.m_iQueriesFailed )
+						<< sSource << tResult.m_sMessages.sWarning ();
+					EXPECT_EQ ( QUERIES, tResult.m_iTotalQueries ) << sSource;
+					tTest.Stop ();
+				} );
+	}
+	SetPercolateThreads ( 1 );
 }
