@@ -25,7 +25,9 @@
  *   int  NAME_init ( void ** data, int fields, const char ** names, const char * options, char * message );
  *   void NAME_deinit ( void * data );
  *
- * Only push_token is a must. *places, 1 unless changed, tells how far the word stands behind the one before.
+ * Only push_token is a must. *places, 1 unless changed, tells how far the word stands behind the one before. While no
+ * fields are known, for the words of stopwords and wordforms, init is called without any: when it fails then, these
+ * words stay as they are. After a failed init, deinit is called only when init has set *data.
  *
  * Each library has int LIBRARY_ver () that returns VEXLOR_UDF_VERSION. */
 

@@ -341,3 +341,35 @@ TEST ( Program, SaysWhyATokenFilterDoesNotLoad )
 		EXPECT_EQ ( sPrefix + tCase.m_sError, tProgram.Index () );
 	}
 }
+
+TEST ( Program, BuildsWithATokenFilterThatNeedsFields )
+{
+	const std::string sFields = "tsvpipe_field = title\ntsvpipe_attr_uint = gid";
+	TestProgram_c tProgram;
+	tProgram.Write ( "words.txt", "the\n" );
+	tProgram.Write ( "forms.txt", "went > go\n" );
+	tProgram.Write ( "s.tsv", "1\tthe fox went\t1\n" );
+	ASSERT_TRUE ( tProgram.Compile ( "lib.so", R"(
+		#include <stdlib.h>
+		#include <string.h>
+		int lib_ver ( void ) { return 9; }
+		int t_init ( void ** user, int fields, const char ** names, const char * options, char * error )
+		{
+			strcpy ( error, "no good fields" );
+			if ( !fields || *options ) return 1;
+			*user = calloc ( 1, 1 );
+			return 0;
+		}
+		char * t_push_token ( void * user, char * token, int * extra, int * delta ) { *(char *)user = 1; return token; }
+		void t_deinit ( void * user ) { free ( user ); }
+	)" ) );
+	const std::string sFiles = "stopwords = words.txt\nwordforms = forms.txt\n";
+	tProgram.Configure ( sFields, sFiles + "index_token_filter = lib.so:t", Common ( "plugin_dir = ." ) );
+	EXPECT_EQ ( "[0] ", tProgram.Index () );
+	const std::string sDictionary = tProgram.ReadText ( "i.vxi" );
+	tProgram.Configure ( sFields, sFiles );
+	EXPECT_EQ ( "[0] ", tProgram.Index () );
+	EXPECT_EQ ( tProgram.ReadText ( "i.vxi" ), sDictionary );
+	tProgram.Configure ( sFields, sFiles + "index_token_filter = lib.so:t:x", Common ( "plugin_dir = ." ) );
+	EXPECT_EQ ( "[1] ERROR: index 'i': no good fields.\n", tProgram.Index () );
+}

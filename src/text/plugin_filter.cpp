@@ -36,7 +36,7 @@ public:
 	}
 	void BeginField ( int iField ) override
 	{
-		if ( m_pFilter->m_fnBeginField )
+		if ( m_bInited && m_pFilter->m_fnBeginField )
 			m_pFilter->m_fnBeginField ( m_pUserdata, iField );
 	}
 
@@ -68,6 +68,8 @@ public:
 			vexCopyToken ( dPushed, reinterpret_cast<const char *> ( sToken ) );
 			int iExtra = 0;
 			m_iPositionDelta = iStep;
+			if ( !m_bInited )
+				return Return ( reinterpret_cast<char *> ( dPushed ) );
 			const char * sResult = m_pFilter->m_fnPushToken (
 				m_pUserdata, reinterpret_cast<char *> ( dPushed ), &iExtra, &m_iPositionDelta );
 			m_bGotExtra = iExtra != 0;
@@ -76,7 +78,7 @@ public:
 		}
 
 		// Whoever asks again at the end of a field gets nothing: the plugin hears of each end once.
-		if ( m_bEnded )
+		if ( m_bEnded || !m_bInited )
 			return nullptr;
 		m_bEnded = true;
 		if ( m_pFilter->m_fnEndField && !m_pFilter->m_fnEndField ( m_pUserdata ) )
@@ -103,7 +105,7 @@ private:
 	CVexRefcountedPtr<const PluginTokenFilter_c> m_pFilter;
 	CVexString m_sOptions;
 	void * m_pUserdata = nullptr;
-	bool m_bInited = false;
+	bool m_bInited = false; ///< until then words pass unchanged, as those of stopwords and wordforms
 	bool m_bGotExtra = false;
 	bool m_bEnded = false;
 	int m_iPositionDelta = 0;
@@ -116,7 +118,7 @@ private:
 	}
 	void Deinit ()
 	{
-		if ( m_bInited && m_pFilter->m_fnDeinit )
+		if ( ( m_bInited || m_pUserdata ) && m_pFilter->m_fnDeinit )
 			m_pFilter->m_fnDeinit ( m_pUserdata );
 		m_bInited = false;
 		m_pUserdata = nullptr;

@@ -300,22 +300,26 @@ TEST ( PluginFilter, LetsAPluginRewriteTheTokens )
 {
 	TestFolder_c tFolder;
 	vexPluginInit ( tFolder.Folder ().c_str () );
-	// drops "drop", doubles "twice", skips positions before "far", closes each field with what it was told
+	// drops "drop", doubles "twice", skips positions before "far", says at "open" how many data there are, closes each
+	// field with what it was told
 	ASSERT_TRUE ( tFolder.Compile ( "full.so", R"(
 		#include <stdio.h>
 		#include <stdlib.h>
 		#include <string.h>
 		struct user { char text[300]; int extra; };
+		static int open = 0;
 		int full_ver ( void ) { return 9; }
 		int all_init ( void ** user, int fields, const char ** names, const char * options, char * error )
 		{
-			if ( !strcmp ( options, "fail" ) && fields ) { strcpy ( error, "told to fail" ); return 1; }
+			if ( !strcmp ( options, "early" ) && !fields ) return 1;
 			struct user * u = calloc ( 1, sizeof ( *u ) );
 			sprintf ( u->text, "%s:%s", options, fields ? names[fields - 1] : "" );
 			*user = u;
-			return 0;
+			open++;
+			strcpy ( error, "told to fail" );
+			return !strcmp ( options, "fail" ) && fields;
 		}
-		void all_deinit ( void * user ) { free ( user ); }
+		void all_deinit ( void * user ) { free ( user ); open--; }
 		int all_begin_document ( void * user, const char * options, char * error )
 		{
 			strcpy ( error, "no such option" );
@@ -326,6 +330,7 @@ TEST ( PluginFilter, LetsAPluginRewriteTheTokens )
 		{
 			if ( !strcmp ( token, "drop" ) ) return 0;
 			if ( !strcmp ( token, "far" ) ) *delta = 5;
+			if ( !strcmp ( token, "open" ) ) sprintf ( token, "%d", open );
 			if ( !strcmp ( token, "long" ) ) { static char text[400]; memset ( text, 'x', 399 ); return text; }
 			*extra = ((struct user *)user)->extra = !strcmp ( token, "twice" );
 			return token;
@@ -366,6 +371,14 @@ TEST ( PluginFilter, LetsAPluginRewriteTheTokens )
 	pFilter = IVexTokenizer::CreatePluginFilter ( pInner.Ptr (), "full.so:all:fail", sError );
 	EXPECT_FALSE ( pFilter->SetFilterSchema ( dFields, sError ) );
 	EXPECT_STREQ ( "told to fail", sError.cstr () );
+	EXPECT_EQ ( "0a 0drop ", WithSkipped ( pFilter, "a drop" ) );
+
+	// one that needs fields gets no words before they are known
+	pFilter = IVexTokenizer::CreatePluginFilter ( pInner.Ptr (), "full.so:all:early", sError );
+	EXPECT_EQ ( "0drop 0far ", WithSkipped ( pFilter, "drop far" ) );
+	ASSERT_TRUE ( pFilter->SetFilterSchema ( dFields, sError ) );
+	pPairs = pFilter;
+	EXPECT_EQ ( "01 0early:1 ", WithSkipped ( pFilter, "drop open" ) ) << "the data of the others are gone";
 
 	// a plugin may have nothing but its push_token
 	pFilter = IVexTokenizer::CreatePluginFilter ( pInner.Ptr (), "small.so:keep", sError );
