@@ -147,6 +147,8 @@ bool vexPluginExists ( PluginType_e eType, const char * szName );
 bool vexPluginDrop ( PluginType_e eType, const char * szName, CVexString & sError );
 /// Loads all plugins of a library again from its changed file. All or none are replaced.
 bool vexPluginReload ( const char * szLib, CVexString & sError );
+/// How often plugins were dropped or replaced: a user who keeps one learns that there may be a newer one.
+int64_t vexPluginGetChanges ();
 void vexPluginList ( vex::Vector_T<PluginInfo_t> & dResult );
 /// As statements that create the plugins again.
 void vexPluginSaveState ( CVexWriter & tWriter );

@@ -7,6 +7,7 @@
 #include "base/utilities.h"
 #include "base/writer.h"
 
+#include <atomic>
 #include <cstring>
 #include <strings.h>
 
@@ -34,6 +35,7 @@ struct PluginKey_t
 
 static CVexString g_sPluginDir;
 static bool g_bPluginsEnabled = false;
+static std::atomic<int64_t> g_iPluginChanges{ 0 };
 static CVexMutex g_tPluginMutex; ///< guards what follows
 // Each hash holds one reference on each of its values. Users can outlive the registry: at exit nothing is closed.
 static auto & g_hPluginLibs = *new CVexOrderedHash<PluginLib_c *, CVexString, CVexStrHashFunc, 256>;
@@ -190,6 +192,7 @@ bool vexPluginDrop ( PluginType_e eType, const char * sName, CVexString & sError
 	if ( !pDesc )
 		return vexFail ( sError, "plugin '%s' does not exist", sName );
 	g_hPlugins.Delete ( tKey );
+	g_iPluginChanges++;
 	PluginLib_c ** ppLib = g_hPluginLibs ( pDesc->GetLibName () );
 	if ( ppLib && !--( *ppLib )->m_iPlugins )
 	{
@@ -239,8 +242,14 @@ bool vexPluginReload ( const char * sLib, CVexString & sError )
 	pOldLib->Release ();
 	for ( int64_t i = 0; i < dKeys.GetLength (); i++ )
 		Register ( dKeys[i], dNew[i].Leak (), pNewLib.Ptr () );
+	g_iPluginChanges++;
 	vexLogDebug ( "reloaded %d plugins", int ( dKeys.GetLength () ) );
 	return true;
+}
+
+int64_t vexPluginGetChanges ()
+{
+	return g_iPluginChanges;
 }
 
 static const char * UdfReturnType ( EVexAttr eType )

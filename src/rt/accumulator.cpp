@@ -2,6 +2,7 @@
 
 #include "base/json/bson_reader.h"
 #include "base/locks.h"
+#include "base/plugin_host.h"
 #include "index/index.h"
 #include "index/packed_attrs.h"
 #include "rt/string_vector_source.h"
@@ -61,11 +62,14 @@ bool RtAccum_t::Bind ( IVexRtIndex * pIndex, CVexString & sError )
 bool RtAccum_t::SetupTexts ( const SegmentFormat_t & tFormat, int64_t iSettingsVersion )
 {
 	const int64_t iIndexId = m_pOwnerIndex->GetIndexId ();
-	if ( iIndexId == m_iIndexId && iSettingsVersion == m_iSettingsVersion )
-		return true;
+	const bool bSame = iIndexId == m_iIndexId && iSettingsVersion == m_iSettingsVersion;
 	if ( m_pRows->m_iRowCount )
-		return false;
+		return bSame;
+	const int64_t iPluginChanges = vexPluginGetChanges ();
+	if ( bSame && iPluginChanges == m_iPluginChanges )
+		return true;
 	m_pSource.reset ();
+	m_iPluginChanges = iPluginChanges;
 	m_iIndexId = iIndexId;
 	m_iSettingsVersion = iSettingsVersion;
 	m_tFormat = tFormat;

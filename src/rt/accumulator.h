@@ -85,6 +85,7 @@ private:
 	IVexRtIndex * m_pOwnerIndex = nullptr;
 	int64_t m_iIndexId = -1; ///< of the last owner
 	int64_t m_iSettingsVersion = 0;
+	int64_t m_iPluginChanges = 0; ///< when the source got its token filter
 	SegmentFormat_t m_tFormat;
 	CVexRefcountedPtr<CVexDict> m_pWorkDict;
 	CRtDictKeywords * m_pKeywordWrapper = nullptr; ///< the same; null without dict=keywords

@@ -144,6 +144,36 @@ TEST ( RtIndex, GivesTheOptionsOfATokenFilterToOneDocument )
 	EXPECT_EQ ( "1", tLive.Search ( tQuery ) );
 }
 
+TEST ( RtIndex, TakesAReloadedTokenFilterFromTheNextTransactionOn )
+{
+	LiveFixture_c tLive ( "index_token_filter = live.so:put" );
+	vexPluginInit ( tLive.m_tFolder.Folder ().c_str () );
+	const auto fnCompile = [&] ( const std::string & sWord )
+	{
+		return tLive.m_tFolder.Compile ( "live.so",
+			"int live_ver ( void ) { return 9; } char * put_push_token ( void * user, char * token, int * extra, int * "
+			"delta ) { return \"" +
+				sWord + "\"; }" );
+	};
+	const auto fnFind = [&] ( const char * sWord )
+	{
+		CVexQuery tQuery;
+		tQuery.m_sQuery = sWord;
+		return tLive.Search ( tQuery );
+	};
+	ASSERT_TRUE ( fnCompile ( "old" ) );
+	tLive.Open ();
+	ASSERT_TRUE ( tLive.Add ( { 1, "x" } ) && !tLive.Commit () && tLive.Add ( { 2, "x" } ) );
+	ASSERT_TRUE ( fnCompile ( "new" ) && vexPluginReload ( "live.so", tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	ASSERT_TRUE ( tLive.Add ( { 3, "x" } ) && !tLive.Commit () );
+	// also when it begins without a document
+	const uint64_t uFirst = 1;
+	ASSERT_TRUE ( tLive.Index ().DeleteDocument ( { &uFirst, 1 }, tLive.m_sError ) && tLive.Add ( { 4, "x" } ) );
+	EXPECT_EQ ( 1, tLive.Commit () );
+	EXPECT_EQ ( "2 3", fnFind ( "old" ) );
+	EXPECT_EQ ( "4", fnFind ( "new" ) );
+}
+
 TEST ( RtIndex, RefusesWhatWasMadeForAnotherSchema )
 {
 	LiveFixture_c tLive;
