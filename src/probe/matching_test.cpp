@@ -16,6 +16,18 @@ struct SearchCase_t
 	const char * m_sWarning = "";
 };
 
+/// A search as the probe reads it, without the end of its line.
+std::string MakeSearch ( const char * sQuery )
+{
+	JsonObj_c tRequest;
+	tRequest.AddStr ( "do", "search" );
+	tRequest.AddStr ( "index", "i" );
+	tRequest.AddStr ( "query", sQuery );
+	tRequest.AddStr ( "sort", "@id asc" );
+	const CVexString sRequest = tRequest.AsString ();
+	return { sRequest.cstr (), size_t ( sRequest.Length () - 1 ) };
+}
+
 /// Builds the index of the rows and lets the probe answer all queries.
 template <size_t CASES>
 void CheckSearches ( const std::string & sRows, const std::string & sFields, const std::string & sIndexKeys,
@@ -30,15 +42,7 @@ void CheckSearches ( const std::string & sRows, const std::string & sFields, con
 	ASSERT_EQ ( "[0] ", tProbe.Index () );
 	std::string sRequests;
 	for ( const SearchCase_t & tCase : dCases )
-	{
-		JsonObj_c tRequest;
-		tRequest.AddStr ( "do", "search" );
-		tRequest.AddStr ( "index", "i" );
-		tRequest.AddStr ( "query", tCase.m_sQuery );
-		tRequest.AddStr ( "sort", "@id asc" );
-		const CVexString sRequest = tRequest.AsString ();
-		sRequests += std::string ( sRequest.cstr (), size_t ( sRequest.Length () - 1 ) ) + sOptions + "}\n";
-	}
+		sRequests += MakeSearch ( tCase.m_sQuery ) + sOptions + "}\n";
 	std::istringstream tAnswers ( tProbe.Ask ( sRequests ) );
 	for ( const SearchCase_t & tCase : dCases )
 	{
@@ -57,6 +61,29 @@ void CheckSearches ( const std::string & sRows, const std::string & sFields, con
 		EXPECT_STREQ ( tCase.m_sWarning, tAnswer.HasItem ( "warning" ) ? tAnswer.GetItem ( "warning" ).SzVal () : "" )
 			<< tCase.m_sQuery;
 	}
+}
+/// Asks for each text by a query of its own. Exceptions and wordforms are in the files that CheckSearches() writes, but
+/// with more of them.
+void CheckTextsFindThemselves (
+	const std::vector<std::string> & dTexts, const std::vector<std::string> & dQueries, const std::string & sKeys )
+{
+	TestProbe_c tProbe;
+	std::string sRows, sRequests;
+	for ( size_t i = 0; i < dTexts.size (); i++ )
+	{
+		sRows += std::to_string ( i + 1 ) + "\t" + dTexts[i] + "\t1\n";
+		sRequests += MakeSearch ( dQueries[i].c_str () ) + R"(,"filters":[{"attr":"@id","values":[)" +
+					 std::to_string ( i + 1 ) + "]}]}\n";
+	}
+	tProbe.Write ( "s.tsv", sRows );
+	tProbe.Write ( "exceptions.txt", "u.s. => usa\ninc => corp\nat&t => att\n" );
+	tProbe.Write ( "forms.txt", "new york > bigapple\nacme inc > acme\n" );
+	tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", sKeys );
+	ASSERT_EQ ( "[0] ", tProbe.Index () );
+	const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( sRequests ) );
+	ASSERT_EQ ( dTexts.size (), dAnswers.size () );
+	for ( size_t i = 0; i < dTexts.size (); i++ )
+		EXPECT_EQ ( 0u, dAnswers[i].find ( R"({"total":1,)" ) ) << sKeys << "\n" << dQueries[i] << "\n" << dAnswers[i];
 }
 } // namespace
 
@@ -318,6 +345,11 @@ TEST ( Matching, ReadsAQueryAlikeWithAnySettings )
 		{ "exceptions = exceptions.txt\nignore_chars = U+2D", { "the .net-framework" }, { ".net-framework", "1" } },
 		{ "blend_chars = *", { "a *nix system", "nix" }, { "*nix", "1" } },
 		{ "blend_chars = *", { "the a* search", "a plain letter" }, { "a*", "1" } },
+		{ "", { "costs 100$ today", "costs 100" }, { "\"costs 100\\$\"", "1 2" } },
+		{ "", { "pay 5$ now" }, { "\"pay 5\\$ now\"", "1" } },
+		{ "blend_chars = ., -, @", { "the 'lisp'." }, { "\"^the \\'lisp\\'\\.$\"", "1" } },
+		{ "charset_table = 0..9, a..z, .", { "use '%s'." }, { "\"^use \\'\\%s\\'\\.$\"", "1" } },
+		{ "", { "red fox", "red" }, { "red -\\-fox", "2" } },
 	};
 	for ( const auto & tCase : dCases )
 	{
@@ -337,20 +369,17 @@ TEST ( Matching, FindsSentencesByThemselves )
 		"Ke$ha", "$5", "50 %", "AT&T", "U.S.-based", "Hello!", "- A New Hope", "and so on...", "New York", "Senate" };
 	static constexpr const char * ENDS[] = { ".", ".", "!", "...", "" };
 	std::mt19937 tRandom ( 5 );
-	std::string sRows, sRequests;
-	std::vector<std::string> dTexts;
-	for ( int i = 1; i <= 300; i++ )
+	std::vector<std::string> dTexts, dQueries;
+	for ( int i = 0; i < 300; i++ )
 	{
 		std::string sText = "Red";
 		for ( int iWords = 1 + int ( tRandom () % 8 ); iWords; iWords-- )
 			sText += std::string ( tRandom () % 9 ? " " : ", " ) + WORDS[tRandom () % std::size ( WORDS )];
 		sText += ENDS[tRandom () % std::size ( ENDS )];
-		sRows += std::to_string ( i ) + "\t" + sText + "\t1\n";
-		for ( const char * sQuote : { "", "\\\"" } )
+		for ( const char * sQuote : { "", "\"" } )
 		{
-			dTexts.push_back ( sQuote + sText );
-			sRequests += R"({"do":"search","index":"i","filters":[{"attr":"@id","values":[)" + std::to_string ( i ) +
-						 R"(]}],"query":")" + sQuote + sText + sQuote + "\"}\n";
+			dTexts.push_back ( sText );
+			dQueries.push_back ( sQuote + sText + sQuote );
 		}
 	}
 	const std::string sMarks = "index_sp = 1\nhtml_strip = 1\n";
@@ -358,18 +387,34 @@ TEST ( Matching, FindsSentencesByThemselves )
 			  sMarks + "blend_chars = ., -, !, &, U+24, U+5E\nmin_word_len = 2\nwordforms = forms.txt",
 			  sMarks + "blend_chars = ., -\nblend_mode = trim_head, trim_tail\nexceptions = exceptions.txt",
 			  sMarks + "charset_table = 0..9, A..Z->a..z, a..z, ., U+24\nmin_infix_len = 2" } )
+		CheckTextsFindThemselves ( dTexts, dQueries, sKeys );
+}
+
+/// So does a program that asks for all that somebody typed, with a backslash before each sign.
+TEST ( Matching, FindsTextsOfSignsByTheirPhrases )
+{
+	std::mt19937 tRandom ( 6 );
+	std::vector<std::string> dTexts, dQueries;
+	for ( int i = 0; i < 1000; i++ )
 	{
-		TestProbe_c tProbe;
-		tProbe.Write ( "s.tsv", sRows );
-		tProbe.Write ( "exceptions.txt", "u.s. => usa\ninc => corp\nat&t => att\n" );
-		tProbe.Write ( "forms.txt", "new york > bigapple\nacme inc > acme\n" );
-		tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", sKeys );
-		ASSERT_EQ ( "[0] ", tProbe.Index () );
-		const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( sRequests ) );
-		ASSERT_EQ ( dTexts.size (), dAnswers.size () );
-		for ( size_t i = 0; i < dTexts.size (); i++ )
-			EXPECT_EQ ( 0u, dAnswers[i].find ( R"({"total":1,)" ) ) << sKeys << "\n" << dTexts[i] << dAnswers[i];
+		std::string sText = "red", sQuery = "\"^red";
+		for ( int iPieces = 1 + int ( tRandom () % 12 ); iPieces; iPieces-- )
+		{
+			const char cSign = char ( '!' + tRandom () % ( '~' - '!' + 1 ) );
+			// documents may lose what looks like markup
+			sText += tRandom () % 3 && cSign != '<' ? std::string ( 1, cSign )
+													: std::string ( " " ) + "2xfox"[tRandom () % 5];
+		}
+		for ( char c : sText.substr ( 3 ) )
+			sQuery += ( isalnum ( c ) || c == ' ' ? "" : "\\" ) + std::string ( 1, c );
+		dTexts.push_back ( sText );
+		dQueries.push_back ( sQuery + "$\"" );
 	}
+	for ( const char * sKeys : { "", "min_infix_len = 2", "blend_chars = ., -, @", "blend_chars = U+24, U+5E, %, *, ?",
+			  "blend_chars = ', !\nblend_mode = trim_none, skip_pure", "charset_table = 0..9, A..Z->a..z, a..z, .",
+			  "charset_table = 0..9, A..Z->a..z, a..z, U+24, U+5E, %, -\nmorphology = stem_en\nindex_exact_words = 1",
+			  "min_word_len = 2\nphrase_boundary = ., !", "index_sp = 1\nhtml_strip = 1\nblend_chars = ., -" } )
+		CheckTextsFindThemselves ( dTexts, dQueries, sKeys );
 }
 
 TEST ( Matching, FindsNoMarksAndPairs )

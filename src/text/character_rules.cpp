@@ -15,8 +15,9 @@ static bool IsLower ( int c )
 	return c >= 'a' && c <= 'z';
 }
 
-/// What a character is to documents with marks of sentences.
-template <bool IS_QUERY> int CVexTokenizer_UTF8<IS_QUERY>::CodepointArbitrationI ( int iCode, bool bEscaped ) const
+/// What a character is to documents with marks of sentences. The text goes on at pBehind.
+template <bool IS_QUERY>
+int CVexTokenizer_UTF8<IS_QUERY>::CodepointArbitrationI ( int iCode, const uint8_t * pBehind, bool bEscaped ) const
 {
 	int iChar = iCode & FLAG_CODEPOINT_MASK;
 	if ( iChar == '?' || iChar == '!' )
@@ -27,12 +28,12 @@ template <bool IS_QUERY> int CVexTokenizer_UTF8<IS_QUERY>::CodepointArbitrationI
 	// outside the buffer everything is a separator; quoted text has backslashes that the document has not
 	const auto fnBefore = [&] ( int iOffset )
 	{
-		const int64_t i = m_pCur - m_pBuffer - 1 - bEscaped - iOffset;
+		const int64_t i = pBehind - m_pBuffer - 1 - bEscaped - iOffset;
 		return i >= 0 ? int ( m_pBuffer[i] ) : 0;
 	};
-	const auto fnBehind = [this] ( int iOffset )
+	const auto fnBehind = [this, pBehind] ( int iOffset )
 	{
-		const uint8_t * p = m_pCur;
+		const uint8_t * p = pBehind;
 		for ( ; p < m_pBufferEnd; p++ )
 		{
 			p += IS_QUERY && *p == '\\';
@@ -150,7 +151,7 @@ bool CVexTokenizer_UTF8<IS_QUERY>::CheckException ( const uint8_t * pStart, cons
 	return true;
 }
 
-template int CVexTokenizer_UTF8<false>::CodepointArbitrationI ( int, bool ) const;
-template int CVexTokenizer_UTF8<true>::CodepointArbitrationI ( int, bool ) const;
+template int CVexTokenizer_UTF8<false>::CodepointArbitrationI ( int, const uint8_t *, bool ) const;
+template int CVexTokenizer_UTF8<true>::CodepointArbitrationI ( int, const uint8_t *, bool ) const;
 template bool CVexTokenizer_UTF8<false>::CheckException ( const uint8_t *, const uint8_t * );
 template bool CVexTokenizer_UTF8<true>::CheckException ( const uint8_t *, const uint8_t * );

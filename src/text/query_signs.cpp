@@ -113,6 +113,17 @@ template <bool IS_QUERY> int CVexTokenizer_UTF8<IS_QUERY>::GetNext ( const uint8
 	return pText < m_pBufferEnd ? Decode ( pText ) : ' ';
 }
 
+/// A character as documents have it, without the backslash before it.
+template <bool IS_QUERY>
+int CVexTokenizer_UTF8<IS_QUERY>::DecodeEscaped ( const uint8_t *& pText, bool * pEscaped ) const
+{
+	const bool bEscaped = *pText == '\\' && pText + 1 < m_pBufferEnd;
+	if ( pEscaped )
+		*pEscaped = bEscaped;
+	pText += bEscaped;
+	return Decode ( pText );
+}
+
 /// In documents. Signs that may also end a word are none.
 template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsLetter ( int iCodepoint ) const
 {
@@ -125,10 +136,11 @@ template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsBeforeText ( const
 {
 	while ( pText < m_pBufferEnd )
 	{
-		const int iCode = Decode ( pText );
-		if ( vexIsBlank ( iCode ) || IsOneOf ( iCode, ")|-!" ) )
+		bool bEscaped;
+		const int iCode = DecodeEscaped ( pText, &bEscaped );
+		if ( vexIsBlank ( iCode ) || ( !bEscaped && IsOneOf ( iCode, ")|-!" ) ) )
 			return false;
-		if ( iCode >= 0x80 || isalnum ( iCode ) || IsOneOf ( iCode, "(\"@" ) || IsLetter ( iCode ) )
+		if ( iCode >= 0x80 || isalnum ( iCode ) || ( !bEscaped && IsOneOf ( iCode, "(\"@" ) ) || IsLetter ( iCode ) )
 			return true;
 	}
 	return false;
@@ -140,7 +152,7 @@ template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsBeforeLetter ( con
 	const uint8_t * const pEnd = GetHorizon ( pText, m_pBufferEnd );
 	while ( pText < pEnd && ( *pText == '?' || *pText == '%' ) )
 		pText++;
-	return pText < pEnd && ( *pText == '*' || IsLetter ( Decode ( pText ) ) );
+	return pText < pEnd && ( *pText == '*' || IsLetter ( DecodeEscaped ( pText ) ) );
 }
 
 /// The entry of the character at pCur, as the query has it. A weight is passed: it comes with its word.
@@ -157,10 +169,15 @@ int CVexTokenizer_UTF8<IS_QUERY>::ReadSign ( int iCode, int iCodepoint, bool bEs
 	case Sign_e::FIELD_END: return FLAG_CODEPOINT_BOUNDARY;
 	case Sign_e::TEXT: break;
 	}
-	iCode = GetDocumentEntry ( iCodepoint );
-	if ( m_bDetectSentences && ( iCode = CodepointArbitrationI ( iCode, bEscaped ) ) == SENTENCE_MARK )
-		return m_bPhrase ? iCode : int ( FLAG_CODEPOINT_BOUNDARY );
-	return GetPlainEntry ( iCode );
+	iCode = GetTextEntry ( iCodepoint, m_pCur, bEscaped );
+	return iCode == SENTENCE_MARK && !m_bPhrase ? int ( FLAG_CODEPOINT_BOUNDARY ) : iCode;
+}
+
+/// A sign for blending may be a word of its own.
+template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::BeginsWord ( int iEntry ) const
+{
+	return iEntry && iEntry != SENTENCE_MARK && !( iEntry & ( FLAG_CODEPOINT_BOUNDARY | FLAG_CODEPOINT_IGNORE ) ) &&
+		   !( m_bBlendSkipPure && ( iEntry & FLAG_CODEPOINT_BLEND ) );
 }
 
 /// Whether the query leaves open how the text goes on behind a word that ends here.
@@ -168,11 +185,8 @@ template <bool IS_QUERY> bool CVexTokenizer_UTF8<IS_QUERY>::IsLastWord ( const u
 {
 	const uint8_t * const pEnd = GetHorizon ( pText, m_pBufferEnd );
 	while ( m_bPhrase && pText < pEnd && *pText != '"' )
-	{
-		pText += *pText == '\\' && pText + 1 < m_pBufferEnd;
-		if ( IsLetter ( Decode ( pText ) ) )
+		if ( IsLetter ( DecodeEscaped ( pText ) ) )
 			return false;
-	}
 	return !m_bPhrase || pText < pEnd;
 }
 
@@ -191,13 +205,17 @@ template <bool IS_QUERY> WordMarks_t CVexTokenizer_UTF8<IS_QUERY>::GetMarks () c
 	while ( p < pEnd )
 	{
 		const uint8_t * const pSign = p;
-		const int iCode = Decode ( p );
+		bool bEscaped;
+		const int iCode = DecodeEscaped ( p, &bEscaped );
+		if ( vexIsBlank ( iCode ) )
+			break;
 		const int iEntry = m_tLC.ToLower ( iCode );
-		const Sign_e eSign = IsSign ( iEntry, iCode ) ? GetSign ( iEntry, iCode, pSign ) : Sign_e::TEXT;
+		const Sign_e eSign = !bEscaped && IsSign ( iEntry, iCode ) ? GetSign ( iEntry, iCode, pSign ) : Sign_e::TEXT;
 		if ( eSign == Sign_e::WEIGHT )
 			ReadWeight ( pSign, &tMarks.m_fBoost );
 		tMarks.m_bFieldEnd |= eSign == Sign_e::FIELD_END;
-		if ( eSign != Sign_e::FIELD_END && ( eSign != Sign_e::TEXT || vexIsBlank ( iCode ) || IsLetter ( iCode ) ) )
+		if ( eSign != Sign_e::FIELD_END &&
+			 ( eSign != Sign_e::TEXT || BeginsWord ( GetTextEntry ( iCode, p, bEscaped ) ) ) )
 			break;
 	}
 	return tMarks;

@@ -396,7 +396,7 @@ template <bool IS_QUERY> template <bool IS_BLEND> uint8_t * CVexTokenizer_UTF8<I
 		if constexpr ( IS_QUERY )
 			iCode = ReadSign ( iCode, iCodepoint, bEscaped, pCur );
 		else if ( m_bDetectSentences )
-			iCode = CodepointArbitrationI ( iCode );
+			iCode = CodepointArbitrationI ( iCode, m_pCur );
 
 		if ( iCode & FLAG_CODEPOINT_IGNORE )
 			continue;

@@ -158,7 +158,15 @@ private:
 		return size_t ( iCodepoint ) < std::size ( m_dDocumentEntries ) ? m_dDocumentEntries[iCodepoint]
 																		: m_tLC.ToLower ( iCodepoint );
 	}
-	int CodepointArbitrationI ( int iCode, bool bEscaped = false ) const;
+	int CodepointArbitrationI ( int iCode, const uint8_t * pBehind, bool bEscaped = false ) const;
+	/// What documents make of a character. The text goes on at pBehind.
+	int GetTextEntry ( int iCodepoint, const uint8_t * pBehind, bool bEscaped ) const
+	{
+		int iEntry = GetDocumentEntry ( iCodepoint );
+		if ( m_bDetectSentences && ( iEntry = CodepointArbitrationI ( iEntry, pBehind, bEscaped ) ) == SENTENCE_MARK )
+			return iEntry;
+		return GetPlainEntry ( iEntry );
+	}
 	bool CheckException ( const uint8_t * pStart, const uint8_t * pCur );
 
 	// query_signs.cpp
@@ -173,9 +181,11 @@ private:
 	const uint8_t * ReadWeight ( const uint8_t * pText, float * pWeight = nullptr ) const;
 	Sign_e GetSign ( int iEntry, int iSign, const uint8_t * pSign ) const;
 	int ReadSign ( int iCode, int iCodepoint, bool bEscaped, const uint8_t * pCur );
+	int DecodeEscaped ( const uint8_t *& pText, bool * pEscaped = nullptr ) const;
 	int GetBefore ( const uint8_t * pText ) const;
 	int GetNext ( const uint8_t * pText ) const;
 	bool IsLetter ( int iCodepoint ) const;
+	bool BeginsWord ( int iEntry ) const;
 	bool IsBeforeText ( const uint8_t * pText ) const;
 	bool IsBeforeLetter ( const uint8_t * pText ) const;
 	bool IsLastWord ( const uint8_t * pText ) const;

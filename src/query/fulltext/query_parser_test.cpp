@@ -135,6 +135,7 @@ TEST ( FulltextQuery, CountsPlacesLikeTheIndex )
 		{ tPlain, "word^. x", "word:1 x:2" },
 		{ tPlain, "caf\u00e9^2 \"a caf\u00e9$\"", "caf:1^2 a:2 caf$:3" },
 		{ tPlain, "fox!$^3 | ^-x", "fox$:1^3 x:2" },
+		{ tPlain, "fox\\!$^3 \"x\\^2 fox\\$\"", "fox$:1^3 x:2 2:3 fox:4" },
 		{ tBlended, "\"red at&t fox\"", "red:1 at&t:2 fox:4" },
 		{ tBlended, "\"at&t^2 fox\"~1", "at&t:1^2 fox:3" },
 		{ tMultiform, "new york^3 x", "nyc:1^3 big:2^3 x:3" },
