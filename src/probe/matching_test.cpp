@@ -152,6 +152,7 @@ TEST ( Matching, KeepsOperatorsToTheirPlaces )
 		{ "min_prefix_len = 2", "1\tred bob\t\t1\n2\tbob red\t\t1\n3\tbore red\t\t1\n", { "@title[2] ^bo*", "2 3" } },
 		{ "", "1\td c a c d b d\t\t1\n2\ta b a\t\t1\n", { "a NEAR/1 b NEAR/1 c NEAR/1 d", "1" } },
 		{ "", "1\td c a c d b d\t\t1\n2\ta b a\t\t1\n", { "\"a b\" NEAR/1 a", "2" } },
+		{ "", "1\tb a c\t\t1\n2\ta b c\t\t1\n", { "a << (b << c)", "2" } },
 		{ "morphology = stem_en\nbigram_index = all", "1\trunning shoes\t\t1\n2\trun shoe\t\t1\n",
 			{ "\"run shoes\"", "1 2" } },
 		{ "hitless_words = all", "1\tleft\t\t1\n2\tleft red fox\t\t1\n",

@@ -88,7 +88,7 @@ private:
 	void Cleanup () override;
 
 	XQToken_t TakeLastPiece ( XQToken_t & tWord );
-	XQToken_t AddToPieces ( XQOperator_e eOp, const XQToken_t & tLeft, const XQToken_t & tWord, int iArg );
+	XQToken_t AddChildren ( XQOperator_e eOp, const XQToken_t & tLeft, const XQToken_t & tRight, int iArg );
 
 	/// Says whether the next token is a piece of the word before it.
 	bool FindPieces ( const char * pText, const char * pEnd, bool bBeforeWord );

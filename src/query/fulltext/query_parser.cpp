@@ -157,20 +157,21 @@ XQToken_t XQParser_t::TakeLastPiece ( XQToken_t & tWord )
 	return tLast;
 }
 
-/// The first piece becomes an operand, the others follow as words of their own.
-XQToken_t XQParser_t::AddToPieces ( XQOperator_e eOp, const XQToken_t & tLeft, const XQToken_t & tWord, int iArg )
+/// The first child of the right node becomes an operand, the others follow it as the node has them.
+XQToken_t XQParser_t::AddChildren ( XQOperator_e eOp, const XQToken_t & tLeft, const XQToken_t & tRight, int iArg )
 {
-	vex::Vector_T<XQNode_t *> dPieces;
-	dPieces.SwapData ( tWord.m_pNode->m_dChildren );
-	DropNode ( tWord.m_pNode );
+	const XQOperator_e eInside = tRight.m_pNode->GetOp ();
+	vex::Vector_T<XQNode_t *> dChildren;
+	dChildren.SwapData ( tRight.m_pNode->m_dChildren );
+	DropNode ( tRight.m_pNode );
 	XQToken_t tJoined = tLeft;
-	XQToken_t tPiece = {};
-	tPiece.m_iHeight = tWord.m_iHeight - 1;
-	for ( XQNode_t * pPiece : dPieces )
+	XQToken_t tChild = {};
+	tChild.m_iHeight = tRight.m_iHeight - 1;
+	for ( XQNode_t * pChild : dChildren )
 	{
-		tPiece.m_pNode = pPiece;
-		tJoined = AddOp ( eOp, tJoined, tPiece, iArg );
-		eOp = VEX_QUERY_AND;
+		tChild.m_pNode = pChild;
+		tJoined = AddOp ( eOp, tJoined, tChild, iArg );
+		eOp = eInside;
 		iArg = 0;
 	}
 	return tJoined;
@@ -193,10 +194,13 @@ XQToken_t XQParser_t::AddOp ( XQOperator_e eOp, const XQToken_t & tLeft, const X
 	}
 	if ( tRight.m_bPieces && ( bPlaces || eOp == VEX_QUERY_AND ) )
 	{
-		XQToken_t tJoined = AddToPieces ( eOp, tLeft, tRight, iArg );
+		XQToken_t tJoined = AddChildren ( eOp, tLeft, tRight, iArg );
 		tJoined.m_bPieces = bPlaces;
 		return tJoined;
 	}
+	// an order goes on in brackets
+	if ( eOp == VEX_QUERY_BEFORE && pRight->GetOp () == eOp )
+		return AddChildren ( eOp, tLeft, tRight, iArg );
 
 	XQToken_t tJoined = {};
 	if ( !pLeft->m_dChildren.IsEmpty () && pLeft->GetOp () == eOp && pLeft->m_iOpArg == iArg && !tLeft.m_bClosed )

@@ -33,6 +33,7 @@ TEST ( FulltextQuery, BuildsTrees )
 		{ "a NEAR/3 b NEAR/3 c NEAR/5 d", "( ( a NEAR b NEAR c ) NEAR d )" },
 		{ "a | b MAYBE c | d", "( ( ( a | b ) MAYBE c ) | d )" },
 		{ "a << b", "( a BEFORE b )" },
+		{ "a << (b << (c << d)) << e", "( a BEFORE b BEFORE c BEFORE d BEFORE e )" },
 		{ "a - b! (!c d) -.e-f --g -> \"h\" -i", "( ( a   b   ( d AND NOT c )   h   g ) AND NOT ( ( e   f ) | i ) )" },
 		{ "x a-b | c-d MAYBE e-f", "( x   ( ( ( a   b ) | ( c   d ) ) MAYBE ( e   f ) ) )" },
 		{ "a-b NEAR/2 c-d << e-f g-h", "( a   ( b NEAR c )   ( d BEFORE e )   f   g   h )" },
