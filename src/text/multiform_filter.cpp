@@ -53,6 +53,7 @@ private:
 	int m_iDestination = 0;					 ///< the one just returned
 	bool m_bTracking = false;
 	uint8_t m_sTokenized[VEX_TOKEN_BUFFER] = {}; ///< the source words of the rule just applied
+	vex::Vector_T<int> m_dWords;				 ///< those that a rule may take now, in m_dStored
 
 	void Forget () override
 	{
@@ -65,49 +66,48 @@ private:
 		tToken.m_iTokenLen = tForm.m_iLengthCP;
 		tToken.m_tMarks.m_bFullStop = false;
 	}
-	int CountWords ( int iMaxTokens );
-	int CountParts ();
-	const CVexMultiform * FindForm ( const CVexMultiforms & tForms, int iWords, int iFirst, bool bWhole ) const;
-	void Track ( int iFirst, int iLast );
+	void FindWords ( int iMaxTokens );
+	void FindParts ();
+	const CVexMultiform * FindForm ( const CVexMultiforms & tForms, bool bWhole ) const;
+	void Track ( int iLast );
 };
 
-/// Counts the plain words from the current one on, as many as a rule may take, and reads ahead for them. A rule goes
+/// Finds the plain words from the current one on, as many as a rule may take, and reads ahead for them. A rule goes
 /// neither across a blended word nor across the end of a phrase. Nothing is read behind a special character: to a query
-/// it may be a quote, which changes how the text behind it is read.
-int CVexMultiformTokenizer::CountWords ( int iMaxTokens )
+/// it may be a quote, which changes how the text behind it is read. Only the sign of an exact word is passed over: the
+/// index has the word of the rule in place of these, too.
+void CVexMultiformTokenizer::FindWords ( int iMaxTokens )
 {
-	int iWords = 1;
-	while ( iWords <= iMaxTokens && !m_dStored[m_iCurrent + iWords - 1].m_bSpecial && Reach ( m_iCurrent + iWords ) )
+	m_dWords.Add ( m_iCurrent );
+	for ( int i = m_iCurrent + 1; m_dWords.GetLength () <= iMaxTokens && Reach ( i ); i++ )
 	{
-		const StoredToken_t & tNext = m_dStored[m_iCurrent + iWords];
-		if ( !tNext.IsPlain () || tNext.m_bBoundary )
+		const StoredToken_t & tNext = m_dStored[i];
+		if ( !tNext.IsPlain () || tNext.m_bBoundary || ( tNext.m_bSpecial && *tNext.m_sToken != '=' ) )
 			break;
-		iWords++;
+		if ( !tNext.m_bSpecial )
+			m_dWords.Add ( i );
 	}
-	return iWords;
 }
 
-/// Reads the parts of the current blended word and counts them: none while another variant of it comes first. Of more
-/// parts than any rule has words, which some texts have by the million, one is enough to know.
-int CVexMultiformTokenizer::CountParts ()
+/// Reads the parts of the current blended word: none while another variant of it comes first. Of more parts than any
+/// rule has words, which some texts have by the million, one is enough to know.
+void CVexMultiformTokenizer::FindParts ()
 {
 	const int iMostParts = m_pContainer->m_iMaxTokens + 2;
-	int iParts = 0;
-	while ( iParts < iMostParts && Reach ( m_iCurrent + 1 + iParts ) && m_dStored[m_iCurrent + 1 + iParts].IsPart () )
-		iParts++;
-	return iParts;
+	for ( int i = m_iCurrent + 1; m_dWords.GetLength () < iMostParts && Reach ( i ) && m_dStored[i].IsPart (); i++ )
+		m_dWords.Add ( i );
 }
 
-/// The first rule that fits the iWords words from iFirst on; with bWhole it must take all of them.
-const CVexMultiform * CVexMultiformTokenizer::FindForm (
-	const CVexMultiforms & tForms, int iWords, int iFirst, bool bWhole ) const
+/// The first rule that fits the words; with bWhole it must take all of them.
+const CVexMultiform * CVexMultiformTokenizer::FindForm ( const CVexMultiforms & tForms, bool bWhole ) const
 {
 	const CVexMultiform * pFirst = nullptr;
+	const int iWords = int ( m_dWords.GetLength () );
 	uint64_t uKey = m_pContainer->GetKey ( tForms );
 	for ( int iTokens = 0; iTokens < iWords && iTokens <= tForms.m_iMaxTokens; iTokens++ )
 	{
 		if ( iTokens )
-			uKey = CVexMultiformContainer::AddToKey ( uKey, m_dStored[iFirst + iTokens].GetText () );
+			uKey = CVexMultiformContainer::AddToKey ( uKey, m_dStored[m_dWords[iTokens]].GetText () );
 		if ( iTokens == 1 && !m_pContainer->MayGoOn ( uKey ) )
 			break;
 		if ( iTokens < tForms.m_iMinTokens || ( bWhole && iTokens + 1 != iWords ) )
@@ -115,11 +115,12 @@ const CVexMultiform * CVexMultiformTokenizer::FindForm (
 		const CVexMultiform * pForm = m_pContainer->Find ( tForms, uKey,
 			[&] ( const CVexMultiform & tForm )
 			{
-				return std::equal ( tForm.m_dTokens.begin (), tForm.m_dTokens.end (), m_dStored.begin () + iFirst + 1,
-					m_dStored.begin () + iFirst + 1 + iTokens,
-					[] ( const CVexString & sWanted, const StoredToken_t & tToken ) {
-						return *tToken.GetText () == *sWanted.scstr () &&
-							   !strcasecmp ( tToken.GetText (), sWanted.scstr () );
+				return std::equal ( tForm.m_dTokens.begin (), tForm.m_dTokens.end (), m_dWords.begin () + 1,
+					m_dWords.begin () + 1 + iTokens,
+					[&] ( const CVexString & sWanted, int iToken )
+					{
+						const char * sToken = m_dStored[iToken].GetText ();
+						return *sToken == *sWanted.scstr () && !strcasecmp ( sToken, sWanted.scstr () );
 					} );
 			} );
 		// the order of the rules counts
@@ -129,11 +130,11 @@ const CVexMultiform * CVexMultiformTokenizer::FindForm (
 	return pFirst;
 }
 
-void CVexMultiformTokenizer::Track ( int iFirst, int iLast )
+void CVexMultiformTokenizer::Track ( int iLast )
 {
-	CVexString sTokens = m_dStored[iFirst].GetText ();
-	for ( int i = iFirst + 1; i <= iLast; i++ )
-		sTokens = vexFormat ( "%s %s", sTokens.cstr (), m_dStored[i].GetText () );
+	CVexString sTokens = m_dStored[m_dWords[0]].GetText ();
+	for ( int i = 1; i <= iLast; i++ )
+		sTokens = vexFormat ( "%s %s", sTokens.cstr (), m_dStored[m_dWords[i]].GetText () );
 	vexCopyToken ( m_sTokenized, sTokens.cstr () );
 }
 
@@ -167,33 +168,35 @@ uint8_t * CVexMultiformTokenizer::GetToken ()
 
 	// a blended word is looked up by its parts
 	const bool bBlended = Current ().m_bBlended;
-	const int iParts = bBlended ? CountParts () : 0;
-	const int iFirst = m_iCurrent + bBlended;
-	if ( Current ().IsPart () || Current ().m_bSpecial || ( bBlended && !iParts ) )
+	m_dWords.Resize ( 0 );
+	if ( bBlended )
+		FindParts ();
+	if ( Current ().IsPart () || Current ().m_bSpecial || ( bBlended && m_dWords.IsEmpty () ) )
 		return Current ().m_sToken;
-	const CVexMultiforms * pForms = m_pContainer->Find ( m_dStored[iFirst].GetText () );
+	const CVexMultiforms * pForms = m_pContainer->Find ( m_dStored[m_iCurrent + bBlended].GetText () );
 	if ( !pForms )
 		return Current ().m_sToken;
-	const int iWords = bBlended ? iParts : CountWords ( pForms->m_iMaxTokens );
-	const CVexMultiform * pForm = FindForm ( *pForms, iWords, iFirst, bBlended );
+	if ( !bBlended )
+		FindWords ( pForms->m_iMaxTokens );
+	const CVexMultiform * pForm = FindForm ( *pForms, bBlended );
 	if ( !pForm )
 		return Current ().m_sToken;
 
-	const int iLast = iFirst + int ( pForm->m_dTokens.GetLength () );
+	const int iLast = int ( pForm->m_dTokens.GetLength () );
 	if ( m_bTracking )
-		Track ( iFirst, iLast );
+		Track ( iLast );
 	if ( !bBlended )
 	{
 		// the replacement lies where the first source word does
 		const StoredToken_t & tFirst = Current ();
-		StoredToken_t & tLast = m_dStored[iLast];
+		StoredToken_t & tLast = m_dStored[m_dWords[iLast]];
 		tLast.m_pTokenStart = tFirst.m_pTokenStart;
 		tLast.m_iOvershortCount = tFirst.m_iOvershortCount;
 		tLast.m_bBoundary = tFirst.m_bBoundary;
 		tLast.m_bSharesPlace = tFirst.m_bSharesPlace;
 		tLast.m_tMarks.m_bFieldStart = tFirst.m_tMarks.m_bFieldStart;
 		tLast.m_bSpecial = false;
-		m_iCurrent = iLast;
+		m_iCurrent = m_dWords[iLast];
 		if ( pForm->m_dNormalForm.GetLength () > 1 )
 		{
 			m_pForm = pForm;
