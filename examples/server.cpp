@@ -106,6 +106,7 @@ private:
 	std::mutex m_tTurn;
 	std::atomic<bool> m_bEnd{ false };
 	std::thread m_tKeeper;
+	bool m_bBuilding = false; ///< new files may wait until a build ends
 
 	bool OpenPlain ();
 	void OpenLive ( const CVexConfigSection & hIndex );
@@ -220,7 +221,8 @@ Ids_t Server_c::FindLive ( const char * sCondition ) const
 void Server_c::TakeNewFiles ()
 {
 	CVexString sError;
-	if ( vexTakeNewFiles ( *m_pPlain, m_pLive ? &m_pLive->GetInternalSchema () : nullptr, sError ) )
+	const CVexSchema * pColumns = m_pLive ? &m_pLive->GetInternalSchema () : nullptr;
+	if ( vexTakeNewFiles ( *m_pPlain, pColumns, m_bBuilding, sError ) )
 		OpenPlain ();
 	else if ( !sError.IsEmpty () )
 		vexWarning ( "%s", sError.cstr () );
@@ -234,13 +236,13 @@ void Server_c::KeepHouse ()
 	while ( !m_bEnd )
 	{
 		const int iSignal = sigtimedwait ( &tSignals, nullptr, &tSecond );
-		if ( iSignal == SIGHUP )
-			TakeNewFiles ();
-		else if ( iSignal > 0 )
+		if ( iSignal > 0 && iSignal != SIGHUP )
 		{
 			RemovePidFile ();
 			_exit ( 0 ); // the log has what is only in memory
 		}
+		if ( iSignal == SIGHUP || m_bBuilding )
+			TakeNewFiles ();
 		vexFlushBinlog ();
 		m_pLive->CheckRamFlush ();
 		// the change that fills the memory would write it to the disk, and all searches would wait for that

@@ -208,6 +208,27 @@ TEST_F ( ExampleServer, RestsWhenTheDiskTakesNoMemory )
 	EXPECT_EQ ( std::string::npos, sLog.find ( "changes.meta.new", uTold + 1 ) ) << sLog;
 }
 
+/// Only a build that succeeds sends a signal.
+TEST_F ( ExampleServer, TakesFilesThatWaitedForABuildThatFails )
+{
+	ExampleServer_c tServer ( m_tProgram );
+	EXPECT_EQ ( "0 found\n", tServer.Ask ( "search tonight" ) );
+	m_tProgram.Shell ( "kill -STOP $(cat build/server/pid)" );
+	EXPECT_EQ ( 0, Rotate ( "tonight" ) );
+	CVexString sError;
+	int iLock = -1;
+	const CVexString sBeside = m_tProgram.Path ( "build/server/birds.tmp" ); // locked by each build
+	ASSERT_TRUE ( vexLockFileSet ( sBeside, iLock, sError ) ) << sError.scstr ();
+	m_tProgram.Shell ( "kill -CONT $(cat build/server/pid)" );
+	vexSleepMsec ( 1500 );
+	EXPECT_EQ ( "0 found\n", tServer.Ask ( "search tonight" ) );
+	vexUnlockFileSet ( sBeside, iLock );
+	const auto fnTaken = [&] { return tServer.Ask ( "search tonight" ).starts_with ( "1 found\n" ); };
+	for ( int i = 0; i < 100 && !fnTaken (); i++ )
+		vexSleepMsec ( 100 );
+	EXPECT_TRUE ( fnTaken () );
+}
+
 /// Rows of both indexes go through one sorter.
 TEST_F ( ExampleServer, HasTheSameColumnsInBothIndexes )
 {

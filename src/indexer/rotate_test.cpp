@@ -152,7 +152,8 @@ TEST ( Rotation, AServerThatTakesNewFilesKeepsItsLock )
 	Server_c tServer ( tProgram );
 	EXPECT_EQ ( "[0] ", tProgram.Index ( "--rotate i" ) );
 	CVexString sError;
-	EXPECT_TRUE ( vexTakeNewFiles ( *pServed, nullptr, sError ) ) << sError.scstr ();
+	bool bBuilding;
+	EXPECT_TRUE ( vexTakeNewFiles ( *pServed, nullptr, bBuilding, sError ) ) << sError.scstr ();
 	EXPECT_TRUE ( tProgram.IsSound ( "i" ) );
 	EXPECT_EQ ( "[1] FATAL: failed to lock i.vxl: Resource temporarily unavailable, will not index. Try --rotate "
 				"option.\n",

@@ -30,16 +30,15 @@ static bool TakeWaiting (
 		sFailed.cstr (), sReason.scstr () );
 }
 
-bool vexTakeNewFiles ( const CVexIndex & tServed, const CVexSchema * pColumns, CVexString & sError )
+bool vexTakeNewFiles ( const CVexIndex & tServed, const CVexSchema * pColumns, bool & bBuilding, CVexString & sError )
 {
 	const CVexString sWaiting = vexFormat ( "%s.new", tServed.GetFilename () );
 	const CVexString sBeside = vexFormat ( "%s.tmp", tServed.GetFilename () );
 	int iLock = -1;
-	bool bTaken;
 	sError = nullptr;
-	if ( !vexLockFileSet ( sBeside, iLock, sError, &bTaken ) )
+	if ( !vexLockFileSet ( sBeside, iLock, sError, &bBuilding ) )
 	{
-		if ( bTaken ) // by a build that will tell about newer ones
+		if ( bBuilding )
 			sError = nullptr;
 		return false;
 	}

@@ -16,4 +16,8 @@ class CVexString;
 ///
 /// False when nothing waits, and with the reason when that can't be opened, lacks one of these columns or has others
 /// (null for any), or can't be moved. Then the old files and their updates are as they were.
-[[nodiscard]] bool vexTakeNewFiles ( const CVexIndex & tServed, const CVexSchema * pColumns, CVexString & sError );
+///
+/// Nothing can be taken while another build runs. One that fails sends no signal, and leaves what waited before: so
+/// when bBuilding is set call it again, each second or so.
+[[nodiscard]] bool vexTakeNewFiles (
+	const CVexIndex & tServed, const CVexSchema * pColumns, bool & bBuilding, CVexString & sError );

@@ -61,8 +61,9 @@ public:
 	std::string TakeNewFiles ()
 	{
 		CVexString sError;
+		bool bBuilding;
 		const CVexSchema & tColumns = m_pIndex->GetMatchSchema ();
-		if ( vexTakeNewFiles ( *m_pIndex, tColumns.GetAttrsCount () ? &tColumns : nullptr, sError ) )
+		if ( vexTakeNewFiles ( *m_pIndex, tColumns.GetAttrsCount () ? &tColumns : nullptr, bBuilding, sError ) )
 			Check ( Open () );
 		return sError.scstr ();
 	}
