@@ -75,6 +75,9 @@ static void SetListed ( Ids_t & dIds, uint64_t uID, bool bListed )
 		dIds.Remove ( iPlace );
 }
 
+/// The text of a deleted document: a sign that is no part of a word, and that no other text has.
+static constexpr char DELETED[] = "\x7f";
+
 class Server_c
 {
 public:
@@ -84,7 +87,7 @@ public:
 	// From any thread; both give the answer.
 	/// Without words it finds all documents.
 	std::string Search ( const std::string & sTyped );
-	/// Without a text the document is deleted.
+	/// DELETED as its text deletes a document.
 	std::string Replace ( uint64_t uID, const std::string & sText );
 
 private:
@@ -97,7 +100,7 @@ private:
 	/// changes as well, begin a second list when a build starts to read it. Together with the new files that one takes
 	/// the place of this, and the live index deletes what only this one has.
 	Ids_t m_dChanged;
-	Ids_t m_dDeleted; ///< those of them without a text
+	Ids_t m_dDeleted; ///< those of them that are deleted
 
 	/// Searches share it, so that none finds a document in both indexes, or in neither.
 	std::shared_mutex m_tLock;
@@ -110,7 +113,7 @@ private:
 
 	bool OpenPlain ();
 	void OpenLive ( const CVexConfigSection & hIndex );
-	Ids_t FindLive ( const char * sCondition ) const;
+	Ids_t FindLive ( const std::string & sCondition ) const;
 	void TakeNewFiles ();
 	void KeepHouse ();
 	void RemovePidFile () const;
@@ -149,7 +152,7 @@ Server_c::Server_c ( const CVexConfig & hConf )
 	// Only now what a killed server had not saved is made again; and only behind it the files of the night are taken.
 	vexReplayBinlog ( [this] ( const CVexString & sName ) { return sName == "changes" ? m_pLive.get () : nullptr; } );
 	m_dChanged = FindLive ( "id>0" );
-	m_dDeleted = FindLive ( "title=''" );
+	m_dDeleted = FindLive ( std::string ( "title='" ) + DELETED + "'" );
 
 	Need ( bool ( std::ofstream ( m_sPidFile.cstr () ) << getpid () << std::endl ), "the pid file can't be written" );
 	TakeNewFiles ();
@@ -200,13 +203,13 @@ void Server_c::OpenLive ( const CVexConfigSection & hIndex )
 }
 
 /// BuildDocList() and HasDocid() know plain indexes only.
-Ids_t Server_c::FindLive ( const char * sCondition ) const
+Ids_t Server_c::FindLive ( const std::string & sCondition ) const
 {
 	Ids_t dIds;
 	CVexQuery tQuery;
 	CVexFilterSettings & tFilter = tQuery.m_dFilters.Add ();
 	tFilter.m_eType = FILTER_EXPRESSION;
-	tFilter.m_sAttrName = sCondition;
+	tFilter.m_sAttrName = sCondition.c_str ();
 	CVexQueryResult tResult;
 	VexQueueSettings_t tSettings ( tQuery, m_pLive->GetMatchSchema (), tResult.m_sError );
 	tSettings.m_pCollection = &dIds;
@@ -334,7 +337,7 @@ std::string Server_c::Search ( const std::string & sTyped )
 	return tAnswer.str ();
 }
 
-/// Documents change in the live index alone, where a deleted one stays without a text: its id hides the plain one.
+/// Documents change in the live index alone, where a deleted one stays: its id hides the plain one.
 std::string Server_c::Replace ( uint64_t uID, const std::string & sText )
 {
 	CVexString sError;
@@ -343,7 +346,7 @@ std::string Server_c::Replace ( uint64_t uID, const std::string & sText )
 	RtValues_t tValues;
 	tValues.m_iSchemaVersion = m_pLive->CopySchema ( RowsOf_e::DOCUMENTS, tSchema );
 	std::vector<uint32_t> dRow ( size_t ( tSchema.GetRowSize () ) );
-	// numbers of yours go into the row by vexSetRowAttr(), lists into m_dMvas
+	// numbers of yours go into the row by vexSetRowAttr(), a float as std::bit_cast<uint32_t>(), lists into m_dMvas
 	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
 		if ( const CVexColumnInfo & tColumn = tSchema.GetAttr ( i ); tColumn.m_sName == "title" )
 			tValues.m_dStrings.Add (
@@ -362,7 +365,7 @@ std::string Server_c::Replace ( uint64_t uID, const std::string & sText )
 	if ( !m_pLive->Commit ( nullptr, sError ) )
 		return Failed ( sError );
 	SetListed ( m_dChanged, uID, true );
-	SetListed ( m_dDeleted, uID, sText.empty () );
+	SetListed ( m_dDeleted, uID, sText == DELETED );
 	return "done\n"; // it is in the log, so from here on a kill can't undo it
 }
 
@@ -386,10 +389,10 @@ int main ( int argc, char ** argv )
 		tLine >> sWhat;
 		if ( sWhat == "search" )
 			sAnswer = tServer.Search ( std::getline ( tLine >> std::ws, sText ) ? sText : "" );
-		else if ( sWhat == "replace" && tLine >> uID && std::getline ( tLine >> std::ws, sText ) )
-			sAnswer = tServer.Replace ( uID, sText );
+		else if ( sWhat == "replace" && tLine >> uID )
+			sAnswer = tServer.Replace ( uID, std::getline ( tLine >> std::ws, sText ) ? sText : "" );
 		else if ( sWhat == "delete" && tLine >> uID )
-			sAnswer = tServer.Replace ( uID, "" );
+			sAnswer = tServer.Replace ( uID, DELETED );
 		fwrite ( sAnswer.data (), 1, sAnswer.size (), fpAnswers );
 	}
 	return 0;

@@ -159,7 +159,7 @@ TEST_F ( ExampleServer, AsksBothIndexesAsOne )
 	EXPECT_EQ ( 0, tServer.Stop ( 0 ) );
 }
 
-TEST_F ( ExampleServer, ForgetsNoDeletionAndLeavesNoPidFile )
+TEST_F ( ExampleServer, ForgetsNoDeletionNorEmptyTextAndLeavesNoPidFile )
 {
 	const auto fnHasPidFile = [&] { return std::filesystem::exists ( m_tProgram.Folder () + "/build/server/pid" ); };
 	for ( int iSignal : { SIGKILL, SIGTERM, 0 } )
@@ -168,6 +168,7 @@ TEST_F ( ExampleServer, ForgetsNoDeletionAndLeavesNoPidFile )
 		tServer.Ask ( "delete 9" );
 		tServer.Ask ( "replace 9 back again" );
 		tServer.Ask ( "delete 8" );
+		EXPECT_EQ ( "done\n", tServer.Ask ( "replace 7" ) );
 		EXPECT_EQ ( "15 found\n", tServer.Ask ( "search" ).substr ( 0, 9 ) );
 		EXPECT_TRUE ( fnHasPidFile () );
 		EXPECT_EQ ( iSignal == SIGKILL ? SIGKILL : 0, tServer.Stop ( iSignal ) );
