@@ -7,6 +7,7 @@
 #include "base/answer_stream.h"
 #include "base/config_parser.h"
 #include "base/log.h"
+#include "base/utilities.h"
 #include "index/keywords.h"
 #include "index/packed_attrs.h"
 #include "plainindex/index_files.h"
@@ -110,12 +111,17 @@ private:
 	std::atomic<bool> m_bEnd{ false };
 	std::thread m_tKeeper;
 	bool m_bBuilding = false; ///< new files may wait until a build ends
+	/// The live index writes a disk chunk for each half of its memory, and each takes time from all searches.
+	static constexpr int64_t MANY_CHUNKS = 8;
+	std::atomic<int64_t> m_iMergeAt{ MANY_CHUNKS };
+	std::jthread m_tMerger;
 
 	bool OpenPlain ();
 	void OpenLive ( const CVexConfigSection & hIndex );
 	Ids_t FindLive ( const std::string & sCondition ) const;
 	void TakeNewFiles ();
 	void KeepHouse ();
+	void MergeChunks ();
 	void RemovePidFile () const;
 };
 
@@ -165,6 +171,8 @@ Server_c::~Server_c ()
 	m_bEnd = true;
 	kill ( getpid (), SIGHUP ); // wakes it
 	m_tKeeper.join ();
+	vexGetShutdown () = true; // stops a merge
+	m_tMerger = {};
 	m_pLive.reset (); // it saves what it has in memory
 	vexRTDone ();
 	vexUnlockFileSet ( m_hPlain.GetStr ( "path" ), m_iPathLock );
@@ -259,7 +267,23 @@ void Server_c::KeepHouse ()
 			vexWarning ( "%s", sError.cstr () );
 			iRest = 10; // each try takes the last room of a full disk from the changes
 		}
+		if ( tStatus.m_iNumChunks >= m_iMergeAt )
+		{
+			m_iMergeAt = INT64_MAX;
+			m_tMerger = std::jthread ( [this] { MergeChunks (); } );
+		}
 	}
+}
+
+/// It may take long, while searches and changes go on. So must the keeper.
+void Server_c::MergeChunks ()
+{
+	CVexString sError;
+	if ( !m_pLive->Optimize ( sError ) )
+		vexWarning ( "%s", sError.cstr () );
+	CVexIndexStatus tStatus;
+	m_pLive->GetStatus ( &tStatus );
+	m_iMergeAt = tStatus.m_iNumChunks + MANY_CHUNKS; // some may have to stay
 }
 
 /// Else the next "indexer --rotate" signals whoever has the number by then.

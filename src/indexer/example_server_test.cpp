@@ -195,6 +195,24 @@ TEST_F ( ExampleServer, WritesItsMemoryToTheDiskBeforeItIsFull )
 	EXPECT_TRUE ( fnHasChunk () );
 }
 
+/// Each takes time from all searches.
+TEST_F ( ExampleServer, KeepsFewChunks )
+{
+	LimitMemory ();
+	ExampleServer_c tServer ( m_tProgram );
+	static constexpr int DOCS = 20;
+	for ( int i = 0; i < DOCS; i++ ) // too much for the memory, so each becomes a chunk at once
+		EXPECT_EQ ( "done\n",
+			tServer.Ask ( "replace " + std::to_string ( 20 + i ) + FillingText () + FillingText () + FillingText () ) );
+	const auto fnChunks = [&]
+	{ return m_tProgram.Shell ( "exit $(ls build/server/changes.*.vex 2>/dev/null | wc -l)" ) >> 8; };
+	int iLeast = DOCS;
+	for ( int i = 0; i < 100 && iLeast > 2; i++, vexSleepMsec ( 100 ) )
+		iLeast = std::min ( iLeast, fnChunks () );
+	EXPECT_GE ( 2, iLeast );
+	EXPECT_EQ ( "20 found\n", tServer.Ask ( "search w999" ).substr ( 0, 9 ) );
+}
+
 TEST_F ( ExampleServer, RestsWhenTheDiskTakesNoMemory )
 {
 	LimitMemory ();
