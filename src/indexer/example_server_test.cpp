@@ -275,7 +275,7 @@ TEST_F ( ExampleServer, HasTheSameColumnsInBothIndexes )
 	EXPECT_TRUE ( fnRefused () );
 	EXPECT_EQ ( 0, m_tProgram.Run ( "--quiet --config examples/server.conf birds" ).m_iStatus );
 	EXPECT_EQ ( 1, WEXITSTATUS ( ExampleServer_c ( m_tProgram ).Stop ( 0 ) ) );
-	m_tProgram.Shell ( "rm build/server/changes.*" );
+	m_tProgram.Shell ( "rm build/server/changes.* build/server/binlog.*" );
 	for ( int i = 0; i < 2; i++ )
 	{
 		ExampleServer_c tServer ( m_tProgram );
