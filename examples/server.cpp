@@ -63,6 +63,22 @@ static CVexString PlainText ( const std::string & sTyped )
 	return sText.c_str ();
 }
 
+/// The rarer a word, the more it weighs: weights of two indexes compare only when both count the documents of both. For
+/// a ranker that looks at the lengths of fields, add those up as well.
+class CountsOfBoth_c final : public IVexKeywordsStat
+{
+public:
+	CountsOfBoth_c ( const CVexIndex & tPlain, const CVexIndex & tLive ) : m_tPlain ( tPlain ), m_tLive ( tLive ) {}
+	bool FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dWords ) const override
+	{
+		return m_tPlain.FillKeywords ( dWords ) && m_tLive.FillKeywords ( dWords );
+	}
+
+private:
+	const CVexIndex & m_tPlain;
+	const CVexIndex & m_tLive;
+};
+
 /// Ascending.
 using Ids_t = vex::Vector_T<uint64_t>;
 
@@ -306,20 +322,8 @@ std::string Server_c::Search ( const std::string & sTyped )
 	tTurn.unlock ();
 	const CVexIndex * const dIndexes[] = { m_pPlain.get (), m_pLive.get () };
 
-	// The rarer a word, the more it weighs: weights of two indexes compare only when both count the documents of both.
-	VexStrHash_T<int64_t> hDocs;
-	int64_t iTotalDocs = 0;
-	for ( const CVexIndex * pIndex : dIndexes )
-	{
-		vex::Vector_T<CVexKeywordInfo> dWords;
-		if ( !pIndex->GetKeywords ( dWords, tQuery.m_sQuery.scstr (), {}, &sError ) )
-			return Failed ( sError );
-		VexStrHash_T<bool> hSeen; // a word may be typed twice
-		for ( const CVexKeywordInfo & tWord : dWords )
-			if ( hSeen.Add ( true, tWord.m_sNormalized ) )
-				hDocs.AddUnique ( tWord.m_sNormalized ) += tWord.m_iDocs;
-		iTotalDocs += pIndex->GetStats ().m_iTotalDocuments;
-	}
+	const CountsOfBoth_c tCounts ( *m_pPlain, *m_pLive );
+	const int64_t iTotalDocs = m_pPlain->GetStats ().m_iTotalDocuments + m_pLive->GetStats ().m_iTotalDocuments;
 
 	// One sorter takes the matches of both. Those of the plain index come first, and read it until the live one, as the
 	// last, makes all of them stand alone.
@@ -335,7 +339,7 @@ std::string Server_c::Search ( const std::string & sTyped )
 		KillListVector dHidden;
 		dHidden.Add ( bLast ? m_dDeleted : m_dChanged );
 		CVexMultiQueryArgs tArgs ( dHidden, 1 );
-		tArgs.m_pLocalDocs = &hDocs;
+		tArgs.m_pCounts = &tCounts;
 		tArgs.m_iTotalDocs = iTotalDocs;
 		tArgs.m_bModifySorterSchemas = bLast;
 		if ( !pIndex->MultiQuery ( &tQuery, &tResult, 1, &pBest, tArgs ) )

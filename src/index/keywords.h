@@ -4,8 +4,6 @@
 
 #include "base/owned_string.h"
 
-class SearchLimits_c;
-
 /// One word of a text that was cut into keywords.
 struct CVexKeywordInfo
 {
@@ -13,7 +11,8 @@ struct CVexKeywordInfo
 	CVexString m_sNormalized; ///< as the dictionary has it
 	int m_iDocs = 0;
 	int m_iHits = 0;
-	int m_iQpos = 0; ///< from 1
+	int m_iQpos = 0;		 ///< from 1
+	bool m_bMorphed = false; ///< a lemma: FillKeywords() looks for it as it is
 };
 
 struct GetKeywordsSettings_t
@@ -22,9 +21,7 @@ struct GetKeywordsSettings_t
 	bool m_bFoldLemmas = false;
 	bool m_bFoldBlended = false;
 	bool m_bFoldWildcards = false;
-	int m_iExpansionLimit = 0;			  ///< 0 for the index's own
-	bool m_bOnce = false;				  ///< words that come again are left out
-	SearchLimits_c * m_pLimits = nullptr; ///< of the search that needs the words: behind its end they are missing
+	int m_iExpansionLimit = 0; ///< 0 for the index's own
 };
 
 struct SuggestArgs_t

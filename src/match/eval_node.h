@@ -63,6 +63,7 @@ struct ExtQword_t
 	int m_iQueryPos = -1;
 	bool m_bExpanded = false;
 	bool m_bExcluded = false;
+	bool m_bMorphed = false; ///< a lemma
 };
 struct QwordsHash_fn
 {

@@ -32,6 +32,7 @@ public:
 	float m_fBoost = 1.0f;
 	bool m_bExpanded = false;
 	bool m_bExcluded = false;
+	bool m_bMorphed = false;
 
 	// from the dictionary
 	int m_iDocs = 0;

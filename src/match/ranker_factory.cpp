@@ -1,5 +1,6 @@
 #include "match/ranker_factory.h"
 
+#include "index/keywords.h"
 #include "index/query_result.h"
 #include "index/search_limits.h"
 #include "match/expr_ranker.h"
@@ -135,13 +136,21 @@ static float GetIDF ( int64_t iDocs, int64_t iTotalDocs, bool bPlain )
 static void SetIDFs (
 	ExtQwordsHash_t & hQwords, const CVexQuery & tQuery, const CVexQueryContext & tCtx, const CVexIndex & tIndex )
 {
+	vex::Vector_T<CVexKeywordInfo> dCounts;
+	if ( tCtx.m_pCounts )
+	{
+		for ( const auto & tEntry : hQwords )
+			dCounts.Add ( { tEntry.m_tKey, {}, 0, 0, 0, tEntry.m_tValue.m_bMorphed } );
+		tCtx.m_pCounts->FillKeywords ( dCounts );
+	}
+	int64_t iWord = 0;
 	for ( auto & tEntry : hQwords )
 	{
 		ExtQword_t & tQword = tEntry.m_tValue;
 		int64_t iDocs = tQword.m_iDocs;
-		if ( tCtx.m_pLocalDocs )
-			if ( const int64_t * pDocs = ( *tCtx.m_pLocalDocs ) ( tEntry.m_tKey ) )
-				iDocs = *pDocs;
+		if ( tCtx.m_pCounts )
+			if ( const int iShared = dCounts[iWord++].m_iDocs ) // no dictionary has the merged words of a wildcard
+				iDocs = iShared;
 		float fIDF;
 		if ( tQuery.m_bGlobalIDF )
 		{

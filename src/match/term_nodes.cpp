@@ -215,6 +215,7 @@ int ExtTerm_c::GetQwords ( ExtQwordsHash_t & hQwords )
 		tQword.m_iQueryPos = m_iAtomPos;
 		tQword.m_bExpanded = m_pQword->m_bExpanded;
 		tQword.m_bExcluded = m_pQword->m_bExcluded;
+		tQword.m_bMorphed = m_pQword->m_bMorphed;
 	}
 	else if ( !m_bNotWeighted && !pKnown->m_bExcluded && !m_pQword->m_bExcluded )
 		pKnown->m_iQueryPos = std::min ( pKnown->m_iQueryPos, m_iAtomPos );

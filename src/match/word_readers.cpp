@@ -27,6 +27,7 @@ IVexQword * CreateQueryWord ( const XQKeyword_t & tWord, const IVexQwordSetup & 
 	pQword->m_uWordID = tDictWord.m_uID;
 	pQword->m_sDictWord = tDictWord.m_sText;
 	pQword->m_bExpanded = tWord.m_bExpanded;
+	pQword->m_bMorphed = tWord.m_bMorphed;
 	tSetup.QwordSetup ( pQword );
 	pQword->m_fBoost = tWord.m_fBoost;
 	pQword->m_iAtomPos = tWord.m_iAtomPos;

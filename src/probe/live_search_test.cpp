@@ -455,7 +455,7 @@ TEST ( LiveSearch, EqualsThatOfAPlainIndex )
 	const char * const dWords[] = { "apple", "apples", "maple", "ample", "run", "running", "rerun", "fox", "foxes",
 		"red", "blue", "the", "of", "w1", "w12", "w123" };
 	for ( const char * sKeys : { "min_infix_len = 2", "min_infix_len = 2\nmorphology = stem_en\nindex_exact_words = 1",
-			  "dict = crc\nmorphology = stem_en" } )
+			  "dict = crc\nmorphology = stem_en", "bigram_index = all\nindex_exact_words = 1\nexpand_keywords = 1" } )
 	{
 		std::mt19937 tRandom ( 19 );
 		const auto fnWord = [&] { return std::string ( dWords[std::min ( tRandom () % 16, tRandom () % 16 )] ); };
@@ -480,7 +480,8 @@ index main {
 source = s
 path = main
 )" + std::string ( sKeys ) + "\n}\n" +
-									 IndexConfig ( "memory", sKeys ) + IndexConfig ( "mixed", sKeys ) );
+									 IndexConfig ( "memory", sKeys ) + IndexConfig ( "mixed", sKeys ) +
+									 IndexConfig ( "parts", sKeys ) );
 		constexpr int DOCUMENTS = 300;
 		std::string sRows;
 		Requests_c tRequests;
@@ -494,6 +495,14 @@ path = main
 			tRequests.Put ( "memory", i, dTexts[i][0], dTexts[i][1], "t" );
 			if ( i % 11 == 0 || i == DOCUMENTS )
 				tRequests.Do ( "memory", "commit" );
+		}
+		for ( int i = 1; i <= DOCUMENTS; i++ )
+		{
+			tRequests.Put ( "parts", i, dTexts[i][0], dTexts[i][1], "t" );
+			if ( i % 30 == 0 )
+				tRequests.Do ( "parts", "commit" );
+			if ( i % 90 == 0 )
+				tRequests.Do ( "parts", "chunk" );
 		}
 		tProbe.Write ( "docs.tsv", sRows );
 		ASSERT_TRUE ( tProbe.Index ( "main" ).starts_with ( "[0] " ) );
@@ -521,9 +530,12 @@ path = main
 		for ( int i = 0; i < 120; i++ )
 		{
 			const std::string a = fnWord (), b = fnWord (), c = fnWord ();
-			const std::string dForms[] = { a, a + " " + b, a + " | " + b, a + " -" + b, "\\\"" + a + " " + b + "\\\"",
-				"\\\"" + a + " " + b + " " + c + "\\\"~5", "@title " + a + " @body " + b, a + " NEAR/3 " + b,
-				a + " << " + b, "^" + a + " | " + b + "$", a.substr ( 0, 2 ) + "* " + b,
+			std::string sEscaped; // "\A\B"
+			for ( char cLetter : a )
+				sEscaped += std::string ( "\\\\" ) + char ( toupper ( cLetter ) );
+			const std::string dForms[] = { a, sEscaped, a + " " + b, a + " | " + b, a + " -" + b,
+				"\\\"" + a + " " + b + "\\\"", "\\\"" + a + " " + b + " " + c + "\\\"~5", "@title " + a + " @body " + b,
+				a + " NEAR/3 " + b, a + " << " + b, "^" + a + " | " + b + "$", a.substr ( 0, 2 ) + "* " + b,
 				"*" + a.substr ( 1 ) + " -" + b, "(" + a + " | " + b + ") " + c, a + " MAYBE " + b };
 			dQueries.push_back ( dForms[tRandom () % std::size ( dForms )] );
 			const std::string sQuery = R"("query":")" + dQueries.back () + R"(","limit":1000,"select":"id",)";
@@ -534,6 +546,8 @@ path = main
 			// rarity counts dead documents too
 			for ( const char * sIndex : { "main", "mixed" } )
 				tRequests.Do ( sIndex, "search", sQuery + sCondition + R"("ranker":"wordcount","sort":"@id asc")" );
+			tRequests.Do (
+				"parts", "search", sQuery + sCondition + R"("local_df":true,"sort":"@weight desc, @id asc")" );
 		}
 
 		// what limits and hides matches, with and without words; the number found is compared
@@ -564,10 +578,12 @@ path = main
 		ASSERT_EQ ( tRequests.GetCount (), dAnswers.size () ) << dAnswers.back ();
 		for ( size_t i = 0; i < dQueries.size (); i++ )
 		{
-			const std::string * pAnswers = &dAnswers[uFirst + 4 * i];
+			const std::string * pAnswers = &dAnswers[uFirst + 5 * i];
 			EXPECT_EQ ( pAnswers[0], pAnswers[1] ) << sKeys << ": " << dQueries[i];
 			const auto fnMatches = [] ( const std::string & s ) { return s.substr ( 0, s.find ( R"("words":)" ) ); };
 			EXPECT_EQ ( fnMatches ( pAnswers[2] ), fnMatches ( pAnswers[3] ) ) << sKeys << ": " << dQueries[i];
+			if ( dQueries[i].find ( '*' ) == std::string::npos ) // its rare words are merged, and counted by each part
+				EXPECT_EQ ( fnMatches ( pAnswers[0] ), fnMatches ( pAnswers[4] ) ) << sKeys << ": " << dQueries[i];
 		}
 		for ( size_t i = 0; i < dLimited.size (); i++ )
 		{

@@ -1,7 +1,6 @@
 #include "query/keyword_list.h"
 
 #include "index/index.h"
-#include "index/search_limits.h"
 #include "query/fulltext/query_tree.h"
 #include "text/dictionary/dictionary.h"
 #include "text/field_filter.h"
@@ -99,18 +98,14 @@ void IVexQueryFilter::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, 
 
 	const CVexRefcountedPtr<IVexTokenizer> pTokenizer = CreateTokenizer ();
 	pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText ), int ( strlen ( sText ) ) );
-	VexStrHash_T<bool> hBefore;
 	int iQpos = 1;
 	while ( const uint8_t * pToken = pTokenizer->GetToken () )
 	{
-		if ( tSettings.m_pLimits && tSettings.m_pLimits->MustStop () )
-			return;
 		const char * sToken = reinterpret_cast<const char *> ( pToken );
 		const uint8_t * pMultiform = pTokenizer->GetTokenizedMultiform ();
-		const bool bWanted = !tSettings.m_bOnce || hBefore.Add ( true, sToken ); // else only its place counts
-		if ( bWanted && bExpand && vexHasExpandableWildcards ( sToken ) )
+		if ( bExpand && vexHasExpandableWildcards ( sToken ) )
 			AddExpanded ( sToken, iQpos, tCtx, dKeywords );
-		else if ( bWanted )
+		else
 			AddForms ( sToken, pMultiform ? reinterpret_cast<const char *> ( pMultiform ) : sToken, iQpos, dKeywords );
 		if ( !pTokenizer->TokenIsBlended () )
 			iQpos++;
@@ -180,7 +175,8 @@ void IVexQueryFilter::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords 
 	{
 		uint8_t sWord[VEX_WORD_BUFFER];
 		CopyWord ( sWord, tKeyword.m_sTokenized.scstr () );
-		const uint64_t uWordID = m_pDict->GetWordID ( sWord );
+		const uint64_t uWordID =
+			tKeyword.m_bMorphed ? m_pDict->GetWordIDNonStemmed ( sWord ) : m_pDict->GetWordID ( sWord );
 		sWord[VEX_MAX_KEYWORD] = '\0';
 		if ( uWordID )
 			AddCounts ( tKeyword, tKeyword.m_sTokenized, reinterpret_cast<const char *> ( sWord ), uWordID );

@@ -1,5 +1,8 @@
+#include "index/keywords.h"
 #include "index/query.h"
 #include "rt/live_fixture.h"
+
+#include <map>
 
 TEST ( RtQuery, FindsWordsInMemory )
 {
@@ -143,6 +146,82 @@ TEST ( RtQuery, HasRoomForTheColumnsOfEverySorter )
 		for ( const auto & pSorter : tSearch.m_dSorters )
 			EXPECT_EQ ( 1, pSorter->GetLength () );
 	}
+}
+
+/// Two indexes that count in both weigh a document as one that has all documents does.
+TEST ( RtQuery, WeighsWordsByTheCountsOfSeveralIndexes )
+{
+	class CountsOfBoth_c final : public IVexKeywordsStat
+	{
+	public:
+		LiveFixture_c * m_pHalves = nullptr;
+		bool FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dWords ) const override
+		{
+			return m_pHalves[0].Index ().FillKeywords ( dWords ) && m_pHalves[1].Index ().FillKeywords ( dWords );
+		}
+	} tCounts;
+
+	const char * const sKeys = "morphology = stem_en\nindex_exact_words = 1\nindex_field_lengths = 1";
+	LiveFixture_c tAll ( sKeys );
+	LiveFixture_c dHalves[2]{ LiveFixture_c ( sKeys ), LiveFixture_c ( sKeys ) };
+	tCounts.m_pHalves = dHalves;
+	for ( LiveFixture_c * pIndex : { &tAll, &dHalves[0], &dHalves[1] } )
+		pIndex->Open ();
+	const char * const dTexts[] = { "the hunt", "hunting owl at night", "owl", "hunting", "a hunting dog", "dog",
+		"cat and dog", "cat", "one more cat", "bird" };
+	const int iTexts = int ( std::size ( dTexts ) );
+	const auto fnIsSecond = [] ( uint64_t uID ) { return uID > 3; };
+	for ( int i = 0; i < iTexts; i++ )
+		for ( LiveFixture_c * pIndex : { &tAll, &dHalves[fnIsSecond ( uint64_t ( i ) )] } )
+		{
+			ASSERT_TRUE ( pIndex->Add ( { uint64_t ( i ) + 1, dTexts[i] } ) );
+			ASSERT_EQ ( 0, pIndex->Commit () );
+			if ( i == 6 && pIndex != &tAll )
+				ASSERT_TRUE ( pIndex->Index ().ForceDiskChunk ( pIndex->m_sError ) );
+		}
+	int64_t iDocs = 0;
+	int64_t iWords = 0;
+	for ( LiveFixture_c & tHalf : dHalves )
+	{
+		iDocs += tHalf.Index ().GetStats ().m_iTotalDocuments;
+		iWords += *tHalf.Index ().GetFieldLens ();
+	}
+
+	const auto fnSearch = [&] ( LiveFixture_c & tLive, const CVexQuery & tQuery, std::map<uint64_t, int> & hFound )
+	{
+		const RtIndex_t & tIndex = tLive.Index ();
+		CVexQueryResult tResult;
+		VexQueueSettings_t tSettings ( tQuery, tIndex.GetInternalSchema (), tResult.m_sError );
+		const std::unique_ptr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+		IVexMatchSorter * pOne = pSorter.get ();
+		const KillListVector dNone;
+		CVexMultiQueryArgs tArgs ( dNone, 1 );
+		if ( &tLive != &tAll )
+		{
+			tArgs.m_pCounts = &tCounts;
+			tArgs.m_iTotalDocs = tArgs.m_iFieldLenDocs = iDocs;
+			tArgs.m_pFieldLens = &iWords;
+		}
+		EXPECT_TRUE ( tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, tArgs ) ) << tResult.m_sError.scstr ();
+		tResult.m_tSchema = *static_cast<const CVexSchema *> ( pOne->GetSchema () );
+		vexFlattenQueue ( pOne, &tResult, 0 );
+		for ( const CVexMatch & tMatch : tResult.m_dMatches )
+			hFound[tMatch.m_uDocID] = tMatch.m_iWeight;
+	};
+	for ( const char * sRanker : { "", "bm25a(1.2,0.75)*10000", "bm25f(1.2,0.75)*10000" } )
+		for ( const char * sText : { "hunt", "hunting", "\\H\\U\\N\\T", "=hunting", "owl | dogs", "cat -one" } )
+		{
+			CVexQuery tQuery;
+			tQuery.m_sQuery = sText;
+			tQuery.m_sRankerExpr = sRanker;
+			tQuery.m_eRanker = *sRanker ? VEX_RANK_EXPR : VEX_RANK_PROXIMITY_BM25;
+			std::map<uint64_t, int> hExpected, hFound;
+			fnSearch ( tAll, tQuery, hExpected );
+			for ( LiveFixture_c & tHalf : dHalves )
+				fnSearch ( tHalf, tQuery, hFound );
+			EXPECT_FALSE ( hFound.empty () ) << sText;
+			EXPECT_EQ ( hExpected, hFound ) << sText << " by " << sRanker;
+		}
 }
 
 TEST ( RtQuery, PredictsOneTimeForAllParts )

@@ -14,6 +14,8 @@
 #include "search/index_query.h"
 #include "search/index_search.h"
 
+#include <optional>
+
 namespace
 {
 constexpr int FIRST_SEGMENT = 1; ///< the tag of its matches
@@ -37,6 +39,36 @@ private:
 	const VexChunkGuard_t & m_tGuard;
 };
 
+/// Counts the documents of each word once: all parts of a search ask for the same words.
+class KnownWords_c final : public IVexKeywordsStat
+{
+public:
+	KnownWords_c ( const IVexKeywordsStat & tCounts, CVexQueryProfile * pProfile )
+		: m_tCounts ( tCounts ), m_pProfile ( pProfile )
+	{
+	}
+	bool FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) const override
+	{
+		const CVexScopedProfile tProfile ( m_pProfile, VEX_QSTATE_LOCAL_DF );
+		vex::Vector_T<CVexKeywordInfo> dNew;
+		for ( const CVexKeywordInfo & tWord : dKeywords )
+			if ( !m_hDocs.Exists ( tWord.m_sTokenized ) )
+				dNew.Add ( tWord );
+		if ( !dNew.IsEmpty () && !m_tCounts.FillKeywords ( dNew ) )
+			return false;
+		for ( const CVexKeywordInfo & tWord : dNew )
+			m_hDocs.Add ( tWord.m_iDocs, tWord.m_sTokenized );
+		for ( CVexKeywordInfo & tWord : dKeywords )
+			tWord.m_iDocs += *m_hDocs ( tWord.m_sTokenized );
+		return true;
+	}
+
+private:
+	const IVexKeywordsStat & m_tCounts;
+	CVexQueryProfile * const m_pProfile;
+	mutable VexStrHash_T<int> m_hDocs;
+};
+
 /// The search of one query over one snapshot of a live index.
 class LiveSearch_c
 {
@@ -56,10 +88,10 @@ private:
 	const ArenaReader_c m_tLists; ///< of all chunks
 	SearchLimits_c m_tLimits;	  ///< all parts draw on them
 	int64_t m_iTotalDocs;
-	VexStrHash_T<int64_t> m_hOwnLocalDocs;
-	const VexStrHash_T<int64_t> * m_pLocalDocs;
-	vex::Vector_T<ValuePools_t> m_dPools; ///< by the tags of matches
-	CVexFixedVector<uint32_t> m_dNoRow;	  ///< attributes of zeros
+	const SnapshotWords_c m_tOwnCounts;
+	std::optional<KnownWords_c> m_tCounts; ///< of the words in all parts, or in all indexes of the caller
+	vex::Vector_T<ValuePools_t> m_dPools;  ///< by the tags of matches
+	CVexFixedVector<uint32_t> m_dNoRow;	   ///< attributes of zeros
 
 	// the words of the oldest chunk, and of indexes before this one; those of the newest chunk
 	VexWordStatChecker_t m_tOldWords;
@@ -73,7 +105,7 @@ private:
 	int GetFirstChunkTag () const { return FIRST_SEGMENT + int ( m_tGuard.m_dRamSegs.GetLength () ); }
 	/// What a part gets.
 	CVexMultiQueryArgs MakeArgs ( const KillListVector & dKilled ) const;
-	void CollectLocalDocs ();
+	void ShareCounts ();
 	void WarnOfOtherWords ();
 	[[nodiscard]] bool SearchChunks ();
 	[[nodiscard]] bool SearchChunk ( int iChunk, const KillListVector & dKilled );
@@ -88,7 +120,7 @@ LiveSearch_c::LiveSearch_c ( const RtIndex_t & tIndex, const CVexQuery & tQuery,
 	: m_tIndex ( tIndex ), m_tQuery ( tQuery ), m_tResult ( tResult ), m_dSorters ( dSorters ), m_tArgs ( tArgs ),
 	  m_tGuard ( tIndex.GetReaderChunks () ), m_tSetup ( m_tGuard.GetSetup () ), m_tLimits ( tQuery ),
 	  m_iTotalDocs ( tArgs.m_iTotalDocs ? tArgs.m_iTotalDocs : m_tGuard.GetTotalDocs () ),
-	  m_pLocalDocs ( tArgs.m_pLocalDocs ), m_dNoRow ( m_tSetup.GetMatchSchema ().GetRowSize () )
+	  m_tOwnCounts ( tIndex, m_tGuard ), m_dNoRow ( m_tSetup.GetMatchSchema ().GetRowSize () )
 {
 	m_dNoRow.Fill ( 0 );
 }
@@ -98,31 +130,22 @@ CVexMultiQueryArgs LiveSearch_c::MakeArgs ( const KillListVector & dKilled ) con
 	CVexMultiQueryArgs tArgs ( dKilled, m_tArgs.m_iIndexWeight );
 	tArgs.m_uPackedFactorFlags = m_tArgs.m_uPackedFactorFlags;
 	tArgs.m_bLocalDF = m_tArgs.m_bLocalDF;
-	tArgs.m_pLocalDocs = m_pLocalDocs;
+	tArgs.m_pCounts = m_tCounts ? &*m_tCounts : nullptr;
 	tArgs.m_iTotalDocs = m_iTotalDocs;
-	tArgs.m_pFieldLens = m_tGuard.GetFieldLens ();
-	tArgs.m_iFieldLenDocs = m_tGuard.GetTotalDocs ();
+	tArgs.m_pFieldLens = m_tArgs.m_pFieldLens ? m_tArgs.m_pFieldLens : m_tGuard.GetFieldLens ();
+	tArgs.m_iFieldLenDocs = m_tArgs.m_pFieldLens ? m_tArgs.m_iFieldLenDocs : m_tGuard.GetTotalDocs ();
 	tArgs.m_bModifySorterSchemas = false; // the next part needs them as they are
 	return tArgs;
 }
 
-/// How many documents of all parts together have each word, so that all weigh it alike.
-void LiveSearch_c::CollectLocalDocs ()
+/// All parts weigh a word alike when they count it in all of them.
+void LiveSearch_c::ShareCounts ()
 {
-	SwitchState ( VEX_QSTATE_LOCAL_DF );
-	vex::Vector_T<CVexKeywordInfo> dKeywords;
-	GetKeywordsSettings_t tSettings;
-	tSettings.m_bStats = true;
-	tSettings.m_bOnce = true;
-	tSettings.m_pLimits = &m_tLimits;
-	m_tIndex.DoGetKeywords ( dKeywords, m_tQuery.m_sQuery.cstr (), tSettings, m_tGuard, nullptr );
-	// rankers ask for words as the query has them, and for those that a wildcard stands for
-	for ( const CVexKeywordInfo & tWord : dKeywords )
-		if ( !vexHasExpandableWildcards ( tWord.m_sTokenized.scstr () ) )
-			m_hOwnLocalDocs.Add ( tWord.m_iDocs, tWord.m_sTokenized );
-	for ( const CVexKeywordInfo & tWord : dKeywords )
-		m_hOwnLocalDocs.Add ( tWord.m_iDocs, tWord.m_sNormalized );
-	m_pLocalDocs = &m_hOwnLocalDocs;
+	if ( m_tArgs.m_pCounts )
+		m_tCounts.emplace ( *m_tArgs.m_pCounts, m_tResult.m_pProfile );
+	if ( m_tCounts || !m_tArgs.m_bLocalDF || m_tGuard.m_dDiskChunks.IsEmpty () )
+		return;
+	m_tCounts.emplace ( m_tOwnCounts, m_tResult.m_pProfile );
 	m_iTotalDocs = 0; // with the dead ones, which the words count too
 	for ( const SegmentPtr_t & pSegment : m_tGuard.m_dRamSegs )
 		m_iTotalDocs += pSegment->m_pRows->m_iRowCount;
@@ -204,8 +227,7 @@ bool LiveSearch_c::ParseText ( CVexDict & tDict, CVexScopedPayload & dPayloads, 
 	ExpansionContext_t tExpansion = m_tIndex.MakeExpansionContext ( m_tGuard );
 	tExpansion.m_pLimits = &m_tLimits;
 	IndexWords_t tWords{ m_tSetup, m_tSetup.GetMatchSchema (), tDict };
-	const SnapshotWords_c tCounts ( m_tIndex, m_tGuard );
-	tWords.m_pCounts = &tCounts;
+	tWords.m_pCounts = &m_tOwnCounts;
 	if ( m_tSetup.m_tFormat.m_bKeywords && m_tSetup.IsStarDict () )
 		tWords.m_pExpansion = &tExpansion;
 	return vexParseIndexQuery ( m_tQuery, tWords, m_tResult, dPayloads, tParsed );
@@ -274,8 +296,7 @@ bool LiveSearch_c::Run ()
 		const RtRows_t & tRows = *m_tGuard.m_dRamSegs[i]->m_pRows;
 		m_dPools[FIRST_SEGMENT + i] = { tRows.m_dMvaPool.Begin (), tRows.m_pTexts->m_dPool.Begin (), false };
 	}
-	if ( m_tArgs.m_bLocalDF && !m_pLocalDocs && bChunks && !vexGetQueryParser ( m_tQuery ).IsFullscan ( m_tQuery ) )
-		CollectLocalDocs ();
+	ShareCounts ();
 	if ( !SearchChunks () )
 		return false;
 	if ( bChunks && ( !iSegments || m_tLimits.IsFull () ) )

@@ -66,11 +66,11 @@ IndexSearch_c::IndexSearch_c ( const CVexIndex & tIndex, const CVexQuery & tQuer
 	  m_tLimits ( tLimits ), m_tPriority ( tQuery.m_bLowPriority ), m_tCtx ( tQuery )
 {
 	m_tCtx.m_pProfile = tResult.m_pProfile;
-	m_tCtx.m_pLocalDocs = tArgs.m_pLocalDocs;
+	m_tCtx.m_pCounts = tArgs.m_pCounts;
 	m_tCtx.m_pKillList = &tArgs.m_dKillList;
 	m_tCtx.m_iTotalDocs = tArgs.m_iTotalDocs ? tArgs.m_iTotalDocs : tIndex.GetStats ().m_iTotalDocuments;
 	m_tCtx.m_pFieldLens = tArgs.m_pFieldLens ? tArgs.m_pFieldLens : tIndex.GetFieldLens ();
-	m_tCtx.m_iFieldLenDocs = tArgs.m_pFieldLens ? tArgs.m_iFieldLenDocs : m_tCtx.m_iTotalDocs;
+	m_tCtx.m_iFieldLenDocs = tArgs.m_pFieldLens ? tArgs.m_iFieldLenDocs : tIndex.GetStats ().m_iTotalDocuments;
 	m_tCtx.m_uPackedFactorFlags = tArgs.m_uPackedFactorFlags;
 }
 
