@@ -132,13 +132,10 @@ bool Xmlpipe2Parser_c::Parse ( const uint8_t * pText, int iLength, bool bFinal, 
 
 Xmlpipe2Parser_c::Document_t * Xmlpipe2Parser_c::NextDocument ()
 {
-	if ( m_bRemoveParsed )
-	{
-		m_dSpare.Add ( std::move ( m_dParsed[0] ) );
-		m_dParsed.RemoveFast ( 0 );
-	}
-	m_bRemoveParsed = !m_dParsed.IsEmpty ();
-	return m_bRemoveParsed ? m_dParsed[0].get () : nullptr;
+	if ( m_iHandedOut < m_iParsed )
+		return m_dDocuments[m_iHandedOut++].get ();
+	m_iParsed = m_iHandedOut = 0;
+	return nullptr;
 }
 
 const char * Xmlpipe2Parser_c::GetDefault ( int iAttr ) const
@@ -207,6 +204,18 @@ void Xmlpipe2Parser_c::StartElement ( const char * sName, const char ** dAttrs )
 		StartValue ( sName );
 }
 
+/// Texts take the memory of earlier ones. Long ones give it back, else one here and there would fill it.
+static void PrepareTexts ( vex::Vector_T<Xmlpipe2Parser_c::Text_t> & dTexts, int iCount )
+{
+	static constexpr int64_t LONG_TEXT = 4096;
+	dTexts.Resize ( iCount );
+	for ( Xmlpipe2Parser_c::Text_t & dText : dTexts )
+		if ( dText.GetLimit () > LONG_TEXT )
+			dText.Reset ();
+		else
+			dText.Resize ( 0 );
+}
+
 void Xmlpipe2Parser_c::StartDocument ( const char ** dAttrs )
 {
 	const char * sWhere = nullptr;
@@ -222,13 +231,8 @@ void Xmlpipe2Parser_c::StartDocument ( const char ** dAttrs )
 		return Error ( "no schema configured, and no embedded schema found" );
 
 	m_bInDocument = true;
-	m_pCurDocument = m_dSpare.IsEmpty () ? std::make_unique<Document_t> () : m_dSpare.Pop ();
-	m_pCurDocument->m_dFields.Resize ( m_tSchema.GetFieldsCount () );
-	m_pCurDocument->m_dAttrs.Resize ( m_tSchema.GetAttrsCount () );
-	for ( Text_t & dText : m_pCurDocument->m_dFields )
-		dText.Resize ( 0 );
-	for ( Text_t & dText : m_pCurDocument->m_dAttrs )
-		dText.Resize ( 0 );
+	PrepareTexts ( m_pCurDocument->m_dFields, m_tSchema.GetFieldsCount () );
+	PrepareTexts ( m_pCurDocument->m_dAttrs, m_tSchema.GetAttrsCount () );
 
 	m_pCurDocument->m_uDocID = dAttrs[0] && !strcmp ( dAttrs[0], "id" ) ? m_tBadIDs.ReadID ( dAttrs[1] ) : 0;
 	if ( !m_pCurDocument->m_uDocID )
@@ -287,7 +291,9 @@ void Xmlpipe2Parser_c::EndElement ( const char * sName )
 	case Tag_e::DOCUMENT:
 		m_bInDocument = false;
 		UseLent ();
-		m_dParsed.Add ( std::move ( m_pCurDocument ) );
+		if ( m_iParsed == m_dDocuments.GetLength () )
+			m_dDocuments.Add ( std::make_unique<Document_t> () );
+		std::swap ( m_pCurDocument, m_dDocuments[m_iParsed++] );
 		return;
 	case Tag_e::KILLLIST: m_bInKillList = false; return;
 	case Tag_e::FIELD:

@@ -47,8 +47,7 @@ public:
 	bool HadDocset () const { return m_bHadDocset; }
 	bool IsSchemaKnown () const { return m_bHadDocset && !m_bFirstTagAfterDocset && !m_bInSchema; }
 
-	/// The next document, valid until the next call; null when no more is parsed. The first of a chunk is followed by
-	/// the last and then by the others backwards: with duplicate ids the order decides which one stays in the index.
+	/// In the order of the stream, valid until the next call; null when no more is parsed.
 	Document_t * NextDocument ();
 	const vex::Vector_T<uint64_t> & GetKillList () const { return m_dKillList; }
 	/// What the embedded schema gives for a missing value; null for nothing.
@@ -93,10 +92,10 @@ private:
 	bool m_bFirstTagAfterDocset = false;
 	int m_iElementDepth = 0; ///< of markup inside a value
 
-	std::unique_ptr<Document_t> m_pCurDocument;
-	vex::Vector_T<std::unique_ptr<Document_t>> m_dParsed;
-	vex::Vector_T<std::unique_ptr<Document_t>> m_dSpare; ///< their memory is used again
-	bool m_bRemoveParsed = false;						 ///< the first document was handed out
+	std::unique_ptr<Document_t> m_pCurDocument = std::make_unique<Document_t> ();
+	vex::Vector_T<std::unique_ptr<Document_t>> m_dDocuments; ///< those behind the parsed ones lend their memory
+	int64_t m_iParsed = 0;
+	int64_t m_iHandedOut = 0;
 	vex::Vector_T<uint64_t> m_dKillList;
 	vex::Vector_T<CVexString> m_dDefaultAttrs;
 	vex::Vector_T<CVexString> m_dFieldSpellings;
@@ -132,7 +131,7 @@ private:
 
 	void Error ( const char * sFmt, ... ) __attribute__ ( ( format ( printf, 2, 3 ) ) );
 	CVexString DecorateMessage ( const char * sFmt, ... ) const __attribute__ ( ( format ( printf, 2, 3 ) ) );
-	uint64_t GetLastParsedID () const { return m_dParsed.IsEmpty () ? 0 : m_dParsed.Last ()->m_uDocID; }
+	uint64_t GetLastParsedID () const { return m_iParsed ? m_dDocuments[m_iParsed - 1]->m_uDocID : 0; }
 	int GetLine () const;
 	int GetColumn () const;
 };

@@ -37,10 +37,10 @@ std::string ReadDocset ( const std::string & sXml, const std::string & sKeys = "
 
 TEST ( Xmlpipe2Source, Documents )
 {
-	// the second document of a chunk comes last; markup inside a value is dropped
+	// markup inside a value is dropped
 	EXPECT_EQ ( "1 x@0.1 y@0.2$ b@1.1 old@1.2 one@1.3$ text='b <old> one' gid=5 tags=1,2\n"
-				"3 z@0.1$ text='' gid=7 tags=\n"
 				"2 a@0.1$ text='' gid=7 tags=\n"
+				"3 z@0.1$ text='' gid=7 tags=\n"
 				"killed 5\nkilled 6\n",
 		ReadDocset ( SCHEMA + "\n<vexlor:document id=\"1\"><title>x</title><TITLE>y</TITLE><gid>5</gid>"
 							  "<tags>1,2</tags><text>b <i>&lt;<b>old</b>></i> one</text></vexlor:document>"
@@ -48,6 +48,21 @@ TEST ( Xmlpipe2Source, Documents )
 							  "<vexlor:killlist><id>5</id>\n<id> 6</id>\n</vexlor:killlist>"
 							  "<vexlor:document id=\"18446744073709551615\"><title>q</title></vexlor:document>"
 							  "<vexlor:document id=\"3\"><title>z</title></vexlor:document>" ) );
+}
+
+TEST ( Xmlpipe2Source, DocumentsKeepTheOrderOfTheStream )
+{
+	// of rows with the same id the index keeps the first, wherever a chunk ends
+	std::string sXml;
+	std::string sExpected;
+	for ( int i = 0; sXml.size () < 2500000; i++ )
+	{
+		const std::string sID = std::to_string ( 1 + i / 2 * 7 % 1000 );
+		const std::string sText = std::to_string ( i ) + std::string ( i % 30, 'x' );
+		sXml += "<vexlor:document id=\"" + sID + "\"><title>" + sText + "</title></vexlor:document>\n";
+		sExpected += sID + " " + sText + "@0.1$\n";
+	}
+	EXPECT_TRUE ( sExpected == ReadDocset ( sXml, "xmlpipe_field = title" ) );
 }
 
 TEST ( Xmlpipe2Source, ConfiguredSchema )
