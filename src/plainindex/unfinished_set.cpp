@@ -30,6 +30,8 @@ void UnfinishedSet_c::Begin ( const CVexString & sBase )
 
 void UnfinishedSet_c::Finish ()
 {
+	// cut in two, it would leave a header and delete its data
+	const SignalsWait_c tWait;
 	for ( const CVexString & sFile : m_dFiles )
 		vexForgetLeftover ( sFile );
 	m_dFiles.Resize ( 0 );
