@@ -128,8 +128,12 @@ struct CVexMultiQueryArgs
 	uint32_t m_uPackedFactorFlags = 0; ///< bit 0: the select list asks for ranking factors
 	bool m_bLocalDF = false;		   ///< words weigh the same in all parts of a live index
 	/// Counts the documents of words; null for the index itself. The rarer a word, the more it weighs: weights of
-	/// several indexes compare only when each search counts in all of them. The next three are then sums as well.
+	/// several indexes compare only when each search counts in all of them. m_iTotalDocs and what follows it are then
+	/// sums as well.
 	const IVexKeywordsStat * m_pCounts = nullptr;
+	/// The same for whoever has counted already: documents by CVexKeywordInfo::m_sTokenized, of the query's text
+	/// without its backslashes.
+	const VexStrHash_T<int64_t> * m_pLocalDocs = nullptr;
 	int64_t m_iTotalDocs = 0;				///< 0 for the index's own
 	const int64_t * m_pFieldLens = nullptr; ///< total words of each field; null for the index's own
 	int64_t m_iFieldLenDocs = 0;			///< the documents that have them

@@ -16,7 +16,7 @@ bool CanCacheQuery ( const CVexQueryContext & tCtx )
 	const CVexQuery & tQuery = tCtx.m_tQuery;
 	const bool bWords = tQuery.m_eMode != VEX_MATCH_FULLSCAN && !tQuery.m_sQuery.IsEmpty ();
 	const bool bWantsMore = tQuery.m_eRanker == VEX_RANK_EXPORT || tQuery.m_bZSlist || tCtx.m_uPackedFactorFlags;
-	const bool bDependsOnMore = tCtx.m_pCounts || !tQuery.m_dOverrides.IsEmpty () ||
+	const bool bDependsOnMore = tCtx.m_pCounts || tCtx.m_pLocalDocs || !tQuery.m_dOverrides.IsEmpty () ||
 								!tQuery.m_sQueryTokenFilterLib.IsEmpty () || !tQuery.m_sQueryTokenFilterName.IsEmpty ();
 	return bWords && !bWantsMore && !bDependsOnMore && !tCtx.m_bSkipQCache;
 }

@@ -151,6 +151,9 @@ static void SetIDFs (
 		if ( tCtx.m_pCounts )
 			if ( const int iShared = dCounts[iWord++].m_iDocs ) // no dictionary has the merged words of a wildcard
 				iDocs = iShared;
+		if ( tCtx.m_pLocalDocs )
+			if ( const int64_t * pListed = ( *tCtx.m_pLocalDocs ) ( tEntry.m_tKey ) )
+				iDocs = *pListed;
 		float fIDF;
 		if ( tQuery.m_bGlobalIDF )
 		{

@@ -53,11 +53,12 @@ public:
 	vex::Vector_T<CVexAttrLocator> m_dOverrideIn;  ///< for each override, in the rows of the index
 	vex::Vector_T<CVexAttrLocator> m_dOverrideOut; ///< and in those of the result
 	CVexQueryProfile * m_pProfile = nullptr;
-	const IVexKeywordsStat * m_pCounts = nullptr; ///< counts the documents of words; null for the index itself
-	int64_t m_iTotalDocs = 0;					  ///< for the rarity of words
-	const int64_t * m_pFieldLens = nullptr;		  ///< total words of each field; can be null
-	int64_t m_iFieldLenDocs = 0;				  ///< the documents that have them
-	int64_t m_iBadRows = 0;						  ///< documents without attributes
+	const IVexKeywordsStat * m_pCounts = nullptr;		  ///< counts the documents of words; null for the index itself
+	const VexStrHash_T<int64_t> * m_pLocalDocs = nullptr; ///< those that the caller has counted
+	int64_t m_iTotalDocs = 0;							  ///< for the rarity of words
+	const int64_t * m_pFieldLens = nullptr;				  ///< total words of each field; can be null
+	int64_t m_iFieldLenDocs = 0;						  ///< the documents that have them
+	int64_t m_iBadRows = 0;								  ///< documents without attributes
 
 	explicit CVexQueryContext ( const CVexQuery & tQuery ) : m_tQuery ( tQuery ) {}
 	CVexQueryContext ( const CVexQueryContext & ) = delete;

@@ -187,7 +187,19 @@ TEST ( RtQuery, WeighsWordsByTheCountsOfSeveralIndexes )
 		iWords += *tHalf.Index ().GetFieldLens ();
 	}
 
-	const auto fnSearch = [&] ( LiveFixture_c & tLive, const CVexQuery & tQuery, std::map<uint64_t, int> & hFound )
+	const auto fnCount = [&] ( std::string sPlain, VexStrHash_T<int64_t> & hDocs )
+	{
+		std::erase ( sPlain, '\\' );
+		vex::Vector_T<CVexKeywordInfo> dWords;
+		for ( LiveFixture_c & tHalf : dHalves )
+		{
+			EXPECT_TRUE ( tHalf.Index ().GetKeywords ( dWords, sPlain.c_str (), { .m_bStats = true }, nullptr ) );
+			for ( const CVexKeywordInfo & tWord : dWords )
+				hDocs.AddUnique ( tWord.m_sTokenized ) += tWord.m_iDocs;
+		}
+	};
+	const auto fnSearch = [&] ( LiveFixture_c & tLive, const CVexQuery & tQuery, std::map<uint64_t, int> & hFound,
+							  const VexStrHash_T<int64_t> * pCounted = nullptr )
 	{
 		const RtIndex_t & tIndex = tLive.Index ();
 		CVexQueryResult tResult;
@@ -198,7 +210,8 @@ TEST ( RtQuery, WeighsWordsByTheCountsOfSeveralIndexes )
 		CVexMultiQueryArgs tArgs ( dNone, 1 );
 		if ( &tLive != &tAll )
 		{
-			tArgs.m_pCounts = &tCounts;
+			tArgs.m_pLocalDocs = pCounted;
+			tArgs.m_pCounts = pCounted ? nullptr : &tCounts;
 			tArgs.m_iTotalDocs = tArgs.m_iFieldLenDocs = iDocs;
 			tArgs.m_pFieldLens = &iWords;
 		}
@@ -220,6 +233,14 @@ TEST ( RtQuery, WeighsWordsByTheCountsOfSeveralIndexes )
 			for ( LiveFixture_c & tHalf : dHalves )
 				fnSearch ( tHalf, tQuery, hFound );
 			EXPECT_FALSE ( hFound.empty () ) << sText;
+			EXPECT_EQ ( hExpected, hFound ) << sText << " by " << sRanker;
+			if ( *sText == '=' ) // a text has no exact words
+				continue;
+			VexStrHash_T<int64_t> hCounted;
+			fnCount ( sText, hCounted );
+			hFound.clear ();
+			for ( LiveFixture_c & tHalf : dHalves )
+				fnSearch ( tHalf, tQuery, hFound, &hCounted );
 			EXPECT_EQ ( hExpected, hFound ) << sText << " by " << sRanker;
 		}
 }

@@ -131,6 +131,7 @@ CVexMultiQueryArgs LiveSearch_c::MakeArgs ( const KillListVector & dKilled ) con
 	tArgs.m_uPackedFactorFlags = m_tArgs.m_uPackedFactorFlags;
 	tArgs.m_bLocalDF = m_tArgs.m_bLocalDF;
 	tArgs.m_pCounts = m_tCounts ? &*m_tCounts : nullptr;
+	tArgs.m_pLocalDocs = m_tArgs.m_pLocalDocs;
 	tArgs.m_iTotalDocs = m_iTotalDocs;
 	tArgs.m_pFieldLens = m_tArgs.m_pFieldLens ? m_tArgs.m_pFieldLens : m_tGuard.GetFieldLens ();
 	tArgs.m_iFieldLenDocs = m_tArgs.m_pFieldLens ? m_tArgs.m_iFieldLenDocs : m_tGuard.GetTotalDocs ();
@@ -143,7 +144,7 @@ void LiveSearch_c::ShareCounts ()
 {
 	if ( m_tArgs.m_pCounts )
 		m_tCounts.emplace ( *m_tArgs.m_pCounts, m_tResult.m_pProfile );
-	if ( m_tCounts || !m_tArgs.m_bLocalDF || m_tGuard.m_dDiskChunks.IsEmpty () )
+	if ( m_tCounts || m_tArgs.m_pLocalDocs || !m_tArgs.m_bLocalDF || m_tGuard.m_dDiskChunks.IsEmpty () )
 		return;
 	m_tCounts.emplace ( m_tOwnCounts, m_tResult.m_pProfile );
 	m_iTotalDocs = 0; // with the dead ones, which the words count too

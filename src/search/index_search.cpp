@@ -67,6 +67,7 @@ IndexSearch_c::IndexSearch_c ( const CVexIndex & tIndex, const CVexQuery & tQuer
 {
 	m_tCtx.m_pProfile = tResult.m_pProfile;
 	m_tCtx.m_pCounts = tArgs.m_pCounts;
+	m_tCtx.m_pLocalDocs = tArgs.m_pLocalDocs;
 	m_tCtx.m_pKillList = &tArgs.m_dKillList;
 	m_tCtx.m_iTotalDocs = tArgs.m_iTotalDocs ? tArgs.m_iTotalDocs : tIndex.GetStats ().m_iTotalDocuments;
 	m_tCtx.m_pFieldLens = tArgs.m_pFieldLens ? tArgs.m_pFieldLens : tIndex.GetFieldLens ();
