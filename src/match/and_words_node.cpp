@@ -3,6 +3,7 @@
 #include "text/word_hit.h"
 
 #include <typeinfo>
+#include <unordered_map>
 
 ExtAndWords_c * ExtAndWords_c::Create (
 	const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, const uint16_t * pNodepos )
@@ -25,19 +26,24 @@ ExtAndWords_c::ExtAndWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t
 	{
 		m_dWords[i].m_pTerm.reset ( static_cast<ExtTerm_c *> ( dOperands[i] ) );
 		m_dWords[i].m_uNodepos = pNodepos ? pNodepos[i] : uint16_t ( 0 );
+		m_dWords[i].m_pHits = &m_dWords[i].m_dHits;
 		if ( i )
 			m_iAtomPos = vexJoinAtomPos ( *this, *dOperands[i] );
 	}
+	if ( m_iWords > FEW_WORDS )
+		ShareHits ();
 }
 
-void ExtAndWords_c::DemandPhrase ()
+/// A query may have the same word a thousand times, and a document a million times.
+void ExtAndWords_c::ShareHits ()
 {
-	vex::Vector_T<int> dPlaces;
+	std::unordered_map<uint64_t, int> hFirst;
 	for ( int i = 0; i < m_iWords; i++ )
-		dPlaces.Add ( m_dWords[i].m_pTerm->m_iAtomPos );
-	dPlaces.Uniq ();
-	m_iLastPlace = dPlaces.Last ();
-	m_bPhrase = dPlaces.GetLength () == m_iWords;
+	{
+		const int iFirst = hFirst.try_emplace ( m_dWords[i].m_pTerm->GetWordID (), i ).first->second;
+		if ( m_dWords[i].m_pTerm->HasSameHits ( *m_dWords[iFirst].m_pTerm ) )
+			m_dWords[i].m_pHits = &m_dWords[iFirst].m_dHits;
+	}
 }
 
 void ExtAndWords_c::Reset ( const IVexQwordSetup & tSetup )
@@ -81,7 +87,7 @@ int ExtAndWords_c::FindDocs ( int iFirst, int iLooks )
 			FollowDocs ( i - 1, iFirst, pKept, iKept );
 		iDocs = iKept;
 	}
-	return m_bPhrase ? KeepPhrases ( iFirst, iDocs ) : iDocs;
+	return iDocs;
 }
 
 const ExtDoc_t * ExtAndWords_c::GetDocsChunk ()
@@ -102,72 +108,72 @@ const ExtDoc_t * ExtAndWords_c::GetDocsChunk ()
 	return ReturnDocsChunk ( iDocs );
 }
 
+inline void ExtAndWords_c::ReadHits ( Word_t & tWord, uint64_t uHitlist )
+{
+	if ( tWord.m_pHits != &tWord.m_dHits )
+		return;
+	tWord.m_dHits.Resize ( 0 );
+	tWord.m_pTerm->ReadHits ( uHitlist, tWord.m_dHits );
+}
+
 void ExtAndWords_c::OpenHits ( int iDoc )
 {
 	m_tNextHits.Reset ();
 	for ( int i = 0; i < m_iWords; i++ )
 	{
 		Word_t & tWord = m_dWords[i];
-		tWord.m_dHits.Resize ( 0 );
 		tWord.m_iHit = 0;
-		tWord.m_pTerm->ReadHits ( i ? tWord.m_dKept[iDoc].m_uHitlist : m_dDocs[iDoc].m_uHitlistOffset, tWord.m_dHits );
-		if ( m_iWords > FEW_WORDS && !tWord.m_dHits.IsEmpty () )
+		ReadHits ( tWord, i ? tWord.m_dKept[iDoc].m_uHitlist : m_dDocs[iDoc].m_uHitlistOffset );
+		if ( m_iWords > FEW_WORDS && !tWord.m_pHits->IsEmpty () )
 			m_tNextHits.Add ( GetHitKey ( i ) );
 	}
 }
 
-bool ExtAndWords_c::HasPhrase ( int iDoc )
+/// Of two words, where both stand at their distances from the last one.
+static void KeepCommon ( VecTraits_T<const uint32_t> dFirst, uint32_t uFirstDistance,
+	VecTraits_T<const uint32_t> dSecond, uint32_t uSecondDistance, vex::Vector_T<uint32_t> & dEnds )
 {
-	// where the last word of the query would stand, for those hits of the rarest one that others agree with
-	vex::Vector_T<uint32_t> & dEnds = m_dWords[0].m_dHits;
-	for ( int i = 0; i < m_iWords; i++ )
+	dEnds.Reserve ( dFirst.GetLength () ); // may be the first ones
+	uint32_t * pEnd = dEnds.Begin ();
+	const uint32_t * pFirst = dFirst.begin ();
+	const uint32_t * pSecond = dSecond.begin ();
+	while ( pFirst < dFirst.end () && pSecond < dSecond.end () )
 	{
-		Word_t & tWord = m_dWords[i];
-		tWord.m_dHits.Resize ( 0 );
-		tWord.m_pTerm->ReadHits ( i ? tWord.m_dKept[iDoc].m_uHitlist : m_dDocs[iDoc].m_uHitlistOffset, tWord.m_dHits );
-		const uint32_t uDistance = uint32_t ( m_iLastPlace - tWord.m_pTerm->m_iAtomPos );
-		int64_t iEnds = 0;
-		int64_t iEnd = 0;
-		for ( uint32_t uHit : tWord.m_dHits )
-		{
-			const uint32_t uEnd = ( uHit & ~HitPos::END_FLAG ) + uDistance;
-			if ( i )
-			{
-				while ( iEnd < dEnds.GetLength () && dEnds[iEnd] < uEnd )
-					iEnd++;
-				if ( iEnd == dEnds.GetLength () )
-					break;
-				if ( dEnds[iEnd] != uEnd )
-					continue;
-			}
-			dEnds[iEnds++] = uEnd;
-		}
-		dEnds.Resize ( iEnds );
-		if ( !iEnds )
-			return false;
+		const uint32_t uFirst = ( *pFirst & ~HitPos::END_FLAG ) + uFirstDistance;
+		const uint32_t uSecond = ( *pSecond & ~HitPos::END_FLAG ) + uSecondDistance;
+		pFirst += uFirst <= uSecond;
+		pSecond += uSecond <= uFirst;
+		if ( uFirst == uSecond )
+			*pEnd++ = uFirst;
 	}
-	return true;
+	dEnds.Resize ( pEnd - dEnds.Begin () );
 }
 
-int ExtAndWords_c::KeepPhrases ( int iFirst, int iDocs )
+VecTraits_T<const uint32_t> ExtAndWords_c::FindPhrases ( const ExtDoc_t & tDoc, int iLastPlace )
 {
-	int iKept = 0;
-	for ( int iDoc = iFirst; iDoc < iFirst + iDocs && !m_tLimits.IsOverdue (); iDoc++ )
+	const int64_t iDoc = &tDoc - m_dDocs;
+	const auto fnDistance = [iLastPlace] ( const Word_t & tWord )
+	{ return uint32_t ( iLastPlace - tWord.m_pTerm->m_iAtomPos ); };
+	Word_t & tFirst = m_dWords[0];
+	ReadHits ( tFirst, tDoc.m_uHitlistOffset );
+	for ( int i = 1; i < m_iWords; i++ )
 	{
-		if ( !HasPhrase ( iDoc ) )
-			continue;
-		const int iTo = iFirst + iKept++;
-		m_dDocs[iTo] = m_dDocs[iDoc];
-		for ( int i = 1; i < m_iWords; i++ )
-			m_dWords[i].m_dKept[iTo] = m_dWords[i].m_dKept[iDoc];
+		Word_t & tWord = m_dWords[i];
+		ReadHits ( tWord, tWord.m_dKept[iDoc].m_uHitlist );
+		if ( i == 1 )
+			KeepCommon ( tFirst.m_dHits, fnDistance ( tFirst ), *tWord.m_pHits, fnDistance ( tWord ), m_dPhrases );
+		else
+			KeepCommon ( m_dPhrases, 0, *tWord.m_pHits, fnDistance ( tWord ), m_dPhrases );
+		if ( m_dPhrases.IsEmpty () || m_tLimits.IsOverdue () )
+			break;
 	}
-	return iKept;
+	return m_dPhrases;
 }
 
 uint64_t ExtAndWords_c::GetHitKey ( int iWord ) const
 {
 	const Word_t & tWord = m_dWords[iWord];
-	return uint64_t ( tWord.m_dHits[tWord.m_iHit] & ~HitPos::END_FLAG ) << 32 |
+	return uint64_t ( ( *tWord.m_pHits )[tWord.m_iHit] & ~HitPos::END_FLAG ) << 32 |
 		   uint32_t ( uint16_t ( tWord.m_pTerm->m_iAtomPos ) ) << 16 | uint16_t ( iWord );
 }
 
@@ -181,8 +187,8 @@ bool ExtAndWords_c::MergeManyHits ( uint64_t uDocid, int & iHits )
 		const int iWord = uint16_t ( uKey );
 		Word_t & tWord = m_dWords[iWord];
 		m_dHits[iHits++] = {
-			uDocid, tWord.m_dHits[tWord.m_iHit++], uint16_t ( uKey >> 16 ), tWord.m_uNodepos, 1, 1, 1, 0 };
-		if ( tWord.m_iHit < tWord.m_dHits.GetLength () )
+			uDocid, ( *tWord.m_pHits )[tWord.m_iHit++], uint16_t ( uKey >> 16 ), tWord.m_uNodepos, 1, 1, 1, 0 };
+		if ( tWord.m_iHit < tWord.m_pHits->GetLength () )
 			m_tNextHits.ReplaceTop ( GetHitKey ( iWord ) );
 		else
 			m_tNextHits.RemoveTop ();

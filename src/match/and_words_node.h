@@ -18,9 +18,9 @@ public:
 	/// takes them over, the rarest one first. Numbers for the hits are optional.
 	static ExtAndWords_c * Create (
 		const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, const uint16_t * pNodepos = nullptr );
-	/// From now on only documents that have the words at the distances of the query. Words at one place of the query
-	/// have none; then nothing changes.
-	void DemandPhrase ();
+	/// Where the words of a document of the last chunk stand at the distances of the query: the places of its last
+	/// word, which is at iLastPlace there. Each word must have a place of its own in the query.
+	VecTraits_T<const uint32_t> FindPhrases ( const ExtDoc_t & tDoc, int iLastPlace );
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	void HintDocid ( uint64_t uMinID ) override;
@@ -36,13 +36,13 @@ private:
 		KeptDoc_t m_dKept[MAX_CHUNK]; ///< of each document of the chunk: where its hits are
 		// of the document whose hits are read
 		vex::Vector_T<uint32_t> m_dHits;
+		const vex::Vector_T<uint32_t> * m_pHits; ///< the same, or those of an earlier operand with the same word
 		int64_t m_iHit;
 	};
 	int m_iWords;
 	std::unique_ptr<Word_t[]> m_dWords;
 	const bool m_bReadsHits; ///< somebody may ask for them
-	bool m_bPhrase = false;
-	int m_iLastPlace = 0; ///< of a word in the query, for phrases
+	vex::Vector_T<uint32_t> m_dPhrases;
 	HitDoc_t m_tHitDoc;
 	/// Up to so many words a look at each of them is the fastest way to the next hit.
 	static constexpr int FEW_WORDS = 8;
@@ -58,8 +58,8 @@ private:
 	int FindDocs ( int iFirst, int iLooks );
 	/// Moves what the words up to this one know of documents to the documents' new places.
 	void FollowDocs ( int iWord, int iFirst, const KeptDoc_t * pKept, int iKept );
-	int KeepPhrases ( int iFirst, int iDocs );
-	bool HasPhrase ( int iDoc );
+	void ShareHits ();
+	void ReadHits ( Word_t & tWord, uint64_t uHitlist );
 	void OpenHits ( int iDoc );
 	/// Adds hits to the chunk; false when it is full before the document ends.
 	bool MergeHits ( uint64_t uDocid, int & iHits );

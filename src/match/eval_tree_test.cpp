@@ -1,4 +1,5 @@
 #include "index/query_result.h"
+#include "match/and_words_node.h"
 #include "match/hit_marker.h"
 #include "match/subtree_cache.h"
 #include "match/test_memory_postings.h"
@@ -349,6 +350,38 @@ TEST_F ( EvalTree, FindsWhatAPlainReadingFinds )
 	EXPECT_LT ( 10000, iJudged );
 	EXPECT_LT ( 3000, iFound );
 	EXPECT_LT ( 2500, iPlaces );
+}
+
+/// Phrases of plain words need not look at all hits, a word that the query repeats is read once, and long documents
+/// come in parts.
+TEST_F ( EvalTree, FindsTheSameInLongTextsOfFewWords )
+{
+	std::mt19937 tRandom ( 13 );
+	RandomQuery_c tMaker ( tRandom );
+	int iFound = 0;
+	for ( int i = 0; i < 1500; i++ )
+	{
+		MemoryPostings_c tPostings;
+		for ( uint64_t uDocid = 1; uDocid <= 4; uDocid++ )
+		{
+			std::string sText;
+			for ( int iWord = 0; iWord < 80; iWord++ )
+				sText += tMaker.Below ( 9 ) ? " a" : tMaker.Below ( 4 ) ? " b" : "|";
+			tPostings.AddDoc ( uDocid, sText );
+		}
+		static const char * const dOps[] = { "(phrase", "(proximity/3", "(near/2" };
+		std::string sQuery = dOps[i % 3];
+		for ( int iWords = 2 + tMaker.Below ( 12 ); iWords > 0; iWords-- )
+			sQuery += tMaker.Below ( 6 ) ? " a" : " b";
+		ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
+		ExtAndWords_c::m_bEnabled = false;
+		const Found_t hExpected = Search ( tPostings, sQuery + ")" );
+		ExtAndWords_c::m_bEnabled = true;
+		ExtNode_i::m_iMaxChunk = 1 + i % 50;
+		ASSERT_EQ ( hExpected, Search ( tPostings, sQuery + ")" ) ) << sQuery;
+		iFound += int ( hExpected.size () );
+	}
+	EXPECT_LT ( 3000, iFound );
 }
 
 /// What is cut short doesn't tell all that it would have excluded.

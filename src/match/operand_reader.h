@@ -39,6 +39,14 @@ public:
 			m_pDoc = nullptr;
 		m_bHits = false;
 	}
+	/// Null behind the last one of the current chunk.
+	const ExtDoc_t * NextDocOfChunk ()
+	{
+		m_bHits = false;
+		if ( ( ++m_pDoc )->m_uDocid == DOCID_MAX )
+			m_pDoc = nullptr;
+		return m_pDoc;
+	}
 	/// To the first document that is not below the id.
 	const ExtDoc_t * SkipTo ( uint64_t uDocid )
 	{

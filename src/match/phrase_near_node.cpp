@@ -32,7 +32,7 @@ static ExtNode_i * JoinOperands ( std::span<const Operand_t> dOperands, bool bHa
 	return pAnd;
 }
 
-static ExtNode_i * JoinOperands ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, bool bPhrase )
+static ExtNode_i * JoinOperands ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs )
 {
 	vex::Vector_T<Operand_t> dOrder;
 	for ( ExtNode_i * pNode : dOperands )
@@ -46,25 +46,21 @@ static ExtNode_i * JoinOperands ( const ExtOperands_t & dOperands, const TreeArg
 		dSorted.Add ( tOperand.m_pNode );
 		dNodepos.Add ( tOperand.m_uNodepos );
 	}
-	if ( ExtAndWords_c * pWords = ExtAndWords_c::Create ( dSorted, tArgs, dNodepos.Begin () ) )
-	{
-		if ( bPhrase )
-			pWords->DemandPhrase ();
+	if ( ExtNode_i * pWords = ExtAndWords_c::Create ( dSorted, tArgs, dNodepos.Begin () ) )
 		return pWords;
-	}
 	const bool bHalves = dOrder.GetLength () >= VEX_MANY_OPERANDS && !tArgs.m_tSetup.m_pLimits->IsPredicted ();
 	return JoinOperands ( { dOrder.begin (), dOrder.end () }, bHalves, tArgs.m_tSetup );
 }
 
-ExtNWayT::ExtNWayT ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, bool bPhrase )
-	: ExtCollecting_c ( tArgs.m_tSetup )
+ExtNWayT::ExtNWayT ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs ) : ExtCollecting_c ( tArgs.m_tSetup )
 {
-	AddOperand ( JoinOperands ( dOperands, tArgs, bPhrase ) );
+	AddOperand ( JoinOperands ( dOperands, tArgs ) );
+	m_pWords = dynamic_cast<ExtAndWords_c *> ( &Chain ().Node () );
 	m_iAtomPos = dOperands[0]->m_iAtomPos;
 	AllocDocinfo ( tArgs.m_tSetup );
 }
 
-const vex::Vector_T<ExtHit_t> & ExtNWayT::ReadHits ()
+VecTraits_T<const ExtHit_t> ExtNWayT::ReadHits ()
 {
 	const auto fnIsLess = [] ( const ExtHit_t & a, const ExtHit_t & b )
 	{
@@ -72,15 +68,21 @@ const vex::Vector_T<ExtHit_t> & ExtNWayT::ReadHits ()
 														: a.m_uQuerypos > b.m_uQuerypos;
 	};
 
-	m_dDocHits.Resize ( 0 );
+	m_dHitsRead.Resize ( 0 );
 	bool bSorted = true;
 	OperandReader_c & tChain = Chain ();
 	for ( const ExtHit_t * pHit = tChain.GetHit (); pHit; tChain.NextHit (), pHit = tChain.GetHit () )
 	{
-		bSorted = bSorted && ( m_dDocHits.IsEmpty () || !fnIsLess ( *pHit, m_dDocHits.Last () ) );
-		m_dDocHits.Add ( *pHit );
+		if ( !m_dHitsRead.IsEmpty () )
+		{
+			const ExtHit_t & tLast = m_dHitsRead.Last ();
+			if ( m_dHitsRead.GetLength () >= m_iMaxChunk && HitWithField ( *pHit ) != HitWithField ( tLast ) )
+				break;
+			bSorted = bSorted && !fnIsLess ( *pHit, tLast );
+		}
+		m_dHitsRead.Add ( *pHit );
 	}
 	if ( !bSorted )
-		std::stable_sort ( m_dDocHits.begin (), m_dDocHits.end (), fnIsLess );
-	return m_dDocHits;
+		std::stable_sort ( m_dHitsRead.begin (), m_dHitsRead.end (), fnIsLess );
+	return m_dHitsRead;
 }

@@ -4,6 +4,7 @@
 #include "query/fulltext/query_tree.h"
 
 #include <algorithm>
+#include <functional>
 
 /// A hit of several words tells which ones took part, for those who ask.
 static uint32_t GetQposMask ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs )
@@ -46,15 +47,25 @@ FSMphrase::FSMphrase ( const ExtOperands_t & dOperands, const XQNode_t &, const 
 		m_dGaps[i] = m_dAtomPos[i + 1] == m_dAtomPos[i] ? m_dGaps[i + 1] : m_dAtomPos[i + 1] - m_dAtomPos[i];
 }
 
-bool FSMphrase::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
+bool FSMphrase::HasOwnPlaces () const
+{
+	return std::adjacent_find ( m_dAtomPos.begin (), m_dAtomPos.end (), std::greater_equal () ) == m_dAtomPos.end ();
+}
+
+ExtHit_t FSMphrase::MakeMatch ( uint64_t uDocid, uint32_t uStart, uint32_t uEnd ) const
+{
+	return { uDocid, uStart, uint16_t ( m_dAtomPos[0] ), 0, uint16_t ( m_dAtomPos.Last () - m_dAtomPos[0] + 1 ),
+		uint16_t ( uEnd - uStart + 1 ), uint32_t ( m_dAtomPos.GetLength () ), m_uQposMask };
+}
+
+bool FSMphrase::TakeHit ( const ExtHit_t & tHit, ExtHit_t & tMatch )
 {
 	const uint32_t uPos = HitWithField ( tHit );
 	const int iQuerypos = tHit.m_uQuerypos;
-	const int iFirst = m_dAtomPos[0];
 
 	// the first operand may be a choice of texts that begin at different places of the query
 	if ( tHit.m_uNodepos == 1 )
-		m_dStates.Add ( { 0, uPos + uint32_t ( m_dGaps[0] + iFirst - iQuerypos ), uPos } );
+		m_dStates.Add ( { 0, uPos + uint32_t ( m_dGaps[0] + m_dAtomPos[0] - iQuerypos ), uPos } );
 
 	for ( int64_t i = m_dStates.GetLength () - 1; i >= 0; i-- )
 	{
@@ -71,21 +82,30 @@ bool FSMphrase::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
 			tState.m_uNextPos = uPos + uint32_t ( m_dGaps[tState.m_iOperand] );
 			continue;
 		}
-		const int iSpan = m_dAtomPos.Last () - iFirst + 1;
-		tTarget = { tHit.m_uDocid, tState.m_uStart, uint16_t ( iFirst ), 0, uint16_t ( iSpan ),
-			uint16_t ( uPos - tState.m_uStart + 1 ), uint32_t ( m_dAtomPos.GetLength () ), m_uQposMask };
+		tMatch = MakeMatch ( tHit.m_uDocid, tState.m_uStart, uPos );
 		m_dStates.Resize ( 0 );
 		return true;
 	}
 	return false;
 }
 
-void FSMphrase::FindMatches (
+void FSMphrase::TakeHits (
 	VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound )
 {
-	m_dStates.Resize ( 0 );
 	FeedHits ( dHits, m_dAtomPos.GetLength (), tLimits, dFound,
-		[this] ( const ExtHit_t & tHit, ExtHit_t & tMatch ) { return HitFSM ( tHit, tMatch ); } );
+		[this] ( const ExtHit_t & tHit, ExtHit_t & tMatch ) { return TakeHit ( tHit, tMatch ); } );
+}
+
+void FSMphrase::TakeEnds ( uint64_t uDocid, VecTraits_T<const uint32_t> dEnds, vex::Vector_T<ExtHit_t> & dFound ) const
+{
+	const uint32_t uLength = uint32_t ( m_dAtomPos.Last () - m_dAtomPos[0] );
+	uint32_t uFree = 0; // a match may begin where the last one ends
+	for ( uint32_t uEnd : dEnds )
+		if ( uEnd - uLength >= uFree )
+		{
+			dFound.Add ( MakeMatch ( uDocid, uEnd - uLength, uEnd ) );
+			uFree = uEnd;
+		}
 }
 
 FSMproximity::FSMproximity ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs )
@@ -95,10 +115,9 @@ FSMproximity::FSMproximity ( const ExtOperands_t & dOperands, const XQNode_t & t
 	  m_uQposMask ( GetQposMask ( dOperands, tArgs ) )
 {
 	m_dProx.Resize ( m_iSpan + 1 );
-	ResetFSM ();
 }
 
-void FSMproximity::ResetFSM ()
+void FSMproximity::Start ()
 {
 	m_uExpPos = 0;
 	m_iWords = 0;
@@ -123,15 +142,14 @@ static uint32_t CountOrdered ( VecTraits_T<int> dDeltas )
 	return std::max ( uWeight, 1u );
 }
 
-void FSMproximity::FindMatches (
+void FSMproximity::TakeHits (
 	VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound )
 {
-	ResetFSM ();
 	FeedHits ( dHits, m_iSpan + 1, tLimits, dFound,
-		[this] ( const ExtHit_t & tHit, ExtHit_t & tMatch ) { return HitFSM ( tHit, tMatch ); } );
+		[this] ( const ExtHit_t & tHit, ExtHit_t & tMatch ) { return TakeHit ( tHit, tMatch ); } );
 }
 
-bool FSMproximity::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
+bool FSMproximity::TakeHit ( const ExtHit_t & tHit, ExtHit_t & tMatch )
 {
 	const int iSlot = int ( tHit.m_uQuerypos ) - m_iMinAtomPos;
 	const uint32_t uPos = HitWithField ( tHit );
@@ -177,7 +195,7 @@ bool FSMproximity::HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget )
 			uLast = std::max ( uLast, m_dProx[i] );
 		}
 	const uint16_t uLen = uint16_t ( uLast - uStart + 1 );
-	tTarget = {
+	tMatch = {
 		tHit.m_uDocid, uStart, uint16_t ( m_iMinAtomPos ), 0, uLen, uLen, CountOrdered ( m_dDeltas ), m_uQposMask };
 
 	m_dProx[m_iLeftmost] = EMPTY;
@@ -192,7 +210,9 @@ FSMmultinear::FSMmultinear ( const ExtOperands_t & dOperands, const XQNode_t & t
 {
 	for ( const ExtNode_i * pOperand : dOperands )
 		m_dAtomPos.Add ( pOperand->m_iAtomPos );
-	m_dHeld.Resize ( m_dAtomPos.GetLength () );
+	if ( m_dAtomPos.GetLength () == 2 )
+		return;
+	m_dHeld.resize ( size_t ( m_dAtomPos.GetLength () ) );
 	m_dSeen.Resize ( m_dAtomPos.GetLength () );
 }
 
@@ -201,20 +221,39 @@ inline uint64_t FSMmultinear::GetReach ( const ExtHit_t & tHit ) const
 	return HitWithField ( tHit ) + tHit.m_uMatchlen + m_uNear;
 }
 
-void FSMmultinear::FindMatches (
-	VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound )
+void FSMmultinear::Start ()
 {
-	if ( m_dAtomPos.GetLength () == 2 )
-		FindPairs ( dHits, dFound );
-	else
-		FindChains ( dHits, tLimits, dFound );
+	m_dReach[0] = m_dReach[1] = 0;
+	Forget ();
 }
 
-void FSMmultinear::FindPairs ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound ) const
+void FSMmultinear::TakeHits (
+	VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound )
 {
-	// of each operand the hit that reaches farthest, of those at earlier places
-	const ExtHit_t * dBefore[2] = {};
-	uint64_t dReach[2] = {};
+	if ( m_dHeld.empty () )
+	{
+		TakePairs ( dHits, dFound );
+		return;
+	}
+	const ExtHit_t * const pEnd = dHits.end ();
+	const int64_t iSteps = int64_t ( m_dHeld.size () );
+	for ( const ExtHit_t *pHit = dHits.begin (), *pNext; pHit < pEnd && !tLimits.IsOverdue ( iSteps ); pHit = pNext )
+	{
+		for ( pNext = pHit + 1; pNext < pEnd && HitWithField ( *pNext ) == HitWithField ( *pHit ); )
+			pNext++;
+		const VecTraits_T<const ExtHit_t> dPlace ( pHit, pNext - pHit );
+		// where a chain ends, another operand may begin the next one
+		if ( TakePlace ( dPlace, dFound ) && dPlace.GetLength () > 1 )
+			TakePlace ( dPlace, dFound );
+	}
+	if ( dHits.GetLength () >= ExtNode_i::m_iMaxChunk )
+		KeepPlaces ();
+}
+
+void FSMmultinear::TakePairs ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound )
+{
+	const ExtHit_t * dBefore[2] = { &m_dBefore[0], &m_dBefore[1] };
+	uint64_t dReach[2] = { m_dReach[0], m_dReach[1] };
 	const ExtHit_t * const pEnd = dHits.end ();
 	for ( const ExtHit_t *pPlace = dHits.begin (), *pNext; pPlace < pEnd; pPlace = pNext )
 	{
@@ -245,73 +284,86 @@ void FSMmultinear::FindPairs ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<
 			dBefore[iOperand] = pHit;
 		}
 	}
+	if ( dHits.GetLength () < ExtNode_i::m_iMaxChunk )
+		return;
+	for ( int i : { 0, 1 } )
+	{
+		m_dBefore[i] = *dBefore[i];
+		m_dReach[i] = dReach[i];
+	}
+}
+
+/// The hits of this part will be gone.
+void FSMmultinear::KeepPlaces ()
+{
+	vex::Vector_T<ExtHit_t> dKept;
+	for ( const Held_t & tHeld : m_dHeld )
+		if ( tHeld.m_pHit )
+			dKept.Append ( tHeld.m_dPlace );
+	const ExtHit_t * pPlace = dKept.begin ();
+	for ( Held_t & tHeld : m_dHeld )
+		if ( tHeld.m_pHit )
+		{
+			tHeld.m_pHit = pPlace + ( tHeld.m_pHit - tHeld.m_dPlace.begin () );
+			tHeld.m_dPlace = { pPlace, tHeld.m_dPlace.GetLength () };
+			pPlace = tHeld.m_dPlace.end ();
+		}
+	m_dKept = std::move ( dKept );
 }
 
 void FSMmultinear::Forget ()
 {
-	m_dHeld.Fill ( nullptr );
+	std::fill ( m_dHeld.begin (), m_dHeld.end (), Held_t () );
+	m_uReach = 0;
 	m_iHeld = 0;
 	m_bChoice = false;
 }
 
 /// All places with no gap too wide between them are one chain, since repeated words hold it together. It matches as
 /// soon as each operand has a place.
-void FSMmultinear::FindChains (
-	VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound )
+bool FSMmultinear::TakePlace ( VecTraits_T<const ExtHit_t> dPlace, vex::Vector_T<ExtHit_t> & dFound )
 {
-	m_dHits = dHits;
-	Forget ();
-	uint64_t uReach = 0;
-	const ExtHit_t * const pEnd = dHits.end ();
-	const int64_t iSteps = m_dHeld.GetLength ();
-	for ( const ExtHit_t *pHit = dHits.begin (), *pNext; pHit < pEnd && !tLimits.IsOverdue ( iSteps ); pHit = pNext )
-	{
-		const uint32_t uPlace = HitWithField ( *pHit );
-		if ( uPlace >= uReach )
-		{
-			Forget ();
-			uReach = 0;
-		}
-		for ( pNext = pHit; pNext < pEnd && HitWithField ( *pNext ) == uPlace; pNext++ )
-			uReach = std::max ( uReach, GetReach ( *pNext ) );
+	const uint32_t uPlace = HitWithField ( dPlace[0] );
+	if ( uPlace >= m_uReach )
+		Forget ();
+	for ( const ExtHit_t & tHit : dPlace )
+		m_uReach = std::max ( m_uReach, GetReach ( tHit ) );
 
-		const VecTraits_T<const ExtHit_t> dPlace ( pHit, pNext - pHit );
-		const ExtHit_t * pLast = Hold ( dPlace );
-		if ( !pLast )
-		{
-			Repeat ( dPlace );
-			continue;
-		}
-		m_iLast = GetOperand ( *pLast );
-		if ( ++m_iHeld == 1 )
-		{
-			m_iFirst = m_iLast;
-			m_uStart = uPlace;
-		}
-		if ( m_iHeld < m_dHeld.GetLength () )
-			continue;
-		dFound.Add ( MakeMatch ( *pLast ) );
-		uReach = 0;
-		// another operand may begin the next chain here
-		if ( dPlace.GetLength () > 1 )
-			pNext = pHit;
+	const int iLast = Hold ( dPlace );
+	if ( iLast < 0 )
+	{
+		Repeat ( dPlace );
+		return false;
 	}
+	m_iLast = iLast;
+	if ( ++m_iHeld == 1 )
+	{
+		m_iFirst = m_iLast;
+		m_uStart = uPlace;
+	}
+	if ( m_iHeld < int ( m_dHeld.size () ) )
+		return false;
+	dFound.Add ( MakeMatch ( *m_dHeld[size_t ( iLast )].m_pHit ) );
+	m_uReach = 0;
+	return true;
 }
 
-const ExtHit_t * FSMmultinear::Hold ( VecTraits_T<const ExtHit_t> dPlace )
+int FSMmultinear::Hold ( VecTraits_T<const ExtHit_t> dPlace )
 {
 	m_bChoice |= dPlace.GetLength () > 1;
 	for ( int64_t i = dPlace.GetLength () - 1; i >= 0; i-- )
 	{
-		const ExtHit_t *& pHeld = m_dHeld[GetOperand ( dPlace[i] )];
-		if ( !pHeld )
-			return pHeld = &dPlace[i];
+		const int iOperand = GetOperand ( dPlace[i] );
+		if ( m_dHeld[size_t ( iOperand )].m_pHit )
+			continue;
+		m_dHeld[size_t ( iOperand )] = { &dPlace[i], dPlace };
+		return iOperand;
 	}
-	return m_bChoice ? HoldByExchange ( dPlace ) : nullptr;
+	return m_bChoice ? HoldByExchange ( dPlace ) : -1;
 }
 
 /// Operands give up their places for others, until one is left for an operand that has none.
-const ExtHit_t * FSMmultinear::HoldByExchange ( VecTraits_T<const ExtHit_t> dPlace )
+int FSMmultinear::HoldByExchange ( VecTraits_T<const ExtHit_t> dPlace )
 {
 	m_dSeen.Fill ( 0 );
 	m_dSteps.Resize ( 0 );
@@ -319,47 +371,37 @@ const ExtHit_t * FSMmultinear::HoldByExchange ( VecTraits_T<const ExtHit_t> dPla
 	{
 		for ( const ExtHit_t & tHit : dHits )
 			if ( !std::exchange ( m_dSeen[GetOperand ( tHit )], uint8_t ( 1 ) ) )
-				m_dSteps.Add ( { &tHit, iFrom } );
+				m_dSteps.Add ( { { &tHit, dHits }, iFrom } );
 	};
 	fnAdd ( dPlace, -1 );
 	for ( int i = 0; i < m_dSteps.GetLength (); i++ )
 	{
-		if ( const ExtHit_t * pHeld = m_dHeld[GetOperand ( *m_dSteps[i].m_pHit )] )
+		const Held_t & tHeld = m_dHeld[size_t ( GetOperand ( *m_dSteps[i].m_tNew.m_pHit ) )];
+		if ( tHeld.m_pHit )
 		{
-			fnAdd ( GetHitsThere ( pHeld ), i );
+			fnAdd ( tHeld.m_dPlace, i );
 			continue;
 		}
-		const ExtHit_t * pNew = nullptr;
+		int iOperand = -1;
 		for ( int iStep = i; iStep >= 0; iStep = m_dSteps[iStep].m_iFrom )
 		{
-			pNew = m_dSteps[iStep].m_pHit;
-			m_dHeld[GetOperand ( *pNew )] = pNew;
+			iOperand = GetOperand ( *m_dSteps[iStep].m_tNew.m_pHit );
+			m_dHeld[size_t ( iOperand )] = m_dSteps[iStep].m_tNew;
 		}
 		FindFirst ();
-		return pNew;
+		return iOperand;
 	}
-	return nullptr;
-}
-
-VecTraits_T<const ExtHit_t> FSMmultinear::GetHitsThere ( const ExtHit_t * pHit ) const
-{
-	const uint32_t uPlace = HitWithField ( *pHit );
-	const ExtHit_t * pEnd = pHit + 1;
-	while ( pHit > m_dHits.begin () && HitWithField ( pHit[-1] ) == uPlace )
-		pHit--;
-	while ( pEnd < m_dHits.end () && HitWithField ( *pEnd ) == uPlace )
-		pEnd++;
-	return { pHit, pEnd - pHit };
+	return -1;
 }
 
 void FSMmultinear::FindFirst ()
 {
 	uint32_t uFirst = UINT32_MAX;
-	for ( const ExtHit_t * pHeld : m_dHeld )
-		if ( pHeld && HitWithField ( *pHeld ) < uFirst )
+	for ( const Held_t & tHeld : m_dHeld )
+		if ( tHeld.m_pHit && HitWithField ( *tHeld.m_pHit ) < uFirst )
 		{
-			uFirst = HitWithField ( *pHeld );
-			m_iFirst = GetOperand ( *pHeld );
+			uFirst = HitWithField ( *tHeld.m_pHit );
+			m_iFirst = GetOperand ( *tHeld.m_pHit );
 		}
 }
 
@@ -371,10 +413,10 @@ void FSMmultinear::Repeat ( VecTraits_T<const ExtHit_t> dPlace )
 		{
 			if ( GetOperand ( tHit ) != iOperand )
 				continue;
-			const ExtHit_t * pBefore = std::exchange ( m_dHeld[iOperand], &tHit );
+			const Held_t tBefore = std::exchange ( m_dHeld[size_t ( iOperand )], { &tHit, dPlace } );
 			if ( iOperand == m_iFirst )
 			{
-				m_uStart = HitWithField ( *pBefore );
+				m_uStart = HitWithField ( *tBefore.m_pHit );
 				m_iLast = iOperand;
 				FindFirst ();
 			}
@@ -386,10 +428,10 @@ ExtHit_t FSMmultinear::MakeMatch ( const ExtHit_t & tLast ) const
 {
 	ExtHit_t tMatch = { tLast.m_uDocid, m_uStart, UINT16_MAX, 0, uint16_t ( m_iHeld ),
 		uint16_t ( HitWithField ( tLast ) + tLast.m_uMatchlen - m_uStart ), 0, 0 };
-	for ( const ExtHit_t * pHeld : m_dHeld )
+	for ( const Held_t & tHeld : m_dHeld )
 	{
-		tMatch.m_uQuerypos = std::min ( tMatch.m_uQuerypos, pHeld->m_uQuerypos );
-		tMatch.m_uWeight += pHeld->m_uWeight;
+		tMatch.m_uQuerypos = std::min ( tMatch.m_uQuerypos, tHeld.m_pHit->m_uQuerypos );
+		tMatch.m_uWeight += tHeld.m_pHit->m_uWeight;
 	}
 	if ( m_bQposMask )
 		for ( int iAtomPos : m_dAtomPos )

@@ -1,12 +1,20 @@
-// Which places of a document match a phrase, a proximity or a NEAR operator. A matcher gets the hits that all operands
-// have in a document, in the order of their places, and adds the matches; of several hits at one place the last query
-// position comes first, so that a hit which ends a match is seen before one that begins another. Matches are missing
-// when the search is overdue.
+// Which places of a document match a phrase, a proximity or a NEAR operator. A matcher takes the hits that all operands
+// have in a document, some at a time, and adds the matches that end there:
+//
+//   tMatcher.Start ();
+//   for each part of the document
+//       tMatcher.TakeHits ( dHits, tLimits, dFound );
+//
+// A part has no fewer hits than a chunk, unless it is the last one. Hits come in the order of their places, and those
+// at one place together. There the last query position comes first, so that a hit which ends a match is seen before one
+// that begins another. Matches are missing when the search is overdue.
 
 #pragma once
 
 #include "base/vector.h"
 #include "match/eval_node.h"
+
+#include <vector>
 
 struct XQNode_t;
 
@@ -19,7 +27,14 @@ public:
 	static constexpr const char * NAME = "ExtPhrase";
 
 	FSMphrase ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs );
-	void FindMatches ( VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound );
+	void Start () { m_dStates.Resize ( 0 ); }
+	void TakeHits ( VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound );
+
+	/// Each operand has a place of its own in the query.
+	bool HasOwnPlaces () const;
+	int GetLastPlace () const { return m_dAtomPos.Last (); }
+	/// Adds the matches when it is known where the last operand stands at its distance from all others.
+	void TakeEnds ( uint64_t uDocid, VecTraits_T<const uint32_t> dEnds, vex::Vector_T<ExtHit_t> & dFound ) const;
 
 private:
 	struct State_t
@@ -33,8 +48,9 @@ private:
 	vex::Vector_T<State_t> m_dStates;
 	uint32_t m_uQposMask;
 
-	/// True when a match ends here; tTarget is the match.
-	bool HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget );
+	/// True when a match ends here.
+	bool TakeHit ( const ExtHit_t & tHit, ExtHit_t & tMatch );
+	ExtHit_t MakeMatch ( uint64_t uDocid, uint32_t uStart, uint32_t uEnd ) const;
 };
 
 /// All words within a window, in any order.
@@ -44,7 +60,8 @@ public:
 	static constexpr const char * NAME = "ExtProximity";
 
 	FSMproximity ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs );
-	void FindMatches ( VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound );
+	void Start ();
+	void TakeHits ( VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound );
 
 private:
 	static constexpr uint32_t EMPTY = UINT32_MAX;
@@ -60,8 +77,7 @@ private:
 	int m_iLeftmost = -1;
 	uint32_t m_uQposMask;
 
-	void ResetFSM ();
-	bool HitFSM ( const ExtHit_t & tHit, ExtHit_t & tTarget );
+	bool TakeHit ( const ExtHit_t & tHit, ExtHit_t & tMatch );
 };
 
 /// A chain of operands, each near the one before it, in any order. A place of the document counts for one operand only.
@@ -72,16 +88,27 @@ public:
 	static constexpr const char * NAME = "ExtMultinear";
 
 	FSMmultinear ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs );
-	void FindMatches ( VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound );
+	void Start ();
+	void TakeHits ( VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound );
 
 private:
 	const uint64_t m_uNear;
 	const bool m_bQposMask;
 	vex::Vector_T<int> m_dAtomPos;
 
-	// the chain of more than two operands
-	VecTraits_T<const ExtHit_t> m_dHits;
-	vex::Vector_T<const ExtHit_t *> m_dHeld; ///< of each operand the hit that counts, null for none
+	// of two operands: of each the hit that reaches farthest, of those at earlier places
+	ExtHit_t m_dBefore[2];
+	uint64_t m_dReach[2];
+
+	// the chain of more than two
+	struct Held_t
+	{
+		const ExtHit_t * m_pHit = nullptr;
+		VecTraits_T<const ExtHit_t> m_dPlace; ///< all hits there
+	};
+	std::vector<Held_t> m_dHeld;	 ///< of each operand the hit that counts, null for none
+	vex::Vector_T<ExtHit_t> m_dKept; ///< their places in earlier parts of the document
+	uint64_t m_uReach = 0;			 ///< the first place that is too far behind the chain
 	int m_iHeld = 0;
 	int m_iFirst = 0; ///< the operand that stands first, and the last one
 	int m_iLast = 0;
@@ -91,7 +118,7 @@ private:
 	/// On the way to an operand that is still missing.
 	struct Step_t
 	{
-		const ExtHit_t * m_pHit;
+		Held_t m_tNew;
 		int m_iFrom; ///< the step whose operand gives up this place for it; negative for a new place
 	};
 	vex::Vector_T<Step_t> m_dSteps;
@@ -100,14 +127,16 @@ private:
 	static int GetOperand ( const ExtHit_t & tHit ) { return tHit.m_uNodepos - 1; }
 	/// The first place that is too far behind a hit.
 	uint64_t GetReach ( const ExtHit_t & tHit ) const;
-	void FindPairs ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound ) const;
-	void FindChains ( VecTraits_T<const ExtHit_t> dHits, SearchLimits_c & tLimits, vex::Vector_T<ExtHit_t> & dFound );
+	void TakePairs ( VecTraits_T<const ExtHit_t> dHits, vex::Vector_T<ExtHit_t> & dFound );
+	/// True when a match ends here.
+	bool TakePlace ( VecTraits_T<const ExtHit_t> dPlace, vex::Vector_T<ExtHit_t> & dFound );
+	void KeepPlaces ();
 	void Forget ();
-	/// Lets a place count for an operand that the chain lacks, and returns its hit; null when it has all of them.
-	const ExtHit_t * Hold ( VecTraits_T<const ExtHit_t> dPlace );
-	const ExtHit_t * HoldByExchange ( VecTraits_T<const ExtHit_t> dPlace );
+	/// Lets a place count for an operand that the chain lacks, and returns its number; negative when it has all of
+	/// them.
+	int Hold ( VecTraits_T<const ExtHit_t> dPlace );
+	int HoldByExchange ( VecTraits_T<const ExtHit_t> dPlace );
 	void Repeat ( VecTraits_T<const ExtHit_t> dPlace );
 	void FindFirst ();
-	VecTraits_T<const ExtHit_t> GetHitsThere ( const ExtHit_t * pHit ) const;
 	ExtHit_t MakeMatch ( const ExtHit_t & tLast ) const;
 };

@@ -3,6 +3,7 @@
 #include "index/index.h"
 #include "text/word_hit.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstdio>
 #include <functional>
@@ -94,6 +95,12 @@ void ExtTerm_c::ReadHits ( uint64_t uHitlist, vex::Vector_T<uint32_t> & dHits )
 		if ( m_dQueriedFields.Test ( HitPos::GetField ( dHits[i] ) ) )
 			dHits[iKept++] = dHits[i];
 	dHits.Resize ( iKept );
+}
+
+bool ExtTerm_c::HasSameHits ( const ExtTerm_c & tOther ) const
+{
+	return m_pQword->m_uWordID == tOther.m_pQword->m_uWordID && m_pQword->m_sDictWord == tOther.m_pQword->m_sDictWord &&
+		   std::ranges::equal ( m_dQueriedFields.m_dMask, tOther.m_dQueriedFields.m_dMask );
 }
 
 const ExtDoc_t * ExtTerm_c::GetDocsChunk ()

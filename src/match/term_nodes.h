@@ -36,6 +36,7 @@ public:
 	bool IsAtEnd () const { return !m_pQword->m_iDocs; }
 	/// The places of a document.
 	void ReadHits ( uint64_t uHitlist, vex::Vector_T<uint32_t> & dHits );
+	bool HasSameHits ( const ExtTerm_c & tOther ) const;
 
 	int GetDocsCount () override { return m_pQword->m_iDocs; }
 	int GetHitsCount () override { return m_pQword->m_iHits; }
