@@ -173,7 +173,7 @@ Server_c::Server_c ( const CVexConfig & hConf )
 	OpenLive ( Section ( hConf, "index", "changes" ) );
 	// Only now what a killed server had not saved is made again; and only behind it the files of the night are taken.
 	vexReplayBinlog ( [this] ( const CVexString & sName ) { return sName == "changes" ? m_pLive.get () : nullptr; } );
-	m_dChanged = FindLive ( "id>0" );
+	m_dChanged = FindLive ( "id<>0" );
 	m_dDeleted = FindLive ( std::string ( "title='" ) + DELETED + "'" );
 
 	Need ( bool ( std::ofstream ( m_sPidFile.cstr () ) << getpid () << std::endl ), "the pid file can't be written" );

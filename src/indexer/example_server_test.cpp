@@ -162,13 +162,15 @@ TEST_F ( ExampleServer, AsksBothIndexesAsOne )
 TEST_F ( ExampleServer, ForgetsNoDeletionNorEmptyTextAndLeavesNoPidFile )
 {
 	const auto fnHasPidFile = [&] { return std::filesystem::exists ( m_tProgram.Folder () + "/build/server/pid" ); };
+	m_tProgram.Shell ( "sed -i 's/^7\t/18446744073709551607\t/' examples/birds.tsv" ); // a number without a sign
+	ASSERT_EQ ( 0, m_tProgram.Run ( "--quiet --config examples/server.conf birds" ).m_iStatus );
 	for ( int iSignal : { SIGKILL, SIGTERM, 0 } )
 	{
 		ExampleServer_c tServer ( m_tProgram );
 		tServer.Ask ( "delete 9" );
 		tServer.Ask ( "replace 9 back again" );
 		tServer.Ask ( "delete 8" );
-		EXPECT_EQ ( "done\n", tServer.Ask ( "replace 7" ) );
+		EXPECT_EQ ( "done\n", tServer.Ask ( "replace 18446744073709551607" ) );
 		EXPECT_EQ ( "15 found\n", tServer.Ask ( "search" ).substr ( 0, 9 ) );
 		EXPECT_TRUE ( fnHasPidFile () );
 		EXPECT_EQ ( iSignal == SIGKILL ? SIGKILL : 0, tServer.Stop ( iSignal ) );
