@@ -68,6 +68,23 @@ TEST_F ( Probe, WeighsWordsByTheirCountsInAllIndexes )
 	}
 }
 
+TEST_F ( Probe, WeighsWordsByTheirCountsInAllIndexesWhereverTheDocumentsLie )
+{
+	m_tProbe.Write ( "x.conf", "index live {\ntype = rt\npath = live\nrt_field = title\nrt_attr_uint = gid\n"
+							   "global_idf = words.idf\n}\n" );
+	const std::string sSearch = R"({"do":"search","index":"live","ranker":"bm25","query":"dog","global_idf":true})"
+								"\n";
+	const std::vector<std::string> dAnswers =
+		SplitLines ( m_tProbe.Ask ( R"({"do":"insert","index":"live","doc":{"id":1,"title":"dog"}}
+{"do":"commit","index":"live"}
+)" + sSearch + R"({"do":"chunk","index":"live"}
+)" + sSearch ) );
+	ASSERT_EQ ( 5u, dAnswers.size () );
+	EXPECT_NE ( std::string::npos, dAnswers[2].find ( R"("weight":1651,)" ) ) << dAnswers[2];
+	EXPECT_EQ ( dAnswers[2], dAnswers[4] );
+	EXPECT_EQ ( dAnswers[2] + "\n", m_tProbe.Ask ( sSearch ) ) << "after a start";
+}
+
 TEST_F ( Probe, LeavesAnIndexWholeWhenASaveFindsNoRoom )
 {
 	std::string sRows;

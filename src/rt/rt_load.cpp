@@ -127,6 +127,7 @@ ChunkPtr_t RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sEr
 	ChunkPtr_t pChunk = std::make_shared<DiskChunk_c> ( sPath );
 	pChunk->m_iExpandKeywords = m_iExpandKeywords;
 	pChunk->m_iExpansionLimit = m_iExpansionLimit;
+	pChunk->SetGlobalIDFPath ( m_sGlobalIDFPath );
 	pChunk->SetMemorySettings ( m_bLockMemory, m_bAttrsOnDisk, m_bPoolsOnDisk );
 	pChunk->SetPreopen ( true ); // chunks are merged as they were loaded
 	if ( m_bCheckMode )
