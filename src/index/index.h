@@ -52,7 +52,7 @@ enum class RowsOf_e
 	MATCHES
 };
 
-/// Fills in the document and hit counts of keywords.
+/// Adds the documents and hits that words have to their counts. The words are those of parsed queries, in m_sTokenized.
 class IVexKeywordsStat
 {
 public:

@@ -172,16 +172,39 @@ TEST_F ( Probe, ListsTheLemmasOfAWord )
 	m_tProbe.Write ( "s.tsv", "1\tcats of dogs\t1\n2\tleaf leaf\t1\n3\tleaves\t1\n" );
 	for ( const char * sMorphology : { "lemmatize_en_all", "stem_en, lemmatize_en_all" } )
 	{
-		m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid",
-			std::string ( "morphology = " ) + sMorphology,
-			"common {\nlemmatizer_base = " + m_tProbe.Folder () + "\n}" );
+		const std::string sKeys = std::string ( "morphology = " ) + sMorphology;
+		m_tProbe.Configure ( "tsvpipe_field = title\ntsvpipe_attr_uint = gid", sKeys,
+			"common {\nlemmatizer_base = " + m_tProbe.Folder () +
+				"\n}\nindex live {\ntype = rt\npath = live\nrt_field = title\nrt_attr_uint = gid\n" + sKeys + "\n}" );
 		ASSERT_EQ ( 0, m_tProbe.Run ( "--quiet --config x.conf i" ).m_iStatus );
-		EXPECT_EQ ( R"({"keywords":[["cats","cat",1,1,1],["leaves","leave",1,1,2],["leaves","leaf",2,3,2]]}
-{"keywords":[["cats","cat",1,1,1],["leaves","leaf",3,4,2]]}
-)",
-			m_tProbe.Ask ( R"({"do":"keywords","index":"i","text":"cats leaves","stats":true}
-{"do":"keywords","index":"i","text":"cats leaves","stats":true,"fold_lemmas":true}
-)" ) ) << sMorphology;
+		// the same documents in two chunks and in memory
+		m_tProbe.Shell ( "rm -f live.*" );
+		std::string sFill;
+		for ( const char * sDocument :
+			{ R"("id":1,"title":"cats of dogs")", R"("id":2,"title":"leaf leaf")", R"("id":3,"title":"leaves")" } )
+			sFill += std::string ( R"({"do":"chunk","index":"live"}
+{"do":"insert","index":"live","doc":{"gid":1,)" ) +
+					 sDocument + R"(}}
+{"do":"commit","index":"live"}
+)";
+		m_tProbe.Ask ( sFill );
+		std::vector<std::string> dAnswers[2];
+		for ( int i = 0; i < 2; i++ )
+		{
+			std::string sRequests;
+			for ( const char * sRequest : { R"("do":"keywords","text":"cats leaves","stats":true)",
+					  R"("do":"keywords","text":"cats leaves","stats":true,"fold_lemmas":true)",
+					  R"("do":"search","query":"leaves","ranker":"bm25","sort":"@id asc","local_df":true)" } )
+				sRequests += std::string ( R"({"index":")" ) + ( i ? "live" : "i" ) + "\"," + sRequest + "}\n";
+			dAnswers[i] = SplitLines ( m_tProbe.Ask ( sRequests ) );
+			ASSERT_EQ ( 3u, dAnswers[i].size () );
+			EXPECT_EQ ( R"({"keywords":[["cats","cat",1,1,1],["leaves","leave",1,1,2],["leaves","leaf",2,3,2]]})",
+				dAnswers[i][0] )
+				<< i << sMorphology;
+			EXPECT_EQ ( R"({"keywords":[["cats","cat",1,1,1],["leaves","leaf",3,4,2]]})", dAnswers[i][1] )
+				<< i << sMorphology;
+		}
+		EXPECT_EQ ( dAnswers[0][2], dAnswers[1][2] );
 	}
 
 	// a lemma is no exact form, also where parts of words are words of their own

@@ -7,6 +7,7 @@
 #include "text/tokenizer.h"
 
 #include <algorithm>
+#include <span>
 
 IVexQueryFilter::IVexQueryFilter ( const CVexIndex & tIndex, CVexDict * pDict )
 	: m_tIndex ( tIndex ), m_pDict ( CVexRefcountedPtr<CVexDict>::Share ( pDict ) )
@@ -112,6 +113,8 @@ void IVexQueryFilter::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, 
 		else if ( m_tSettings.m_bFoldBlended )
 			iQpos += pTokenizer->SkipBlended ();
 	}
+	if ( tSettings.m_bFoldLemmas )
+		vexFoldLemmas ( dKeywords );
 }
 
 void IVexQueryFilter::AddForms (
@@ -126,29 +129,42 @@ void IVexQueryFilter::AddForms (
 		AddWord ( tWord, sTokenized, iQpos, dKeywords );
 	for ( const XQNode_t * pForm : tNode.m_dChildren )
 		AddWord ( pForm->m_dWords[0], sTokenized, iQpos, dKeywords );
-	if ( dKeywords.GetLength () < iFirst + 2 )
-		return;
-	if ( !m_tSettings.m_bFoldLemmas )
-	{
-		// callers know the last lemma as the first row
+	// callers know the last lemma as the first row
+	if ( dKeywords.GetLength () > iFirst )
 		std::rotate ( dKeywords.begin () + iFirst, dKeywords.end () - 1, dKeywords.end () );
-		return;
-	}
+}
 
-	// the most frequent form stands for all
-	int64_t iDocs = 0;
-	int64_t iHits = 0;
-	int64_t iBest = iFirst;
-	for ( int64_t i = iFirst; i < dKeywords.GetLength (); i++ )
+void vexFoldLemmas ( vex::Vector_T<CVexKeywordInfo> & dKeywords )
+{
+	vex::Vector_T<CVexKeywordInfo> dFolded;
+	CVexKeywordInfo * pEnd;
+	for ( CVexKeywordInfo * pFirst = dKeywords.begin (); pFirst != dKeywords.end (); pFirst = pEnd )
 	{
-		iBest = dKeywords[i].m_iHits > dKeywords[iBest].m_iHits ? i : iBest;
-		iDocs += dKeywords[i].m_iDocs;
-		iHits += dKeywords[i].m_iHits;
+		// blending may give the same word twice
+		const bool bWildcard = vexHasExpandableWildcards ( pFirst->m_sTokenized.scstr () );
+		const auto fnIsOther = [&] ( const CVexKeywordInfo & tRow )
+		{
+			return bWildcard || tRow.m_iQpos != pFirst->m_iQpos || !( tRow.m_sTokenized == pFirst->m_sTokenized ) ||
+				   tRow.m_sNormalized == pFirst->m_sNormalized;
+		};
+		pEnd = std::find_if ( pFirst + 1, dKeywords.end (), fnIsOther );
+		int64_t iDocs = 0;
+		int64_t iHits = 0;
+		for ( const CVexKeywordInfo & tForm : std::span ( pFirst, pEnd ) )
+		{
+			iDocs += tForm.m_iDocs;
+			iHits += tForm.m_iHits;
+		}
+
+		// the most frequent form stands for all
+		std::rotate ( pFirst, pFirst + 1, pEnd ); // the last one came first
+		CVexKeywordInfo & tBest =
+			*std::max_element ( pFirst, pEnd, [] ( const auto & a, const auto & b ) { return a.m_iHits < b.m_iHits; } );
+		tBest.m_iDocs = CapCount ( iDocs );
+		tBest.m_iHits = CapCount ( iHits );
+		dFolded.Add ( std::move ( tBest ) );
 	}
-	dKeywords[iFirst].m_sNormalized = CVexString ( dKeywords[iBest].m_sNormalized );
-	dKeywords[iFirst].m_iDocs = CapCount ( iDocs );
-	dKeywords[iFirst].m_iHits = CapCount ( iHits );
-	dKeywords.Resize ( iFirst + 1 );
+	dKeywords = std::move ( dFolded );
 }
 
 void IVexQueryFilter::AddWord (

@@ -45,6 +45,9 @@ private:
 		const XQKeyword_t & tWord, const char * sTokenized, int iQpos, vex::Vector_T<CVexKeywordInfo> & dKeywords );
 };
 
+/// Makes one row of the lemmas of each word. Counts of several lists have to be summed up before.
+void vexFoldLemmas ( vex::Vector_T<CVexKeywordInfo> & dKeywords );
+
 /// For indexes without documents.
 class CVexTemplateQueryFilter : public IVexQueryFilter
 {

@@ -164,17 +164,23 @@ bool RtIndex_t::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const 
 void RtIndex_t::DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
 	const GetKeywordsSettings_t & tSettings, const VexChunkGuard_t & tGuard, CVexString * pError ) const
 {
-	CVexRtQueryFilter ( tGuard ).GetKeywords ( dKeywords, sQuery, tSettings, MakeExpansionContext ( tGuard ) );
-	if ( !tSettings.m_bStats || tGuard.m_dDiskChunks.IsEmpty () )
-		return;
-	KeywordMerger_c tMerger;
-	tMerger.Add ( dKeywords );
-	for ( const ChunkPtr_t & pChunk : tGuard.m_dDiskChunks )
+	// which lemma is the most frequent one only the counts of all parts tell
+	GetKeywordsSettings_t tOfParts = tSettings;
+	tOfParts.m_bFoldLemmas = false;
+	CVexRtQueryFilter ( tGuard ).GetKeywords ( dKeywords, sQuery, tOfParts, MakeExpansionContext ( tGuard ) );
+	if ( tSettings.m_bStats && !tGuard.m_dDiskChunks.IsEmpty () )
 	{
-		pChunk->GetKeywords ( dKeywords, sQuery, tSettings, pError );
+		KeywordMerger_c tMerger;
 		tMerger.Add ( dKeywords );
+		for ( const ChunkPtr_t & pChunk : tGuard.m_dDiskChunks )
+		{
+			pChunk->GetKeywords ( dKeywords, sQuery, tOfParts, pError );
+			tMerger.Add ( dKeywords );
+		}
+		dKeywords = tMerger.Merge ();
 	}
-	dKeywords = tMerger.Merge ();
+	if ( tSettings.m_bFoldLemmas )
+		vexFoldLemmas ( dKeywords );
 }
 
 void RtIndex_t::GetSuggest ( const SuggestArgs_t & tArgs, SuggestResult_t & tRes ) const
