@@ -61,7 +61,6 @@ struct CVexAttrLocator
 	{
 	}
 	/// Reads the document id of a match; no row holds it.
-	static CVexAttrLocator Docid () { return { -64, 64, false }; }
 	bool IsDocid () const { return m_iBitOffset == -64 && m_iBitCount == 64; }
 	bool operator== ( const CVexAttrLocator & rhs ) const = default;
 };
