@@ -108,7 +108,17 @@ public:
 class IVexMatchSorter
 {
 public:
+	/// Matches read their texts in the index until its search is over. So one plain index may be searched into a
+	/// sorter, and behind it one live index, which knows of the other.
+	enum class Next_e
+	{
+		ANY,
+		LIVE,
+		NONE
+	};
+
 	bool m_bRandomize = false;
+	Next_e m_eNext = Next_e::ANY;
 	int64_t m_iTotal = 0;
 	// side data of matches is kept by whoever searches; it follows what the last push kept and dropped
 	uint64_t m_iJustPushed = 0;

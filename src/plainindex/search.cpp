@@ -123,6 +123,9 @@ bool CVexIndex_VLN::RunBatch (
 	{
 		BatchedQuery_t & tBatched = dBatch[i];
 		const QueryParser_i & tParser = vexGetQueryParser ( *tBatched.m_pQuery );
+		const bool bPart = tArgs.m_pLimits != nullptr; // of a live index
+		if ( !bPart && !vexTakeSorters ( tBatched.m_dSorters, false, tBatched.m_pResult->m_sError ) )
+			tBatched.m_dSorters.Reset (); // what they have stays as it is
 		if ( tBatched.m_dSorters.IsEmpty () )
 			continue;
 		tBatched.m_bScan = tParser.IsFullscan ( *tBatched.m_pQuery );

@@ -562,3 +562,33 @@ TEST ( SearchText, AnswersSeveralThreads )
 	fnAsk ();
 	tOther.join ();
 }
+
+/// Its matches read their texts in the index that was searched last.
+TEST ( SearchText, RefusesASorterThatHasMatchesOfAnotherIndex )
+{
+	BuildTest_t tMain, tDelta;
+	ASSERT_TRUE ( tMain.Build ( "title:field name:string", "1\tcat\tfirst\n" ) );
+	ASSERT_TRUE ( tDelta.Build ( "title:field name:string", "2\tcat\tsecond\n" ) );
+	SearchTest_c dIndexes[2]{ SearchTest_c ( tMain ), SearchTest_c ( tDelta ) };
+	for ( bool bStandalone : { false, true } )
+		for ( const char * sText : { "cat", "" } )
+		{
+			CVexQuery tQuery;
+			tQuery.m_sQuery = sText;
+			CVexQueryResult dResults[2];
+			VexQueueSettings_t tSettings ( tQuery, dIndexes[0].m_tIndex.GetMatchSchema (), dResults[0].m_sError );
+			const std::unique_ptr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+			IVexMatchSorter * pOne = pSorter.get ();
+			const KillListVector dNone;
+			CVexMultiQueryArgs tArgs ( dNone, 1 );
+			tArgs.m_bModifySorterSchemas = bStandalone;
+			EXPECT_TRUE ( dIndexes[0].m_tIndex.MultiQuery ( &tQuery, &dResults[0], 1, &pOne, tArgs ) );
+			tArgs.m_bModifySorterSchemas = true;
+			EXPECT_FALSE ( dIndexes[1].m_tIndex.MultiQuery ( &tQuery, &dResults[1], 1, &pOne, tArgs ) );
+			EXPECT_STREQ (
+				"the sorter has matches of another index: search each index with a sorter and a result of its "
+				"own, and merge the results",
+				dResults[1].m_sError.scstr () );
+			EXPECT_EQ ( 1, pOne->GetLength () );
+		}
+}

@@ -285,7 +285,8 @@ bool LiveSearch_c::SearchSegments ()
 
 bool LiveSearch_c::Run ()
 {
-	if ( !m_tIndex.CheckSchemaVersion ( m_tArgs.m_iSchemaVersion, m_tSetup.m_iSchemaVersion, m_tResult.m_sError ) )
+	if ( !m_tIndex.CheckSchemaVersion ( m_tArgs.m_iSchemaVersion, m_tSetup.m_iSchemaVersion, m_tResult.m_sError ) ||
+		 !vexTakeSorters ( m_dSorters, true, m_tResult.m_sError ) )
 		return false;
 	const CVexScopedProfile tProfile ( m_tResult.m_pProfile, VEX_QSTATE_INIT );
 	const int iSegments = int ( m_tGuard.m_dRamSegs.GetLength () );

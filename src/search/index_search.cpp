@@ -21,6 +21,18 @@ vex::Vector_T<IVexMatchSorter *> vexCollectSorters ( IVexMatchSorter ** ppSorter
 	return dSorters;
 }
 
+bool vexTakeSorters ( VecTraits_T<IVexMatchSorter *> dSorters, bool bLive, CVexString & sError )
+{
+	using Next_e = IVexMatchSorter::Next_e;
+	for ( const IVexMatchSorter * pSorter : dSorters )
+		if ( pSorter->m_eNext != Next_e::ANY && !( bLive && pSorter->m_eNext == Next_e::LIVE ) )
+			return vexFail ( sError, "the sorter has matches of another index: search each index with a sorter and a "
+									 "result of its own, and merge the results" );
+	for ( IVexMatchSorter * pSorter : dSorters )
+		pSorter->m_eNext = bLive ? Next_e::NONE : Next_e::LIVE;
+	return true;
+}
+
 namespace
 {
 class MatchesOfPools_c final : public MatchesToNewSchema_c
@@ -56,6 +68,7 @@ void MakeSortersStandalone ( VecTraits_T<IVexMatchSorter *> dSorters, VecTraits_
 		MatchesOfPools_c tConversion ( pOldSchema, pNewSchema, dPools );
 		pSorter->Finalize ( tConversion, false );
 		pSorter->SetSchema ( pNewSchema, true );
+		pSorter->m_eNext = IVexMatchSorter::Next_e::NONE;
 		delete pOldSchema;
 	}
 }

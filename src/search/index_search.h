@@ -45,6 +45,8 @@ struct SearchPart_t
 /// Those that are not null, in the order in which searches need them: who overwrites the weight with a random one comes
 /// last, so that the others see the real one.
 vex::Vector_T<IVexMatchSorter *> vexCollectSorters ( IVexMatchSorter ** ppSorters, int iSorters );
+/// For the search of a whole index. False with the reason when they have matches of others that it can't go on with.
+[[nodiscard]] bool vexTakeSorters ( VecTraits_T<IVexMatchSorter *> dSorters, bool bLive, CVexString & sError );
 /// Copies what the matches still read from an index into the matches. The pools are by the tags of matches, or there is
 /// one for all.
 void MakeSortersStandalone ( VecTraits_T<IVexMatchSorter *> dSorters, VecTraits_T<const ValuePools_t> dPools );
