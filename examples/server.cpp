@@ -101,10 +101,12 @@ public:
 	explicit Server_c ( const CVexConfig & hConf );
 	~Server_c ();
 
-	// From any thread; both give the answer.
-	/// Without words it finds all documents.
+	// From any thread
+	/// With the conditions, order and groups that SEARCHING.md tells of. On false the result has the error.
+	[[nodiscard]] bool Find ( const CVexQuery & tQuery, CVexQueryResult & tResult );
+	/// Gives the answer for what somebody typed; without words all documents.
 	std::string Search ( const std::string & sTyped );
-	/// DELETED as its text deletes a document.
+	/// Gives the answer. DELETED as its text deletes a document.
 	std::string Replace ( uint64_t uID, const std::string & sText );
 
 private:
@@ -311,45 +313,49 @@ void Server_c::RemovePidFile () const
 		unlink ( m_sPidFile.cstr () );
 }
 
-std::string Server_c::Search ( const std::string & sTyped )
+bool Server_c::Find ( const CVexQuery & tQuery, CVexQueryResult & tResult )
 {
-	CVexString sError;
-	CVexQuery tQuery;
-	tQuery.m_sQuery = PlainText ( sTyped );
-
 	std::unique_lock tTurn ( m_tTurn );
 	const std::shared_lock tLock ( m_tLock );
 	tTurn.unlock ();
-	const CVexIndex * const dIndexes[] = { m_pPlain.get (), m_pLive.get () };
-
 	const CountsOfBoth_c tCounts ( *m_pPlain, *m_pLive );
 	const int64_t iTotalDocs = m_pPlain->GetStats ().m_iTotalDocuments + m_pLive->GetStats ().m_iTotalDocuments;
 
 	// One sorter takes the matches of both. Those of the plain index come first, and read it until the live one, as the
 	// last, makes all of them stand alone.
-	VexQueueSettings_t tSettings ( tQuery, m_pPlain->GetMatchSchema (), sError );
+	VexQueueSettings_t tSettings ( tQuery, m_pPlain->GetMatchSchema (), tResult.m_sError );
 	const std::unique_ptr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
 	if ( !pSorter )
-		return Failed ( sError );
+		return false;
 	IVexMatchSorter * pBest = pSorter.get ();
-	CVexQueryResult tResult;
-	for ( const CVexIndex * pIndex : dIndexes )
+	for ( const bool bLast : { false, true } )
 	{
-		const bool bLast = pIndex == m_pLive.get ();
+		const CVexIndex & tIndex = bLast ? *m_pLive : *m_pPlain;
 		KillListVector dHidden;
 		dHidden.Add ( bLast ? m_dDeleted : m_dChanged );
 		CVexMultiQueryArgs tArgs ( dHidden, 1 );
 		tArgs.m_pCounts = &tCounts;
 		tArgs.m_iTotalDocs = iTotalDocs;
+		tArgs.m_uPackedFactorFlags = tSettings.m_uPackedFactorFlags;
 		tArgs.m_bModifySorterSchemas = bLast;
-		if ( !pIndex->MultiQuery ( &tQuery, &tResult, 1, &pBest, tArgs ) )
-			return Failed ( tResult.m_sError );
+		if ( !tIndex.MultiQuery ( &tQuery, &tResult, 1, &pBest, tArgs ) )
+			return false;
 	}
-
-	std::ostringstream tAnswer;
-	tAnswer << pSorter->GetTotalCount () << " found\n";
+	tResult.m_iTotalMatches = pSorter->GetTotalCount ();
 	tResult.m_tSchema = *pSorter->GetSchema ();
 	vexFlattenQueue ( pBest, &tResult, 0 );
+	return true;
+}
+
+std::string Server_c::Search ( const std::string & sTyped )
+{
+	CVexQuery tQuery;
+	CVexQueryResult tResult;
+	tQuery.m_sQuery = PlainText ( sTyped );
+	if ( !Find ( tQuery, tResult ) )
+		return Failed ( tResult.m_sError );
+	std::ostringstream tAnswer;
+	tAnswer << tResult.m_iTotalMatches << " found\n";
 	const CVexAttrLocator tTitle = tResult.m_tSchema.GetAttr ( "title" )->m_tLocator;
 	// these are up to m_iMaxMatches; to cut the page out of them is up to the caller
 	const int64_t iEnd = std::min<int64_t> ( tQuery.m_iOffset + tQuery.m_iLimit, tResult.m_dMatches.GetLength () );
@@ -384,6 +390,7 @@ std::string Server_c::Replace ( uint64_t uID, const std::string & sText )
 	CVexMatch tDoc;
 	tDoc.m_uDocID = uID;
 	tDoc.m_pStatic = dRow.data ();
+	// further texts to search stand behind it, in the order of the source
 	const VecTraits_T<const char> tTitle ( sText.data (), int64_t ( sText.size () ) );
 	if ( !m_pLive->AddDocument ( { &tTitle, 1 }, tDoc, true, "", tValues, sError, sWarning ) )
 		return Failed ( sError );

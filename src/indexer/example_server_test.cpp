@@ -159,6 +159,96 @@ TEST_F ( ExampleServer, AsksBothIndexesAsOne )
 	EXPECT_EQ ( 0, tServer.Stop ( 0 ) );
 }
 
+/// Ids and weights, the best first.
+static std::string Describe ( const CVexQueryResult & tResult )
+{
+	std::string sFound;
+	for ( const CVexMatch & tMatch : tResult.m_dMatches )
+		sFound += ' ' + std::to_string ( tMatch.m_uDocID ) + ':' + std::to_string ( tMatch.m_iWeight );
+	return sFound;
+}
+
+static std::string FindInOne ( const CVexIndex & tIndex, const CVexQuery & tQuery )
+{
+	CVexQueryResult tResult;
+	VexQueueSettings_t tSettings ( tQuery, tIndex.GetMatchSchema (), tResult.m_sError );
+	const std::unique_ptr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+	IVexMatchSorter * pBest = pSorter.get ();
+	const KillListVector dNone;
+	if ( !tIndex.MultiQuery ( &tQuery, &tResult, 1, &pBest, CVexMultiQueryArgs ( dNone, 1 ) ) )
+		return tResult.m_sError.scstr ();
+	tResult.m_tSchema = *pSorter->GetSchema ();
+	vexFlattenQueue ( pBest, &tResult, 0 );
+	return Describe ( tResult );
+}
+
+/// Gives the server the texts from that one on. Notes in a file where it finds others than the index of all of them, or
+/// weighs them differently.
+static int CompareWithOneIndex ( const TestFolder_c & tFolder, const std::vector<std::string> & dTexts, size_t uFirst )
+{
+	CVexString sError;
+	CVexConfigParser tParser;
+	vexSetLogger ( nullptr );
+	if ( chdir ( tFolder.Folder ().c_str () ) || !vexInitCharsetAliasTable ( sError ) ||
+		 !tParser.Parse ( "examples/server.conf" ) )
+		return 2;
+	Server_c tServer ( tParser.m_tConfig );
+	for ( size_t i = uFirst; i < dTexts.size (); i++ )
+		tServer.Replace ( i, dTexts[i] );
+	const std::unique_ptr<CVexIndex> pAll ( vexCreateIndexPhrase ( "all", "build/server/all" ) );
+	if ( !pAll->Prealloc ( false ) )
+		return 3;
+	std::ofstream tWrong ( "wrong" );
+	std::mt19937 tRandom ( 7 );
+	for ( int i = 0; i < 1000; i++ )
+	{
+		// some words of a document, in any case
+		std::istringstream tText ( dTexts[1 + tRandom () % ( dTexts.size () - 1 )] );
+		std::string sTyped;
+		for ( std::string sWord; tText >> sWord; )
+			if ( tRandom () % 4 == 0 )
+				sTyped += ( tRandom () % 2 ? char ( toupper ( sWord[0] ) ) : sWord[0] ) + sWord.substr ( 1 ) + ' ';
+		CVexQuery tQuery;
+		tQuery.m_sQuery = PlainText ( sTyped );
+		CVexQueryResult tResult;
+		const std::string sFound = tServer.Find ( tQuery, tResult ) ? Describe ( tResult ) : tResult.m_sError.scstr ();
+		const std::string sExpected = FindInOne ( *pAll, tQuery );
+		if ( sFound != sExpected || sFound.empty () )
+			tWrong << sTyped << "finds" << sFound << "\n  in place of" << sExpected << '\n';
+	}
+	return 0;
+}
+
+TEST_F ( ExampleServer, WeighsDocumentsLikeOneIndexOfAll )
+{
+	static const char * const WORDS[] = { "owl", "owls", "hunt", "hunts", "hunting", "Hunted", "mouse", "mice", "night",
+		"Nights", "AC/DC", "AC", "ring", "rings", "it's", "24\"", "\\o/", "nest", "nests", "Nesting" };
+	LimitMemory (); // so that the live index has chunks, too
+	m_tProgram.Write ( "examples/server.conf", m_tProgram.ReadText ( "examples/server.conf" ) +
+												   "source all : birds\n{\ntsvpipe_command = cat all.tsv\n}\n"
+												   "source half : all\n{\ntsvpipe_command = head -n 150 all.tsv\n}\n"
+												   "index all : birds\n{\nsource = all\npath = build/server/all\n}\n" );
+	m_tProgram.Shell ( "sed -i 's/source  *= birds/source = half/' examples/server.conf" );
+	std::mt19937 tRandom ( 1 );
+	std::vector<std::string> dTexts ( 301 ); // by id
+	std::string sRows;
+	for ( size_t i = 1; i < dTexts.size (); i++ )
+	{
+		for ( int iWords = 1 + int ( tRandom () % 12 ); iWords > 0; iWords-- ) // the first ones are frequent
+			dTexts[i] += std::string ( WORDS[std::min ( tRandom (), tRandom () ) % std::size ( WORDS )] ) + ' ';
+		sRows += std::to_string ( i ) + '\t' + dTexts[i] + '\n';
+	}
+	m_tProgram.Write ( "all.tsv", sRows );
+	ASSERT_EQ ( "", m_tProgram.Run ( "--quiet --config examples/server.conf birds all" ).m_sOut );
+	const pid_t iServer = fork ();
+	if ( !iServer )
+		_exit ( CompareWithOneIndex ( m_tProgram, dTexts, 151 ) );
+	int iStatus = -1;
+	waitpid ( iServer, &iStatus, 0 );
+	EXPECT_EQ ( 0, iStatus );
+	EXPECT_EQ ( "", m_tProgram.ReadText ( "wrong" ).substr ( 0, 2000 ) );
+}
+
 TEST_F ( ExampleServer, ForgetsNoDeletionNorEmptyTextAndLeavesNoPidFile )
 {
 	const auto fnHasPidFile = [&] { return std::filesystem::exists ( m_tProgram.Folder () + "/build/server/pid" ); };
