@@ -63,8 +63,7 @@ static CVexString PlainText ( const std::string & sTyped )
 	return sText.c_str ();
 }
 
-/// The rarer a word, the more it weighs: weights of two indexes compare only when both count the documents of both. For
-/// a ranker that looks at the lengths of fields, add those up as well.
+/// The rarer a word, the more it weighs: weights of two indexes compare only when both count the documents of both.
 class CountsOfBoth_c final : public IVexKeywordsStat
 {
 public:
@@ -320,6 +319,11 @@ bool Server_c::Find ( const CVexQuery & tQuery, CVexQueryResult & tResult )
 	tTurn.unlock ();
 	const CountsOfBoth_c tCounts ( *m_pPlain, *m_pLive );
 	const int64_t iTotalDocs = m_pPlain->GetStats ().m_iTotalDocuments + m_pLive->GetStats ().m_iTotalDocuments;
+	vex::Vector_T<int64_t> dFieldLens; // for bm25f(), with index_field_lengths
+	const int64_t * pPlainLens = m_pPlain->GetFieldLens ();
+	const int64_t * pLiveLens = m_pLive->GetFieldLens ();
+	for ( int i = 0; pPlainLens && pLiveLens && i < m_pPlain->GetMatchSchema ().GetFieldsCount (); i++ )
+		dFieldLens.Add ( pPlainLens[i] + pLiveLens[i] );
 
 	// One sorter takes the matches of both. Those of the plain index come first, and read it until the live one, as the
 	// last, makes all of them stand alone.
@@ -335,7 +339,8 @@ bool Server_c::Find ( const CVexQuery & tQuery, CVexQueryResult & tResult )
 		dHidden.Add ( bLast ? m_dDeleted : m_dChanged );
 		CVexMultiQueryArgs tArgs ( dHidden, 1 );
 		tArgs.m_pCounts = &tCounts;
-		tArgs.m_iTotalDocs = iTotalDocs;
+		tArgs.m_iTotalDocs = tArgs.m_iFieldLenDocs = iTotalDocs;
+		tArgs.m_pFieldLens = dFieldLens.Begin ();
 		tArgs.m_uPackedFactorFlags = tSettings.m_uPackedFactorFlags;
 		tArgs.m_bModifySorterSchemas = bLast;
 		if ( !tIndex.MultiQuery ( &tQuery, &tResult, 1, &pBest, tArgs ) )

@@ -210,6 +210,8 @@ static int CompareWithOneIndex ( const TestFolder_c & tFolder, const std::vector
 				sTyped += ( tRandom () % 2 ? char ( toupper ( sWord[0] ) ) : sWord[0] ) + sWord.substr ( 1 ) + ' ';
 		CVexQuery tQuery;
 		tQuery.m_sQuery = PlainText ( sTyped );
+		tQuery.m_eRanker = i % 2 ? VEX_RANK_EXPR : VEX_RANK_PROXIMITY_BM25;
+		tQuery.m_sRankerExpr = "10000*bm25f(1.2,0.8,{title=3})";
 		CVexQueryResult tResult;
 		const std::string sFound = tServer.Find ( tQuery, tResult ) ? Describe ( tResult ) : tResult.m_sError.scstr ();
 		const std::string sExpected = FindInOne ( *pAll, tQuery );
@@ -228,13 +230,14 @@ TEST_F ( ExampleServer, WeighsDocumentsLikeOneIndexOfAll )
 												   "source all : birds\n{\ntsvpipe_command = cat all.tsv\n}\n"
 												   "source half : all\n{\ntsvpipe_command = head -n 150 all.tsv\n}\n"
 												   "index all : birds\n{\nsource = all\npath = build/server/all\n}\n" );
-	m_tProgram.Shell ( "sed -i 's/source  *= birds/source = half/' examples/server.conf" );
+	m_tProgram.Shell ( "sed -i 's/source  *= birds/source = half\\nindex_field_lengths = 1/' examples/server.conf" );
 	std::mt19937 tRandom ( 1 );
 	std::vector<std::string> dTexts ( 301 ); // by id
 	std::string sRows;
 	for ( size_t i = 1; i < dTexts.size (); i++ )
 	{
-		for ( int iWords = 1 + int ( tRandom () % 12 ); iWords > 0; iWords-- ) // the first ones are frequent
+		// the later ones are longer; the first words are frequent
+		for ( int iWords = 1 + int ( tRandom () % 12 + i / 20 ); iWords > 0; iWords-- )
 			dTexts[i] += std::string ( WORDS[std::min ( tRandom (), tRandom () ) % std::size ( WORDS )] ) + ' ';
 		sRows += std::to_string ( i ) + '\t' + dTexts[i] + '\n';
 	}
