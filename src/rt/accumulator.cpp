@@ -92,6 +92,8 @@ void RtAccum_t::Cleanup ()
 	m_pOwnerIndex = nullptr;
 	m_iTextBytes = 0;
 	m_dChanges.Resize ( 0 );
+	m_hDeleted = CVexHash<bool> ( 0 ); // a large one would take its time with each transaction
+	m_iHashedChanges = 0;
 	m_dHitBuffer.Resize ( 0 );
 	m_dHitEnds.Resize ( 0 );
 	m_pRows = new RtRows_t;
@@ -243,12 +245,15 @@ bool RtAccum_t::DeleteDocuments ( VecTraits_T<const uint64_t> dIds, CVexString &
 	return true;
 }
 
-bool RtAccum_t::IsDeleted ( uint64_t uID ) const
+bool RtAccum_t::IsDeleted ( uint64_t uID )
 {
-	for ( int64_t i = m_dChanges.GetLength (); i--; )
-		if ( m_dChanges[i].m_uID == uID )
-			return m_dChanges[i].m_eKind == Change_e::DELETE;
-	return false;
+	for ( ; m_iHashedChanges < m_dChanges.GetLength (); m_iHashedChanges++ )
+	{
+		const Change_t & tChange = m_dChanges[m_iHashedChanges];
+		m_hDeleted.Acquire ( int64_t ( tChange.m_uID ) ) = tChange.m_eKind == Change_e::DELETE;
+	}
+	const bool * pDeleted = m_hDeleted.Find ( int64_t ( uID ) );
+	return pDeleted && *pDeleted;
 }
 
 vex::Vector_T<uint64_t> RtAccum_t::GetKilledIds () const

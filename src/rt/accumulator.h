@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include "base/open_hash.h"
 #include "index/match.h"
 #include "index/schema.h"
 #include "rt/keyword_blob_dict.h"
@@ -61,7 +62,7 @@ public:
 		const CVexSchema & tSchema, const RtValues_t & tValues, CVexString & sError, CVexString & sWarning );
 	[[nodiscard]] bool DeleteDocuments ( VecTraits_T<const uint64_t> dIds, CVexString & sError );
 	/// The last change of the document was to delete it.
-	bool IsDeleted ( uint64_t uID ) const;
+	bool IsDeleted ( uint64_t uID );
 
 	/// Null when no document is left. The changes stay until Cleanup().
 	SegmentPtr_t CreateSegment ();
@@ -91,6 +92,8 @@ private:
 	CRtDictKeywords * m_pKeywordWrapper = nullptr; ///< the same; null without dict=keywords
 
 	vex::Vector_T<Change_t> m_dChanges;
+	CVexHash<bool> m_hDeleted{ 0 }; ///< by document: what IsDeleted() knows of the first changes
+	int64_t m_iHashedChanges = 0;
 	VexTightVector_T<CVexWordHit> m_dHitBuffer;
 	vex::Vector_T<int64_t> m_dHitEnds; ///< behind the hits of each document
 	CVexRefcountedPtr<RtRows_t> m_pRows;

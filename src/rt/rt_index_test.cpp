@@ -81,6 +81,38 @@ TEST ( RtIndex, KeepsTheOrderOfATransaction )
 	EXPECT_FALSE ( tWords.UnzipWord () );
 }
 
+TEST ( RtIndex, TakesADocumentAgainAfterItsTransactionHasDeletedIt )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	std::mt19937 tRandom ( 5 );
+	for ( int iTransaction = 0; iTransaction < 50; iTransaction++ )
+	{
+		const Ids_t dInMemory = tLive.Ids ();
+		std::set<uint64_t> dFree; // the last change was to delete them
+		for ( uint32_t i = tRandom () % 60; i--; )
+		{
+			const uint64_t uID = 1 + tRandom () % 9;
+			const bool bKnown = std::find ( dInMemory.begin (), dInMemory.end (), uID ) != dInMemory.end ();
+			if ( tRandom () % 2 )
+			{
+				ASSERT_TRUE ( tLive.Index ().DeleteDocument ( { &uID, 1 }, tLive.m_sError ) );
+				dFree.insert ( uID );
+				continue;
+			}
+			const bool bReplace = tRandom () % 4 == 0;
+			ASSERT_EQ ( bReplace || !bKnown || dFree.contains ( uID ), tLive.Add ( { uID, "red" }, bReplace ) )
+				<< iTransaction << " " << uID;
+			if ( bReplace || !bKnown || dFree.contains ( uID ) )
+				dFree.erase ( uID );
+		}
+		if ( tRandom () % 4 )
+			ASSERT_LE ( 0, tLive.Commit () );
+		else
+			tLive.Index ().RollBack ();
+	}
+}
+
 TEST ( RtIndex, BeginsNoTransactionWithADocumentThatItRefuses )
 {
 	LiveFixture_c tLive, tOther;
