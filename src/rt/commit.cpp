@@ -173,9 +173,7 @@ int RtIndex_t::KillDocuments ( const vex::Vector_T<uint64_t> & dKilled, RtConten
 			SegmentPtr_t & pSegment = tNew.m_dSegments[i];
 			pSegment = new RtSegment_t ( *pSegment );
 			pSegment->m_iLiveRowCount -= int ( dDead[i].GetLength () );
-			dDead[i].Append ( pSegment->m_pKilledIds->m_dIds );
-			dDead[i].Sort ();
-			pSegment->m_pKilledIds = new KlistRefcounted_t ( dDead[i] );
+			pSegment->m_pKilledIds = new KlistRefcounted_t ( *pSegment->m_pKilledIds, dDead[i] );
 		}
 	if ( !dInChunks.IsEmpty () )
 		tNew.m_tChunkKills.Add ( dInChunks );

@@ -2,7 +2,25 @@
 
 #include "plainindex/pool_attrs.h"
 
+#include <algorithm>
+#include <utility>
+
 std::atomic<int64_t> RtSegment_t::m_iSegments;
+
+KlistRefcounted_t::KlistRefcounted_t ( const KlistRefcounted_t & tOld, VecTraits_T<const uint64_t> dNew )
+	: m_dIds ( tOld.m_dIds.GetLength () + dNew.GetLength () )
+{
+	const VecTraits_T<const uint64_t> dOld = tOld.m_dIds;
+	const uint64_t * pOld = dOld.begin ();
+	uint64_t * pTo = m_dIds.begin ();
+	for ( uint64_t uID : dNew )
+	{
+		const uint64_t * pFrom = std::exchange ( pOld, std::lower_bound ( pOld, dOld.end (), uID ) );
+		pTo = std::copy ( pFrom, pOld, pTo );
+		*pTo++ = uID;
+	}
+	std::copy ( pOld, dOld.end (), pTo );
+}
 
 RtRows_t::RtRows_t () : m_pTexts ( new RtTexts_t )
 {

@@ -36,6 +36,9 @@ struct KlistRefcounted_t : public IVexRefcountedMT
 	{
 		std::copy ( dIds.begin (), dIds.end (), m_dIds.begin () );
 	}
+	/// With more ids, ascending and new. There may be few of them for a long list, so what lies between is copied as it
+	/// is.
+	KlistRefcounted_t ( const KlistRefcounted_t & tOld, VecTraits_T<const uint64_t> dNew );
 	bool Contains ( uint64_t uID ) const
 	{
 		const uint64_t * pFound = std::lower_bound ( m_dIds.begin (), m_dIds.end (), uID );

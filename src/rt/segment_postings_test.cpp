@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <random>
+#include <set>
 
 /// Mixes batches and single documents.
 TEST ( SegmentPostings, AreTheSameByTheBatchAndAlone )
@@ -90,5 +91,26 @@ TEST ( KlistCursor, FindsWhatTheListHas )
 		KlistCursor_c tCursor ( tList );
 		for ( uint64_t uID : fnMakeIds () )
 			ASSERT_EQ ( tList.Contains ( uID ), tCursor.Contains ( uID ) ) << iCase << ": " << uID;
+	}
+}
+
+TEST ( Klist, TakesMoreIdsInOrder )
+{
+	std::mt19937 tRandom ( 12 );
+	for ( int iCase = 0; iCase < 500; iCase++ )
+	{
+		std::set<uint64_t> dAll;
+		const auto fnMakeNew = [&] ( uint32_t uMost )
+		{
+			vex::Vector_T<uint64_t> dIds;
+			for ( uint32_t i = tRandom () % uMost; i--; )
+				if ( const uint64_t uID = 1 + tRandom () % 300; dAll.insert ( uID ).second )
+					dIds.Add ( uID );
+			dIds.Sort ();
+			return dIds;
+		};
+		const KlistRefcounted_t tOld ( fnMakeNew ( 200 ) );
+		const KlistRefcounted_t tAll ( tOld, fnMakeNew ( iCase % 2 ? 200 : 4 ) );
+		ASSERT_TRUE ( std::equal ( dAll.begin (), dAll.end (), tAll.m_dIds.begin (), tAll.m_dIds.end () ) ) << iCase;
 	}
 }
