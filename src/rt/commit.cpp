@@ -71,7 +71,6 @@ bool RtIndex_t::CommitReplayable (
 
 void RtIndex_t::ContentsChange_c::Publish ()
 {
-	m_tIndex.FreeRetired ();
 	RtContentsPtr_t pOld ( m_pNew.Leak () );
 	{
 		WriteLock_t tList ( m_tIndex.m_tListLock );
@@ -85,13 +84,14 @@ void RtIndex_t::ContentsChange_c::Publish ()
 			m_tIndex.m_dRetiredSegments.Add ( pSegment );
 }
 
-void RtIndex_t::FreeRetired ()
+void RtIndex_t::FreeRetired () const
 {
-	vex::Vector_T<SegmentPtr_t> dRead; // a shorter vector keeps what was in it
-	for ( const SegmentPtr_t & pSegment : m_dRetiredSegments )
-		if ( pSegment->m_pStreams->GetRefcount () > 1 )
-			dRead.Add ( pSegment );
-	m_dRetiredSegments.SwapData ( dRead );
+	vex::Vector_T<SegmentPtr_t> dFree; // without the lock: it takes a while
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	dFree.SwapData ( m_dRetiredSegments );
+	for ( const SegmentPtr_t & pSegment : dFree ) // searches may have this version of it or an older one
+		if ( pSegment->GetRefcount () > 1 || pSegment->m_pStreams->GetRefcount () > 1 )
+			m_dRetiredSegments.Add ( pSegment );
 }
 
 /// Memory becomes one chunk, with all its texts and those of one more transaction.
@@ -273,6 +273,7 @@ bool RtIndex_t::Publish ( const Transaction_t & tChange, int * pKilled, CVexStri
 	const vex::Vector_T<uint64_t> & dKilled = tChange.m_dKilled;
 	int iKilled = 0;
 	bool bFull = false;
+	FreeRetired ();
 	{
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 		if ( m_bDropped )

@@ -93,16 +93,16 @@ void RtIndex_t::GetStatus ( CVexIndexStatus * pRes ) const
 	if ( !pRes )
 		return;
 	*pRes = CVexIndexStatus ();
-	const RtContentsPtr_t pContents = GetContents ();
-	for ( const SegmentPtr_t & pSegment : pContents->m_dSegments )
-		pRes->m_iRamChunkSize += pSegment->GetUsedRam () + int64_t ( sizeof ( RtSegment_t ) );
-	pRes->m_iRamUse = pRes->m_iRamChunkSize + int64_t ( sizeof ( *this ) );
 	for ( const char * sExt : { "meta", "kill", "ram" } )
 		pRes->m_iDiskUse += std::max<int64_t> ( vexGetFileSize ( Path ( sExt ).scstr () ), 0 );
+	FreeRetired ();
 	// the sizes are those of the files that have the chunk's name now
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	for ( const SegmentPtr_t & pSegment : m_pContents->m_dSegments )
+		pRes->m_iRamChunkSize += pSegment->GetUsedRam () + int64_t ( sizeof ( RtSegment_t ) );
 	for ( const SegmentPtr_t & pSegment : m_dRetiredSegments )
 		pRes->m_iRamRetired += pSegment->GetUsedRam ();
+	pRes->m_iRamUse = pRes->m_iRamChunkSize + int64_t ( sizeof ( *this ) );
 	for ( const ChunkPtr_t & pChunk : m_pContents->m_dChunks )
 	{
 		CVexIndexStatus tChunk;

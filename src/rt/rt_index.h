@@ -206,7 +206,7 @@ private:
 	mutable CVexRwlock m_tListLock;
 
 	RtContentsPtr_t m_pContents{ new RtContents_t };
-	vex::Vector_T<SegmentPtr_t> m_dRetiredSegments; ///< replaced, but searches may still read them
+	mutable vex::Vector_T<SegmentPtr_t> m_dRetiredSegments; ///< replaced, but searches may still read them
 	int m_iSavingSegments = 0;						///< the first ones are being written to a disk chunk
 	vex::Vector_T<uint64_t> m_dKilledDuringSave;	///< what the new chunk will lack
 	UpdateNotes_c * m_pSegmentNotes = nullptr;		///< for segments that are being saved
@@ -234,7 +234,7 @@ private:
 	[[nodiscard]] bool Publish ( const Transaction_t & tChange, int * pKilled, CVexString & sError );
 	int KillDocuments ( const vex::Vector_T<uint64_t> & dKilled, RtContents_t & tNew, FieldLengths_c & tLengths );
 	void MergeSmall ( vex::Vector_T<SegmentPtr_t> & dWorking, int64_t & iRamLeft, bool & bFull ) const;
-	void FreeRetired ();
+	void FreeRetired () const;
 	int64_t GetRamLeft ( const vex::Vector_T<SegmentPtr_t> & dWorking ) const;
 	[[nodiscard]] bool MakeRoom ( CVexString & sError );
 	void CountFieldLens ( RtContents_t & tNew ) const;

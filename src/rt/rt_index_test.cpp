@@ -379,6 +379,28 @@ TEST ( RtIndex, WritesNoChunksForMemoryThatSearchesHold )
 	EXPECT_LE ( tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength (), 12 );
 }
 
+TEST ( RtIndex, TellsWhatMemorySearchesHold )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	tLive.AddAnimals ();
+	const auto fnRetired = [&]
+	{
+		CVexIndexStatus tStatus;
+		tLive.Index ().GetStatus ( &tStatus );
+		return tStatus.m_iRamRetired;
+	};
+	auto pSearch = std::make_unique<VexChunkGuard_t> ( tLive.Index ().GetReaderChunks () );
+	const int64_t iHeld = pSearch->m_dRamSegs[0]->GetUsedRam ();
+	EXPECT_EQ ( 0, fnRetired () );
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	ASSERT_TRUE ( tLive.Add ( { 4, "red" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	EXPECT_EQ ( iHeld, fnRetired () );
+	pSearch.reset ();
+	EXPECT_EQ ( 0, fnRetired () );
+}
+
 TEST ( RtIndex, RefusesDocumentsWhenMemoryIsFullAndNoDiskTakesThem )
 {
 	constexpr int64_t LIMIT = 1 << 20;

@@ -34,6 +34,7 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError )
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 		AddDiskChunk ( tState, pChunk );
 	}
+	FreeRetired ();
 	malloc_trim ( 0 ); // the segments lay between others, so their memory would stay with the process
 	return pChunk != nullptr;
 }
@@ -120,5 +121,4 @@ void RtIndex_t::AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChun
 	m_dKilledDuringSave.Reset ();
 	tState.m_dChunkKills.Reset (); // the chunk has them
 	Saved ( std::move ( tState ) );
-	FreeRetired ();
 }

@@ -250,6 +250,7 @@ void RtIndex_t::NoteFailedSave ()
 
 void RtIndex_t::CheckRamFlush ()
 {
+	FreeRetired (); // the last search may have ended since
 	if ( ( vexMicroTimer () - m_tmLastSave ) / 1000000 < GetRtFlushPeriod () )
 		return;
 	if ( !m_tRamSaveLock.TimedLock ( 0 ) )
