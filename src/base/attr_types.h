@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 
 enum EVexAttr : uint32_t
 {
@@ -68,6 +69,15 @@ struct CVexAttrLocator
 /// Continues a hash over a locator.
 uint64_t vexCalcLocatorHash ( const CVexAttrLocator & tLoc, uint64_t uPrevHash );
 
+// Rows of an index are read while others update them. A wide value is read and written at once, which processors can do
+// unless it lies across two of their cache lines: then a reader looks again if there was an update meanwhile.
+inline bool vexIsSplitValue ( const uint32_t * pWord )
+{
+	return ( reinterpret_cast<uintptr_t> ( pWord ) & 63 ) == 60;
+}
+uint64_t vexReadSplitValue ( const uint32_t * pWord );
+void vexUpdateSplitValue ( uint32_t * pWord, uint64_t uValue );
+
 /// Values inside a row of 32-bit words. Wide values begin at a word; a bit field never crosses one.
 inline uint64_t GetRowAttrBits ( const uint32_t * pRow, int iBitOffset, int iBitCount )
 {
@@ -75,7 +85,13 @@ inline uint64_t GetRowAttrBits ( const uint32_t * pRow, int iBitOffset, int iBit
 	if ( iBitCount == 32 )
 		return *pWord;
 	if ( iBitCount == 64 )
-		return pWord[0] | uint64_t ( pWord[1] ) << 32;
+	{
+		if ( vexIsSplitValue ( pWord ) ) [[unlikely]]
+			return vexReadSplitValue ( pWord );
+		uint64_t uValue;
+		memcpy ( &uValue, pWord, sizeof ( uValue ) );
+		return uValue;
+	}
 	return ( *pWord >> ( iBitOffset & 31 ) ) & ( ( 1ULL << iBitCount ) - 1 );
 }
 

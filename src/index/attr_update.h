@@ -53,18 +53,25 @@ inline uint64_t vexGetUpdateBits ( EVexAttr eColumn, EVexAttr eValue, const uint
 	return eColumn == VEX_ATTR_FLOAT ? std::bit_cast<uint32_t> ( float ( iValue ) ) : uint64_t ( iValue );
 }
 
-// Rows of an index are updated while others read them, word by word.
+// Rows of an index are updated while others read them, value by value.
 inline uint32_t vexLoadRowWord ( const uint32_t & uWord )
 {
 	return __atomic_load_n ( &uWord, __ATOMIC_RELAXED );
 }
 inline void vexUpdateRowAttr ( uint32_t * pAttrs, const CVexAttrLocator & tLocator, uint64_t uValue )
 {
-	uint32_t dWords[2] = { pAttrs[tLocator.m_iBitOffset >> 5] };
-	const int iWords = tLocator.m_iBitCount == 64 ? 2 : 1;
-	vexSetRowAttr ( dWords, { tLocator.m_iBitOffset & 31, tLocator.m_iBitCount, false }, uValue );
-	for ( int i = 0; i < iWords; i++ )
-		__atomic_store_n ( pAttrs + ( tLocator.m_iBitOffset >> 5 ) + i, dWords[i], __ATOMIC_RELAXED );
+	uint32_t * pWord = pAttrs + ( tLocator.m_iBitOffset >> 5 );
+	if ( tLocator.m_iBitCount == 64 )
+	{
+		if ( vexIsSplitValue ( pWord ) )
+			vexUpdateSplitValue ( pWord, uValue );
+		else
+			memcpy ( pWord, &uValue, sizeof ( uValue ) );
+		return;
+	}
+	uint32_t uWord = *pWord;
+	vexSetRowAttr ( &uWord, { tLocator.m_iBitOffset & 31, tLocator.m_iBitCount, false }, uValue );
+	__atomic_store_n ( pWord, uWord, __ATOMIC_RELEASE ); // behind the list that it may refer to
 }
 
 /// The words of a list as a column stores it: ascending, each value once.

@@ -3,7 +3,7 @@
 #include <cstring>
 #include <utility>
 
-uint32_t * g_pMvaArena = nullptr;
+std::atomic<uint32_t *> g_pMvaArena{ nullptr };
 
 void CVexMatch::Reset ( int iDynamicWords )
 {
