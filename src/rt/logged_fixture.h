@@ -72,6 +72,38 @@ inline int UpdateGid ( LiveFixture_c & tLive, uint64_t uID, uint32_t uGid )
 	return tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning );
 }
 
+/// One list for some documents, and its first value as "gid".
+inline int UpdateCats ( LiveFixture_c & tLive, const std::vector<uint64_t> & dIds, const std::vector<uint32_t> & dCats )
+{
+	CVexAttrUpdate tUpdate;
+	tUpdate.m_dAttributes = { "gid", "cats" };
+	tUpdate.m_dTypes = { VEX_ATTR_INTEGER, VEX_ATTR_UINT32SET };
+	tUpdate.m_dPool = { dCats[0], uint32_t ( dCats.size () * 2 ) };
+	for ( uint32_t uCat : dCats )
+	{
+		tUpdate.m_dPool.Add ( uCat );
+		tUpdate.m_dPool.Add ( 0 );
+	}
+	for ( uint64_t uID : dIds )
+	{
+		tUpdate.m_dDocids.Add ( uID );
+		tUpdate.m_dRows.Add ( nullptr );
+		tUpdate.m_dRowOffset.Add ( 0 );
+	}
+	return tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning );
+}
+
+/// Documents with that value.
+inline uint64_t CountWith ( LiveFixture_c & tLive, const char * sAttr, int64_t iValue )
+{
+	CVexQuery tQuery;
+	tQuery.m_dFilters.Add ().m_sAttrName = sAttr;
+	tQuery.m_dFilters.Last ().m_dValues.Add ( iValue );
+	tQuery.m_iMaxMatches = 10000;
+	const std::string sFound = tLive.Search ( tQuery );
+	return uint64_t ( std::count ( sFound.begin (), sFound.end (), ' ' ) ) + !sFound.empty ();
+}
+
 /// Ids and the attribute of all documents, from memory and from chunks.
 inline Model_t Contents ( LiveFixture_c & tLive )
 {

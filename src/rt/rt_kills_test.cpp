@@ -1,5 +1,6 @@
 // Servers that are killed while one thread changes the index and another one saves and merges it.
 
+#include "plainindex/update_arena.h"
 #include "rt/logged_fixture.h"
 
 #include <csignal>
@@ -38,21 +39,24 @@ void Apply ( const Note_t & tChange, Model_t & hModel )
 			hModel[uID] = tChange.m_uValue;
 }
 
-bool Do ( const Note_t & tChange, LiveFixture_c & tLive )
+bool Do ( const Note_t & tChange, LiveFixture_c & tLive, bool bLists )
 {
+	const uint32_t uValue = tChange.m_uValue;
 	if ( tChange.m_eKind == Note_t::DELETE )
 		return tLive.Delete ( { tChange.m_dIds[0], tChange.m_dIds[1] } ) >= 0;
 	if ( tChange.m_eKind == Note_t::REPLACE )
 	{
 		for ( uint64_t uID : tChange.m_dIds )
-			if ( !tLive.Add ( { uID, "some words " + std::to_string ( tChange.m_uValue ), tChange.m_uValue }, true ) )
+			if ( !tLive.Add ( { uID, "some words " + std::to_string ( uValue ), uValue, "", { uValue } }, true ) )
 				return false;
 		return tLive.Commit () >= 0;
 	}
+	if ( bLists )
+		return UpdateCats ( tLive, { tChange.m_dIds[0], tChange.m_dIds[1] }, { uValue } ) >= 0;
 	CVexAttrUpdate tUpdate;
 	tUpdate.m_dAttributes.Add ( "gid" );
 	tUpdate.m_dTypes.Add ( VEX_ATTR_INTEGER );
-	tUpdate.m_dPool.Add ( tChange.m_uValue );
+	tUpdate.m_dPool.Add ( uValue );
 	for ( uint64_t uID : tChange.m_dIds )
 	{
 		tUpdate.m_dDocids.Add ( uID );
@@ -63,7 +67,7 @@ bool Do ( const Note_t & tChange, LiveFixture_c & tLive )
 }
 
 /// Until it is killed. Without a seed it only starts.
-[[noreturn]] void Serve ( LoggedFixture_c & tTest, int iPipe, uint32_t uSeed )
+[[noreturn]] void Serve ( LoggedFixture_c & tTest, int iPipe, uint32_t uSeed, bool bLists )
 {
 	const auto fnTell = [iPipe] ( const Note_t & tNote )
 	{
@@ -81,6 +85,8 @@ bool Do ( const Note_t & tChange, LiveFixture_c & tLive )
 	while ( !uSeed )
 		pause ();
 	LiveFixture_c & tLive = tTest.m_tLive;
+	if ( bLists )
+		vexArenaInit ( 1 << 20 );
 	std::thread tSaves (
 		[&]
 		{
@@ -93,7 +99,7 @@ bool Do ( const Note_t & tChange, LiveFixture_c & tLive )
 				fnCheck ( uSave == 0   ? tLive.Index ().ForceRamFlush ( false, sError )
 						  : uSave == 1 ? tLive.Index ().ForceDiskChunk ( sError )
 						  : uSave == 2 ? tLive.Index ().SaveAttributes ( sError )
-									   : tLive.Index ().Optimize ( sError ),
+									   : tLive.Index ().Optimize ( sError ) || bLists, // these may keep it from merging
 					sError );
 				if ( uSave != 2 ) // that one leaves documents alone
 					fnTell ( { Note_t::SAVED } );
@@ -110,13 +116,14 @@ bool Do ( const Note_t & tChange, LiveFixture_c & tLive )
 										  : Note_t::UPDATE,
 			uValue, { uID, uID % DOCUMENTS + 1 } };
 		fnTell ( tChange );
-		fnCheck ( Do ( tChange, tLive ), tLive.m_sError );
+		fnCheck ( Do ( tChange, tLive, bLists ), tLive.m_sError );
 		fnTell ( { Note_t::DONE } );
 	}
 }
 
 /// Kills a server after that many notes and microseconds, and returns all that it told.
-std::vector<Note_t> ServeAndKill ( LoggedFixture_c & tTest, uint32_t uSeed, size_t uNotes, uint32_t uMicroseconds )
+std::vector<Note_t> ServeAndKill (
+	LoggedFixture_c & tTest, uint32_t uSeed, size_t uNotes, uint32_t uMicroseconds, bool bLists )
 {
 	int dPipe[2];
 	EXPECT_EQ ( 0, pipe ( dPipe ) );
@@ -124,7 +131,7 @@ std::vector<Note_t> ServeAndKill ( LoggedFixture_c & tTest, uint32_t uSeed, size
 	if ( !iServer )
 	{
 		close ( dPipe[0] );
-		Serve ( tTest, dPipe[1], uSeed );
+		Serve ( tTest, dPipe[1], uSeed, bLists );
 	}
 	close ( dPipe[1] );
 	std::vector<Note_t> dNotes;
@@ -187,9 +194,11 @@ TEST ( RtKills, TakeBackNothingThatAnotherThreadWasSaving )
 		const char * m_sKeys;
 		bool m_bLog;
 		bool m_bKeepsAll;
-	} dCases[] = { { "binlog_flush = 2\nbinlog_max_log_size = 4k", true, true },
-		{ "binlog_flush = 1\nbinlog_max_log_size = 4k", true, true }, { "binlog_flush = 0", true, false },
-		{ "", false, false } };
+		bool m_bLists; ///< are updated with the other value, and have no room but by right
+	} dCases[] = { { "binlog_flush = 2\nbinlog_max_log_size = 4k", true, true, false },
+		{ "binlog_flush = 1\nbinlog_max_log_size = 4k", true, true, false },
+		{ "binlog_flush = 1\nbinlog_max_log_size = 4k", true, true, true }, { "binlog_flush = 0", true, false, false },
+		{ "", false, false, false } };
 	for ( const auto & tCase : dCases )
 	{
 		LoggedFixture_c tTest ( tCase.m_sKeys, tCase.m_bLog );
@@ -198,7 +207,8 @@ TEST ( RtKills, TakeBackNothingThatAnotherThreadWasSaving )
 		Model_t hModel;
 		for ( uint32_t uRound = 0; uRound < uRounds; uRound++ )
 		{
-			const std::vector<Note_t> dNotes = ServeAndKill ( tTest, uRound + 1, tRandom () % 300, tRandom () % 3000 );
+			const std::vector<Note_t> dNotes =
+				ServeAndKill ( tTest, uRound + 1, tRandom () % 300, tRandom () % 3000, tCase.m_bLists );
 			std::vector<Note_t> dChanges;
 			size_t uDone = 0, uSaving = 0, uSaved = 0;
 			for ( const Note_t & tNote : dNotes )
@@ -212,7 +222,7 @@ TEST ( RtKills, TakeBackNothingThatAnotherThreadWasSaving )
 				}
 			// the new start may end the same way
 			if ( uRound % 4 == 3 )
-				ServeAndKill ( tTest, 0, 0, tRandom () % 5000 );
+				ServeAndKill ( tTest, 0, 0, tRandom () % 5000, false );
 
 			tTest.Start ();
 			const Model_t hFound = Contents ( tLive );
@@ -221,6 +231,11 @@ TEST ( RtKills, TakeBackNothingThatAnotherThreadWasSaving )
 				<< tCase.m_sKeys << " round " << uRound;
 			EXPECT_EQ ( int64_t ( hFound.size () ), tLive.Index ().GetStats ().m_iTotalDocuments );
 			EXPECT_EQ ( 0, tLive.Index ().DebugCheck ( stdout ) );
+			for ( const auto & tDocument : hFound )
+				if ( tCase.m_bLists )
+					EXPECT_EQ (
+						CountWith ( tLive, "gid", tDocument.second ), CountWith ( tLive, "cats", tDocument.second ) )
+						<< uRound;
 			hModel = hFound;
 			tTest.Stop ();
 		}

@@ -202,38 +202,6 @@ TEST ( RtThreads, MergedFilesHaveTheUpdatesThatTheLogForgot )
 	EXPECT_EQ ( ( Model_t{ { 1, 5 }, { 2, 6 } } ), Contents ( tLive ) );
 }
 
-/// Documents with that value.
-static uint64_t CountWith ( LiveFixture_c & tLive, const char * sAttr, int64_t iValue )
-{
-	CVexQuery tQuery;
-	tQuery.m_dFilters.Add ().m_sAttrName = sAttr;
-	tQuery.m_dFilters.Last ().m_dValues.Add ( iValue );
-	tQuery.m_iMaxMatches = 10000;
-	const std::string sFound = tLive.Search ( tQuery );
-	return uint64_t ( std::count ( sFound.begin (), sFound.end (), ' ' ) ) + !sFound.empty ();
-}
-
-/// One list for some documents, and its first value as "gid".
-static int UpdateCats ( LiveFixture_c & tLive, const std::vector<uint64_t> & dIds, const std::vector<uint32_t> & dCats )
-{
-	CVexAttrUpdate tUpdate;
-	tUpdate.m_dAttributes = { "gid", "cats" };
-	tUpdate.m_dTypes = { VEX_ATTR_INTEGER, VEX_ATTR_UINT32SET };
-	tUpdate.m_dPool = { dCats[0], uint32_t ( dCats.size () * 2 ) };
-	for ( uint32_t uCat : dCats )
-	{
-		tUpdate.m_dPool.Add ( uCat );
-		tUpdate.m_dPool.Add ( 0 );
-	}
-	for ( uint64_t uID : dIds )
-	{
-		tUpdate.m_dDocids.Add ( uID );
-		tUpdate.m_dRows.Add ( nullptr );
-		tUpdate.m_dRowOffset.Add ( 0 );
-	}
-	return tLive.Index ().UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning );
-}
-
 TEST ( RtThreads, ListsOfDocumentsThatAreBeingSavedNeedNoRoom )
 {
 	constexpr uint64_t DOCUMENTS = 400;
