@@ -421,17 +421,42 @@ static bool IsAndOfWords ( const XQNode_t & tNode )
 	return FoldInto<ExtAnd_c> ( dNodes, tArgs );
 }
 
-/// An AND or OR that repeats most of its operands; null for any other.
+/// No further than to iEnough.
+static int64_t CountWords ( const XQNode_t & tNode, int64_t iEnough )
+{
+	int64_t iWords = tNode.m_dWords.GetLength ();
+	for ( int64_t i = 0; i < tNode.m_dChildren.GetLength () && iWords < iEnough; i++ )
+		iWords += CountWords ( *tNode.m_dChildren[i], iEnough - iWords );
+	return iWords;
+}
+
+/// Whether a node repeats most of its operands, or of their words.
+static bool RepeatsMost ( const XQNode_t & tNode, const std::vector<EqualOperands_t> & dEqual )
+{
+	if ( dEqual.size () <= size_t ( tNode.m_dChildren.GetLength () ) / 2 )
+		return true;
+	int64_t iWords = 0;
+	int64_t iDifferent = 0;
+	for ( const EqualOperands_t & tEqual : dEqual )
+	{
+		const int64_t iOwn = CountWords ( *tNode.m_dChildren[tEqual.m_dOperands[0]], INT64_MAX );
+		iWords += iOwn * int64_t ( tEqual.m_dOperands.size () );
+		iDifferent += iOwn;
+	}
+	return iDifferent <= iWords / 2;
+}
+
+/// An AND or OR that repeats most of what it has; null for any other.
 [[gnu::noinline]] static ExtNode_i * CreateRepeating ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
 	const bool bOr = tNode.GetOp () == VEX_QUERY_OR;
-	const size_t uOperands = size_t ( tNode.m_dChildren.GetLength () );
 	// a predicted time pays for all that is read
-	if ( uOperands < VEX_MANY_OPERANDS || ( !bOr && tNode.GetOp () != VEX_QUERY_AND ) ||
-		 tArgs.m_tSetup.m_pLimits->IsPredicted () )
+	if ( ( !bOr && tNode.GetOp () != VEX_QUERY_AND ) || tArgs.m_tSetup.m_pLimits->IsPredicted () ||
+		 CountWords ( tNode, VEX_MANY_OPERANDS ) < VEX_MANY_OPERANDS )
 		return nullptr;
+	const size_t uOperands = size_t ( tNode.m_dChildren.GetLength () );
 	std::vector<EqualOperands_t> dEqual = vexFindEqualOperands ( tNode );
-	if ( dEqual.size () > uOperands / 2 )
+	if ( dEqual.size () == uOperands || !RepeatsMost ( tNode, dEqual ) )
 		return nullptr;
 
 	TreeArgs_t tDocsOnly = tArgs;

@@ -463,7 +463,8 @@ TEST_F ( EvalTree, FindsTheSameInRepeatedOperands )
 		const std::string dOperands[] = {
 			tMaker.Make ( 1 ), "a*", "(or a* b)", "(and d* (or b c))", tMaker.Make ( 2 ) };
 		std::string sQuery = i % 2 ? "(or" : "(and";
-		for ( int j = 0; j < 40; j++ )
+		// few operands may have many words, too
+		for ( int j = i % 3 ? 40 : 12; j > 0; j-- )
 			sQuery += " " + dOperands[tMaker.Below ( 1 + i % 5 )];
 		const auto pTree = TreeBuilder_c::Build ( sQuery + ")" );
 		ExtNode_i::m_iMaxChunk = 3 + i % 50;
