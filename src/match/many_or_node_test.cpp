@@ -66,12 +66,14 @@ TEST ( ManyOr, FindsWhatAChainFinds )
 	RandomQuery_c tMaker ( tRandom );
 	for ( int iRound = 0; iRound < 40; iRound++ )
 	{
+		// very many operands hand out their documents in small chunks
+		const int iOperands = iRound % 20 ? ExtManyOr_c::MIN_OPERANDS : 600;
 		MemoryPostings_c tPostings;
-		for ( uint64_t uDocid = 1; uDocid <= 60; uDocid++ )
-			tPostings.AddDoc ( uDocid, tMaker.Document () );
+		for ( int iDoc = 0; iDoc < ( iRound % 20 ? 60 : 300 ); iDoc++ )
+			tPostings.AddDoc ( uint64_t ( iDoc + 1 ), tMaker.Document () );
 		std::string sMany = "(or";
 		std::vector<std::unique_ptr<XQNode_t>> dWords;
-		for ( int i = 0; i < ExtManyOr_c::MIN_OPERANDS; i++ )
+		for ( int i = 0; i < iOperands; i++ )
 		{
 			// some are in no document
 			const std::string sWord ( 1, char ( 'a' + tMaker.Below ( 6 ) ) );

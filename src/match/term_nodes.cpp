@@ -108,13 +108,14 @@ const ExtDoc_t * ExtTerm_c::GetDocsChunk ()
 	m_pHitDoc = m_dDocs;
 	m_bInDoc = false;
 	m_dDocs[0].m_uDocid = DOCID_MAX;
+	const int iWanted = std::min ( m_iChunk, m_iMaxChunk );
 	if ( CanJoin () )
-		return ReturnDocsChunk ( ReadDocs ( m_dDocs, m_iMaxChunk ) );
+		return ReturnDocsChunk ( ReadDocs ( m_dDocs, iWanted ) );
 	if ( !m_pQword->m_iDocs || m_tLimits.MustStop () )
 		return nullptr;
 
 	int iDocs = 0;
-	while ( iDocs < m_iMaxChunk && m_pQword->m_iDocs )
+	while ( iDocs < iWanted && m_pQword->m_iDocs )
 	{
 		uint32_t * pRow = GetRow ( iDocs );
 		const uint64_t uDocid = m_pQword->GetNextDoc ( pRow ).m_uDocID;

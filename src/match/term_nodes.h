@@ -23,6 +23,9 @@ public:
 	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;
 	bool GotHitless () override { return false; }
 
+	/// For one of very many words, whose chunks would take most of the memory of a search.
+	void MakeChunksSmall () { m_iChunk = SMALL_CHUNK; }
+
 	// For a node that joins words by itself. Their documents can't be read in any other way then.
 	/// False when it takes more than the first fields of a document to tell whether the word counts there.
 	bool CanJoin () const { return !m_bWideFields && !m_iStride; }
@@ -54,6 +57,10 @@ protected:
 	const ExtHit_t * CollectHits ( const ExtDoc_t * pDocs, OPEN && fnOpen, NEXT && fnNext );
 
 private:
+	/// With the end mark half a page.
+	static constexpr int SMALL_CHUNK = 63;
+
+	int m_iChunk = MAX_CHUNK;
 	bool m_bWideFields;
 	bool m_bAllFields;
 	bool m_bNotWeighted;
