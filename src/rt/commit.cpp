@@ -76,11 +76,8 @@ void RtIndex_t::ContentsChange_c::Publish ()
 		WriteLock_t tList ( m_tIndex.m_tListLock );
 		std::swap ( pOld, m_tIndex.m_pContents );
 	}
-	const vex::Vector_T<SegmentPtr_t> & dNew = m_tIndex.m_pContents->m_dSegments;
 	for ( const SegmentPtr_t & pSegment : pOld->m_dSegments )
-		if ( std::none_of ( dNew.begin (), dNew.end (),
-				 [&] ( const SegmentPtr_t & pNew )
-				 { return pNew->m_pStreams.Ptr () == pSegment->m_pStreams.Ptr (); } ) )
+		if ( !m_tIndex.m_pContents->FindVersion ( *pSegment ) )
 			m_tIndex.m_dRetiredSegments.Add ( pSegment );
 }
 
@@ -188,13 +185,24 @@ static int64_t EstimateRam ( int64_t iA, int64_t iB, int iAliveA, int iRowsA, in
 	return vex::TightRelimit::Relimit ( 0, iA * iAliveA / iRowsA + iB * iAliveB / iRowsB );
 }
 
-void RtIndex_t::MergeSmall ( vex::Vector_T<SegmentPtr_t> & dWorking, int64_t & iRamLeft, bool & bFull ) const
+/// The merges of one commit.
+struct RtIndex_t::MemoryMerge_t
 {
-	int64_t iMergedAway = 0;
-	// Each commit adds one. Where the loop has taken it away again, the next ones would do the same at ever higher
-	// costs.
-	const bool bMany = dWorking.GetLength () >= MAX_SEGMENTS;
-	while ( iRamLeft > 0 )
+	vex::Vector_T<SegmentPtr_t> m_dSegments; ///< all but those that are being saved
+	int64_t m_iRamLeft = 0;
+	int64_t m_iMergedAway = 0;
+	/// Each commit adds one. Where the merges have taken it away again, the next ones would do the same at ever higher
+	/// costs.
+	bool m_bMany = false;
+	bool m_bFull = false;
+	bool m_bMore = false; ///< larger ones are left
+};
+
+/// Up to so many bytes a merge.
+void RtIndex_t::MergeSmall ( MemoryMerge_t & tMerge, int64_t iMaxBytes ) const
+{
+	vex::Vector_T<SegmentPtr_t> & dWorking = tMerge.m_dSegments;
+	while ( tMerge.m_iRamLeft > 0 )
 	{
 		dWorking.Sort ( CmpSegments_fn () );
 		if ( dWorking.GetLength () < MIN_SEGMENTS )
@@ -221,20 +229,67 @@ void RtIndex_t::MergeSmall ( vex::Vector_T<SegmentPtr_t> & dWorking, int64_t & i
 		fnAdd ( pS->m_pRows->m_dMvaPool.GetLength (), pP->m_pRows->m_dMvaPool.GetLength () );
 		fnAdd ( pS->m_pRows->m_dRowData.GetLength (), pP->m_pRows->m_dRowData.GetLength () );
 		fnAdd ( pS->m_pStreams->m_dCheckpointText.GetLength (), pP->m_pStreams->m_dCheckpointText.GetLength () );
-		if ( bTooLong || iEstimate > iRamLeft )
+		if ( bTooLong || iEstimate > tMerge.m_iRamLeft )
 		{
-			bFull |= iRamLeft + iMergedAway <= iEstimate && bMany;
+			tMerge.m_bFull |= tMerge.m_iRamLeft + tMerge.m_iMergedAway <= iEstimate && tMerge.m_bMany;
 			return;
 		}
+		const int64_t iBytes = pS->GetUsedRam () + pP->GetUsedRam ();
+		tMerge.m_bMore = iBytes > iMaxBytes;
+		if ( tMerge.m_bMore )
+			return;
 
 		const SegmentPtr_t pMerged = vexMergeSegments ( *pS, *pP, m_tSchema, GetSegmentFormat () );
-		iMergedAway += pS->GetUsedRam () + pP->GetUsedRam ();
+		tMerge.m_iMergedAway += iBytes;
 		dWorking.Resize ( dWorking.GetLength () - 2 );
 		if ( !pMerged )
 			continue;
-		iRamLeft = std::max<int64_t> ( iRamLeft - pMerged->GetUsedRam (), 0 );
+		tMerge.m_iRamLeft = std::max<int64_t> ( tMerge.m_iRamLeft - pMerged->GetUsedRam (), 0 );
 		dWorking.Add ( pMerged );
 	}
+}
+
+/// Under the commit lock alone. Updates go on, and the merged segments get them before searches see these.
+void RtIndex_t::MergeLarge ( MemoryMerge_t & tMerge )
+{
+	vex::Vector_T<UpdatedRow_t> dUpdated;
+	RtContentsPtr_t pContents;
+	const auto fnTakeUpdated = [&] // the first call lets updates tell what they change
+	{
+		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+		m_pUpdatedRows = &dUpdated;
+		pContents = m_pContents;
+		return std::move ( dUpdated );
+	};
+	fnTakeUpdated ();
+	tMerge.m_dSegments.Reset ();
+	for ( int64_t i = m_iSavingSegments; i < pContents->m_dSegments.GetLength (); i++ )
+		tMerge.m_dSegments.Add ( pContents->m_dSegments[i] );
+	MergeSmall ( tMerge, INT64_MAX );
+	vex::Vector_T<SegmentPtr_t> dMerged;
+	for ( const SegmentPtr_t & pSegment : tMerge.m_dSegments )
+		if ( !pContents->FindVersion ( *pSegment ) )
+			dMerged.Add ( pSegment );
+
+	// each round leaves fewer updates to the next one, and few to the end, when others wait
+	for ( int iRound = 0; iRound < 4; iRound++ )
+	{
+		const vex::Vector_T<UpdatedRow_t> dTaken = fnTakeUpdated ();
+		vexRepeatUpdates ( dTaken, pContents->m_dSegments, dMerged, m_tSchema );
+	}
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	m_pUpdatedRows = nullptr;
+	vexRepeatUpdates ( dUpdated, m_pContents->m_dSegments, dMerged, m_tSchema );
+	ContentsChange_c tNew ( *this );
+	vex::Vector_T<SegmentPtr_t> dSegments;
+	dSegments.Append ( { m_pContents->m_dSegments.Begin (), m_iSavingSegments } );
+	for ( const SegmentPtr_t & pSegment : tMerge.m_dSegments )
+	{
+		const SegmentPtr_t * pNow = m_pContents->FindVersion ( *pSegment );
+		dSegments.Add ( pNow ? *pNow : pSegment );
+	}
+	tNew->m_dSegments.SwapData ( dSegments );
+	tNew.Publish ();
 }
 
 void RtIndex_t::CountFieldLens ( RtContents_t & tNew ) const
@@ -267,57 +322,71 @@ void RtIndex_t::CountFieldLens ( RtContents_t & tNew ) const
 	tNew.m_dFieldLens = tLengths.m_dSums;
 }
 
+/// The log gets it first. Returns how many documents it has killed, or -1 with the reason.
+int RtIndex_t::AddTransaction ( const Transaction_t & tChange, MemoryMerge_t & tMerge, CVexString & sError )
+{
+	constexpr int64_t MAX_BYTES = 1 << 16; // takes 0.1 ms: updates may wait, and few commits have to publish twice
+	const SegmentPtr_t & pSegment = tChange.m_pSegment;
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	if ( g_pBinlog &&
+		 !g_pBinlog->BinlogCommit ( &m_iTID, GetName (), pSegment.Ptr (), tChange.m_dKilled, m_bKeywords ) )
+	{
+		vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
+		return -1;
+	}
+	m_iChanges++;
+	ContentsChange_c tNew ( *this );
+	FieldLengths_c tLengths ( m_tSchema );
+	const int iKilled = KillDocuments ( tChange.m_dKilled, *tNew, tLengths );
+
+	vex::Vector_T<SegmentPtr_t> dSegments;
+	for ( int64_t i = 0; i < tNew->m_dSegments.GetLength (); i++ )
+		( i < m_iSavingSegments ? dSegments : tMerge.m_dSegments ).Add ( tNew->m_dSegments[i] );
+	if ( pSegment )
+		tMerge.m_dSegments.Add ( pSegment );
+	tMerge.m_iRamLeft = GetRamLeft ( tMerge.m_dSegments );
+	tMerge.m_bFull = !tMerge.m_iRamLeft;
+	tMerge.m_bMany = tMerge.m_dSegments.GetLength () >= MAX_SEGMENTS;
+	if ( pSegment )
+	{
+		for ( int i = 0; i < pSegment->m_iLiveRowCount; i++ )
+			tLengths.Add ( pSegment->m_pRows->GetRow ( i ) );
+		tNew->m_tTotals.m_iTotalDocuments += pSegment->m_iLiveRowCount;
+		MergeSmall ( tMerge, MAX_BYTES );
+	}
+	for ( const SegmentPtr_t & pLeft : tMerge.m_dSegments )
+		if ( pLeft->m_iLiveRowCount )
+			dSegments.Add ( pLeft );
+	tNew->m_dSegments.SwapData ( dSegments );
+	tNew->m_tTotals.m_iTotalDocuments -= iKilled;
+	tNew->m_tTotals.m_iTotalBytes += tChange.m_iTextBytes;
+	for ( int64_t i = 0; i < tNew->m_dFieldLens.GetLength (); i++ )
+		tNew->m_dFieldLens[i] += tLengths.m_dSums[i];
+	tNew.Publish ();
+	return iKilled;
+}
+
 bool RtIndex_t::Publish ( const Transaction_t & tChange, int * pKilled, CVexString & sError )
 {
-	const SegmentPtr_t & pSegment = tChange.m_pSegment;
-	const vex::Vector_T<uint64_t> & dKilled = tChange.m_dKilled;
-	int iKilled = 0;
-	bool bFull = false;
 	FreeRetired ();
+	MemoryMerge_t tMerge;
 	{
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 		if ( m_bDropped )
 			return CanSave ( sError );
-		if ( pSegment && tChange.m_iSettingsVersion != m_iSettingsVersion )
+		if ( tChange.m_pSegment && tChange.m_iSettingsVersion != m_iSettingsVersion )
 			return vexFail ( sError, "index '%s' was changed since the transaction began", GetName () );
-		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-		if ( g_pBinlog && !g_pBinlog->BinlogCommit ( &m_iTID, GetName (), pSegment.Ptr (), dKilled, m_bKeywords ) )
-			return vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
-
-		m_iChanges++;
-		ContentsChange_c tNew ( *this );
-		FieldLengths_c tLengths ( m_tSchema );
-		iKilled = KillDocuments ( dKilled, *tNew, tLengths );
-
-		vex::Vector_T<SegmentPtr_t> dSegments, dWorking;
-		for ( int64_t i = 0; i < tNew->m_dSegments.GetLength (); i++ )
-			( i < m_iSavingSegments ? dSegments : dWorking ).Add ( tNew->m_dSegments[i] );
-		if ( pSegment )
-			dWorking.Add ( pSegment );
-		int64_t iRamLeft = GetRamLeft ( dWorking );
-		bFull = !iRamLeft;
-		if ( pSegment )
-		{
-			for ( int i = 0; i < pSegment->m_iLiveRowCount; i++ )
-				tLengths.Add ( pSegment->m_pRows->GetRow ( i ) );
-			tNew->m_tTotals.m_iTotalDocuments += pSegment->m_iLiveRowCount;
-			MergeSmall ( dWorking, iRamLeft, bFull );
-		}
-		for ( const SegmentPtr_t & pLeft : dWorking )
-			if ( pLeft->m_iLiveRowCount )
-				dSegments.Add ( pLeft );
-		tNew->m_dSegments.SwapData ( dSegments );
-		tNew->m_tTotals.m_iTotalDocuments -= iKilled;
-		tNew->m_tTotals.m_iTotalBytes += tChange.m_iTextBytes;
-		for ( int64_t i = 0; i < tNew->m_dFieldLens.GetLength (); i++ )
-			tNew->m_dFieldLens[i] += tLengths.m_dSums[i];
-		tNew.Publish ();
+		const int iKilled = AddTransaction ( tChange, tMerge, sError );
+		if ( iKilled < 0 )
+			return false;
+		if ( pKilled )
+			*pKilled = iKilled;
+		if ( tMerge.m_bMore )
+			MergeLarge ( tMerge );
 	}
-	if ( pKilled )
-		*pKilled = iKilled;
 
 	// one save at a time; later commits see to what is left
-	if ( bFull && m_tRamSaveLock.TimedLock ( 0 ) )
+	if ( tMerge.m_bFull && m_tRamSaveLock.TimedLock ( 0 ) )
 	{
 		CVexString sSaveError;
 		if ( vexMicroTimer () >= m_tmNextSave && !SaveDiskChunk ( sSaveError ) )

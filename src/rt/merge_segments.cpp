@@ -1,5 +1,6 @@
 #include "rt/merge_segments.h"
 
+#include "index/attr_update.h"
 #include "index/packed_attrs.h"
 #include "plainindex/pool_attrs.h"
 #include "rt/infix_bloom.h"
@@ -9,6 +10,25 @@
 
 namespace
 {
+/// Copies rows with their values, which may be updated meanwhile.
+class RowCopy_c
+{
+public:
+	explicit RowCopy_c ( const CVexSchema & tSchema )
+		: m_tSchema ( tSchema ), m_tMvaAttrs ( tSchema ), m_dStringAttrs ( vexStringAttrs ( tSchema ) )
+	{
+	}
+	void Add ( const uint32_t * pRow, const RtRows_t & tFrom, RtRows_t & tTo ) const;
+	/// Once more, over the first copy.
+	void Repeat ( const uint32_t * pRow, const RtRows_t & tFrom, uint32_t * pCopy, RtRows_t & tTo );
+
+private:
+	const CVexSchema & m_tSchema;
+	const MvaAttrs_t m_tMvaAttrs;
+	const vex::Vector_T<int> m_dStringAttrs;
+	vex::Vector_T<uint32_t> m_dRow;
+};
+
 class SegmentMerge_c
 {
 public:
@@ -37,37 +57,62 @@ private:
 };
 } // namespace
 
-/// A row with copies of its values.
-static void CopyRow ( const uint32_t * pRow, const RtRows_t & tFrom, RtRows_t & tTo, const MvaAttrs_t & tMvaAttrs,
-	const vex::Vector_T<int> & dStringAttrs, const CVexSchema & tSchema )
+/// A text or JSON value behind its length.
+static VecTraits_T<const uint8_t> GetStoredText ( const RtTexts_t & tTexts, uint64_t uPlace )
 {
-	uint32_t * pAttrs = tTo.m_dRowData.AddN ( tFrom.m_iStride );
-	std::copy_n ( pRow, tFrom.m_iStride, pAttrs );
-	pAttrs += 2;
-	for ( int iAttr : dStringAttrs )
-	{
-		const CVexAttrLocator & tLocator = tSchema.GetAttr ( iAttr ).m_tLocator;
-		const uint64_t uOffset = GetRowAttr ( pAttrs, tLocator );
-		VecTraits_T<const uint8_t> dValue;
-		if ( !uOffset )
-			continue;
-		vexSetRowAttr ( pAttrs, tLocator, uint64_t ( tTo.m_pTexts->m_dPool.GetLength () ) );
-		if ( vexGetPoolValue ( tFrom.m_pTexts->m_dPool, uOffset, dValue ) && !dValue.IsEmpty () )
-		{
-			const uint8_t * pValue = tFrom.m_pTexts->m_dPool.Begin () + uOffset;
-			tTo.m_pTexts->m_dPool.Append ( { pValue, dValue.end () - pValue } );
-		}
-		else
-			vexSetRowAttr ( pAttrs, tLocator, 0 );
-	}
-	tTo.TakeLists ( tFrom.m_dMvaPool, tMvaAttrs, tSchema, pAttrs - 2 );
+	VecTraits_T<const uint8_t> dValue;
+	if ( !uPlace || !vexGetPoolValue ( tTexts.m_dPool, uPlace, dValue ) || dValue.IsEmpty () )
+		return {};
+	const uint8_t * pStored = tTexts.m_dPool.Begin () + uPlace;
+	return { pStored, dValue.end () - pStored };
+}
+
+void RowCopy_c::Add ( const uint32_t * pRow, const RtRows_t & tFrom, RtRows_t & tTo ) const
+{
+	uint32_t * pCopy = tTo.m_dRowData.AddN ( tFrom.m_iStride );
+	std::transform ( pRow, pRow + tFrom.m_iStride, pCopy, vexLoadRowWord );
+	tTo.TakeLists ( tFrom.m_dMvaPool, m_tMvaAttrs, m_tSchema, pCopy );
 	tTo.m_iRowCount++;
+	CVexScopedLock<CVexMutex> tJson ( tFrom.m_pTexts->m_tJsonLock );
+	VexTightVector_T<uint8_t> & dPool = tTo.m_pTexts->m_dPool;
+	for ( int iAttr : m_dStringAttrs )
+	{
+		const CVexAttrLocator & tLocator = m_tSchema.GetAttr ( iAttr ).m_tLocator;
+		const auto dText = GetStoredText ( *tFrom.m_pTexts, GetRowAttr ( vexRowAttrs ( pCopy ), tLocator ) );
+		vexSetRowAttr ( vexRowAttrs ( pCopy ), tLocator, dText.IsEmpty () ? 0 : uint64_t ( dPool.GetLength () ) );
+		dPool.Append ( dText );
+	}
+}
+
+void RowCopy_c::Repeat ( const uint32_t * pRow, const RtRows_t & tFrom, uint32_t * pCopy, RtRows_t & tTo )
+{
+	m_dRow.Resize ( tFrom.m_iStride );
+	std::transform ( pRow, pRow + tFrom.m_iStride, m_dRow.begin (), vexLoadRowWord );
+	uint32_t * pAttrs = vexRowAttrs ( m_dRow.begin () );
+	for ( int iAttr : m_tMvaAttrs.m_dAttrs )
+	{
+		const CVexAttrLocator & tLocator = m_tSchema.GetAttr ( iAttr ).m_tLocator;
+		VecTraits_T<const uint32_t> dList;
+		if ( vexGetPoolList ( tFrom.m_dMvaPool, GetRowAttr ( pAttrs, tLocator ), dList ) )
+			vexSetRowAttr (
+				pAttrs, tLocator, tTo.ReplaceList ( GetRowAttr ( vexRowAttrs ( pCopy ), tLocator ), dList ) );
+	}
+	CVexScopedLock<CVexMutex> tJson ( tFrom.m_pTexts->m_tJsonLock );
+	for ( int iAttr : m_dStringAttrs )
+	{
+		// updates change no text, and no length of a JSON value
+		const CVexAttrLocator & tLocator = m_tSchema.GetAttr ( iAttr ).m_tLocator;
+		const auto dText = GetStoredText ( *tFrom.m_pTexts, GetRowAttr ( pAttrs, tLocator ) );
+		const uint64_t uPlace = GetRowAttr ( vexRowAttrs ( pCopy ), tLocator );
+		std::copy ( dText.begin (), dText.end (), tTo.m_pTexts->m_dPool.begin () + uPlace );
+		vexSetRowAttr ( pAttrs, tLocator, uPlace );
+	}
+	std::copy ( m_dRow.begin (), m_dRow.end (), pCopy );
 }
 
 void SegmentMerge_c::MergeRows ( const CVexSchema & tSchema )
 {
-	const MvaAttrs_t tMvaAttrs ( tSchema );
-	const vex::Vector_T<int> dStringAttrs = vexStringAttrs ( tSchema );
+	const RowCopy_c tCopy ( tSchema );
 	RtRows_t & tTo = *m_pMerged->m_pRows;
 	tTo.m_iStride = m_tOld.m_pRows->m_iStride;
 	tTo.m_dRowData.Reserve (
@@ -80,7 +125,7 @@ void SegmentMerge_c::MergeRows ( const CVexSchema & tSchema )
 	{
 		const bool bOld = !pNew || ( pOld && vexRowDocid ( pOld ) < vexRowDocid ( pNew ) );
 		const RtSegment_t & tFrom = bOld ? m_tOld : m_tNew;
-		CopyRow ( bOld ? pOld : pNew, *tFrom.m_pRows, tTo, tMvaAttrs, dStringAttrs, tSchema );
+		tCopy.Add ( bOld ? pOld : pNew, *tFrom.m_pRows, tTo );
 		if ( bOld )
 			pOld = tOldRows.GetNextAliveRow ();
 		else
@@ -225,4 +270,17 @@ SegmentPtr_t vexMergeSegments (
 {
 	const bool bAOld = tA.m_iSerial <= tB.m_iSerial;
 	return SegmentMerge_c ( bAOld ? tA : tB, bAOld ? tB : tA, tFormat ).Run ( tSchema );
+}
+
+void vexRepeatUpdates ( VecTraits_T<const UpdatedRow_t> dUpdated, VecTraits_T<const SegmentPtr_t> dSegments,
+	VecTraits_T<const SegmentPtr_t> dMerged, const CVexSchema & tSchema )
+{
+	RowCopy_c tCopy ( tSchema );
+	for ( const auto & [iSegment, uID] : dUpdated )
+		for ( const SegmentPtr_t & pMerged : dMerged )
+			if ( const uint32_t * pRow = pMerged->m_pRows->FindRow ( uID ) )
+			{
+				const RtRows_t & tFrom = *dSegments[iSegment]->m_pRows;
+				tCopy.Repeat ( tFrom.FindRow ( uID ), tFrom, const_cast<uint32_t *> ( pRow ), *pMerged->m_pRows );
+			}
 }

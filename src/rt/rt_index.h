@@ -40,6 +40,7 @@ class FieldLengths_c;
 class FileSwitch_c;
 class UpdateNotes_c;
 struct ChunkCopy_t;
+struct UpdatedRow_t;
 struct CVexReconfigureSettings;
 struct CVexReconfigureSetup;
 
@@ -207,10 +208,12 @@ private:
 
 	RtContentsPtr_t m_pContents{ new RtContents_t };
 	mutable vex::Vector_T<SegmentPtr_t> m_dRetiredSegments; ///< replaced, but searches may still read them
-	int m_iSavingSegments = 0;						///< the first ones are being written to a disk chunk
-	vex::Vector_T<uint64_t> m_dKilledDuringSave;	///< what the new chunk will lack
-	UpdateNotes_c * m_pSegmentNotes = nullptr;		///< for segments that are being saved
-	UpdateNotes_c * m_pChunkNotes = nullptr;		///< for chunks that are being written anew
+	int m_iSavingSegments = 0;								///< the first ones are being written to a disk chunk
+	vex::Vector_T<uint64_t> m_dKilledDuringSave;			///< what the new chunk will lack
+	/// Documents in memory that are updated while segments are being merged.
+	vex::Vector_T<UpdatedRow_t> * m_pUpdatedRows = nullptr;
+	UpdateNotes_c * m_pSegmentNotes = nullptr; ///< for segments that are being saved
+	UpdateNotes_c * m_pChunkNotes = nullptr;   ///< for chunks that are being written anew
 	std::atomic<int> m_iOptimizeStops{ 0 };
 	int64_t m_tmNextSave = 0; ///< a save that failed is tried again then: the disk may have room again
 
@@ -233,7 +236,10 @@ private:
 	struct Transaction_t;
 	[[nodiscard]] bool Publish ( const Transaction_t & tChange, int * pKilled, CVexString & sError );
 	int KillDocuments ( const vex::Vector_T<uint64_t> & dKilled, RtContents_t & tNew, FieldLengths_c & tLengths );
-	void MergeSmall ( vex::Vector_T<SegmentPtr_t> & dWorking, int64_t & iRamLeft, bool & bFull ) const;
+	struct MemoryMerge_t;
+	int AddTransaction ( const Transaction_t & tChange, MemoryMerge_t & tMerge, CVexString & sError );
+	void MergeSmall ( MemoryMerge_t & tMerge, int64_t iMaxBytes ) const;
+	void MergeLarge ( MemoryMerge_t & tMerge );
 	void FreeRetired () const;
 	int64_t GetRamLeft ( const vex::Vector_T<SegmentPtr_t> & dWorking ) const;
 	[[nodiscard]] bool MakeRoom ( CVexString & sError );

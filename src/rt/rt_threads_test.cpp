@@ -909,6 +909,93 @@ TEST ( RtThreads, KeepListsWhoeverHasTakenTheirRoom )
 	LetThreeWritersCommit ( true );
 }
 
+/// What one thread updates while another one merges their documents must be in the merged segment.
+TEST ( RtThreads, UpdatesStayWhileSegmentsAreMerged )
+{
+	constexpr uint64_t IDS = 60; // of each writer
+	static constexpr struct
+	{
+		const char * m_sName;
+		EVexAttr m_eType;
+	} ATTRS[] = { { "gid", VEX_ATTR_INTEGER }, { "cats", VEX_ATTR_UINT32SET }, { "j.a", VEX_ATTR_INTEGER } };
+	ASSERT_EQ ( nullptr, vexArenaInit ( 64 << 20 ) );
+	LiveFixture_c tLive ( "rt_attr_json = j" );
+	tLive.Open ();
+	RtIndex_t & tIndex = tLive.Index ();
+	std::string sText; // a long one: others update while it is merged
+	for ( int i = 0; i < 3000; i++ )
+		sText += "w" + std::to_string ( i * 7919 % 3000 ) + " ";
+	std::atomic<bool> bDone{ false };
+	std::map<uint64_t, std::array<uint32_t, 3>> dModels[3];
+	std::vector<std::thread> dThreads;
+	for ( uint64_t uWriter = 0; uWriter < 3; uWriter++ )
+		dThreads.emplace_back (
+			[&, uWriter]
+			{
+				std::mt19937 tRandom ( 7 + unsigned ( uWriter ) );
+				for ( uint32_t uStep = 1; !bDone; uStep++ )
+				{
+					const uint64_t uID = 1 + uWriter * IDS + tRandom () % IDS;
+					const auto tFound = dModels[uWriter].find ( uID );
+					if ( tFound == dModels[uWriter].end () || tRandom () % 16 == 0 )
+					{
+						const vex::Vector_T<uint8_t> dBlob =
+							ParseJson ( ( R"({"t":"text","a":)" + std::to_string ( uStep ) + "}" ).c_str () );
+						const LiveDoc_t tDoc{ uID, sText, uStep, "tag", { uStep }, { dBlob.begin (), dBlob.end () } };
+						ASSERT_TRUE ( tLive.Add ( tDoc, true ) && tLive.Commit () >= 0 ) << tLive.m_sError.scstr ();
+						dModels[uWriter][uID] = { uStep, uStep, uStep };
+						continue;
+					}
+					const uint32_t uAttr = tRandom () % 3;
+					CVexAttrUpdate tUpdate;
+					tUpdate.m_dAttributes.Add ( ATTRS[uAttr].m_sName );
+					tUpdate.m_dTypes.Add ( ATTRS[uAttr].m_eType );
+					std::vector<uint32_t> dWords{ uStep };
+					if ( vexIsMvaAttr ( ATTRS[uAttr].m_eType ) )
+						dWords = uStep % 2 ? std::vector<uint32_t>{ 2, uStep, 0 }
+										   : std::vector<uint32_t>{ 4, 1, 0, uStep, 0 };
+					tUpdate.m_dPool.Append ( { dWords.data (), int64_t ( dWords.size () ) } );
+					tUpdate.m_dDocids.Add ( uID );
+					tUpdate.m_dRows.Add ( nullptr );
+					tUpdate.m_dRowOffset.Add ( 0 );
+					ASSERT_EQ ( 1, tIndex.UpdateAttributes ( tUpdate, -1, tLive.m_sError, tLive.m_sWarning ) )
+						<< tLive.m_sError.scstr ();
+					tFound->second[uAttr] = uStep;
+				}
+			} );
+	const auto tEnd = std::chrono::steady_clock::now () + std::chrono::seconds ( 3 );
+	for ( int i = 0; std::chrono::steady_clock::now () < tEnd; i++ )
+	{
+		std::this_thread::sleep_for ( std::chrono::milliseconds ( 50 ) );
+		EXPECT_TRUE (
+			i % 8 ? tIndex.ForceRamFlush ( false, tLive.m_sError ) : tIndex.ForceDiskChunk ( tLive.m_sError ) )
+			<< tLive.m_sError.scstr ();
+	}
+	bDone = true;
+	for ( std::thread & tThread : dThreads )
+		tThread.join ();
+	for ( bool bReopen : { false, true } )
+	{
+		if ( bReopen )
+			tLive.Open ();
+		EXPECT_EQ ( 0, tLive.Index ().DebugCheck ( stdout ) );
+		for ( const auto & hModel : dModels )
+			for ( const auto & [uID, dValues] : hModel )
+			{
+				CVexQuery tQuery;
+				for ( size_t u = 0; u < 3; u++ )
+				{
+					CVexFilterSettings & tFilter = tQuery.m_dFilters.Add ();
+					tFilter.m_sAttrName = ATTRS[u].m_sName;
+					tFilter.m_dValues.Add ( dValues[u] );
+				}
+				tQuery.m_dFilters.Add ().m_sAttrName = "@id";
+				tQuery.m_dFilters.Last ().m_dValues.Add ( int64_t ( uID ) );
+				EXPECT_EQ ( std::to_string ( uID ), tLive.Search ( tQuery ) ) << bReopen;
+			}
+	}
+}
+
 TEST ( RtThreads, CommitsDontOutrunTheDisk )
 {
 	constexpr int64_t LIMIT = 1 << 20;

@@ -55,6 +55,23 @@ void RtRows_t::TakeLists (
 	}
 }
 
+uint64_t RtRows_t::ReplaceList ( uint64_t uOld, VecTraits_T<const uint32_t> dList )
+{
+	const int64_t iOldWords = uOld ? int64_t ( m_dMvaPool[int64_t ( uOld )] ) + 1 : 0;
+	m_iUnusedListWords += iOldWords;
+	if ( dList.IsEmpty () )
+		return 0;
+	const int64_t iWords = dList.GetLength () + 1;
+	uint64_t uPlace = uOld;
+	if ( iWords <= iOldWords )
+		m_iUnusedListWords -= iWords;
+	else
+		uPlace = uint64_t ( m_dMvaPool.AddN ( iWords ) - m_dMvaPool.Begin () );
+	m_dMvaPool[int64_t ( uPlace )] = uint32_t ( dList.GetLength () );
+	std::copy ( dList.begin (), dList.end (), m_dMvaPool.begin () + int64_t ( uPlace ) + 1 );
+	return uPlace;
+}
+
 void RtRows_t::DropUnusedLists ( const CVexSchema & tSchema )
 {
 	if ( m_iUnusedListWords * 2 <= m_dMvaPool.GetLength () )

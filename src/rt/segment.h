@@ -14,6 +14,7 @@
 
 #pragma once
 
+#include "base/locks.h"
 #include "base/refcount.h"
 #include "base/sort.h"
 #include "base/vector.h"
@@ -81,9 +82,11 @@ private:
 struct RtTexts_t : public IVexRefcountedMT
 {
 	VexTightVector_T<uint8_t> m_dPool;
-	bool m_bSaving = false; ///< as for rows
+	bool m_bSaving = false;		   ///< as for rows
+	mutable CVexMutex m_tJsonLock; ///< held by updates, and by merges while they copy a document's values
 
 	RtTexts_t () { m_dPool.Add ( 0 ); }
+	RtTexts_t ( const RtTexts_t & rhs ) : IVexRefcountedMT ( rhs ), m_dPool ( rhs.m_dPool ) {}
 };
 
 /// The rows of a segment in the order of their ids, and the values that don't fit into a row. A row is the id in two
@@ -109,6 +112,9 @@ struct RtRows_t : public IVexRefcountedMT
 	/// Copies the lists of one of these rows, which came with that pool, into the pool of these.
 	void TakeLists (
 		VecTraits_T<const uint32_t> dPool, const MvaAttrs_t & tMvaAttrs, const CVexSchema & tSchema, uint32_t * pRow );
+	/// Puts a list in the place of another one, or behind all if it is longer; before others see these rows. Returns
+	/// its place.
+	uint64_t ReplaceList ( uint64_t uOld, VecTraits_T<const uint32_t> dList );
 	/// When they are most of the pool; before others see these rows.
 	void DropUnusedLists ( const CVexSchema & tSchema );
 	/// Whether these can be rows of an index: their texts and lists lie within the pools.

@@ -38,6 +38,14 @@ void CVexKilllist::Reset ( VecTraits_T<const uint64_t> dIds )
 	m_pRecent = new KlistRefcounted_t;
 }
 
+const SegmentPtr_t * RtContents_t::FindVersion ( const RtSegment_t & tSegment ) const
+{
+	const auto fnSame = [&] ( const SegmentPtr_t & pVersion )
+	{ return pVersion->m_pStreams.Ptr () == tSegment.m_pStreams.Ptr (); };
+	const SegmentPtr_t * pFound = std::find_if ( m_dSegments.begin (), m_dSegments.end (), fnSame );
+	return pFound == m_dSegments.end () ? nullptr : pFound;
+}
+
 const uint32_t * RtContents_t::FindInChunks ( uint64_t uID, int64_t & iChunk ) const
 {
 	if ( m_tChunkKills.Contains ( uID ) )

@@ -66,6 +66,8 @@ struct RtContents_t : public IVexRefcountedMT
 	CVexSourceStats m_tTotals;
 	vex::Vector_T<int64_t> m_dFieldLens; ///< the words of each field in all documents; none without index_field_lengths
 
+	/// The segment with the same documents, as it is here; null when there is none.
+	const SegmentPtr_t * FindVersion ( const RtSegment_t & tSegment ) const;
 	/// The row of a document that is alive in a disk chunk, and the number of this chunk; null when there is none.
 	const uint32_t * FindInChunks ( uint64_t uID, int64_t & iChunk ) const;
 	const int64_t * GetFieldLens () const { return m_dFieldLens.IsEmpty () ? nullptr : m_dFieldLens.Begin (); }

@@ -3,6 +3,7 @@
 #include "index/binlog.h"
 #include "plainindex/plain_index.h"
 #include "plainindex/updated_attr.h"
+#include "rt/merge_segments.h"
 #include "rt/rt_index.h"
 #include "rt/update_notes.h"
 
@@ -12,26 +13,12 @@
 
 namespace
 {
-/// Returns the place of the new list. One that is no longer than the old takes its place.
+/// Returns the place of the new list.
 uint64_t UpdateList ( const UpdatedAttr_t & tAttr, const uint32_t * pValue, RtRows_t & tRows, uint32_t * pRow )
 {
 	vex::Vector_T<uint32_t> dList;
 	vexGetUpdateList ( tAttr.m_eColumn, pValue, dList );
-	VexTightVector_T<uint32_t> & dPool = tRows.m_dMvaPool;
-	const uint64_t uOld = GetRowAttr ( vexRowAttrs ( pRow ), tAttr.m_tLocator );
-	const int64_t iOldWords = uOld ? int64_t ( dPool[int64_t ( uOld )] ) + 1 : 0;
-	tRows.m_iUnusedListWords += iOldWords;
-	if ( dList.IsEmpty () )
-		return 0;
-	const int64_t iWords = dList.GetLength () + 1;
-	uint64_t uPlace = uOld;
-	if ( iWords <= iOldWords )
-		tRows.m_iUnusedListWords -= iWords;
-	else
-		uPlace = uint64_t ( dPool.AddN ( iWords ) - dPool.Begin () );
-	dPool[int64_t ( uPlace )] = uint32_t ( dList.GetLength () );
-	std::copy ( dList.begin (), dList.end (), dPool.begin () + int64_t ( uPlace ) + 1 );
-	return uPlace;
+	return tRows.ReplaceList ( GetRowAttr ( vexRowAttrs ( pRow ), tAttr.m_tLocator ), dList );
 }
 
 /// Writes all values that have a place. With lists, nobody else may read the rows yet.
@@ -43,6 +30,7 @@ void UpdateRow ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * p
 		{
 			if ( tAttr.m_eColumn == VEX_ATTR_JSON )
 			{
+				CVexScopedLock<CVexMutex> tJson ( tRows.m_pTexts->m_tJsonLock );
 				vexUpdateJsonValue ( tAttr, pValue, tRows.m_pTexts->m_dPool.Begin (), pRow, true );
 				return;
 			}
@@ -190,10 +178,7 @@ void RtIndex_t::UpdateMemory ( Update_t & tUpdate )
 		pNew->m_pRows->m_bSaving = false;
 		pNew->m_pRows->DropUnusedLists ( m_tSchema );
 		if ( bNewTexts )
-		{
 			pNew->m_pRows->m_pTexts = new RtTexts_t ( *tOld.m_pTexts );
-			pNew->m_pRows->m_pTexts->m_bSaving = false;
-		}
 		return *pNew->m_pRows;
 	};
 	const CVexAttrUpdate & tUpd = tUpdate.m_tUpd;
@@ -201,6 +186,8 @@ void RtIndex_t::UpdateMemory ( Update_t & tUpdate )
 	{
 		UpdateRow ( tUpdate.m_dAttrs, tUpd.m_dPool.Begin () + tUpd.m_dRowOffset[iDoc], fnRows ( iSegment ),
 			tUpd.m_dDocids[iDoc] );
+		if ( m_pUpdatedRows )
+			m_pUpdatedRows->Add ( { iSegment, tUpd.m_dDocids[iDoc] } );
 		if ( iSegment < m_iSavingSegments ) // the new chunk gets them as updates
 			m_pSegmentNotes->m_tValues.Add ( tUpdate.m_tCheck, iDoc );
 	}
