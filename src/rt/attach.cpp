@@ -7,6 +7,77 @@
 #include "rt/rt_index.h"
 #include "rt/same_words.h"
 
+#include <algorithm>
+
+namespace
+{
+void AppendDocs ( const CVexIndex & tIndex, vex::Vector_T<uint64_t> & dIds )
+{
+	uint64_t * pIds = nullptr;
+	int64_t iIds = 0;
+	CVexString sError;
+	if ( tIndex.BuildDocList ( &pIds, &iIds, &sError ) ) // files that are open can't fail
+		dIds.Append ( { pIds, iIds } );
+	delete[] pIds;
+}
+
+/// The documents that an attached index replaces: those that are alive in the chunks. It takes long to look for all of
+/// them, so this is done while transactions go on, and once more only for what these have changed.
+class ReplacedDocs_c
+{
+public:
+	ReplacedDocs_c ( const CVexIndex & tPlain, const RtContents_t & tContents )
+		: m_iChunks ( tContents.m_dChunks.GetLength () )
+	{
+		AppendDocs ( tPlain, m_dCandidates );
+		m_iAdded = m_dCandidates.GetLength ();
+		m_dCandidates.Append ( { tPlain.GetKillList (), tPlain.GetKillListSize () } );
+		m_dCandidates.Uniq ();
+		m_dIds = FindAlive ( m_dCandidates, tContents );
+	}
+	/// There may be more chunks now, and the others are the same.
+	void Update ( const RtContents_t & tContents )
+	{
+		vex::Vector_T<uint64_t> dKilled = tContents.m_tChunkKills.GetAll ();
+		vex::Vector_T<uint64_t> dNew;
+		for ( ; m_iChunks < tContents.m_dChunks.GetLength (); m_iChunks++ )
+		{
+			const CVexIndex & tChunk = *tContents.m_dChunks[m_iChunks];
+			dKilled = vexJoinIds ( dKilled, { tChunk.GetKillList (), tChunk.GetKillListSize () } );
+			AppendDocs ( tChunk, dNew );
+		}
+		dNew.Uniq ();
+		m_dIds.Resize (
+			std::set_difference ( m_dIds.begin (), m_dIds.end (), dKilled.begin (), dKilled.end (), m_dIds.begin () ) -
+			m_dIds.begin () );
+		dNew.Resize ( std::set_intersection (
+						  dNew.begin (), dNew.end (), m_dCandidates.begin (), m_dCandidates.end (), dNew.begin () ) -
+					  dNew.begin () );
+		m_dIds = vexJoinIds ( m_dIds, FindAlive ( dNew, tContents ) );
+	}
+	/// Ascending.
+	const vex::Vector_T<uint64_t> & GetIds () const { return m_dIds; }
+	/// How many documents the index gains.
+	int64_t GetAdded () const { return m_iAdded - m_dIds.GetLength (); }
+
+private:
+	int64_t m_iChunks;					   ///< that were there the last time
+	vex::Vector_T<uint64_t> m_dCandidates; ///< the documents of the plain index, and what it kills
+	vex::Vector_T<uint64_t> m_dIds;
+	int64_t m_iAdded = 0;
+
+	static vex::Vector_T<uint64_t> FindAlive ( VecTraits_T<const uint64_t> dIds, const RtContents_t & tContents )
+	{
+		vex::Vector_T<uint64_t> dAlive;
+		int64_t iChunk;
+		for ( uint64_t uID : dIds )
+			if ( tContents.FindInChunks ( uID, iChunk ) )
+				dAlive.Add ( uID );
+		return dAlive;
+	}
+};
+} // namespace
+
 /// The dictionary of a built index is of another kind, so the live index makes its own from the same files.
 static CVexDict * CreateLiveDict ( const CVexDict & tDict, const IVexTokenizer * pTokenizer, const char * sIndex,
 	bool bStripPath, CVexString & sError )
@@ -42,32 +113,6 @@ bool RtIndex_t::CheckAttach ( const CVexIndex & tPlain, bool bEmpty, CVexString 
 							 "yet)" );
 }
 
-/// The chunk kills what it replaces, and what the index had killed in all chunks: its own documents must not be hit.
-bool RtIndex_t::FindReplaced (
-	const CVexIndex & tPlain, vex::Vector_T<uint64_t> & dKilled, int64_t & iAdded, CVexString & sError ) const
-{
-	uint64_t * pIds = nullptr;
-	CVexString sReason;
-	if ( !tPlain.BuildDocList ( &pIds, &iAdded, &sReason ) )
-		return vexFail ( sError, "ATTACH failed, %s", sReason.scstr () );
-	vex::Vector_T<uint64_t> dIds;
-	dIds.Append ( { pIds, iAdded } );
-	delete[] pIds;
-	dIds.Append ( { tPlain.GetKillList (), tPlain.GetKillListSize () } );
-	dIds.Uniq ();
-	dKilled = m_pContents->m_tChunkKills.GetAll ();
-	for ( uint64_t uID : dIds )
-	{
-		int64_t iChunk;
-		if ( !m_pContents->FindInChunks ( uID, iChunk ) )
-			continue;
-		iAdded--;
-		dKilled.Add ( uID );
-	}
-	dKilled.Uniq ();
-	return true;
-}
-
 bool RtIndex_t::GetAttachedSetup ( const CVexIndex & tPlain, CVexReconfigureSetup & tSetup, CVexString & sError ) const
 {
 	tSetup.m_tSchema = tPlain.GetMatchSchema ();
@@ -85,22 +130,22 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
 	if ( !CanSave ( sError ) )
 		return false;
+	ReplacedDocs_c tReplaced ( tPlain, *GetContents () );
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-	if ( !tPlain.SaveAttributes ( sError ) || !SaveDiskChunk ( sError ) )
+	if ( !tPlain.SaveAttributes ( sError ) || !SaveDiskChunk ( sError ) || !SaveChunkAttrs ( sError ) )
 		return false;
+	tReplaced.Update ( *GetContents () );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	if ( !SaveRest ( sError ) )
 		return false;
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	const bool bEmpty = m_pContents->m_dChunks.IsEmpty (); // only then it takes over schema and settings
 	CVexReconfigureSetup tSetup = GetSetup ();
-	vex::Vector_T<uint64_t> dKilled;
-	int64_t iAdded;
 	// the log forgets the updates that came before the new ".meta"
 	if ( !CheckAttach ( tPlain, bEmpty, sError ) || !SaveLastAttrs ( sError ) ||
-		 ( bEmpty && !GetAttachedSetup ( tPlain, tSetup, sError ) ) ||
-		 !FindReplaced ( tPlain, dKilled, iAdded, sError ) )
+		 ( bEmpty && !GetAttachedSetup ( tPlain, tSetup, sError ) ) )
 		return false;
+	tReplaced.Update ( *m_pContents );
 
 	// it is opened over second names first: once the files have moved nothing may fail
 	const CVexString sPath = GetNextChunkPath ( m_pContents->m_dChunks, sError );
@@ -110,8 +155,9 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	const ChunkFiles_c tPlainFiles ( tPlain.GetFilename () );
 	const NewChunkFiles_c tLinked ( tFiles.Path ( "copy" ) );
 	tFiles.Remove ();
+	// it also kills what the index had killed in all chunks: its own documents must not be hit
 	if ( !tPlainFiles.Sync ( sError ) || !tPlainFiles.Link ( tLinked, sError ) ||
-		 !tLinked.WriteKills ( dKilled, sError ) )
+		 !tLinked.WriteKills ( vexJoinIds ( m_pContents->m_tChunkKills.GetAll (), tReplaced.GetIds () ), sError ) )
 		return false;
 	const ChunkPtr_t pChunk = LoadDiskChunk ( tLinked.GetBase (), sError );
 	if ( !pChunk )
@@ -120,7 +166,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	ContentsChange_c tNew ( *this );
 	tNew->m_dChunks.Add ( pChunk );
 	tNew->m_tChunkKills.Reset ( {} );
-	tNew->m_tTotals.m_iTotalDocuments += iAdded;
+	tNew->m_tTotals.m_iTotalDocuments += tReplaced.GetAdded ();
 	tNew->m_tTotals.m_iTotalBytes += tPlain.GetStats ().m_iTotalBytes;
 
 	FileSwitch_c tSwitch ( m_sFilename );

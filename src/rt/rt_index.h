@@ -323,7 +323,4 @@ private:
 	/// What an empty index takes over.
 	[[nodiscard]] bool GetAttachedSetup (
 		const CVexIndex & tPlain, CVexReconfigureSetup & tSetup, CVexString & sError ) const;
-	/// Also tells how many documents the index gains.
-	[[nodiscard]] bool FindReplaced (
-		const CVexIndex & tPlain, vex::Vector_T<uint64_t> & dKilled, int64_t & iAdded, CVexString & sError ) const;
 };

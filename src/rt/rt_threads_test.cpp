@@ -535,6 +535,45 @@ TEST ( RtThreads, SearchesDontNoticeAnAttachThatFails )
 	EXPECT_EQ ( ( std::vector<uint64_t>{ 1, 2, 3 } ), tLive.Ids () );
 }
 
+/// It looks for them while transactions go on.
+TEST ( RtThreads, AnAttachedIndexReplacesWhatIsThereInTheEnd )
+{
+	constexpr uint64_t DOCUMENTS = 5000;
+	LiveFixture_c tLive, tOther;
+	tLive.Open ();
+	tOther.Open ();
+	std::atomic<bool> bDone{ false };
+	std::thread tWriter (
+		[&]
+		{
+			std::mt19937 tRandom ( 3 );
+			while ( !bDone )
+			{
+				for ( int i = 0; i < 20; i++ )
+				{
+					const uint64_t uID = 1 + tRandom () % ( 2 * DOCUMENTS );
+					EXPECT_TRUE ( tRandom () % 3 ? tLive.Add ( { uID, "red fox" }, true )
+												 : tLive.Index ().DeleteDocument ( { &uID, 1 }, tLive.m_sError ) );
+				}
+				if ( tLive.Commit () < 0 ) // the first one is attached to an empty index, and changes its settings
+					tLive.Index ().RollBack ();
+			}
+		} );
+	for ( int iRound = 0; iRound < 6; iRound++ )
+	{
+		ASSERT_TRUE ( tOther.Index ().Truncate ( tOther.m_sError ) ) << tOther.m_sError.scstr ();
+		for ( uint64_t uID = 1; uID <= DOCUMENTS; uID++ )
+			ASSERT_TRUE ( tOther.Add ( { uID * 2, "red dog" } ) );
+		ASSERT_EQ ( 0, tOther.Commit () );
+		ASSERT_TRUE ( tOther.Index ().ForceDiskChunk ( tOther.m_sError ) ) << tOther.m_sError.scstr ();
+		ASSERT_TRUE ( tLive.Index ().AttachDiskIndex ( *tOther.Index ().GetDiskChunk ( 0 ), tLive.m_sError ) )
+			<< tLive.m_sError.scstr ();
+	}
+	bDone = true;
+	tWriter.join ();
+	EXPECT_EQ ( int64_t ( Contents ( tLive ).size () ), tLive.Index ().GetStats ().m_iTotalDocuments );
+}
+
 // Updates replace the lists that a search is reading.
 static void SearchBesideNewLists ( bool bOnDisk )
 {

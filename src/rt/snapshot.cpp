@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-static vex::Vector_T<uint64_t> Join ( VecTraits_T<const uint64_t> dA, VecTraits_T<const uint64_t> dB )
+vex::Vector_T<uint64_t> vexJoinIds ( VecTraits_T<const uint64_t> dA, VecTraits_T<const uint64_t> dB )
 {
 	vex::Vector_T<uint64_t> dAll;
 	dAll.Resize ( dA.GetLength () + dB.GetLength () );
@@ -14,7 +14,7 @@ static vex::Vector_T<uint64_t> Join ( VecTraits_T<const uint64_t> dA, VecTraits_
 
 vex::Vector_T<uint64_t> CVexKilllist::GetAll () const
 {
-	return Join ( m_pSorted->m_dIds, m_pRecent->m_dIds );
+	return vexJoinIds ( m_pSorted->m_dIds, m_pRecent->m_dIds );
 }
 
 void CVexKilllist::Add ( VecTraits_T<const uint64_t> dIds )
@@ -22,9 +22,9 @@ void CVexKilllist::Add ( VecTraits_T<const uint64_t> dIds )
 	vex::Vector_T<uint64_t> dNew;
 	dNew.Append ( dIds );
 	dNew.Uniq ();
-	vex::Vector_T<uint64_t> dRecent = Join ( m_pRecent->m_dIds, dNew );
+	vex::Vector_T<uint64_t> dRecent = vexJoinIds ( m_pRecent->m_dIds, dNew );
 	if ( dRecent.GetLength () > MAX_RECENT )
-		Reset ( Join ( m_pSorted->m_dIds, dRecent ) );
+		Reset ( vexJoinIds ( m_pSorted->m_dIds, dRecent ) );
 	else
 		m_pRecent = new KlistRefcounted_t ( dRecent );
 }
