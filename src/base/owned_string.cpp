@@ -61,8 +61,12 @@ bool CVexString::Ends ( const char * sSuffix ) const
 
 CVexString & CVexString::SetSprintfVa ( const char * sFmt, va_list tArgs )
 {
-	char sBuffer[1024];
-	vsnprintf ( sBuffer, sizeof ( sBuffer ), sFmt, tArgs );
+	char sBuffer[1025]; // one byte more than is kept, to cut between characters
+	size_t uLength = size_t ( std::max ( vsnprintf ( sBuffer, sizeof ( sBuffer ), sFmt, tArgs ), 0 ) );
+	if ( uLength > 1023 )
+		for ( uLength = 1023; uLength && ( sBuffer[uLength] & 0xC0 ) == 0x80; )
+			uLength--;
+	sBuffer[uLength] = '\0';
 	return *this = sBuffer;
 }
 

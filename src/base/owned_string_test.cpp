@@ -24,6 +24,7 @@ TEST ( CVexString, CutsMessagesButNoPaths )
 	std::string sLong ( 2000, 'x' );
 	CVexString sText;
 	EXPECT_EQ ( 1023, sText.SetSprintf ( "%s", sLong.c_str () ).Length () );
+	EXPECT_EQ ( 1021, sText.SetSprintf ( "%.1021s€", sLong.c_str () ).Length () ); // no part of a character
 	EXPECT_EQ ( 2004, vexFormat ( "%s.vex", sLong.c_str () ).Length () );
 	EXPECT_STREQ ( "", vexFormat ( "%s", "" ).cstr () );
 }

@@ -4,9 +4,14 @@ namespace
 {
 CVexString FormatMessage ( const char * sPrefix, const char * sFmt, va_list tArgs )
 {
-	char sMessage[256];
+	char sMessage[257]; // one byte more than is kept, to cut between characters
 	const int iPrefix = snprintf ( sMessage, sizeof ( sMessage ), "%s", sPrefix );
 	vsnprintf ( sMessage + iPrefix, sizeof ( sMessage ) - size_t ( iPrefix ), sFmt, tArgs );
+	size_t uLength = strlen ( sMessage );
+	if ( uLength > 255 )
+		for ( uLength--; ( sMessage[uLength] & 0xC0 ) == 0x80; )
+			uLength--;
+	sMessage[uLength] = '\0';
 	return sMessage;
 }
 

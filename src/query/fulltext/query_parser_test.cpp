@@ -114,6 +114,14 @@ TEST ( FulltextQuery, ReportsErrors )
 	};
 	for ( const Case_t & tCase : dCases )
 		EXPECT_EQ ( tCase.m_sExpected, tLanguage.Read ( tCase.m_sQuery ) ) << tCase.m_sQuery;
+
+	// a long one is cut between characters
+	std::string sLong = "@(title, ";
+	for ( int i = 0; i < 200; i++ )
+		sLong += "€";
+	const std::string sError = tLanguage.Read ( sLong.c_str () );
+	EXPECT_EQ ( 253u, sError.size () );
+	EXPECT_TRUE ( sError.ends_with ( "€" ) ) << sError;
 }
 
 TEST ( FulltextQuery, CountsPlacesLikeTheIndex )
