@@ -354,6 +354,10 @@ TEST ( Matching, ReadsAQueryAlikeWithAnySettings )
 		{ "blend_chars = ., -, @", { "the 'lisp'." }, { "\"^the \\'lisp\\'\\.$\"", "1" } },
 		{ "charset_table = 0..9, a..z, .", { "use '%s'." }, { "\"^use \\'\\%s\\'\\.$\"", "1" } },
 		{ "", { "red fox", "red" }, { "red -\\-fox", "2" } },
+		{ "bigram_index = all\nphrase_boundary = .\nphrase_boundary_step = 9", { "red. Fox", "red fox" },
+			{ "\"red fox\"", "2" } },
+		{ "bigram_index = all\nmin_word_len = 2", { "red x fox", "a red fox" }, { "\"red fox\"", "2" } },
+		{ "bigram_index = all\nmin_word_len = 2\novershort_step = 0", { "red x fox" }, { "\"red fox\"", "1" } },
 	};
 	for ( const auto & tCase : dCases )
 	{

@@ -108,8 +108,8 @@ void LiveIndexBase_c::SetupTexts ()
 	if ( m_tSettings.m_eBigramIndex != VEX_BIGRAM_NONE )
 	{
 		CVexString sError;
-		if ( IVexTokenizer * pFilter = IVexTokenizer::CreateBigramFilter (
-				 m_pIndexingTokenizer.Ptr (), m_tSettings.m_eBigramIndex, m_tSettings.m_sBigramFreqWords, sError ) )
+		if ( IVexTokenizer * pFilter =
+				 IVexTokenizer::CreateBigramFilter ( m_pIndexingTokenizer.Ptr (), m_tSettings, sError ) )
 			m_pIndexingTokenizer = pFilter;
 		if ( !sError.IsEmpty () )
 			vexWarning ( "index '%s': %s", GetName (), sError.scstr () );

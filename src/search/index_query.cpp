@@ -9,12 +9,16 @@
 #include "query/fulltext/query_tree.h"
 #include "text/dictionary/dictionary.h"
 #include "text/field_filter.h"
+#include "text/tokenizer.h"
 
-/// Pairs of words are stored as written, so they would miss other forms.
-static bool HasOneFormOfEachWord ( const CVexIndex & tIndex )
+static Pairs_e GetPairs ( const CVexIndex & tIndex, int iExpandFlags )
 {
 	CVexDict * pDict = tIndex.GetDictionary ();
-	return !pDict->HasMorphology () && !pDict->GetWordforms ();
+	// they are stored as written, so they would miss other forms
+	if ( ( iExpandFlags & KWE_STAR ) || pDict->HasMorphology () || pDict->GetWordforms () )
+		return Pairs_e::NONE;
+	return vexHasGaps ( tIndex.GetSettings (), tIndex.GetTokenizer ()->GetSettings () ) ? Pairs_e::MAYBE_APART
+																						: Pairs_e::NEIGHBOURS;
 }
 
 bool vexParseIndexQuery ( const CVexQuery & tQuery, const IndexWords_t & tWords, CVexQueryResult & tResult,
@@ -41,8 +45,8 @@ bool vexParseIndexQuery ( const CVexQuery & tQuery, const IndexWords_t & tWords,
 	tParsed.m_bKeepZoneSpans = tQuery.m_bZSlist;
 	const int iFlags =
 		ExpandKeywords ( tIndex.m_iExpandKeywords, QueryOption_e ( tQuery.m_iExpandKeywords ), tSettings );
-	vexTransformExtendedQuery ( &tParsed.m_pRoot, tSettings, tQuery.m_bSimplify, tWords.m_pCounts,
-		!( iFlags & KWE_STAR ) && HasOneFormOfEachWord ( tIndex ) );
+	vexTransformExtendedQuery (
+		&tParsed.m_pRoot, tSettings, tQuery.m_bSimplify, tWords.m_pCounts, GetPairs ( tIndex, iFlags ) );
 	if ( iFlags )
 		tParsed.m_pRoot = vexQueryExpandKeywords ( tParsed.m_pRoot, tSettings, iFlags );
 	if ( tSettings.m_uLemmatizeAllMask )

@@ -39,7 +39,9 @@ TEST_F ( WordPlaces, EachWordHasOne )
 		{ sBoundary, "new! york", "new@0.1 york@0.102$" },
 		{ sBlended, "buy at&t of a fox", "buy@0.1 at&t@0.2 at@0.2 of@0.4 fox@0.6$" },
 		{ sBlended + "bigram_index = all", "buy at&t of a fox",
-			"buy\\3at&t@0.1 buy\\3at@0.1 buy@0.1 at&t@0.2 at\\3of@0.2 at@0.2 of\\3fox@0.4 of@0.4 fox@0.6$" },
+			"buy\\3at&t@0.1 buy\\3at@0.1 buy@0.1 at&t@0.2 at@0.2 of@0.4 fox@0.6$" },
+		{ sBoundary + "bigram_index = all", "one two! cat dog",
+			"one\\3two@0.1 one@0.1 two@0.2 cat\\3dog@0.103 cat@0.103 dog@0.104$" },
 		{ sBlended + "index_token_filter = same.so:same", "buy at&t of a fox",
 			"buy@0.1 at&t@0.2 at@0.2 of@0.4 fox@0.6$" },
 		// an exception lies behind a blended word whose parts are short, as any word does
@@ -63,7 +65,7 @@ TEST_F ( WordPlaces, EachWordHasOne )
 namespace
 {
 /// The first word of the text, taken as a phrase, that does not lie where the phrase has it; "" when all do. With
-/// bPairs, neighbours must lie there as pairs, too.
+/// bPairs, neighbours must lie there as pairs, too, and no others.
 std::string FindLost ( OneTextIndex_c & tIndex, const std::string & sText, bool bPairs )
 {
 	const CVexSourceSettings & tSettings = tIndex.GetSettings ();
@@ -84,11 +86,12 @@ std::string FindLost ( OneTextIndex_c & tIndex, const std::string & sText, bool 
 	{
 		tPositions.Take ( tTokenizer );
 		iPlace += !tTokenizer.TokenSharesPlace ();
-		dWords.push_back (
-			{ reinterpret_cast<const char *> ( sToken ), tPositions.GetPos (), tTokenizer.TokenIsBlended (), iPlace } );
-		const std::set<std::string> dForms = tIndex.GetForms ( dWords.back ().m_sText );
+		const Word_t tWord{
+			reinterpret_cast<const char *> ( sToken ), tPositions.GetPos (), tTokenizer.TokenIsBlended (), iPlace };
+		const std::set<std::string> dForms = tIndex.GetForms ( tWord.m_sText );
 		if ( dForms.empty () )
 			continue;
+		dWords.push_back ( tWord );
 		tPositions.SetStored ();
 		if ( std::none_of ( dForms.begin (), dForms.end (),
 				 [&] ( const std::string & sForm ) { return tIndex.HasHit ( tPositions.GetPos (), sForm ); } ) )
@@ -97,7 +100,8 @@ std::string FindLost ( OneTextIndex_c & tIndex, const std::string & sText, bool 
 	for ( const Word_t & tFirst : dWords )
 		for ( const Word_t & tSecond : dWords )
 			if ( bPairs && !tFirst.m_bBlended && tSecond.m_iPlace == tFirst.m_iPlace + 1 &&
-				 !tIndex.HasHit ( tFirst.m_uPos, tFirst.m_sText + "\3" + tSecond.m_sText ) )
+				 tIndex.HasHit ( tFirst.m_uPos, tFirst.m_sText + "\3" + tSecond.m_sText ) !=
+					 ( tSecond.m_uPos == tFirst.m_uPos + 1 ) )
 				return tFirst.m_sText + "+" + tSecond.m_sText + "@" + std::to_string ( tFirst.m_uPos );
 	return "";
 }

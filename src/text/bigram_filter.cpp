@@ -57,12 +57,21 @@ private:
 };
 
 /// The words a, b, c come out as a+b, a, b+c, b, c. A word makes a pair with each token at the next place: with a word,
-/// or with a blended word and its first part. A blended word begins none; its parts do.
+/// or with a blended word and its first part. A blended word begins none; its parts do. Nor is there one where
+/// something takes a place between the words.
 class CVexBigramTokenizer final : public CVexLookaheadFilter
 {
 public:
-	CVexBigramTokenizer ( IVexTokenizer * pTokenizer, EVexBigram eMode, const FrequentWords_c & tFrequent )
-		: CVexLookaheadFilter ( pTokenizer ), m_eMode ( eMode ), m_tFrequent ( tFrequent )
+	CVexBigramTokenizer (
+		IVexTokenizer * pTokenizer, const CVexIndexSettings & tSettings, const FrequentWords_c & tFrequent )
+		: CVexLookaheadFilter ( pTokenizer ), m_eMode ( tSettings.m_eBigramIndex ),
+		  m_bShortWordsPart ( tSettings.m_iOvershortStep != 0 ),
+		  m_bBoundariesPart ( tSettings.m_iPhraseBoundaryStep != 0 ), m_tFrequent ( tFrequent )
+	{
+	}
+	CVexBigramTokenizer ( IVexTokenizer * pTokenizer, const CVexBigramTokenizer & tFrom )
+		: CVexLookaheadFilter ( pTokenizer ), m_eMode ( tFrom.m_eMode ), m_bShortWordsPart ( tFrom.m_bShortWordsPart ),
+		  m_bBoundariesPart ( tFrom.m_bBoundariesPart ), m_tFrequent ( tFrom.m_tFrequent )
 	{
 	}
 
@@ -113,7 +122,7 @@ public:
 	IVexTokenizer * Clone ( EVexTokenizerClone eMode ) const override
 	{
 		CVexRefcountedPtr<IVexTokenizer> pInner ( m_pTokenizer->Clone ( eMode ) );
-		return new CVexBigramTokenizer ( pInner.Ptr (), m_eMode, m_tFrequent );
+		return new CVexBigramTokenizer ( pInner.Ptr (), *this );
 	}
 	uint64_t GetSettingsFNV () const override { return m_tFrequent.Hash ( m_pTokenizer->GetSettingsFNV () ); }
 
@@ -122,8 +131,10 @@ private:
 	int m_iFirstLength = 0;
 	int m_iPartner = 0; ///< the next token to pair with the current word; 0 when that word itself was returned
 	int m_iPartnersEnd = 0;
-	EVexBigram m_eMode;
-	FrequentWords_c m_tFrequent;
+	const EVexBigram m_eMode;
+	const bool m_bShortWordsPart;
+	const bool m_bBoundariesPart;
+	const FrequentWords_c m_tFrequent;
 
 	void Forget () override
 	{
@@ -143,6 +154,11 @@ private:
 		return !bBlended && *sToken >= ' ' &&
 			   ( m_eMode == VEX_BIGRAM_ALL || m_tFrequent.Contains ( sToken, vexStrlen ( sToken ) ) );
 	}
+	bool IsNeighbour ( const StoredToken_t & tNext ) const
+	{
+		return !tNext.IsMark () && !( m_bShortWordsPart && tNext.m_iOvershortCount ) &&
+			   !( m_bBoundariesPart && tNext.m_bBoundary );
+	}
 	/// Reads the tokens at the next place, up to m_iPartnersEnd, and returns the first.
 	int FindPartners ()
 	{
@@ -150,7 +166,7 @@ private:
 		while ( Reach ( iFirst ) && m_dStored[iFirst].m_bSharesPlace )
 			iFirst++;
 		m_iPartnersEnd = iFirst;
-		if ( iFirst < m_dStored.GetLength () && !m_dStored[iFirst].IsMark () )
+		if ( iFirst < m_dStored.GetLength () && IsNeighbour ( m_dStored[iFirst] ) )
 			do
 				m_iPartnersEnd++;
 			while ( Reach ( m_iPartnersEnd ) && m_dStored[m_iPartnersEnd].m_bSharesPlace );
@@ -170,17 +186,18 @@ private:
 } // namespace
 
 IVexTokenizer * IVexTokenizer::CreateBigramFilter (
-	IVexTokenizer * pTokenizer, EVexBigram eBigram, const CVexString & sFreqWords, CVexString & sError )
+	IVexTokenizer * pTokenizer, const CVexIndexSettings & tSettings, CVexString & sError )
 {
-	if ( eBigram == VEX_BIGRAM_NONE )
+	if ( tSettings.m_eBigramIndex == VEX_BIGRAM_NONE )
 	{
 		pTokenizer->AddRef ();
 		return pTokenizer;
 	}
 
 	vex::Vector_T<CVexString> dWords;
-	if ( eBigram != VEX_BIGRAM_ALL )
+	if ( tSettings.m_eBigramIndex != VEX_BIGRAM_ALL )
 	{
+		const CVexString & sFreqWords = tSettings.m_sBigramFreqWords;
 		pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sFreqWords.scstr () ), sFreqWords.Length () );
 		while ( const uint8_t * sToken = pTokenizer->GetToken () )
 			dWords.Add ( reinterpret_cast<const char *> ( sToken ) );
@@ -190,5 +207,5 @@ IVexTokenizer * IVexTokenizer::CreateBigramFilter (
 			return nullptr;
 		}
 	}
-	return new CVexBigramTokenizer ( pTokenizer, eBigram, FrequentWords_c ( dWords ) );
+	return new CVexBigramTokenizer ( pTokenizer, tSettings, FrequentWords_c ( dWords ) );
 }

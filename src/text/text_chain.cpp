@@ -75,8 +75,7 @@ void TextChain_t::CreateFilters ( const char * sIndexName )
 {
 	CVexString sError;
 	m_pTokenizer = IVexTokenizer::CreateMultiformFilter ( m_pTokenizer.Ptr (), m_pDict->GetMultiWordforms () );
-	m_pTokenizer = IVexTokenizer::CreateBigramFilter (
-		m_pTokenizer.Ptr (), m_tSettings.m_eBigramIndex, m_tSettings.m_sBigramFreqWords, sError );
+	m_pTokenizer = IVexTokenizer::CreateBigramFilter ( m_pTokenizer.Ptr (), m_tSettings, sError );
 	if ( !m_pTokenizer )
 		vexDie ( "index '%s': %s", sIndexName, sError.cstr () );
 	if ( m_tSettings.m_uLemmatizeAllMask )

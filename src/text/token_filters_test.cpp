@@ -30,12 +30,20 @@ std::string Tokens ( const Tokenizer_t & pTokenizer, const std::string & sText )
 	return sResult;
 }
 
+Tokenizer_t AddPairs ( Tokenizer_t pInner, EVexBigram eMode, const char * sWords, CVexString & sError )
+{
+	CVexIndexSettings tSettings;
+	tSettings.m_eBigramIndex = eMode;
+	tSettings.m_sBigramFreqWords = sWords;
+	return Tokenizer_t ( IVexTokenizer::CreateBigramFilter ( pInner.Ptr (), tSettings, sError ) );
+}
+
 Tokenizer_t Bigrams ( EVexBigram eMode, const char * sWords )
 {
 	CVexString sError;
 	Tokenizer_t pInner ( vexCreateUTF8Tokenizer () );
 	EXPECT_TRUE ( pInner->EnableZoneIndexing ( sError ) && pInner->EnableSentenceIndexing ( sError ) );
-	return Tokenizer_t ( IVexTokenizer::CreateBigramFilter ( pInner.Ptr (), eMode, sWords, sError ) );
+	return AddPairs ( pInner, eMode, sWords, sError );
 }
 } // namespace
 
@@ -67,7 +75,7 @@ TEST ( BigramFilter, PairsNeighbours )
 
 	CVexString sError;
 	Tokenizer_t pInner ( vexCreateUTF8Tokenizer () );
-	EXPECT_FALSE ( IVexTokenizer::CreateBigramFilter ( pInner.Ptr (), VEX_BIGRAM_FIRSTFREQ, " , ", sError ) );
+	EXPECT_FALSE ( AddPairs ( pInner, VEX_BIGRAM_FIRSTFREQ, " , ", sError ) );
 	EXPECT_STREQ ( "bigram_freq_words does not contain any valid words", sError.cstr () );
 	EXPECT_EQ ( 1, pInner->GetRefcount () );
 }
@@ -356,7 +364,7 @@ TEST ( PluginFilter, LetsAPluginRewriteTheTokens )
 	Tokenizer_t pFilter ( IVexTokenizer::CreatePluginFilter ( pInner.Ptr (), "full.so:all:opt", sError ) );
 	ASSERT_TRUE ( pFilter ) << sError.scstr ();
 	// wrapped in another filter, the plugin still hears of the fields
-	Tokenizer_t pPairs ( IVexTokenizer::CreateBigramFilter ( pFilter.Ptr (), VEX_BIGRAM_FIRSTFREQ, "far", sError ) );
+	Tokenizer_t pPairs = AddPairs ( pFilter, VEX_BIGRAM_FIRSTFREQ, "far", sError );
 	vex::Vector_T<const char *> dFields;
 	dFields.Add ( "title" );
 	ASSERT_TRUE ( pPairs->SetFilterSchema ( dFields, sError ) );

@@ -73,7 +73,7 @@ public:
 	static IVexTokenizer * CreateMultiformFilter (
 		IVexTokenizer * pTokenizer, const CVexMultiformContainer * pContainer );
 	static IVexTokenizer * CreateBigramFilter (
-		IVexTokenizer * pTokenizer, EVexBigram eBigram, const CVexString & sFreqWords, CVexString & sError );
+		IVexTokenizer * pTokenizer, const CVexIndexSettings & tSettings, CVexString & sError );
 	static IVexTokenizer * CreatePluginFilter (
 		IVexTokenizer * pTokenizer, const CVexString & sSpec, CVexString & sError );
 

@@ -8,6 +8,7 @@
 #include "plainindex/index_header.h"
 #include "plainindex/unfinished_set.h"
 #include "query/filter_factory.h"
+#include "query/fulltext/query_rewrites.h"
 #include "text/dictionary/dictionary.h"
 #include "text/tokenizer.h"
 
@@ -261,8 +262,11 @@ bool IndexMerge_c::WriteHeader ( const DictHeader_t & tDictHeader, int iKilled )
 	const CVexIndexSettings & tDst = m_tDst.GetSettings ();
 	const CVexIndexSettings & tSrc = m_tSrc.GetSettings ();
 	CVexIndexSettings tSettings = m_tSettingsIndex.GetSettings ();
-	if ( tDst.m_eBigramIndex != tSrc.m_eBigramIndex || !( tDst.m_sBigramFreqWords == tSrc.m_sBigramFreqWords ) )
-		tSettings.m_eBigramIndex = VEX_BIGRAM_NONE; // phrases would ask for pairs that some documents lack
+	// phrases would ask for pairs that some documents lack, or trust those of words that lie apart
+	if ( tDst.m_eBigramIndex != tSrc.m_eBigramIndex || !( tDst.m_sBigramFreqWords == tSrc.m_sBigramFreqWords ) ||
+		 vexHasGaps ( tDst, m_tDst.GetTokenizer ()->GetSettings () ) !=
+			 vexHasGaps ( tSrc, m_tSrc.GetTokenizer ()->GetSettings () ) )
+		tSettings.m_eBigramIndex = VEX_BIGRAM_NONE;
 	WriteHeader_t tWrite;
 	tWrite.m_pSettings = &tSettings;
 	tWrite.m_pSchema = &m_tSettingsIndex.GetMatchSchema ();

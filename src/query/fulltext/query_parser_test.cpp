@@ -206,6 +206,10 @@ TEST ( FulltextQuery, JoinsPairsOfPhrases )
 		vexTransformExtendedQuery ( &pQuery->m_pRoot, tLanguage.m_tSettings, false, nullptr );
 		EXPECT_EQ ( tCase.m_sExpected, tLanguage.Print ( pQuery->m_pRoot ) ) << tCase.m_sQuery;
 	}
+	// where the words of a pair may lie apart, the last one tells that they don't
+	const auto pQuery = tLanguage.Parse ( "\"a b c\"" );
+	vexTransformExtendedQuery ( &pQuery->m_pRoot, tLanguage.m_tSettings, false, nullptr, Pairs_e::MAYBE_APART );
+	EXPECT_EQ ( "\"a\3b b\3c c\"", tLanguage.Print ( pQuery->m_pRoot ) );
 }
 
 namespace

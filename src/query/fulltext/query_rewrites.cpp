@@ -89,17 +89,17 @@ bool IsPair ( const XQKeyword_t & tFirst, const XQKeyword_t & tSecond, const CVe
 	}
 }
 
-void TransformBigramPhrases ( XQNode_t & tNode, const CVexIndexSettings & tSettings )
+void TransformBigramPhrases ( XQNode_t & tNode, const CVexIndexSettings & tSettings, Pairs_e ePairs )
 {
 	// a pair has the place of its first word only, but these ask where the phrase ends, and so does a limit of places
 	if ( tNode.GetOp () == VEX_QUERY_BEFORE || tNode.GetOp () == VEX_QUERY_NEAR || tNode.GetOp () == VEX_QUERY_NOTNEAR )
 		return;
 	for ( XQNode_t * pChild : tNode.m_dChildren )
-		TransformBigramPhrases ( *pChild, tSettings );
+		TransformBigramPhrases ( *pChild, tSettings, ePairs );
 	if ( tNode.GetOp () != VEX_QUERY_PHRASE || tNode.m_dWords.IsEmpty () || tNode.m_dSpec.m_iFieldMaxPos )
 		return;
 
-	// a word that ends one pair and begins none needs no place of its own
+	// a word that ends one pair and begins none needs no place of its own, unless it may lie elsewhere
 	bool bCovered = false;
 	int64_t iLeft = 0;
 	const int64_t iWords = tNode.m_dWords.GetLength ();
@@ -116,7 +116,7 @@ void TransformBigramPhrases ( XQNode_t & tNode, const CVexIndexSettings & tSetti
 				tNode.m_dWords[iLeft] = std::move ( tWord );
 			iLeft++;
 		}
-		bCovered = bPair;
+		bCovered = bPair && ePairs == Pairs_e::NEIGHBOURS;
 	}
 	tNode.m_dWords.Resize ( iLeft );
 	if ( iLeft == 1 )
@@ -154,14 +154,21 @@ void AddFormsWithStop ( XQNode_t & tNode )
 }
 } // namespace
 
+bool vexHasGaps ( const CVexIndexSettings & tSettings, const CVexTokenizerSettings & tTokenizer )
+{
+	const bool bSkipped = tTokenizer.m_iMinWordLen > 1 || !tSettings.m_sIndexTokenFilter.IsEmpty ();
+	return ( bSkipped && tSettings.m_iOvershortStep ) ||
+		   ( !tTokenizer.m_sPhraseBoundary.IsEmpty () && tSettings.m_iPhraseBoundaryStep );
+}
+
 void vexTransformExtendedQuery ( XQNode_t ** ppRoot, const CVexIndexSettings & tSettings, bool bOptimize,
-	const IVexKeywordsStat * pStats, bool bPairs )
+	const IVexKeywordsStat * pStats, Pairs_e ePairs )
 {
 	TransformQuorumOne ( **ppRoot );
 	FlattenNearAndOperands ( **ppRoot );
 	// places tell neighbours only while a stopword takes one
-	if ( bPairs && tSettings.m_eBigramIndex != VEX_BIGRAM_NONE && tSettings.m_iStopwordStep )
-		TransformBigramPhrases ( **ppRoot, tSettings );
+	if ( ePairs != Pairs_e::NONE && tSettings.m_eBigramIndex != VEX_BIGRAM_NONE && tSettings.m_iStopwordStep )
+		TransformBigramPhrases ( **ppRoot, tSettings, ePairs );
 	MarkExcludedKeywords ( **ppRoot, false );
 	if ( bOptimize )
 		vexOptimizeBoolean ( ppRoot, pStats );
