@@ -32,6 +32,7 @@ struct CVexSource_Document::FieldRules_t
 struct CVexSource_Document::WaitingWords_t
 {
 	int m_iWords = 0;
+	bool m_bPairs = false; ///< there are pairs among them
 	ShortToken_t m_dTokens[CVexDict::MAX_TOKENS];
 	uint32_t m_dPositions[CVexDict::MAX_TOKENS];
 };
@@ -119,7 +120,7 @@ bool CVexSource_Document::StartField ()
 	m_tStats.m_iTotalBytes += iLength;
 	m_pTokenizer->BeginField ( m_tState.m_iField );
 	m_pTokenizer->SetBuffer ( sText, iLength );
-	m_tState.m_iBlendedStart = -1;
+	m_tState.m_iBlendedStart = m_tState.m_iPairs = -1;
 	m_tState.m_tPositions =
 		WordPositions_c ( m_tState.m_iStartPos, m_iStopwordStep, m_iOvershortStep, m_iPhraseBoundaryStep );
 	return true;
@@ -148,7 +149,9 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 			m_tState.m_bProcessingHits = true;
 			m_tState.m_tPositions = tPositions;
 			m_tState.m_iBlendedStart = iBlendedStart;
-			if ( !bSkipEndMarker )
+			if ( bSkipEndMarker )
+				m_tState.m_iPairs = -1;
+			else
 				KeepLastWord ();
 			return;
 		}
@@ -171,7 +174,8 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 		if ( !sToken )
 			break;
 		const int iMorph = tTokenizer.GetTokenMorph ();
-		const bool bBlended = tTokenizer.TokenIsBlended () && iMorph != MORPH_PAIR;
+		const bool bPair = iMorph == MORPH_PAIR;
+		const bool bBlended = tTokenizer.TokenIsBlended () && !bPair;
 		const bool bBlendedPart = tTokenizer.TokenIsBlendedPart ();
 		ShortToken_t tShort;
 		const bool bCanWait = tRules.m_bCanWait && !bBlended && !bBlendedPart && *sToken >= 0x20 &&
@@ -187,8 +191,10 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 			tWaiting.m_dTokens[tWaiting.m_iWords] = tShort;
 			tWaiting.m_dPositions[tWaiting.m_iWords] = uPos;
 			tWaiting.m_iWords++;
+			tWaiting.m_bPairs |= bPair;
 			continue;
 		}
+		LeavePlace ( uPos );
 		if ( IsMark ( *sToken ) )
 		{
 			AddMark ( tTokenizer, *sToken, uPos );
@@ -209,9 +215,10 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 		else
 			bWord = AddSubstrings ( sToken, iMorph, tRules, uPos );
 
-		if ( bWord && iMorph != MORPH_PAIR )
+		if ( bWord && !bPair )
 			tPositions.SetStored ();
-		if ( m_tHits.GetLength () == iHits )
+		SettlePairs ( bPair, iHits );
+		if ( CountSettledHits () <= iHits )
 			continue;
 		if ( bBlended )
 			iBlendedStart = iHits;
@@ -219,6 +226,7 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 			iBlendedStart = -1;
 	}
 	fnAddWaiting ();
+	LeavePlace ( UINT32_MAX );
 	m_tState.m_iBlendedStart = iBlendedStart;
 	if ( !bSkipEndMarker )
 		MarkFieldEnd ();
@@ -227,13 +235,44 @@ void CVexSource_Document::BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRu
 /// Returns false when there were none but stopwords.
 bool CVexSource_Document::AddHits ( WaitingWords_t & tWords )
 {
-	const int64_t iHits = m_tHits.GetLength ();
+	const int64_t iHits = CountSettledHits ();
+	const bool bPairs = tWords.m_bPairs || m_tState.m_iPairs >= 0;
 	uint64_t dIDs[CVexDict::MAX_TOKENS];
 	m_pDict->GetTokenIDs ( tWords.m_dTokens, tWords.m_iWords, dIDs );
 	for ( int i = 0; i < tWords.m_iWords; i++ )
+	{
+		if ( bPairs )
+			LeavePlace ( tWords.m_dPositions[i] );
+		const int64_t iBefore = m_tHits.GetLength ();
 		m_tHits.AddHit ( m_tCurrentDoc.m_uDocID, dIDs[i], tWords.m_dPositions[i] );
+		if ( bPairs )
+			SettlePairs ( memchr ( tWords.m_dTokens[i].m_dText, MAGIC_WORD_BIGRAM, sizeof ( ShortToken_t ) ), iBefore );
+	}
 	tWords.m_iWords = 0;
-	return m_tHits.GetLength () > iHits;
+	tWords.m_bPairs = false;
+	return CountSettledHits () > iHits;
+}
+
+/// Pairs come before the word that they begin with. They go when it is a stopword: no search asks for them, and the
+/// last hits of a field must be those of its last word.
+void CVexSource_Document::LeavePlace ( uint32_t uNext )
+{
+	int64_t & iPairs = m_tState.m_iPairs;
+	if ( iPairs < 0 || m_tHits[iPairs].m_uWordPos == uNext )
+		return;
+	m_tHits.Resize ( iPairs );
+	iPairs = -1;
+}
+
+/// For a token that has its hits from iHits on.
+void CVexSource_Document::SettlePairs ( bool bPair, int64_t iHits )
+{
+	if ( m_tHits.GetLength () == iHits )
+		return;
+	if ( !bPair )
+		m_tState.m_iPairs = -1;
+	else if ( m_tState.m_iPairs < 0 )
+		m_tState.m_iPairs = iHits;
 }
 
 bool CVexSource_Document::AddWordForms (
@@ -302,6 +341,8 @@ bool CVexSource_Document::AddSubstrings (
 		return false;
 	m_tHits.AddHit ( uDocID, uExact, uPos );
 	m_tHits.AddHit ( uDocID, uMarked, uPos );
+	if ( iMorph == MORPH_PAIR ) // the parts of its second word lie elsewhere
+		return true;
 
 	const int iStemmed = vexStrlen ( sWord ) - 2;
 	if ( iStemmed != iBytes || memcmp ( sWord + 1, sToken, iBytes ) )
@@ -369,11 +410,11 @@ void CVexSource_Document::AddMark ( IVexTokenizer & tTokenizer, uint8_t uMark, u
 /// token that it belongs to.
 int64_t CVexSource_Document::FindLastWord () const
 {
-	int64_t iFirst = m_tHits.GetLength ();
+	int64_t iFirst = CountSettledHits ();
 	// a field without words leaves the end of the one before it last
-	if ( !iFirst || HitPos::GetField ( m_tHits.Last ().m_uWordPos ) != m_tState.m_iField )
+	if ( !iFirst || HitPos::GetField ( m_tHits[iFirst - 1].m_uWordPos ) != m_tState.m_iField )
 		return iFirst;
-	uint32_t uPlace = m_tHits.Last ().m_uWordPos;
+	uint32_t uPlace = m_tHits[iFirst - 1].m_uWordPos;
 	if ( m_tState.m_iBlendedStart >= 0 )
 		uPlace = std::min ( uPlace, m_tHits[m_tState.m_iBlendedStart].m_uWordPos );
 	while ( iFirst && m_tHits[iFirst - 1].m_uWordPos >= uPlace )
@@ -390,8 +431,9 @@ void CVexSource_Document::KeepLastWord ()
 	for ( int64_t i = iFirst; i < m_tHits.GetLength (); i++ )
 		m_tState.m_dKeptHits.Add ( { m_tHits[i], m_pDict->HitblockGetKeyword ( m_tHits[i].m_uWordID ) } );
 	m_tHits.Resize ( iFirst );
-	if ( m_tState.m_iBlendedStart >= 0 )
-		m_tState.m_iBlendedStart = std::max<int64_t> ( m_tState.m_iBlendedStart - iFirst, 0 );
+	for ( int64_t * pHit : { &m_tState.m_iBlendedStart, &m_tState.m_iPairs } )
+		if ( *pHit >= 0 )
+			*pHit = std::max<int64_t> ( *pHit - iFirst, 0 );
 }
 
 void CVexSource_Document::AddKeptHits ()

@@ -54,6 +54,9 @@ TEST ( DocumentHits, Positions )
 			"error: morphology_skip_fields contains out of schema fields: f9\n" },
 		{ "a blended token is the last word with all its parts", { "x a-b" },
 			[] ( auto & t ) { t.m_tTokenizer.m_sBlendChars = "-"; }, "1 x@0.1 a-b@0.2$ a@0.2$ b@0.3$\n" },
+		{ "a stopword begins no pair, not even at the end", { "a b the the" },
+			[] ( auto & t ) { t.m_bPairs = t.m_tSettings.m_bIndexFieldLengths = true; },
+			"1 a\\3b@0.1 a@0.1 b\\3the@0.2$ b@0.2$ f0_len=2\n" },
 		{ "marks behind the last word end the field", { "a b\3" }, [] ( auto & t ) { t.m_bMarks = true; },
 			"1 a@0.1 b@0.2 \\3sentence@0.3$ \\3paragraph@0.3$\n" },
 		{ "boundaries count back to 0 and not beyond", { ". a . b" },
@@ -125,6 +128,13 @@ TEST ( DocumentHits, BatchesTogetherAreOneBatch )
 				t.m_tDict.m_bKeywordsDict = false;
 				t.m_tSettings.m_iMinInfixLen = 1;
 			} },
+		{ 250, [] ( auto & t ) { t.m_bPairs = true; } },
+		{ 250,
+			[] ( auto & t )
+			{
+				t.m_bPairs = true;
+				t.m_tSettings.m_iStopwordStep = 0;
+			} },
 		{ 16000, [&] ( auto & t ) { fnParts ( t, "form" ); } },
 		{ 16000, [&] ( auto & t ) { fnParts ( t, "stem" ); } },
 	};
@@ -194,7 +204,7 @@ TEST ( DocumentHits, Substrings )
 {
 	const struct
 	{
-		const char * m_sWord;
+		const char * m_sWords;
 		int m_iPrefix;
 		int m_iInfix;
 		int m_iHits;
@@ -203,6 +213,7 @@ TEST ( DocumentHits, Substrings )
 		{ "abc", 0, 2, 8 },	  // the marked word; ab, abc, bc; two with the head mark, two with the tail mark
 		{ "ёлка", 0, 3, 8 },  // characters, not bytes
 		{ "ab", 3, 0, 2 },	  // too short: the marked word and the word
+		{ "ab cd", 0, 2, 9 }, // the marked pair and four for each word
 	};
 	for ( const auto & tCase : dCases )
 	{
@@ -211,7 +222,8 @@ TEST ( DocumentHits, Substrings )
 		tReader.m_tSettings.m_iMinPrefixLen = tCase.m_iPrefix;
 		tReader.m_tSettings.m_iMinInfixLen = tCase.m_iInfix;
 		tReader.m_bPrintHits = false;
-		ReadTexts ( { tCase.m_sWord }, tReader );
-		EXPECT_EQ ( tCase.m_iHits, tReader.m_iHits ) << tCase.m_sWord;
+		tReader.m_bPairs = true;
+		ReadTexts ( { tCase.m_sWords }, tReader );
+		EXPECT_EQ ( tCase.m_iHits, tReader.m_iHits ) << tCase.m_sWords;
 	}
 }

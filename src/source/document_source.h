@@ -51,6 +51,7 @@ protected:
 		int m_iStartField = 0;
 		int m_iEndField = 0;
 		int64_t m_iBlendedStart = -1; ///< the first hit of the blended token that the last word belongs to
+		int64_t m_iPairs = -1; ///< the first pair that begins with the last word, while nothing else of it is stored
 		vex::Vector_T<KeptHit_t> m_dKeptHits;
 
 		/// Starts on the texts of the fields from iStartField to before iEndField; null for none.
@@ -126,6 +127,9 @@ private:
 	template <typename TOKENIZER>
 	void BuildFieldHits ( TOKENIZER & tTokenizer, const FieldRules_t & tRules, bool bSkipEndMarker );
 	bool AddHits ( WaitingWords_t & tWords );
+	void LeavePlace ( uint32_t uNext );
+	void SettlePairs ( bool bPair, int64_t iHits );
+	int64_t CountSettledHits () const { return m_tState.m_iPairs >= 0 ? m_tState.m_iPairs : m_tHits.GetLength (); }
 	// Both return false for a stopword
 	bool AddWordForms ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules, uint32_t uPos );
 	bool AddSubstrings ( const uint8_t * sToken, int iMorph, const FieldRules_t & tRules, uint32_t uPos );

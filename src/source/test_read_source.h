@@ -27,6 +27,7 @@ public:
 	CVexSourceSettings m_tSettings;
 	std::string m_sIndexKeys;	 ///< of an index section; in place of the settings above when there are any
 	bool m_bMarks = false;		 ///< of sentences, paragraphs and zones
+	bool m_bPairs = false;		 ///< of neighbouring words
 	bool m_bMemoryFills = false; ///< with each batch, so that a build writes it out
 	int64_t m_iMaxBatch = 0;
 	int64_t m_iHits = 0;
@@ -97,6 +98,11 @@ private:
 		if ( m_bMarks &&
 			 ( !m_pTokenizer->EnableSentenceIndexing ( sError ) || !m_pTokenizer->EnableZoneIndexing ( sError ) ) )
 			return false;
+		CVexIndexSettings tPairs;
+		static_cast<CVexSourceSettings &> ( tPairs ) = m_tSettings;
+		tPairs.m_eBigramIndex = m_bPairs ? VEX_BIGRAM_ALL : VEX_BIGRAM_NONE;
+		m_pTokenizer = CVexRefcountedPtr<IVexTokenizer> (
+			IVexTokenizer::CreateBigramFilter ( m_pTokenizer.Ptr (), tPairs, sError ) );
 		auto fnCreate = m_tDict.m_bKeywordsDict ? vexCreateDictionaryKeywords : vexCreateDictionaryCRC;
 		m_pDict =
 			CVexRefcountedPtr<CVexDict> ( fnCreate ( m_tDict, nullptr, m_pTokenizer.Ptr (), "i", false, sError ) );
