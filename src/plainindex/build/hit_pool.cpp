@@ -266,11 +266,8 @@ bool HitPool_c::ForEachWord ( const std::function<bool ( const WordList_t & )> &
 		{
 			const Word_t & tWord = m_pWords[dWords[iFirst + i].m_uDocID];
 			GatherList ( tWord );
-			if ( tWord.m_bUnsorted && !SortDocuments () )
-			{
-				SortList ();
-				EncodeList ();
-			}
+			if ( tWord.m_bUnsorted )
+				SortDocuments ();
 			m_dList.Add ( 0 );
 			if ( !fnWord ( { tWord.m_uWordID, dKeywords[i], { m_dList.Begin (), m_dList.GetLength () - 1 } } ) )
 				return false;

@@ -69,12 +69,6 @@ private:
 		bool m_bUnsorted;
 		uint8_t m_dBegin[24];
 	};
-	struct SortedHit_t
-	{
-		uint64_t m_uDocID;
-		uint32_t m_uWordPos;
-		uint32_t m_uAttrs; ///< where the attributes of the document lie
-	};
 
 	CVexDict * m_pDict;
 	const bool m_bWordDict;
@@ -96,14 +90,14 @@ private:
 	{
 		uint64_t m_uDocID;
 		uint32_t m_uStart; ///< of its attributes and positions
-		uint32_t m_uBytes;
+		uint32_t m_uBytes : 31;
+		uint32_t m_bUnsorted : 1;
 	};
 
 	vex::Vector_T<uint8_t> m_dList;
 	vex::Vector_T<uint8_t> m_dOrdered; ///< the next m_dList
 	vex::Vector_T<Document_t> m_dDocuments;
-	vex::Vector_T<SortedHit_t> m_dSorted;
-	vex::Vector_T<uint32_t> m_dSortedAttrs;
+	vex::Vector_T<uint32_t> m_dPositions; ///< of one document
 
 	int64_t GetMemUse () const
 	{
@@ -131,9 +125,8 @@ private:
 	void GatherList ( const Word_t & tWord );
 
 	// hit_lists.cpp
-	/// False, and the list is as before, when a document comes twice or has its own positions out of order.
-	bool SortDocuments ();
-	/// The other lists out of order, unpacked.
-	void SortList ();
-	void EncodeList ();
+	/// Brings the documents of the current list in order, each once.
+	void SortDocuments ();
+	void FindDocuments ();
+	void JoinHits ( VecTraits_T<const Document_t> dSame );
 };

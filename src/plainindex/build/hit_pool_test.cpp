@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 #include <random>
+#include <sys/resource.h>
 #include <tuple>
 #include <vector>
 
@@ -130,4 +131,30 @@ TEST ( HitPool, GiveBackWhatSortingAndDroppingTwinsLeaves )
 		}
 		ASSERT_EQ ( dExpected, tTest.WriteAndRead ( dCollected ) ) << iRound;
 	}
+}
+
+TEST ( HitPool, JoinDocumentsThatComeTwiceWithLittleMemory )
+{
+	static constexpr uint64_t DOCS = 100000;
+	RunTest_t tTest;
+	HitPool_c tPool ( tTest.m_pDict.Ptr (), 0, tTest.m_sError );
+	ASSERT_TRUE ( tPool.Alloc ( 32 << 20 ) );
+	for ( const int iField : { 0, 1 } )
+		for ( uint64_t uDoc = 1; uDoc <= DOCS; uDoc++ )
+		{
+			CVexWordHit dHits[30];
+			for ( uint32_t i = 0; i < std::size ( dHits ); i++ )
+				dHits[i] = { uDoc, 1, HitPos::Create ( iField, 1 + i ) };
+			ASSERT_TRUE ( tPool.Add ( { dHits, int64_t ( std::size ( dHits ) ) } ) );
+		}
+
+	const auto fnPeak = []
+	{
+		rusage tUsage;
+		getrusage ( RUSAGE_SELF, &tUsage );
+		return tUsage.ru_maxrss / 1024;
+	};
+	const long iBefore = fnPeak ();
+	EXPECT_LT ( 0, tPool.WriteRun ( tTest.m_tFile.GetFD () ) ) << tTest.m_sError.scstr ();
+	EXPECT_GT ( 80, fnPeak () - iBefore ) << "MB";
 }
