@@ -2,6 +2,8 @@
 
 #include "query/expr/json_nodes.h"
 
+#include "query/ascending_lists.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -201,10 +203,15 @@ private:
 
 	template <typename T> static bool HasNear ( const std::vector<T> & dValues, double fValue )
 	{
-		const auto fnIsNear = [=] ( T tListed ) { return std::fabs ( fValue - double ( tListed ) ) <= 1e-6; };
-		const auto pFirst = std::partition_point ( dValues.begin (), dValues.end (),
-			[=] ( T tListed ) { return double ( tListed ) < fValue && !fnIsNear ( tListed ); } );
-		return pFirst != dValues.end () && fnIsNear ( *pFirst );
+		static constexpr double NEAR = 1e-6;
+		static constexpr size_t FEW = 64; ///< are looked through faster than cut in halves
+		const auto fnIsNear = [=] ( T tListed ) { return std::fabs ( fValue - double ( tListed ) ) <= NEAR; };
+		if ( dValues.size () <= FEW )
+			return std::any_of ( dValues.begin (), dValues.end (), fnIsNear );
+		const VecTraits_T<const T> dAscending ( dValues.data (), int64_t ( dValues.size () ) );
+		const int64_t iPlace =
+			vexCountFirst ( dAscending, [=] ( T tListed ) { return fValue - double ( tListed ) > NEAR; } );
+		return iPlace < dAscending.GetLength () && fnIsNear ( dAscending[iPlace] );
 	}
 
 	bool IsListed ( const BsonNode_t & tNode ) const
