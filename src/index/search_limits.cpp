@@ -4,11 +4,12 @@
 #include "base/utilities.h"
 #include "index/query.h"
 
+#include <algorithm>
 #include <utility>
 
 SearchLimits_c::SearchLimits_c ( const CVexQuery & tQuery )
 	: m_iDeadline ( tQuery.m_uMaxQueryMsec ? vexMicroTimer () + int64_t ( tQuery.m_uMaxQueryMsec ) * 1000 : 0 ),
-	  m_iNanoBudget ( int64_t ( tQuery.m_iMaxPredictedMsec ) * 1000000 ),
+	  m_iPace ( m_iDeadline ? 1 : MAX_PACE ), m_iNanoBudget ( int64_t ( tQuery.m_iMaxPredictedMsec ) * 1000000 ),
 	  m_iWanted ( tQuery.m_iCutoff > 0 ? tQuery.m_iCutoff : -1 ), m_bPredicted ( tQuery.m_iMaxPredictedMsec > 0 )
 {
 }
@@ -24,9 +25,21 @@ void SearchLimits_c::Resume ()
 		m_iDeadline += vexMicroTimer () - std::exchange ( m_iPaused, 0 );
 }
 
+bool SearchLimits_c::IsTimeUp ()
+{
+	const int64_t iTested = std::exchange ( m_iTested, 0 );
+	if ( !m_iDeadline )
+		return false;
+	const int64_t iNow = vexMicroTimer ();
+	const int64_t iTime = std::max<int64_t> ( iNow - std::exchange ( m_iLastLook, iNow ), 1 );
+	if ( iTested )
+		m_iPace = std::clamp<int64_t> ( iTested * LOOK_EVERY / iTime, 1, std::min ( m_iPace * 4, MAX_PACE ) );
+	return iNow >= m_iDeadline;
+}
+
 bool SearchLimits_c::MustStop ( bool bBudget )
 {
-	if ( m_iDeadline && vexMicroTimer () >= m_iDeadline )
+	if ( IsTimeUp () )
 		m_sReason = "query time exceeded max_query_time";
 	else if ( bBudget && m_bPredicted && m_iNanoBudget < 0 )
 		m_sReason = "predicted query time exceeded max_predicted_time";

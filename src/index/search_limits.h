@@ -30,6 +30,10 @@ public:
 	/// Looks at the clock. True when the search has to stop, and from then on. What was paid for already needs no look
 	/// at the budget.
 	bool MustStop ( bool bBudget = true );
+	/// Conditions take nanoseconds for a document, or a second: so many more may be tested until the next look at the
+	/// clock. Each look, whoever takes it, adapts their number.
+	int64_t GetUntilLook () const { return m_iPace - m_iTested; }
+	void CountTested ( int64_t iDocs ) { m_iTested += iDocs; }
 	/// Notes work that is done between two such looks, as with hits that pass through many operators. True when the
 	/// search goes on for too long after its end. From then on nothing that is found counts, as it may be cut short.
 	bool IsOverdue ( int64_t iSteps = 0 )
@@ -60,12 +64,18 @@ public:
 	void Report ( CVexQueryResultMeta & tResult ) const;
 
 private:
+	static constexpr int64_t LOOK_EVERY = 20; ///< microseconds, while documents are tested
+	/// As many as a chunk has, since whoever reads the next one looks at the clock anyway.
+	static constexpr int64_t MAX_PACE = 512;
 	static constexpr int64_t STEPS = 10000; ///< of some nanoseconds each: until the next look at the clock
 	/// Microseconds for what was begun in time.
 	static constexpr int64_t RESPITE = 50000;
 
 	int64_t m_iDeadline = 0; ///< 0 for none
 	int64_t m_iPaused = 0;	 ///< when
+	int64_t m_iLastLook = 0;
+	int64_t m_iTested = 0; ///< documents since then
+	int64_t m_iPace = MAX_PACE;
 	int64_t m_iSteps = 0;
 	bool m_bOverdue = false;
 	int64_t m_iNanoBudget = 0;
@@ -74,6 +84,7 @@ private:
 	const char * m_sReason = nullptr;
 	CVexQueryStats m_tStats;
 
+	bool IsTimeUp ();
 	bool LookIfOverdue ();
 	void Charge ( int64_t iCount, int64_t iCost, int & iTotal )
 	{

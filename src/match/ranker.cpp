@@ -152,8 +152,13 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 		}
 
 		int iDocs = 0;
+		bool bStopped = false;
 		for ( ; pDoc->m_uDocid != DOCID_MAX; pDoc++ )
 		{
+			bStopped = m_tLimits.GetUntilLook () <= 0 && m_tLimits.MustStop ( false );
+			if ( bStopped )
+				break;
+			m_tLimits.CountTested ( 1 );
 			if ( !m_tTest.m_pDynamic )
 				m_tTest.Reset ( m_iDynamicRowitems );
 			m_tTest.m_uDocID = pDoc->m_uDocid;
@@ -169,6 +174,8 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 		}
 		if ( pProfile )
 			pProfile->Switch ( VEX_QSTATE_RANK );
+		if ( !iDocs && bStopped )
+			return nullptr;
 		if ( !iDocs )
 			continue;
 		m_iFiltered = iDocs;

@@ -84,3 +84,30 @@ TEST ( SearchRows, PassesOverBlocksThatCannotMatch )
 		EXPECT_EQ ( tCase.sFound, Search ( tIndex, tQuery ) );
 	}
 }
+
+TEST ( SearchRows, EndInTimeHoweverLongEachConditionTakes )
+{
+	// each document takes some milliseconds
+	std::string sList = "1";
+	for ( int i = 2; i <= 1000; i++ )
+		sList += "," + std::to_string ( i );
+	std::string sLines;
+	for ( int i = 1; i <= 300; i++ )
+		sLines += std::to_string ( i ) + "\tx\t{\"l\":[" + sList + "]}\n";
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field j:json", sLines ) );
+	CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
+	ASSERT_TRUE ( tIndex.Prealloc ( false ) );
+	for ( const char * sText : { "", "x" } )
+	{
+		CVexQuery tQuery;
+		tQuery.m_sQuery = sText;
+		tQuery.m_uMaxQueryMsec = 10;
+		CVexFilterSettings & tSlow = tQuery.m_dFilters.Add ();
+		tSlow.m_sAttrName = "any(any(x>y+9999 for y in j.l) for x in j.l)";
+		tSlow.m_eType = FILTER_EXPRESSION;
+		tSlow.m_bExclude = true;
+		const std::string sFound = Search ( tIndex, tQuery );
+		EXPECT_GT ( 50, atoi ( sFound.c_str () + sFound.find ( "total" ) + 6 ) ) << sFound;
+	}
+}

@@ -58,8 +58,9 @@ public:
 		m_tSearch.m_tLimits.CountRows ( dIds.GetLength () );
 		for ( int64_t i = 0; i < dIds.GetLength (); i++ )
 		{
-			if ( i % BLOCK_ROWS == BLOCK_ROWS - 1 && m_tSearch.m_tLimits.MustStop () )
+			if ( m_tSearch.m_tLimits.GetUntilLook () <= 0 && m_tSearch.m_tLimits.MustStop () )
 				return false;
+			m_tSearch.m_tLimits.CountTested ( 1 );
 			const uint64_t uID = uint64_t ( dIds[i] );
 			const uint32_t * pRow = tPart.m_tRows.Find ( uID );
 			if ( pRow && !std::binary_search ( tPart.m_dKilled.begin (), tPart.m_dKilled.end (), uID ) &&
@@ -108,30 +109,37 @@ private:
 		return m_tSearch.Offer ( m_tMatch );
 	}
 
-	/// The choice lies outside the loops, which take a few nanoseconds for a row.
 	bool ScanBlock ( int64_t iFirst, int64_t iCount, DeadRows_c & tDead )
 	{
 		m_tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight;
 		m_tMatch.m_iTag = m_tSearch.m_iFirstTag + m_tSearch.m_iPart;
-		bool bMore = true;
-		if ( !m_bPlain )
-			bMore = OfferRows ( iFirst, iCount, tDead );
-		else if ( Part ().m_dKilled.IsEmpty () )
-			PushRows<false> ( iFirst, iCount, tDead );
-		else
-			PushRows<true> ( iFirst, iCount, tDead );
-		return bMore && !m_tSearch.m_tLimits.MustStop ();
-	}
-	const uint32_t * GetFirstRow ( int64_t iFirst, int64_t iCount ) const
-	{
-		return Part ().m_tRows.GetRow ( m_bReverse ? iFirst + iCount - 1 : iFirst );
+		const uint32_t * pRow = Part ().m_tRows.GetRow ( m_bReverse ? iFirst + iCount - 1 : iFirst );
+		for ( int64_t iRows; iCount; iCount -= iRows, pRow += iRows * GetStep () )
+		{
+			iRows = std::min ( iCount, m_tSearch.m_tLimits.GetUntilLook () );
+			m_tSearch.m_tLimits.CountTested ( iRows );
+			if ( !VisitRows ( pRow, iRows, tDead ) || m_tSearch.m_tLimits.MustStop () )
+				return false;
+		}
+		return true;
 	}
 	int64_t GetStep () const { return m_bReverse ? -Part ().m_tRows.GetStride () : Part ().m_tRows.GetStride (); }
 
-	bool OfferRows ( int64_t iFirst, int64_t iCount, DeadRows_c & tDead )
+	/// The choice lies outside the loops, which take a few nanoseconds for a row.
+	bool VisitRows ( const uint32_t * pRow, int64_t iCount, DeadRows_c & tDead )
+	{
+		if ( !m_bPlain )
+			return OfferRows ( pRow, iCount, tDead );
+		if ( Part ().m_dKilled.IsEmpty () )
+			PushRows<false> ( pRow, iCount, tDead );
+		else
+			PushRows<true> ( pRow, iCount, tDead );
+		return true;
+	}
+
+	bool OfferRows ( const uint32_t * pRow, int64_t iCount, DeadRows_c & tDead )
 	{
 		const int64_t iStep = GetStep ();
-		const uint32_t * pRow = GetFirstRow ( iFirst, iCount );
 		for ( ; iCount; iCount--, pRow += iStep )
 		{
 			if ( tDead.Contains ( vexRowDocid ( pRow ) ) )
@@ -143,10 +151,9 @@ private:
 		return true;
 	}
 
-	template <bool DEAD> void PushRows ( int64_t iFirst, int64_t iCount, DeadRows_c & tDead )
+	template <bool DEAD> void PushRows ( const uint32_t * pRow, int64_t iCount, DeadRows_c & tDead )
 	{
 		const int64_t iStep = GetStep ();
-		const uint32_t * pRow = GetFirstRow ( iFirst, iCount );
 		const IVexFilter * const pFilter = m_tSearch.m_tCtx.m_pFilter.get ();
 		IVexMatchSorter * const pOnlySorter = m_pOnlySorter;
 		int64_t iDead = 0;
