@@ -640,6 +640,9 @@ void RunWithStackUsed ( int iBytes, const std::function<void ()> & fnRun )
 
 TEST ( PercolateIndex, ReadsTheLargestQueriesAgainOnAnyThread )
 {
+#if defined( __SANITIZE_ADDRESS__ ) || defined( __SANITIZE_THREAD__ )
+	GTEST_SKIP () << "the sanitizer needs more stack for each level";
+#endif
 	constexpr int QUERIES = 5; // enough for several threads
 	LoggedFixture_c tTest;
 	PercolateFixture_c & tStored = tTest.m_tStored;
