@@ -40,8 +40,8 @@ uint32_t * CVexArena::Init ( int iMaxBytes )
 	return m_pBase;
 }
 
-/// Once: all that a row can refer to. It costs nothing, unless the addresses of the process are limited: then it needs
-/// most of them for other things.
+/// Once: all addresses that a row can refer to. They cost nothing. A process that has few gets fewer, since it needs
+/// them for its indexes, too.
 bool CVexArena::Reserve ( int64_t iMinBytes )
 {
 	static constexpr uint64_t MAX_BYTES = uint64_t ( MVA_ARENA_FLAG ) * sizeof ( uint32_t );
