@@ -138,7 +138,8 @@ struct CVexMultiQueryArgs
 	const int64_t * m_pFieldLens = nullptr; ///< total words of each field; null for the index's own
 	int64_t m_iFieldLenDocs = 0;			///< the documents that have them
 	/// At the end of the search matches stand without the index. For one sorter over a plain index and then a live one
-	/// with the same columns, only the second search does so, and both get the same result. No others can share one.
+	/// with the same columns, only the second search does so, and both get the same result. Others can share a sorter
+	/// only when the caller does this himself, by the tags of matches: see MakeSortersStandalone().
 	bool m_bModifySorterSchemas = true;
 	int64_t m_iSchemaVersion = 0;		  ///< of the copy that the sorters were made over
 	SearchLimits_c * m_pLimits = nullptr; ///< of the search that this one is a part of; null for the query's own

@@ -123,8 +123,8 @@ bool CVexIndex_VLN::RunBatch (
 	{
 		BatchedQuery_t & tBatched = dBatch[i];
 		const QueryParser_i & tParser = vexGetQueryParser ( *tBatched.m_pQuery );
-		const bool bPart = tArgs.m_pLimits != nullptr; // of a live index
-		if ( !bPart && !vexTakeSorters ( tBatched.m_dSorters, false, tBatched.m_pResult->m_sError ) )
+		const bool bTold = tArgs.m_iTag && !tArgs.m_bModifySorterSchemas; // the caller knows whose matches these are
+		if ( !bTold && !vexTakeSorters ( tBatched.m_dSorters, false, tBatched.m_pResult->m_sError ) )
 			tBatched.m_dSorters.Reset (); // what they have stays as it is
 		if ( tBatched.m_dSorters.IsEmpty () )
 			continue;

@@ -1,10 +1,12 @@
 #include "index/keywords.h"
+#include "index/packed_attrs.h"
 #include "index/query.h"
 #include "index/query_result.h"
 #include "match/query_cache.h"
 #include "plainindex/build/build_fixture.h"
 #include "query/suggest.h"
 #include "query/user_variables.h"
+#include "search/index_search.h"
 #include "sort/sorter_factory.h"
 
 #include <algorithm>
@@ -590,5 +592,26 @@ TEST ( SearchText, RefusesASorterThatHasMatchesOfAnotherIndex )
 				"own, and merge the results",
 				dResults[1].m_sError.scstr () );
 			EXPECT_EQ ( 1, pOne->GetLength () );
+			if ( bStandalone )
+				continue;
+
+			// with tags the caller can tell whose texts they read
+			tArgs.m_iTag = 1;
+			tArgs.m_bModifySorterSchemas = false;
+			EXPECT_TRUE ( dIndexes[1].m_tIndex.MultiQuery ( &tQuery, &dResults[1], 1, &pOne, tArgs ) );
+			const ValuePools_t dPools[] = { { nullptr, dResults[0].m_pStrings }, { nullptr, dResults[1].m_pStrings } };
+			MakeSortersStandalone ( { &pOne, 1 }, { dPools, 2 } );
+			vexFlattenQueue ( pOne, &dResults[0], 0 );
+			std::string sNames;
+			for ( CVexMatch & tMatch : dResults[0].m_dMatches )
+			{
+				const uint8_t * pText;
+				const CVexAttrLocator & tName = pOne->GetSchema ()->GetAttr ( "name" )->m_tLocator;
+				const int iText =
+					vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> ( tMatch.GetAttr ( tName ) ), &pText );
+				sNames += std::string ( reinterpret_cast<const char *> ( pText ), size_t ( iText ) ) + " ";
+				pOne->GetSchema ()->FreeDataPtrs ( tMatch );
+			}
+			EXPECT_EQ ( "first second ", sNames );
 		}
 }
