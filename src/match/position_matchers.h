@@ -97,7 +97,7 @@ private:
 	vex::Vector_T<int> m_dAtomPos;
 
 	// of two operands: of each the hit that reaches farthest, of those at earlier places
-	ExtHit_t m_dBefore[2];
+	ExtHit_t m_dBefore[2] = {};
 	uint64_t m_dReach[2];
 
 	// the chain of more than two
