@@ -153,12 +153,18 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 
 		int iDocs = 0;
 		bool bStopped = false;
+		int64_t iUntilLook = 0; // counted all at once
 		for ( ; pDoc->m_uDocid != DOCID_MAX; pDoc++ )
 		{
-			bStopped = m_tLimits.GetUntilLook () <= 0 && m_tLimits.MustStop ( false );
-			if ( bStopped )
-				break;
-			m_tLimits.CountTested ( 1 );
+			if ( !iUntilLook )
+			{
+				bStopped = m_tLimits.GetUntilLook () <= 0 && m_tLimits.MustStop ( false );
+				if ( bStopped )
+					break;
+				iUntilLook = m_tLimits.GetUntilLook ();
+				m_tLimits.CountTested ( iUntilLook );
+			}
+			iUntilLook--;
 			if ( !m_tTest.m_pDynamic )
 				m_tTest.Reset ( m_iDynamicRowitems );
 			m_tTest.m_uDocID = pDoc->m_uDocid;
@@ -172,6 +178,7 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 			m_dFilteredMatches.Make ( iDocs + 1 );
 			m_dFilteredMatches[iDocs++].Swap ( m_tTest );
 		}
+		m_tLimits.CountTested ( -iUntilLook );
 		if ( pProfile )
 			pProfile->Switch ( VEX_QSTATE_RANK );
 		if ( !iDocs && bStopped )
