@@ -2,8 +2,6 @@
 
 #include "base/checksum.h"
 
-#include <atomic>
-
 const char * vexTypeName ( EVexAttr eType )
 {
 	switch ( eType )
@@ -78,26 +76,13 @@ uint64_t vexCalcLocatorHash ( const CVexAttrLocator & tLoc, uint64_t uPrevHash )
 	return vexFNV64 ( &tLoc.m_iBitOffset, 4, uHash );
 }
 
-// Updates of values across two cache lines
-static std::atomic<uint32_t> g_uBegun{ 0 };
-static std::atomic<uint32_t> g_uDone{ 0 };
-
-uint64_t vexReadSplitValue ( const uint32_t * pWord )
-{
-	while ( true )
-	{
-		const uint32_t uDone = g_uDone.load ( std::memory_order_acquire );
-		const uint32_t uLow = __atomic_load_n ( pWord, __ATOMIC_ACQUIRE );
-		const uint64_t uHigh = __atomic_load_n ( pWord + 1, __ATOMIC_ACQUIRE );
-		if ( g_uBegun.load ( std::memory_order_relaxed ) == uDone )
-			return uLow | uHigh << 32;
-	}
-}
+std::atomic<uint32_t> g_uSplitUpdatesBegun{ 0 };
+std::atomic<uint32_t> g_uSplitUpdatesDone{ 0 };
 
 void vexUpdateSplitValue ( uint32_t * pWord, uint64_t uValue )
 {
-	g_uBegun.fetch_add ( 1, std::memory_order_relaxed );
+	g_uSplitUpdatesBegun.fetch_add ( 1, std::memory_order_relaxed );
 	__atomic_store_n ( pWord, uint32_t ( uValue ), __ATOMIC_RELEASE );
 	__atomic_store_n ( pWord + 1, uint32_t ( uValue >> 32 ), __ATOMIC_RELEASE );
-	g_uDone.fetch_add ( 1, std::memory_order_release );
+	g_uSplitUpdatesDone.fetch_add ( 1, std::memory_order_release );
 }

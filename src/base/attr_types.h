@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <cstring>
 
@@ -75,7 +76,20 @@ inline bool vexIsSplitValue ( const uint32_t * pWord )
 {
 	return ( reinterpret_cast<uintptr_t> ( pWord ) & 63 ) == 60;
 }
-uint64_t vexReadSplitValue ( const uint32_t * pWord );
+extern std::atomic<uint32_t> g_uSplitUpdatesBegun;
+extern std::atomic<uint32_t> g_uSplitUpdatesDone;
+/// Inline although it is rare: a call would make all that reads values save its registers.
+inline uint64_t vexReadSplitValue ( const uint32_t * pWord )
+{
+	while ( true )
+	{
+		const uint32_t uDone = g_uSplitUpdatesDone.load ( std::memory_order_acquire );
+		const uint32_t uLow = __atomic_load_n ( pWord, __ATOMIC_ACQUIRE );
+		const uint64_t uHigh = __atomic_load_n ( pWord + 1, __ATOMIC_ACQUIRE );
+		if ( g_uSplitUpdatesBegun.load ( std::memory_order_relaxed ) == uDone )
+			return uLow | uHigh << 32;
+	}
+}
 void vexUpdateSplitValue ( uint32_t * pWord, uint64_t uValue );
 
 /// Values inside a row of 32-bit words. Wide values begin at a word; a bit field never crosses one.
