@@ -71,6 +71,25 @@ TEST ( Program, TellsInItsStatusWhetherIndexesWereBuilt )
 	EXPECT_FALSE ( tProgram.ReadText ( "i2.vex" ).empty () );
 }
 
+TEST ( Program, KeepsTheOldIndexWhenACommandBreaksOff )
+{
+	TestProgram_c tProgram;
+	SetCommand ( tProgram, "cat s.tsv" );
+	tProgram.Write ( "s.tsv", "1\told\n2\told\n" );
+	tProgram.Index ();
+	tProgram.Shell ( "mkdir old && cp i.* old" );
+	SetCommand ( tProgram, "cat s.tsv; exit 2" );
+	for ( const char * sArgs : { "i", "--rotate i", "--keep-attrs i" } )
+	{
+		const std::string sOut = tProgram.Index ( sArgs );
+		EXPECT_TRUE ( sOut.starts_with ( "[1] " ) ) << sArgs;
+		EXPECT_TRUE (
+			sOut.ends_with ( "ERROR: index 'i': source 's': command exited with status 2 before it was done.\n" ) )
+			<< sOut;
+		EXPECT_EQ ( 0, tProgram.Shell ( "mkdir now && cp i.* now && diff -r old now && rm -r now" ) ) << sArgs;
+	}
+}
+
 TEST ( Program, StoresJsonAttributes )
 {
 	TestProgram_c tProgram;

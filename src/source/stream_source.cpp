@@ -57,19 +57,20 @@ int64_t CVexSource_Stream::ReadStream ( uint8_t * pBuffer, int64_t iSize )
 	return iTotal;
 }
 
-bool CVexSource_Stream::FinishCommand ( CVexString & sError )
+bool CVexSource_Stream::FinishCommand ( bool bIsWhole, CVexString & sError )
 {
 	const int iStatus = m_pPipe ? pclose ( std::exchange ( m_pPipe, nullptr ) ) : 0;
 	if ( !iStatus )
 		return true;
-	// Killed for lack of memory, or a lost connection: what came is a part that looks like the whole. Any script may
-	// end carelessly, though, and a command whose reader has seen enough ends by SIGPIPE.
-	static constexpr int FIRST_SHELL_STATUS = 126;
 	const int iSignal = WIFSIGNALED ( iStatus ) ? WTERMSIG ( iStatus ) : 0;
 	const int iExit = iSignal ? 0 : WEXITSTATUS ( iStatus );
-	const bool bCutOff = iSignal ? iSignal != SIGPIPE : iExit >= FIRST_SHELL_STATUS && iExit != 128 + SIGPIPE;
-	const CVexString sReason = WIFSIGNALED ( iStatus ) ? vexFormat ( "was killed by signal %d", WTERMSIG ( iStatus ) )
-													   : vexFormat ( "exited with status %d", WEXITSTATUS ( iStatus ) );
+	// Rows that came before a connection was lost look like all of them. Behind a whole output any script may end
+	// carelessly, though, and a command whose reader has seen enough ends by SIGPIPE.
+	static constexpr int FIRST_SHELL_STATUS = 126;
+	const bool bSeenEnough = iSignal == SIGPIPE || iExit == 128 + SIGPIPE;
+	const bool bCutOff = !bSeenEnough && ( !bIsWhole || iSignal || iExit >= FIRST_SHELL_STATUS );
+	const CVexString sReason =
+		iSignal ? vexFormat ( "was killed by signal %d", iSignal ) : vexFormat ( "exited with status %d", iExit );
 	if ( !m_bHadOutput )
 		return vexFail ( sError, "source '%s': command %s without output", GetName (), sReason.cstr () );
 	if ( bCutOff )

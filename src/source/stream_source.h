@@ -24,9 +24,9 @@ protected:
 	[[nodiscard]] bool ConnectStream ( CVexString & sError );
 	/// Reads until the buffer is full or the stream ends; -1 on failure, with errno.
 	int64_t ReadStream ( uint8_t * pBuffer, int64_t iSize );
-	/// At the end of the stream: waits for the command. One that was killed, or that failed and wrote nothing, fails
-	/// the source; any other failure is a warning.
-	[[nodiscard]] bool FinishCommand ( CVexString & sError );
+	/// At the end of the stream: waits for the command. Any failure of it fails the source, unless the output shows by
+	/// itself that it is whole: then only a command that was killed does, or one that wrote nothing. SIGPIPE is none.
+	[[nodiscard]] bool FinishCommand ( bool bIsWhole, CVexString & sError );
 
 private:
 	FILE * m_pPipe;

@@ -71,7 +71,7 @@ bool CVexSource_BaseSV::IterateStart ( CVexString & sError )
 	{
 		if ( m_iReadError )
 			return vexFail ( sError, "source '%s': read error '%s'", GetName (), strerrorm ( m_iReadError ) );
-		return FinishCommand ( sError ) && vexFail ( sError, "source '%s': no rows", GetName () );
+		return FinishCommand ( false, sError ) && vexFail ( sError, "source '%s': no rows", GetName () );
 	}
 	if ( m_iBufUsed > 3 && !memcmp ( m_dBuf.Begin (), BYTE_ORDER_MARK, 3 ) )
 		memset ( m_dBuf.Begin (), ' ', 3 );
@@ -138,11 +138,14 @@ CVexSource_BaseSV::Row_e CVexSource_BaseSV::FinishRow ( int64_t iNext, CVexStrin
 /// Called when no more is read: a row without its end is incomplete.
 CVexSource_BaseSV::Row_e CVexSource_BaseSV::EndOfData ( CVexString & sError )
 {
+	// a command that broke off is why its last row is not whole
+	if ( !m_iReadError && !FinishCommand ( false, sError ) )
+		return Row_e::FAILED;
 	const uint8_t * pRow = GetRow ();
 	if ( m_iReadError || m_iFound )
 		return FailAtEnd ( sError );
 	if ( std::all_of ( pRow, pRow + GetRowBytes (), vexIsSpace ) )
-		return FinishCommand ( sError ) ? Row_e::END : Row_e::FAILED;
+		return Row_e::END;
 	return FinishRow ( GetRowBytes (), sError );
 }
 

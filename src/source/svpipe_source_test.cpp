@@ -8,24 +8,23 @@
 
 namespace
 {
-std::string ReadRows ( const std::string & sKeys, const std::string & sRows, SourceReader_c & tReader )
+std::string ReadCommand ( const std::string & sKeys, const std::string & sCommand )
 {
-	TestFolder_c tFolder;
-	tFolder.Write ( "rows", sRows );
 	CVexConfigParser tParser;
 	const bool bCSV = sKeys.find ( "csvpipe" ) != std::string::npos;
 	const CVexConfigSection & hSource =
 		*ParseSection ( tParser, ( bCSV ? "type = csvpipe\n" : "type = tsvpipe\n" ) + sKeys );
-	FILE * pPipe = popen ( ( "cat " + tFolder.Folder () + "/rows" ).c_str (), "r" );
+	FILE * pPipe = popen ( sCommand.c_str (), "r" );
 	std::unique_ptr<CVexSource> pSource (
 		( bCSV ? vexCreateSourceCSVpipe : vexCreateSourceTSVpipe ) ( hSource, pPipe, "s" ) );
-	return pSource ? tReader.Read ( *pSource ) : "not created";
+	return pSource ? SourceReader_c ().Read ( *pSource ) : "not created";
 }
 
 std::string ReadRows ( const std::string & sKeys, const std::string & sRows )
 {
-	SourceReader_c tReader;
-	return ReadRows ( sKeys, sRows, tReader );
+	TestFolder_c tFolder;
+	tFolder.Write ( "rows", sRows );
+	return ReadCommand ( sKeys, "cat " + tFolder.Folder () + "/rows" );
 }
 } // namespace
 
@@ -61,6 +60,31 @@ TEST ( SvpipeSource, BrokenRowsFailTheSource )
 	};
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.m_sResult, ReadRows ( "tsvpipe_field = title", tCase.m_sRows ) ) << tCase.m_sRows;
+}
+
+TEST ( SvpipeSource, CommandsThatBreakOff )
+{
+	// whole rows look like all of them, and of a cut one the command is to blame
+	const std::string sBroken = "1 a@0.1$\nerror: source 's': command ";
+	const struct
+	{
+		std::string m_sCommand;
+		std::string m_sResult;
+	} dCases[] = {
+		{ "echo '1,a'; exit 2", sBroken + "exited with status 2 before it was done\n" },
+		{ "echo '1,a'; printf '2,\"b'; exit 1", sBroken + "exited with status 1 before it was done\n" },
+		{ "echo '1,a'; kill $$", sBroken + "was killed by signal 15 before it was done\n" },
+		{ "exit 1", "error: source 's': command exited with status 1 without output\n" },
+		// not broken off: the reader has seen enough
+		{ "bash -o pipefail -c \"yes '1,a' | head -n 2\"", "1 a@0.1$\n1 a@0.1$\n" },
+		{ "echo '1,a'; kill -PIPE $$", "1 a@0.1$\n" },
+	};
+	for ( auto tCase : dCases )
+	{
+		EXPECT_EQ ( tCase.m_sResult, ReadCommand ( "csvpipe_field = title", tCase.m_sCommand ) ) << tCase.m_sCommand;
+		std::replace ( tCase.m_sCommand.begin (), tCase.m_sCommand.end (), ',', '\t' );
+		EXPECT_EQ ( tCase.m_sResult, ReadCommand ( "tsvpipe_field = title", tCase.m_sCommand ) ) << tCase.m_sCommand;
+	}
 }
 
 TEST ( SvpipeSource, RowsBehindAZeroByteAreRead )

@@ -99,7 +99,7 @@ bool CVexSource_XMLPipe2::ParseNextChunk ( CVexString & sError )
 	m_bParsing |= iRead > 0;
 	// a command may have nothing to say
 	if ( !m_bParsing )
-		return FinishCommand ( sError );
+		return FinishCommand ( true, sError );
 
 	const int64_t iBytes = m_iKept + iRead;
 	int64_t iComplete = iBytes;
@@ -114,7 +114,7 @@ bool CVexSource_XMLPipe2::ParseNextChunk ( CVexString & sError )
 	if ( !m_bEnded )
 		return true;
 	// an error page is well-formed, too, and must not pass for an empty set
-	return FinishCommand ( sError ) &&
+	return FinishCommand ( true, sError ) &&
 		   ( m_tParser.HadDocset () ||
 			   vexFail ( sError, "source '%s': the output has no <vexlor:docset>", GetName () ) );
 }
