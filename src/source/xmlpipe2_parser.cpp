@@ -14,6 +14,8 @@ struct Expat_t
 {
 	decltype ( &XML_ParserFree ) ParserFree;
 	decltype ( &XML_Parse ) Parse;
+	decltype ( &XML_StopParser ) StopParser;
+	decltype ( &XML_ResumeParser ) ResumeParser;
 	XML_Size ( *GetCurrentColumnNumber ) ( XML_Parser ); // newer headers warn of their names
 	XML_Size ( *GetCurrentLineNumber ) ( XML_Parser );
 	decltype ( &XML_GetErrorCode ) GetErrorCode;
@@ -30,9 +32,9 @@ bool InitDynamicExpat ()
 {
 	static CVexDynamicLibrary tLibrary ( "libexpat.so.1" );
 	return LoadFunctions ( tLibrary, g_tExpat,
-		{ "XML_ParserFree", "XML_Parse", "XML_GetCurrentColumnNumber", "XML_GetCurrentLineNumber", "XML_GetErrorCode",
-			"XML_ErrorString", "XML_ParserCreate", "XML_SetUserData", "XML_SetElementHandler",
-			"XML_SetCharacterDataHandler", "XML_SetUnknownEncodingHandler" } );
+		{ "XML_ParserFree", "XML_Parse", "XML_StopParser", "XML_ResumeParser", "XML_GetCurrentColumnNumber",
+			"XML_GetCurrentLineNumber", "XML_GetErrorCode", "XML_ErrorString", "XML_ParserCreate", "XML_SetUserData",
+			"XML_SetElementHandler", "XML_SetCharacterDataHandler", "XML_SetUnknownEncodingHandler" } );
 }
 
 /// Tells expat what each byte of an encoding stands for. Only encodings of single bytes can be told.
@@ -121,21 +123,24 @@ bool Xmlpipe2Parser_c::Create ( CVexString & sError )
 
 bool Xmlpipe2Parser_c::Parse ( const uint8_t * pText, int iLength, bool bFinal, CVexString & sError )
 {
-	const XML_Status eStatus = g_tExpat.Parse ( m_pParser, reinterpret_cast<const char *> ( pText ), iLength, bFinal );
-	if ( IsBroken () )
-		return vexFail ( sError, "%s", m_sError.cstr () );
-	if ( eStatus == XML_STATUS_OK )
-		return true;
-	return vexFail ( sError, "source '%s': XML parse error: %s (line=%d, pos=%d, docid=%lu)", m_tSchema.GetName (),
-		g_tExpat.ErrorString ( g_tExpat.GetErrorCode ( m_pParser ) ), GetLine (), GetColumn (), GetLastParsedID () );
+	return CheckParsed (
+		g_tExpat.Parse ( m_pParser, reinterpret_cast<const char *> ( pText ), iLength, bFinal ), sError );
 }
 
-Xmlpipe2Parser_c::Document_t * Xmlpipe2Parser_c::NextDocument ()
+bool Xmlpipe2Parser_c::Continue ( CVexString & sError )
 {
-	if ( m_iHandedOut < m_iParsed )
-		return m_dDocuments[m_iHandedOut++].get ();
-	m_iParsed = m_iHandedOut = 0;
-	return nullptr;
+	return CheckParsed ( g_tExpat.ResumeParser ( m_pParser ), sError );
+}
+
+bool Xmlpipe2Parser_c::CheckParsed ( int iStatus, CVexString & sError )
+{
+	m_bStopped = iStatus == XML_STATUS_SUSPENDED;
+	if ( IsBroken () )
+		return vexFail ( sError, "%s", m_sError.cstr () );
+	if ( iStatus != XML_STATUS_ERROR )
+		return true;
+	return vexFail ( sError, "source '%s': XML parse error: %s (line=%d, pos=%d, docid=%lu)", m_tSchema.GetName (),
+		g_tExpat.ErrorString ( g_tExpat.GetErrorCode ( m_pParser ) ), GetLine (), GetColumn (), m_uLastParsedID );
 }
 
 const char * Xmlpipe2Parser_c::GetDefault ( int iAttr ) const
@@ -204,10 +209,10 @@ void Xmlpipe2Parser_c::StartElement ( const char * sName, const char ** dAttrs )
 		StartValue ( sName );
 }
 
-/// Texts take the memory of earlier ones. Long ones give it back, else one here and there would fill it.
+/// Texts take the memory of earlier ones. Long ones give it back, else each column would keep that of its longest.
 static void PrepareTexts ( vex::Vector_T<Xmlpipe2Parser_c::Text_t> & dTexts, int iCount )
 {
-	static constexpr int64_t LONG_TEXT = 4096;
+	static constexpr int64_t LONG_TEXT = 64 * 1024;
 	dTexts.Resize ( iCount );
 	for ( Xmlpipe2Parser_c::Text_t & dText : dTexts )
 		if ( dText.GetLimit () > LONG_TEXT )
@@ -231,11 +236,11 @@ void Xmlpipe2Parser_c::StartDocument ( const char ** dAttrs )
 		return Error ( "no schema configured, and no embedded schema found" );
 
 	m_bInDocument = true;
-	PrepareTexts ( m_pCurDocument->m_dFields, m_tSchema.GetFieldsCount () );
-	PrepareTexts ( m_pCurDocument->m_dAttrs, m_tSchema.GetAttrsCount () );
+	PrepareTexts ( m_tDocument.m_dFields, m_tSchema.GetFieldsCount () );
+	PrepareTexts ( m_tDocument.m_dAttrs, m_tSchema.GetAttrsCount () );
 
-	m_pCurDocument->m_uDocID = dAttrs[0] && !strcmp ( dAttrs[0], "id" ) ? m_tBadIDs.ReadID ( dAttrs[1] ) : 0;
-	if ( !m_pCurDocument->m_uDocID )
+	m_tDocument.m_uDocID = dAttrs[0] && !strcmp ( dAttrs[0], "id" ) ? m_tBadIDs.ReadID ( dAttrs[1] ) : 0;
+	if ( !m_tDocument.m_uDocID )
 		Error ( "attribute 'id' required in <vexlor:document>" );
 }
 
@@ -291,9 +296,9 @@ void Xmlpipe2Parser_c::EndElement ( const char * sName )
 	case Tag_e::DOCUMENT:
 		m_bInDocument = false;
 		UseLent ();
-		if ( m_iParsed == m_dDocuments.GetLength () )
-			m_dDocuments.Add ( std::make_unique<Document_t> () );
-		std::swap ( m_pCurDocument, m_dDocuments[m_iParsed++] );
+		m_uLastParsedID = m_tDocument.m_uDocID;
+		m_bHasDocument = true;
+		g_tExpat.StopParser ( m_pParser, XML_TRUE );
 		return;
 	case Tag_e::KILLLIST: m_bInKillList = false; return;
 	case Tag_e::FIELD:
@@ -339,7 +344,7 @@ void Xmlpipe2Parser_c::EndValue ()
 
 void Xmlpipe2Parser_c::AddToField ( const Element_t & tElement, const Text_t & dText )
 {
-	Text_t & dField = m_pCurDocument->m_dFields[tElement.m_iField];
+	Text_t & dField = m_tDocument.m_dFields[tElement.m_iField];
 	if ( dField.IsEmpty () )
 		dField.Add ( ' ' );
 	else
@@ -349,7 +354,7 @@ void Xmlpipe2Parser_c::AddToField ( const Element_t & tElement, const Text_t & d
 
 void Xmlpipe2Parser_c::SetAttr ( const Element_t & tElement, const Text_t & dText )
 {
-	Text_t & dAttr = m_pCurDocument->m_dAttrs[tElement.m_iAttr];
+	Text_t & dAttr = m_tDocument.m_dAttrs[tElement.m_iAttr];
 	if ( dAttr.GetLength () > 1 )
 		return vexWarn ( "duplicate attribute node <%s> - using first value", tElement.m_sName.cstr () );
 	dAttr.Resize ( 0 );
@@ -371,8 +376,8 @@ void Xmlpipe2Parser_c::UseLent ()
 	for ( Lent_t & tLent : m_dLent )
 	{
 		const Element_t & tElement = m_dElements[tLent.m_iElement];
-		tLent.m_bNeeded = tLent.m_bAttr ? m_pCurDocument->m_dAttrs[tElement.m_iAttr].IsEmpty ()
-										: m_pCurDocument->m_dFields[tElement.m_iField].IsEmpty ();
+		tLent.m_bNeeded = tLent.m_bAttr ? m_tDocument.m_dAttrs[tElement.m_iAttr].IsEmpty ()
+										: m_tDocument.m_dFields[tElement.m_iField].IsEmpty ();
 	}
 	for ( const Lent_t & tLent : m_dLent )
 	{
@@ -422,7 +427,7 @@ void Xmlpipe2Parser_c::WarnTooLong ()
 	const CVexColumnInfo & tColumn = m_pElement->m_iField >= 0 ? m_tSchema.GetField ( m_pElement->m_iField )
 															   : m_tSchema.GetAttr ( m_pElement->m_iAttr );
 	vexWarn ( "source '%s': field/attribute '%s' length exceeds max length (line=%d, pos=%d, docid=%lu)",
-		m_tSchema.GetName (), tColumn.m_sName.cstr (), GetLine (), GetColumn (), m_pCurDocument->m_uDocID );
+		m_tSchema.GetName (), tColumn.m_sName.cstr (), GetLine (), GetColumn (), m_tDocument.m_uDocID );
 }
 
 void Xmlpipe2Parser_c::Error ( const char * sFmt, ... )
@@ -445,7 +450,7 @@ CVexString Xmlpipe2Parser_c::DecorateMessage ( const char * sFmt, ... ) const
 	sMessage.SetSprintfVa ( sFmt, tArgs );
 	va_end ( tArgs );
 	return vexFormat ( "source '%s': %s (line=%d, pos=%d, docid=%lu)", m_tSchema.GetName (), sMessage.cstr (),
-		GetLine (), GetColumn (), GetLastParsedID () );
+		GetLine (), GetColumn (), m_uLastParsedID );
 }
 
 int Xmlpipe2Parser_c::GetLine () const

@@ -6,7 +6,7 @@
 //   <vexlor:killlist><id>2</id></vexlor:killlist>
 //   </vexlor:docset>
 //
-// The schema may be configured instead. Parsing runs ahead by whole chunks, whose documents wait here.
+// The schema may be configured instead. Parsing stops behind each document, so only one takes memory.
 
 #pragma once
 
@@ -15,7 +15,7 @@
 #include "source/bad_values.h"
 
 #include <functional>
-#include <memory>
+#include <utility>
 
 struct XML_ParserStruct;
 
@@ -42,13 +42,17 @@ public:
 	/// that differ in nothing else each column takes its own.
 	void AddSpelling ( std::string_view sName, bool bField, bool bAttr );
 	[[nodiscard]] bool Create ( CVexString & sError );
+	/// Parses up to the end of a document, or else the whole text, which is not needed any more then.
 	[[nodiscard]] bool Parse ( const uint8_t * pText, int iLength, bool bFinal, CVexString & sError );
+	/// Behind a document the rest of the text has to be parsed before another one, again up to the next document.
+	bool IsStopped () const { return m_bStopped; }
+	[[nodiscard]] bool Continue ( CVexString & sError );
 	/// What is parsed from here on can't change the schema.
 	bool HadDocset () const { return m_bHadDocset; }
 	bool IsSchemaKnown () const { return m_bHadDocset && !m_bFirstTagAfterDocset && !m_bInSchema; }
 
-	/// In the order of the stream, valid until the next call; null when no more is parsed.
-	Document_t * NextDocument ();
+	/// The one that parsing has stopped behind, valid until it goes on; null for none, and the second time.
+	Document_t * TakeDocument () { return std::exchange ( m_bHasDocument, false ) ? &m_tDocument : nullptr; }
 	const vex::Vector_T<uint64_t> & GetKillList () const { return m_dKillList; }
 	/// What the embedded schema gives for a missing value; null for nothing.
 	const char * GetDefault ( int iAttr ) const;
@@ -92,10 +96,10 @@ private:
 	bool m_bFirstTagAfterDocset = false;
 	int m_iElementDepth = 0; ///< of markup inside a value
 
-	std::unique_ptr<Document_t> m_pCurDocument = std::make_unique<Document_t> ();
-	vex::Vector_T<std::unique_ptr<Document_t>> m_dDocuments; ///< those behind the parsed ones lend their memory
-	int64_t m_iParsed = 0;
-	int64_t m_iHandedOut = 0;
+	Document_t m_tDocument;
+	bool m_bStopped = false;
+	bool m_bHasDocument = false; ///< a whole one that nobody has taken
+	uint64_t m_uLastParsedID = 0;
 	vex::Vector_T<uint64_t> m_dKillList;
 	vex::Vector_T<CVexString> m_dDefaultAttrs;
 	vex::Vector_T<CVexString> m_dFieldSpellings;
@@ -108,6 +112,7 @@ private:
 	Text_t m_dValue;
 	vex::Vector_T<Lent_t> m_dLent; ///< in the current document
 
+	bool CheckParsed ( int iStatus, CVexString & sError );
 	/// Behind an error, what comes would meet a state that no right text leads to.
 	bool IsBroken () const { return !m_sError.IsEmpty (); }
 	static Tag_e LookupXmlTag ( const char * sName );
@@ -131,7 +136,6 @@ private:
 
 	void Error ( const char * sFmt, ... ) __attribute__ ( ( format ( printf, 2, 3 ) ) );
 	CVexString DecorateMessage ( const char * sFmt, ... ) const __attribute__ ( ( format ( printf, 2, 3 ) ) );
-	uint64_t GetLastParsedID () const { return m_iParsed ? m_dDocuments[m_iParsed - 1]->m_uDocID : 0; }
 	int GetLine () const;
 	int GetColumn () const;
 };

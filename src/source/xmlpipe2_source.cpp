@@ -38,6 +38,8 @@ private:
 	vex::Vector_T<int> m_dDocFieldLengths;
 	int64_t m_iKillListIterator = 0;
 
+	bool IsAtEnd () const { return m_bEnded && !m_tParser.IsStopped (); }
+	bool ParseNext ( CVexString & sError );
 	bool ParseNextChunk ( CVexString & sError );
 	uint8_t ** NextDocument ( CVexString & sError ) override;
 	const int * GetFieldLengths () const override { return m_dDocFieldLengths.Begin (); }
@@ -69,9 +71,9 @@ bool CVexSource_XMLPipe2::Setup ( const CVexConfigSection & hSource, CVexString 
 bool CVexSource_XMLPipe2::Connect ( CVexString & sError )
 {
 	m_dBuffer.Resize ( CHUNK );
-	bool bOk = ConnectStream ( sError ) && m_tParser.Create ( sError ) && ParseNextChunk ( sError );
+	bool bOk = ConnectStream ( sError ) && m_tParser.Create ( sError ) && ParseNext ( sError );
 	while ( bOk && !m_bEnded && !m_tParser.IsSchemaKnown () )
-		bOk = ParseNextChunk ( sError );
+		bOk = ParseNext ( sError );
 	return bOk;
 }
 
@@ -87,6 +89,19 @@ bool CVexSource_XMLPipe2::IterateStart ( CVexString & sError )
 	return CheckFieldCount ( sError );
 }
 
+/// Up to the end of a document, or of a chunk.
+bool CVexSource_XMLPipe2::ParseNext ( CVexString & sError )
+{
+	if ( !( m_tParser.IsStopped () ? m_tParser.Continue ( sError ) : ParseNextChunk ( sError ) ) )
+		return false;
+	if ( !IsAtEnd () )
+		return true;
+	// A command may have nothing to say. An error page is well-formed, too, and must not pass for an empty set.
+	return FinishCommand ( true, sError ) &&
+		   ( !m_bParsing || m_tParser.HadDocset () ||
+			   vexFail ( sError, "source '%s': the output has no <vexlor:docset>", GetName () ) );
+}
+
 bool CVexSource_XMLPipe2::ParseNextChunk ( CVexString & sError )
 {
 	const int64_t iWanted = m_dBuffer.GetLength () - m_iKept;
@@ -97,9 +112,8 @@ bool CVexSource_XMLPipe2::ParseNextChunk ( CVexString & sError )
 	if ( !m_bParsing )
 		m_bUTF8 = vexIsXmlUTF8 ( { reinterpret_cast<const char *> ( m_dBuffer.Begin () ), size_t ( iRead ) } );
 	m_bParsing |= iRead > 0;
-	// a command may have nothing to say
 	if ( !m_bParsing )
-		return FinishCommand ( true, sError );
+		return true;
 
 	const int64_t iBytes = m_iKept + iRead;
 	int64_t iComplete = iBytes;
@@ -111,12 +125,7 @@ bool CVexSource_XMLPipe2::ParseNextChunk ( CVexString & sError )
 		return false;
 	m_iKept = iBytes - iComplete;
 	memmove ( m_dBuffer.Begin (), m_dBuffer.Begin () + iComplete, size_t ( m_iKept ) );
-	if ( !m_bEnded )
-		return true;
-	// an error page is well-formed, too, and must not pass for an empty set
-	return FinishCommand ( true, sError ) &&
-		   ( m_tParser.HadDocset () ||
-			   vexFail ( sError, "source '%s': the output has no <vexlor:docset>", GetName () ) );
+	return true;
 }
 
 uint8_t ** CVexSource_XMLPipe2::NextDocument ( CVexString & sError )
@@ -124,10 +133,10 @@ uint8_t ** CVexSource_XMLPipe2::NextDocument ( CVexString & sError )
 	Xmlpipe2Parser_c::Document_t * pDocument;
 	do
 	{
-		while ( !( pDocument = m_tParser.NextDocument () ) )
+		while ( !( pDocument = m_tParser.TakeDocument () ) )
 		{
-			m_tCurrentDoc.m_uDocID = !m_bEnded;
-			if ( m_bEnded || !ParseNextChunk ( sError ) )
+			m_tCurrentDoc.m_uDocID = !IsAtEnd ();
+			if ( IsAtEnd () || !ParseNext ( sError ) )
 				return nullptr;
 		}
 		m_tCurrentDoc.m_uDocID = VerifyID ( pDocument->m_uDocID );

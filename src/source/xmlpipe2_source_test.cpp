@@ -4,6 +4,7 @@
 #include "source/test_read_source.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 namespace
 {
@@ -63,6 +64,29 @@ TEST ( Xmlpipe2Source, DocumentsKeepTheOrderOfTheStream )
 		sExpected += sID + " " + sText + "@0.1$\n";
 	}
 	EXPECT_TRUE ( sExpected == ReadDocset ( sXml, "xmlpipe_field = title" ) );
+}
+
+TEST ( Xmlpipe2Source, TakesTheMemoryOfOneDocument )
+{
+	std::string sKeys;
+	for ( int i = 0; i < 200; i++ )
+		sKeys += "xmlpipe_field = f" + std::to_string ( i ) + "\n";
+	std::string sXml;
+	std::string sExpected;
+	for ( int i = 1; i < 20000; i++ )
+	{
+		sXml += "<vexlor:document id=\"" + std::to_string ( i ) + "\"><f7>a</f7></vexlor:document>\n";
+		sExpected += std::to_string ( i ) + " a@7.1$\n";
+	}
+	const auto fnPeak = []
+	{
+		rusage tUsage;
+		getrusage ( RUSAGE_SELF, &tUsage );
+		return tUsage.ru_maxrss / 1024;
+	};
+	const long iBefore = fnPeak ();
+	EXPECT_TRUE ( sExpected == ReadDocset ( sXml, sKeys ) );
+	EXPECT_GT ( 40, fnPeak () - iBefore ) << "MB";
 }
 
 TEST ( Xmlpipe2Source, ConfiguredSchema )
@@ -141,8 +165,9 @@ TEST ( Xmlpipe2Source, BrokenStreamsFailTheSource )
 	for ( auto tCase : dCases )
 	{
 		const size_t uPlace = tCase.m_sXml.find ( '|' );
-		EXPECT_EQ ( std::string ( "error: source 's': " ) + tCase.m_sError + " (line=1, pos=" +
-						std::to_string ( uPlace ) + ", docid=" + std::to_string ( tCase.m_iLastDocument ) + ")\n",
+		EXPECT_EQ ( std::string ( tCase.m_iLastDocument ? "1 x@0.1$ text='' gid=7 tags=\n" : "" ) +
+						"error: source 's': " + tCase.m_sError + " (line=1, pos=" + std::to_string ( uPlace ) +
+						", docid=" + std::to_string ( tCase.m_iLastDocument ) + ")\n",
 			ReadXml ( tCase.m_sXml.erase ( uPlace, 1 ) ) );
 	}
 }
@@ -167,7 +192,7 @@ TEST ( Xmlpipe2Source, StreamsCutAtAChunkAreNotComplete )
 	sXml.resize ( 1024 * 1024, ' ' );
 	EXPECT_TRUE ( ReadXml ( sXml ).ends_with (
 		"XML parse error: no element found (line=2, pos=" + std::to_string ( sXml.size () - sXml.find ( '\n' ) - 1 ) +
-		", docid=0)\n" ) );
+		", docid=1)\n" ) );
 }
 
 TEST ( Xmlpipe2Source, CountsWordsBesideTheSchemaOfTheStream )
