@@ -1,5 +1,5 @@
 /* For writers of plugins that add functions to expressions, weigh documents in a way of their own, or change the words
- * of documents. A function NAME comes in a shared library as
+ * of documents and queries. A function NAME comes in a shared library as
  *
  *   long long NAME ( vexlor_udf_init * init, vexlor_udf_args * args, char * error );
  *   double    NAME ( ... );		for functions that return a float
@@ -23,11 +23,28 @@
  *   int  NAME_end_field ( void * data );		not 0 when further words follow
  *   void NAME_begin_field ( void * data, int field );
  *   int  NAME_init ( void ** data, int fields, const char ** names, const char * options, char * message );
+ *   int  NAME_begin_document ( void * data, const char * options, char * message );		0 for success
  *   void NAME_deinit ( void * data );
  *
  * Only push_token is a must. *places, 1 unless changed, tells how far the word stands behind the one before. While no
  * fields are known, for the words of stopwords and wordforms, init is called without any: when it fails then, these
- * words stay as they are. After a failed init, deinit is called only when init has set *data.
+ * words stay as they are. After a failed init, deinit is called only when init has set *data. begin_document is called
+ * only for a document that a live index gets with options of its own: it has an init and a deinit to itself, and when
+ * begin_document fails, it is refused.
+ *
+ * A filter NAME for the words of queries, which name it in m_sQueryTokenFilterName, comes as
+ *
+ *   int  NAME_init ( void ** data, int room, const char * options, char * message );		0 for success
+ *   char * NAME_push_token ( void * data, char * word, int * places, const char * typed, int length );
+ *   void NAME_pre_morph ( void * data, char * word, int * stopword );
+ *   int  NAME_post_morph ( void * data, char * word, int * stopword );
+ *   void NAME_deinit ( void * data );		not after a failed init
+ *
+ * None is a must. push_token gets each word, and each sign, such as "(", which has to stay as it is. It returns the
+ * word to search for; null ends the query there. typed, without a zero byte, is what the query has. *places, 0 unless
+ * changed, tells how many more places lie before the word. Then pre_morph and post_morph get it, before and after
+ * morphology, and can set *stopword to 1 to leave it out. What they write to word only decides whether it is a
+ * stopword; post_morph has to return 1 for that. Each may write room bytes to word, with the zero byte.
  *
  * Each library has int LIBRARY_ver () that returns VEXLOR_UDF_VERSION. */
 
