@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 #include <random>
+#include <sys/resource.h>
 
 namespace
 {
@@ -56,6 +57,12 @@ uint64_t GetID ( CVexDict & tDict, const std::string & sWord )
 uint64_t GetPlainID ( CVexDict & tDict, const std::string & sWord )
 {
 	return sWord.empty () ? 0 : tDict.GetWordID ( (const uint8_t *)sWord.c_str (), int ( sWord.size () ), false );
+}
+long GetPeakMB ()
+{
+	rusage tUsage;
+	getrusage ( RUSAGE_SELF, &tUsage );
+	return tUsage.ru_maxrss / 1024;
 }
 } // namespace
 
@@ -183,6 +190,38 @@ TEST ( Dictionary, RefusesOffsetsThatItCannotKeep )
 		DictHeader_t tHeader;
 		EXPECT_EQ ( iOffset <= UINT32_MAX, pDict->DictEnd ( &tHeader, 1 << 20, tTest.m_sError ) );
 	}
+}
+
+// Each sorted block of words had a buffer of its own size: together they took what the limit was there to save.
+TEST ( Dictionary, MergesManyBlocksWithLittleMemory )
+{
+	static constexpr int WORDS = 500000;
+	DictTest_t tTest;
+	const auto fnWrite = [&] ( int iMemory )
+	{
+		Dict_t pDict = tTest.Create ();
+		CVexAutofile tTemp ( tTest.m_tFolder.Path ( "temp" ), O_RDWR | O_CREAT | O_TRUNC, tTest.m_sError );
+		CVexAutofile tFile ( tTest.m_tFolder.Path ( "dict" ), O_RDWR | O_CREAT | O_TRUNC, tTest.m_sError );
+		pDict->DictBegin ( tTemp, tFile, iMemory );
+		std::string sWord ( 126, 'x' );
+		for ( int64_t i = 0; i < WORDS; i++ )
+		{
+			sWord.replace ( 110, 6, std::to_string ( 100000 + i * 7919 % WORDS ) );
+			CVexDictEntry tEntry;
+			tEntry.m_sKeyword = reinterpret_cast<const uint8_t *> ( sWord.c_str () );
+			tEntry.m_iDoclistOffset = i;
+			tEntry.m_iDocs = tEntry.m_iHits = 1;
+			pDict->DictEntry ( tEntry );
+		}
+		DictHeader_t tHeader;
+		EXPECT_TRUE ( pDict->DictEnd ( &tHeader, iMemory, tTest.m_sError ) ) << tTest.m_sError.scstr ();
+		EXPECT_EQ ( WORDS / VEX_WORDLIST_CHECKPOINT + 1, tHeader.m_iDictCheckpoints );
+		return tTest.m_tFolder.ReadText ( "dict" );
+	};
+	const long iBefore = GetPeakMB ();
+	const std::string sMerged = fnWrite ( 1 << 20 );
+	EXPECT_GT ( 35, GetPeakMB () - iBefore ) << "MB";
+	EXPECT_TRUE ( sMerged == fnWrite ( 1 << 30 ) ) << "sorted at once";
 }
 
 TEST ( QueryDictionaries, LookWordsUpAsIndexesStoreThem )

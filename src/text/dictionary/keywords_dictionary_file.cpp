@@ -193,10 +193,8 @@ bool CVexDictKeywords::WriteKeywords ( DictHeader_t * pHeader, int iMemLimit, CV
 		return false;
 
 	const int iBlocks = int ( m_dDictBlocks.GetLength () );
-	int64_t iLongest = 0;
-	for ( const DictBlock_t & tBlock : m_dDictBlocks )
-		iLongest = std::max ( iLongest, tBlock.m_iLength );
-	int iBinSize = CVexBin::CalcBinSize ( std::max<int64_t> ( iMemLimit, iLongest * iBlocks ), iBlocks, "sort_dict" );
+	// no word about small buffers: they take no longer here, and not every caller's memory comes from mem_limit
+	const int iBinSize = CVexBin::CalcBinSize ( iMemLimit, iBlocks, nullptr );
 	CVexFixedVector<BlockReader_c> dReaders ( iBlocks );
 	CVexQueue<int, ByKeyword_t> tQueue ( iBlocks, { dReaders.Begin () } );
 	const auto fnRead = [&] ( int iBlock )

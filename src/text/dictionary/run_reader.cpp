@@ -14,24 +14,22 @@ CVexBin::CVexBin ( bool bWordDict ) : m_bWordDict ( bWordDict )
 	m_tHit.m_sKeyword = bWordDict ? m_sKeyword : nullptr;
 }
 
-int CVexBin::CalcBinSize ( int64_t iMemoryLimit, int iBlocks, const char * sPhase, bool bWarn )
+int CVexBin::CalcBinSize ( int64_t iMemoryLimit, int iBlocks, const char * sPhase )
 {
 	static constexpr int MIN_SIZE = 8192;
 	static constexpr int GOOD_SIZE = 262144;
 	if ( iBlocks <= 0 )
 		return MIN_SIZE;
 
-	int64_t iSize = std::min<int64_t> ( ( iMemoryLimit / iBlocks + 2048 ) & ~int64_t ( 4095 ), INT_MAX & ~4095 );
-	if ( iSize < MIN_SIZE )
-	{
+	const int64_t iShare = std::min<int64_t> ( ( iMemoryLimit / iBlocks + 2048 ) & ~int64_t ( 4095 ), INT_MAX & ~4095 );
+	const int iSize = int ( std::max<int64_t> ( iShare, MIN_SIZE ) );
+	if ( sPhase && iShare < MIN_SIZE )
 		vexWarn ( "%s: mem_limit=%d kb extremely low, increasing to %d kb", sPhase, int ( iMemoryLimit / 1024 ),
 			int ( int64_t ( iBlocks ) * MIN_SIZE / 1024 ) );
-		iSize = MIN_SIZE;
-	}
-	if ( iSize < GOOD_SIZE && bWarn )
-		vexWarn ( "%s: merge_block_size=%d kb too low, increasing mem_limit may improve performance", sPhase,
-			int ( iSize / 1024 ) );
-	return int ( iSize );
+	if ( sPhase && iSize < GOOD_SIZE )
+		vexWarn (
+			"%s: merge_block_size=%d kb too low, increasing mem_limit may improve performance", sPhase, iSize / 1024 );
+	return iSize;
 }
 
 void CVexBin::Init ( int iFD, int64_t * pSharedOffset, int iBufferSize )

@@ -47,8 +47,9 @@ public:
 	/// With bWordDict runs of hits have the texts of words.
 	explicit CVexBin ( bool bWordDict = false );
 
-	/// The size of each run's buffer when that much memory serves them all. The name goes into warnings.
-	static int CalcBinSize ( int64_t iMemoryLimit, int iBlocks, const char * sPhase, bool bWarn = true );
+	/// The size of each run's buffer when that much memory serves them all. Warnings that it is little name the phase;
+	/// without a name there are none.
+	static int CalcBinSize ( int64_t iMemoryLimit, int iBlocks, const char * sPhase );
 	void Init ( int iFD, int64_t * pSharedOffset, int iBufferSize );
 
 	// Bytes, for runs of rows and of dictionary entries. A negative byte is the end or an error.
