@@ -84,8 +84,8 @@ TEST ( TextChain, FiltersReachTheIndex )
 		{ "wordforms = wordforms.txt", "in New York", { "in", "nyc" } },
 		{ "wordforms = wordforms.txt\nhtml_strip = 1\nindex_sp = 1", "the inc was", { "company", "the", "was" } },
 		{ "wordforms = wordforms.txt\nhtml_strip = 1\nindex_sp = 1\nblend_chars = .", "the U.S. army", { "america" } },
-		// the code of the pair must not spoil the words; each key here has its length in front
-		{ "morphology = metaphone\nbigram_index = all", "quick fox", { "\xa0\x46KS", "\x90KK", "\xa2\x46KS" } },
+		// the pair has no code, which would be that of another word; each code here has its length in front
+		{ "morphology = metaphone\nbigram_index = all", "quick fox", { "\xa0\x46KS", "\x90KK", "quick\3fox" } },
 	};
 	for ( const auto & tCase : dCases )
 	{

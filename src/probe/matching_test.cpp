@@ -155,6 +155,7 @@ TEST ( Matching, KeepsOperatorsToTheirPlaces )
 		{ "", "1\tb a c\t\t1\n2\ta b c\t\t1\n", { "a << (b << c)", "2" } },
 		{ "morphology = stem_en\nbigram_index = all", "1\trunning shoes\t\t1\n2\trun shoe\t\t1\n",
 			{ "\"run shoes\"", "1 2" } },
+		{ "morphology = metaphone\nbigram_index = all", "1\ta b c d e\t\t1\n2\tcat\t\t1\n", { "cat", "2" } },
 		{ "hitless_words = all", "1\tleft\t\t1\n2\tleft red fox\t\t1\n",
 			{ "left \"red fox\"", "2", "can't create phrase node, hitlists unavailable (hitlists=0, nodes=2)" } },
 	};

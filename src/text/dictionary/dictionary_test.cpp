@@ -111,6 +111,37 @@ TEST ( Dictionary, GivesAWordTheIdOfItsNormalForm )
 		}
 }
 
+// A search for a word must not find two neighbours.
+TEST ( Dictionary, MakesNoWordOfAPair )
+{
+	std::mt19937 tRandom ( 1 );
+	const auto fnWord = [&] ( std::initializer_list<const char *> dParts )
+	{
+		std::string sWord;
+		for ( uint32_t i = tRandom () % 4; i < 4; i++ )
+			sWord += dParts.begin ()[tRandom () % dParts.size ()];
+		return sWord;
+	};
+	DictTest_t tTest;
+	for ( const char * sMorphology : { "stem_en", "stem_ru", "stem_cz", "stem_ar", "soundex", "metaphone" } )
+	{
+		tTest.m_tSettings.m_sMorphology = sMorphology;
+		Dict_t pDict = tTest.Create ();
+		for ( int i = 0; i < 20000; i++ )
+		{
+			uint8_t dPair[VEX_WORD_BUFFER] = {};
+			std::string sPair;
+			for ( int iWord = 0; iWord < 2; iWord++ )
+				sPair += ( iWord ? "\3" : "" ) +
+						 ( i % 2 ? fnWord ( { "a", "c", "k", "x", "s", "ed", "ing", "e", "ly", "at", "ion" } )
+								 : fnWord ( { "и", "в", "ами", "ь", "ется", "ů", "ách", "e", "ال", "و", "ات", "ة" } ) );
+			sPair.copy ( reinterpret_cast<char *> ( dPair ), sPair.size () );
+			pDict->ApplyStemmers ( dPair );
+			ASSERT_TRUE ( strchr ( reinterpret_cast<char *> ( dPair ), MAGIC_WORD_BIGRAM ) ) << sMorphology << sPair;
+		}
+	}
+}
+
 // Many letters of three bytes without a blank between them, as in Thai, make words that an index cuts.
 TEST ( Dictionary, LooksForLongWordsAsTheIndexHasThem )
 {

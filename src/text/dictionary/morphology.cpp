@@ -125,6 +125,11 @@ static bool StemRussianTail ( uint8_t * pWord, int iLength )
 bool CVexTemplateDictTraits::StemById ( uint8_t * pWord, int iMorph ) const
 {
 	int iLength = vexStrlen ( pWord );
+	// These can lose the mark between the words of a pair, and searches for another word would find it. What the others
+	// make of pairs stays, for earlier servers ask for it.
+	if ( ( iMorph == MORPH_METAPHONE || iMorph == MORPH_STEM_CZ ) &&
+		 memchr ( pWord, MAGIC_WORD_BIGRAM, size_t ( iLength ) ) )
+		return false;
 	switch ( iMorph )
 	{
 	case MORPH_STEM_EN: return stem_en ( pWord, iLength );
