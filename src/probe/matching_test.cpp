@@ -426,6 +426,30 @@ TEST ( Matching, FindsTextsOfSignsByTheirPhrases )
 		CheckTextsFindThemselves ( dTexts, dQueries, sKeys );
 }
 
+// The rows of a joined field make one text, but no pair reaches from one to the next.
+TEST ( Matching, FindsPhrasesAcrossJoinedRows )
+{
+	setenv ( "ASAN_OPTIONS", "detect_leaks=0", 1 ); // the driver of SQLite leaves memory behind
+	TestProbe_c tProbe;
+	for ( const char * sPairs : { "", "bigram_index = all", "bigram_index = first_freq\nbigram_freq_words = red" } )
+	{
+		tProbe.Write (
+			"x.conf", std::string ( "source s {\ntype = odbc\nodbc_dsn = DRIVER={SQLite3};Database=:memory:\n"
+									"sql_query = SELECT 1, 5 AS gid, 'a cat' AS title UNION SELECT 2, 6, 'a dog'\n"
+									"sql_attr_uint = gid\nsql_joined_field = tags from query; "
+									"SELECT 1, 'red' UNION ALL SELECT 1, 'fox' UNION ALL SELECT 2, 'red dog'\n}\n"
+									"index i {\nsource = s\npath = i\n" ) +
+						  sPairs + "\n}\n" );
+		ASSERT_EQ ( "[0] ", tProbe.Index () );
+		std::string sRequests, sTotals;
+		for ( const char * sQuery : { "\"red fox\"", "\"red dog\"", "\"fox red\"" } )
+			sRequests += MakeSearch ( sQuery ) + "}\n";
+		for ( const std::string & sAnswer : SplitLines ( tProbe.Ask ( sRequests ) ) )
+			sTotals += sAnswer.substr ( 0, sAnswer.find ( ',' ) );
+		EXPECT_EQ ( R"({"total":1{"total":1{"total":0)", sTotals ) << sPairs;
+	}
+}
+
 TEST ( Matching, FindsNoMarksAndPairs )
 {
 	const SearchCase_t dCases[] = { { "*h1*", "2" }, { "red*fox", "" }, { "*red*", "1 3" } };

@@ -85,6 +85,14 @@ struct CVexIndexSettings : CVexSourceSettings
 	EVexRlpMode m_eRlpMode = VEX_RLP_NONE;
 	CVexString m_sRlpContext;
 	CVexString m_sIndexTokenFilter;
+
+	/// For an index that lacks pairs of some neighbours: phrases then look for each of their words.
+	void ForgetPairs ()
+	{
+		m_eBigramIndex = VEX_BIGRAM_NONE;
+		m_sBigramFreqWords = "";
+		m_dBigramFreqWords.Reset ();
+	}
 };
 
 enum EVexTokenizerType : int

@@ -159,6 +159,7 @@ bool IndexBuild_c::CollectHits ( CVexSource & tSource )
 
 bool IndexBuild_c::CollectJoinedHits ( CVexSource & tSource )
 {
+	m_tSettings.ForgetPairs (); // a row goes on behind the one before it, but their words make no pair
 	if ( m_bWordDict && m_pDict->HitblockGetMemUse () && m_tHits->GetHits () && !FlushHits () )
 		return false;
 	while ( true )

@@ -266,7 +266,7 @@ bool IndexMerge_c::WriteHeader ( const DictHeader_t & tDictHeader, int iKilled )
 	if ( tDst.m_eBigramIndex != tSrc.m_eBigramIndex || !( tDst.m_sBigramFreqWords == tSrc.m_sBigramFreqWords ) ||
 		 vexHasGaps ( tDst, m_tDst.GetTokenizer ()->GetSettings () ) !=
 			 vexHasGaps ( tSrc, m_tSrc.GetTokenizer ()->GetSettings () ) )
-		tSettings.m_eBigramIndex = VEX_BIGRAM_NONE;
+		tSettings.ForgetPairs ();
 	WriteHeader_t tWrite;
 	tWrite.m_pSettings = &tSettings;
 	tWrite.m_pSchema = &m_tSettingsIndex.GetMatchSchema ();
