@@ -2,6 +2,7 @@
 
 #include "plainindex/build/build_fixture.h"
 
+#include "index/filter_settings.h"
 #include "text/dictionary/dictionary.h"
 #include "text/tokenizer.h"
 
@@ -263,6 +264,20 @@ TEST_F ( PlainIndexLoad, FindsSoundIndexesOfEveryFormatSound )
 			BuildTest_t::PrintedBy ( [&] ( FILE * fp ) { iFails = tIndex.DebugCheck ( fp ); } );
 		EXPECT_EQ ( v < 30 ? 0 : 1, iFails ) << v << ": " << sPrinted; // one for the text file that is gone
 	}
+}
+
+// Formats before 29 name one file of wordforms, even where there is none.
+TEST_F ( PlainIndexLoad, TakesNoNameForNoWordforms )
+{
+	TestFolder_c dFolders[2];
+	WriteFiles ( dFolders[0], 28 );
+	WriteFiles ( dFolders[1], 29 );
+	LoadedIndex_t tMain ( dFolders[0] );
+	LoadedIndex_t tDelta ( dFolders[1] );
+	vexSetLogger ( vexLogToStdout );
+	testing::internal::CaptureStdout ();
+	EXPECT_TRUE ( tMain.Merge ( &tDelta, {}, false ) ) << tMain.GetLastError ().scstr ();
+	EXPECT_EQ ( std::string::npos, testing::internal::GetCapturedStdout ().find ( "was built with another" ) );
 }
 
 TEST_F ( PlainIndexLoad, RefusesAHeaderCutAnywhere )

@@ -285,8 +285,8 @@ void LoadDictionarySettings ( CVexReader & tReader, CVexDictSettings & tSettings
 	tEmbeddedFiles.m_dWordformFiles.Reset ();
 	if ( uVersion >= 29 )
 		ReadList ( tReader, tEmbeddedFiles.m_dWordformFiles, fnWordforms );
-	else
-		tEmbeddedFiles.m_dWordformFiles.Add ( fnWordforms () );
+	else if ( CVexSavedFile tFile = fnWordforms (); !tFile.m_sFilename.IsEmpty () ) // there is one name in any case
+		tEmbeddedFiles.m_dWordformFiles.Add ( std::move ( tFile ) );
 	tSettings.m_dWordforms.Reset ();
 	for ( const CVexSavedFile & tFile : tEmbeddedFiles.m_dWordformFiles )
 		tSettings.m_dWordforms.Add ( tFile.m_sFilename );
