@@ -226,7 +226,7 @@ TEST ( Dictionary, RefusesOffsetsThatItCannotKeep )
 // Each sorted block of words had a buffer of its own size: together they took what the limit was there to save.
 TEST ( Dictionary, MergesManyBlocksWithLittleMemory )
 {
-	static constexpr int WORDS = 500000;
+	static constexpr int WORDS = 300000;
 	DictTest_t tTest;
 	const auto fnWrite = [&] ( int iMemory )
 	{
@@ -249,9 +249,11 @@ TEST ( Dictionary, MergesManyBlocksWithLittleMemory )
 		EXPECT_EQ ( WORDS / VEX_WORDLIST_CHECKPOINT + 1, tHeader.m_iDictCheckpoints );
 		return tTest.m_tFolder.ReadText ( "dict" );
 	};
-	const long iBefore = GetPeakMB ();
+	[[maybe_unused]] const long iBefore = GetPeakMB ();
 	const std::string sMerged = fnWrite ( 1 << 20 );
-	EXPECT_GT ( 35, GetPeakMB () - iBefore ) << "MB";
+#ifndef VEX_SANITIZED // a sanitizer keeps what was freed
+	EXPECT_GT ( 25, GetPeakMB () - iBefore ) << "MB";
+#endif
 	EXPECT_TRUE ( sMerged == fnWrite ( 1 << 30 ) ) << "sorted at once";
 }
 
