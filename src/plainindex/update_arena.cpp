@@ -226,10 +226,23 @@ bool CVexArena::AddLog ( TagDesc_t & tTag, bool bAccepted )
 	int iLog = RawAlloc ( sizeof ( TagLog_t ), bAccepted );
 	if ( iLog < 0 )
 		return false;
-	GetLog ( iLog ).m_iUsed = 0;
-	GetLog ( iLog ).m_iNext = tTag.m_iLogHead;
+	TagLog_t & tLog = GetLog ( iLog );
+	tLog.m_iUsed = 0;
+	tLog.m_iNewer = -1;
+	tLog.m_iOlder = tTag.m_iLogHead;
+	if ( tTag.m_iLogHead >= 0 )
+		GetLog ( tTag.m_iLogHead ).m_iNewer = iLog;
 	tTag.m_iLogHead = iLog;
 	return true;
+}
+
+void CVexArena::RemoveLog ( TagDesc_t & tTag, int iLog )
+{
+	const TagLog_t & tLog = GetLog ( iLog );
+	( tLog.m_iNewer >= 0 ? GetLog ( tLog.m_iNewer ).m_iOlder : tTag.m_iLogHead ) = tLog.m_iOlder;
+	if ( tLog.m_iOlder >= 0 )
+		GetLog ( tLog.m_iOlder ).m_iNewer = tLog.m_iNewer;
+	RawFree ( iLog );
 }
 
 CVexArena::TagDesc_t * CVexArena::AddTag ( int iTag, bool bAccepted )
@@ -296,13 +309,7 @@ void CVexArena::TaggedFreeIndex ( int iTag, int iIndex )
 	int * pEntry = std::find ( tLog.m_dEntries, tLog.m_dEntries + tLog.m_iUsed, iIndex );
 	*pEntry = tLog.m_dEntries[--tLog.m_iUsed];
 	if ( !tLog.m_iUsed )
-	{
-		int * pLink = &pTag->m_iLogHead;
-		while ( *pLink != iLog )
-			pLink = &GetLog ( *pLink ).m_iNext;
-		*pLink = tLog.m_iNext;
-		RawFree ( iLog );
-	}
+		RemoveLog ( *pTag, iLog );
 	if ( !--pTag->m_iAllocs )
 		RemoveTag ( pTag );
 }
@@ -332,7 +339,7 @@ void CVexArena::TaggedFreeTag ( int iTag )
 	TagDesc_t * pTag = FindTag ( iTag );
 	if ( !pTag )
 		return;
-	for ( int iLog = pTag->m_iLogHead; iLog >= 0; iLog = GetLog ( iLog ).m_iNext )
+	for ( int iLog = pTag->m_iLogHead; iLog >= 0; iLog = GetLog ( iLog ).m_iOlder )
 		for ( int i = 0; i < GetLog ( iLog ).m_iUsed; i++ )
 			RawFree ( GetLog ( iLog ).m_dEntries[i] );
 	RemoveTag ( pTag );
@@ -342,9 +349,9 @@ void CVexArena::RemoveTag ( TagDesc_t * pTag )
 {
 	for ( int iLog = pTag->m_iLogHead; iLog >= 0; )
 	{
-		int iNext = GetLog ( iLog ).m_iNext;
+		const int iOlder = GetLog ( iLog ).m_iOlder;
 		RawFree ( iLog );
-		iLog = iNext;
+		iLog = iOlder;
 	}
 	m_dTags.Remove ( pTag - m_dTags.Begin () );
 }

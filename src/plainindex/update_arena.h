@@ -75,11 +75,13 @@ private:
 		int m_iAllocs;
 		int m_iLogHead;
 	};
-	/// Which lists a tag has; a chain with the newest block first.
+	/// Which lists a tag has; a chain with the newest block first. It goes both ways, as any block may be the next that
+	/// all lists have left.
 	struct TagLog_t
 	{
 		int m_iUsed;
-		int m_iNext;
+		int m_iNewer; ///< -1 at the ends
+		int m_iOlder;
 		int m_dEntries[LOG_ENTRIES];
 	};
 
@@ -116,6 +118,7 @@ private:
 	TagDesc_t * AddTag ( int iTag, bool bAccepted );
 	/// A new newest block; false when there is no room.
 	bool AddLog ( TagDesc_t & tTag, bool bAccepted );
+	void RemoveLog ( TagDesc_t & tTag, int iLog );
 	void RemoveTag ( TagDesc_t * pTag );
 };
 
@@ -145,7 +148,7 @@ template <typename FN> void CVexArena::ExamineTag ( int iTag, FN fnTest )
 {
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
 	if ( const TagDesc_t * pTag = FindTag ( iTag ) )
-		for ( int iLog = pTag->m_iLogHead; iLog >= 0; iLog = GetLog ( iLog ).m_iNext )
+		for ( int iLog = pTag->m_iLogHead; iLog >= 0; iLog = GetLog ( iLog ).m_iOlder )
 			for ( int i = 0; i < GetLog ( iLog ).m_iUsed; i++ )
 				fnTest ( GetLog ( iLog ).m_dEntries[i] );
 }

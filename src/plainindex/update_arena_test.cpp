@@ -1,7 +1,11 @@
 #include "plainindex/update_arena.h"
 
+#include "base/utf8_text.h"
+
 #include <gtest/gtest.h>
 #include <optional>
+#include <random>
+#include <set>
 #include <vector>
 
 // Rows store these places, so the layout must not change.
@@ -70,6 +74,63 @@ TEST ( CVexArena, ReturnsEveryPageWhateverTheOrderOfFreeing )
 	EXPECT_EQ ( -1, tArena.TaggedAlloc ( 8, 1 ) );
 	tArena.TaggedFreeTag ( 8 );
 	EXPECT_NE ( -1, tArena.TaggedAlloc ( 9, 20 ) );
+}
+
+TEST ( CVexArena, KnowsItsListsWhoeverFreesThem )
+{
+	CVexArena tArena;
+	ASSERT_NE ( nullptr, tArena.Init ( 1 << 24 ) );
+	std::vector<int> dLists[3];
+	std::mt19937 tRandom ( 5 );
+	for ( int i = 0; i < 60000; i++ )
+	{
+		const int iTag = int ( tRandom () % 3 );
+		std::vector<int> & dTag = dLists[iTag];
+		// now and then nothing is left
+		if ( i / 3000 % 2 ? tRandom () % 4 : tRandom () % 4 == 0 )
+		{
+			if ( dTag.empty () )
+				continue;
+			std::swap ( dTag[tRandom () % dTag.size ()], dTag.back () );
+			tArena.TaggedFreeIndex ( iTag, dTag.back () );
+			dTag.pop_back ();
+		}
+		else
+			dTag.push_back ( tArena.TaggedAlloc ( iTag, 20 ) );
+		if ( i % 500 )
+			continue;
+		std::vector<int> dSeen;
+		tArena.ExamineTag ( iTag, [&] ( int iIndex ) { dSeen.push_back ( iIndex ); } );
+		ASSERT_EQ (
+			std::multiset<int> ( dTag.begin (), dTag.end () ), std::multiset<int> ( dSeen.begin (), dSeen.end () ) )
+			<< i;
+		ASSERT_EQ ( !dTag.empty (), tArena.HasLists ( iTag ) );
+	}
+}
+
+// A second update of all documents frees the oldest lists first.
+TEST ( CVexArena, FreesOldListsAsFastAsNewOnes )
+{
+	constexpr int LISTS = 400000;
+	constexpr int TAG = 7;
+	CVexArena tArena;
+	ASSERT_NE ( nullptr, tArena.Init ( 1 << 26 ) );
+	std::vector<int> dLists ( LISTS );
+	int64_t dBest[2] = { INT64_MAX, INT64_MAX };
+	// a busy machine may delay some tries, not all
+	for ( int i = 0; i < 10 && ( i < 4 || dBest[0] > 10 * dBest[1] ); i++ )
+	{
+		for ( int & iList : dLists )
+			iList = tArena.TaggedAlloc ( TAG, 20 );
+		ASSERT_NE ( -1, dLists.back () );
+		if ( i % 2 )
+			std::reverse ( dLists.begin (), dLists.end () );
+		const int64_t iStart = vexMicroTimer ();
+		for ( int iList : dLists )
+			tArena.TaggedFreeIndex ( TAG, iList );
+		dBest[i % 2] = std::min ( dBest[i % 2], vexMicroTimer () - iStart );
+	}
+	EXPECT_LE ( dBest[0], 10 * dBest[1] );
 }
 
 TEST ( CVexArena, KnowsAThousandTags )
