@@ -137,3 +137,78 @@ TEST ( LiveChanges, MergesAnAttachedIndexWithWhatComesAfterIt )
 	EXPECT_NE ( std::string::npos, dAnswers[8].find ( R"("words":[["blue",1,1]])" ) ) << dAnswers[8];
 	EXPECT_NE ( std::string::npos, dAnswers[9].find ( R"("chunks":1,)" ) ) << dAnswers[9];
 }
+
+// Neither files nor memory, nor what the plain index has not saved yet.
+TEST ( LiveChanges, AttachChangesNothingWhenItRefuses )
+{
+	const struct
+	{
+		const char * m_sLiveKeys;
+		const char * m_sMainKeys;
+		const char * m_sBefore; ///< in the shell
+		const char * m_sError;
+		bool m_bEmpty = false;
+	} dCases[] = {
+		{ "", "stopword_step = 0", ":",
+			"ATTACH currently requires stopword_step=1 in disk index (RT-side support not implemented yet)" },
+		{ "", "docinfo = inline", ":",
+			"ATTACH currently requires docinfo=extern in disk index (RT-side support not implemented yet)" },
+		{ "", "charset_table = a..z", ":",
+			"ATTACH currently requires same tokenizer settings (RT-side support not implemented yet)" },
+		{ "", "morphology = stem_en", ":",
+			"ATTACH currently requires same dictionary settings (RT-side support not implemented yet)" },
+		{ "rt_attr_uint = price", "", ":",
+			"ATTACH currently requires same attributes declaration (RT-side support not implemented yet)" },
+		{ "", "", "rm main.vxs", "link to main.vxs failed: No such file or directory" },
+		{ "", "", "rm main.vxs", "link to main.vxs failed: No such file or directory", true },
+		{ "", "stopwords = stops", "rm stops", "ATTACH failed, stops unreadable: No such file or directory", true },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		const TestProbe_c tProbe;
+		tProbe.Write ( "stops", "the" );
+		tProbe.Write ( "x.conf", R"(index live {
+type = rt
+path = live
+rt_field = title
+rt_attr_uint = gid
+)" + std::string ( tCase.m_sLiveKeys ) +
+									 R"(
+}
+source s {
+type = tsvpipe
+tsvpipe_command = printf '7\told foxes\t10\n'
+tsvpipe_field = title
+tsvpipe_attr_uint = gid
+}
+index main {
+source = s
+path = main
+)" + tCase.m_sMainKeys + R"(
+}
+lookupd {
+binlog_path = .
+}
+)" );
+		tProbe.Index ( "main" );
+		const std::string sShow = R"({"do":"status","index":"live"}
+{"do":"search","index":"live","query":"foxes"}
+)";
+		const std::string sAdd = R"({"do":"insert","index":"live","doc":{"id":1,"title":"red foxes"}}
+{"do":"commit","index":"live"}
+)";
+		const std::vector<std::string> dAnswers =
+			SplitLines ( tProbe.AskInSteps ( { R"({"do":"update","index":"main","values":{"gid":{"7":111}}}
+)" + ( tCase.m_bEmpty ? "" : sAdd ) + sShow,
+				tCase.m_sBefore + std::string ( "; cksum live* main* binlog* >before" ),
+				R"({"do":"attach","index":"live","from":"main"}
+)" + sShow,
+				"cksum live* main* binlog* >after" } ) );
+		ASSERT_LE ( 6u, dAnswers.size () );
+		const std::vector<std::string> dLast ( dAnswers.end () - 5, dAnswers.end () );
+		EXPECT_EQ ( "{\"error\":\"" + std::string ( tCase.m_sError ) + "\"}", dLast[2] );
+		EXPECT_EQ ( dLast[0], dLast[3] );
+		EXPECT_EQ ( dLast[1], dLast[4] );
+		EXPECT_EQ ( tProbe.ReadText ( "before" ), tProbe.ReadText ( "after" ) ) << tCase.m_sError;
+	}
+}

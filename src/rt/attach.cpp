@@ -8,6 +8,7 @@
 #include "rt/same_words.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace
 {
@@ -99,18 +100,20 @@ bool RtIndex_t::CheckAttach ( const CVexIndex & tPlain, bool bEmpty, CVexString 
 	if ( tSettings.m_eDocinfo != VEX_DOCINFO_EXTERN )
 		return vexFail ( sError, "ATTACH currently requires docinfo=extern in disk index (RT-side support not "
 								 "implemented yet)" );
-	if ( bEmpty )
-		return true;
-	if ( !SameWords ( *m_pTokenizer, *tPlain.GetTokenizer () ) )
+	if ( !bEmpty && !SameWords ( *m_pTokenizer, *tPlain.GetTokenizer () ) )
 		return vexFail ( sError, "ATTACH currently requires same tokenizer settings (RT-side support not implemented "
 								 "yet)" );
-	if ( !SameWords ( *m_pDict, *tPlain.GetDictionary () ) )
+	if ( !bEmpty && !SameWords ( *m_pDict, *tPlain.GetDictionary () ) )
 		return vexFail ( sError, "ATTACH currently requires same dictionary settings (RT-side support not implemented "
 								 "yet)" );
 	CVexString sDifference;
-	return m_tSchema.CompareTo ( tPlain.GetMatchSchema (), sDifference ) ||
-		   vexFail ( sError, "ATTACH currently requires same attributes declaration (RT-side support not implemented "
-							 "yet)" );
+	if ( !bEmpty && !m_tSchema.CompareTo ( tPlain.GetMatchSchema (), sDifference ) )
+		return vexFail ( sError, "ATTACH currently requires same attributes declaration (RT-side support not "
+								 "implemented yet)" );
+	// files that lie on another disk, or that are gone, can't get a second name
+	const CVexString sPath = GetNextChunkPath ( GetChunks (), sError );
+	return !sPath.IsEmpty () && ChunkFiles_c ( tPlain.GetFilename () )
+									.Link ( NewChunkFiles_c ( ChunkFiles_c ( sPath ).Path ( "copy" ) ), sError );
 }
 
 bool RtIndex_t::GetAttachedSetup ( const CVexIndex & tPlain, CVexReconfigureSetup & tSetup, CVexString & sError ) const
@@ -132,18 +135,25 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		return false;
 	ReplacedDocs_c tReplaced ( tPlain, *GetContents () );
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-	if ( !tPlain.SaveAttributes ( sError ) || !SaveDiskChunk ( sError ) || !SaveChunkAttrs ( sError ) )
+	std::optional<CVexScopedLock<CVexMutex>> tCommit ( std::in_place, m_tCommitLock );
+	// An empty index takes over schema and settings, so no document may come before that. In another one transactions
+	// go on behind the checks: they change nothing of what these look at.
+	const bool bEmpty = GetContents ()->m_dSegments.IsEmpty () && GetChunks ().IsEmpty ();
+	CVexReconfigureSetup tSetup = GetSetup ();
+	if ( !CheckAttach ( tPlain, bEmpty, sError ) || ( bEmpty && !GetAttachedSetup ( tPlain, tSetup, sError ) ) )
 		return false;
-	tReplaced.Update ( *GetContents () );
-	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
-	if ( !SaveRest ( sError ) )
+	if ( !bEmpty )
+	{
+		tCommit.reset (); // for most of what takes long
+		if ( !tPlain.SaveAttributes ( sError ) || !SaveDiskChunk ( sError ) || !SaveChunkAttrs ( sError ) )
+			return false;
+		tReplaced.Update ( *GetContents () );
+		tCommit.emplace ( m_tCommitLock );
+	}
+	if ( !tPlain.SaveAttributes ( sError ) || !SaveRest ( sError ) )
 		return false;
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	const bool bEmpty = m_pContents->m_dChunks.IsEmpty (); // only then it takes over schema and settings
-	CVexReconfigureSetup tSetup = GetSetup ();
-	// the log forgets the updates that came before the new ".meta"
-	if ( !CheckAttach ( tPlain, bEmpty, sError ) || !SaveLastAttrs ( sError ) ||
-		 ( bEmpty && !GetAttachedSetup ( tPlain, tSetup, sError ) ) )
+	if ( !SaveLastAttrs ( sError ) ) // the log forgets the updates that came before the new ".meta"
 		return false;
 	tReplaced.Update ( *m_pContents );
 

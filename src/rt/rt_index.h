@@ -319,6 +319,7 @@ private:
 	void UpdateChunks ( Update_t & tUpdate );
 
 	// attach.cpp
+	/// All that may refuse an index, before anything changes.
 	[[nodiscard]] bool CheckAttach ( const CVexIndex & tPlain, bool bEmpty, CVexString & sError ) const;
 	/// What an empty index takes over.
 	[[nodiscard]] bool GetAttachedSetup (
