@@ -154,13 +154,14 @@ static bool FixupTokenizerAndDictionary (
 	{
 		CVexDictSettings tSettings;
 		vexConfDictionary ( hIndex, tSettings );
+		sError = nullptr;
 		CVexRefcountedPtr<CVexDict> pDict ( vexCreateDictionaryCRC (
 			tSettings, nullptr, pIndex->GetTokenizer (), pIndex->GetName (), bStripPath, sError ) );
-		if ( !pDict )
-		{
+		if ( !sError.IsEmpty () )
 			vexWarning ( "index '%s': %s", pIndex->GetName (), sError.cstr () );
+		if ( !pDict )
 			return false;
-		}
+		sError = nullptr;
 		pIndex->SetDictionary ( pDict.Ptr () );
 	}
 	if ( bNewTokenizer )

@@ -212,3 +212,29 @@ binlog_path = .
 		EXPECT_EQ ( tProbe.ReadText ( "before" ), tProbe.ReadText ( "after" ) ) << tCase.m_sError;
 	}
 }
+
+// New documents are not stemmed then, which nobody would see for long.
+TEST ( LiveChanges, TellOfAnUnknownStemmer )
+{
+	for ( const std::string sType : { "rt", "percolate" } )
+	{
+		const auto fnConfig = [&] ( const char * sMorphology )
+		{
+			return "index live {\ntype = " + sType + "\npath = live\nrt_field = title\nrt_attr_uint = gid\n" +
+				   sMorphology + "\n}\n";
+		};
+		const std::string sWarning = "WARNING: index 'live': unknown stemmer stem_eng; skipped\n";
+		const TestProbe_c tProbe;
+		tProbe.Write ( "x.conf", fnConfig ( "" ) );
+		tProbe.Write ( "new.conf", fnConfig ( "morphology = stem_eng" ) );
+		EXPECT_EQ ( 2, SplitLines ( tProbe.AskInSteps ( { R"({"do":"status","index":"live"}
+)",
+										"cp new.conf x.conf", R"({"do":"reconfigure","index":"live"}
+)" } ) )
+						   .size () );
+		EXPECT_TRUE ( tProbe.ReadText ( "log" ).starts_with ( sWarning ) ) << tProbe.ReadText ( "log" );
+		tProbe.Shell ( "rm live.*" );
+		tProbe.Ask ( R"({"do":"status","index":"live"})" ); // a new one
+		EXPECT_TRUE ( tProbe.ReadText ( "log" ).starts_with ( sWarning ) ) << tProbe.ReadText ( "log" );
+	}
+}

@@ -1,6 +1,7 @@
 #include "rt/reconfigure.h"
 
 #include "base/checksum.h"
+#include "base/log.h"
 #include "rt/same_words.h"
 #include "text/morphology/lemmatize_word.h"
 #include "text/text_chain.h"
@@ -52,6 +53,7 @@ bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings
 		vexFail ( sError, "'%s' failed to create %s, error '%s'", tIndex.GetName (), sPart, sReason.scstr () );
 		return true;
 	};
+	sError = nullptr;
 	CVexRefcountedPtr<IVexTokenizer> pTokenizer ( IVexTokenizer::Create ( tSettings.m_tTokenizer, nullptr, sError ) );
 	if ( !pTokenizer )
 		return fnFail ( "tokenizer" );
@@ -59,6 +61,9 @@ bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings
 		vexCreateDictionaryCRC ( tSettings.m_tDict, nullptr, pTokenizer.Ptr (), tIndex.GetName (), false, sError ) );
 	if ( !pDict )
 		return fnFail ( "dictionary" );
+	if ( !sError.IsEmpty () ) // as an unknown stemmer, which is skipped
+		vexWarning ( "index '%s': %s", tIndex.GetName (), sError.scstr () );
+	sError = nullptr;
 	pTokenizer = IVexTokenizer::CreateMultiformFilter ( pTokenizer.Ptr (), pDict->GetMultiWordforms () );
 	CVexIndexSettings tNew = tSettings.m_tIndex;
 	SettleSettings ( *pDict, tNew ); // otherwise the same ones would differ
@@ -79,7 +84,6 @@ bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings
 			}
 		}
 	}
-	sError = nullptr; // what is left is a notice
 	if ( bSameSchema && bSameFilter && SameWords ( *pTokenizer, *tIndex.GetTokenizer () ) &&
 		 SameWords ( *pDict, *tIndex.GetDictionary () ) &&
 		 vexGetSettingsFNV ( tNew ) == vexGetSettingsFNV ( tIndex.GetSettings () ) )
