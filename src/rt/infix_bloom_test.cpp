@@ -53,3 +53,39 @@ TEST ( InfixBloom, NamesTheBlockOfEachPartOfAWord )
 	EXPECT_TRUE ( fnFind ( "w" ).IsEmpty () );
 	EXPECT_TRUE ( fnFind ( "zz" ).IsEmpty () );
 }
+
+TEST ( InfixBloom, IsMadeForFilesThatLackIt )
+{
+	constexpr size_t BLOOM_BYTES = 4 + BLOOM_BLOCK_WORDS * 8; ///< of the only segment, which has a single block
+	constexpr size_t FIELD_LENGTHS = 4 + 8;
+	constexpr size_t FIRST_CHUNK = 12; ///< place of the number that version 6 brought
+	constexpr size_t LATER_PARTS = 4 + 1 + 1 + 4 + 4;
+	LiveFixture_c tLive ( "min_infix_len = 2\ncharset_table = a..z, U+F6, U+DF" );
+	tLive.Open ();
+	ASSERT_TRUE ( tLive.Add ( { 1, "gr\u00f6\u00dfe" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	const auto fnBloom = [&]
+	{
+		const VexChunkGuard_t tGuard = tLive.Index ().GetReaderChunks ();
+		const auto & dWords = tGuard.m_dRamSegs[0]->m_pStreams->m_dBloomWords;
+		return std::vector<uint64_t> ( dWords.begin (), dWords.end () );
+	};
+	const std::vector<uint64_t> dBloom = fnBloom ();
+	tLive.Close ();
+	const std::string sMeta = tLive.m_tFolder.ReadText ( "rt.meta" );
+	const std::string sRam = tLive.m_tFolder.ReadText ( "rt.ram" );
+	for ( char cVersion : { 5, 6 } )
+	{
+		std::string sOld = sMeta.substr ( 0, sMeta.size () - LATER_PARTS );
+		sOld[4] = cVersion;
+		if ( cVersion == 5 )
+			sOld.erase ( FIRST_CHUNK, 4 );
+		tLive.m_tFolder.Write ( "rt.meta", sOld );
+		tLive.m_tFolder.Write ( "rt.ram", sRam.substr ( 0, sRam.size () - BLOOM_BYTES - FIELD_LENGTHS ) );
+		tLive.Open ();
+		EXPECT_EQ ( dBloom, fnBloom () ) << int ( cVersion );
+		CVexQuery tQuery;
+		tQuery.m_sQuery = "*\u00f6\u00df*";
+		EXPECT_EQ ( "1", tLive.Search ( tQuery ) ) << int ( cVersion );
+	}
+}

@@ -38,9 +38,8 @@ public:
 		: m_iRamBudget ( iRamBudget )
 	{
 		const std::string sText = "index rt\n{\ntype = rt\npath = rt\nrt_field = title\nrt_attr_uint = gid\n"
-								  "rt_attr_string = tag\nrt_attr_multi = cats\n"
-								  "charset_table = 0..9, a..z, A..Z->a..z\n" +
-								  sKeys + "\n}\n";
+								  "rt_attr_string = tag\nrt_attr_multi = cats\n" +
+								  sKeys + "\ncharset_table = 0..9, a..z, A..Z->a..z\n}\n"; // the first one counts
 		EXPECT_TRUE ( m_tParser.Parse ( "test.conf", sText.c_str () ) );
 	}
 	const CVexConfigSection & Section () { return *( *m_tParser.m_tConfig ( "index" ) ) ( "rt" ); }

@@ -85,8 +85,12 @@ bool RtIndex_t::LoadMeta ( CVexReader & tReader, RtContents_t & tNew, uint32_t &
 	tNew.m_tTotals.m_iTotalBytes = tReader.GetOffset ();
 	if ( uVersion >= 2 )
 		m_iTID = tReader.GetOffset ();
-	if ( uVersion >= 4 && !LoadTexts ( tReader, m_bStripPath ) )
-		return false;
+	if ( uVersion >= 4 )
+	{
+		if ( !LoadTexts ( tReader, m_bStripPath ) )
+			return false;
+		m_iMaxCharBytes = m_pTokenizer->GetMaxCodepointLength ();
+	}
 	if ( uVersion >= 5 )
 		m_bKeywords = m_pDict->GetSettings ().m_bKeywordsDict;
 	m_iCheckpointStep = uVersion >= 5 ? int ( tReader.GetDword () ) : 1024;
@@ -94,7 +98,7 @@ bool RtIndex_t::LoadMeta ( CVexReader & tReader, RtContents_t & tNew, uint32_t &
 		return vexFail ( m_sLastError, "invalid meta file %s", sPath );
 	if ( uVersion >= 7 )
 	{
-		m_iMaxCharBytes = int ( tReader.GetDword () );
+		tReader.GetDword (); // the bytes of the longest character: the tokenizer tells them, too
 		const int iValues = tReader.GetByte ();
 		const int iHashes = tReader.GetByte ();
 		bRebuildInfixes = iValues != BLOOM_PER_ENTRY_VALS_COUNT || iHashes != BLOOM_HASHES_COUNT;
@@ -292,9 +296,9 @@ bool RtIndex_t::LoadRamChunk ( RtContents_t & tNew, uint32_t uVersion, bool bReb
 			return vexFail ( m_sLastError, "broken index: %s", sPath.scstr () );
 		SetKilled ( tSegment, dKilled );
 		CountLiveRows ( tSegment, int ( tNew.m_dSegments.GetLength () ), m_sLoadFault );
-		if ( bRebuildInfixes || ( !tStreams.m_dBloomWords.IsEmpty () &&
-									tStreams.m_dBloomWords.GetLength () !=
-										( tStreams.m_dCheckpointList.GetLength () + 1 ) * BLOOM_BLOCK_WORDS ) )
+		// versions 5 and 6 have none
+		if ( bRebuildInfixes || tStreams.m_dBloomWords.GetLength () !=
+									( tStreams.m_dCheckpointList.GetLength () + 1 ) * BLOOM_BLOCK_WORDS )
 			BuildSegmentInfixes ( tStreams, tFormat );
 		tNew.m_dSegments.Add ( pSegment );
 	}
