@@ -51,26 +51,17 @@ public:
 class CVexGrouperValue final : public CVexGrouperAttr
 {
 public:
-	explicit CVexGrouperValue ( const CVexAttrLocator & tLoc ) : CVexGrouperAttr ( tLoc )
-	{
-		m_tKey.m_tLocator[0] = tLoc;
-		m_tKey.PlaceKeys ();
-	}
-	uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const override { return m_tKey.GetKey ( tMatch, 0 ); }
+	using CVexGrouperAttr::CVexGrouperAttr;
+	uint64_t KeyFromMatch ( const CVexMatch & tMatch ) const override { return tMatch.GetAttr ( m_tLocator ); }
 	void KeysFromMatches ( VecTraits_T<const CVexMatch> dMatches, uint64_t * pKeys ) const override
 	{
-		const CVexMatchComparatorState::KeyPlace_t tPlace = m_tKey.m_dPlaces[0];
-		const bool bWholeWord = tPlace.m_iLow >= 0 && !tPlace.m_uHighMask;
-		if ( bWholeWord && !tPlace.m_bDynamic )
+		if ( m_tLocator.m_iBitCount == 32 && !m_tLocator.m_bDynamic )
 			for ( const CVexMatch & tMatch : dMatches )
-				*pKeys++ = tMatch.m_pStatic[tPlace.m_iLow];
+				*pKeys++ = tMatch.m_pStatic[m_tLocator.m_iBitOffset / 32];
 		else
 			for ( const CVexMatch & tMatch : dMatches )
-				*pKeys++ = m_tKey.GetKey ( tMatch, 0 );
+				*pKeys++ = tMatch.GetAttr ( m_tLocator );
 	}
-
-private:
-	CVexMatchComparatorState m_tKey;
 };
 
 bool IsLeapYear ( int iYear )

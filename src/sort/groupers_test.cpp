@@ -1,9 +1,12 @@
+#include "index/attr_update.h"
 #include "query/local_calendar.h"
 #include "sort/groupers.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <ctime>
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace
 {
@@ -32,6 +35,34 @@ TEST ( Groupers, HashTextsByTheirCollation )
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.uKey, GetKey ( CreateGrouperString ( {}, VEX_ATTR_STRING, tCase.eCollation ), tCase.iText ) )
 			<< tCase.iText;
+}
+
+/// Two values in turn: any other is half of each.
+TEST ( Groupers, ReadAWideValueWholeWhileItIsUpdated )
+{
+	uint32_t dRow[2] = {};
+	const CVexAttrLocator tLocator ( 0, 64, false );
+	const CVexRefcountedPtr<CVexGrouper> pGrouper ( CreateGrouperAttr ( tLocator, VEX_ATTR_BIGINT ) );
+	CVexMatch tMatch;
+	tMatch.m_pStatic = dRow;
+	std::atomic<bool> bDone{ false };
+	std::thread tUpdates (
+		[&]
+		{
+			for ( int i = 0; i < 5000000; i++ )
+				vexUpdateRowAttr ( dRow, tLocator, i % 2 ? 0 : UINT64_MAX );
+			bDone = true;
+		} );
+	int iHalf = 0;
+	while ( !bDone )
+	{
+		uint64_t uKey;
+		pGrouper->KeysFromMatches ( { &tMatch, 1 }, &uKey );
+		for ( uint64_t uRead : { uKey, pGrouper->KeyFromMatch ( tMatch ) } )
+			iHalf += uRead + 1 > 1;
+	}
+	tUpdates.join ();
+	EXPECT_EQ ( 0, iHalf );
 }
 
 TEST ( Groupers, JoinSeveralColumns )
