@@ -156,7 +156,8 @@ public:
 	virtual void Finalize ( IVexMatchProcessor & tProcessor, bool bCallProcessInResultSetOrder ) = 0;
 	/// Moves what is kept to pTo, the best first, and returns the number.
 	virtual int Flatten ( CVexMatch * pTo, int iTag ) = 0;
-	virtual const CVexMatch * GetWorst () const { return nullptr; }
+	/// Where the sorter always has the address of its worst match.
+	virtual const CVexMatch * const * GetWorst () const { return nullptr; }
 	/// Lighter matches with greater ids than this one would only be counted.
 	virtual int GetLeastWeight ( uint64_t /* uDocid */ ) const { return INT_MIN; }
 

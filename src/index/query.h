@@ -82,7 +82,7 @@ public:
 	bool m_bSortKbuffer = false;
 	int64_t m_iRandSeed = -1; ///< negative: from the clock
 	EVexCollation m_eCollation = VEX_COLLATION_LIBC_CI;
-	int m_iMaxMatches = 1000; ///< a sorter takes the memory for so many at once, whatever is found
+	int m_iMaxMatches = 1000; ///< a sorter keeps so many, or so many groups
 	// the page, for who asks: results have up to m_iMaxMatches matches from the first one on
 	int m_iOffset = 0;
 	int m_iLimit = 20;

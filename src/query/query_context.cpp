@@ -235,12 +235,12 @@ bool ContextExtra::ExtraDataImpl ( ExtraData_e eType, void ** ppResult )
 {
 	if ( eType != EXTRA_GET_QUEUE_WORST && eType != EXTRA_GET_QUEUE_SORTVAL )
 		return m_pRanker && m_pRanker->ExtraData ( eType, ppResult );
-	const CVexMatch * pWorst = m_pSorter ? m_pSorter->GetWorst () : nullptr;
+	const CVexMatch * const * pWorst = m_pSorter ? m_pSorter->GetWorst () : nullptr;
 	if ( !pWorst )
 		return false;
 	if ( eType == EXTRA_GET_QUEUE_WORST )
 	{
-		*ppResult = const_cast<CVexMatch *> ( pWorst );
+		*ppResult = const_cast<const CVexMatch **> ( pWorst );
 		return true;
 	}
 	// only the order by one computed float has a value that a row word tells

@@ -35,12 +35,15 @@ public:
 		for ( const CVexMatch & tMatch : dOthers )
 		{
 			const int64_t iRank = COMP::Rank ( tMatch, tState );
-			if ( iRank < iBestRank || ( iRank == iBestRank && COMP::TieRank ( tMatch, tState ) < iBestTie ) ||
-				 !COMP::IsLess ( *pBest, tMatch, tState ) )
+			if ( iRank < iBestRank )
+				continue;
+			const int64_t iTie = COMP::TieRank ( tMatch, tState );
+			if ( iRank == iBestRank &&
+				 ( iTie < iBestTie || ( iTie == iBestTie && !COMP::IsLess ( *pBest, tMatch, tState ) ) ) )
 				continue;
 			pBest = &tMatch;
 			iBestRank = iRank;
-			iBestTie = COMP::TieRank ( tMatch, tState );
+			iBestTie = iTie;
 		}
 		return *pBest;
 	}
@@ -85,6 +88,16 @@ public:
 	return 0;
 }
 
+[[gnu::always_inline]] inline int64_t RankOfFloat ( float fKey, bool bDesc )
+{
+	fKey += 0.0f; // both zeros are one number
+	if ( fKey != fKey )
+		return INT64_MIN;
+	const int32_t iBits = std::bit_cast<int32_t> ( fKey );
+	const int64_t iRank = iBits ^ ( iBits >> 31 & INT32_MAX );
+	return bDesc ? iRank : ~iRank;
+}
+
 /// What one key of a match says alone: a match with a lower rank than another ranks after it, if no key before tells
 /// otherwise. Texts have no rank: theirs are equal and say nothing. Queues keep the ranks of their worst match, so that
 /// refusing one reads no other.
@@ -100,16 +113,7 @@ public:
 	case VEX_KEYPART_ID: iRank = int64_t ( tMatch.m_uDocID ^ 1ull << 63 ); break;
 	case VEX_KEYPART_WEIGHT: iRank = tMatch.m_iWeight; break;
 	case VEX_KEYPART_INT: iRank = int64_t ( tState.GetKey ( tMatch, iKey ) ); break;
-	case VEX_KEYPART_FLOAT:
-	{
-		// both zeros are one number
-		const float fKey = tState.GetFloatKey ( tMatch, iKey ) + 0.0f;
-		if ( fKey != fKey )
-			return INT64_MIN;
-		const int32_t iBits = std::bit_cast<int32_t> ( fKey );
-		iRank = iBits < 0 ? iBits ^ INT32_MAX : iBits;
-		break;
-	}
+	case VEX_KEYPART_FLOAT: return RankOfFloat ( tState.GetFloatKey ( tMatch, iKey ), bDesc );
 	default: return 0;
 	}
 	return bDesc ? iRank : ~iRank;
@@ -136,7 +140,7 @@ public:
 class MatchAttrLt_fn : public MatchComparator_T<MatchAttrLt_fn>
 {
 public:
-	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
+	[[gnu::always_inline]] static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
 	{
 		return RankOfKey ( tMatch, tState, 0, true );
 	}
@@ -154,7 +158,7 @@ public:
 class MatchAttrGt_fn : public MatchComparator_T<MatchAttrGt_fn>
 {
 public:
-	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
+	[[gnu::always_inline]] static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
 	{
 		return RankOfKey ( tMatch, tState, 0, false );
 	}
@@ -173,8 +177,11 @@ public:
 class MatchTimeSegments_fn : public MatchComparator_T<MatchTimeSegments_fn>
 {
 public:
-	static int64_t Rank ( const CVexMatch &, const CVexMatchComparatorState & ) { return 0; }
-	static int64_t TieRank ( const CVexMatch &, const CVexMatchComparatorState & ) { return 0; }
+	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
+	{
+		return -Segment ( tState.GetWholeKey ( tMatch, 0 ), tState.m_iNow );
+	}
+	static int64_t TieRank ( const CVexMatch & tMatch, const CVexMatchComparatorState & ) { return tMatch.m_iWeight; }
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
 	{
 		const int iSegmentA = Segment ( tState.GetWholeKey ( a, 0 ), tState.m_iNow );
@@ -202,7 +209,7 @@ private:
 template <int KEYS> class MatchGeneric_T : public MatchComparator_T<MatchGeneric_T<KEYS>>
 {
 public:
-	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
+	[[gnu::always_inline]] static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
 	{
 		return RankOfKey ( tMatch, tState, 0, tState.m_uAttrDesc & 1 );
 	}
@@ -226,8 +233,14 @@ using MatchGeneric5_fn = MatchGeneric_T<5>;
 class MatchExpr_fn : public MatchComparator_T<MatchExpr_fn>
 {
 public:
-	static int64_t Rank ( const CVexMatch &, const CVexMatchComparatorState & ) { return 0; }
-	static int64_t TieRank ( const CVexMatch &, const CVexMatchComparatorState & ) { return 0; }
+	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
+	{
+		return RankOfFloat ( tState.GetFloatKey ( tMatch, 0 ), true );
+	}
+	static int64_t TieRank ( const CVexMatch & tMatch, const CVexMatchComparatorState & )
+	{
+		return int64_t ( ~tMatch.m_uDocID ^ 1ull << 63 );
+	}
 	static bool IsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState )
 	{
 		const int iCmp = CompareFloatKeys ( tState.GetFloatKey ( a, 0 ), tState.GetFloatKey ( b, 0 ), true );

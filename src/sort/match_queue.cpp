@@ -2,11 +2,21 @@
 
 #include <ctime>
 
-CVexMatchQueueTraits::CVexMatchQueueTraits ( int iSize, bool bUsesAttrs )
-	: m_dData ( iSize ), m_iSize ( iSize ), m_bUsesAttrs ( bUsesAttrs )
+static constexpr int FIRST_ROWS = 4000;
+
+CVexMatchQueueTraits::CVexMatchQueueTraits ( int iSize, bool bUsesAttrs, bool bGrows )
+	: m_dData ( bGrows ? std::min ( iSize, FIRST_ROWS ) : iSize ), m_iSize ( iSize ), m_bUsesAttrs ( bUsesAttrs )
 {
 	m_tState.m_iNow = uint32_t ( time ( nullptr ) );
 	m_iMatchCapacity = iSize;
+}
+
+void CVexMatchQueueTraits::GrowRows ()
+{
+	CVexFixedVector<CVexMatch> dRows ( std::min<int64_t> ( m_iSize, m_dData.GetLength () * 4 ) );
+	for ( int64_t i = 0; i < m_dData.GetLength (); i++ )
+		dRows[i].Swap ( m_dData[i] );
+	m_dData.SwapData ( dRows );
 }
 
 CVexMatchQueueTraits::~CVexMatchQueueTraits ()
@@ -32,15 +42,8 @@ void CVexMatchQueueTraits::FreeUnkeptRows ()
 		FreeRow ( m_dData[i] );
 }
 
-void CVexMatchQueueTraits::SetState ( const CVexMatchComparatorState & tState )
-{
-	ForgetWorst ();
-	IVexMatchSorter::SetState ( tState );
-}
-
 void CVexMatchQueueTraits::SetSchema ( IVexSchema * pSchema, bool bRemapCmp )
 {
-	ForgetWorst ();
 	if ( m_pSchema )
 		FreeUnkeptRows ();
 	IVexMatchSorter::SetSchema ( pSchema, bRemapCmp );

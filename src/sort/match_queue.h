@@ -2,14 +2,16 @@
 
 #pragma once
 
-#include "base/vector.h"
-#include "sort/match_order.h"
+#include "sort/ranked_rows.h"
 
-/// What all sorters over a fixed array of matches share. Slots are made once; matches change place by Swap().
+#include <utility>
+
+/// What all sorters over an array of matches share. Matches change place by Swap().
 class CVexMatchQueueTraits : public IVexMatchSorter
 {
 public:
-	CVexMatchQueueTraits ( int iSize, bool bUsesAttrs );
+	/// Has room for iSize matches at once, or makes it as GrowRows() asks for it.
+	CVexMatchQueueTraits ( int iSize, bool bUsesAttrs, bool bGrows = false );
 	~CVexMatchQueueTraits () override;
 	CVexMatchQueueTraits ( const CVexMatchQueueTraits & ) = delete;
 	CVexMatchQueueTraits & operator= ( const CVexMatchQueueTraits & ) = delete;
@@ -17,20 +19,16 @@ public:
 	bool UsesAttrs () const override { return m_bUsesAttrs; }
 	bool CanMulti () const override { return !m_tState.UsesStringKeys (); }
 	int GetLength () const override { return m_iUsed; }
-	int GetDataLength () const override { return int ( m_dData.GetLength () ); }
-	void SetState ( const CVexMatchComparatorState & tState ) override;
+	int GetDataLength () const override { return m_iMatchCapacity; }
 	void SetSchema ( IVexSchema * pSchema, bool bRemapCmp ) override;
 
 protected:
-	static constexpr int64_t NO_RANK = INT64_MIN;
-
 	CVexFixedVector<CVexMatch> m_dData;
 	int m_iUsed = 0;
-	int m_iSize;					///< matches to keep
-	int64_t m_iWorstRank = NO_RANK; ///< matches with a lower rank are refused,
-	int64_t m_iWorstTie = NO_RANK;	///< and those with the same one and a lower rank behind it
+	int m_iSize; ///< matches to keep
 
-	void ForgetWorst () { m_iWorstRank = m_iWorstTie = NO_RANK; }
+	/// Four times as many. Whoever has the address of a row must look it up again.
+	void GrowRows ();
 	/// Only kept matches follow a change of schema; the rows of other slots are of the old layout and go.
 	virtual void FreeUnkeptRows ();
 	/// Frees the row of a slot with all that it owns.
@@ -44,22 +42,21 @@ private:
 template <typename COMP, bool NOTIFY> class CVexMatchQueue final : public CVexMatchQueueTraits
 {
 public:
-	CVexMatchQueue ( int iSize, bool bUsesAttrs ) : CVexMatchQueueTraits ( iSize, bUsesAttrs )
+	CVexMatchQueue ( int iSize, bool bUsesAttrs ) : CVexMatchQueueTraits ( iSize, bUsesAttrs, true )
 	{
 		if constexpr ( NOTIFY )
 			m_dJustPopped.Reserve ( 1 );
 	}
 
 	bool IsGroupby () const override { return false; }
-	const CVexMatch * GetWorst () const override { return m_dData.Begin (); }
+	const CVexMatch * const * GetWorst () const override { return &m_pWorst; }
 	bool PushGrouped ( const CVexMatch &, bool ) override { return false; }
 	int GetLeastWeight ( uint64_t uDocid ) const override
 	{
-		if ( NOTIFY || !std::is_same_v<COMP, MatchRelevanceLt_fn> || m_iWorstRank == NO_RANK )
+		if ( NOTIFY || !std::is_same_v<COMP, MatchRelevanceLt_fn> || m_iUsed < m_iSize )
 			return INT_MIN;
 		// the smaller id wins between equals
-		const CVexMatch & tWorst = m_dData[0];
-		return tWorst.m_iWeight + int ( tWorst.m_uDocID <= uDocid && tWorst.m_iWeight < INT_MAX );
+		return m_pWorst->m_iWeight + int ( m_pWorst->m_uDocID <= uDocid && m_pWorst->m_iWeight < INT_MAX );
 	}
 
 	bool Push ( const CVexMatch & tEntry ) override
@@ -70,8 +67,8 @@ public:
 			m_iJustPushed = 0;
 			m_dJustPopped.Resize ( 0 );
 		}
-
-		return IsRefused ( tEntry, COMP::Rank ( tEntry, m_tState ) ) || Insert ( tEntry );
+		Offer ( tEntry, COMP::Rank ( tEntry, m_tState ) );
+		return true;
 	}
 
 	void PushAll ( VecTraits_T<CVexMatch> dMatches ) override
@@ -81,62 +78,57 @@ public:
 			PushBatch ( { &dMatches[iFrom], std::min<int64_t> ( dMatches.GetLength () - iFrom, BATCH ) } );
 	}
 
-	/// Removes the worst match.
-	void Pop ()
-	{
-		ForgetWorst ();
-		m_iUsed--;
-		if ( m_iUsed )
-		{
-			m_dData[0].Swap ( m_dData[m_iUsed] );
-			m_pSchema->FreeDataPtrs ( m_dData[m_iUsed] );
-		}
-		if constexpr ( NOTIFY )
-		{
-			m_dJustPopped.Resize ( 1 );
-			m_dJustPopped[0] = m_dData[m_iUsed].m_uDocID;
-		}
-		SiftDown ();
-	}
-
 	void Finalize ( IVexMatchProcessor & tProcessor, bool bInResultOrder ) override
 	{
 		if ( !bInResultOrder )
-		{
 			for ( int i = 0; i < m_iUsed; i++ )
 				tProcessor.Process ( &m_dData[i] );
-			return;
-		}
-		CVexFixedVector<int> dOrder ( m_iUsed );
-		for ( int i = 0; i < m_iUsed; i++ )
-			dOrder[i] = i;
-		dOrder.Sort ( CompareIndex_fn{ m_dData.Begin (), m_tState } );
-		for ( int i : dOrder )
-			tProcessor.Process ( &m_dData[i] );
+		else
+			for ( const RankedRow_t & tRow : SortRows () )
+				tProcessor.Process ( &m_dData[tRow.m_iRow] );
 	}
 
 	int Flatten ( CVexMatch * pTo, int iTag ) override
 	{
-		const int iCount = m_iUsed;
-		for ( CVexMatch * pOut = pTo + iCount; m_iUsed; )
+		for ( const RankedRow_t & tRow : SortRows () )
 		{
-			pOut--;
-			m_pSchema->FreeDataPtrs ( *pOut );
-			pOut->Swap ( m_dData[0] );
+			m_pSchema->FreeDataPtrs ( *pTo );
+			pTo->Swap ( m_dData[tRow.m_iRow] );
 			if ( iTag >= 0 )
-				pOut->m_iTag = iTag;
-			Pop ();
+				pTo->m_iTag = iTag;
+			pTo++;
 		}
+		m_tKept.Clear ();
+		m_iWorstRank = m_iWorstTie = NO_RANK;
 		m_iTotal = 0;
-		return iCount;
+		return std::exchange ( m_iUsed, 0 );
 	}
 
 private:
 	static constexpr int BATCH = 512;
+	static constexpr int64_t NO_RANK = INT64_MIN;
 
-	bool IsRefused ( const CVexMatch & tEntry, int64_t iRank ) const
+	WorstRow_T<COMP> m_tKept;
+	const CVexMatch * m_pWorst = m_dData.Begin ();
+	// a full queue refuses matches with a lower rank than its worst, and those with the same one and a lower tie rank
+	int64_t m_iWorstRank = NO_RANK;
+	int64_t m_iWorstTie = NO_RANK;
+
+	RankedRows_T<COMP> Order () const { return { m_dData.Begin (), m_tState }; }
+
+	// Most matches are refused by the first comparison. What follows stays out of its way: apart, but with the
+	// comparison of texts inlined, which have no rank and are all compared.
+	[[gnu::always_inline]] void Offer ( const CVexMatch & tEntry, int64_t iRank )
 	{
-		return iRank < m_iWorstRank || ( iRank == m_iWorstRank && COMP::TieRank ( tEntry, m_tState ) < m_iWorstTie );
+		if ( iRank >= m_iWorstRank )
+			CompareTies ( tEntry, iRank );
+	}
+	[[gnu::noinline, gnu::flatten]] void CompareTies ( const CVexMatch & tEntry, int64_t iRank )
+	{
+		const int64_t iTie = COMP::TieRank ( tEntry, m_tState );
+		if ( iRank > m_iWorstRank || iTie > m_iWorstTie ||
+			 ( iTie == m_iWorstTie && ( m_iUsed < m_iSize || !COMP::IsLess ( tEntry, *m_pWorst, m_tState ) ) ) )
+			Insert ( tEntry, iRank, iTie );
 	}
 
 	/// The queue ends up with the same matches, whatever the order of pushes. So where most matches are better than the
@@ -146,16 +138,19 @@ private:
 		const int iMatches = int ( dMatches.GetLength () );
 		int64_t dRanks[BATCH];
 		int iBetter = 0;
+		int64_t iBest = NO_RANK;
 		for ( int i = 0; i < iMatches; i++ )
 		{
 			dRanks[i] = COMP::Rank ( dMatches[i], m_tState );
 			iBetter += dRanks[i] > m_iWorstRank;
+			iBest = std::max ( iBest, dRanks[i] );
 		}
-		const int64_t iLeast =
-			iBetter > m_iSize * 2 ? std::max ( m_iWorstRank, ReachedByEnough ( dRanks, iMatches ) ) : m_iWorstRank;
+		if ( iBest < m_iWorstRank )
+			return;
+		const int64_t iLeast = iBetter > m_iSize * 2 ? ReachedByEnough ( dRanks, iMatches ) : NO_RANK;
 		for ( int i = 0; i < iMatches; i++ )
-			if ( dRanks[i] >= iLeast && !IsRefused ( dMatches[i], dRanks[i] ) )
-				Insert ( dMatches[i] );
+			if ( dRanks[i] >= iLeast )
+				Offer ( dMatches[i], dRanks[i] );
 	}
 
 	/// A rank that as many matches have or exceed as the queue keeps: the least of the best ones of so many groups.
@@ -169,63 +164,39 @@ private:
 		return *std::min_element ( dBest, dBest + m_iSize );
 	}
 
-	/// Apart from Push(), which refuses most matches and stays short.
-	[[gnu::noinline]] bool Insert ( const CVexMatch & tEntry )
+	[[gnu::noinline]] void Insert ( const CVexMatch & tEntry, int64_t iRank, int64_t iTie )
 	{
+		int iRow = m_iUsed;
 		if ( m_iUsed == m_iSize )
 		{
-			CVexMatch & tRoot = m_dData[0];
-			if ( COMP::IsLess ( tEntry, tRoot, m_tState ) )
-				return true;
+			iRow = m_tKept.Get ().m_iRow;
 			if constexpr ( NOTIFY )
-				m_dJustPopped.Add ( tRoot.m_uDocID );
-			m_pSchema->CloneMatch ( tRoot, tEntry );
-			SiftDown ();
+				m_dJustPopped.Add ( m_pWorst->m_uDocID );
+			m_tKept.Drop ( Order () );
 		}
-		else
-		{
-			m_pSchema->CloneMatch ( m_dData[m_iUsed], tEntry );
-			SiftUp ( m_iUsed++ );
-		}
+		else if ( m_iUsed++ == m_dData.GetLength () )
+			GrowRows ();
+		m_pSchema->CloneMatch ( m_dData[iRow], tEntry );
 		if constexpr ( NOTIFY )
 			m_iJustPushed = tEntry.m_uDocID;
+		m_tKept.Add ( { iRank, iTie, iRow }, Order () );
+		const RankedRow_t & tWorst = m_tKept.Get ();
+		m_pWorst = &m_dData[tWorst.m_iRow];
 		if ( m_iUsed == m_iSize )
 		{
-			m_iWorstRank = COMP::Rank ( m_dData[0], m_tState );
-			m_iWorstTie = COMP::TieRank ( m_dData[0], m_tState );
-		}
-		return true;
-	}
-
-	/// Puts the best match first.
-	struct CompareIndex_fn
-	{
-		const CVexMatch * m_pMatches;
-		const CVexMatchComparatorState & m_tState;
-		bool IsLess ( int a, int b ) const { return COMP::IsLess ( m_pMatches[b], m_pMatches[a], m_tState ); }
-	};
-
-	void SiftUp ( int iEntry )
-	{
-		while ( iEntry )
-		{
-			const int iParent = ( iEntry - 1 ) / 2;
-			if ( !COMP::IsLess ( m_dData[iEntry], m_dData[iParent], m_tState ) )
-				break;
-			m_dData[iEntry].Swap ( m_dData[iParent] );
-			iEntry = iParent;
+			m_iWorstRank = tWorst.m_iRank;
+			m_iWorstTie = tWorst.m_iTie;
 		}
 	}
-	void SiftDown ()
+
+	/// The best first.
+	CVexFixedVector<RankedRow_t> SortRows () const
 	{
-		for ( int iEntry = 0, iChild = 1; iChild < m_iUsed; iChild = iEntry * 2 + 1 )
-		{
-			if ( iChild + 1 < m_iUsed && COMP::IsLess ( m_dData[iChild + 1], m_dData[iChild], m_tState ) )
-				iChild++;
-			if ( !COMP::IsLess ( m_dData[iChild], m_dData[iEntry], m_tState ) )
-				break;
-			m_dData[iChild].Swap ( m_dData[iEntry] );
-			iEntry = iChild;
-		}
+		const RankedRows_T<COMP> tOrder = Order ();
+		CVexFixedVector<RankedRow_t> dRows ( m_iUsed );
+		for ( int i = 0; i < m_iUsed; i++ )
+			dRows[i] = tOrder.Rank ( i );
+		dRows.Sort ( tOrder );
+		return dRows;
 	}
 };

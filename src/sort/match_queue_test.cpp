@@ -145,6 +145,29 @@ TEST ( MatchQueues, AgreeWithASortedList )
 		}
 }
 
+/// More than there is room for at first; some come as the best so far, and some as the worst.
+TEST ( MatchQueues, KeepManyMatches )
+{
+	constexpr int MATCHES = 30000;
+	for ( int iMaxMatches : { 5000, 20000, 40000 } )
+		for ( int iStep : { 1, MATCHES - 1, 7919 } )
+		{
+			Queue_t tQueue ( FUNC_GENERIC2, false, iMaxMatches, PriceThenGid ( true ), false );
+			for ( int i = 0; i < MATCHES; i++ )
+			{
+				const int iPrice = int ( int64_t ( i ) * iStep % MATCHES );
+				tQueue.Push ( uint64_t ( iPrice ) + 1, 1, 0, float ( iPrice ) );
+				// seen by expressions at any time
+				const int iWorst = int ( ( *tQueue.m_pSorter->GetWorst () )->m_uDocID ) - 1;
+				ASSERT_TRUE ( iStep > 1 || iWorst == std::max ( 0, i + 1 - iMaxMatches ) );
+			}
+			std::string sExpected;
+			for ( int i = 0; i < std::min ( iMaxMatches, MATCHES ); i++ )
+				sExpected += std::to_string ( MATCHES - i ) + " ";
+			EXPECT_EQ ( sExpected, tQueue.Flatten () ) << iMaxMatches << ' ' << iStep;
+		}
+}
+
 /// Batches pass over matches that later ones displace, so they are tried with keys that rise, fall and jump.
 TEST ( MatchQueues, KeepTheSameOfBatches )
 {
@@ -170,7 +193,8 @@ TEST ( MatchQueues, KeepTheSameOfBatches )
 						tSingle.m_pSorter->Push ( tMatch );
 					}
 					tBatches.m_pSorter->PushAll ( dMatches );
-					EXPECT_EQ ( tSingle.m_pSorter->GetWorst ()->m_uDocID, tBatches.m_pSorter->GetWorst ()->m_uDocID );
+					EXPECT_EQ (
+						( *tSingle.m_pSorter->GetWorst () )->m_uDocID, ( *tBatches.m_pSorter->GetWorst () )->m_uDocID );
 				}
 				EXPECT_EQ ( tSingle.m_pSorter->GetTotalCount (), tBatches.m_pSorter->GetTotalCount () );
 				EXPECT_EQ ( tSingle.Flatten (), tBatches.Flatten () ) << iFunc << ' ' << iMaxMatches << ' ' << iSlope;

@@ -217,14 +217,23 @@ private:
 class Expr_MinTopWeight final : public Expr_Uncached_T<Expr_NoLocator_c>
 {
 public:
-	float Eval ( const CVexMatch & ) const override { return m_pWorst ? float ( m_pWorst->m_iWeight ) : -FLT_MAX; }
-	int IntEval ( const CVexMatch & ) const override { return m_pWorst ? m_pWorst->m_iWeight : -INT32_MAX; }
-	int64_t Int64Eval ( const CVexMatch & ) const override { return m_pWorst ? m_pWorst->m_iWeight : -INT64_MAX; }
+	float Eval ( const CVexMatch & ) const override
+	{
+		return m_ppWorst ? float ( ( *m_ppWorst )->m_iWeight ) : -FLT_MAX;
+	}
+	int IntEval ( const CVexMatch & ) const override { return m_ppWorst ? ( *m_ppWorst )->m_iWeight : -INT32_MAX; }
+	int64_t Int64Eval ( const CVexMatch & ) const override
+	{
+		return m_ppWorst ? ( *m_ppWorst )->m_iWeight : -INT64_MAX;
+	}
 
 private:
-	const CVexMatch * m_pWorst = nullptr;
+	const CVexMatch * const * m_ppWorst = nullptr;
 
-	void Ask ( IVexExtra & tExtra ) override { m_pWorst = AskFor<CVexMatch> ( tExtra, EXTRA_GET_QUEUE_WORST ); }
+	void Ask ( IVexExtra & tExtra ) override
+	{
+		m_ppWorst = AskFor<const CVexMatch *> ( tExtra, EXTRA_GET_QUEUE_WORST );
+	}
 };
 
 class Expr_MinTopSortval final : public Expr_Uncached_T<Expr_NoLocator_c>
@@ -232,24 +241,24 @@ class Expr_MinTopSortval final : public Expr_Uncached_T<Expr_NoLocator_c>
 public:
 	float Eval ( const CVexMatch & ) const override
 	{
-		if ( !m_pWorst || !m_pWorst->m_pDynamic || m_iSortval < 0 )
+		if ( !m_ppWorst || !( *m_ppWorst )->m_pDynamic || m_iSortval < 0 )
 			return -FLT_MAX;
-		return std::bit_cast<float> ( m_pWorst->m_pDynamic[m_iSortval] );
+		return std::bit_cast<float> ( ( *m_ppWorst )->m_pDynamic[m_iSortval] );
 	}
 
 private:
-	const CVexMatch * m_pWorst = nullptr;
+	const CVexMatch * const * m_ppWorst = nullptr;
 	int m_iSortval = -1;
 
 	void Ask ( IVexExtra & tExtra ) override
 	{
-		m_pWorst = AskFor<CVexMatch> ( tExtra, EXTRA_GET_QUEUE_WORST );
+		m_ppWorst = AskFor<const CVexMatch *> ( tExtra, EXTRA_GET_QUEUE_WORST );
 		// an index takes the place of the pointer
 		void * pSortval = nullptr;
 		if ( tExtra.ExtraData ( EXTRA_GET_QUEUE_SORTVAL, &pSortval ) )
 			m_iSortval = int ( reinterpret_cast<intptr_t> ( pSortval ) );
 		else
-			m_pWorst = nullptr;
+			m_ppWorst = nullptr;
 	}
 };
 } // namespace

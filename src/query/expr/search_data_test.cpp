@@ -74,6 +74,7 @@ class SearchData_c : public IVexExtra
 {
 public:
 	CVexMatch m_tWorst;
+	const CVexMatch * const m_pWorst = &m_tWorst;
 	vex::Vector_T<int> m_dSpans{ 4, 0, 2, 1, 0 };
 	VexRankFactorsHash_t m_tTexts;
 	VexFactorHash_t m_dBuckets{ 2 };
@@ -112,7 +113,7 @@ private:
 		case EXTRA_GET_DATA_ZONESPANS: *ppResult = &m_dSpans; return true;
 		case EXTRA_GET_DATA_RANKFACTORS: *ppResult = &m_tTexts; return true;
 		case EXTRA_GET_DATA_PACKEDFACTORS: *ppResult = &m_dBuckets; return true;
-		case EXTRA_GET_QUEUE_WORST: *ppResult = &m_tWorst; return true;
+		case EXTRA_GET_QUEUE_WORST: *ppResult = const_cast<const CVexMatch **> ( &m_pWorst ); return true;
 		case EXTRA_GET_QUEUE_SORTVAL: *ppResult = reinterpret_cast<void *> ( 1 ); return true;
 		case EXTRA_GET_DATA_RANKER_STATE:
 		{
