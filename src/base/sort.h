@@ -120,6 +120,32 @@ void InsertionSort ( T * a, T * b, const COMP & tComp, const ACC & tAcc )
 			}
 	}
 }
+
+/// Splits the elements a to b, both inclusive, at the middle one. Those up to the first result are not greater than it,
+/// those from the second on not less.
+template <typename T, typename COMP, typename ACC>
+std::pair<T *, T *> Split ( T * a, T * b, typename ACC::Key_t & tPivot, const COMP & tComp, const ACC & tAcc )
+{
+	// the pivot ends both scans then, and numbers are sorted up to a fifth faster
+	constexpr bool KEYS_STAY = std::is_empty_v<COMP>;
+	tAcc.CopyKey ( tPivot, tAcc.Add ( a, tAcc.Sub ( b, a ) / 2 ) );
+	T * i = a;
+	T * j = b;
+	while ( tAcc.Sub ( j, i ) >= 0 )
+	{
+		while ( tComp.IsLess ( tAcc.Key ( i ), tPivot ) && ( KEYS_STAY || i < b ) )
+			i = tAcc.Add ( i, 1 );
+		while ( tComp.IsLess ( tPivot, tAcc.Key ( j ) ) && ( KEYS_STAY || j > a ) )
+			j = tAcc.Add ( j, -1 );
+		if ( tAcc.Sub ( j, i ) >= 0 )
+		{
+			tAcc.Swap ( i, j );
+			i = tAcc.Add ( i, 1 );
+			j = tAcc.Add ( j, -1 );
+		}
+	}
+	return { j, i };
+}
 } // namespace vex::detail
 
 /// Quicksort around the middle element, insertion sort for up to 33 elements, heap sort when the depth budget is spent.
@@ -128,9 +154,6 @@ void vexSort ( T * pData, int64_t iCount, const COMP & tComp = COMP (), const AC
 {
 	if ( iCount < 2 )
 		return;
-	// the pivot ends both scans then, and numbers are sorted up to a fifth faster
-	constexpr bool KEYS_STAY = std::is_empty_v<COMP>;
-
 	// the larger part is pushed first, so that the stack never holds more ranges than the count has bits
 	T * dFirst[64];
 	T * dLast[64];
@@ -157,22 +180,7 @@ void vexSort ( T * pData, int64_t iCount, const COMP & tComp = COMP (), const AC
 			continue;
 		}
 
-		tAcc.CopyKey ( tPivot, tAcc.Add ( a, iDistance / 2 ) );
-		T * i = a;
-		T * j = b;
-		while ( tAcc.Sub ( j, i ) >= 0 )
-		{
-			while ( tComp.IsLess ( tAcc.Key ( i ), tPivot ) && ( KEYS_STAY || i < b ) )
-				i = tAcc.Add ( i, 1 );
-			while ( tComp.IsLess ( tPivot, tAcc.Key ( j ) ) && ( KEYS_STAY || j > a ) )
-				j = tAcc.Add ( j, -1 );
-			if ( tAcc.Sub ( j, i ) >= 0 )
-			{
-				tAcc.Swap ( i, j );
-				i = tAcc.Add ( i, 1 );
-				j = tAcc.Add ( j, -1 );
-			}
-		}
+		const auto [j, i] = vex::detail::Split ( a, b, tPivot, tComp, tAcc );
 
 		auto fnPush = [&] ( T * pFirst, T * pLast )
 		{
@@ -191,6 +199,29 @@ void vexSort ( T * pData, int64_t iCount, const COMP & tComp = COMP (), const AC
 			fnPush ( i, b );
 			fnPush ( a, j );
 		}
+	}
+}
+
+/// Moves the iLeast least elements to the front, in any order. Unlike std::nth_element() it keeps to its elements while
+/// keys change.
+template <typename T, typename COMP> void vexSelect ( T * pData, int64_t iCount, int64_t iLeast, const COMP & tComp )
+{
+	const VexAccessor_T<T> tAcc;
+	T * const pEnd = pData + iLeast;
+	T * a = pData;
+	T * b = pData + iCount - 1;
+	for ( int iBudget = vexLog2 ( uint64_t ( iCount ) ) * 5 / 2; a < pEnd && pEnd <= b; )
+	{
+		if ( b - a <= 32 )
+			return vex::detail::InsertionSort ( a, b, tComp, tAcc );
+		if ( !--iBudget )
+			return vexHeapSort ( a, b - a + 1, tComp, tAcc );
+		T tPivot;
+		const auto [j, i] = vex::detail::Split ( a, b, tPivot, tComp, tAcc );
+		if ( pEnd <= j )
+			b = j;
+		else
+			a = i;
 	}
 }
 

@@ -75,6 +75,27 @@ TEST ( vexSort, HeapSortEndsAnInputThatDefeatsThePivot )
 	EXPECT_TRUE ( std::is_sorted ( dData.begin (), dData.end () ) );
 }
 
+TEST ( vexSelect, MovesTheLeastToTheFront )
+{
+	std::mt19937 tRandom ( 1 );
+	for ( int iCount : { 0, 1, 2, 33, 34, 1000 } )
+		for ( int iKeys : { 1, 7, 1000000 } )
+			for ( int iLeast : { 0, 1, iCount / 3, iCount / 2, iCount - 1, iCount } )
+			{
+				if ( iLeast < 0 || iLeast > iCount )
+					continue;
+				std::vector<int> dData ( iCount );
+				for ( int & iValue : dData )
+					iValue = int ( tRandom () % iKeys );
+				std::vector<int> dSorted = dData;
+				std::sort ( dSorted.begin (), dSorted.end () );
+				vexSelect ( dData.data (), iCount, iLeast, VexLess_T<int> () );
+				std::sort ( dData.begin (), dData.begin () + iLeast );
+				std::sort ( dData.begin () + iLeast, dData.end () );
+				EXPECT_EQ ( dSorted, dData ) << iCount << ' ' << iKeys << ' ' << iLeast;
+			}
+}
+
 TEST ( vexSort, KeepsToItsElementsWhileKeysChange )
 {
 	struct Changing_t
@@ -88,7 +109,10 @@ TEST ( vexSort, KeepsToItsElementsWhileKeysChange )
 		{
 			// others lie on both sides
 			std::vector<Keyed_t> dData = MakeKeyed ( iCount * 3, 1 );
-			vexSort ( &dData[iCount], iCount, Changing_t{ tRandom } );
+			if ( iRound & 1 )
+				vexSort ( &dData[iCount], iCount, Changing_t{ tRandom } );
+			else
+				vexSelect ( &dData[iCount], iCount, iCount / 2, Changing_t{ tRandom } );
 			std::sort ( dData.begin () + iCount, dData.begin () + iCount * 2,
 				[] ( const Keyed_t & a, const Keyed_t & b ) { return a.m_iOrder < b.m_iOrder; } );
 			for ( int i = 0; i < iCount * 3; i++ )

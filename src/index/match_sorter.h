@@ -148,6 +148,8 @@ public:
 		for ( const CVexMatch & tMatch : dMatches )
 			Push ( tMatch );
 	}
+	/// PushAll() takes less time than as many calls of Push(), also when somebody has to collect the matches for it.
+	virtual bool LikesBatches () const { return false; }
 	virtual bool PushGrouped ( const CVexMatch & tEntry, bool bNewSet ) = 0;
 	virtual int GetLength () const = 0;
 	virtual int GetDataLength () const = 0;

@@ -49,7 +49,17 @@ const CVexFilterSettings * OnlyIds ( const CVexQuery & tQuery, const CVexMultiQu
 class IndexSearch_c::RowScan_c
 {
 public:
-	explicit RowScan_c ( IndexSearch_c & tSearch ) : m_tSearch ( tSearch ) { tSearch.PrepareMatch ( m_tMatch ); }
+	explicit RowScan_c ( IndexSearch_c & tSearch ) : m_tSearch ( tSearch )
+	{
+		tSearch.PrepareMatch ( m_tMatch );
+		for ( CVexMatch & tMatch : m_dBatch )
+			tMatch.m_pDynamic = m_tMatch.m_pDynamic;
+	}
+	~RowScan_c ()
+	{
+		for ( CVexMatch & tMatch : m_dBatch )
+			tMatch.m_pDynamic = nullptr;
+	}
 
 	// Of the selected part. False when the scan is over.
 	bool ScanIds ( VecTraits_T<const int64_t> dIds )
@@ -75,6 +85,11 @@ public:
 		const int64_t iRows = tPart.m_tRows.GetRows ();
 		const int64_t iBlocks = ( iRows + BLOCK_ROWS - 1 ) / BLOCK_ROWS;
 		DeadRows_c tDead ( tPart.m_dKilled, m_bReverse );
+		for ( CVexMatch & tMatch : m_dBatch )
+		{
+			tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight;
+			tMatch.m_iTag = m_tSearch.m_iFirstTag + m_tSearch.m_iPart;
+		}
 		for ( int64_t i = 0; i < iBlocks; i++ )
 		{
 			const int64_t iBlock = m_bReverse ? iBlocks - 1 - i : i;
@@ -92,6 +107,7 @@ public:
 private:
 	IndexSearch_c & m_tSearch;
 	CVexMatch m_tMatch;
+	CVexMatch m_dBatch[BLOCK_ROWS]; ///< all have the computed row of m_tMatch, which stays empty then
 	const bool m_bReverse = m_tSearch.m_tQuery.m_bReverseScan;
 	/// Nothing to do for a row but to filter and push it.
 	const bool m_bPlain = m_tSearch.IsPlain () && !m_tSearch.m_tCtx.m_pOverrides;
@@ -130,10 +146,11 @@ private:
 	{
 		if ( !m_bPlain )
 			return OfferRows ( pRow, iCount, tDead );
-		if ( Part ().m_dKilled.IsEmpty () )
-			PushRows<false> ( pRow, iCount, tDead );
+		const bool bDead = !Part ().m_dKilled.IsEmpty ();
+		if ( m_pOnlySorter && m_pOnlySorter->LikesBatches () )
+			bDead ? PushRows<true, true> ( pRow, iCount, tDead ) : PushRows<false, true> ( pRow, iCount, tDead );
 		else
-			PushRows<true> ( pRow, iCount, tDead );
+			bDead ? PushRows<true, false> ( pRow, iCount, tDead ) : PushRows<false, false> ( pRow, iCount, tDead );
 		return true;
 	}
 
@@ -151,12 +168,13 @@ private:
 		return true;
 	}
 
-	template <bool DEAD> void PushRows ( const uint32_t * pRow, int64_t iCount, DeadRows_c & tDead )
+	template <bool DEAD, bool BATCH> void PushRows ( const uint32_t * pRow, int64_t iCount, DeadRows_c & tDead )
 	{
 		const int64_t iStep = GetStep ();
 		const IVexFilter * const pFilter = m_tSearch.m_tCtx.m_pFilter.get ();
 		IVexMatchSorter * const pOnlySorter = m_pOnlySorter;
 		int64_t iDead = 0;
+		int64_t iBatch = 0;
 		for ( int64_t i = 0; i < iCount; i++, pRow += iStep )
 		{
 			m_tMatch.m_uDocID = vexRowDocid ( pRow );
@@ -168,7 +186,12 @@ private:
 			m_tMatch.m_pStatic = vexRowAttrs ( pRow );
 			if ( pFilter && !pFilter->Eval ( m_tMatch ) )
 				continue;
-			if ( pOnlySorter )
+			if constexpr ( BATCH )
+			{
+				m_dBatch[iBatch].m_uDocID = m_tMatch.m_uDocID;
+				m_dBatch[iBatch++].m_pStatic = m_tMatch.m_pStatic;
+			}
+			else if ( pOnlySorter )
 				pOnlySorter->Push ( m_tMatch );
 			else
 			{
@@ -176,6 +199,8 @@ private:
 				m_tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight;
 			}
 		}
+		if ( BATCH && iBatch )
+			pOnlySorter->PushAll ( { m_dBatch, iBatch } );
 		m_tSearch.m_tLimits.CountRows ( iCount - iDead );
 	}
 };

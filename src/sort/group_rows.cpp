@@ -1,18 +1,26 @@
 #include "sort/group_rows.h"
 
-GroupRows_c::GroupRows_c ( int iRows )
-	: m_hHeads ( iRows ), m_dHeads ( iRows ), m_dFree ( iRows ), m_dNext ( iRows ), m_dPrevious ( iRows ),
-	  m_dLast ( iRows ), m_dLength ( iRows ), m_dKeys ( iRows )
+void GroupRows_c::Grow ( int iRows )
 {
-	Clear ();
+	for ( vex::Vector_T<int> * pArray : { &m_dHeads, &m_dFree, &m_dNext, &m_dPrevious, &m_dLast, &m_dLength } )
+		pArray->Resize ( iRows );
+	m_dKeys.Resize ( iRows );
+	FreeFrom ( m_iUsed );
+	m_hHeads = CVexFixedHash<int> ( iRows );
+	ForgetHeads ( m_iHeads );
+}
+
+void GroupRows_c::FreeFrom ( int iRow )
+{
+	m_iUsed = iRow;
+	for ( int i = iRow; i < GetSize (); i++ )
+		m_dFree[GetSize () - 1 - i] = i;
 }
 
 void GroupRows_c::Clear ()
 {
-	m_iUsed = m_iHeads = 0;
-	m_hHeads.Reset ();
-	for ( int i = 0; i < GetSize (); i++ )
-		m_dFree[i] = GetSize () - 1 - i;
+	FreeFrom ( 0 );
+	ForgetHeads ( 0 );
 }
 
 int GroupRows_c::OpenGroup ( uint64_t uKey )

@@ -12,7 +12,10 @@
 class GroupRows_c
 {
 public:
-	explicit GroupRows_c ( int iRows );
+	explicit GroupRows_c ( int iRows ) { Grow ( iRows ); }
+
+	/// When all rows are used. The new ones are used in their order, behind those that come free.
+	void Grow ( int iRows );
 
 	/// Frees all rows.
 	void Clear ();
@@ -24,6 +27,7 @@ public:
 	VecTraits_T<int> GetHeads () const { return { m_dHeads.Begin (), m_iHeads }; }
 	/// Null for a group that there is not.
 	const int * FindHead ( uint64_t uKey ) const { return m_hHeads.Find ( uKey ); }
+	uint64_t GetKey ( int iHead ) const { return m_dKeys[iHead]; }
 	int GetLength ( int iHead ) const { return m_dLength[iHead]; }
 	int GetLast ( int iHead ) const { return m_dLast[iHead]; }
 	/// -1 behind the last row.
@@ -56,21 +60,22 @@ public:
 	}
 
 private:
-	CVexFixedHash<int> m_hHeads; ///< by key
-	CVexFixedVector<int> m_dHeads;
+	CVexFixedHash<int> m_hHeads{ 0 }; ///< by key
+	vex::Vector_T<int> m_dHeads;
 	int m_iHeads = 0;
-	CVexFixedVector<int> m_dFree; ///< all but the m_iUsed last
+	vex::Vector_T<int> m_dFree; ///< all but the m_iUsed last
 	int m_iUsed = 0;
 	// by row; the last three of heads only
-	CVexFixedVector<int> m_dNext;
-	CVexFixedVector<int> m_dPrevious;
-	CVexFixedVector<int> m_dLast;
-	CVexFixedVector<int> m_dLength;
-	CVexFixedVector<uint64_t> m_dKeys;
+	vex::Vector_T<int> m_dNext;
+	vex::Vector_T<int> m_dPrevious;
+	vex::Vector_T<int> m_dLast;
+	vex::Vector_T<int> m_dLength;
+	vex::Vector_T<uint64_t> m_dKeys;
 
 	int GetSize () const { return int ( m_dFree.GetLength () ); }
 	int Take () { return m_dFree[GetSize () - ++m_iUsed]; }
 	void Free ( int iRow ) { m_dFree[GetSize () - m_iUsed--] = iRow; }
+	void FreeFrom ( int iRow );
 	/// All but the first iKept.
 	void ForgetHeads ( int iKept );
 };

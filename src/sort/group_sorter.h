@@ -1,5 +1,4 @@
-// Groups of matches, at most 4K rows of them however many come: when the room is full, the best groups with 2K rows
-// stay.
+// Groups of matches, at most 4K rows of them however many come: when these are full, the best groups with 2K rows stay.
 //
 // Only the head of a group (group_rows.h) has the columns of the group while matches come. Finalize() brings all groups
 // to their final form (aggregates.h), and the next push takes them back.
@@ -11,20 +10,43 @@
 #include "sort/group_sorter_base.h"
 #include "sort/match_queue.h"
 
-/// Sorts rows of groups by their numbers, the best first: the only code that depends on the order of groups.
+/// Sorts the heads of groups by the order of groups, the best first: the only code that depends on it. With iBest the
+/// so many best come first, in any order, as do those behind them.
 using GroupSort_fn = void ( * ) (
-	VecTraits_T<int> dHeads, const CVexMatch * pRows, const CVexMatchComparatorState & tState );
+	const GroupRows_c & tRows, const CVexMatch * pRows, const CVexMatchComparatorState & tState, int iBest );
 
 template <typename COMPGROUP>
-void vexSortGroups ( VecTraits_T<int> dHeads, const CVexMatch * pRows, const CVexMatchComparatorState & tState )
+void vexSortGroups (
+	const GroupRows_c & tRows, const CVexMatch * pRows, const CVexMatchComparatorState & tState, int iBest )
 {
-	struct GroupSorter_fn
+	/// Groups of a list can share their best document, and be equal in all that it says. Then the greater value comes
+	/// first.
+	struct GroupOrder_fn
 	{
+		const GroupRows_c & m_tRows;
 		const CVexMatch * m_pRows;
-		const CVexMatchComparatorState & m_tState;
-		bool IsLess ( int a, int b ) const { return COMPGROUP::IsLess ( m_pRows[b], m_pRows[a], m_tState ); }
+		const RankedRows_T<COMPGROUP> m_tOrder;
+		bool IsLess ( const RankedRow_t & a, const RankedRow_t & b ) const
+		{
+			if ( a.m_iRank != b.m_iRank || a.m_iTie != b.m_iTie ||
+				 m_pRows[a.m_iRow].m_uDocID != m_pRows[b.m_iRow].m_uDocID )
+				return m_tOrder.IsWorse ( b, a );
+			return m_tOrder.IsWorse ( b, a ) ||
+				   ( !m_tOrder.IsWorse ( a, b ) &&
+					   int64_t ( m_tRows.GetKey ( a.m_iRow ) ) > int64_t ( m_tRows.GetKey ( b.m_iRow ) ) );
+		}
 	};
-	dHeads.Sort ( GroupSorter_fn{ pRows, tState } );
+	const GroupOrder_fn tOrder{ tRows, pRows, { pRows, tState } };
+	const VecTraits_T<int> dHeads = tRows.GetHeads ();
+	CVexFixedVector<RankedRow_t> dRanked ( dHeads.GetLength () );
+	for ( int64_t i = 0; i < dHeads.GetLength (); i++ )
+		dRanked[i] = tOrder.m_tOrder.Rank ( dHeads[i] );
+	if ( iBest )
+		vexSelect ( dRanked.Begin (), dRanked.GetLength (), iBest, tOrder );
+	else
+		dRanked.Sort ( tOrder );
+	for ( int64_t i = 0; i < dHeads.GetLength (); i++ )
+		dHeads[i] = dRanked[i].m_iRow;
 }
 
 struct GroupSorterArgs_t
@@ -42,10 +64,10 @@ class CVexKBufferGroupSorter : public CVexMatchQueueTraits, protected BaseGroupS
 {
 public:
 	explicit CVexKBufferGroupSorter ( const GroupSorterArgs_t & tArgs )
-		: CVexMatchQueueTraits ( tArgs.m_iMaxMatches * 4, true ), BaseGroupSorter_c ( tArgs.m_tSettings ),
+		: CVexMatchQueueTraits ( tArgs.m_iMaxMatches * 4, true, true ), BaseGroupSorter_c ( tArgs.m_tSettings ),
 		  m_fnSortGroups ( tArgs.m_fnSortGroups ), m_iPerGroup ( tArgs.m_iPerGroup ),
 		  m_pMatchComp ( CVexRefcountedPtr<const IVexMatchComparator>::Share ( &tArgs.m_tMatchComp ) ),
-		  m_tRows ( m_iSize ), m_dPools ( 0 )
+		  m_tRows ( int ( m_dData.GetLength () ) )
 	{
 		m_iMaxMatches = tArgs.m_iMaxMatches;
 	}
@@ -87,7 +109,8 @@ public:
 		if ( pOldSchema )
 			m_tGroupState.FixupLocators ( pOldSchema, pSchema, bRemapCmp );
 		SetupBaseGrouper ( pOldSchema, *pSchema );
-		m_dPools.Reset ( m_bComputesFromPools ? m_iSize : 0 );
+		m_dPools.Reset (); // rows of another index need none
+		m_dPools.Resize ( m_bComputesFromPools ? m_dData.GetLength () : 0 );
 		CVexMatchQueueTraits::SetSchema ( pSchema, bRemapCmp );
 
 		m_bSortByDistinct = m_bSortByFinal = false;
@@ -102,9 +125,10 @@ public:
 	{
 		return PushMatch ( tEntry, m_tGroup.m_pGrouper->KeyFromMatch ( tEntry ) );
 	}
+	bool LikesBatches () const override { return !NOTIFY && m_iPerGroup == 1; }
 	void PushAll ( VecTraits_T<CVexMatch> dMatches ) override
 	{
-		if ( NOTIFY || m_iPerGroup > 1 )
+		if ( !LikesBatches () )
 			return CVexMatchQueueTraits::PushAll ( dMatches );
 		static constexpr int BATCH = 512;
 		uint64_t dKeys[BATCH];
@@ -150,7 +174,7 @@ public:
 	int Flatten ( CVexMatch * pTo, int iTag ) override
 	{
 		SetFinalForm ();
-		m_fnSortGroups ( m_tRows.GetHeads (), m_dData.Begin (), m_tGroupState );
+		m_fnSortGroups ( m_tRows, m_dData.Begin (), m_tGroupState, 0 );
 		CVexMatch * pOut = pTo;
 		int iLeft = GetLength ();
 		for ( int iHead : m_tRows.GetHeads () )
@@ -204,7 +228,7 @@ private:
 	std::optional<uint64_t> m_tLastKey; ///< of the last row from another result
 
 	GroupRows_c m_tRows;
-	CVexFixedVector<RowPools_t> m_dPools; ///< by row, where columns are computed from them
+	vex::Vector_T<RowPools_t> m_dPools; ///< by row, where columns are computed from them
 
 	void FreeUnkeptRows () override
 	{
@@ -304,7 +328,7 @@ private:
 	/// Always true: there is a new group.
 	bool OpenGroup ( const CVexMatch & tEntry, uint64_t uKey, bool bGrouped, const int64_t * pGroupValue = nullptr )
 	{
-		if ( m_tRows.IsFull () )
+		if ( m_tRows.IsFull () && !Grow () )
 			CutWorst ( m_iMaxMatches * 2 );
 		const int iHead = m_tRows.OpenGroup ( uKey );
 		CVexMatch & tHead = m_dData[iHead];
@@ -373,7 +397,7 @@ private:
 			NoteDropped ( iLast );
 			m_tRows.DropLast ( iHead );
 		}
-		else if ( m_tRows.IsFull () )
+		else if ( m_tRows.IsFull () && !Grow () )
 		{
 			// the group may be gone afterwards, with what it counted
 			CutWorst ( m_iMaxMatches * 2 );
@@ -406,6 +430,18 @@ private:
 		return bRoom && bGrouped;
 	}
 
+	/// False when there are as many rows as there may be.
+	bool Grow ()
+	{
+		if ( m_dData.GetLength () == m_iSize )
+			return false;
+		GrowRows ();
+		m_tRows.Grow ( int ( m_dData.GetLength () ) );
+		if ( m_bComputesFromPools )
+			m_dPools.Resize ( m_dData.GetLength () );
+		return true;
+	}
+
 	/// Keeps the best groups with iRows rows in all.
 	void CutWorst ( int iRows )
 	{
@@ -415,7 +451,8 @@ private:
 		if ( bFinalize )
 			for ( int iHead : m_tRows.GetHeads () )
 				FinalizeHead ( iHead );
-		m_fnSortGroups ( m_tRows.GetHeads (), m_dData.Begin (), m_tGroupState );
+		// groups of several rows may be cut at the end of their order
+		m_fnSortGroups ( m_tRows, m_dData.Begin (), m_tGroupState, m_iPerGroup > 1 ? 0 : iRows );
 		if ( bFinalize )
 			for ( int iHead : m_tRows.GetHeads () )
 				UngroupGroup ( m_dData[iHead] );

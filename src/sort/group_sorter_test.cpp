@@ -286,6 +286,43 @@ TEST ( GroupSorter, ReportsDocumentsOfSeveralGroupsOnce )
 	EXPECT_EQ ( "4:7:4 4:3:3 ", tGroups.Flatten ( { "@groupby", "@count" } ) );
 }
 
+/// However many there are: sorts of different length leave equal groups in different orders.
+TEST ( GroupSorter, PutsEqualGroupsOfADocumentInTheOrderOfTheirValues )
+{
+	for ( uint32_t uValues : { 3u, 50u, 3000u } )
+	{
+		std::vector<uint32_t> dLists{ 0, uValues };
+		std::string sExpected;
+		for ( uint32_t i = 1; i <= uValues; i++ )
+		{
+			dLists.push_back ( i );
+			sExpected = "1:" + std::to_string ( i ) + " " + sExpected;
+		}
+		Groups_t tGroups ( int ( uValues ), 1, false, { BY_COUNT, BY_ID }, true );
+		tGroups.m_pSorter->SetMVAPool ( dLists.data (), true );
+		tGroups.Push ( 1, 1 );
+		EXPECT_EQ ( sExpected, tGroups.Flatten ( { "@groupby" } ) );
+	}
+}
+
+/// More rows than there are at first.
+TEST ( GroupSorter, MakesRoomForManyGroups )
+{
+	for ( int iPerGroup : { 1, 2 } )
+	{
+		Groups_t tGroups ( 10000, iPerGroup, false, { BY_COUNT, BY_KEY } );
+		std::string sExpected;
+		for ( int i = 1; i <= 20000; i++ )
+			tGroups.Push ( uint64_t ( i ), i % 5000 );
+		for ( int iKey = 4999; iKey >= 0; iKey-- )
+			for ( int i = 0; i < iPerGroup; i++ )
+				sExpected +=
+					std::to_string ( ( iKey ? iKey : 5000 ) + i * 5000 ) + ":" + std::to_string ( iKey ) + ":4 ";
+		EXPECT_EQ ( sExpected, tGroups.Flatten ( { "@groupby", "@count" } ) );
+		EXPECT_EQ ( 40000, tGroups.m_pSorter->GetDataLength () );
+	}
+}
+
 TEST ( GroupSorter, AddsUpInDoublePrecision )
 {
 	for ( bool bManyIndexes : { false, true } )

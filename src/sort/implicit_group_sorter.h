@@ -27,7 +27,6 @@ public:
 	{
 	}
 	bool CanMulti () const override { return true; }
-	int GetDataLength () const override { return 1; }
 
 private:
 	CVexImplicitGroupSorter (

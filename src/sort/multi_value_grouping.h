@@ -50,7 +50,7 @@ template <bool DISTINCT, bool NOTIFY> class MultiValueSorter_T : public CVexKBuf
 public:
 	using CVexKBufferGroupSorter<DISTINCT, NOTIFY>::CVexKBufferGroupSorter;
 
-	void PushAll ( VecTraits_T<CVexMatch> dMatches ) override { IVexMatchSorter::PushAll ( dMatches ); }
+	bool LikesBatches () const override { return false; }
 	bool PushGrouped ( const CVexMatch & tEntry, bool bNewSet ) override
 	{
 		const bool bAdded = CVexKBufferGroupSorter<DISTINCT, NOTIFY>::PushGrouped ( tEntry, bNewSet );
