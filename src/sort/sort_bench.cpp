@@ -14,7 +14,7 @@ namespace
 constexpr int MATCHES = 2000000;
 constexpr int MAX_MATCHES = 1000;
 
-/// Random weights, values and midnights in the rows of documents.
+/// Random weights, values and midnights in the rows of documents, and a time that grows with them.
 struct Matches_t
 {
 	CVexSchema m_tSchema;
@@ -25,11 +25,13 @@ struct Matches_t
 	{
 		m_tSchema.AddAttr ( { "value", VEX_ATTR_INTEGER }, false );
 		m_tSchema.AddAttr ( { "midnight", VEX_ATTR_TIMESTAMP }, false );
+		m_tSchema.AddAttr ( { "added", VEX_ATTR_TIMESTAMP }, false );
 		vexSrand ( 1 );
 		for ( int i = 0; i < MATCHES; i++ )
 		{
 			m_dRows.Add ( vexRand () );
 			m_dRows.Add ( 1600000000 / 86400 * 86400 + vexRand () % 1000 * 86400 );
+			m_dRows.Add ( uint32_t ( i ) );
 			m_dWeights.Add ( int ( vexRand () >> 1 ) );
 		}
 	}
@@ -47,18 +49,18 @@ struct Matches_t
 		{
 			tMatch.m_uDocID = uint64_t ( i ) + 1;
 			tMatch.m_iWeight = m_dWeights[i];
-			tMatch.m_pStatic = m_dRows.Begin () + i * 2;
+			tMatch.m_pStatic = m_dRows.Begin () + i * 3;
 			fnPush ( tMatch );
 		}
 	}
 };
 
-void PushAll ( benchmark::State & tState, EVexSortFunc eFunc, bool bKbuffer )
+void PushAll ( benchmark::State & tState, EVexSortFunc eFunc, bool bKbuffer, const char * sColumn )
 {
 	const Matches_t & tMatches = Matches_t::Get ();
 	CVexMatchComparatorState tOrder;
 	tOrder.m_eKeypart[0] = VEX_KEYPART_INT;
-	tOrder.m_tLocator[0] = tMatches.m_tSchema.GetAttr ( 0 ).m_tLocator;
+	tOrder.m_tLocator[0] = tMatches.m_tSchema.GetAttr ( sColumn )->m_tLocator;
 	tOrder.m_uAttrDesc = 1;
 	for ( auto _ : tState )
 	{
@@ -87,7 +89,7 @@ void PushPairs ( benchmark::State & tState )
 	tState.SetItemsProcessed ( tState.iterations () * MATCHES );
 }
 
-void GroupByDay ( benchmark::State & tState )
+void GroupBy ( benchmark::State & tState, const char * sColumn )
 {
 	const Matches_t & tMatches = Matches_t::Get ();
 	for ( auto _ : tState )
@@ -99,7 +101,8 @@ void GroupByDay ( benchmark::State & tState )
 		CVexGroupSorterSettings tSettings;
 		tSettings.m_tLocGroupby = pSchema->GetAttr ( "@groupby" )->m_tLocator;
 		tSettings.m_tLocCount = pSchema->GetAttr ( "@count" )->m_tLocator;
-		tSettings.m_pGrouper = CreateGrouperAttr ( tMatches.m_tSchema.GetAttr ( 1 ).m_tLocator, VEX_ATTR_INTEGER );
+		tSettings.m_pGrouper =
+			CreateGrouperAttr ( tMatches.m_tSchema.GetAttr ( sColumn )->m_tLocator, VEX_ATTR_INTEGER );
 		const CVexScopedPtr<IVexMatchSorter> pSorter (
 			CreateGroupSorter ( FUNC_REL_DESC, FUNC_GENERIC2, MAX_MATCHES, 1, tSettings, false ) );
 		pSorter->SetSchema ( pSchema, false );
@@ -161,12 +164,14 @@ void SortDistinct ( benchmark::State & tState )
 }
 } // namespace
 
-BENCHMARK_CAPTURE ( PushAll, weight, FUNC_REL_DESC, false );
-BENCHMARK_CAPTURE ( PushAll, weight_kbuffer, FUNC_REL_DESC, true );
-BENCHMARK_CAPTURE ( PushAll, attribute, FUNC_ATTR_DESC, false );
-BENCHMARK_CAPTURE ( PushAll, clause, FUNC_GENERIC2, false );
+BENCHMARK_CAPTURE ( PushAll, weight, FUNC_REL_DESC, false, "value" );
+BENCHMARK_CAPTURE ( PushAll, weight_kbuffer, FUNC_REL_DESC, true, "value" );
+BENCHMARK_CAPTURE ( PushAll, attribute, FUNC_ATTR_DESC, false, "value" );
+BENCHMARK_CAPTURE ( PushAll, clause, FUNC_GENERIC2, false, "value" );
+BENCHMARK_CAPTURE ( PushAll, newest, FUNC_GENERIC2, false, "added" );
 BENCHMARK ( PushPairs );
-BENCHMARK ( GroupByDay );
+BENCHMARK_CAPTURE ( GroupBy, day, "midnight" );
+BENCHMARK_CAPTURE ( GroupBy, value, "value" );
 BENCHMARK ( CountByDay );
 BENCHMARK ( CountDistinct );
 BENCHMARK ( SortDistinct );
