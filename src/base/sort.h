@@ -206,6 +206,8 @@ void vexSort ( T * pData, int64_t iCount, const COMP & tComp = COMP (), const AC
 /// keys change.
 template <typename T, typename COMP> void vexSelect ( T * pData, int64_t iCount, int64_t iLeast, const COMP & tComp )
 {
+	if ( iLeast <= 0 || iLeast >= iCount )
+		return;
 	const VexAccessor_T<T> tAcc;
 	T * const pEnd = pData + iLeast;
 	T * a = pData;
