@@ -102,7 +102,7 @@ struct TreeArgs_t
 {
 	const IVexQwordSetup & m_tSetup;
 	CVexString * m_pWarning = nullptr;			 ///< where warnings go; null for nowhere
-	ZoneChecker_i * m_pZoneChecker = nullptr;	 ///< needed by queries with zones
+	ZoneChecker_i * m_pZoneChecker = nullptr;	 ///< null when nobody knows the zones: every place counts as inside
 	CVexQueryNodeCache * m_pNodeCache = nullptr; ///< of a batch
 	bool m_bReadsHits = true;					 ///< whoever gets the next node may ask it for hits
 	bool m_bQposMask = false;					 ///< matches of several words tell which of them took part

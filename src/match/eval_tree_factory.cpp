@@ -95,10 +95,11 @@ static const XQLimitSpec_t * FindZonespan ( const XQNode_t & tNode )
 	return pFound;
 }
 
-static bool IsZonespan ( const XQNode_t & tNode )
+static bool IsZonespan ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
-	return tNode.GetOp () == VEX_QUERY_AND && std::any_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (),
-												  [] ( const XQNode_t * pChild ) { return FindZonespan ( *pChild ); } );
+	return tArgs.m_pZoneChecker && tNode.GetOp () == VEX_QUERY_AND &&
+		   std::any_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (),
+			   [] ( const XQNode_t * pChild ) { return FindZonespan ( *pChild ); } );
 }
 
 /// For operators that don't tell where all of their match lies.
@@ -123,7 +124,7 @@ static bool ReadsHits ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 	const bool bOnlyDocs =
 		eOp == VEX_QUERY_AND || eOp == VEX_QUERY_OR || eOp == VEX_QUERY_MAYBE || eOp == VEX_QUERY_ANDNOT;
 	// what is kept for other queries must have all that they may want
-	return !bOnlyDocs || IsShared ( tNode, tArgs ) || IsZonespan ( tNode );
+	return !bOnlyDocs || IsShared ( tNode, tArgs ) || IsZonespan ( tNode, tArgs );
 }
 
 // Trees are deep, so a level must need little of the stack: what makes operators is kept out of line, or each level
@@ -553,7 +554,7 @@ ExtNode_i * ExtNode_i::Create ( const XQNode_t * pNode, const TreeArgs_t & tArgs
 	}
 	else if ( tNode.GetOp () == VEX_QUERY_BEFORE )
 		pResult = CreateOrder ( tNode, tArgs );
-	else if ( IsZonespan ( tNode ) )
+	else if ( IsZonespan ( tNode, tArgs ) )
 		return CreateZonespan ( tNode, tArgs );
 	else if ( ExtNode_i * pRepeating = CreateRepeating ( tNode, tArgs ) )
 		pResult = pRepeating;

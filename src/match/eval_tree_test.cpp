@@ -5,6 +5,7 @@
 #include "match/test_memory_postings.h"
 #include "match/test_plain_reader.h"
 #include "match/test_random_query.h"
+#include "query/fulltext/test_language.h"
 #include "query/query_context.h"
 
 #include <algorithm>
@@ -36,6 +37,21 @@ ExtNode_i * Weigh ( ExtNode_i * pRoot, float fTimes = 1.0f )
 		tEntry.m_tValue.m_fIDF = fTimes * float ( tEntry.m_tKey.cstr ()[0] - 'a' + 1 ) / float ( hQwords.GetLength () );
 	pRoot->SetQwordsIDF ( hQwords );
 	return pRoot;
+}
+
+/// As position:length.
+std::string Mark ( const XQNode_t * pRoot, const MemoryPostings_c & tDocument )
+{
+	const std::unique_ptr<CVexHitMarker> pMarker ( CVexHitMarker::Create ( pRoot, tDocument ) );
+	if ( !pMarker )
+		return "none";
+	vex::Vector_T<VexHitMark_t> dMarks;
+	pMarker->Mark ( dMarks );
+	std::string sPlaces;
+	for ( const VexHitMark_t & tMark : dMarks )
+		sPlaces += ( sPlaces.empty () ? "" : " " ) + std::to_string ( tMark.m_uPosition ) + ":" +
+				   std::to_string ( tMark.m_uSpan );
+	return sPlaces;
 }
 
 /// Every document with its weight and its hits. Of each chunk only those documents are asked for that pass the filter.
@@ -109,22 +125,59 @@ TEST_F ( EvalTree, FindsThePlacesOfEachOperator )
 		{ "(maybe c x)", "4:1 8:1" },
 	};
 	for ( const auto & tCase : dCases )
+		EXPECT_EQ ( tCase.m_sPlaces, Mark ( TreeBuilder_c::Build ( tCase.m_sQuery ).get (), tPostings ) )
+			<< tCase.m_sQuery;
+	EXPECT_EQ ( "", Mark ( nullptr, tPostings ) );
+	EXPECT_EQ ( "none", Mark ( TreeBuilder_c::Build ( "(before a)" ).get (), tPostings ) );
+}
+
+/// Who marks a text doesn't know its zones, so a query marks the same within them.
+TEST_F ( EvalTree, MarksWhatPeopleType )
+{
+	const Language_c tLanguage;
+	MemoryPostings_c tDocument;
+	tDocument.AddDoc ( 1, "a b a c . b a b c" );
+	const struct
 	{
-		const std::unique_ptr<CVexHitMarker> pMarker (
-			CVexHitMarker::Create ( TreeBuilder_c::Build ( tCase.m_sQuery ).get (), tPostings ) );
-		ASSERT_TRUE ( pMarker ) << tCase.m_sQuery;
-		vex::Vector_T<VexHitMark_t> dMarks;
-		pMarker->Mark ( dMarks );
-		std::string sPlaces;
-		for ( const VexHitMark_t & tMark : dMarks )
-			sPlaces += ( sPlaces.empty () ? "" : " " ) + std::to_string ( tMark.m_uPosition ) + ":" +
-					   std::to_string ( tMark.m_uSpan );
-		EXPECT_EQ ( tCase.m_sPlaces, sPlaces ) << tCase.m_sQuery;
-	}
-	vex::Vector_T<VexHitMark_t> dMarks;
-	std::unique_ptr<CVexHitMarker> ( CVexHitMarker::Create ( nullptr, tPostings ) )->Mark ( dMarks );
-	EXPECT_TRUE ( dMarks.IsEmpty () );
-	EXPECT_EQ ( nullptr, CVexHitMarker::Create ( TreeBuilder_c::Build ( "(before a)" ).get (), tPostings ) );
+		const char * m_sQuery;
+		const char * m_sPlaces;
+	} dCases[] = {
+		{ "a", "1:1 3:1 7:1" },
+		{ "a c", "1:1 3:1 4:1 7:1 9:1" },
+		{ "a | x", "1:1 3:1 7:1" },
+		{ "c -x", "4:1 9:1" },
+		{ "c !b", "" },
+		{ "x | (c (a | x))", "1:1 3:1 4:1 7:1 9:1" },
+		{ "\"a b\"", "1:2 7:2" },
+		{ "\"b * c\"", "2:3" },
+		{ "\"a c\"~1", "3:2" },
+		{ "\"a x c\"/2", "1:1 3:1 4:1 7:1 9:1" },
+		{ "\"a x c\"/1", "1:1 3:1 4:1 7:1 9:1" },
+		{ "\"a b c\"/0.9", "1:1 2:1 3:1 4:1 6:1 7:1 8:1 9:1" },
+		{ "a << c", "3:1 4:1 7:1 9:1" },
+		{ "a NEAR/1 c", "3:2" },
+		{ "\"a b\" NEAR/2 c", "1:4 7:3" },
+		{ "a NOTNEAR/1 b", "3:1" },
+		{ "c MAYBE b", "2:1 4:1 6:1 8:1 9:1" },
+		{ "a SENTENCE c", "1:1 3:1 4:1 7:1 9:1" },
+		{ "a PARAGRAPH c", "1:1 3:1 4:1 7:1 9:1" },
+		{ "^a", "1:1" },
+		{ "c$", "9:1" },
+		{ "^a c$", "1:1 9:1" },
+		{ "\"^a b\"", "1:2" },
+		{ "a^5 c", "1:1 3:1 4:1 7:1 9:1" },
+	};
+	static constexpr const char * LIMITS[] = { "%s", "ZONE:h1 %s", "ZONE:(h1,th) %s", "ZONESPAN:h1 %s",
+		"ZONESPAN:(h1,th) %s", "@title %s", "@(title,body) %s", "@!body %s", "@title[50] %s",
+		"@title[50] (ZONESPAN:h1 %s)" };
+	for ( const auto & tCase : dCases )
+		for ( const char * sLimit : LIMITS )
+		{
+			const CVexString sQuery = vexFormat ( sLimit, tCase.m_sQuery );
+			const auto pParsed = tLanguage.Parse ( sQuery.cstr () );
+			ASSERT_TRUE ( pParsed->m_pRoot ) << sQuery.cstr ();
+			EXPECT_EQ ( tCase.m_sPlaces, Mark ( pParsed->m_pRoot, tDocument ) ) << sQuery.cstr ();
+		}
 }
 
 TEST_F ( EvalTree, FindsTheSameForManyOperandsOfNear )

@@ -20,7 +20,8 @@ struct VexHitMark_t
 class CVexHitMarker
 {
 public:
-	/// The set-up knows the document alone. Null when the query can't be evaluated; without a query nothing is marked.
+	/// The set-up knows the document alone, and has a dictionary and limits. Nobody can say where zones lie in the
+	/// text, so all of it counts as inside. Null when the query can't be evaluated; without a query nothing is marked.
 	static CVexHitMarker * Create ( const XQNode_t * pRoot, const IVexQwordSetup & tSetup );
 	~CVexHitMarker ();
 

@@ -55,7 +55,7 @@ inline bool PlaceLimits_c::Accepts ( const ExtHit_t & tHit )
 	int iSpan = 0;
 	return ( !m_iMaxPos || iPos <= m_iMaxPos ) && ( !m_bFieldStart || iPos == 1 || ( m_bMarks && IsFirst ( tHit ) ) ) &&
 		   ( !m_bFieldEnd || HitPos::IsEnd ( tHit.m_uHitpos ) || ( m_bMarks && IsLast ( tHit ) ) ) &&
-		   ( m_dZones.IsEmpty () ||
+		   ( m_dZones.IsEmpty () || !m_pZones ||
 			   std::any_of ( m_dZones.begin (), m_dZones.end (),
 				   [&] ( int iZone ) { return vexIsInSpan ( *m_pZones, iZone, tHit, &iSpan ); } ) );
 }

@@ -32,7 +32,7 @@ private:
 	const bool m_bFieldStart = false;
 	const bool m_bFieldEnd = false;
 	const vex::Vector_T<int> m_dZones; ///< any of them; empty for all places
-	ZoneChecker_i * const m_pZones;
+	ZoneChecker_i * const m_pZones;	   ///< null when nobody knows where they lie
 
 	/// Marks of sentences, paragraphs and zones have places of their own. A word may be the first or the last one of
 	/// its field though some stand beside it.
