@@ -64,6 +64,15 @@ struct ExtQword_t
 	bool m_bExpanded = false;
 	bool m_bExcluded = false;
 	bool m_bMorphed = false; ///< a lemma
+
+	/// For a further place of the word. The first one in the query has the boost, in whatever order operands come.
+	void AddPlace ( int iQueryPos, float fBoost )
+	{
+		if ( iQueryPos >= m_iQueryPos )
+			return;
+		m_iQueryPos = iQueryPos;
+		m_fBoost = fBoost;
+	}
 };
 struct QwordsHash_fn
 {

@@ -173,10 +173,12 @@ int ExtPayload_c::GetQwords ( ExtQwordsHash_t & hQwords )
 	tQword.m_bExcluded = m_tWord.m_bExcluded;
 	// as for single words, the first one that counts takes the place of an excluded one
 	ExtQword_t * pKnown = hQwords ( m_tWord.m_sWord );
-	if ( pKnown && pKnown->m_bExcluded && !m_tWord.m_bExcluded )
-		*pKnown = tQword;
-	else
+	if ( !pKnown )
 		hQwords.Add ( tQword, m_tWord.m_sWord );
+	else if ( pKnown->m_bExcluded && !m_tWord.m_bExcluded )
+		*pKnown = tQword;
+	else if ( !m_tWord.m_bExcluded )
+		pKnown->AddPlace ( m_iAtomPos, m_tWord.m_fBoost );
 	return m_tWord.m_bExcluded || m_iAtomPos < 0 ? -1 : m_iAtomPos;
 }
 

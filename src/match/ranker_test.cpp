@@ -6,6 +6,7 @@
 #include "match/query_explain.h"
 #include "match/ranking_states.h"
 #include "match/test_memory_postings.h"
+#include "query/fulltext/test_language.h"
 #include "query/query_context.h"
 
 namespace
@@ -49,6 +50,10 @@ protected:
 		tXQ.m_dZones = dZones;
 		if ( !dZones.IsEmpty () )
 			tXQ.m_pRoot->m_dSpec.m_dZones.Add ( 0 );
+		return Search ( tXQ );
+	}
+	std::string Search ( const XQQuery_t & tXQ )
+	{
 		CVexQueryContext tCtx ( m_tQuery );
 		tCtx.m_iTotalDocs = m_iDocs;
 		tCtx.m_iWeights = 2;
@@ -110,6 +115,33 @@ TEST_F ( Ranker, WeighsWordsThatTheQueryRepeatsOrExcludes )
 	m_dWeights[0] = m_dWeights[1] = 1;
 	m_tQuery.m_eRanker = VEX_RANK_PROXIMITY_BM25;
 	EXPECT_EQ ( "1:3744 2:2694 3:2767 5:3767", Search ( "(and cat dog cat)" ) );
+}
+
+/// Operands are read in the order of their frequency, which must not decide how much a word weighs.
+TEST_F ( Ranker, TakesTheBoostFromTheFirstPlaceOfAWord )
+{
+	m_tQuery.m_eRanker = VEX_RANK_BM25;
+	m_iDocs = 400;
+	std::string sWords;
+	for ( int i = 0; i < 60; i++ )
+	{
+		sWords += " w" + std::to_string ( i );
+		m_tPostings.AddDoc ( uint64_t ( i ) + 100, sWords.substr ( sWords.size () / 2 ) );
+	}
+	for ( uint64_t uDocid = 1; uDocid <= 5; uDocid++ )
+		m_tPostings.AddDoc ( uDocid, "a b" + sWords + " a" );
+
+	const Language_c tLanguage;
+	for ( int iWords : { 1, 30, 32, 59 } )
+		for ( const char * sForm : { "%s%s %s", "-x %s%s b %s", "\"%s b\"%s %s", "\"%s%s %s\"~99", "%s | (%s %s)" } )
+		{
+			const std::string sBetween = sWords.substr ( 0, sWords.find ( " w" + std::to_string ( iWords ) ) );
+			const auto fnSearch = [&] ( const char * sFirst, const char * sLast )
+			{ return Search ( *tLanguage.Parse ( vexFormat ( sForm, sFirst, sBetween.c_str (), sLast ).cstr () ) ); };
+			EXPECT_EQ ( 5, Count ( fnSearch ( "a", "a" ) ) ) << sForm;
+			EXPECT_EQ ( fnSearch ( "a", "a" ), fnSearch ( "a", "a^5" ) ) << sForm << ", " << iWords << " words";
+			EXPECT_EQ ( fnSearch ( "a^5", "a^5" ), fnSearch ( "a^5", "a" ) ) << sForm << ", " << iWords << " words";
+		}
 }
 
 /// A run of words ends with its field, however far away the next one is.

@@ -35,8 +35,9 @@ private:
 	void Invalidate ();
 };
 
-/// A part of the tree that reads from its cell. From its own nodes when the cell could not be filled, or when a word
-/// comes earlier in the query: then that one has the weight, and the part weighs less than elsewhere.
+/// A part of the tree that reads from its cell. From its own nodes when the cell could not be filled, or when one of
+/// its words comes elsewhere in the query, too, and has its weight or boost from there: then the part weighs other than
+/// alone.
 class ExtNodeCached_t final : public ExtNode_i
 {
 public:
@@ -72,6 +73,7 @@ private:
 	std::unique_ptr<ExtNode_i> m_pNode;
 	NodeCacheContainer_t & m_tCell;
 	const IVexQwordSetup * m_pSetup; ///< null when the weights are known
+	ExtQwordsHash_t m_hOwnQwords;
 	bool m_bRepeatsWords = false;
 	float m_fScale = 1.0f;
 	int64_t m_iDoc = 0;
@@ -155,9 +157,8 @@ void NodeCacheContainer_t::Invalidate ()
 
 int ExtNodeCached_t::GetQwords ( ExtQwordsHash_t & hQwords )
 {
-	ExtQwordsHash_t hOwn;
-	m_pNode->GetQwords ( hOwn );
-	for ( const auto & tOwn : hOwn )
+	m_pNode->GetQwords ( m_hOwnQwords );
+	for ( const auto & tOwn : m_hOwnQwords )
 		if ( const ExtQword_t * pEarlier = hQwords ( tOwn.m_tKey ) )
 			m_bRepeatsWords |= !pEarlier->m_bExcluded;
 	return m_pNode->GetQwords ( hQwords );
@@ -168,6 +169,8 @@ void ExtNodeCached_t::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
 	m_pNode->SetQwordsIDF ( hQwords );
 	if ( !m_pSetup )
 		return;
+	for ( const auto & tOwn : m_hOwnQwords )
+		m_bRepeatsWords |= hQwords ( tOwn.m_tKey )->m_fBoost != tOwn.m_tValue.m_fBoost;
 	// weights are kept as if the part were the whole query
 	if ( m_pSetup->m_pCtx->m_tQuery.m_bNormalizedTFIDF )
 		m_fScale = float ( hQwords.GetLength () );

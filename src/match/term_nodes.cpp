@@ -226,7 +226,7 @@ int ExtTerm_c::GetQwords ( ExtQwordsHash_t & hQwords )
 		tQword.m_bMorphed = m_pQword->m_bMorphed;
 	}
 	else if ( !m_bNotWeighted && !pKnown->m_bExcluded && !m_pQword->m_bExcluded )
-		pKnown->m_iQueryPos = std::min ( pKnown->m_iQueryPos, m_iAtomPos );
+		pKnown->AddPlace ( m_iAtomPos, m_pQword->m_fBoost );
 	return m_pQword->m_bExcluded ? -1 : m_iAtomPos;
 }
 
