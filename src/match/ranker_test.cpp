@@ -5,9 +5,13 @@
 #include "index/query_result.h"
 #include "match/query_explain.h"
 #include "match/ranking_states.h"
+#include "match/subtree_cache.h"
 #include "match/test_memory_postings.h"
+#include "query/fulltext/common_subtrees.h"
 #include "query/fulltext/test_language.h"
 #include "query/query_context.h"
+
+#include <random>
 
 namespace
 {
@@ -52,7 +56,7 @@ protected:
 			tXQ.m_pRoot->m_dSpec.m_dZones.Add ( 0 );
 		return Search ( tXQ );
 	}
-	std::string Search ( const XQQuery_t & tXQ )
+	std::string Search ( const XQQuery_t & tXQ, CVexQueryNodeCache * pNodeCache = nullptr )
 	{
 		CVexQueryContext tCtx ( m_tQuery );
 		tCtx.m_iTotalDocs = m_iDocs;
@@ -61,8 +65,8 @@ protected:
 		m_tPostings.m_pCtx = &tCtx;
 		SearchLimits_c tLimits ( m_tQuery );
 		m_tPostings.m_pLimits = &tLimits;
-		std::unique_ptr<IVexRanker> pRanker (
-			vexCreateRanker ( tXQ, &m_tQuery, &m_tResult, m_tPostings, tCtx, m_pIndex->GetMatchSchema () ) );
+		std::unique_ptr<IVexRanker> pRanker ( vexCreateRanker (
+			tXQ, &m_tQuery, &m_tResult, m_tPostings, tCtx, m_pIndex->GetMatchSchema (), pNodeCache ) );
 		if ( !pRanker )
 			return m_tResult.m_sError.cstr ();
 		std::string sFound;
@@ -142,6 +146,47 @@ TEST_F ( Ranker, TakesTheBoostFromTheFirstPlaceOfAWord )
 			EXPECT_EQ ( fnSearch ( "a", "a" ), fnSearch ( "a", "a^5" ) ) << sForm << ", " << iWords << " words";
 			EXPECT_EQ ( fnSearch ( "a^5", "a^5" ), fnSearch ( "a^5", "a" ) ) << sForm << ", " << iWords << " words";
 		}
+}
+
+/// Queries that are asked together share parts, for which the operands of others may be regrouped.
+TEST_F ( Ranker, WeighsWordsInABatchAsAlone )
+{
+	std::mt19937 tRandom ( 61 );
+	const auto fnBelow = [&] ( size_t uLimit ) { return size_t ( tRandom () % uLimit ); };
+	for ( uint64_t uDocid = 1; uDocid <= 80; uDocid++ )
+	{
+		std::string sText;
+		for ( size_t i = 1 + fnBelow ( 6 ); i; i-- )
+			sText += std::string ( " " ) + "aaabbcdefg"[fnBelow ( 10 )];
+		m_tPostings.AddDoc ( uDocid, sText );
+	}
+	m_iDocs = 200;
+	m_tQuery.m_eRanker = VEX_RANK_BM25;
+	const Language_c tLanguage;
+	const char * const dOperands[] = {
+		"a", "a^5", "b", "c", "d", "e", "\"a b\"", "(a | c)", "(b a^3)", "(c | \"b a\")", "(c -a)" };
+	const char * const dOperators[] = { " | ", " ", " NEAR/9 " };
+	int iShared = 0;
+	for ( int i = 0; i < 3000; i++ )
+	{
+		std::string dQueries[3];
+		XQQuery_t dParsed[3];
+		for ( int j = 0; j < 3; j++ )
+		{
+			const auto fnOperand = [&] { return dOperands[fnBelow ( std::size ( dOperands ) )]; };
+			dQueries[j] = std::string ( i % 3 == 1 ? "-x " : "" ) + fnOperand (); // "-x" puts the last one first
+			for ( size_t k = 1 + fnBelow ( 4 ); k; k-- )
+				dQueries[j] += std::string ( dOperators[i % 3] ) + fnOperand ();
+			dParsed[j].m_pRoot = std::exchange ( tLanguage.Parse ( dQueries[j].c_str () )->m_pRoot, nullptr );
+		}
+		const int iCommon = vexMarkCommonSubtrees ( 3, dParsed );
+		iShared += iCommon > 0;
+		CVexQueryNodeCache tCache ( iCommon, 1 << 20, 1 << 20 );
+		for ( int j = 0; j < 3; j++ )
+			ASSERT_EQ ( Search ( *tLanguage.Parse ( dQueries[j].c_str () ) ), Search ( dParsed[j], &tCache ) )
+				<< dQueries[j];
+	}
+	EXPECT_LT ( 1000, iShared );
 }
 
 /// A run of words ends with its field, however far away the next one is.

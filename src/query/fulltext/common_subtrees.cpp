@@ -4,7 +4,12 @@
 #include "base/ordered_hash.h"
 #include "query/fulltext/query_tree.h"
 
+#include <algorithm>
 #include <bit>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
 
 namespace
 {
@@ -25,11 +30,61 @@ bool HasZones ( const XQNode_t & tNode )
 	return false;
 }
 
+/// The nodes that have a word in two of their operands. It weighs what it does in the first one, so these have to keep
+/// their order.
+class RepeatingNodes_c
+{
+public:
+	void AddQuery ( const XQNode_t & tRoot )
+	{
+		m_hLastPlaces.clear ();
+		Walk ( tRoot );
+	}
+	bool Has ( const XQNode_t & tNode ) const { return m_hFound.contains ( &tNode ); }
+
+private:
+	struct Above_t
+	{
+		int m_iFirstWord;
+		const XQNode_t * m_pNode;
+	};
+	std::vector<Above_t> m_dAbove; ///< from the root to the current node
+	std::unordered_map<std::string_view, int> m_hLastPlaces;
+	int m_iWords = 0;
+	std::unordered_set<const XQNode_t *> m_hFound;
+
+	void Walk ( const XQNode_t & tNode )
+	{
+		m_dAbove.push_back ( { m_iWords, &tNode } );
+		for ( const XQNode_t * pChild : tNode.m_dChildren )
+			Walk ( *pChild );
+		for ( const XQKeyword_t & tWord : tNode.m_dWords )
+			AddWord ( tWord );
+		m_dAbove.pop_back ();
+	}
+	void AddWord ( const XQKeyword_t & tWord )
+	{
+		const auto [tLast, bNew] = m_hLastPlaces.try_emplace ( tWord.m_sWord.View (), m_iWords );
+		if ( !bNew )
+		{
+			// the lowest node that has both places
+			const auto tBelow = std::upper_bound ( m_dAbove.begin (), m_dAbove.end (), tLast->second,
+				[] ( int iWord, const Above_t & tAbove ) { return iWord < tAbove.m_iFirstWord; } );
+			m_hFound.insert ( tBelow[-1].m_pNode );
+			tLast->second = m_iWords;
+		}
+		m_iWords++;
+	}
+};
+
 /// Regroups the operands of one operator: those that several nodes share come together in a node of their own.
 class RevealCommon_t
 {
 public:
-	explicit RevealCommon_t ( XQOperator_e eOp ) : m_eOp ( eOp ) {}
+	RevealCommon_t ( XQOperator_e eOp, const RepeatingNodes_c & tRepeating )
+		: m_eOp ( eOp ), m_tRepeating ( tRepeating )
+	{
+	}
 
 	void Transform ( VecTraits_T<XQNode_t *> dRoots )
 	{
@@ -65,13 +120,17 @@ private:
 	using NodeSet_t = vex::Vector_T<uint64_t>; ///< one bit for each node
 
 	const XQOperator_e m_eOp;
+	const RepeatingNodes_c & m_tRepeating;
 	CVexOrderedHash<Operand_t, uint64_t, IdentityHash_fn, 128> m_hOperands; ///< by their hashes
 	int m_iShared = 0;
 	CVexHash<int> m_hNodes; ///< numbers from 1, by hashes
 	CVexOrderedHash<NodeSet_t, uint64_t, IdentityHash_fn, 128> m_hMasks;
 	vex::Vector_T<uint64_t> m_dChosen;
 
-	bool IsOwn ( const XQNode_t & tNode ) const { return tNode.GetOp () == m_eOp && !tNode.m_dChildren.IsEmpty (); }
+	bool IsOwn ( const XQNode_t & tNode ) const
+	{
+		return tNode.GetOp () == m_eOp && !tNode.m_dChildren.IsEmpty () && !m_tRepeating.Has ( tNode );
+	}
 	/// Words that must lie in one span of a zone stay together.
 	int GetBit ( const XQNode_t & tOperand ) const
 	{
@@ -318,11 +377,14 @@ int vexMarkCommonSubtrees ( int iQueries, const XQQuery_t * pQueries )
 	for ( int i = 0; i < iQueries; i++ )
 		if ( pQueries[i].m_pRoot )
 			dRoots.Add ( pQueries[i].m_pRoot );
+	RepeatingNodes_c tRepeating;
+	for ( const XQNode_t * pRoot : dRoots )
+		tRepeating.AddQuery ( *pRoot );
 	for ( XQOperator_e eOp : { VEX_QUERY_AND, VEX_QUERY_OR } )
 	{
 		for ( XQNode_t * pRoot : dRoots )
 			pRoot->ForgetHashes ();
-		RevealCommon_t ( eOp ).Transform ( dRoots );
+		RevealCommon_t ( eOp, tRepeating ).Transform ( dRoots );
 	}
 
 	CommonSubtrees_c tSubtrees;
