@@ -56,7 +56,8 @@ bool XQParseHelper_c::ParseFieldList ( const char *& pText, const char * pEnd, F
 		if ( pText == pEnd )
 			break;
 		if ( *pText != ',' && *pText != ')' )
-			return Error ( "error parsing field list: invalid character '%c' in field block operator", *pText );
+			return Error ( "error parsing field list: invalid character '%.*s' in field block operator",
+				vexUtf8CharBytes ( uint8_t ( *pText ) ), pText );
 		if ( !AddField ( tFields, sName, iName ) )
 			return false;
 		if ( *pText++ == ')' )
@@ -144,15 +145,21 @@ int XQParser_t::ParseZone ( const char * pText )
 	{
 		do
 		{
-			const int iName = GetNameLength ( ++pText, pEnd );
-			// text that ends here shows as a zero byte
-			if ( !iName || ( pText[iName] != ',' && pText[iName] != ')' ) )
+			const char * sName = ++pText;
+			const int iName = GetNameLength ( sName, pEnd );
+			pText += iName;
+			if ( pText >= pEnd )
 			{
-				Error ( "unexpected character '%c' in zone block operator", pText[iName] );
+				Error ( "missing closing ')' in zone block operator" );
 				return -1;
 			}
-			dZones.Add ( AddZoneName ( pText, iName ) );
-			pText += iName;
+			if ( !iName || ( *pText != ',' && *pText != ')' ) )
+			{
+				Error ( "unexpected character '%.*s' in zone block operator", vexUtf8CharBytes ( uint8_t ( *pText ) ),
+					pText );
+				return -1;
+			}
+			dZones.Add ( AddZoneName ( sName, iName ) );
 		} while ( *pText == ',' );
 		pText++;
 	}
