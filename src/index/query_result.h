@@ -53,7 +53,7 @@ const CVexString & RemoveDictSpecials ( const CVexString & sWord, CVexString & s
 class CVexQueryResult : public CVexQueryResultMeta
 {
 public:
-	int64_t m_iTotalMatches = 0;
+	int64_t m_iTotalMatches = 0; ///< searches leave it to the caller, who has it from GetTotalCount() of the sorter
 	CVexFixedVector<CVexMatch> m_dMatches;
 	CVexSchema m_tSchema;
 	// pools of the index that answered

@@ -136,6 +136,7 @@ bool CVexIndex_VLN::RunBatch (
 			continue;
 		tBatched.m_pLimits->Resume ();
 		const ScopedIOStats_c tStats ( tBatched.m_pResult->m_tIOStats, bBatch );
+		const CVexScopedProfile tProfile ( tBatched.m_pResult->m_pProfile, VEX_QSTATE_DICT_SETUP );
 		if ( !pDict )
 			pDict = GetQueryDict ();
 		tBatched.m_tEarlierWords.Set ( tBatched.m_pResult->m_hWordStats );

@@ -205,7 +205,6 @@ bool LiveSearch_c::SearchChunk ( int iChunk, const KillListVector & dKilled )
 	if ( !iChunk )
 		m_tOldWords.Set ( tResult.m_hWordStats );
 	m_dPools[tArgs.m_iTag] = { tResult.m_pMva, tResult.m_pStrings, tResult.m_bArenaProhibit };
-	m_tResult.m_iTotalMatches += tResult.m_iTotalMatches;
 	m_tResult.m_iBadRows += tResult.m_iBadRows;
 	return true;
 }
@@ -261,6 +260,7 @@ bool LiveSearch_c::SearchSegments ()
 	bool bScan = tParser.IsFullscan ( m_tQuery );
 	if ( !bScan )
 	{
+		const CVexScopedProfile tProfile ( m_tResult.m_pProfile, VEX_QSTATE_DICT_SETUP );
 		tSetup.m_pDict = m_tSetup.GetQueryDict ();
 		if ( !ParseText ( *tSetup.m_pDict, dPayloads, tParsed ) )
 			return false;
