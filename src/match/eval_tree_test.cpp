@@ -588,14 +588,16 @@ TEST_F ( EvalTree, FindsTheSameInKeptParts )
 	const auto fnAll = [] ( uint64_t ) { return true; };
 	for ( int i = 0; i < 1500; i++ )
 	{
-		const std::string dParts[] = { tMaker.Make ( 2 ), tMaker.Make ( 2 ) };
+		// a wildcard may stand for a single word
+		const std::string dParts[] = { i % 7 ? tMaker.Make ( 2 ) : "(or b)", tMaker.Make ( 2 ) };
 		ExtNode_i::m_iMaxChunk = 3 + i % 5;
 		CVexQueryNodeCache tCache ( 2, i % 3 ? 1 << 20 : 1000, 1 << 20 );
 		TreeArgs_t tArgs{ tPostings };
 		tArgs.m_pNodeCache = &tCache;
 		for ( int iFirst : { 0, 1 } )
 		{
-			const std::string sQuery = ( i % 2 ? "(and " : "(or " ) + dParts[iFirst] + " " + dParts[!iFirst] + ")";
+			static constexpr const char * JOINS[] = { "(and ", "(or ", "(near/9 " };
+			const std::string sQuery = JOINS[i / 3 % 3] + dParts[iFirst] + " " + dParts[!iFirst] + ")";
 			const auto pTree = TreeBuilder_c::Build ( sQuery );
 			const Found_t hExpected = Search ( Weigh ( ExtNode_i::Create ( pTree.get (), { tPostings } ) ), fnAll );
 			for ( XQNode_t * pChild : pTree->m_dChildren )

@@ -67,6 +67,8 @@ public:
 		m_pNode->GetTerms ( hQwords, dTerms );
 	}
 	bool GotHitless () override { return m_pNode->GotHitless (); }
+	/// Decides the order of operands, which must be that of a search without a cache.
+	int GetDocsCount () override { return m_pNode->GetDocsCount (); }
 	uint64_t GetWordID () const override { return m_pNode->GetWordID (); }
 
 private:
