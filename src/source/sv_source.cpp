@@ -190,7 +190,7 @@ uint8_t ** CVexSource_BaseSV::NextDocument ( CVexString & sError )
 			m_bWarnedOfEncoding = true;
 			vexWarn (
 				"source '%s': document %lu has text in another encoding, but rows are read as UTF-8; let the command "
-				"convert them, as 'iconv -f WINDOWS-1252' does",
+				"convert them, as 'iconv -f WINDOWS-1252 -t UTF-8' does",
 				GetName (), uDocID );
 		}
 		const int iField = m_dRemap[i].m_iField;

@@ -119,7 +119,7 @@ TEST ( SvpipeSource, TellsOfTextsThatAreNoUTF8 )
 			ReadRows ( sDeclared, sRows + "3001\tx\t" + tCase.m_sText + "\n3002\tx\t" + tCase.m_sText + "\n" );
 			EXPECT_EQ ( tCase.m_bWarns
 							? "WARNING: source 's': document 3001 has text in another encoding, but rows are read as "
-							  "UTF-8; let the command convert them, as 'iconv -f WINDOWS-1252' does\n"
+							  "UTF-8; let the command convert them, as 'iconv -f WINDOWS-1252 -t UTF-8' does\n"
 							: "",
 				testing::internal::GetCapturedStdout () )
 				<< tCase.m_sText;
