@@ -143,6 +143,14 @@ bool Xmlpipe2Parser_c::CheckParsed ( int iStatus, CVexString & sError )
 		g_tExpat.ErrorString ( g_tExpat.GetErrorCode ( m_pParser ) ), GetLine (), GetColumn (), m_uLastParsedID );
 }
 
+Xmlpipe2Parser_c::Document_t * Xmlpipe2Parser_c::TakeDocument ()
+{
+	if ( m_iTaken < m_iParsed )
+		return &m_dParsed[m_iTaken++];
+	m_iParsed = m_iTaken = 0;
+	return nullptr;
+}
+
 const char * Xmlpipe2Parser_c::GetDefault ( int iAttr ) const
 {
 	return iAttr < m_dDefaultAttrs.GetLength () ? m_dDefaultAttrs[iAttr].cstr () : nullptr;
@@ -210,12 +218,12 @@ void Xmlpipe2Parser_c::StartElement ( const char * sName, const char ** dAttrs )
 }
 
 /// Texts take the memory of earlier ones. Long ones give it back, else each column would keep that of its longest.
-static void PrepareTexts ( vex::Vector_T<Xmlpipe2Parser_c::Text_t> & dTexts, int iCount )
+void Xmlpipe2Parser_c::PrepareTexts ( vex::Vector_T<Text_t> & dTexts, int iCount )
 {
-	static constexpr int64_t LONG_TEXT = 64 * 1024;
+	static constexpr int64_t MAX_KEPT = 4 * 1024 * 1024; ///< by all documents
 	dTexts.Resize ( iCount );
-	for ( Xmlpipe2Parser_c::Text_t & dText : dTexts )
-		if ( dText.GetLimit () > LONG_TEXT )
+	for ( Text_t & dText : dTexts )
+		if ( dText.GetLimit () * iCount > MAX_KEPT / MAX_PARSED )
 			dText.Reset ();
 		else
 			dText.Resize ( 0 );
@@ -297,8 +305,9 @@ void Xmlpipe2Parser_c::EndElement ( const char * sName )
 		m_bInDocument = false;
 		UseLent ();
 		m_uLastParsedID = m_tDocument.m_uDocID;
-		m_bHasDocument = true;
-		g_tExpat.StopParser ( m_pParser, XML_TRUE );
+		std::swap ( m_tDocument, m_dParsed[m_iParsed++] );
+		if ( m_iParsed == MAX_PARSED )
+			g_tExpat.StopParser ( m_pParser, XML_TRUE );
 		return;
 	case Tag_e::KILLLIST: m_bInKillList = false; return;
 	case Tag_e::FIELD:

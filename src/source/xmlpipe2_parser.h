@@ -6,7 +6,7 @@
 //   <vexlor:killlist><id>2</id></vexlor:killlist>
 //   </vexlor:docset>
 //
-// The schema may be configured instead. Parsing stops behind each document, so only one takes memory.
+// The schema may be configured instead. Parsing stops behind a few documents, so only these take memory.
 
 #pragma once
 
@@ -15,7 +15,6 @@
 #include "source/bad_values.h"
 
 #include <functional>
-#include <utility>
 
 struct XML_ParserStruct;
 
@@ -42,17 +41,17 @@ public:
 	/// that differ in nothing else each column takes its own.
 	void AddSpelling ( std::string_view sName, bool bField, bool bAttr );
 	[[nodiscard]] bool Create ( CVexString & sError );
-	/// Parses up to the end of a document, or else the whole text, which is not needed any more then.
+	/// Parses a few documents, or else the whole text, which is not needed any more then. Take those before first.
 	[[nodiscard]] bool Parse ( const uint8_t * pText, int iLength, bool bFinal, CVexString & sError );
-	/// Behind a document the rest of the text has to be parsed before another one, again up to the next document.
+	/// Then the rest of the text has to be parsed before another one, again a few documents at a time.
 	bool IsStopped () const { return m_bStopped; }
 	[[nodiscard]] bool Continue ( CVexString & sError );
 	/// What is parsed from here on can't change the schema.
 	bool HadDocset () const { return m_bHadDocset; }
 	bool IsSchemaKnown () const { return m_bHadDocset && !m_bFirstTagAfterDocset && !m_bInSchema; }
 
-	/// The one that parsing has stopped behind, valid until it goes on; null for none, and the second time.
-	Document_t * TakeDocument () { return std::exchange ( m_bHasDocument, false ) ? &m_tDocument : nullptr; }
+	/// In the order of the stream, valid until parsing goes on; null when all are taken.
+	Document_t * TakeDocument ();
 	const vex::Vector_T<uint64_t> & GetKillList () const { return m_dKillList; }
 	/// What the embedded schema gives for a missing value; null for nothing.
 	const char * GetDefault ( int iAttr ) const;
@@ -96,9 +95,13 @@ private:
 	bool m_bFirstTagAfterDocset = false;
 	int m_iElementDepth = 0; ///< of markup inside a value
 
-	Document_t m_tDocument;
+	/// Going back and forth between parsing and indexing for each one takes a fifth longer when they are short.
+	static constexpr int MAX_PARSED = 16;
+	Document_t m_tDocument; ///< that is being parsed
+	Document_t m_dParsed[MAX_PARSED];
+	int m_iParsed = 0;
+	int m_iTaken = 0;
 	bool m_bStopped = false;
-	bool m_bHasDocument = false; ///< a whole one that nobody has taken
 	uint64_t m_uLastParsedID = 0;
 	vex::Vector_T<uint64_t> m_dKillList;
 	vex::Vector_T<CVexString> m_dDefaultAttrs;
@@ -113,6 +116,7 @@ private:
 	vex::Vector_T<Lent_t> m_dLent; ///< in the current document
 
 	bool CheckParsed ( int iStatus, CVexString & sError );
+	static void PrepareTexts ( vex::Vector_T<Text_t> & dTexts, int iCount );
 	/// Behind an error, what comes would meet a state that no right text leads to.
 	bool IsBroken () const { return !m_sError.IsEmpty (); }
 	static Tag_e LookupXmlTag ( const char * sName );

@@ -36,11 +36,14 @@ extern "C" int LLVMFuzzerTestOneInput ( const uint8_t * pData, size_t uSize )
 		dChunk.Resize ( 0 );
 		dChunk.Append ( { dText.Begin () + iComplete, dText.GetLength () - iComplete } );
 		iPos = iEnd;
-		while ( const Xmlpipe2Parser_c::Document_t * pDocument = tParser.TakeDocument () )
+		while ( true )
 		{
-			for ( const auto & dField : pDocument->m_dFields )
-				if ( !dField.IsEmpty () && dField.Last () )
-					abort ();
+			while ( const Xmlpipe2Parser_c::Document_t * pDocument = tParser.TakeDocument () )
+				for ( const auto & dField : pDocument->m_dFields )
+					if ( !dField.IsEmpty () && dField.Last () )
+						abort ();
+			if ( !tParser.IsStopped () )
+				break;
 			if ( !tParser.Continue ( sError ) )
 				return 0;
 		}

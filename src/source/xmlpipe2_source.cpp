@@ -89,7 +89,7 @@ bool CVexSource_XMLPipe2::IterateStart ( CVexString & sError )
 	return CheckFieldCount ( sError );
 }
 
-/// Up to the end of a document, or of a chunk.
+/// A few documents, or up to the end of a chunk.
 bool CVexSource_XMLPipe2::ParseNext ( CVexString & sError )
 {
 	if ( !( m_tParser.IsStopped () ? m_tParser.Continue ( sError ) : ParseNextChunk ( sError ) ) )

@@ -66,7 +66,7 @@ TEST ( Xmlpipe2Source, DocumentsKeepTheOrderOfTheStream )
 	EXPECT_TRUE ( sExpected == ReadDocset ( sXml, "xmlpipe_field = title" ) );
 }
 
-TEST ( Xmlpipe2Source, TakesTheMemoryOfOneDocument )
+TEST ( Xmlpipe2Source, TakesTheMemoryOfFewDocuments )
 {
 	std::string sKeys;
 	for ( int i = 0; i < 200; i++ )
@@ -165,9 +165,8 @@ TEST ( Xmlpipe2Source, BrokenStreamsFailTheSource )
 	for ( auto tCase : dCases )
 	{
 		const size_t uPlace = tCase.m_sXml.find ( '|' );
-		EXPECT_EQ ( std::string ( tCase.m_iLastDocument ? "1 x@0.1$ text='' gid=7 tags=\n" : "" ) +
-						"error: source 's': " + tCase.m_sError + " (line=1, pos=" + std::to_string ( uPlace ) +
-						", docid=" + std::to_string ( tCase.m_iLastDocument ) + ")\n",
+		EXPECT_EQ ( std::string ( "error: source 's': " ) + tCase.m_sError + " (line=1, pos=" +
+						std::to_string ( uPlace ) + ", docid=" + std::to_string ( tCase.m_iLastDocument ) + ")\n",
 			ReadXml ( tCase.m_sXml.erase ( uPlace, 1 ) ) );
 	}
 }
