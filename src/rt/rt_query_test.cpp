@@ -74,18 +74,21 @@ struct SearchOfTwo_t
 {
 	std::unique_ptr<IVexMatchSorter> m_dSorters[2];
 
-	SearchOfTwo_t ( LiveFixture_c & tLive, const CVexQuery ( &dQueries )[2] )
+	SearchOfTwo_t ( LiveFixture_c & tLive, const CVexQuery ( &dQueries )[2], const char * sError = "" )
 	{
 		IVexMatchSorter * dBorrowed[2];
+		const KillListVector dNone;
+		CVexMultiQueryArgs tArgs ( dNone, 1 );
 		for ( int i = 0; i < 2; i++ )
 		{
 			VexQueueSettings_t tSettings ( dQueries[i], tLive.Index ().GetInternalSchema (), tLive.m_sError );
 			m_dSorters[i].reset ( vexCreateQueue ( tSettings ) );
 			dBorrowed[i] = m_dSorters[i].get ();
+			tArgs.m_uPackedFactorFlags |= tSettings.m_uPackedFactorFlags;
 		}
 		CVexQueryResult tResult;
-		const KillListVector dNone;
-		EXPECT_TRUE ( tLive.Index ().MultiQuery ( dQueries, &tResult, 2, dBorrowed, CVexMultiQueryArgs ( dNone, 1 ) ) );
+		EXPECT_EQ ( !*sError, tLive.Index ().MultiQuery ( dQueries, &tResult, 2, dBorrowed, tArgs ) );
+		EXPECT_STREQ ( sError, tResult.m_sError.scstr () );
 	}
 	std::vector<int> Weights ( int iSorter )
 	{
@@ -146,6 +149,27 @@ TEST ( RtQuery, HasRoomForTheColumnsOfEverySorter )
 		for ( const auto & pSorter : tSearch.m_dSorters )
 			EXPECT_EQ ( 1, pSorter->GetLength () );
 	}
+}
+
+/// Together the sorters may keep more matches than an int counts.
+TEST ( RtQuery, RefusesToKeepFactorsOfTooManyMatches )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	tLive.AddAnimals ();
+	CVexQuery dQueries[2];
+	for ( CVexQuery & tQuery : dQueries )
+	{
+		tQuery.m_sQuery = "red";
+		tQuery.m_eRanker = VEX_RANK_EXPR;
+		tQuery.m_sRankerExpr = "sum(lcs)";
+		tQuery.m_sGroupBy = "gid";
+		tQuery.m_iMaxMatches = INT32_MAX / 8;
+		CVexQueryItem & tFactors = tQuery.m_dItems.Add ();
+		tFactors.m_sExpr = "packedfactors()";
+		tFactors.m_sAlias = "factors";
+	}
+	const SearchOfTwo_t tSearch ( tLive, dQueries, "ranking factors pool too big (253951 Mb), reduce max_matches" );
 }
 
 /// Two indexes that count in both weigh a document as one that has all documents does.

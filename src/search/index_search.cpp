@@ -205,10 +205,11 @@ bool IndexSearch_c::CreateRanker ( const XQQuery_t & tParsed, IVexQwordSetup & t
 		return false;
 	m_tCtx.SetupExtraData ( m_pRanker.get (), m_dSorters.GetLength () == 1 ? m_dSorters[0] : nullptr );
 
-	// data of matches is kept for as many as the sorters hold
-	int iMatches = 0;
+	// data of matches is kept for as many as the sorters hold, and for a batch on its way
+	int64_t iCapacity = 0;
 	for ( const IVexMatchSorter * pSorter : m_dSorters )
-		iMatches += pSorter->m_iMatchCapacity;
+		iCapacity += pSorter->m_iMatchCapacity;
+	int iMatches = int ( std::min<int64_t> ( iCapacity, INT_MAX - IVexRanker::MAX_MATCHES ) );
 	m_pRanker->ExtraData ( EXTRA_SET_MAXMATCHES, reinterpret_cast<void **> ( &iMatches ) );
 	int64_t iPoolSize = 0;
 	if ( m_pRanker->ExtraData ( EXTRA_GET_POOL_SIZE, reinterpret_cast<void **> ( &iPoolSize ) ) && iPoolSize > INT_MAX )
