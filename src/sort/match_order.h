@@ -195,12 +195,13 @@ public:
 	}
 
 private:
+	/// Most documents are old.
 	static int Segment ( int64_t iTime, int64_t iNow )
 	{
 		static constexpr int dAges[] = { 3600, 86400, 604800, 2592000, 7776000 };
-		int iSegment = 0;
-		while ( iSegment < 5 && iTime < iNow - dAges[iSegment] )
-			iSegment++;
+		int iSegment = 5;
+		while ( iSegment && iTime >= iNow - dAges[iSegment - 1] )
+			iSegment--;
 		return iSegment;
 	}
 };

@@ -2,6 +2,7 @@
 #include "index/result_schema.h"
 #include "sort/plain_queues.h"
 
+#include <ctime>
 #include <gtest/gtest.h>
 #include <limits>
 #include <string>
@@ -166,6 +167,44 @@ TEST ( MatchQueues, KeepManyMatches )
 				sExpected += std::to_string ( MATCHES - i ) + " ";
 			EXPECT_EQ ( sExpected, tQueue.Flatten () ) << iMaxMatches << ' ' << iStep;
 		}
+}
+
+/// Comparing two texts takes longer than all else.
+TEST ( MatchQueues, CompareFewTexts )
+{
+	constexpr int MATCHES = 1000;
+	static int iCompared;
+	iCompared = 0;
+	CVexMatchComparatorState tState;
+	tState.m_eKeypart[0] = VEX_KEYPART_STRING;
+	tState.m_tLocator[0] = { 0, 64, true };
+	tState.m_fnStrCmp = [] ( const uint8_t * a, const uint8_t * b, StringSource_e, int, int )
+	{
+		iCompared++;
+		return a < b ? -1 : int ( a > b ); // nobody reads these texts
+	};
+	Queue_t tQueue ( FUNC_GENERIC2, false, MATCHES, tState, false );
+	for ( int i = 1; i <= MATCHES; i++ )
+		tQueue.Push ( uint64_t ( i * 379 % 1009 ), 1, uint32_t ( i * 379 % 1009 ) );
+	const std::string sFound = tQueue.Flatten ();
+	EXPECT_EQ ( "1 2 3 4 5 ", sFound.substr ( 0, 10 ) );
+	EXPECT_LT ( iCompared, MATCHES * 15 );
+}
+
+/// The last hour, day, week, 30 days and 90 days; in each of them the older match weighs more.
+TEST ( MatchQueues, SortByTimeSegments )
+{
+	CVexMatchComparatorState tState;
+	tState.m_eKeypart[0] = VEX_KEYPART_INT;
+	tState.m_tLocator[0] = { 0, 32, true };
+	Queue_t tQueue ( FUNC_TIMESEGS, false, 20, tState );
+	int iWeight = 0;
+	for ( int iAge : { 0, 3500, 3700, 86300, 86500, 604700, 604900, 2591900, 2592100, 7775900, 7776100, 1000000000 } )
+	{
+		iWeight++;
+		tQueue.Push ( uint64_t ( iWeight ), iWeight, uint32_t ( time ( nullptr ) - iAge ) );
+	}
+	EXPECT_EQ ( "2 1 4 3 6 5 8 7 10 9 12 11 ", tQueue.Flatten () );
 }
 
 /// Batches pass over matches that later ones displace, so they are tried with keys that rise, fall and jump.

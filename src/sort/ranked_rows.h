@@ -38,6 +38,11 @@ public:
 			return a.m_iTie < b.m_iTie;
 		return COMP::IsLess ( m_pRows[a.m_iRow], m_pRows[b.m_iRow], m_tState );
 	}
+	/// Which of them is worse, without a look at their rows.
+	static bool IsToldByRank ( const RankedRow_t & a, const RankedRow_t & b )
+	{
+		return a.m_iRank != b.m_iRank || a.m_iTie != b.m_iTie;
+	}
 	/// For sorts that put the best first.
 	bool IsLess ( const RankedRow_t & a, const RankedRow_t & b ) const { return IsWorse ( b, a ); }
 
@@ -107,7 +112,7 @@ private:
 		const int64_t iEnd = m_dLine.GetLength ();
 		int64_t iPlace = iEnd;
 		while ( iPlace > m_iFirst && tOrder.IsWorse ( tNew, m_dLine[iPlace - 1] ) )
-			if ( iEnd - --iPlace > NEAR )
+			if ( iEnd - --iPlace > NEAR || !tOrder.IsToldByRank ( tNew, m_dLine[iPlace] ) )
 				return false;
 		m_dLine.Add ();
 		for ( int64_t i = iEnd; i > iPlace; i-- )
