@@ -58,8 +58,9 @@ template <typename COMP> class WorstRow_T
 public:
 	using Order_t = RankedRows_T<COMP>;
 
-	/// The entry's row is filled.
-	void Add ( const RankedRow_t & tNew, const Order_t & tOrder )
+	/// The entry's row is filled. Inlined, or the entry would be copied before the processor has stored it, which
+	/// waits.
+	[[gnu::always_inline]] void Add ( const RankedRow_t & tNew, const Order_t & tOrder )
 	{
 		if ( !AddToLine ( tNew, tOrder ) )
 		{
@@ -102,7 +103,7 @@ private:
 	int64_t m_iFirst = 0;
 	bool m_bInLine = false; ///< the worst of all is
 
-	bool AddToLine ( const RankedRow_t & tNew, const Order_t & tOrder )
+	[[gnu::always_inline]] bool AddToLine ( const RankedRow_t & tNew, const Order_t & tOrder )
 	{
 		if ( m_dLine.GetLength () == m_dLine.GetLimit () && m_iFirst > m_dLine.GetLimit () / 2 )
 		{
