@@ -184,17 +184,18 @@ private:
 				continue;
 			}
 			m_tMatch.m_pStatic = vexRowAttrs ( pRow );
-			const bool bPasses = !pFilter || pFilter->Eval ( m_tMatch );
 			if constexpr ( BATCH )
 			{
 				// a branch would often be guessed wrong
+				const bool bPasses = !pFilter || pFilter->Eval ( m_tMatch );
 				m_dBatch[iBatch].m_uDocID = m_tMatch.m_uDocID;
 				m_dBatch[iBatch].m_pStatic = m_tMatch.m_pStatic;
 				iBatch += bPasses;
-			}
-			else if ( !bPasses )
 				continue;
-			else if ( pOnlySorter )
+			}
+			if ( pFilter && !pFilter->Eval ( m_tMatch ) )
+				continue;
+			if ( pOnlySorter )
 				pOnlySorter->Push ( m_tMatch );
 			else
 			{
