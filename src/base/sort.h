@@ -6,8 +6,10 @@
 
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
+#include <memory>
 #include <type_traits>
 #include <utility>
 
@@ -225,6 +227,28 @@ template <typename T, typename COMP> void vexSelect ( T * pData, int64_t iCount,
 		else
 			a = i;
 	}
+}
+
+/// With the fewest comparisons, for elements that take long to compare. Equal ones keep their order. Unlike
+/// std::stable_sort() it keeps to its elements while keys change.
+template <typename T, typename COMP> void vexMergeSort ( T * pData, int64_t iCount, const COMP & tComp )
+{
+	const std::unique_ptr<T[]> pSpare ( new T[size_t ( iCount )] );
+	T * pFrom = pData;
+	T * pTo = pSpare.get ();
+	for ( int64_t iRun = 1; iRun < iCount; iRun *= 2 )
+	{
+		for ( int64_t i = 0; i < iCount; i += iRun * 2 )
+		{
+			T * const pSecond = pFrom + std::min ( i + iRun, iCount );
+			T * const pEnd = pFrom + std::min ( i + iRun * 2, iCount );
+			std::merge ( pFrom + i, pSecond, pSecond, pEnd, pTo + i,
+				[&] ( const T & a, const T & b ) { return tComp.IsLess ( a, b ); } );
+		}
+		std::swap ( pFrom, pTo );
+	}
+	if ( pFrom != pData )
+		std::copy_n ( pFrom, iCount, pData );
 }
 
 /// Searches the ascending elements pFirst to pLast, both inclusive, for one whose key equals the value.

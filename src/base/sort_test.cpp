@@ -75,6 +75,18 @@ TEST ( vexSort, HeapSortEndsAnInputThatDefeatsThePivot )
 	EXPECT_TRUE ( std::is_sorted ( dData.begin (), dData.end () ) );
 }
 
+TEST ( vexMergeSort, KeepsTheOrderOfEqualElements )
+{
+	for ( int iCount : { 0, 1, 2, 3, 33, 1000 } )
+	{
+		std::vector<Keyed_t> dData = MakeKeyed ( iCount, 7 );
+		vexMergeSort ( dData.data (), iCount, tByKey );
+		for ( int i = 1; i < iCount; i++ )
+			ASSERT_LT ( std::pair ( dData[i - 1].m_iKey, dData[i - 1].m_iOrder ),
+				std::pair ( dData[i].m_iKey, dData[i].m_iOrder ) );
+	}
+}
+
 TEST ( vexSelect, MovesTheLeastToTheFront )
 {
 	std::mt19937 tRandom ( 1 );
@@ -109,8 +121,10 @@ TEST ( vexSort, KeepsToItsElementsWhileKeysChange )
 		{
 			// others lie on both sides
 			std::vector<Keyed_t> dData = MakeKeyed ( iCount * 3, 1 );
-			if ( iRound & 1 )
+			if ( iRound % 3 == 0 )
 				vexSort ( &dData[iCount], iCount, Changing_t{ tRandom } );
+			else if ( iRound % 3 == 1 )
+				vexMergeSort ( &dData[iCount], iCount, Changing_t{ tRandom } );
 			else
 				vexSelect ( &dData[iCount], iCount, iCount / 2, Changing_t{ tRandom } );
 			std::sort ( dData.begin () + iCount, dData.begin () + iCount * 2,

@@ -4,6 +4,7 @@
 #include "search/index_search.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace
 {
@@ -81,33 +82,22 @@ public:
 	}
 	bool ScanRows ()
 	{
-		const SearchPart_t & tPart = Part ();
-		const int64_t iRows = tPart.m_tRows.GetRows ();
-		const int64_t iBlocks = ( iRows + BLOCK_ROWS - 1 ) / BLOCK_ROWS;
-		DeadRows_c tDead ( tPart.m_dKilled, m_bReverse );
 		for ( CVexMatch & tMatch : m_dBatch )
 		{
 			tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight;
 			tMatch.m_iTag = m_tSearch.m_iFirstTag + m_tSearch.m_iPart;
 		}
-		for ( int64_t i = 0; i < iBlocks; i++ )
-		{
-			const int64_t iBlock = m_bReverse ? iBlocks - 1 - i : i;
-			// what follows the blocks is for all rows
-			if ( iBlock < tPart.m_iBlocks && !m_tSearch.CanMatchBlock ( tPart, iBlock ) )
-				continue;
-			const int64_t iFirst = iBlock * BLOCK_ROWS;
-			const int64_t iCount = std::min ( BLOCK_ROWS, iRows - iFirst );
-			if ( !ScanBlock ( iFirst, iCount, tDead ) )
-				return false;
-		}
-		return true;
+		const bool bGoesOn = ScanBlocks ();
+		PushBatch ();
+		return bGoesOn;
 	}
 
 private:
 	IndexSearch_c & m_tSearch;
 	CVexMatch m_tMatch;
-	CVexMatch m_dBatch[BLOCK_ROWS]; ///< all have the computed row of m_tMatch, which stays empty then
+	/// For a sorter that likes batches. All have the computed row of m_tMatch, which stays empty then.
+	CVexMatch m_dBatch[BLOCK_ROWS * 2];
+	int64_t m_iBatch = 0;
 	const bool m_bReverse = m_tSearch.m_tQuery.m_bReverseScan;
 	/// Nothing to do for a row but to filter and push it.
 	const bool m_bPlain = m_tSearch.IsPlain () && !m_tSearch.m_tCtx.m_pOverrides;
@@ -123,6 +113,26 @@ private:
 		m_tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight; // sorters may have got a random one
 		m_tSearch.m_tCtx.CopyDocinfo ( m_tMatch, pRow );
 		return m_tSearch.Offer ( m_tMatch );
+	}
+
+	bool ScanBlocks ()
+	{
+		const SearchPart_t & tPart = Part ();
+		const int64_t iRows = tPart.m_tRows.GetRows ();
+		const int64_t iBlocks = ( iRows + BLOCK_ROWS - 1 ) / BLOCK_ROWS;
+		DeadRows_c tDead ( tPart.m_dKilled, m_bReverse );
+		for ( int64_t i = 0; i < iBlocks; i++ )
+		{
+			const int64_t iBlock = m_bReverse ? iBlocks - 1 - i : i;
+			// what follows the blocks is for all rows
+			if ( iBlock < tPart.m_iBlocks && !m_tSearch.CanMatchBlock ( tPart, iBlock ) )
+				continue;
+			const int64_t iFirst = iBlock * BLOCK_ROWS;
+			const int64_t iCount = std::min ( BLOCK_ROWS, iRows - iFirst );
+			if ( !ScanBlock ( iFirst, iCount, tDead ) )
+				return false;
+		}
+		return true;
 	}
 
 	bool ScanBlock ( int64_t iFirst, int64_t iCount, DeadRows_c & tDead )
@@ -174,7 +184,9 @@ private:
 		const IVexFilter * const pFilter = m_tSearch.m_tCtx.m_pFilter.get ();
 		IVexMatchSorter * const pOnlySorter = m_pOnlySorter;
 		int64_t iDead = 0;
-		int64_t iBatch = 0;
+		if ( BATCH && m_iBatch > BLOCK_ROWS )
+			PushBatch ();
+		int64_t iBatch = m_iBatch;
 		for ( int64_t i = 0; i < iCount; i++, pRow += iStep )
 		{
 			m_tMatch.m_uDocID = vexRowDocid ( pRow );
@@ -203,9 +215,13 @@ private:
 				m_tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight;
 			}
 		}
-		if ( BATCH && iBatch )
-			pOnlySorter->PushAll ( { m_dBatch, iBatch } );
+		m_iBatch = iBatch;
 		m_tSearch.m_tLimits.CountRows ( iCount - iDead );
+	}
+	void PushBatch ()
+	{
+		if ( m_iBatch )
+			m_pOnlySorter->PushAll ( { m_dBatch, std::exchange ( m_iBatch, 0 ) } );
 	}
 };
 

@@ -11,13 +11,13 @@
 #include "sort/match_queue.h"
 
 /// Sorts the heads of groups by the order of groups, the best first: the only code that depends on it. With iBest the
-/// so many best come first, in any order, as do those behind them.
-using GroupSort_fn = void ( * ) (
-	const GroupRows_c & tRows, const CVexMatch * pRows, const CVexMatchComparatorState & tState, int iBest );
+/// so many best come first, in any order, as do those behind them. The last argument lends its memory.
+using GroupSort_fn = void ( * ) ( const GroupRows_c & tRows, const CVexMatch * pRows,
+	const CVexMatchComparatorState & tState, int iBest, vex::Vector_T<RankedRow_t> & dRanked );
 
 template <typename COMPGROUP>
-void vexSortGroups (
-	const GroupRows_c & tRows, const CVexMatch * pRows, const CVexMatchComparatorState & tState, int iBest )
+void vexSortGroups ( const GroupRows_c & tRows, const CVexMatch * pRows, const CVexMatchComparatorState & tState,
+	int iBest, vex::Vector_T<RankedRow_t> & dRanked )
 {
 	/// Groups of a list can share their best document, and be equal in all that it says. Then the greater value comes
 	/// first.
@@ -38,7 +38,7 @@ void vexSortGroups (
 	};
 	const GroupOrder_fn tOrder{ tRows, pRows, { pRows, tState } };
 	const VecTraits_T<int> dHeads = tRows.GetHeads ();
-	CVexFixedVector<RankedRow_t> dRanked ( dHeads.GetLength () );
+	dRanked.Resize ( dHeads.GetLength () );
 	for ( int64_t i = 0; i < dHeads.GetLength (); i++ )
 		dRanked[i] = tOrder.m_tOrder.Rank ( dHeads[i] );
 	if ( iBest )
@@ -174,7 +174,7 @@ public:
 	int Flatten ( CVexMatch * pTo, int iTag ) override
 	{
 		SetFinalForm ();
-		m_fnSortGroups ( m_tRows, m_dData.Begin (), m_tGroupState, 0 );
+		m_fnSortGroups ( m_tRows, m_dData.Begin (), m_tGroupState, 0, m_dRanked );
 		CVexMatch * pOut = pTo;
 		int iLeft = GetLength ();
 		for ( int iHead : m_tRows.GetHeads () )
@@ -228,7 +228,8 @@ private:
 	std::optional<uint64_t> m_tLastKey; ///< of the last row from another result
 
 	GroupRows_c m_tRows;
-	vex::Vector_T<RowPools_t> m_dPools; ///< by row, where columns are computed from them
+	vex::Vector_T<RankedRow_t> m_dRanked; ///< for sorting groups
+	vex::Vector_T<RowPools_t> m_dPools;	  ///< by row, where columns are computed from them
 
 	void FreeUnkeptRows () override
 	{
@@ -452,7 +453,7 @@ private:
 			for ( int iHead : m_tRows.GetHeads () )
 				FinalizeHead ( iHead );
 		// groups of several rows may be cut at the end of their order
-		m_fnSortGroups ( m_tRows, m_dData.Begin (), m_tGroupState, m_iPerGroup > 1 ? 0 : iRows );
+		m_fnSortGroups ( m_tRows, m_dData.Begin (), m_tGroupState, m_iPerGroup > 1 ? 0 : iRows, m_dRanked );
 		if ( bFinalize )
 			for ( int iHead : m_tRows.GetHeads () )
 				UngroupGroup ( m_dData[iHead] );

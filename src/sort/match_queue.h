@@ -189,25 +189,14 @@ private:
 		}
 	}
 
-	/// The best first. Merges take the fewest comparisons, which are dear for texts.
+	/// The best first.
 	CVexFixedVector<RankedRow_t> SortRows () const
 	{
 		const RankedRows_T<COMP> tOrder = Order ();
 		CVexFixedVector<RankedRow_t> dRows ( m_iUsed );
-		CVexFixedVector<RankedRow_t> dFrom ( m_iUsed );
 		for ( int i = 0; i < m_iUsed; i++ )
 			dRows[i] = tOrder.Rank ( i );
-		for ( int64_t iRun = 1; iRun < m_iUsed; iRun *= 2 )
-		{
-			dRows.SwapData ( dFrom );
-			for ( int64_t i = 0; i < m_iUsed; i += iRun * 2 )
-			{
-				RankedRow_t * const pSecond = dFrom.Begin () + std::min<int64_t> ( i + iRun, m_iUsed );
-				RankedRow_t * const pEnd = dFrom.Begin () + std::min<int64_t> ( i + iRun * 2, m_iUsed );
-				std::merge ( dFrom.Begin () + i, pSecond, pSecond, pEnd, dRows.Begin () + i,
-					[&] ( const RankedRow_t & a, const RankedRow_t & b ) { return tOrder.IsLess ( a, b ); } );
-			}
-		}
+		vexMergeSort ( dRows.Begin (), m_iUsed, tOrder ); // texts take long to compare
 		return dRows;
 	}
 };
