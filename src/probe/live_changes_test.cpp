@@ -39,7 +39,8 @@ constexpr char NO_PLACE[] = R"-({"error":"attribute 'j.b' can not be updated (no
 constexpr char FIND_FOXES[] =
 	R"({"do":"search","index":"live","query":"foxes","ranker":"none","select":"gid","sort":"@id asc"})";
 
-std::string Config ( const std::string & sKeys )
+std::string Config (
+	const std::string & sKeys, const std::string & sMainKeys = "min_infix_len = 3\nregexp_filter = azure => blue" )
 {
 	return "index live {\ntype = rt\npath = live\nrt_field = title\nrt_attr_uint = gid\n" + sKeys + R"(
 }
@@ -52,10 +53,8 @@ tsvpipe_attr_uint = gid
 index main {
 source = s
 path = main
-min_infix_len = 3
-regexp_filter = azure => blue
-}
-)";
+)" + sMainKeys +
+		   "\n}\n";
 }
 } // namespace
 
@@ -167,29 +166,7 @@ TEST ( LiveChanges, AttachChangesNothingWhenItRefuses )
 	{
 		const TestProbe_c tProbe;
 		tProbe.Write ( "stops", "the" );
-		tProbe.Write ( "x.conf", R"(index live {
-type = rt
-path = live
-rt_field = title
-rt_attr_uint = gid
-)" + std::string ( tCase.m_sLiveKeys ) +
-									 R"(
-}
-source s {
-type = tsvpipe
-tsvpipe_command = printf '7\told foxes\t10\n'
-tsvpipe_field = title
-tsvpipe_attr_uint = gid
-}
-index main {
-source = s
-path = main
-)" + tCase.m_sMainKeys + R"(
-}
-lookupd {
-binlog_path = .
-}
-)" );
+		tProbe.Write ( "x.conf", Config ( tCase.m_sLiveKeys, tCase.m_sMainKeys ) + "lookupd {\nbinlog_path = .\n}\n" );
 		tProbe.Index ( "main" );
 		const std::string sShow = R"({"do":"status","index":"live"}
 {"do":"search","index":"live","query":"foxes"}
