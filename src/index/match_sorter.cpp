@@ -19,9 +19,7 @@ void CVexMatchComparatorState::PlaceKeys ()
 		m_dPlaces[i] = KeyPlace_t ();
 		if ( tLoc.m_iBitOffset < 0 || tLoc.m_iBitCount < 32 )
 			continue;
-		const int iWord = tLoc.m_iBitOffset / 32;
-		const bool bWide = tLoc.m_iBitCount == 64;
-		m_dPlaces[i] = { iWord, iWord + bWide, bWide ? UINT32_MAX : 0, tLoc.m_bDynamic };
+		m_dPlaces[i] = { tLoc.m_iBitOffset / 32, tLoc.m_iBitCount == 64, tLoc.m_bDynamic };
 	}
 }
 

@@ -48,12 +48,11 @@ struct CVexMatchComparatorState
 	uint32_t m_iNow = 0;	  ///< seconds, for time segments
 	VexStringCmp_fn m_fnStrCmp = nullptr;
 
-	/// The words of a key in its row, worked out once, since every comparison reads them.
+	/// Where a key begins in its row, worked out once, since every comparison reads it.
 	struct KeyPlace_t
 	{
-		int m_iLow = -1; ///< negative: ask the locator
-		int m_iHigh = 0;
-		uint32_t m_uHighMask = 0;
+		int m_iWord = -1; ///< negative: ask the locator
+		bool m_bWide = false;
 		bool m_bDynamic = false;
 	};
 	KeyPlace_t m_dPlaces[MAX_ATTRS];
@@ -68,15 +67,16 @@ struct CVexMatchComparatorState
 	[[gnu::always_inline]] uint64_t GetKey ( const CVexMatch & tMatch, int iKey ) const
 	{
 		const KeyPlace_t & tPlace = m_dPlaces[iKey];
-		if ( tPlace.m_iLow < 0 ) [[unlikely]]
+		if ( tPlace.m_iWord < 0 ) [[unlikely]]
 			return tMatch.GetAttr ( m_tLocator[iKey] );
-		const uint32_t * pRow = tPlace.m_bDynamic ? tMatch.m_pDynamic : tMatch.m_pStatic;
-		return pRow[tPlace.m_iLow] | uint64_t ( pRow[tPlace.m_iHigh] & tPlace.m_uHighMask ) << 32;
+		const uint32_t * pWord = GetWord ( tMatch, tPlace );
+		return tPlace.m_bWide ? GetRowAttrBits ( pWord, 0, 64 ) : *pWord;
 	}
-
 	float GetFloatKey ( const CVexMatch & tMatch, int iKey ) const
 	{
-		return std::bit_cast<float> ( uint32_t ( GetKey ( tMatch, iKey ) ) );
+		const KeyPlace_t & tPlace = m_dPlaces[iKey];
+		return std::bit_cast<float> (
+			tPlace.m_iWord < 0 ? uint32_t ( GetKey ( tMatch, iKey ) ) : *GetWord ( tMatch, tPlace ) );
 	}
 	/// A text counts as the whole number that it begins with, 0 without one.
 	int64_t GetWholeKey ( const CVexMatch & tMatch, int iKey ) const
@@ -91,6 +91,10 @@ struct CVexMatchComparatorState
 	bool UsesStringKeys () const;
 
 private:
+	static const uint32_t * GetWord ( const CVexMatch & tMatch, const KeyPlace_t & tPlace )
+	{
+		return ( tPlace.m_bDynamic ? tMatch.m_pDynamic : tMatch.m_pStatic ) + tPlace.m_iWord;
+	}
 	int64_t ConvertKey ( const CVexMatch & tMatch, int iKey ) const;
 };
 

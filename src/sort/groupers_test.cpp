@@ -1,4 +1,5 @@
 #include "index/attr_update.h"
+#include "index/match_sorter.h"
 #include "query/local_calendar.h"
 #include "sort/groupers.h"
 
@@ -43,6 +44,9 @@ TEST ( Groupers, ReadAWideValueWholeWhileItIsUpdated )
 	uint32_t dRow[2] = {};
 	const CVexAttrLocator tLocator ( 0, 64, false );
 	const CVexRefcountedPtr<CVexGrouper> pGrouper ( CreateGrouperAttr ( tLocator, VEX_ATTR_BIGINT ) );
+	CVexMatchComparatorState tOrder;
+	tOrder.m_tLocator[0] = tLocator;
+	tOrder.PlaceKeys ();
 	CVexMatch tMatch;
 	tMatch.m_pStatic = dRow;
 	std::atomic<bool> bDone{ false };
@@ -58,7 +62,7 @@ TEST ( Groupers, ReadAWideValueWholeWhileItIsUpdated )
 	{
 		uint64_t uKey;
 		pGrouper->KeysFromMatches ( { &tMatch, 1 }, &uKey );
-		for ( uint64_t uRead : { uKey, pGrouper->KeyFromMatch ( tMatch ) } )
+		for ( uint64_t uRead : { uKey, pGrouper->KeyFromMatch ( tMatch ), tOrder.GetKey ( tMatch, 0 ) } )
 			iHalf += uRead + 1 > 1;
 	}
 	tUpdates.join ();
