@@ -2,6 +2,8 @@
 #include "plainindex/build/build_fixture.h"
 #include "sort/test_search_cases.h"
 
+#include <set>
+
 namespace
 {
 class IndexedDocuments_c : public SearchedDocuments_i
@@ -39,10 +41,17 @@ public:
 		return Print ( *pSorter, dColumns );
 	}
 
-	/// One search, and a sorter for each query. Nothing when one of them must have a search of its own.
-	std::vector<std::string> SearchAtOnce (
-		const std::vector<CVexQuery> & dQueries, const std::vector<const char *> & dColumns )
+	struct AtOnce_t
 	{
+		std::vector<std::string> m_dFound; ///< by each sorter
+		std::string m_sError;
+		bool m_bCanMulti = true; ///< as the sorters say
+	};
+
+	/// One search, and a sorter for each query.
+	AtOnce_t SearchAtOnce ( const std::vector<CVexQuery> & dQueries, const std::vector<const char *> & dColumns )
+	{
+		AtOnce_t tAtOnce;
 		CVexString sError;
 		std::vector<std::unique_ptr<IVexMatchSorter>> dSorters;
 		std::vector<IVexMatchSorter *> dBorrowed;
@@ -50,18 +59,17 @@ public:
 		{
 			VexQueueSettings_t tSettings ( tQuery, m_pIndex->GetMatchSchema (), sError );
 			dBorrowed.push_back ( dSorters.emplace_back ( vexCreateQueue ( tSettings ) ).get () );
-			if ( !dBorrowed.back ()->CanMulti () )
-				return {};
+			tAtOnce.m_bCanMulti &= dBorrowed.back ()->CanMulti ();
 		}
 		CVexQueryResult tResult;
 		const KillListVector dNoKillList;
-		EXPECT_TRUE ( m_pIndex->MultiQuery ( &dQueries[0], &tResult, int ( dBorrowed.size () ), dBorrowed.data (),
-			CVexMultiQueryArgs ( dNoKillList, 1 ) ) )
-			<< tResult.m_sError.scstr () << sError.scstr ();
-		std::vector<std::string> dResults;
-		for ( IVexMatchSorter * pSorter : dBorrowed )
-			dResults.push_back ( Print ( *pSorter, dColumns ) );
-		return dResults;
+		if ( !m_pIndex->MultiQuery ( &dQueries[0], &tResult, int ( dBorrowed.size () ), dBorrowed.data (),
+				 CVexMultiQueryArgs ( dNoKillList, 1 ) ) )
+			tAtOnce.m_sError = tResult.m_sError.scstr ();
+		else
+			for ( IVexMatchSorter * pSorter : dBorrowed )
+				tAtOnce.m_dFound.push_back ( Print ( *pSorter, dColumns ) );
+		return tAtOnce;
 	}
 
 private:
@@ -79,9 +87,10 @@ TEST ( SearchRows, SortsAndGroupsMatches )
 	CheckReplacedColumns ( tDocuments );
 }
 
-/// Every two of the queries that one search can serve must find what they find alone. Says how often it could.
+/// Every two of the queries that one search can serve must find what they find alone. Says how often it could, and the
+/// columns that kept others apart, with the end of the message.
 static int CompareAtOnce ( std::vector<CVexQuery> dQueries, const std::vector<CVexQueryItem> & dItems,
-	const std::vector<const char *> & dColumns )
+	const std::vector<const char *> & dColumns, std::set<std::string> & dApart )
 {
 	IndexedDocuments_c tDocuments;
 	int iTogether = 0;
@@ -90,6 +99,8 @@ static int CompareAtOnce ( std::vector<CVexQuery> dQueries, const std::vector<CV
 		for ( CVexQuery & tQuery : dQueries )
 		{
 			tQuery.m_sQuery = sText;
+			if ( dItems.empty () )
+				continue;
 			tQuery.m_dItems.Reset ();
 			for ( const CVexQueryItem & tItem : dItems )
 				tQuery.m_dItems.Add ( tItem );
@@ -97,13 +108,18 @@ static int CompareAtOnce ( std::vector<CVexQuery> dQueries, const std::vector<CV
 		for ( size_t i = 0; i < dQueries.size (); i++ )
 			for ( size_t j = 0; j < dQueries.size (); j++ )
 			{
-				const std::vector<std::string> dFound =
-					tDocuments.SearchAtOnce ( { dQueries[i], dQueries[j] }, dColumns );
-				if ( dFound.empty () )
+				const auto tAtOnce = tDocuments.SearchAtOnce ( { dQueries[i], dQueries[j] }, dColumns );
+				if ( tAtOnce.m_dFound.empty () )
+				{
+					EXPECT_FALSE ( !dItems.empty () && tAtOnce.m_bCanMulti ) << i << ' ' << j << tAtOnce.m_sError;
+					dApart.insert ( tAtOnce.m_sError.substr ( tAtOnce.m_sError.find ( '\'' ) ) );
 					continue;
+				}
 				iTogether++;
-				EXPECT_EQ ( tDocuments.Search ( dQueries[i], dColumns ), dFound[0] ) << sText << i << ' ' << j;
-				EXPECT_EQ ( tDocuments.Search ( dQueries[j], dColumns ), dFound[1] ) << sText << i << ' ' << j;
+				EXPECT_EQ ( tDocuments.Search ( dQueries[i], dColumns ), tAtOnce.m_dFound[0] )
+					<< sText << i << ' ' << j;
+				EXPECT_EQ ( tDocuments.Search ( dQueries[j], dColumns ), tAtOnce.m_dFound[1] )
+					<< sText << i << ' ' << j;
 			}
 	}
 	return iTogether;
@@ -111,23 +127,56 @@ static int CompareAtOnce ( std::vector<CVexQuery> dQueries, const std::vector<CV
 
 TEST ( SearchText, FillsSeveralSortersAtOnce )
 {
+	std::set<std::string> dApart;
 	EXPECT_LT (
-		50, CompareAtOnce (
-				{ Sorted ( VEX_SORT_RELEVANCE, "" ), Sorted ( VEX_SORT_EXTENDED, "id desc" ),
-					Sorted ( VEX_SORT_ATTR_DESC, "d" ), Sorted ( VEX_SORT_EXTENDED, "name desc" ),
-					Sorted ( VEX_SORT_EXTENDED, "abs(d) desc" ), Sorted ( VEX_SORT_EXPR, "gid*10+price" ),
-					Grouped ( {}, "gid", "@groupby asc" ), Grouped ( {}, "p", "@count desc, id asc" ),
-					Grouped ( {}, "cats", "@groupby asc" ), Grouped ( {}, "gid", "@count desc", 2 ),
-					Grouped ( {}, "j.tags", "@groupby asc" ), Grouped ( {}, "gid", "@distinct desc", 1, "name" ) },
-				{ Item ( "price-1", "d" ), Item ( "SUBSTRING_INDEX(name,'-',1)", "p" ) }, { "d", "p" } ) );
+		200, CompareAtOnce (
+				 { Sorted ( VEX_SORT_RELEVANCE, "" ), Sorted ( VEX_SORT_EXTENDED, "id desc" ),
+					 Sorted ( VEX_SORT_ATTR_DESC, "d" ), Sorted ( VEX_SORT_EXTENDED, "name desc" ),
+					 Sorted ( VEX_SORT_EXTENDED, "abs(d) desc" ), Sorted ( VEX_SORT_EXPR, "gid*10+price" ),
+					 Grouped ( {}, "gid", "@groupby asc" ), Grouped ( {}, "p", "@count desc, id asc" ),
+					 Grouped ( {}, "cats", "@groupby asc" ), Grouped ( {}, "gid", "@count desc", 2 ),
+					 Grouped ( {}, "j.tags", "@groupby asc" ), Grouped ( {}, "gid", "@distinct desc", 1, "name" ) },
+				 { Item ( "price-1", "d" ), Item ( "SUBSTRING_INDEX(name,'-',1)", "p" ) }, { "d", "p" }, dApart ) );
 	// columns that are computed from groups
-	EXPECT_LT ( 10, CompareAtOnce ( { Grouped ( {}, "gid", "@groupby asc" ), Grouped ( {}, "gid", "b desc" ),
+	EXPECT_LT ( 30, CompareAtOnce ( { Grouped ( {}, "gid", "@groupby asc" ), Grouped ( {}, "gid", "b desc" ),
 										Grouped ( {}, "gid", "s*3 desc" ),
 										Grouped ( {}, "cats", "to_string(s) desc, @groupby asc" ),
 										Grouped ( {}, "gid", "s*j.n desc, s*2 asc", 2 ), Grouped ( {}, "gid", "t asc" ),
 										Grouped ( {}, nullptr, "@groupby asc" ) },
 						{ Item ( "id", "s", VEX_AGGR_SUM ), Item ( "s*j.n", "b" ), Item ( "to_string(s)", "t" ) },
-						{ "s", "b", "t" } ) );
+						{ "s", "b", "t" }, dApart ) );
+	const std::string sOwn = "': it needs a search of its own";
+	EXPECT_EQ ( ( std::set<std::string>{ "'@expr" + sOwn, "'abs(d)" + sOwn, "'name" + sOwn, "'s*3" + sOwn,
+					"'s*j.n" + sOwn, "'to_string(s)" + sOwn } ),
+		dApart );
+}
+
+/// A match has one row for all of them.
+TEST ( SearchText, TellsWhichSorterNeedsASearchOfItsOwn )
+{
+	const auto fnSelect = [] ( CVexQuery tQuery, const char * sExpr, const char * sAlias )
+	{
+		tQuery.m_dItems.Add ( Item ( sExpr, sAlias ) );
+		return tQuery;
+	};
+	std::set<std::string> dApart;
+	EXPECT_LT ( 150,
+		CompareAtOnce (
+			{ Sorted ( VEX_SORT_EXTENDED, "gid desc" ), Sorted ( VEX_SORT_EXTENDED, "name asc" ),
+				Sorted ( VEX_SORT_EXTENDED, "name asc, j.kind desc, j.n asc, price*2 desc" ),
+				Sorted ( VEX_SORT_EXPR, "price" ), fnSelect ( Sorted ( VEX_SORT_EXTENDED, "id asc" ), "gid*3", "y" ),
+				fnSelect ( Sorted ( VEX_SORT_EXTENDED, "gid asc" ), "gid*3", "gid" ),
+				Grouped ( {}, "gid", "@groupby asc" ), Grouped ( {}, "j.kind", "@groupbystr asc" ),
+				Grouped ( {}, "j.tags", "@count desc, @groupby asc" ),
+				Grouped ( {}, "cats", "@distinct desc, @groupby asc", 2, "name" ),
+				fnSelect ( Grouped ( {}, "gid", "@groupby asc" ), "gid*2", "y" ),
+				fnSelect ( Grouped ( {}, "y", "@groupby asc" ), "gid*2", "y" ),
+				fnSelect ( Grouped ( {}, "p", "@count desc, id asc" ), "SUBSTRING_INDEX(name,'-',1)", "p" ) },
+			{}, {}, dApart ) );
+	const std::string sOwn = "': it needs a search of its own";
+	EXPECT_EQ ( ( std::set<std::string>{
+					"'@expr" + sOwn, "'gid" + sOwn, "'j.n" + sOwn, "'name" + sOwn, "'p" + sOwn, "'y" + sOwn } ),
+		dApart );
 }
 
 TEST ( SearchText, HandsRankingFactorsToPlugins )

@@ -6,6 +6,7 @@
 #include "match/ranker_factory.h"
 #include "query/filter_factory.h"
 #include "sort/match_conversion.h"
+#include "sort/sort_key_columns.h"
 
 #include <algorithm>
 #include <climits>
@@ -88,6 +89,51 @@ IndexSearch_c::IndexSearch_c ( const CVexIndex & tIndex, const CVexQuery & tQuer
 	m_tCtx.m_uPackedFactorFlags = tArgs.m_uPackedFactorFlags;
 }
 
+/// What a search computes for its sorters, then all columns.
+static std::pair<int, int> CountColumns ( const IVexSchema & tSchema )
+{
+	int iComputed = 0;
+	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
+		iComputed +=
+			tSchema.GetAttr ( i ).m_eStage != VEX_EVAL_STATIC && tSchema.GetAttr ( i ).m_eStage != VEX_EVAL_SORTER;
+	return { iComputed, tSchema.GetAttrsCount () };
+}
+
+/// All sorters get the same row, laid out for one of them. Returns a column for which another needs a row of its own,
+/// or null.
+static const CVexColumnInfo * FindConflict (
+	const IVexSchema & tRow, const IVexSchema & tOther, VecTraits_T<const CVexQueryContext::CalcItem_t> dFinal )
+{
+	for ( int i = 0; i < tRow.GetAttrsCount (); i++ )
+	{
+		const CVexColumnInfo & tCol = tRow.GetAttr ( i );
+		if ( tCol.m_eStage == VEX_EVAL_SORTER || tOther.GetAttr ( tCol.m_sName.cstr () ) )
+			continue;
+		const int iBegin = tCol.m_tLocator.m_iBitOffset;
+		const int iEnd = iBegin + tCol.m_tLocator.m_iBitCount;
+		bool bInTheWay = std::ranges::any_of ( dFinal, [&] ( const auto & t ) { return t.m_tLoc == tCol.m_tLocator; } );
+		for ( int j = 0; j < tOther.GetAttrsCount () && !bInTheWay; j++ )
+		{
+			// the numbers of groups come over it
+			const CVexColumnInfo & tOwn = tOther.GetAttr ( j );
+			const bool bOfGroups = tOwn.m_eStage == VEX_EVAL_SORTER && vexIsNumberAttr ( tOwn.m_eAttrType );
+			bInTheWay = tOwn.m_tLocator.m_bDynamic && !bOfGroups && tOwn.m_tLocator.m_iBitOffset < iEnd &&
+						iBegin < tOwn.m_tLocator.m_iBitOffset + tOwn.m_tLocator.m_iBitCount;
+		}
+		if ( bInTheWay )
+			return &tCol;
+	}
+	for ( int i = 0; i < tOther.GetAttrsCount (); i++ )
+	{
+		const CVexColumnInfo & tCol = tOther.GetAttr ( i );
+		const CVexColumnInfo * pSame = tRow.GetAttr ( tCol.m_sName.cstr () );
+		if ( tCol.m_eStage != VEX_EVAL_SORTER &&
+			 ( !pSame || !( pSame->m_tLocator == tCol.m_tLocator ) || pSame->m_uExprHash != tCol.m_uExprHash ) )
+			return &tCol;
+	}
+	return nullptr;
+}
+
 bool IndexSearch_c::Setup ( const CVexSchema & tIndexSchema, VecTraits_T<const SearchPart_t> dParts, int iFirstTag )
 {
 	m_pIndexSchema = &tIndexSchema;
@@ -100,7 +146,7 @@ bool IndexSearch_c::Setup ( const CVexSchema & tIndexSchema, VecTraits_T<const S
 		m_iDynamicWords = std::max ( m_iDynamicWords, pSchema->GetDynamicSize () );
 		if ( !m_pSchema )
 			m_pSchema = pSchema;
-		else if ( pSchema->GetAttrsCount () > m_pSchema->GetAttrsCount () )
+		else if ( CountColumns ( *pSchema ) > CountColumns ( *m_pSchema ) )
 			dOthers.Add ( std::exchange ( m_pSchema, pSchema ) );
 		else
 			dOthers.Add ( pSchema );
@@ -108,6 +154,10 @@ bool IndexSearch_c::Setup ( const CVexSchema & tIndexSchema, VecTraits_T<const S
 	if ( !m_tCtx.SetupCalc ( &m_tResult, *m_pSchema, tIndexSchema, nullptr, false, dOthers ) ||
 		 !m_tCtx.SetupOverrides ( &m_tQuery, &m_tResult, tIndexSchema, *m_pSchema ) )
 		return false;
+	for ( const IVexSchema * pOther : dOthers )
+		if ( const CVexColumnInfo * pColumn = FindConflict ( *m_pSchema, *pOther, m_tCtx.m_dCalcFinal ) )
+			return vexFail ( m_tResult.m_sError, "only one of the sorters computes '%s': it needs a search of its own",
+				vexGetSortedName ( pColumn->m_sName ) );
 	if ( !m_dParts.IsEmpty () )
 		SelectPart ( 0 );
 	return true;

@@ -92,7 +92,7 @@ private:
 	CVexQueryContext m_tCtx;
 
 	const CVexSchema * m_pIndexSchema = nullptr;
-	const IVexSchema * m_pSchema = nullptr; ///< that of the sorter with the most columns
+	const IVexSchema * m_pSchema = nullptr; ///< that of the sorter with the most computed columns
 	int m_iDynamicWords = 0;				///< the most that a sorter copies of a match
 	VecTraits_T<const SearchPart_t> m_dParts;
 	int m_iFirstTag = 0;
