@@ -423,9 +423,13 @@ private:
 		}
 		else
 		{
-			int iBefore = iHead;
-			for ( int i; ( i = m_tRows.GetNext ( iBefore ) ) >= 0 && !IsBetter ( tEntry, i ); )
-				iBefore = i;
+			int iBefore = m_tRows.GetLast ( iHead ); // those that come in their order belong there
+			if ( IsBetter ( tEntry, iBefore ) )
+			{
+				iBefore = iHead;
+				for ( int i; ( i = m_tRows.GetNext ( iBefore ) ) >= 0 && !IsBetter ( tEntry, i ); )
+					iBefore = i;
+			}
 			SetMatch ( m_tRows.InsertBehind ( iBefore, iHead ), tEntry );
 		}
 		return bRoom && bGrouped;
