@@ -64,7 +64,7 @@ class CVexKBufferGroupSorter : public CVexMatchQueueTraits, protected BaseGroupS
 {
 public:
 	explicit CVexKBufferGroupSorter ( const GroupSorterArgs_t & tArgs )
-		: CVexMatchQueueTraits ( tArgs.m_iMaxMatches * 4, true, true ), BaseGroupSorter_c ( tArgs.m_tSettings ),
+		: CVexMatchQueueTraits ( tArgs.m_iMaxMatches * 4, true ), BaseGroupSorter_c ( tArgs.m_tSettings ),
 		  m_fnSortGroups ( tArgs.m_fnSortGroups ), m_iPerGroup ( tArgs.m_iPerGroup ),
 		  m_pMatchComp ( CVexRefcountedPtr<const IVexMatchComparator>::Share ( &tArgs.m_tMatchComp ) ),
 		  m_tRows ( int ( m_dData.GetLength () ) )

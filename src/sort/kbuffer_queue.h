@@ -10,8 +10,6 @@ public:
 	CVexKbufferMatchQueue ( int iSize, bool bUsesAttrs ) : CVexMatchQueueTraits ( iSize * 4, bUsesAttrs )
 	{
 		m_iSize = iSize;
-		if constexpr ( NOTIFY )
-			m_dJustPopped.Reserve ( m_dData.GetLength () );
 	}
 
 	bool IsGroupby () const override { return false; }
@@ -26,31 +24,27 @@ public:
 			m_dJustPopped.Resize ( 0 );
 		}
 		m_iTotal++;
-		if ( m_pWorst && COMP::IsLess ( tEntry, *m_pWorst, m_tState ) )
+		if ( m_bFull && COMP::IsLess ( tEntry, m_dData[m_iSize - 1], m_tState ) )
 			return true;
 
+		if ( m_iUsed == m_dData.GetLength () )
+			GrowRows ();
 		m_bFinalized = false;
-		m_iUsed++;
-		m_pSchema->CloneMatch ( *First (), tEntry );
+		m_pSchema->CloneMatch ( m_dData[m_iUsed++], tEntry );
 		if constexpr ( NOTIFY )
 			m_iJustPushed = tEntry.m_uDocID;
-
-		if ( m_iTotal == m_iSize )
-			Sort ();
-		else if ( m_iUsed == m_dData.GetLength () )
-		{
-			Sort ();
-			for ( CVexMatch * pDropped = First (); m_iUsed > m_iSize; m_iUsed--, pDropped++ )
-			{
-				if constexpr ( NOTIFY )
-					m_dJustPopped.Add ( pDropped->m_uDocID );
-				m_pSchema->FreeDataPtrs ( *pDropped );
-			}
-		}
-		else
+		if ( m_iTotal != m_iSize && m_iUsed != m_iMatchCapacity )
 			return true;
-		m_pWorst = First ();
-		m_bFinalized = true;
+
+		Sort ();
+		while ( m_iUsed > m_iSize )
+		{
+			CVexMatch & tDropped = m_dData[--m_iUsed];
+			if constexpr ( NOTIFY )
+				m_dJustPopped.Add ( tDropped.m_uDocID );
+			m_pSchema->FreeDataPtrs ( tDropped );
+		}
+		m_bFull = m_bFinalized = true;
 		return true;
 	}
 
@@ -60,12 +54,12 @@ public:
 		if ( !m_bFinalized )
 		{
 			Sort ();
-			for ( ; m_iUsed > m_iSize; m_iUsed-- )
-				FreeRow ( *First () );
+			while ( m_iUsed > m_iSize )
+				FreeRow ( m_dData[--m_iUsed] );
 			m_bFinalized = true;
 		}
-		for ( int i = 1; i <= m_iUsed; i++ )
-			tProcessor.Process ( m_dData.end () - i );
+		for ( int i = 0; i < m_iUsed; i++ )
+			tProcessor.Process ( &m_dData[i] );
 	}
 
 	/// Spends the queue: it takes no matches any more.
@@ -76,7 +70,7 @@ public:
 		for ( int i = 0; i < iCount; i++ )
 		{
 			m_pSchema->FreeDataPtrs ( pTo[i] );
-			pTo[i].Swap ( m_dData.end ()[-1 - i] );
+			pTo[i].Swap ( m_dData[i] );
 			if ( iTag >= 0 )
 				pTo[i].m_iTag = iTag;
 		}
@@ -87,19 +81,12 @@ public:
 	}
 
 private:
-	CVexMatch * m_pWorst = nullptr; ///< of the matches that the last sort kept
-	bool m_bFinalized = false;		///< exactly the kept matches are there, in order
+	bool m_bFull = false;	   ///< the first K are the best so far, the worst of them last; others gather behind them
+	bool m_bFinalized = false; ///< exactly the kept matches are there, in order
 
-	/// The buffer fills from its end; sorted, its last match is the best.
-	CVexMatch * First () const { return m_dData.end () - m_iUsed; }
-	void FreeUnkeptRows () override
-	{
-		for ( CVexMatch * pMatch = m_dData.Begin (); pMatch < First (); pMatch++ )
-			FreeRow ( *pMatch );
-	}
 	void Sort ()
 	{
 		const MatchSort_fn<COMP> tSort ( m_tState );
-		vexSort ( First (), m_iUsed, tSort, tSort );
+		vexSort ( m_dData.Begin (), m_iUsed, tSort, tSort );
 	}
 };

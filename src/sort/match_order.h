@@ -278,12 +278,12 @@ private:
 	mutable CVexMatch m_tPivot;
 };
 
-/// Puts the worst match first.
+/// Puts the best match first.
 template <typename COMP> class MatchSort_fn : public MatchSortAccessor_t
 {
 public:
 	explicit MatchSort_fn ( const CVexMatchComparatorState & tState ) : m_tState ( tState ) {}
-	bool IsLess ( const CVexMatch * a, const CVexMatch * b ) const { return COMP::IsLess ( *a, *b, m_tState ); }
+	bool IsLess ( const CVexMatch * a, const CVexMatch * b ) const { return COMP::IsLess ( *b, *a, m_tState ); }
 
 private:
 	const CVexMatchComparatorState & m_tState;

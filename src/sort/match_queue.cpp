@@ -4,8 +4,8 @@
 
 static constexpr int FIRST_ROWS = 4000;
 
-CVexMatchQueueTraits::CVexMatchQueueTraits ( int iSize, bool bUsesAttrs, bool bGrows )
-	: m_dData ( bGrows ? std::min ( iSize, FIRST_ROWS ) : iSize ), m_iSize ( iSize ), m_bUsesAttrs ( bUsesAttrs )
+CVexMatchQueueTraits::CVexMatchQueueTraits ( int iSize, bool bUsesAttrs )
+	: m_dData ( std::min ( iSize, FIRST_ROWS ) ), m_iSize ( iSize ), m_bUsesAttrs ( bUsesAttrs )
 {
 	m_tState.m_iNow = uint32_t ( time ( nullptr ) );
 	m_iMatchCapacity = iSize;
@@ -13,7 +13,7 @@ CVexMatchQueueTraits::CVexMatchQueueTraits ( int iSize, bool bUsesAttrs, bool bG
 
 void CVexMatchQueueTraits::GrowRows ()
 {
-	CVexFixedVector<CVexMatch> dRows ( std::min<int64_t> ( m_iSize, m_dData.GetLength () * 4 ) );
+	CVexFixedVector<CVexMatch> dRows ( std::min<int64_t> ( m_iMatchCapacity, m_dData.GetLength () * 4 ) );
 	for ( int64_t i = 0; i < m_dData.GetLength (); i++ )
 		dRows[i].Swap ( m_dData[i] );
 	m_dData.SwapData ( dRows );

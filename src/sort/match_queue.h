@@ -10,8 +10,8 @@
 class CVexMatchQueueTraits : public IVexMatchSorter
 {
 public:
-	/// Has room for iSize matches at once, or makes it as GrowRows() asks for it.
-	CVexMatchQueueTraits ( int iSize, bool bUsesAttrs, bool bGrows = false );
+	/// The room for iSize matches comes as GrowRows() asks for it.
+	CVexMatchQueueTraits ( int iSize, bool bUsesAttrs );
 	~CVexMatchQueueTraits () override;
 	CVexMatchQueueTraits ( const CVexMatchQueueTraits & ) = delete;
 	CVexMatchQueueTraits & operator= ( const CVexMatchQueueTraits & ) = delete;
@@ -42,7 +42,7 @@ private:
 template <typename COMP, bool NOTIFY> class CVexMatchQueue final : public CVexMatchQueueTraits
 {
 public:
-	CVexMatchQueue ( int iSize, bool bUsesAttrs ) : CVexMatchQueueTraits ( iSize, bUsesAttrs, true )
+	CVexMatchQueue ( int iSize, bool bUsesAttrs ) : CVexMatchQueueTraits ( iSize, bUsesAttrs )
 	{
 		if constexpr ( NOTIFY )
 			m_dJustPopped.Reserve ( 1 );

@@ -150,23 +150,27 @@ TEST ( MatchQueues, AgreeWithASortedList )
 TEST ( MatchQueues, KeepManyMatches )
 {
 	constexpr int MATCHES = 30000;
-	for ( int iMaxMatches : { 5000, 20000, 40000 } )
-		for ( int iStep : { 1, MATCHES - 1, 7919 } )
-		{
-			Queue_t tQueue ( FUNC_GENERIC2, false, iMaxMatches, PriceThenGid ( true ), false );
-			for ( int i = 0; i < MATCHES; i++ )
+	constexpr int MOST = INT32_MAX / 8; // rows for all of them would take more memory than there is
+	for ( bool bKbuffer : { false, true } )
+		for ( int iMaxMatches : { 5000, 20000, 40000, MOST } )
+			for ( int iStep : { 1, MATCHES - 1, 7919 } )
 			{
-				const int iPrice = int ( int64_t ( i ) * iStep % MATCHES );
-				tQueue.Push ( uint64_t ( iPrice ) + 1, 1, 0, float ( iPrice ) );
-				// seen by expressions at any time
-				const int iWorst = int ( ( *tQueue.m_pSorter->GetWorst () )->m_uDocID ) - 1;
-				ASSERT_TRUE ( iStep > 1 || iWorst == std::max ( 0, i + 1 - iMaxMatches ) );
+				Queue_t tQueue ( FUNC_GENERIC2, bKbuffer, iMaxMatches, PriceThenGid ( true ), false );
+				for ( int i = 0; i < MATCHES; i++ )
+				{
+					const int iPrice = int ( int64_t ( i ) * iStep % MATCHES );
+					tQueue.Push ( uint64_t ( iPrice ) + 1, 1, 0, float ( iPrice ) );
+					if ( bKbuffer )
+						continue;
+					// seen by expressions at any time
+					const int iWorst = int ( ( *tQueue.m_pSorter->GetWorst () )->m_uDocID ) - 1;
+					ASSERT_TRUE ( iStep > 1 || iWorst == std::max ( 0, i + 1 - iMaxMatches ) );
+				}
+				std::string sExpected;
+				for ( int i = 0; i < std::min ( iMaxMatches, MATCHES ); i++ )
+					sExpected += std::to_string ( MATCHES - i ) + " ";
+				EXPECT_EQ ( sExpected, tQueue.Flatten () ) << bKbuffer << ' ' << iMaxMatches << ' ' << iStep;
 			}
-			std::string sExpected;
-			for ( int i = 0; i < std::min ( iMaxMatches, MATCHES ); i++ )
-				sExpected += std::to_string ( MATCHES - i ) + " ";
-			EXPECT_EQ ( sExpected, tQueue.Flatten () ) << iMaxMatches << ' ' << iStep;
-		}
 }
 
 /// Comparing two texts takes longer than all else.

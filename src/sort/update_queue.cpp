@@ -18,6 +18,8 @@ bool CVexUpdateQueue::Push ( const CVexMatch & tEntry )
 	m_iTotal++;
 	if ( m_iUsed == m_iSize )
 		DoUpdate ();
+	else if ( m_iUsed == m_dData.GetLength () )
+		GrowRows ();
 	m_pSchema->CloneMatch ( m_dData[m_iUsed++], tEntry );
 	return true;
 }
