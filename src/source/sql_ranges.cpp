@@ -3,6 +3,7 @@
 #include "base/file.h"
 #include "base/utf8_text.h"
 #include "source/build_position.h"
+#include "source/command_status.h"
 #include "source/sql_source.h"
 
 #include <cerrno>
@@ -130,7 +131,11 @@ bool CVexSource_SQL::RunQueryRangeHook ( CVexString & sError )
 		return vexFail ( sError, "hook_query_range: runtime error %s when running external hook", strerrorm ( errno ) );
 	char sOutput[1025];
 	sOutput[fread ( sOutput, 1, sizeof ( sOutput ) - 1, pHook )] = '\0';
-	pclose ( pHook );
+	while ( fgetc ( pHook ) != EOF )
+		; // a hook that says more must not fail because nobody reads it
+	// what it had found until then would pass for the whole range
+	if ( const int iStatus = pclose ( pHook ) )
+		return vexFail ( sError, "hook_query_range: external hook %s", vexDescribeStatus ( iStatus ).cstr () );
 	const char * sText = sOutput;
 	ReadBound ( sText, m_uCurrentID );
 	ReadBound ( sText, m_uMaxID );

@@ -181,6 +181,12 @@ TEST_F ( PgsqlSource, RangesEnd )
 		Read ( sQueries + "hook_query_range = echo 9 5\n" ) );
 	EXPECT_EQ ( "error: hook_query_range: max_id=0: must be positive 32/64-bit unsigned integer\n",
 		Read ( sQueries + "hook_query_range = echo 5 3e+15\n" ) );
+	// a hook that failed has not found the whole range
+	for ( const auto & [sHow, sReason] :
+		{ std::pair ( "exit 1", "exited with status 1" ), std::pair ( "kill $$", "was killed by signal 15" ) } )
+		EXPECT_EQ ( std::string ( "error: hook_query_range: external hook " ) + sReason + "\n",
+			Read ( sQueries + "hook_query_range = echo 5 9; " + sHow + "\n" ) );
+	EXPECT_EQ ( "7 c@0.1$\n", Read ( sQueries + "hook_query_range = set -e; echo 5 9; seq 100000\n" ) );
 	// what belongs to the documents follows them
 	EXPECT_EQ ( "7 c@0.1$ m=\njoined 7:x@1.1\nm 7:1\n",
 		Read ( sQueries + "hook_query_range = echo 5 9\n"

@@ -1,9 +1,10 @@
 #include "source/stream_source.h"
 
+#include "source/command_status.h"
+
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 /// The most that an unprivileged process gets: the command goes on writing while its last output is indexed.
@@ -69,8 +70,7 @@ bool CVexSource_Stream::FinishCommand ( bool bIsWhole, CVexString & sError )
 	static constexpr int FIRST_SHELL_STATUS = 126;
 	const bool bSeenEnough = iSignal == SIGPIPE || iExit == 128 + SIGPIPE;
 	const bool bCutOff = !bSeenEnough && ( !bIsWhole || iSignal || iExit >= FIRST_SHELL_STATUS );
-	const CVexString sReason =
-		iSignal ? vexFormat ( "was killed by signal %d", iSignal ) : vexFormat ( "exited with status %d", iExit );
+	const CVexString sReason = vexDescribeStatus ( iStatus );
 	if ( !m_bHadOutput )
 		return vexFail ( sError, "source '%s': command %s without output", GetName (), sReason.cstr () );
 	if ( bCutOff )
