@@ -64,8 +64,8 @@ void SetSignalHandlers ()
 		Handle ( iSignal, sigsegv );
 	for ( int iSignal : { SIGINT, SIGTERM, SIGHUP } )
 		HandleUnlessIgnored ( iSignal, EndBySignal );
-	// A closed pipe or a full file must not kill a build. They are not ignored, since the commands of sources would
-	// inherit that: "zcat x | head" would read all of x.
+	// A closed pipe or a full file must not kill a build. They are not ignored, not even when whoever started us does,
+	// as services do: the commands of sources would inherit that, and "zcat x | head" would fail or read all of x.
 	for ( int iSignal : { SIGPIPE, SIGXFSZ } )
-		HandleUnlessIgnored ( iSignal, DoNothing );
+		Handle ( iSignal, DoNothing );
 }

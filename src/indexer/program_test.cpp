@@ -305,6 +305,20 @@ TEST ( Program, LearnsTheStatusOfCommandsWhateverItsCallerIgnores )
 	EXPECT_EQ ( 0, tRun.m_iStatus );
 }
 
+TEST ( Program, CommandsEndWithTheirReaderWhateverItsCallerIgnores )
+{
+	TestProgram_c tProgram;
+	tProgram.Write ( "x.conf", "source s {\ntype = csvpipe\ncsvpipe_field = f\n"
+							   "csvpipe_command = bash -o pipefail -c 'seq -f %g,a 100000 | head -n 2'\n"
+							   "}\nindex i {\nsource = s\npath = i\ndocinfo = none\n}\n" );
+	for ( const char * sBefore : { "", "env --ignore-signal=PIPE" } )
+	{
+		const ProgramRun_t tRun = tProgram.Run ( "--quiet --config x.conf i", sBefore );
+		EXPECT_EQ ( "WARNING: source 's': command exited with status 141\n", tRun.m_sOut ) << sBefore;
+		EXPECT_EQ ( 0, tRun.m_iStatus ) << sBefore;
+	}
+}
+
 TEST ( Program, TakesUpTo256Fields )
 {
 	TestProgram_c tProgram;
