@@ -18,6 +18,7 @@ struct Expat_t
 	decltype ( &XML_ResumeParser ) ResumeParser;
 	XML_Size ( *GetCurrentColumnNumber ) ( XML_Parser ); // newer headers warn of their names
 	XML_Size ( *GetCurrentLineNumber ) ( XML_Parser );
+	XML_Index ( *GetCurrentByteIndex ) ( XML_Parser );
 	decltype ( &XML_GetErrorCode ) GetErrorCode;
 	decltype ( &XML_ErrorString ) ErrorString;
 	decltype ( &XML_ParserCreate ) ParserCreate;
@@ -33,8 +34,9 @@ bool InitDynamicExpat ()
 	static CVexDynamicLibrary tLibrary ( "libexpat.so.1" );
 	return LoadFunctions ( tLibrary, g_tExpat,
 		{ "XML_ParserFree", "XML_Parse", "XML_StopParser", "XML_ResumeParser", "XML_GetCurrentColumnNumber",
-			"XML_GetCurrentLineNumber", "XML_GetErrorCode", "XML_ErrorString", "XML_ParserCreate", "XML_SetUserData",
-			"XML_SetElementHandler", "XML_SetCharacterDataHandler", "XML_SetUnknownEncodingHandler" } );
+			"XML_GetCurrentLineNumber", "XML_GetCurrentByteIndex", "XML_GetErrorCode", "XML_ErrorString",
+			"XML_ParserCreate", "XML_SetUserData", "XML_SetElementHandler", "XML_SetCharacterDataHandler",
+			"XML_SetUnknownEncodingHandler" } );
 }
 
 /// Tells expat what each byte of an encoding stands for. Only encodings of single bytes can be told.
@@ -145,9 +147,13 @@ bool Xmlpipe2Parser_c::CheckParsed ( int iStatus, CVexString & sError )
 
 Xmlpipe2Parser_c::Document_t * Xmlpipe2Parser_c::TakeDocument ()
 {
-	if ( m_iTaken < m_iParsed )
+	if ( m_iTaken < m_dParsed.GetLength () )
 		return &m_dParsed[m_iTaken++];
-	m_iParsed = m_iTaken = 0;
+	m_iTaken = 0;
+	// texts take the memory of earlier ones, but not for good that of a large entity
+	if ( m_dParsed.GetLimit () > MAX_PARSED )
+		m_dParsed.Reset ();
+	m_dParsed.Resize ( 0 );
 	return nullptr;
 }
 
@@ -244,6 +250,7 @@ void Xmlpipe2Parser_c::StartDocument ( const char ** dAttrs )
 		return Error ( "no schema configured, and no embedded schema found" );
 
 	m_bInDocument = true;
+	m_iDocumentStart = g_tExpat.GetCurrentByteIndex ( m_pParser );
 	PrepareTexts ( m_tDocument.m_dFields, m_tSchema.GetFieldsCount () );
 	PrepareTexts ( m_tDocument.m_dAttrs, m_tSchema.GetAttrsCount () );
 
@@ -305,8 +312,10 @@ void Xmlpipe2Parser_c::EndElement ( const char * sName )
 		m_bInDocument = false;
 		UseLent ();
 		m_uLastParsedID = m_tDocument.m_uDocID;
-		std::swap ( m_tDocument, m_dParsed[m_iParsed++] );
-		if ( m_iParsed == MAX_PARSED )
+		std::swap ( m_tDocument, m_dParsed.Add () );
+		// Stopped in an entity inside another one, expat 2.5 forgets the rest of the outer one. All that comes from an
+		// entity has the place of its reference.
+		if ( m_dParsed.GetLength () >= MAX_PARSED && g_tExpat.GetCurrentByteIndex ( m_pParser ) != m_iDocumentStart )
 			g_tExpat.StopParser ( m_pParser, XML_TRUE );
 		return;
 	case Tag_e::KILLLIST: m_bInKillList = false; return;

@@ -6,7 +6,8 @@
 //   <vexlor:killlist><id>2</id></vexlor:killlist>
 //   </vexlor:docset>
 //
-// The schema may be configured instead. Parsing stops behind a few documents, so only these take memory.
+// The schema may be configured instead. Parsing stops behind a few documents, so only these take memory; but those of
+// an entity come all at once.
 
 #pragma once
 
@@ -98,8 +99,8 @@ private:
 	/// Going back and forth between parsing and indexing for each one takes a fifth longer when they are short.
 	static constexpr int MAX_PARSED = 16;
 	Document_t m_tDocument; ///< that is being parsed
-	Document_t m_dParsed[MAX_PARSED];
-	int m_iParsed = 0;
+	int64_t m_iDocumentStart = 0;
+	vex::Vector_T<Document_t> m_dParsed;
 	int m_iTaken = 0;
 	bool m_bStopped = false;
 	uint64_t m_uLastParsedID = 0;

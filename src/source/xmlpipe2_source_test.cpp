@@ -66,6 +66,36 @@ TEST ( Xmlpipe2Source, DocumentsKeepTheOrderOfTheStream )
 	EXPECT_TRUE ( sExpected == ReadDocset ( sXml, "xmlpipe_field = title" ) );
 }
 
+TEST ( Xmlpipe2Source, DocumentsMayComeFromEntities )
+{
+	// those before the entities shift the place where parsing stops
+	for ( int iBefore = 0; iBefore < 16; iBefore++ )
+	{
+		int iID = 0;
+		std::string sExpected;
+		const auto fnDocuments = [&] ( int iCount )
+		{
+			std::string sXml;
+			for ( int i = 0; i < iCount; i++ )
+			{
+				const std::string sID = std::to_string ( ++iID );
+				sXml += "<vexlor:document id='" + sID + "'><title>a" + sID + "</title></vexlor:document>";
+				sExpected += sID + " a" + sID + "@0.1$\n";
+			}
+			return sXml;
+		};
+		const std::string sBefore = fnDocuments ( iBefore );
+		const std::string sOuter = fnDocuments ( 3 ) + "&inner;";
+		const std::string sInner = fnDocuments ( 17 );
+		const std::string sEnd = fnDocuments ( 3 );
+		const std::string sBehind = fnDocuments ( 20 );
+		EXPECT_EQ (
+			sExpected, ReadXml ( "<!DOCTYPE d [<!ENTITY inner \"" + sInner + "\"><!ENTITY outer \"" + sOuter + sEnd +
+									 "\">]><vexlor:docset>" + sBefore + "&outer;" + sBehind + "</vexlor:docset>",
+						   "xmlpipe_field = title" ) );
+	}
+}
+
 TEST ( Xmlpipe2Source, TakesTheMemoryOfFewDocuments )
 {
 	std::string sKeys;
