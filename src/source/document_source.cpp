@@ -52,6 +52,14 @@ bool CVexSource_Document::IterateDocument ( CVexString & sError )
 	return true;
 }
 
+void CVexSource_Document::FreeBuffers ()
+{
+	m_tHits.Reset ();
+	m_dFiltered.Reset ();
+	m_dFileText.Reset ();
+	m_dFilteredFile.Reset ();
+}
+
 void CVexSource_Document::FilterFields ()
 {
 	if ( !m_pFieldFilter )

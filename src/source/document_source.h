@@ -77,6 +77,8 @@ protected:
 	/// is indexed of each field, and makes a row.
 	[[nodiscard]] bool PrepareSchema ( CVexString & sError );
 	[[nodiscard]] bool CheckFieldCount ( CVexString & sError ) const;
+	/// For Disconnect(): an index may have hundreds of sources, which are read one after the other.
+	void FreeBuffers ();
 	/// Rows without a usable id are no documents; at the end somebody should hear of them.
 	void WarnOfSkippedIDs ();
 	/// Tells once for each column how many of its values were no numbers that fit.

@@ -224,6 +224,7 @@ void CVexSource_ODBC::SqlDisconnect ()
 		printf ( "SQL-DISCONNECT\n" );
 	WarnOfCutValues ();
 	SqlDismissResult ();
+	m_dColumns.Reset ();
 	g_tOdbc.Disconnect ( m_hDBC );
 	FreeConnection ();
 }

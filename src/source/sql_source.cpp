@@ -47,7 +47,7 @@ bool CVexSource_SQL::Connect ( CVexString & sError )
 
 void CVexSource_SQL::Disconnect ()
 {
-	m_tHits.Reset ();
+	FreeBuffers ();
 	WarnOfSkippedIDs ();
 	WarnOfBadValues ();
 	if ( std::exchange ( m_bSqlConnected, false ) )

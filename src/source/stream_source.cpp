@@ -27,7 +27,7 @@ void CVexSource_Stream::Disconnect ()
 	WarnOfBadValues ();
 	if ( m_pPipe )
 		pclose ( std::exchange ( m_pPipe, nullptr ) );
-	m_tHits.Reset ();
+	FreeBuffers ();
 }
 
 bool CVexSource_Stream::ConnectStream ( CVexString & sError )

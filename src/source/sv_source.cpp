@@ -58,6 +58,12 @@ bool CVexSource_BaseSV::Connect ( CVexString & sError )
 	return true;
 }
 
+void CVexSource_BaseSV::Disconnect ()
+{
+	CVexSource_Stream::Disconnect ();
+	m_dBuf.Reset ();
+}
+
 bool CVexSource_BaseSV::IterateStart ( CVexString & sError )
 {
 	static constexpr uint8_t BYTE_ORDER_MARK[] = { 0xEF, 0xBB, 0xBF };

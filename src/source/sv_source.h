@@ -14,6 +14,7 @@ public:
 	[[nodiscard]] bool Setup ( const CVexConfigSection & hSource, const char * sPrefix, CVexString & sError );
 
 	bool Connect ( CVexString & sError ) override;
+	void Disconnect () override;
 	bool IterateStart ( CVexString & sError ) override;
 
 protected:

@@ -90,10 +90,14 @@ Xmlpipe2Parser_c::Xmlpipe2Parser_c ( CVexSchema & tSchema, int iMaxValue, BadVal
 {
 }
 
-Xmlpipe2Parser_c::~Xmlpipe2Parser_c ()
+void Xmlpipe2Parser_c::Free ()
 {
 	if ( m_pParser )
-		g_tExpat.ParserFree ( m_pParser );
+		g_tExpat.ParserFree ( std::exchange ( m_pParser, nullptr ) );
+	m_tDocument = {};
+	m_dParsed.Reset ();
+	m_dValue.Reset ();
+	m_dLent.Reset ();
 }
 
 void Xmlpipe2Parser_c::AddSpelling ( std::string_view sName, bool bField, bool bAttr )

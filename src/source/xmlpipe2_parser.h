@@ -36,7 +36,7 @@ public:
 	/// are noted.
 	Xmlpipe2Parser_c ( CVexSchema & tSchema, int iMaxValue, BadValues_c & tBadIDs, BadValues_c & tBadKills,
 		std::function<bool ( CVexString & sError )> fnSchemaChanged );
-	~Xmlpipe2Parser_c ();
+	~Xmlpipe2Parser_c () { Free (); }
 
 	/// Tells how a column of the given schema is spelt there. The schema has all names in lower case, but of elements
 	/// that differ in nothing else each column takes its own.
@@ -53,9 +53,12 @@ public:
 
 	/// In the order of the stream, valid until parsing goes on; null when all are taken.
 	Document_t * TakeDocument ();
+	/// Stays when the rest is freed.
 	const vex::Vector_T<uint64_t> & GetKillList () const { return m_dKillList; }
 	/// What the embedded schema gives for a missing value; null for nothing.
 	const char * GetDefault ( int iAttr ) const;
+	/// Ends the parsing and gives its memory back.
+	void Free ();
 
 private:
 	/// An element of a document: what its text goes to, -1 each for nothing.

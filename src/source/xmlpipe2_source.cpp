@@ -81,6 +81,8 @@ void CVexSource_XMLPipe2::Disconnect ()
 {
 	WarnOfSkippedIDs ();
 	CVexSource_Stream::Disconnect ();
+	m_tParser.Free ();
+	m_dBuffer.Reset ();
 }
 
 bool CVexSource_XMLPipe2::IterateStart ( CVexString & sError )
