@@ -2,6 +2,7 @@
 
 #include "source/client_library.h"
 #include "source/odbc_text.h"
+#include "source/utf8_repair.h"
 
 #include <cstdlib>
 #include <map>
@@ -359,10 +360,12 @@ void CVexSource_ODBC::TakeValue ( QueryColumn_t & tColumn )
 	else if ( tColumn.m_bUCS2 )
 		tColumn.m_iBytes = vexWideToUTF8 (
 			tColumn.m_dRaw.Begin (), bTruncated || tColumn.m_iInd < 0 ? iSize : int ( tColumn.m_iInd ), pText );
-	else if ( tColumn.m_iInd < 0 ) // the driver does not know the length
+	else if ( bTruncated || tColumn.m_iInd < 0 ) // the driver does not know the length
 		tColumn.m_iBytes = int ( strnlen ( reinterpret_cast<char *> ( pText ), size_t ( iSize ) ) );
 	else
-		tColumn.m_iBytes = bTruncated ? iSize : int ( tColumn.m_iInd );
+		tColumn.m_iBytes = int ( tColumn.m_iInd );
+	if ( bTruncated )
+		tColumn.m_iBytes = int ( vexGetWholeLength ( { pText, tColumn.m_iBytes } ) );
 	pText[tColumn.m_iBytes] = '\0';
 }
 

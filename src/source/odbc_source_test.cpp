@@ -125,6 +125,12 @@ TEST_F ( OdbcSource, SqliteColumns )
 				"WARNING: source 's': 2 value(s) of column 'body' were cut\n",
 		testing::internal::GetCapturedStdout () );
 
+	// a part of a character is none, and a part of a number another one
+	EXPECT_EQ ( "1 ми@0.1$ tags=7,100\n",
+		ReadKeys ( sLogin +
+				   "sql_query = SELECT 1, 'Мир' AS t, '7,100,5773' AS tags\nsql_attr_multi = uint tags from field\n"
+				   "sql_column_buffers = t=6, tags=9\n" ) );
+
 	// each step of a range is a query
 	testing::internal::CaptureStdout ();
 	EXPECT_EQ ( "1 abcdefgh@0.1$\n2 abcdefgh@0.1$\n3\n",

@@ -1,5 +1,7 @@
 #include "source/utf8_repair.h"
 
+#include "base/utf8_text.h"
+
 #include <algorithm>
 #include <cstring>
 #include <strings.h>
@@ -111,4 +113,21 @@ int64_t vexRepairUTF8 ( uint8_t * pText, int64_t iLength, bool bLast )
 		p += iRead;
 	}
 	return iLength;
+}
+
+int64_t vexGetWholeLength ( VecTraits_T<const uint8_t> dText )
+{
+	static constexpr int64_t MAX_NUMBER = 20; ///< of 64 bits; a longer run of digits is none
+
+	const int64_t iLength = dText.GetLength ();
+	int64_t iLast = iLength - 1;
+	while ( iLast > 0 && iLength - iLast < 4 && ( dText[iLast] & 0xC0 ) == 0x80 )
+		iLast--;
+	if ( iLast >= 0 && iLength - iLast < vexUtf8CharBytes ( dText[iLast] ) )
+		return iLast;
+
+	int64_t iNumber = iLength;
+	while ( iNumber && ( ( dText[iNumber - 1] >= '0' && dText[iNumber - 1] <= '9' ) || dText[iNumber - 1] == '-' ) )
+		iNumber--;
+	return iLength - iNumber > MAX_NUMBER ? iLength : iNumber;
 }

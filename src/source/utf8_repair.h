@@ -1,6 +1,9 @@
 // Finds text that is no UTF-8, and makes it acceptable to an XML parser by turning what does not belong into blanks.
+// Ends text that is cut.
 
 #pragma once
+
+#include "base/vector.h"
 
 #include <cstdint>
 #include <string_view>
@@ -15,3 +18,7 @@ bool vexIsXmlUTF8 ( std::string_view sStart );
 int64_t vexRepairUTF8 ( uint8_t * pText, int64_t iLength, bool bLast );
 /// For encodings of single bytes, where all others are letters.
 void vexBlankControls ( uint8_t * pText, int64_t iLength );
+
+/// How much to keep of a text whose rest is missing: whole characters, and no number at its end, since a part of one is
+/// another one.
+int64_t vexGetWholeLength ( VecTraits_T<const uint8_t> dText );

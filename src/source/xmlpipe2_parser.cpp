@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/utf8_text.h"
 #include "source/client_library.h"
+#include "source/utf8_repair.h"
 
 #include <cerrno>
 #include <expat.h>
@@ -335,7 +336,7 @@ void Xmlpipe2Parser_c::EndElement ( const char * sName )
 		m_dValue.Add ( '\0' );
 		m_dKillList.Add ( m_tBadKills.ReadID ( reinterpret_cast<char *> ( m_dValue.Begin () ) ) );
 		m_dValue.Resize ( 0 );
-		m_bInId = false;
+		m_bInId = m_bCut = false;
 	}
 	else if ( m_bInDocument && m_pElement )
 		EndValue ();
@@ -361,6 +362,7 @@ void Xmlpipe2Parser_c::EndValue ()
 			Lend ( true );
 	}
 	m_dValue.Resize ( 0 );
+	m_bCut = false;
 	m_pElement = nullptr;
 }
 
@@ -425,10 +427,11 @@ void Xmlpipe2Parser_c::Characters ( const char * sText, int iLength )
 		return UnexpectedCharacters ( sText, iLength, "outside of <vexlor:schema> and <vexlor:document>" );
 	if ( m_pElement || m_bInId )
 	{
-		if ( m_dValue.GetLength () + iLength < m_iMaxValue )
-			m_dValue.Append ( { reinterpret_cast<const uint8_t *> ( sText ), iLength } );
+		const VecTraits_T<const uint8_t> dText ( reinterpret_cast<const uint8_t *> ( sText ), iLength );
+		if ( m_dValue.GetLength () + iLength < m_iMaxValue && !m_bCut )
+			m_dValue.Append ( dText );
 		else
-			WarnTooLong ();
+			CutValue ( dText );
 	}
 	else if ( !m_bInKillList )
 		UnexpectedCharacters ( sText, iLength, m_bInDocument ? "inside <vexlor:document>" : "inside <vexlor:schema>" );
@@ -440,6 +443,16 @@ void Xmlpipe2Parser_c::UnexpectedCharacters ( const char * sText, int iLength, c
 	if ( !std::all_of ( sText, sText + iLength, vexIsSpace ) )
 		vexWarn ( "source '%s': unexpected string '%.*s' (line=%d, pos=%d) %s", m_tSchema.GetName (),
 			std::min ( iLength, SHOWN ), sText, GetLine (), GetColumn (), sWhere );
+}
+
+/// Of a text that does not fit. What comes behind it might, but does not belong there.
+void Xmlpipe2Parser_c::CutValue ( VecTraits_T<const uint8_t> dText )
+{
+	if ( std::exchange ( m_bCut, true ) )
+		return;
+	m_dValue.Append ( { dText.Begin (), m_iMaxValue - 1 - m_dValue.GetLength () } );
+	m_dValue.Resize ( vexGetWholeLength ( m_dValue ) );
+	WarnTooLong ();
 }
 
 void Xmlpipe2Parser_c::WarnTooLong ()

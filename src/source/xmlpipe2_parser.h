@@ -117,6 +117,7 @@ private:
 	int m_iLastElement = -1;
 	Element_t * m_pElement = nullptr; ///< whose value is read
 	Text_t m_dValue;
+	bool m_bCut = false;		   ///< the rest of the value is left out
 	vex::Vector_T<Lent_t> m_dLent; ///< in the current document
 
 	bool CheckParsed ( int iStatus, CVexString & sError );
@@ -140,6 +141,7 @@ private:
 	void UseLent ();
 	void Characters ( const char * sText, int iLength );
 	void UnexpectedCharacters ( const char * sText, int iLength, const char * sWhere );
+	void CutValue ( VecTraits_T<const uint8_t> dText );
 	void WarnTooLong ();
 
 	void Error ( const char * sFmt, ... ) __attribute__ ( ( format ( printf, 2, 3 ) ) );

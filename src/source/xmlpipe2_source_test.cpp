@@ -247,14 +247,39 @@ TEST ( Xmlpipe2Source, CountsWordsBesideTheSchemaOfTheStream )
 
 TEST ( Xmlpipe2Source, LongTextsAreCut )
 {
-	// a run of text that does not fit is dropped, what comes behind it is kept
-	const std::string sLong = "<title>a\n" + std::string ( 65536, 'b' ) + "\nc</title></vexlor:document>";
+	// what comes behind the limit is left out, even where it would fit again
+	const std::string sLong = "<title>a\n" + std::string ( 65532, ' ' ) + "ёё\nc</title></vexlor:document>";
 	testing::internal::CaptureStdout ();
-	EXPECT_EQ ( "1 a@0.1 c@0.2$\n2 a@0.1 c@0.2$\n",
+	EXPECT_EQ ( "1 a@0.1$\n2 a@0.1$\n",
 		ReadDocset (
 			"<vexlor:document id=\"1\">" + sLong + "<vexlor:document id=\"2\">" + sLong, "xmlpipe_field = title" ) );
 	EXPECT_EQ ( "WARNING: source 's': field/attribute 'title' length exceeds max length (line=2, pos=0, docid=1)\n",
 		testing::internal::GetCapturedStdout () );
+
+	const struct
+	{
+		int m_iRoom; ///< for the end of a long text
+		const char * m_sEnd;
+		const char * m_sWords;
+		const char * m_sList;
+	} dCases[] = {
+		{ 3, "5\n6", " 5@0.2 6@0.3$", ",5,6" },
+		{ 2, "5 6", " 5@0.2$", ",5" },
+		{ 3, "ёё", " ё@0.2$", "" },
+		// a part of a number would be another one
+		{ 6, "1005773", "$", "" },
+		{ 5, "100\n5773\n8", " 100@0.2$", ",100" },
+		{ 3, "100&#53;773", "$", "" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		const std::string sText = "7" + std::string ( 65534 - tCase.m_iRoom, ' ' ) + tCase.m_sEnd;
+		EXPECT_EQ ( std::string ( "1 7@0.1" ) + tCase.m_sWords + " tags=7" + tCase.m_sList + "\n",
+			ReadDocset (
+				"<vexlor:document id='1'><title>" + sText + "</title><tags>" + sText + "</tags></vexlor:document>",
+				"xmlpipe_field = title\nxmlpipe_attr_multi = tags\n" ) )
+			<< tCase.m_sEnd;
+	}
 }
 
 TEST ( Xmlpipe2Source, StreamsAreReadOnce )
