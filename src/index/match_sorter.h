@@ -132,7 +132,7 @@ public:
 	virtual ~IVexMatchSorter ();
 
 	virtual bool UsesAttrs () const = 0;
-	/// One sorter may serve several queries of a batch.
+	/// It needs no columns but those of its select list, and so can share a search with others that do.
 	virtual bool CanMulti () const = 0;
 	virtual bool IsGroupby () const = 0;
 	virtual void SetState ( const CVexMatchComparatorState & tState );

@@ -51,6 +51,16 @@ protected:
 
 	void SetUp () override { BuildExample ( m_tProgram, "indexer.conf" ); }
 
+	std::unique_ptr<CVexIndex> OpenIndex () const
+	{
+		CVexString sError;
+		EXPECT_TRUE ( vexInitCharsetAliasTable ( sError ) );
+		std::unique_ptr<CVexIndex> pIndex (
+			vexCreateIndexPhrase ( "birds", m_tProgram.Path ( "build/demo/birds" ).cstr () ) );
+		EXPECT_TRUE ( pIndex->Prealloc ( false ) ) << pIndex->GetLastError ().scstr ();
+		return pIndex;
+	}
+
 	/// The lines behind the first one, which has their number.
 	std::vector<std::string> Search ( const std::string & sArguments ) const
 	{
@@ -125,11 +135,8 @@ TEST_F ( Manual, ShowsWhatElseAnIndexTells )
 {
 	CVexString sError;
 	CVexString sWarning;
-	ASSERT_TRUE ( vexInitCharsetAliasTable ( sError ) );
-	const std::unique_ptr<CVexIndex> pIndex (
-		vexCreateIndexPhrase ( "birds", m_tProgram.Path ( "build/demo/birds" ).cstr () ) );
+	const std::unique_ptr<CVexIndex> pIndex = OpenIndex ();
 	CVexIndex & tIndex = *pIndex;
-	ASSERT_TRUE ( tIndex.Prealloc ( false ) ) << tIndex.GetLastError ().scstr ();
 	SuggestResult_t tSuggested;
 	vex::Vector_T<CVexKeywordInfo> dWords;
 	CVexAttrUpdate tUpdate;
@@ -184,6 +191,42 @@ TEST_F ( Manual, ShowsWhatElseAnIndexTells )
 		ASSERT_EQ ( 1, vexFlattenQueue ( pBest, &tResult, 0 ) );
 		EXPECT_EQ ( iWeight, tResult.m_dMatches[0].m_iWeight ) << eRanker;
 	}
+}
+
+TEST_F ( Manual, FillsSeveralSortersAtOnce )
+{
+	const std::unique_ptr<CVexIndex> pIndex = OpenIndex ();
+	const CVexIndex & tIndex = *pIndex;
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "tit | sparrow";
+	tQuery.m_eSort = VEX_SORT_EXTENDED;
+	tQuery.m_sSortBy = "name desc";
+	CVexString sError;
+	VexQueueSettings_t tSettings ( tQuery, tIndex.GetMatchSchema (), sError );
+	const std::unique_ptr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+	CVexQueryResult tResult;
+	const KillListVector dNone;
+
+	CVexQuery tFacet;
+	tFacet.m_sGroupBy = "wingspan";
+	VexQueueSettings_t tFacetSettings ( tFacet, tIndex.GetMatchSchema (), sError );
+	const std::unique_ptr<IVexMatchSorter> pFacet ( vexCreateQueue ( tFacetSettings ) );
+	IVexMatchSorter * dSorters[] = { pSorter.get (), pFacet.get () };
+	tIndex.MultiQuery ( &tQuery, &tResult, 2, dSorters, CVexMultiQueryArgs ( dNone, 1 ) );
+
+	EXPECT_STREQ ( "", tResult.m_sError.scstr () );
+	std::string sFound;
+	for ( IVexMatchSorter * pEach : dSorters )
+	{
+		CVexQueryResult tEach;
+		tEach.m_tSchema = *pEach->GetSchema (); // the matches own what it says
+		vexFlattenQueue ( pEach, &tEach, 0 );
+		const CVexColumnInfo * pCount = pEach->GetSchema ()->GetAttr ( "@count" );
+		for ( const CVexMatch & tMatch : tEach.m_dMatches )
+			sFound += std::to_string ( tMatch.m_uDocID ) +
+					  ( pCount ? "x" + std::to_string ( tMatch.GetAttr ( pCount->m_tLocator ) ) : "" ) + ' ';
+	}
+	EXPECT_EQ ( "13 3 10 4 10x1 13x2 4x1 ", sFound );
 }
 
 /// The lines of C++ are those of an example, which other tests run, or of the test above.
