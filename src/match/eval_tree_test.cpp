@@ -609,3 +609,45 @@ TEST_F ( EvalTree, FindsTheSameInKeptParts )
 		}
 	}
 }
+
+/// Of a batch whose queries are parts of each other, each word is read once, and asked for a few times, not 2^28.
+TEST_F ( EvalTree, ReadsNestedPartsOnce )
+{
+	constexpr int WORDS = 28;
+	MemoryPostings_c tPostings;
+	std::string sText = "a0";
+	std::vector<std::string> dQueries = { "(or a0)" };
+	for ( int i = 1; i < WORDS; i++ )
+	{
+		const std::string sWord = char ( 'a' + i % 5 ) + std::to_string ( i );
+		sText += " " + sWord;
+		dQueries.push_back ( ( i % 2 ? "(and " : "(or " ) + dQueries.back () + " " + sWord + ")" );
+	}
+	tPostings.AddDoc ( 1, sText );
+	CVexQuery tQuery;
+	tQuery.m_iMaxPredictedMsec = 1000; // counts what is read
+	CVexQueryContext tCtx ( tQuery );
+	SearchLimits_c tLimits ( tQuery );
+	tPostings.m_pCtx = &tCtx;
+	CVexQueryNodeCache tCache ( WORDS, 1 << 20, 1 << 20 );
+	TreeArgs_t tArgs{ tPostings };
+	tArgs.m_pNodeCache = &tCache;
+	const auto fnAll = [] ( uint64_t ) { return true; };
+	for ( int i = WORDS - 1; i > 0; i-- )
+	{
+		const auto pTree = TreeBuilder_c::Build ( dQueries[size_t ( i )] );
+		tPostings.m_pLimits = &tPostings.m_tNoLimits;
+		const Found_t hExpected = Search ( Weigh ( ExtNode_i::Create ( pTree.get (), { tPostings } ) ), fnAll );
+		XQNode_t * pPart = pTree.get ();
+		for ( int iPart = i; iPart > 0; iPart--, pPart = pPart->m_dChildren[0] )
+		{
+			pPart->m_iCounter = WORDS;
+			pPart->m_iOrder = iPart;
+		}
+		tPostings.m_pLimits = &tLimits;
+		ASSERT_EQ ( hExpected, Search ( Weigh ( ExtNode_i::Create ( pTree.get (), tArgs ) ), fnAll ) ) << i;
+	}
+	CVexQueryResult tResult;
+	tLimits.Report ( tResult );
+	EXPECT_EQ ( WORDS, tResult.m_tStats.m_iFetchedDocs );
+}

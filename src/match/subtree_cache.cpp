@@ -76,6 +76,7 @@ private:
 	NodeCacheContainer_t & m_tCell;
 	const IVexQwordSetup * m_pSetup; ///< null when the weights are known
 	ExtQwordsHash_t m_hOwnQwords;
+	bool m_bOwnKnown = false;
 	bool m_bRepeatsWords = false;
 	float m_fScale = 1.0f;
 	int64_t m_iDoc = 0;
@@ -159,7 +160,9 @@ void NodeCacheContainer_t::Invalidate ()
 
 int ExtNodeCached_t::GetQwords ( ExtQwordsHash_t & hQwords )
 {
-	m_pNode->GetQwords ( m_hOwnQwords );
+	// once, for the parts within this one do the same: each level would double the work
+	if ( !std::exchange ( m_bOwnKnown, true ) )
+		m_pNode->GetQwords ( m_hOwnQwords );
 	for ( const auto & tOwn : m_hOwnQwords )
 		if ( const ExtQword_t * pEarlier = hQwords ( tOwn.m_tKey ) )
 			m_bRepeatsWords |= !pEarlier->m_bExcluded;
