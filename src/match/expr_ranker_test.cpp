@@ -285,27 +285,36 @@ TEST_F ( ExprRanker, PacksAllFactors )
 		EXPECT_FALSE ( pNone );
 }
 
-/// Who copies them takes their length from the place of the entry behind them.
+/// Who copies them takes their length from the place of the entry behind them. A document that has every word in every
+/// field fills that room to its last byte.
 TEST_F ( ExprRanker, PacksNothingBehindTheFactors )
 {
-	AddAnimals ();
 	m_tCtx.m_uPackedFactorFlags = VEX_FACTOR_ENABLE;
-	m_tCtx.m_iWeights = 1;
-	for ( const char * sQuery : { "(and cat dog)", "(and cat dog bird)" } )
+	for ( const int iFields : { 1, 14, 32, 33, VEX_MAX_FIELDS } )
 	{
-		XQQuery_t tXQ;
-		CVexString sError;
-		const std::unique_ptr<IVexRanker> pRanker = Create ( tXQ, sQuery, "1", sError );
-		ASSERT_TRUE ( pRanker ) << sError.scstr ();
-		int64_t iPool = 0;
-		ASSERT_TRUE ( pRanker->ExtraData ( EXTRA_GET_POOL_SIZE, reinterpret_cast<void **> ( &iPool ) ) );
-		void * pHash = nullptr;
-		ASSERT_TRUE ( pRanker->ExtraData ( EXTRA_GET_DATA_PACKEDFACTORS, &pHash ) );
-		ASSERT_LT ( 0, pRanker->GetMatches () );
-		const VexFactorHashEntry_t * pEntry = ( *static_cast<const VexFactorHash_t *> ( pHash ) )[1];
-		ASSERT_TRUE ( pEntry );
-		EXPECT_EQ (
-			iPool / IVexRanker::MAX_MATCHES, reinterpret_cast<const uint8_t *> ( pEntry ) - pEntry->m_pPackedFactors );
+		std::string sText;
+		for ( int i = 0; i < iFields; i++ )
+			sText += "cat dog bird|";
+		m_tPostings.m_hWords.clear ();
+		m_tPostings.AddDoc ( 1, sText );
+		m_tCtx.m_iWeights = iFields;
+		for ( const char * sQuery : { "(and cat dog)", "(and cat dog bird)" } )
+		{
+			XQQuery_t tXQ;
+			CVexString sError;
+			const std::unique_ptr<IVexRanker> pRanker = Create ( tXQ, sQuery, "1", sError );
+			ASSERT_TRUE ( pRanker ) << sError.scstr ();
+			int64_t iPool = 0;
+			ASSERT_TRUE ( pRanker->ExtraData ( EXTRA_GET_POOL_SIZE, reinterpret_cast<void **> ( &iPool ) ) );
+			void * pHash = nullptr;
+			ASSERT_TRUE ( pRanker->ExtraData ( EXTRA_GET_DATA_PACKEDFACTORS, &pHash ) );
+			ASSERT_EQ ( 1, pRanker->GetMatches () );
+			const VexFactorHashEntry_t * pEntry = ( *static_cast<const VexFactorHash_t *> ( pHash ) )[1];
+			ASSERT_TRUE ( pEntry );
+			const int64_t iRoom = reinterpret_cast<const uint8_t *> ( pEntry ) - pEntry->m_pPackedFactors;
+			EXPECT_EQ ( iPool / IVexRanker::MAX_MATCHES, iRoom );
+			EXPECT_EQ ( iRoom, *reinterpret_cast<const uint32_t *> ( pEntry->m_pPackedFactors ) ) << iFields;
+		}
 	}
 }
 

@@ -1,36 +1,31 @@
 #include "match/factor_pool.h"
 
-static int64_t GetMaskWords ( const RankingFactors_c & tFactors )
+/// Returns the number of words. Without WRITE it only counts them, for a document that has all there can be.
+template <bool WRITE> static int64_t Pack ( const RankingFactors_c & tFactors, uint32_t * pOut )
 {
-	return ( tFactors.m_iFields + 31 ) / 32;
-}
-
-int64_t FactorPool_c::GetMaxPackedLength ( const RankingFactors_c & tFactors )
-{
-	const int64_t iWords = 2 * GetMaskWords ( tFactors ) + 8 + 15 * tFactors.m_iFields + 4 * tFactors.m_iMaxQpos +
-						   tFactors.m_dFieldTf.GetLength ();
-	return iWords * int64_t ( sizeof ( uint32_t ) );
-}
-
-/// The room must be all zeros.
-static void Pack ( RankingFactors_c & tFactors, uint32_t * pOut )
-{
-	uint32_t * const pStart = pOut++;
-	const auto fnPut = [&pOut]<typename... T> ( T... tValues )
-	{ ( ( *pOut++ = std::bit_cast<uint32_t> ( tValues ) ), ... ); };
+	int64_t iWords = 1;
+	const auto fnPut = [&]<typename... T> ( T... tValues )
+	{
+		if constexpr ( WRITE )
+			( ( pOut[iWords++] = std::bit_cast<uint32_t> ( tValues ) ), ... );
+		else
+			iWords += sizeof...( tValues );
+	};
 	fnPut ( tFactors.m_iBM25, tFactors.m_fBM25A, tFactors.m_tMatched.m_dMask[0], tFactors.m_iDocWordCount,
 		tFactors.m_iFields );
 	for ( int FieldFactors_t::*pFlag : { &FieldFactors_t::m_bExactHit, &FieldFactors_t::m_bExactOrder } )
-	{
-		for ( int i = 0; i < tFactors.m_iFields; i++ )
-			pOut[i / 32] |= uint32_t ( tFactors.m_dFields[i].*pFlag ) << ( i % 32 );
-		pOut += GetMaskWords ( tFactors );
-	}
+		for ( int iFirst = 0; iFirst < tFactors.m_iFields; iFirst += 32 )
+		{
+			uint32_t uMask = 0;
+			for ( int i = iFirst; i < std::min ( iFirst + 32, tFactors.m_iFields ); i++ )
+				uMask |= uint32_t ( tFactors.m_dFields[i].*pFlag ) << ( i - iFirst );
+			fnPut ( uMask );
+		}
 	for ( int i = 0; i < tFactors.m_iFields; i++ )
 	{
 		const FieldFactors_t & tField = tFactors.m_dFields[i];
 		fnPut ( tField.m_iHitCount );
-		if ( tField.m_iHitCount )
+		if ( !WRITE || tField.m_iHitCount )
 			fnPut ( i, tField.m_iLcs, tField.m_iWordCount, tField.m_fTFIDF, tField.m_fMinIDF, tField.m_fMaxIDF,
 				tField.m_fSumIDF, tField.m_iMinHitPos, tField.m_iMinBestSpanPos, tField.m_iMaxWindowHits,
 				tField.m_iMinGaps, tField.m_fAtc, tField.m_iLccs, tField.m_fWlccs );
@@ -40,13 +35,20 @@ static void Pack ( RankingFactors_c & tFactors, uint32_t * pOut )
 	{
 		const bool bCounted = tFactors.IsCounted ( i );
 		fnPut ( int ( bCounted ) );
-		if ( bCounted )
+		if ( !WRITE || bCounted )
 			fnPut ( i, tFactors.m_dTf[i], tFactors.m_dIDF[i] );
 	}
 	fnPut ( int ( tFactors.m_dFieldTf.GetLength () ) );
 	for ( int iTf : tFactors.m_dFieldTf )
 		fnPut ( iTf );
-	*pStart = uint32_t ( ( pOut - pStart ) * int64_t ( sizeof ( uint32_t ) ) );
+	if constexpr ( WRITE )
+		*pOut = uint32_t ( iWords * int64_t ( sizeof ( uint32_t ) ) );
+	return iWords;
+}
+
+int64_t FactorPool_c::GetMaxPackedLength ( const RankingFactors_c & tFactors )
+{
+	return Pack<false> ( tFactors, nullptr ) * int64_t ( sizeof ( uint32_t ) );
 }
 
 /// What is there keeps its place: expressions and sorters point to it.
@@ -74,7 +76,7 @@ void FactorPool_c::Add ( RankingFactors_c & tFactors, uint64_t uDocid, int iCapa
 	m_dFree.Resize ( m_dFree.GetLength () - 1 );
 	// all of it may be shown: no old memory must be left
 	memset ( pSlot, 0, size_t ( m_iElementSize ) );
-	Pack ( tFactors, reinterpret_cast<uint32_t *> ( pSlot ) );
+	Pack<true> ( tFactors, reinterpret_cast<uint32_t *> ( pSlot ) );
 
 	VexFactorHashEntry_t *& pBucket = GetBucket ( uDocid );
 	auto * pEntry = new ( pSlot + m_iElementSize ) VexFactorHashEntry_t{ uDocid, 0, pSlot, nullptr, pBucket };
