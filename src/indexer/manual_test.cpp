@@ -2,9 +2,8 @@
 
 #include "index/attr_update.h"
 #include "indexer/test_program.h"
-#include "match/hit_marker.h"
-#include "match/test_memory_postings.h"
 #include "query/suggest.h"
+#include "search/mark_text.h"
 #include "sort/sorter_factory.h"
 #include "text/charset_parser.h"
 
@@ -147,10 +146,9 @@ TEST_F ( Manual, ShowsWhatElseAnIndexTells )
 	tUpdate.m_dRows.Add ( nullptr );
 	tUpdate.m_dRowOffset.Add ( 0 );
 	CVexQuery tQuery;
-	MemoryPostings_c tDocument;
-	tDocument.AddDoc ( 1, "it hunts mice" );
-	const std::unique_ptr<XQNode_t> pTree = TreeBuilder_c::Build ( "(phrase hunts mice)" );
-	vex::Vector_T<VexHitMark_t> dMarks;
+	tQuery.m_sQuery = "hunts mice";
+	std::string sText = "It hunts mice.";
+	std::vector<TextMark_t> dMarks;
 
 	// did you mean "swallow"? Needs min_infix_len
 	tIndex.GetSuggest ( { "swalow" }, tSuggested );
@@ -160,19 +158,16 @@ TEST_F ( Manual, ShowsWhatElseAnIndexTells )
 	tIndex.UpdateAttributes ( tUpdate, -1, sError, sWarning );
 	// weighs by how often the words occur
 	tQuery.m_eRanker = VEX_RANK_WORDCOUNT;
-	// the places of a query in a text, whose words tDocument gives as an IVexQwordSetup
-	const std::unique_ptr<CVexHitMarker> pMarker ( CVexHitMarker::Create ( pTree.get (), tDocument ) );
-	pMarker->Mark ( dMarks );
+	// where a text has the words that a query finds
+	(void)vexMarkText ( tIndex, tQuery, sText, dMarks, sError );
 
 	EXPECT_STREQ ( "swallow", tSuggested.GetText ( tSuggested.m_dMatched[0] ) );
 	ASSERT_EQ ( 2, dWords.GetLength () );
 	EXPECT_STREQ ( "=heard", dWords[0].m_sNormalized.cstr () );
 	EXPECT_STREQ ( "=heaviest", dWords[1].m_sNormalized.cstr () );
-	ASSERT_EQ ( 1, dMarks.GetLength () );
-	EXPECT_EQ ( 2u, dMarks[0].m_uPosition );
-	EXPECT_EQ ( 2u, dMarks[0].m_uSpan );
+	ASSERT_EQ ( 2u, dMarks.size () );
+	EXPECT_EQ ( "mice", sText.substr ( dMarks[1].m_uStart, dMarks[1].m_uEnd - dMarks[1].m_uStart ) );
 
-	tQuery.m_sQuery = "hunts mice";
 	CVexFilterSettings & tFilter = tQuery.m_dFilters.Add ();
 	tFilter.m_sAttrName = "wingspan";
 	tFilter.m_dValues.Add ( 95 );

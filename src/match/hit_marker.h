@@ -1,4 +1,5 @@
-// The places of one document that a query matches, for those who highlight them.
+// The places of one document that a query matches, for those who highlight them. Of a text, vexMarkText() tells which
+// bytes that are (search/mark_text.h).
 
 #pragma once
 

@@ -1,0 +1,26 @@
+// Where the words of a query stand in a text, for a page that shows what was found.
+
+#pragma once
+
+#include "base/owned_string.h"
+
+#include <cstddef>
+#include <string>
+#include <vector>
+
+class CVexIndex;
+class CVexQuery;
+
+/// The first byte, and the one behind the last.
+struct TextMark_t
+{
+	size_t m_uStart;
+	size_t m_uEnd;
+};
+
+/// Marks each word of the text that the query asks for, and those of a phrase or NEAR only where all of it matches. The
+/// text is a part of a document, such as one field: what else the query wants may stand in the others, and names of
+/// fields don't count. Where the index strips markup, tags have no words. The text is read without regexp_filter. The
+/// marks are ascending and apart. False with the reason when the query can't be read.
+[[nodiscard]] bool vexMarkText ( const CVexIndex & tIndex, const CVexQuery & tQuery, const std::string & sText,
+	std::vector<TextMark_t> & dMarks, CVexString & sError );
