@@ -137,6 +137,49 @@ TEST ( LiveChanges, MergesAnAttachedIndexWithWhatComesAfterIt )
 	EXPECT_NE ( std::string::npos, dAnswers[9].find ( R"("chunks":1,)" ) ) << dAnswers[9];
 }
 
+// In memory, in chunks and after a start, and it takes a second index that was made in the same way.
+TEST ( LiveChanges, MakeTheWordsOfTheIndexThatWasAttached )
+{
+	const struct
+	{
+		const char * m_sMainKeys;
+		const char * m_sQuery;
+	} dCases[] = {
+		{ "wordforms = forms\nstopwords = stops", "wolf" },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		const TestProbe_c tProbe;
+		tProbe.Write ( "forms", "old foxes > wolf" );
+		tProbe.Write ( "stops", "the" );
+		tProbe.Write ( "x.conf", Config ( "", tCase.m_sMainKeys ) );
+		const std::string sAttach = R"({"do":"attach","index":"live","from":"main"}
+)";
+		const auto fnAdd = [&] ( int iID )
+		{
+			return R"({"do":"insert","index":"live","doc":{"id":)" + std::to_string ( iID ) + R"(,"title":"old foxes"}}
+{"do":"commit","index":"live"}
+{"do":"search","index":"live","query":")" +
+				   tCase.m_sQuery + "\"}\n";
+		};
+		const auto fnAsk = [&] ( const std::string & sRequests, int iDocuments )
+		{
+			EXPECT_TRUE ( tProbe.Index ( "main" ).starts_with ( "[0] " ) );
+			const std::string sAnswers = tProbe.Ask ( sRequests );
+			const std::string sTotal = "{\"total\":" + std::to_string ( iDocuments ) + ",";
+			EXPECT_NE ( std::string::npos, sAnswers.find ( sTotal ) ) << tCase.m_sQuery << "\n" << sAnswers;
+			return sAnswers;
+		};
+		fnAsk ( sAttach + fnAdd ( 1 ), 2 );
+		const std::string sAnswers = fnAsk ( fnAdd ( 2 ) + sAttach + R"({"do":"optimize","index":"live"}
+{"do":"status","index":"live"}
+)",
+			3 );
+		EXPECT_NE ( std::string::npos, sAnswers.find ( "\n{}\n{}\n" ) ) << sAnswers;
+		EXPECT_NE ( std::string::npos, sAnswers.find ( R"("chunks":1,)" ) ) << sAnswers;
+	}
+}
+
 // Neither files nor memory, nor what the plain index has not saved yet.
 TEST ( LiveChanges, AttachChangesNothingWhenItRefuses )
 {

@@ -121,11 +121,14 @@ bool RtIndex_t::GetAttachedSetup ( const CVexIndex & tPlain, CVexReconfigureSetu
 	tSetup.m_tSchema = tPlain.GetMatchSchema ();
 	tSetup.m_tSettings = tPlain.GetSettings ();
 	tSetup.m_pFieldFilter = CVexRefcountedPtr<IVexFieldFilter>::Share ( tPlain.GetFieldFilter () );
-	tSetup.m_pTokenizer = tPlain.GetTokenizer ()->Clone ( VEX_CLONE_INDEX );
+	// wordforms must be read as they are written, not as they change texts
+	const CVexRefcountedPtr<IVexTokenizer> pWords ( tPlain.GetTokenizer ()->GetInnermost ().Clone ( VEX_CLONE_INDEX ) );
 	CVexString sReason;
-	tSetup.m_pDict =
-		CreateLiveDict ( *tPlain.GetDictionary (), tSetup.m_pTokenizer.Ptr (), GetName (), m_bStripPath, sReason );
-	return tSetup.m_pDict || vexFail ( sError, "ATTACH failed, %s", sReason.scstr () );
+	tSetup.m_pDict = CreateLiveDict ( *tPlain.GetDictionary (), pWords.Ptr (), GetName (), m_bStripPath, sReason );
+	if ( !tSetup.m_pDict )
+		return vexFail ( sError, "ATTACH failed, %s", sReason.scstr () );
+	tSetup.m_pTokenizer = IVexTokenizer::CreateMultiformFilter ( pWords.Ptr (), tSetup.m_pDict->GetMultiWordforms () );
+	return true;
 }
 
 bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError )

@@ -10,10 +10,12 @@ static bool SameFiles ( const vex::Vector_T<CVexSavedFile> & dA, const vex::Vect
 		{ return a.m_iSize == b.m_iSize && a.m_uCRC32 == b.m_uCRC32; } );
 }
 
-/// The hash leaves some settings out.
+/// The hash leaves some settings out. Wordforms are compared with their dictionaries: here the hash would only tell
+/// where they lie in memory.
 bool SameWords ( const IVexTokenizer & tA, const IVexTokenizer & tB )
 {
-	return tA.GetSettingsFNV () == tB.GetSettingsFNV () && tA.GetMaxCodepointLength () == tB.GetMaxCodepointLength () &&
+	return tA.GetInnermost ().GetSettingsFNV () == tB.GetInnermost ().GetSettingsFNV () &&
+		   tA.GetMaxCodepointLength () == tB.GetMaxCodepointLength () &&
 		   tA.GetSynFileInfo ().m_uCRC32 == tB.GetSynFileInfo ().m_uCRC32;
 }
 

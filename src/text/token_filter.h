@@ -71,6 +71,7 @@ public:
 
 	int GetCodepointLength ( int iCode ) const override { return m_pTokenizer->GetCodepointLength ( iCode ); }
 	int GetMaxCodepointLength () const override { return m_pTokenizer->GetMaxCodepointLength (); }
+	const IVexTokenizer & GetInnermost () const override { return m_pTokenizer->GetInnermost (); }
 	uint64_t GetSettingsFNV () const override { return m_pTokenizer->GetSettingsFNV (); }
 
 protected:

@@ -148,6 +148,8 @@ public:
 	virtual int GetCodepointLength ( int iCode ) const = 0;
 	virtual int GetMaxCodepointLength () const = 0;
 	virtual IVexTokenizer * Clone ( EVexTokenizerClone eMode ) const = 0;
+	/// The one below all filters.
+	virtual const IVexTokenizer & GetInnermost () const { return *this; }
 	/// Equal settings give equal hashes.
 	virtual uint64_t GetSettingsFNV () const;
 
