@@ -146,11 +146,13 @@ TEST ( LiveChanges, MakeTheWordsOfTheIndexThatWasAttached )
 		const char * m_sQuery;
 	} dCases[] = {
 		{ "wordforms = forms\nstopwords = stops", "wolf" },
+		{ "exceptions = exceptions", "wolf" },
 	};
 	for ( const auto & tCase : dCases )
 	{
 		const TestProbe_c tProbe;
 		tProbe.Write ( "forms", "old foxes > wolf" );
+		tProbe.Write ( "exceptions", "old foxes => wolf" );
 		tProbe.Write ( "stops", "the" );
 		tProbe.Write ( "x.conf", Config ( "", tCase.m_sMainKeys ) );
 		const std::string sAttach = R"({"do":"attach","index":"live","from":"main"}

@@ -164,6 +164,7 @@ template <bool IS_QUERY> IVexTokenizer * CVexTokenizer_UTF8<IS_QUERY>::Clone ( E
 	const auto fnCopy = [&] ( auto * pClone )
 	{
 		pClone->m_pExceptions = m_pExceptions;
+		pClone->m_tSynFileInfo = m_tSynFileInfo;
 		pClone->m_tSettings = m_tSettings;
 		pClone->m_bHasBlend = m_bHasBlend;
 		pClone->m_uBlendVariants = m_uBlendVariants;
