@@ -144,9 +144,12 @@ TEST ( LiveChanges, MakeTheWordsOfTheIndexThatWasAttached )
 	{
 		const char * m_sMainKeys;
 		const char * m_sQuery;
+		bool m_bFound = true;
 	} dCases[] = {
 		{ "wordforms = forms\nstopwords = stops", "wolf" },
 		{ "exceptions = exceptions", "wolf" },
+		{ "dict = crc\nmin_infix_len = 2", "*oxe*" },
+		{ "dict = crc\nmin_infix_len = 2", "oxe", false },
 	};
 	for ( const auto & tCase : dCases )
 	{
@@ -168,7 +171,7 @@ TEST ( LiveChanges, MakeTheWordsOfTheIndexThatWasAttached )
 		{
 			EXPECT_TRUE ( tProbe.Index ( "main" ).starts_with ( "[0] " ) );
 			const std::string sAnswers = tProbe.Ask ( sRequests );
-			const std::string sTotal = "{\"total\":" + std::to_string ( iDocuments ) + ",";
+			const std::string sTotal = "{\"total\":" + std::to_string ( tCase.m_bFound ? iDocuments : 0 ) + ",";
 			EXPECT_NE ( std::string::npos, sAnswers.find ( sTotal ) ) << tCase.m_sQuery << "\n" << sAnswers;
 			return sAnswers;
 		};

@@ -124,7 +124,7 @@ private:
 
 CVexRefcountedPtr<CVexDict> LiveSetup_c::GetQueryDict () const
 {
-	return vexCreateQueryDict ( m_pDict.Ptr (), m_tSettings, m_bSubstrings && m_tFormat.m_bKeywords );
+	return vexCreateQueryDict ( m_pDict.Ptr (), m_tSettings, m_bSubstrings );
 }
 
 ExpansionContext_t RtIndex_t::MakeExpansionContext ( const VexChunkGuard_t & tGuard ) const
