@@ -67,7 +67,7 @@ bool PercolateIndex_c::WriteMeta ( VecTraits_T<const StoredQueryKey_t> dQueries,
 		return false;
 	tWriter.PutDword ( META_MAGIC );
 	tWriter.PutDword ( META_VERSION );
-	SaveTexts ( tWriter, GetSetup (), false );
+	SaveTexts ( tWriter, GetSetup () );
 	SaveFieldFilterSettings ( tWriter, m_pFieldFilter.Ptr () );
 	tWriter.PutDword ( uint32_t ( dQueries.GetLength () ) );
 	for ( const StoredQueryKey_t & tKey : dQueries )

@@ -58,8 +58,6 @@ TEST ( InfixBloom, IsMadeForFilesThatLackIt )
 {
 	constexpr size_t BLOOM_BYTES = 4 + BLOOM_BLOCK_WORDS * 8; ///< of the only segment, which has a single block
 	constexpr size_t FIELD_LENGTHS = 4 + 8;
-	constexpr size_t FIRST_CHUNK = 12; ///< place of the number that version 6 brought
-	constexpr size_t LATER_PARTS = 4 + 1 + 1 + 4 + 4;
 	LiveFixture_c tLive ( "min_infix_len = 2\ncharset_table = a..z, U+F6, U+DF" );
 	tLive.Open ();
 	ASSERT_TRUE ( tLive.Add ( { 1, "gr\u00f6\u00dfe" } ) );
@@ -76,11 +74,7 @@ TEST ( InfixBloom, IsMadeForFilesThatLackIt )
 	const std::string sRam = tLive.m_tFolder.ReadText ( "rt.ram" );
 	for ( char cVersion : { 5, 6 } )
 	{
-		std::string sOld = sMeta.substr ( 0, sMeta.size () - LATER_PARTS );
-		sOld[4] = cVersion;
-		if ( cVersion == 5 )
-			sOld.erase ( FIRST_CHUNK, 4 );
-		tLive.m_tFolder.Write ( "rt.meta", sOld );
+		tLive.m_tFolder.Write ( "rt.meta", MakeOldMeta ( sMeta, cVersion ) );
 		tLive.m_tFolder.Write ( "rt.ram", sRam.substr ( 0, sRam.size () - BLOOM_BYTES - FIELD_LENGTHS ) );
 		tLive.Open ();
 		EXPECT_EQ ( dBloom, fnBloom () ) << int ( cVersion );

@@ -180,3 +180,18 @@ inline std::string LiveFixture_c::Search ( const CVexQuery & tQuery, CVexAttrUpd
 		sFound += ( sFound.empty () ? "" : " " ) + std::to_string ( tMatch.m_uDocID );
 	return sFound;
 }
+
+/// What versions 3 to 6 would have written in place of this ".meta", which has no disk chunks.
+inline std::string MakeOldMeta ( std::string sMeta, char cVersion )
+{
+	constexpr size_t FIRST_CHUNK = 12; ///< place of the number that version 6 brought
+	constexpr size_t CHECKPOINT_STEP = 4;
+	constexpr size_t LATER_PARTS = 4 + 1 + 1 + 4 + 4;
+	constexpr size_t COUNTS = 4 + 8 + 8;
+	sMeta[4] = cVersion;
+	if ( cVersion < 6 )
+		sMeta.erase ( FIRST_CHUNK, 4 );
+	sMeta.resize (
+		cVersion < 4 ? FIRST_CHUNK + COUNTS : sMeta.size () - LATER_PARTS - ( cVersion < 5 ? CHECKPOINT_STEP : 0 ) );
+	return sMeta;
+}

@@ -70,14 +70,14 @@ void LiveIndexBase_c::SetSetup ( const CVexReconfigureSetup & tSetup )
 	m_pFieldFilter = tSetup.m_pFieldFilter;
 }
 
-void LiveIndexBase_c::SaveTexts ( CVexWriter & tWriter, const CVexReconfigureSetup & tSetup, bool bWordDict )
+void LiveIndexBase_c::SaveTexts ( CVexWriter & tWriter, const CVexReconfigureSetup & tSetup )
 {
 	const int iEmbeddedLimit = tSetup.m_tSettings.m_iEmbeddedLimit;
 	tWriter.PutDword ( INDEX_FORMAT_VERSION );
 	WriteSchema ( tWriter, tSetup.m_tSchema );
 	SaveIndexSettings ( tWriter, tSetup.m_tSettings );
 	SaveTokenizerSettings ( tWriter, *tSetup.m_pTokenizer, iEmbeddedLimit );
-	SaveDictionarySettings ( tWriter, *tSetup.m_pDict, bWordDict, iEmbeddedLimit );
+	SaveDictionarySettings ( tWriter, *tSetup.m_pDict, false, iEmbeddedLimit );
 }
 
 bool LiveIndexBase_c::LoadTexts ( CVexReader & tReader, bool bStripPath )

@@ -61,7 +61,7 @@ protected:
 	void SetSetup ( const CVexReconfigureSetup & tSetup );
 
 	/// Schema, settings, tokenizer and dictionary: a part of ".meta". What it says holds over the set-up.
-	static void SaveTexts ( CVexWriter & tWriter, const CVexReconfigureSetup & tSetup, bool bWordDict );
+	static void SaveTexts ( CVexWriter & tWriter, const CVexReconfigureSetup & tSetup );
 	[[nodiscard]] bool LoadTexts ( CVexReader & tReader, bool bStripPath );
 	/// For a new tokenizer or dictionary, or new settings.
 	void SetupTexts ();

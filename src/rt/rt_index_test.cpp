@@ -627,6 +627,41 @@ TEST ( RtIndex, RefusesDamagedFiles )
 	EXPECT_EQ ( Ids_t (), tLive.Ids () );
 }
 
+TEST ( RtIndex, KnowsThatOldFilesHaveNumbersInPlaceOfWords )
+{
+	constexpr size_t LATER_PARTS = 4 + 4 + 8; ///< wildcards and the lengths of one field
+	LiveFixture_c tNumbers ( "dict = crc" );
+	tNumbers.Open ();
+	tNumbers.AddAnimals ();
+	tNumbers.Close ();
+	const std::string sMeta = tNumbers.m_tFolder.ReadText ( "rt.meta" );
+	const std::string sRam = tNumbers.m_tFolder.ReadText ( "rt.ram" );
+	for ( char cVersion : { 3, 4 } )
+		for ( const char * sDict : { "crc", "keywords" } )
+		{
+			LiveFixture_c tLive ( std::string ( "dict = " ) + sDict );
+			tLive.m_tFolder.Write ( "rt.meta", MakeOldMeta ( sMeta, cVersion ) );
+			tLive.m_tFolder.Write ( "rt.ram", sRam.substr ( 0, sRam.size () - LATER_PARTS ) );
+			if ( cVersion == 3 && *sDict == 'k' ) // it has the dictionary of its section
+			{
+				EXPECT_FALSE ( tLive.TryOpen () );
+				EXPECT_EQ (
+					tLive.m_tFolder.Folder () + "/rt.meta is v.3, which needs dict=crc", tLive.m_sError.scstr () );
+				continue;
+			}
+			for ( const char * sPlace : { "memory", "chunk", "new start" } )
+			{
+				if ( *sPlace != 'c' )
+					tLive.Open ();
+				else
+					ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+				CVexQuery tQuery;
+				tQuery.m_sQuery = "fox";
+				EXPECT_EQ ( "1 3", tLive.Search ( tQuery ) ) << int ( cVersion ) << " " << sDict << " " << sPlace;
+			}
+		}
+}
+
 TEST ( RtIndex, MergesChunksWithoutBringingDocumentsBack )
 {
 	for ( bool bProgressive : { false, true } )

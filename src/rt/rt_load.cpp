@@ -90,9 +90,11 @@ bool RtIndex_t::LoadMeta ( CVexReader & tReader, RtContents_t & tNew, uint32_t &
 		if ( !LoadTexts ( tReader, m_bStripPath ) )
 			return false;
 		m_iMaxCharBytes = m_pTokenizer->GetMaxCodepointLength ();
-	}
-	if ( uVersion >= 5 )
 		m_bKeywords = m_pDict->GetSettings ().m_bKeywordsDict;
+	}
+	// older ones have numbers in place of words, and the first three take the dictionary of the section
+	if ( uVersion < 5 && m_bKeywords )
+		return vexFail ( m_sLastError, "%s is v.%d, which needs dict=crc", sPath, int ( uVersion ) );
 	m_iCheckpointStep = uVersion >= 5 ? int ( tReader.GetDword () ) : 1024;
 	if ( m_iCheckpointStep < 2 )
 		return vexFail ( m_sLastError, "invalid meta file %s", sPath );
@@ -255,8 +257,7 @@ bool RtIndex_t::LoadRamChunk ( RtContents_t & tNew, uint32_t uVersion, bool bReb
 		RtRows_t & tRows = *tSegment.m_pRows;
 		if ( !tParts.GetVector ( "ram-words", RT_MAX_STREAM, tStreams.m_dWordStream ) )
 			return false;
-		if ( uVersion > 4 && m_bKeywords &&
-			 !tParts.GetVector ( "ram-checkpoints", MAX_LIST, tStreams.m_dCheckpointText ) )
+		if ( m_bKeywords && !tParts.GetVector ( "ram-checkpoints", MAX_LIST, tStreams.m_dCheckpointText ) )
 			return false;
 		int64_t iCheckpoints;
 		if ( !tParts.GetLength ( "ram-checkpoints", MAX_LIST, 16, iCheckpoints ) )
@@ -267,9 +268,9 @@ bool RtIndex_t::LoadRamChunk ( RtContents_t & tNew, uint32_t uVersion, bool bReb
 			RtWordCheckpoint_t & tCheckpoint = tStreams.m_dCheckpointList.Add ();
 			const int64_t iPos = tReader.GetOffset ();
 			tCheckpoint.m_uWordKey = uint64_t ( tReader.GetOffset () );
-			bBroken |= uint64_t ( iPos ) >= uint64_t ( tStreams.m_dWordStream.GetLength () ) ||
-					   ( m_bKeywords && uVersion > 4 &&
-						   tCheckpoint.m_uWordKey >= uint64_t ( tStreams.m_dCheckpointText.GetLength () ) );
+			bBroken |=
+				uint64_t ( iPos ) >= uint64_t ( tStreams.m_dWordStream.GetLength () ) ||
+				( m_bKeywords && tCheckpoint.m_uWordKey >= uint64_t ( tStreams.m_dCheckpointText.GetLength () ) );
 			tCheckpoint.m_iWordPos = int ( iPos );
 		}
 		if ( !tParts.GetVector ( "ram-doclist", RT_MAX_STREAM, tStreams.m_dDocStream ) ||

@@ -137,8 +137,7 @@ bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & d
 	tWriter.PutDword ( uint32_t ( tState.m_tTotals.m_iTotalDocuments ) );
 	tWriter.PutOffset ( tState.m_tTotals.m_iTotalBytes );
 	tWriter.PutOffset ( tState.m_iTID );
-	// the dictionary of an old index may not say what it is
-	SaveTexts ( tWriter, tSetup, m_bKeywords && tSetup.m_pDict.Ptr () == m_pDict.Ptr () );
+	SaveTexts ( tWriter, tSetup );
 	tWriter.PutDword ( uint32_t ( m_iCheckpointStep ) );
 	tWriter.PutDword ( uint32_t ( tSetup.m_pTokenizer->GetMaxCodepointLength () ) );
 	tWriter.PutByte ( BLOOM_PER_ENTRY_VALS_COUNT );
