@@ -43,7 +43,6 @@ private:
 	int64_t m_iRows = 0;
 	int m_dRecords[BLOP_TOTAL] = {}; ///< how many of each kind
 
-	[[nodiscard]] bool Open ( CVexString & sError );
 	// False for a record that is not whole, and with an error for one that must not be passed over.
 	[[nodiscard]] bool ReadRecord ( CVexString & sError );
 	[[nodiscard]] bool ReadIndex ( int64_t iStart, int64_t iPos, CVexString & sError );
