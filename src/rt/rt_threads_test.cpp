@@ -1038,12 +1038,14 @@ TEST ( RtThreads, UpdatesStayWhileSegmentsAreMerged )
 TEST ( RtThreads, CommitsDontOutrunTheDisk )
 {
 	constexpr int64_t LIMIT = 1 << 20;
+	constexpr int64_t SEGMENT = 20000; ///< more than one of the documents takes
+	constexpr int WRITERS = 3;
 	LiveFixture_c tLive ( "", LIMIT );
 	tLive.Open ();
 	vexSetThrottling ( 20, 0 );
-	std::atomic<int> iWriting{ 3 };
+	std::atomic<int> iWriting{ WRITERS };
 	std::vector<std::thread> dWriters;
-	for ( uint64_t uWriter = 0; uWriter < 3; uWriter++ )
+	for ( uint64_t uWriter = 0; uWriter < WRITERS; uWriter++ )
 		dWriters.emplace_back (
 			[&, uWriter]
 			{
@@ -1065,6 +1067,7 @@ TEST ( RtThreads, CommitsDontOutrunTheDisk )
 		tWriter.join ();
 	vexSetThrottling ( 0, 0 );
 	EXPECT_GT ( iMost, LIMIT );
-	EXPECT_LT ( iMost, 3 * LIMIT );
+	// a save begins with the segment that passes the limit, and each writer may find room for one at the same time
+	EXPECT_LT ( iMost, 3 * LIMIT + ( 1 + WRITERS ) * SEGMENT );
 	EXPECT_EQ ( 450u, tLive.Ids ().size () );
 }
