@@ -281,32 +281,8 @@ void DiskIndexQwordSetup_c::BindReaders ( DiskIndexQwordTraits_c & tQword ) cons
 
 bool DiskIndexQwordSetup_c::FindWord ( const DiskIndexQwordTraits_c & tQword, CVexDictEntry & tEntry ) const
 {
-	const CVexIndexSettings & tSettings = m_pIndex->GetSettings ();
 	const char * sWord = tQword.m_sDictWord.scstr ();
-	int iLength = tQword.m_sDictWord.Length ();
-	// without wildcards a star belongs to the word, which an exception or a blended sign put there
-	if ( m_tWordlist.IsWordDict () && ( tSettings.m_iMinPrefixLen || tSettings.m_iMinInfixLen ) )
-	{
-		// a wildcard at an end stands for itself here, and the rest must be as long as expansion demands
-		if ( tQword.m_sWord.Ends ( "*" ) )
-		{
-			iLength = std::max ( iLength - 1, 0 );
-			int iMin = tSettings.m_iMinPrefixLen;
-			if ( tSettings.m_iMinInfixLen && ( !iMin || tSettings.m_iMinInfixLen < iMin ) )
-				iMin = tSettings.m_iMinInfixLen;
-			const bool bMark = uint8_t ( *sWord ) < 0x20; // of an exact word
-			if ( iLength - bMark < iMin )
-				return false;
-		}
-		if ( *sWord == '*' )
-		{
-			iLength = std::max ( iLength - 1, 0 );
-			if ( iLength < tSettings.m_iMinInfixLen )
-				return false;
-			sWord++;
-		}
-	}
-
+	const int iLength = tQword.m_sDictWord.Length ();
 	const CVexWordlistCheckpoint * pCheckpoint = m_tWordlist.FindCheckpoint ( sWord, iLength, tQword.m_uWordID, false );
 	if ( !pCheckpoint )
 		return false;

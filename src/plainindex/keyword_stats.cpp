@@ -25,12 +25,10 @@ public:
 	}
 
 protected:
-	void AddCounts (
-		CVexKeywordInfo & tRow, const CVexString & sWord, const char * sDictWord, uint64_t uWordID ) override
+	void AddCounts ( CVexKeywordInfo & tRow, const char * sDictWord, uint64_t uWordID ) override
 	{
 		m_pQword->Reset ();
 		m_pQword->m_iDocs = m_pQword->m_iHits = 0;
-		m_pQword->m_sWord = sWord;
 		m_pQword->m_sDictWord = sDictWord;
 		m_pQword->m_uWordID = uWordID;
 		m_tSetup.QwordSetup ( m_pQword.get () );

@@ -181,7 +181,7 @@ void IVexQueryFilter::AddWord (
 	RemoveDictSpecials ( sNormalized );
 	CVexKeywordInfo tRow = { sTokenized, sNormalized, 0, 0, iQpos };
 	if ( m_tSettings.m_bStats )
-		AddCounts ( tRow, sDictWord, sDictWord, uWordID );
+		AddCounts ( tRow, sDictWord, uWordID );
 	dKeywords.Add ( tRow );
 }
 
@@ -195,6 +195,6 @@ void IVexQueryFilter::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords 
 			tKeyword.m_bMorphed ? m_pDict->GetWordIDNonStemmed ( sWord ) : m_pDict->GetWordID ( sWord );
 		sWord[VEX_MAX_KEYWORD] = '\0';
 		if ( uWordID )
-			AddCounts ( tKeyword, tKeyword.m_sTokenized, reinterpret_cast<const char *> ( sWord ), uWordID );
+			AddCounts ( tKeyword, reinterpret_cast<const char *> ( sWord ), uWordID );
 	}
 }

@@ -25,9 +25,8 @@ public:
 	void FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords );
 
 protected:
-	/// Adds to the counts of the row. The word is the dictionary's, sWord is how it was asked for.
-	virtual void AddCounts (
-		CVexKeywordInfo & tRow, const CVexString & sWord, const char * sDictWord, uint64_t uWordID ) = 0;
+	/// Adds to the counts of the row. The word is the dictionary's.
+	virtual void AddCounts ( CVexKeywordInfo & tRow, const char * sDictWord, uint64_t uWordID ) = 0;
 
 private:
 	const CVexIndex & m_tIndex;
@@ -55,7 +54,7 @@ public:
 	using IVexQueryFilter::IVexQueryFilter;
 
 protected:
-	void AddCounts ( CVexKeywordInfo &, const CVexString &, const char *, uint64_t ) override {}
+	void AddCounts ( CVexKeywordInfo &, const char *, uint64_t ) override {}
 };
 
 /// Marks of the dictionary become what people can read; one of them is replaced.

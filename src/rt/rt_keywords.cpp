@@ -24,7 +24,7 @@ public:
 	}
 
 protected:
-	void AddCounts ( CVexKeywordInfo & tRow, const CVexString &, const char * sDictWord, uint64_t uWordID ) override
+	void AddCounts ( CVexKeywordInfo & tRow, const char * sDictWord, uint64_t uWordID ) override
 	{
 		m_tQword.m_sDictWord = sDictWord;
 		m_tQword.m_uWordID = uWordID;

@@ -51,16 +51,25 @@ TEST ( RtQuery, ScansMemoryAndChunks )
 
 TEST ( RtQuery, FindsTheSamePartsOfWordsInMemoryAndChunks )
 {
-	LiveFixture_c tLive ( "min_infix_len = 1" );
+	LiveFixture_c tLive ( "min_infix_len = 1\ncharset_table = a..z, U+F6" );
 	tLive.Open ();
 	tLive.AddAnimals ();
+	ASSERT_TRUE ( tLive.Add ( { 4, "\u00f6" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
 	for ( const char * sPlace : { "memory", "chunk" } )
 	{
 		CVexQuery tQuery;
 		tQuery.m_eSort = VEX_SORT_EXTENDED;
 		tQuery.m_sSortBy = "@id asc";
-		tQuery.m_sQuery = "*x";
-		EXPECT_EQ ( "", tLive.Search ( tQuery ) ) << sPlace;
+		for ( const char * sTooShort : { "*x", "*\u00f6" } ) // two bytes are one character
+		{
+			tQuery.m_sQuery = sTooShort;
+			EXPECT_EQ ( "", tLive.Search ( tQuery ) ) << sPlace;
+			vex::Vector_T<CVexKeywordInfo> dCounts;
+			dCounts.Add ().m_sTokenized = sTooShort;
+			EXPECT_TRUE ( tLive.Index ().FillKeywords ( dCounts ) );
+			EXPECT_EQ ( 0, dCounts[0].m_iDocs ) << sPlace;
+		}
 		tQuery.m_sQuery = "*ox";
 		EXPECT_EQ ( "1 3", tLive.Search ( tQuery ) ) << sPlace;
 		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
