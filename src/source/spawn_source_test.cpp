@@ -3,12 +3,14 @@
 #include "base/test_folder.h"
 #include "source/test_read_source.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <malloc.h>
 
 TEST ( SpawnSource, SourcesGiveTheirMemoryBackOnceTheyAreRead )
 {
 	// an index may have hundreds, which live until it is built
+	dlopen ( "libodbc.so.2", RTLD_NOW | RTLD_NODELETE ); // what it keeps for good is known by its name
 	TestFolder_c tFolder;
 	const std::string sText ( 1024 * 1024, ' ' );
 	const std::string sFiles = tFolder.Folder () + "/";
