@@ -10,10 +10,17 @@ DictWord_t GetDictWord ( const XQKeyword_t & tWord, CVexDict & tDict )
 	constexpr int MAX_BYTES = 141; // the name of a zone may make a mark longer than any word
 	static_assert ( MAX_BYTES + 1 >= VEX_WORD_BUFFER );
 	uint8_t sBuffer[MAX_BYTES + 1] = {};
-	const std::string_view sWord = tWord.m_sWord.View ();
-	std::copy_n ( sWord.begin (), std::min<size_t> ( sWord.size (), MAX_BYTES ), sBuffer );
+	const std::string_view sWord = tWord.m_sWord.View ().substr ( 0, MAX_BYTES );
+	std::ranges::copy ( sWord, sBuffer );
 	DictWord_t tDictWord;
 	tDictWord.m_uID = tWord.m_bMorphed ? tDict.GetWordIDNonStemmed ( sBuffer ) : tDict.GetWordID ( sBuffer );
+	if ( tWord.m_bExpanded && sWord != reinterpret_cast<const char *> ( sBuffer ) )
+	{
+		// a wildcard stands for words of the dictionary, which wordforms must not change once more
+		std::ranges::copy ( sWord, sBuffer );
+		sBuffer[sWord.size ()] = '\0';
+		tDictWord.m_uID = tDict.GetWordIDNonStemmed ( sBuffer );
+	}
 	sBuffer[VEX_MAX_KEYWORD] = '\0';
 	tDictWord.m_sText = reinterpret_cast<const char *> ( sBuffer );
 	return tDictWord;

@@ -37,7 +37,7 @@ void CheckSearches ( const std::string & sRows, const std::string & sFields, con
 	tProbe.Write ( "s.tsv", sRows );
 	tProbe.Write ( "fox.txt", "fox\n" );
 	tProbe.Write ( "exceptions.txt", "19\" => 19inch\n.net => dotnet\n" );
-	tProbe.Write ( "forms.txt", "new york > bigapple\n" );
+	tProbe.Write ( "forms.txt", "new york > bigapple\ngnu > yak\nyak > emu\n" );
 	tProbe.Configure ( sFields + "tsvpipe_attr_uint = gid", sIndexKeys );
 	ASSERT_EQ ( "[0] ", tProbe.Index () );
 	std::string sRequests;
@@ -255,6 +255,21 @@ TEST ( Matching, FindsMergedWordsOfWildcards )
 		{ "word1* -word11 -word12 -word13 -word14 -word15 -word16 -word17 -word18", "10 19" },
 	};
 	CheckSearches ( sRows, "tsvpipe_field = title\n", "min_prefix_len = 2", dCases );
+}
+
+/// Frequent ones are looked up again, as the dictionary has them: a wordform must not change them.
+TEST ( Matching, FindsFrequentWordsOfWildcardsAsTheyAre )
+{
+	std::string sRows, sFirst;
+	for ( int i = 1; i <= 40; i++ )
+	{
+		sRows += std::to_string ( i ) + "\tgnu gnu gnu gnu gnu gnu gnu gnu\t1\n";
+		if ( i <= 20 )
+			sFirst += ( i > 1 ? " " : "" ) + std::to_string ( i );
+	}
+	const SearchCase_t dCases[] = { { "ya*", sFirst }, { "gnu", sFirst }, { "em*", "41" }, { "yak", "41" } };
+	CheckSearches (
+		sRows + "41\tyak\t1\n", "tsvpipe_field = title\n", "min_prefix_len = 2\nwordforms = forms.txt", dCases );
 }
 
 /// The way to read each query, over two fields.
