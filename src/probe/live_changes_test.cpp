@@ -185,6 +185,22 @@ TEST ( LiveChanges, MakeTheWordsOfTheIndexThatWasAttached )
 	}
 }
 
+// An index that was spoiled once gets well when the file looks new, though it says the same.
+TEST ( LiveChanges, ReadWordformsAnewFromATouchedFile )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "forms", "old foxes > wolf" );
+	tProbe.Write ( "x.conf", Config ( "wordforms = forms" ) );
+	tProbe.Ask ( ADD_RED );
+	tProbe.Shell ( "sed -i 's/old foxes > wolf/mad foxes > wolf/' live.meta; touch -d '1 hour ago' forms" );
+	const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( R"({"do":"reconfigure","index":"live"}
+{"do":"insert","index":"live","doc":{"id":2,"title":"old foxes"}}
+{"do":"commit","index":"live"}
+{"do":"search","index":"live","query":"wolf"})" ) );
+	ASSERT_EQ ( 4u, dAnswers.size () );
+	EXPECT_EQ ( 0u, dAnswers[3].find ( R"({"total":1,)" ) ) << dAnswers[3];
+}
+
 // Neither files nor memory, nor what the plain index has not saved yet.
 TEST ( LiveChanges, AttachChangesNothingWhenItRefuses )
 {

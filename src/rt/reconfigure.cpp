@@ -84,7 +84,9 @@ bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings
 			}
 		}
 	}
+	// wordforms that were read anew may differ from those that the index has from its ".meta": it takes them
 	if ( bSameSchema && bSameFilter && SameWords ( *pTokenizer, *tIndex.GetTokenizer () ) &&
+		 pTokenizer->GetSettingsFNV () == tIndex.GetTokenizer ()->GetSettingsFNV () &&
 		 SameWords ( *pDict, *tIndex.GetDictionary () ) &&
 		 vexGetSettingsFNV ( tNew ) == vexGetSettingsFNV ( tIndex.GetSettings () ) )
 		return true;
