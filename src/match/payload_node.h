@@ -14,8 +14,11 @@ struct ExtPayloadEntry_t
 
 	bool operator<( const ExtPayloadEntry_t & rhs ) const
 	{
-		return m_uDocid != rhs.m_uDocid ? m_uDocid < rhs.m_uDocid
-										: ( m_uHitpos & ~HitPos::END_FLAG ) < ( rhs.m_uHitpos & ~HitPos::END_FLAG );
+		if ( m_uDocid != rhs.m_uDocid )
+			return m_uDocid < rhs.m_uDocid;
+		const uint32_t uPlace = m_uHitpos & ~HitPos::END_FLAG;
+		const uint32_t uOther = rhs.m_uHitpos & ~HitPos::END_FLAG;
+		return uPlace != uOther ? uPlace < uOther : m_uHitpos > rhs.m_uHitpos;
 	}
 };
 

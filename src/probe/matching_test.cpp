@@ -257,6 +257,16 @@ TEST ( Matching, FindsMergedWordsOfWildcards )
 	CheckSearches ( sRows, "tsvpipe_field = title\n", "min_prefix_len = 2", dCases );
 }
 
+/// "bb$bb" and its first part begin at one place, but only one of them ends the field. Which came first depended on
+/// where their lists lie in the file.
+TEST ( Matching, TellsWhetherMergedWordsAreTheWholeField )
+{
+	const SearchCase_t dCases[] = { { "bb | *bb", "" } };
+	CheckSearches ( "1\taa bb$bb\t1\n2\tbb\t1\n", "tsvpipe_field = title\n", "min_infix_len = 2\nblend_chars = $",
+		dCases,
+		",\"ranker\":\"expr\",\"ranker_expr\":\"sum(exact_hit)\",\"filters\":[{\"attr\":\"@weight\",\"values\":[1]}]" );
+}
+
 /// Frequent ones are looked up again, as the dictionary has them: a wordform must not change them.
 TEST ( Matching, FindsFrequentWordsOfWildcardsAsTheyAre )
 {
