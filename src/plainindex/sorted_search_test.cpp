@@ -146,7 +146,7 @@ TEST ( SearchText, FillsSeveralSortersAtOnce )
 						{ Item ( "id", "s", VEX_AGGR_SUM ), Item ( "s*j.n", "b" ), Item ( "to_string(s)", "t" ) },
 						{ "s", "b", "t" }, dApart ) );
 	const std::string sOwn = "': it needs a search of its own";
-	EXPECT_EQ ( ( std::set<std::string>{ "'@expr" + sOwn, "'abs(d)" + sOwn, "'name" + sOwn, "'s*3" + sOwn,
+	EXPECT_EQ ( ( std::set<std::string>{ "'gid*10+price" + sOwn, "'abs(d)" + sOwn, "'name" + sOwn, "'s*3" + sOwn,
 					"'s*j.n" + sOwn, "'to_string(s)" + sOwn } ),
 		dApart );
 }
@@ -173,9 +173,16 @@ TEST ( SearchText, TellsWhichSorterNeedsASearchOfItsOwn )
 				fnSelect ( Grouped ( {}, "y", "@groupby asc" ), "gid*2", "y" ),
 				fnSelect ( Grouped ( {}, "p", "@count desc, id asc" ), "SUBSTRING_INDEX(name,'-',1)", "p" ) },
 			{}, {}, dApart ) );
+	// the same name for other values
+	const CVexQuery tAll = Sorted ( VEX_SORT_EXTENDED, "id asc" );
+	EXPECT_EQ (
+		8, CompareAtOnce ( { fnSelect ( tAll, "if(now()>5,gid,0)", "v" ), fnSelect ( tAll, "if(now()>5,id,0)", "v" ),
+							   Grouped ( { Item ( "gid", "v", VEX_AGGR_SUM ) }, "gid", "@groupby asc" ),
+							   Grouped ( { Item ( "gid", "v", VEX_AGGR_AVG ) }, "gid", "@groupby asc" ) },
+			   {}, { "v" }, dApart ) );
 	const std::string sOwn = "': it needs a search of its own";
-	EXPECT_EQ ( ( std::set<std::string>{
-					"'@expr" + sOwn, "'gid" + sOwn, "'j.n" + sOwn, "'name" + sOwn, "'p" + sOwn, "'y" + sOwn } ),
+	EXPECT_EQ ( ( std::set<std::string>{ "'gid" + sOwn, "'name" + sOwn, "'p" + sOwn, "'price" + sOwn, "'price*2" + sOwn,
+					"'v" + sOwn, "'y" + sOwn } ),
 		dApart );
 }
 

@@ -99,36 +99,45 @@ static std::pair<int, int> CountColumns ( const IVexSchema & tSchema )
 	return { iComputed, tSchema.GetAttrsCount () };
 }
 
+static bool Overlap ( const CVexAttrLocator & a, const CVexAttrLocator & b )
+{
+	return a.m_bDynamic && b.m_bDynamic && a.m_iBitOffset < b.m_iBitOffset + b.m_iBitCount &&
+		   b.m_iBitOffset < a.m_iBitOffset + a.m_iBitCount;
+}
+
+static bool HaveSameValue ( const CVexColumnInfo & a, const CVexColumnInfo & b )
+{
+	return a.m_tLocator == b.m_tLocator && a.m_eAttrType == b.m_eAttrType && a.m_uExprHash == b.m_uExprHash &&
+		   ( a.m_uExprHash || a.m_sExpr == b.m_sExpr );
+}
+
 /// All sorters get the same row, laid out for one of them. Returns a column for which another needs a row of its own,
 /// or null.
 static const CVexColumnInfo * FindConflict (
-	const IVexSchema & tRow, const IVexSchema & tOther, VecTraits_T<const CVexQueryContext::CalcItem_t> dFinal )
+	const IVexSchema & tRow, const IVexMatchSorter & tSorter, VecTraits_T<const CVexQueryContext::CalcItem_t> dFinal )
 {
+	const IVexSchema & tOther = *tSorter.GetSchema ();
 	for ( int i = 0; i < tRow.GetAttrsCount (); i++ )
 	{
 		const CVexColumnInfo & tCol = tRow.GetAttr ( i );
 		if ( tCol.m_eStage == VEX_EVAL_SORTER || tOther.GetAttr ( tCol.m_sName.cstr () ) )
 			continue;
-		const int iBegin = tCol.m_tLocator.m_iBitOffset;
-		const int iEnd = iBegin + tCol.m_tLocator.m_iBitCount;
-		bool bInTheWay = std::ranges::any_of ( dFinal, [&] ( const auto & t ) { return t.m_tLoc == tCol.m_tLocator; } );
-		for ( int j = 0; j < tOther.GetAttrsCount () && !bInTheWay; j++ )
-		{
-			// the numbers of groups come over it
-			const CVexColumnInfo & tOwn = tOther.GetAttr ( j );
-			const bool bOfGroups = tOwn.m_eStage == VEX_EVAL_SORTER && vexIsNumberAttr ( tOwn.m_eAttrType );
-			bInTheWay = tOwn.m_tLocator.m_bDynamic && !bOfGroups && tOwn.m_tLocator.m_iBitOffset < iEnd &&
-						iBegin < tOwn.m_tLocator.m_iBitOffset + tOwn.m_tLocator.m_iBitCount;
-		}
-		if ( bInTheWay )
+		if ( std::ranges::any_of ( dFinal, [&] ( const auto & t ) { return t.m_tLoc == tCol.m_tLocator; } ) )
 			return &tCol;
+		for ( int j = 0; j < tOther.GetAttrsCount (); j++ )
+		{
+			// what a group has comes over it, but a text frees what was there
+			const CVexColumnInfo & tOwn = tOther.GetAttr ( j );
+			const bool bOfGroup = tOwn.m_eStage == VEX_EVAL_SORTER && tSorter.IsGroupby () && !tOwn.IsDataPtr ();
+			if ( !bOfGroup && Overlap ( tOwn.m_tLocator, tCol.m_tLocator ) )
+				return &tCol;
+		}
 	}
 	for ( int i = 0; i < tOther.GetAttrsCount (); i++ )
 	{
 		const CVexColumnInfo & tCol = tOther.GetAttr ( i );
 		const CVexColumnInfo * pSame = tRow.GetAttr ( tCol.m_sName.cstr () );
-		if ( tCol.m_eStage != VEX_EVAL_SORTER &&
-			 ( !pSame || !( pSame->m_tLocator == tCol.m_tLocator ) || pSame->m_uExprHash != tCol.m_uExprHash ) )
+		if ( tCol.m_eStage != VEX_EVAL_SORTER && ( !pSame || !HaveSameValue ( *pSame, tCol ) ) )
 			return &tCol;
 	}
 	return nullptr;
@@ -154,10 +163,14 @@ bool IndexSearch_c::Setup ( const CVexSchema & tIndexSchema, VecTraits_T<const S
 	if ( !m_tCtx.SetupCalc ( &m_tResult, *m_pSchema, tIndexSchema, nullptr, false, dOthers ) ||
 		 !m_tCtx.SetupOverrides ( &m_tQuery, &m_tResult, tIndexSchema, *m_pSchema ) )
 		return false;
-	for ( const IVexSchema * pOther : dOthers )
-		if ( const CVexColumnInfo * pColumn = FindConflict ( *m_pSchema, *pOther, m_tCtx.m_dCalcFinal ) )
+	for ( const IVexMatchSorter * pSorter : m_dSorters )
+	{
+		const CVexColumnInfo * pColumn =
+			pSorter->GetSchema () == m_pSchema ? nullptr : FindConflict ( *m_pSchema, *pSorter, m_tCtx.m_dCalcFinal );
+		if ( pColumn )
 			return vexFail ( m_tResult.m_sError, "only one of the sorters computes '%s': it needs a search of its own",
-				vexGetSortedName ( pColumn->m_sName ) );
+				pColumn->m_sName == "@expr" ? pColumn->m_sExpr.cstr () : vexGetSortedName ( pColumn->m_sName ) );
+	}
 	if ( !m_dParts.IsEmpty () )
 		SelectPart ( 0 );
 	return true;
