@@ -439,7 +439,8 @@ private:
 void IndexSearch_c::Finish ()
 {
 	SwitchState ( VEX_QSTATE_FINALIZE );
-	if ( m_bLateRows || !m_tCtx.m_dCalcFinal.IsEmpty () )
+	// groups compute their own columns now, also those that another sorter needed earlier
+	if ( m_bLateRows || !m_tCtx.m_dCalcFinal.IsEmpty () || m_dSorters.GetLength () > 1 )
 	{
 		// functions of users may count on the order of the result
 		bool bUserFunction = false;
