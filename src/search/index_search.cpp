@@ -449,7 +449,10 @@ void IndexSearch_c::Finish ()
 				tItem.m_pExpr->Command ( VEX_EXPR_GET_UDF, &bUserFunction );
 		VexFinalMatchCalc_t tFinal ( *this );
 		for ( IVexMatchSorter * pSorter : m_dSorters )
+		{
+			m_iPart = -1; // a sorter of groups first computes with the same expressions, over pools of its own choice
 			pSorter->Finalize ( tFinal, bUserFunction );
+		}
 	}
 	if ( m_pRanker )
 		m_pRanker->FinalizeCache ( *m_pSchema );

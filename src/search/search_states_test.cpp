@@ -27,3 +27,37 @@ TEST ( SearchStates, HaveTheTimeOfEachStep )
 		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( sError ) );
 	}
 }
+
+/// Groups compute with the same expressions as the search, over the texts of other segments.
+TEST ( SearchOfSegments, ReadsTheTextsOfEachForSeveralSorters )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	tLive.AddAnimals ();
+	ASSERT_TRUE ( tLive.Add ( { 4, "brown cow", 40, "delta" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	CVexQuery tQuery;
+	tQuery.m_dItems.Add ( { "gid", "s", VEX_AGGR_SUM } );
+	tQuery.m_dItems.Add ( { "if(tag='alpha',s,0)", "v" } );
+	std::unique_ptr<IVexMatchSorter> dSorters[2];
+	IVexMatchSorter * dBorrowed[2];
+	for ( int i : { 0, 1 } )
+	{
+		CVexString sError;
+		VexQueueSettings_t tSettings ( tQuery, tLive.Index ().GetMatchSchema (), sError );
+		dSorters[i].reset ( vexCreateQueue ( tSettings ) );
+		dBorrowed[i] = dSorters[i].get ();
+		tQuery.m_eSort = VEX_SORT_EXTENDED; // the second one has a column more
+		tQuery.m_sSortBy = "tag asc";
+	}
+	CVexQueryResult tResult;
+	const KillListVector dNone;
+	ASSERT_TRUE ( tLive.Index ().MultiQuery ( &tQuery, &tResult, 2, dBorrowed, CVexMultiQueryArgs ( dNone, 1 ) ) );
+	for ( IVexMatchSorter * pSorter : dBorrowed )
+	{
+		CVexQueryResult tEach;
+		tEach.m_tSchema = *pSorter->GetSchema ();
+		ASSERT_EQ ( 1, vexFlattenQueue ( pSorter, &tEach, 0 ) );
+		EXPECT_EQ ( 100u, tEach.m_dMatches[0].GetAttr ( tEach.m_tSchema.GetAttr ( "v" )->m_tLocator ) );
+	}
+}
