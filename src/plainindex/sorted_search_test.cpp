@@ -145,9 +145,11 @@ TEST ( SearchText, FillsSeveralSortersAtOnce )
 										Grouped ( {}, nullptr, "@groupby asc" ) },
 						{ Item ( "id", "s", VEX_AGGR_SUM ), Item ( "s*j.n", "b" ), Item ( "to_string(s)", "t" ) },
 						{ "s", "b", "t" }, dApart ) );
-	// of which one sorter needs them for each match
-	EXPECT_EQ ( 8, CompareAtOnce ( { Grouped ( {}, nullptr, "@groupby asc" ), Grouped ( {}, "b", "@groupby asc" ) },
-					   { Item ( "gid", "s", VEX_AGGR_AVG ), Item ( "s*2", "b" ) }, { "s", "b" }, dApart ) );
+	// of which one sorter needs them for each match; and a single group has no order
+	EXPECT_EQ (
+		32, CompareAtOnce ( { Grouped ( {}, nullptr, "@groupby asc" ), Grouped ( {}, "b", "@groupby asc" ),
+								Sorted ( VEX_SORT_EXTENDED, "name asc" ), Sorted ( VEX_SORT_EXTENDED, "j.kind desc" ) },
+				{ Item ( "gid", "s", VEX_AGGR_AVG ), Item ( "s*2", "b" ) }, { "s", "b" }, dApart ) );
 	const std::string sOwn = "': it needs a search of its own";
 	EXPECT_EQ ( ( std::set<std::string>{ "'gid*10+price" + sOwn, "'abs(d)" + sOwn, "'name" + sOwn, "'s*3" + sOwn,
 					"'s*j.n" + sOwn, "'to_string(s)" + sOwn } ),

@@ -258,7 +258,8 @@ private:
 		return true;
 	}
 
-	/// All matches of a group are equal in what it counts, sums up and computes from that.
+	/// All matches of a group are equal in what it counts, sums up and computes from that. For a group of all the first
+	/// document stands, in any order.
 	void DropKeysOfGroups ()
 	{
 		for ( int i = 0; i < CVexMatchComparatorState::MAX_ATTRS; i++ )
@@ -267,7 +268,7 @@ private:
 									  ? vexReadsAggregates ( *m_pSchema, *m_tMatchState.m_tSubExpr[i] )
 									  : m_tMatchState.m_dAttrs[i] >= 0 &&
 											vexIsOfGroup ( m_pSchema->GetAttr ( m_tMatchState.m_dAttrs[i] ) );
-			if ( !bOfGroup )
+			if ( !bOfGroup && !m_tGroup.m_bImplicit )
 				continue;
 			m_tMatchState.m_eKeypart[i] = VEX_KEYPART_NONE;
 			m_tMatchState.m_dAttrs[i] = -1;
