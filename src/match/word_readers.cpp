@@ -14,9 +14,9 @@ DictWord_t GetDictWord ( const XQKeyword_t & tWord, CVexDict & tDict )
 	std::ranges::copy ( sWord, sBuffer );
 	DictWord_t tDictWord;
 	tDictWord.m_uID = tWord.m_bMorphed ? tDict.GetWordIDNonStemmed ( sBuffer ) : tDict.GetWordID ( sBuffer );
-	if ( tWord.m_bExpanded && sWord != reinterpret_cast<const char *> ( sBuffer ) )
+	if ( !tWord.m_sWildcard.IsEmpty () && sWord != reinterpret_cast<const char *> ( sBuffer ) )
 	{
-		// a wildcard stands for words of the dictionary, which wordforms must not change once more
+		// wordforms have made it, and must not change it once more
 		std::ranges::copy ( sWord, sBuffer );
 		sBuffer[sWord.size ()] = '\0';
 		tDictWord.m_uID = tDict.GetWordIDNonStemmed ( sBuffer );
@@ -36,6 +36,13 @@ IVexQword * CreateQueryWord ( const XQKeyword_t & tWord, const IVexQwordSetup & 
 	pQword->m_bExpanded = tWord.m_bExpanded;
 	pQword->m_bMorphed = tWord.m_bMorphed;
 	tSetup.QwordSetup ( pQword );
+	if ( !tWord.m_sWildcard.IsEmpty () && pQword->m_bHasHitlist )
+	{
+		// a quorum counts the wildcard for itself, as it does where rare words were merged
+		XQKeyword_t tWildcard;
+		tWildcard.m_sWord = tWord.m_sWildcard;
+		pQword->m_uWordID = GetDictWord ( tWildcard, *pDict ).m_uID;
+	}
 	pQword->m_fBoost = tWord.m_fBoost;
 	pQword->m_iAtomPos = tWord.m_iAtomPos;
 	return pQword;

@@ -271,15 +271,17 @@ TEST ( Matching, TellsWhetherMergedWordsAreTheWholeField )
 TEST ( Matching, FindsFrequentWordsOfWildcardsAsTheyAre )
 {
 	std::string sRows, sFirst;
-	for ( int i = 1; i <= 40; i++ )
+	for ( int i = 1; i <= 300; i++ )
 	{
-		sRows += std::to_string ( i ) + "\tgnu gnu gnu gnu gnu gnu gnu gnu\t1\n";
+		sRows += std::to_string ( i ) + "\tgnu\t1\n";
 		if ( i <= 20 )
 			sFirst += ( i > 1 ? " " : "" ) + std::to_string ( i );
 	}
-	const SearchCase_t dCases[] = { { "ya*", sFirst }, { "gnu", sFirst }, { "em*", "41" }, { "yak", "41" } };
+	const SearchCase_t dCases[] = { { "ya*", sFirst }, { "gnu", sFirst }, { "em*", "301" }, { "yak", "301" },
+		// like rare ones, they are no repetition of a typed word
+		{ "\"ya* gnu zebra\"/2", sFirst } };
 	CheckSearches (
-		sRows + "41\tyak\t1\n", "tsvpipe_field = title\n", "min_prefix_len = 2\nwordforms = forms.txt", dCases );
+		sRows + "301\tyak\t1\n", "tsvpipe_field = title\n", "min_prefix_len = 2\nwordforms = forms.txt", dCases );
 }
 
 /// The way to read each query, over two fields.

@@ -126,6 +126,7 @@ public:
 		: m_tArgs ( tArgs ), m_tSpec ( tNode.m_dSpec ), m_bNotWeighted ( tNode.m_bNotWeighted ), m_tWord ( tWord )
 	{
 		m_tWord.m_bExpanded = true;
+		m_tWord.m_sWildcard = tWord.m_sWord;
 	}
 
 	void Build ( XQNode_t & tParent, int iFirst, int iLast )
