@@ -191,6 +191,22 @@ TEST ( SearchText, TellsWhichSorterNeedsASearchOfItsOwn )
 		dApart );
 }
 
+TEST ( SearchText, KnowsOnlyItsOwnColumnsInConditions )
+{
+	IndexedDocuments_c tDocuments;
+	CVexQuery tOwn = Sorted ( VEX_SORT_EXTENDED, "id asc" );
+	CVexFilterSettings & tFilter = tOwn.m_dFilters.Add ();
+	tFilter.m_sAttrName = "y";
+	tFilter.m_dValues.Add ( 2 );
+	CVexQuery tOther = Grouped ( { Item ( "gid*2", "y" ) }, "y", "@groupby asc" );
+	const std::string sError = "no such filter attribute 'y'";
+	EXPECT_EQ ( sError, tDocuments.Search ( tOwn ) );
+	EXPECT_EQ ( sError, tDocuments.SearchAtOnce ( { tOwn, tOther }, {} ).m_sError );
+	tOwn.m_dItems = tOther.m_dItems;
+	const auto tAtOnce = tDocuments.SearchAtOnce ( { tOwn, tOther }, {} );
+	EXPECT_EQ ( ( std::vector<std::string>{ "1 3 5", "1" } ), tAtOnce.m_dFound ) << tAtOnce.m_sError;
+}
+
 TEST ( SearchText, HandsRankingFactorsToPlugins )
 {
 	TestFolder_c tFolder;

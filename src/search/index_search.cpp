@@ -200,8 +200,26 @@ void IndexSearch_c::SelectPart ( int iPart )
 	}
 }
 
+/// A condition sees the columns of all sorters, but only those of its own query are computed in time.
+bool IndexSearch_c::CheckFilterColumns () const
+{
+	const auto fnHas = [] ( VecTraits_T<const CVexQueryContext::CalcItem_t> dItems, const CVexColumnInfo & tCol )
+	{ return std::ranges::any_of ( dItems, [&] ( const auto & tItem ) { return tItem.m_tLoc == tCol.m_tLocator; } ); };
+	for ( const CVexFilterSettings & tFilter : m_tQuery.m_dFilters )
+		for ( int iColumn : vexGetFilterColumns ( tFilter, *m_pSchema ) )
+		{
+			const CVexColumnInfo & tCol = m_pSchema->GetAttr ( iColumn );
+			if ( tCol.m_eAttrType != VEX_ATTR_JSON_FIELD && // it is looked for where the documents have it
+				 ( fnHas ( m_tCtx.m_dCalcFinal, tCol ) || ( !tCol.m_bWeight && fnHas ( m_tCtx.m_dCalcSort, tCol ) ) ) )
+				return vexFail ( m_tResult.m_sError, "no such filter attribute '%s'", tFilter.m_sAttrName.scstr () );
+		}
+	return true;
+}
+
 bool IndexSearch_c::CreateFilters ( bool bScan )
 {
+	if ( m_dSorters.GetLength () > 1 && !CheckFilterColumns () )
+		return false;
 	const ValuePools_t & tPools = m_dParts[m_iPart].m_tPools;
 	CreateFilterContext_t tFilters;
 	tFilters.m_pFilters = &m_tQuery.m_dFilters;

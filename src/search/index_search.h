@@ -106,6 +106,7 @@ private:
 		if ( m_tResult.m_pProfile )
 			m_tResult.m_pProfile->Switch ( eState );
 	}
+	[[nodiscard]] bool CheckFilterColumns () const;
 	[[nodiscard]] bool CreateFilters ( bool bScan );
 	/// For expressions and filters; the sorters need them for the matches that they get.
 	void UsePools ( int iPart );
