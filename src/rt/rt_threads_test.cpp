@@ -635,9 +635,16 @@ static void SearchBesideNewLists ( bool bOnDisk )
 	tUpdate.m_dRows.Add ( nullptr );
 	tUpdate.m_dRowOffset.Add ( 0 );
 	const auto tEnd = std::chrono::steady_clock::now () + std::chrono::seconds ( 1 );
+	uint32_t uSearched = 0;
+	uint32_t uFirst = 0; // update of the current search
 	for ( uint32_t i = 0; std::chrono::steady_clock::now () < tEnd; )
 	{
-		if ( i > ( uSearches + 1 ) * 500 )
+		if ( uSearched != uSearches )
+		{
+			uSearched = uSearches;
+			uFirst = i;
+		}
+		if ( i - uFirst > 500 )
 		{
 			std::this_thread::yield (); // a search that has to wait for its turn keeps all lists, and room is limited
 			continue;
