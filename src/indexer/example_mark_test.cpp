@@ -58,6 +58,8 @@ TEST ( ExampleMark, MarksWhatAQueryFinds )
 
 		{ "dict = crc\nmin_infix_len = 2\nmorphology = stem_en", "*ox* | dogs", "A fox, a dog",
 			"A <b>fox</b>, a <b>dog</b>" },
+		// too short for a wildcard, which must not be taken for a word and changed like one
+		{ "morphology = metaphone\nmin_infix_len = 3", "*un*", "a new run", "a new run" },
 		{ "morphology = lemmatize_en_all", "cat | mice", "Cats and a mouse", "<b>Cats</b> and a <b>mouse</b>" },
 	};
 	for ( const auto & tCase : dCases )

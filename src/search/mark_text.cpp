@@ -58,7 +58,7 @@ public:
 		m_tIndex.Setup ( tSettings );
 		// what it makes of a text can't be traced back, so neither the text nor the query goes through it
 		m_tIndex.SetFieldFilter ( nullptr );
-		m_pDict = vexCreateQueryDict ( tIndex.GetDictionary (), tSettings, false );
+		m_pDict = vexCreateQueryDict ( tIndex.GetDictionary (), tSettings, tIndex.IsStarDict () );
 		m_pLimits = &m_tNoLimits;
 		m_bAsWritten = tSettings.m_bIndexExactWords || !m_pDict->GetSettings ().m_bKeywordsDict;
 	}
