@@ -55,6 +55,8 @@ TEST ( ExampleMark, MarksWhatAQueryFinds )
 			"&lt;h1 class=fox&gt;<b>Fox</b> &amp;amp; &lt;i&gt;<b>dog</b>&lt;/i&gt;&lt;/h1&gt; 1&lt;2 &amp; fox &gt; "
 			"&lt;!dog&gt;" },
 		{ nullptr, "fox", "fox <fox & fox; &fox", "<b>fox</b> &lt;<b>fox</b> &amp; <b>fox</b>; &amp;<b>fox</b>" },
+		{ nullptr, "fox", "<!-- <i>fox</i> --> fox <!-- > fox",
+			"&lt;!-- &lt;i&gt;fox&lt;/i&gt; --&gt; <b>fox</b> &lt;!-- &gt; fox" },
 
 		{ "dict = crc\nmin_infix_len = 2\nmorphology = stem_en", "*ox* | dogs", "A fox, a dog",
 			"A <b>fox</b>, a <b>dog</b>" },

@@ -101,7 +101,9 @@ void BlankMarkup ( std::string & sText )
 		if ( !isalpha ( uint8_t ( cNext ) ) &&
 			 std::string_view ( bTag ? "/!?" : "#" ).find ( cNext ) == std::string::npos )
 			continue;
-		const size_t uEnd = bTag ? sText.find ( '>', i ) : i + sText.substr ( i, MAX_REFERENCE ).find ( ';' );
+		size_t uEnd = bTag ? sText.find ( '>', i ) : i + sText.substr ( i, MAX_REFERENCE ).find ( ';' );
+		if ( sText.compare ( i, 4, "<!--" ) == 0 ) // may have tags in it, and without an end takes all of the rest
+			uEnd = std::min ( sText.find ( "-->", i + 4 ), sText.size () - 3 ) + 2;
 		if ( bTag && uEnd == std::string::npos )
 			sSigns = "&"; // no later one ends, either
 		else if ( uEnd < sText.size () && uEnd > i )
