@@ -131,8 +131,10 @@ bool CVexSource_SQL::RunQueryRangeHook ( CVexString & sError )
 		return vexFail ( sError, "hook_query_range: runtime error %s when running external hook", strerrorm ( errno ) );
 	char sOutput[1025];
 	sOutput[fread ( sOutput, 1, sizeof ( sOutput ) - 1, pHook )] = '\0';
-	while ( fgetc ( pHook ) != EOF )
-		; // a hook that says more must not fail because nobody reads it
+	// a hook that says more must not fail because nobody reads it, but one that never ends must
+	constexpr int MOST_OUTPUT = 1 << 24;
+	for ( int i = 0; i < MOST_OUTPUT && fgetc ( pHook ) != EOF; i++ )
+		;
 	// what it had found until then would pass for the whole range
 	if ( const int iStatus = pclose ( pHook ) )
 		return vexFail ( sError, "hook_query_range: external hook %s", vexDescribeStatus ( iStatus ).cstr () );

@@ -187,6 +187,8 @@ TEST_F ( PgsqlSource, RangesEnd )
 		EXPECT_EQ ( std::string ( "error: hook_query_range: external hook " ) + sReason + "\n",
 			Read ( sQueries + "hook_query_range = echo 5 9; " + sHow + "\n" ) );
 	EXPECT_EQ ( "7 c@0.1$\n", Read ( sQueries + "hook_query_range = set -e; echo 5 9; seq 100000\n" ) );
+	EXPECT_TRUE (
+		Read ( sQueries + "hook_query_range = yes 5 9\n" ).starts_with ( "error: hook_query_range: external" ) );
 	// what belongs to the documents follows them
 	EXPECT_EQ ( "7 c@0.1$ m=\njoined 7:x@1.1\nm 7:1\n",
 		Read ( sQueries + "hook_query_range = echo 5 9\n"
