@@ -19,6 +19,13 @@ inline bool vexEndsNumber ( const char * s )
 	return !*s;
 }
 
+inline bool vexIsNegative ( const char * sNumber )
+{
+	while ( vexIsSpace ( *sNumber ) )
+		sNumber++;
+	return *sNumber == '-';
+}
+
 /// The number that begins the text, and whether it is all of it and fits into so many bits. A negative one fits as its
 /// unsigned twin, which reads back as the same. No text at all is a fine 0.
 inline uint64_t vexTextToUint ( const char * sText, int iBits, bool & bFits )
@@ -28,10 +35,9 @@ inline uint64_t vexTextToUint ( const char * sText, int iBits, bool & bFits )
 	bFits = vexEndsNumber ( sEnd );
 	if ( uValue >> ( iBits - 1 ) > 1 ) [[unlikely]]
 	{
-		while ( vexIsSpace ( *sText ) )
-			sText++;
 		errno = 0;
-		bFits &= *sText == '-' && strtoll ( sText, nullptr, 10 ) >= -( int64_t ( 1 ) << ( iBits - 1 ) ) && !errno;
+		bFits &=
+			vexIsNegative ( sText ) && strtoll ( sText, nullptr, 10 ) >= -( int64_t ( 1 ) << ( iBits - 1 ) ) && !errno;
 	}
 	return uValue;
 }

@@ -24,7 +24,7 @@ public:
 			return 0;
 		char * sEnd;
 		const uint64_t uID = strtoull ( sText, &sEnd, 10 );
-		if ( !vexEndsNumber ( sEnd ) && !m_iCount++ ) [[unlikely]]
+		if ( ( !vexEndsNumber ( sEnd ) || vexIsNegative ( sText ) ) && !m_iCount++ ) [[unlikely]]
 			m_sFirst = vexFormat ( "'%.64s', stored as %lu", sText, uID );
 		return uID;
 	}

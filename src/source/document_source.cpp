@@ -178,7 +178,11 @@ void CVexSource_Document::SetAttrFromText ( int iAttr, const char * sText )
 		else if ( sText && strcmp ( sText, "f" ) != 0 && strcasecmp ( sText, "false" ) != 0 )
 			uValue = uint32_t ( vexTextToUint ( sText, 1, bFits ) );
 		break;
-	default: uValue = sText ? uint32_t ( vexTextToUint ( sText, tAttr.m_tLocator.m_iBitCount, bFits ) ) : 0;
+	default:
+		uValue = sText ? uint32_t ( vexTextToUint ( sText, tAttr.m_tLocator.m_iBitCount, bFits ) ) : 0;
+		// a negative number reads back as the same, but a date before 1970 would be the newest
+		if ( tAttr.m_eAttrType == VEX_ATTR_TIMESTAMP && uValue > INT32_MAX )
+			bFits &= !vexIsNegative ( sText );
 	}
 	m_tCurrentDoc.SetAttr ( tAttr.m_tLocator, uValue );
 	if ( bFits ) [[likely]]

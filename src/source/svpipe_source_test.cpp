@@ -183,14 +183,18 @@ TEST ( SvpipeSource, NamesTextsThatAreNoNumbers )
 	testing::internal::CaptureStdout ();
 	EXPECT_EQ ( "550 one@0.1$ user=705032704 added=2024 ok=1 f=1.500000 big=7\n"
 				"6 x@0.1$ user=4294967295 added=12 ok=1 f=0.000000 big=-3\n"
-				"7 x@0.1$ user=3 added=0 ok=0 f=2.000000 big=9223372036854775807\n",
+				"7 x@0.1$ user=3 added=0 ok=0 f=2.000000 big=9223372036854775807\n"
+				"18446744073709551611 x@0.1$ user=0 added=4294880896 ok=0 f=0.000000 big=0\n"
+				"8 x@0.1$ user=0 added=4294880896 ok=0 f=0.000000 big=0\n",
 		ReadRows ( sKeys, "550e8400-e29b\tone\t2024-05-01\ttrue\t5000000000\t7x\t1.5\n"
 						  "6\tx\t 12.00 \tt\t-1\t-3\t\n"
-						  "7\tx\t\tfalse\t3y\t99999999999999999999\t2,5\n" ) );
+						  "7\tx\t\tfalse\t3y\t99999999999999999999\t2,5\n"
+						  "-5\tx\t-86400\t\t\t\t\n"
+						  "8\tx\t4294880896\t\t\t\t\n" ) );
 	std::string sWarnings;
 	for ( const char * sWarning :
-		{ "'id': 1 # '550e8400-e29b', stored as 550", "'user': 2 # '5000000000' in document 550, stored as 705032704",
-			"'added': 1 # '2024-05-01' in document 550, stored as 2024", "'f': 1 # '2,5' in document 7, stored as 2",
+		{ "'id': 2 # '550e8400-e29b', stored as 550", "'user': 2 # '5000000000' in document 550, stored as 705032704",
+			"'added': 2 # '2024-05-01' in document 550, stored as 2024", "'f': 1 # '2,5' in document 7, stored as 2",
 			"'big': 2 # '7x' in document 550, stored as 7" } )
 		sWarnings += std::string ( "WARNING: source 's': column " ) + sWarning + "\n";
 	for ( size_t i; ( i = sWarnings.find ( '#' ) ) != sWarnings.npos; )
