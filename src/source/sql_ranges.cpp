@@ -108,13 +108,14 @@ bool CVexSource_SQL::FetchRange ( const CVexString & sRangeQuery, const char * s
 		   vexFail ( sError, "sql_query_range: min_id='%s', max_id='%s': min_id must be less than max_id", sMin, sMax );
 }
 
-/// Reads the next number of the hook's output. An output that ends before it leaves the bound as it was.
-static void ReadBound ( const char *& sText, uint64_t & uBound )
+/// Reads the next number of the hook's output, and returns false when there is none. An output that ends before it
+/// leaves the bound as it was.
+static bool ReadBound ( const char *& sText, uint64_t & uBound )
 {
 	while ( vexIsSpace ( *sText ) )
 		sText++;
 	if ( !*sText )
-		return;
+		return false;
 	for ( uBound = 0; *sText >= '0' && *sText <= '9'; sText++ )
 		uBound = uBound * 10 + uint64_t ( *sText - '0' );
 	if ( *sText == '.' )
@@ -122,6 +123,7 @@ static void ReadBound ( const char *& sText, uint64_t & uBound )
 	// of "3e+15" or "1,000" the first digits would cut the range short
 	if ( *sText == 'e' || *sText == 'E' || ( *sText == ',' && sText[1] >= '0' && sText[1] <= '9' ) )
 		uBound = 0;
+	return uBound != 0;
 }
 
 bool CVexSource_SQL::RunQueryRangeHook ( CVexString & sError )
@@ -135,12 +137,18 @@ bool CVexSource_SQL::RunQueryRangeHook ( CVexString & sError )
 	constexpr int MOST_OUTPUT = 1 << 24;
 	for ( int i = 0; i < MOST_OUTPUT && fgetc ( pHook ) != EOF; i++ )
 		;
-	// what it had found until then would pass for the whole range
-	if ( const int iStatus = pclose ( pHook ) )
-		return vexFail ( sError, "hook_query_range: external hook %s", vexDescribeStatus ( iStatus ).cstr () );
+	const int iStatus = pclose ( pHook );
 	const char * sText = sOutput;
-	ReadBound ( sText, m_uCurrentID );
-	ReadBound ( sText, m_uMaxID );
+	const bool bTold = ReadBound ( sText, m_uCurrentID ) && ReadBound ( sText, m_uMaxID );
+	if ( iStatus )
+	{
+		// What it had found until then would pass for the whole range. Behind that, any script may end carelessly.
+		const CVexString sHow =
+			vexFormat ( "hook_query_range: external hook %s", vexDescribeStatus ( iStatus ).cstr () );
+		if ( !bTold || !vexEndedByItself ( iStatus ) )
+			return vexFail ( sError, "%s", sHow.cstr () );
+		vexWarn ( "%s", sHow.cstr () );
+	}
 
 	if ( !m_uCurrentID )
 		return vexFail (

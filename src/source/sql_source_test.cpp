@@ -181,11 +181,27 @@ TEST_F ( PgsqlSource, RangesEnd )
 		Read ( sQueries + "hook_query_range = echo 9 5\n" ) );
 	EXPECT_EQ ( "error: hook_query_range: max_id=0: must be positive 32/64-bit unsigned integer\n",
 		Read ( sQueries + "hook_query_range = echo 5 3e+15\n" ) );
-	// a hook that failed has not found the whole range
-	for ( const auto & [sHow, sReason] :
-		{ std::pair ( "exit 1", "exited with status 1" ), std::pair ( "kill $$", "was killed by signal 15" ) } )
-		EXPECT_EQ ( std::string ( "error: hook_query_range: external hook " ) + sReason + "\n",
-			Read ( sQueries + "hook_query_range = echo 5 9; " + sHow + "\n" ) );
+	// behind both numbers a hook may end carelessly, but one that broke off has not found the whole range
+	const struct
+	{
+		const char * m_sHook;
+		const char * m_sHow;
+		bool m_bFails;
+	} dHooks[] = {
+		{ "echo 5 9; test -e nowhere && echo more", "exited with status 1", false },
+		{ "echo 5; exit 1", "exited with status 1", true },
+		{ "echo no connection; exit 2", "exited with status 2", true },
+		{ "echo 5 9; kill $$", "was killed by signal 15", true },
+		{ "echo 5 9; sh -c 'kill $$'", "exited with status 143", true },
+	};
+	for ( const auto & tHook : dHooks )
+	{
+		testing::internal::CaptureStdout ();
+		const std::string sRead = Read ( sQueries + "hook_query_range = " + tHook.m_sHook + "\n" );
+		const std::string sHow = std::string ( "hook_query_range: external hook " ) + tHook.m_sHow + "\n";
+		EXPECT_EQ ( tHook.m_bFails ? "error: " + sHow : "7 c@0.1$\n", sRead );
+		EXPECT_EQ ( tHook.m_bFails ? "" : "WARNING: " + sHow, testing::internal::GetCapturedStdout () );
+	}
 	EXPECT_EQ ( "7 c@0.1$\n", Read ( sQueries + "hook_query_range = set -e; echo 5 9; seq 100000\n" ) );
 	EXPECT_TRUE (
 		Read ( sQueries + "hook_query_range = yes 5 9\n" ).starts_with ( "error: hook_query_range: external" ) );

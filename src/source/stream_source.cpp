@@ -63,13 +63,11 @@ bool CVexSource_Stream::FinishCommand ( bool bIsWhole, CVexString & sError )
 	const int iStatus = m_pPipe ? pclose ( std::exchange ( m_pPipe, nullptr ) ) : 0;
 	if ( !iStatus )
 		return true;
-	const int iSignal = WIFSIGNALED ( iStatus ) ? WTERMSIG ( iStatus ) : 0;
-	const int iExit = iSignal ? 0 : WEXITSTATUS ( iStatus );
 	// Rows that came before a connection was lost look like all of them. Behind a whole output any script may end
 	// carelessly, though, and a command whose reader has seen enough ends by SIGPIPE.
-	static constexpr int FIRST_SHELL_STATUS = 126;
-	const bool bSeenEnough = iSignal == SIGPIPE || iExit == 128 + SIGPIPE;
-	const bool bCutOff = !bSeenEnough && ( !bIsWhole || iSignal || iExit >= FIRST_SHELL_STATUS );
+	const bool bSeenEnough =
+		WIFSIGNALED ( iStatus ) ? WTERMSIG ( iStatus ) == SIGPIPE : WEXITSTATUS ( iStatus ) == 128 + SIGPIPE;
+	const bool bCutOff = !bSeenEnough && ( !bIsWhole || !vexEndedByItself ( iStatus ) );
 	const CVexString sReason = vexDescribeStatus ( iStatus );
 	if ( !m_bHadOutput )
 		return vexFail ( sError, "source '%s': command %s without output", GetName (), sReason.cstr () );
