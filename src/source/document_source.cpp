@@ -5,6 +5,7 @@
 #include "base/utf8_text.h"
 
 #include <cmath>
+#include <sys/stat.h>
 
 CVexSource_Document::CVexSource_Document ( const char * sName ) : CVexSource ( sName ) {}
 CVexSource_Document::~CVexSource_Document () = default;
@@ -87,6 +88,12 @@ void CVexSource_Document::FilterFields ()
 bool CVexSource_Document::OpenFieldFile ( CVexAutofile & tFile, const uint8_t * sPath, int64_t & iSize ) const
 {
 	const char * sName = reinterpret_cast<const char *> ( sPath );
+	struct stat tStat = {};
+	if ( !stat ( sName, &tStat ) && S_ISFIFO ( tStat.st_mode ) ) // opening it would wait for a writer
+	{
+		vexWarning ( "docid=%lu: '%s' is a pipe, not a file", m_tCurrentDoc.m_uDocID, sName );
+		return false;
+	}
 	CVexString sError;
 	if ( tFile.Open ( sName, O_RDONLY, sError ) < 0 || ( iSize = tFile.GetSize ( 0, sError ) ) < 0 )
 	{

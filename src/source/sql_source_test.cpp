@@ -435,14 +435,15 @@ TEST_F ( PgsqlSource, FieldsThatNameFiles )
 	tFolder.Write ( "text", "from <b>a</b> file" );
 	Sql ( "create table docs ( id int, path text ); insert into docs values ( 1, '" + tFolder.Folder () +
 		  "/text' ), ( 2, '/nowhere' ), ( 3, null ), ( 4, '" + tFolder.Folder () + "/text' ), ( 5, '" +
-		  tFolder.Folder () + "' )" );
+		  tFolder.Folder () + "' ), ( 6, '" + tFolder.Folder () + "/pipe' )" );
+	ASSERT_EQ ( 0, tFolder.Shell ( "mkfifo pipe" ) ); // which nobody writes to
 	const struct
 	{
 		EVexFileFieldError m_eOnError;
 		const char * m_sResult;
 	} dCases[] = {
 		{ VEX_FILE_FIELD_IGNORE,
-			"1 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n2\n3\n4 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n5\n" },
+			"1 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n2\n3\n4 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n5\n6\n" },
 		{ VEX_FILE_FIELD_SKIP_DOCUMENT,
 			"1 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n3\n4 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n" },
 		{ VEX_FILE_FIELD_FAIL_INDEX, "1 from@0.1 b@0.2 a@0.3 b@0.4 file@0.5$\n"
