@@ -27,6 +27,8 @@ struct Expat_t
 	decltype ( &XML_SetElementHandler ) SetElementHandler;
 	decltype ( &XML_SetCharacterDataHandler ) SetCharacterDataHandler;
 	decltype ( &XML_SetUnknownEncodingHandler ) SetUnknownEncodingHandler;
+	decltype ( &XML_SetExternalEntityRefHandler ) SetExternalEntityRefHandler;
+	decltype ( &XML_SetSkippedEntityHandler ) SetSkippedEntityHandler;
 };
 Expat_t g_tExpat;
 
@@ -37,7 +39,7 @@ bool InitDynamicExpat ()
 		{ "XML_ParserFree", "XML_Parse", "XML_StopParser", "XML_ResumeParser", "XML_GetCurrentColumnNumber",
 			"XML_GetCurrentLineNumber", "XML_GetCurrentByteIndex", "XML_GetErrorCode", "XML_ErrorString",
 			"XML_ParserCreate", "XML_SetUserData", "XML_SetElementHandler", "XML_SetCharacterDataHandler",
-			"XML_SetUnknownEncodingHandler" } );
+			"XML_SetUnknownEncodingHandler", "XML_SetExternalEntityRefHandler", "XML_SetSkippedEntityHandler" } );
 }
 
 /// Tells expat what each byte of an encoding stands for. Only encodings of single bytes can be told.
@@ -125,6 +127,11 @@ bool Xmlpipe2Parser_c::Create ( CVexString & sError )
 	g_tExpat.SetCharacterDataHandler ( m_pParser, [] ( void * pSelf, const char * sText, int iLength )
 		{ static_cast<Xmlpipe2Parser_c *> ( pSelf )->Characters ( sText, iLength ); } );
 	g_tExpat.SetUnknownEncodingHandler ( m_pParser, HandleUnknownEncoding, nullptr );
+	g_tExpat.SetExternalEntityRefHandler ( m_pParser,
+		[] ( XML_Parser pParser, const char *, const char *, const char * sAddress, const char * ) -> int
+		{ return static_cast<Xmlpipe2Parser_c *> ( XML_GetUserData ( pParser ) )->ExternalEntity ( sAddress ); } );
+	g_tExpat.SetSkippedEntityHandler ( m_pParser, [] ( void * pSelf, const char * sName, int iInDeclarations )
+		{ static_cast<Xmlpipe2Parser_c *> ( pSelf )->SkippedEntity ( sName, iInDeclarations != 0 ); } );
 	return true;
 }
 
@@ -435,6 +442,28 @@ void Xmlpipe2Parser_c::Characters ( const char * sText, int iLength )
 	}
 	else if ( !m_bInKillList )
 		UnexpectedCharacters ( sText, iLength, m_bInDocument ? "inside <vexlor:document>" : "inside <vexlor:schema>" );
+}
+
+/// Nothing is fetched for a stream: it could name any file or address. Without the text documents may be missing.
+bool Xmlpipe2Parser_c::ExternalEntity ( const char * sAddress )
+{
+	if ( m_bInIgnoredTag )
+		return true;
+	Error (
+		"the text of an entity lies outside of the stream, in '%s'; let the command put it in, as 'xmllint --noent' "
+		"does",
+		sAddress );
+	return false;
+}
+
+void Xmlpipe2Parser_c::SkippedEntity ( const char * sName, bool bInDeclarations )
+{
+	if ( IsBroken () || m_bInIgnoredTag || bInDeclarations || std::exchange ( m_bSkippedEntity, true ) )
+		return;
+	vexWarn ( "%s", DecorateMessage ( "entity '%s' is left out, and so are others whose text is unknown: declarations "
+									  "outside of the stream are not read",
+						sName )
+						.cstr () );
 }
 
 void Xmlpipe2Parser_c::UnexpectedCharacters ( const char * sText, int iLength, const char * sWhere )

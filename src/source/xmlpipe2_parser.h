@@ -97,7 +97,8 @@ private:
 	bool m_bInId = false;
 	bool m_bInIgnoredTag = false;
 	bool m_bFirstTagAfterDocset = false;
-	int m_iElementDepth = 0; ///< of markup inside a value
+	bool m_bSkippedEntity = false; ///< warned about
+	int m_iElementDepth = 0;	   ///< of markup inside a value
 
 	/// Going back and forth between parsing and indexing for each one takes a fifth longer when they are short.
 	static constexpr int MAX_PARSED = 16;
@@ -140,6 +141,8 @@ private:
 	void Lend ( bool bAttr );
 	void UseLent ();
 	void Characters ( const char * sText, int iLength );
+	bool ExternalEntity ( const char * sAddress );
+	void SkippedEntity ( const char * sName, bool bInDeclarations );
 	void UnexpectedCharacters ( const char * sText, int iLength, const char * sWhere );
 	void CutValue ( VecTraits_T<const uint8_t> dText );
 	void WarnTooLong ();

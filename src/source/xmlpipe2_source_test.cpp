@@ -96,6 +96,26 @@ TEST ( Xmlpipe2Source, DocumentsMayComeFromEntities )
 	}
 }
 
+TEST ( Xmlpipe2Source, TellsOfEntitiesThatItCannotKnow )
+{
+	// what is ignored needs no text
+	testing::internal::CaptureStdout ();
+	EXPECT_EQ ( "1 mller@0.1 co@0.2$\n2 x@0.1$\n",
+		ReadXml (
+			"<!DOCTYPE d SYSTEM 'd.dtd' [<!ENTITY % more SYSTEM 'more.dtd'><!ENTITY far SYSTEM 'far.xml'> %more;]>"
+			"<vexlor:docset><vexlor:document id='1'><other>&auml;&far;</other><title>M&uuml;ller&nbsp; &amp; Co"
+			"</title></vexlor:document><vexlor:document id='2'><title>x&ouml;</title></vexlor:document>"
+			"</vexlor:docset>",
+			"xmlpipe_field = title" ) );
+	const std::string sPrinted = testing::internal::GetCapturedStdout ();
+	EXPECT_NE (
+		std::string::npos, sPrinted.find ( "\nWARNING: source 's': entity 'uuml' is left out, and so are others whose "
+										   "text is unknown: declarations outside of the stream are not read "
+										   "(line=1, pos=" ) )
+		<< sPrinted;
+	EXPECT_EQ ( 2, std::count ( sPrinted.begin (), sPrinted.end (), '\n' ) ) << sPrinted;
+}
+
 TEST ( Xmlpipe2Source, TakesTheMemoryOfFewDocuments )
 {
 	std::string sKeys;
@@ -191,6 +211,11 @@ TEST ( Xmlpipe2Source, BrokenStreamsFailTheSource )
 			"unknown column type 'x'" },
 		{ "<vexlor:docset>" + SCHEMA + "<vexlor:document id=\"1\"><title></|x>", "XML parse error: mismatched tag" },
 		{ "<vexlor:docset>" + SCHEMA + sDocument + "|", "XML parse error: no element found", 1 },
+		{ "<!DOCTYPE d [<!ENTITY more SYSTEM 'more.xml'>]><vexlor:docset>" + SCHEMA + sDocument +
+				"|&more;</vexlor:docset>",
+			"the text of an entity lies outside of the stream, in 'more.xml'; let the command put it in, as 'xmllint "
+			"--noent' does",
+			1 },
 	};
 	for ( auto tCase : dCases )
 	{
