@@ -142,6 +142,30 @@ TEST ( Dictionary, MakesNoWordOfAPair )
 	}
 }
 
+TEST ( Dictionary, StemsPairsAsServersAskForThem )
+{
+	const struct
+	{
+		const char * m_sMorphology;
+		const char * m_sPair;
+		const char * m_sStored;
+	} dCases[] = {
+		{ "stem_en", "running\3foxes", "running\3fox" },
+		{ "stem_cz", "velkou\3knihu", "velkou\3knih" },
+		{ "stem_cz", "velkou\3es", "velkou\3es" },
+		{ "metaphone", "quick\3fox", "quick\3fox" },
+	};
+	DictTest_t tTest;
+	for ( const auto & tCase : dCases )
+	{
+		tTest.m_tSettings.m_sMorphology = tCase.m_sMorphology;
+		uint8_t dPair[VEX_WORD_BUFFER];
+		strcpy ( reinterpret_cast<char *> ( dPair ), tCase.m_sPair );
+		tTest.Create ()->ApplyStemmers ( dPair );
+		EXPECT_STREQ ( tCase.m_sStored, reinterpret_cast<char *> ( dPair ) );
+	}
+}
+
 // Many letters of three bytes without a blank between them, as in Thai, make words that an index cuts.
 TEST ( Dictionary, LooksForLongWordsAsTheIndexHasThem )
 {

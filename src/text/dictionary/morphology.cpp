@@ -122,13 +122,20 @@ static bool StemRussianTail ( uint8_t * pWord, int iLength )
 	return iTail < iLength && stem_ru_utf8 ( pWord + iTail, iLength - iTail );
 }
 
+/// Servers ask for a pair as if it were one word, so it is stemmed like one. But some lose the mark between their
+/// words, and searches for another word would find them: with metaphone all, with stem_cz those that end in this word.
+static bool LosesPair ( const uint8_t * pWord, int iLength, int iMorph )
+{
+	static constexpr uint8_t CZECH_END[] = { MAGIC_WORD_BIGRAM, 'e', 's' };
+	if ( iMorph == MORPH_STEM_CZ )
+		return iLength > 3 && !memcmp ( pWord + iLength - 3, CZECH_END, 3 );
+	return iMorph == MORPH_METAPHONE && memchr ( pWord, MAGIC_WORD_BIGRAM, size_t ( iLength ) );
+}
+
 bool CVexTemplateDictTraits::StemById ( uint8_t * pWord, int iMorph ) const
 {
 	int iLength = vexStrlen ( pWord );
-	// These can lose the mark between the words of a pair, and searches for another word would find it. What the others
-	// make of pairs stays, for earlier servers ask for it.
-	if ( ( iMorph == MORPH_METAPHONE || iMorph == MORPH_STEM_CZ ) &&
-		 memchr ( pWord, MAGIC_WORD_BIGRAM, size_t ( iLength ) ) )
+	if ( LosesPair ( pWord, iLength, iMorph ) )
 		return false;
 	switch ( iMorph )
 	{
