@@ -9,6 +9,7 @@ CVexSource_StringVector::CVexSource_StringVector ( const CVexSchema & tSchema ) 
 	m_tSchema = tSchema;
 	m_iPlainFieldsLength = m_tSchema.GetFieldsCount ();
 	m_iMaxHits = 0; // a document's hits come at once
+	m_bKnownEncoding = true;
 	m_tCurrentDoc.Reset ( m_tSchema.GetRowSize () );
 	m_tCurrentDoc.m_pStatic = m_tCurrentDoc.m_pDynamic;
 	m_dTexts.Resize ( m_iPlainFieldsLength );

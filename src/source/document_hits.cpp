@@ -106,12 +106,15 @@ bool CVexSource_Document::StartField ()
 	int iLength = m_tState.m_dFieldLengths[iText];
 	if ( !sText || !*sText || iLength <= 0 )
 		return false;
-	if ( m_tSchema.GetField ( m_tState.m_iField ).m_bFilename )
+	const bool bFile = m_tSchema.GetField ( m_tState.m_iField ).m_bFilename;
+	if ( bFile )
 	{
 		sText = LoadFieldFile ( sText, iLength );
 		if ( !sText || iLength <= 0 )
 			return false;
 	}
+	if ( bFile || !m_bKnownEncoding )
+		CheckEncoding ( { reinterpret_cast<const char *> ( sText ), size_t ( iLength ) } );
 	if ( m_pHtmlStripper )
 	{
 		m_pHtmlStripper->Strip ( sText );

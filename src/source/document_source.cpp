@@ -3,6 +3,7 @@
 #include "base/file.h"
 #include "base/number_text.h"
 #include "base/utf8_text.h"
+#include "source/utf8_repair.h"
 
 #include <cmath>
 #include <sys/stat.h>
@@ -153,6 +154,16 @@ uint8_t * CVexSource_Document::LoadFieldFile ( const uint8_t * sPath, int & iLen
 		return sText;
 	iLength = iFiltered;
 	return m_dFilteredFile.Begin ();
+}
+
+void CVexSource_Document::CheckEncoding ( std::string_view sText, const char * sAdvice )
+{
+	if ( m_bWarnedOfEncoding || vexIsUTF8 ( sText ) ) [[likely]]
+		return;
+	m_bWarnedOfEncoding = true;
+	vexWarn (
+		"source '%s': document %lu has text in another encoding, but %s, as 'iconv -f WINDOWS-1252 -t UTF-8' does",
+		GetName (), m_tCurrentDoc.m_uDocID, sAdvice );
 }
 
 void CVexSource_Document::SetAttrFromText ( int iAttr, const char * sText )

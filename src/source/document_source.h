@@ -66,6 +66,7 @@ protected:
 	FILE * m_pDumpRows = nullptr;
 	int m_iPlainFieldsLength = 0;	   ///< fields that come with the row: all but joined ones
 	vex::Vector_T<uint64_t> m_dAllIds; ///< every document handed out, when there are joined fields
+	bool m_bKnownEncoding = false;	   ///< texts need no check, unless they come from files
 
 	/// Reads the next row: the id, the attributes, and one text a plain field, which may be changed in place and stay
 	/// valid until the next call. Null with id 0 at the end, null with id 1 on failure.
@@ -86,6 +87,10 @@ protected:
 
 	BadValues_c m_tBadIDs;	 ///< reads the ids of documents
 	BadValues_c m_tBadKills; ///< reads those of a kill-list
+
+	/// Of text in another encoding most words can't be found. Warns once, and of what to do about it.
+	void CheckEncoding (
+		std::string_view sText, const char * sAdvice = "texts and files are read as UTF-8; convert them" );
 
 	/// Converts the text of an attribute, null for a missing one, into the current row.
 	void SetAttrFromText ( int iAttr, const char * sText );
@@ -114,6 +119,7 @@ private:
 	CVexString StoredText ( const CVexColumnInfo & tAttr ) const;
 
 	vex::Vector_T<CVexString> m_dTwins; ///< names of two columns, warned about
+	bool m_bWarnedOfEncoding = false;
 
 	void WarnOfTwins ();
 	/// Warns about a file that is missing or too large.

@@ -146,6 +146,38 @@ TEST_F ( OdbcSource, SqliteColumns )
 	EXPECT_NE ( std::string::npos, sError.find ( "(DSN=odbc://:***@:0/)" ) ) << sError;
 }
 
+TEST_F ( OdbcSource, TellsOfTextsInAnotherEncoding )
+{
+	TestFolder_c tFolder;
+	tFolder.Write ( "latin", "M\xFCller" );
+	tFolder.Write ( "wide", "Müller" );
+	const std::string sLatin = "CAST ( x'4DFC6C6C6572' AS TEXT )";
+	const std::string sFile = "' AS f\nsql_file_field = f\n";
+	const struct
+	{
+		std::string m_sKeys;
+		bool m_bWarns;
+	} dCases[] = {
+		{ "SELECT 1, 'Müller', 'ü' AS a\nsql_attr_string = a\n", false },
+		{ "SELECT 1, " + sLatin + " UNION SELECT 2, " + sLatin + "\n", true },
+		{ "SELECT 1, " + sLatin + " AS a\nsql_field_string = a\n", true },
+		{ "SELECT 1, 'x', " + sLatin + " AS a\nsql_attr_string = a\n", true },
+		{ "SELECT 1, 'x'\nsql_joined_field = j from query; SELECT 1, " + sLatin + "\n", true },
+		{ "SELECT 1, '" + tFolder.Folder () + "/latin" + sFile, true },
+		{ "SELECT 1, '" + tFolder.Folder () + "/wide" + sFile, false },
+	};
+	for ( const auto & tCase : dCases )
+	{
+		testing::internal::CaptureStdout ();
+		ReadKeys ( "type = odbc\nodbc_dsn = DRIVER={SQLite3};Database=:memory:\nsql_query = " + tCase.m_sKeys );
+		EXPECT_EQ ( tCase.m_bWarns ? "WARNING: source 's': document 1 has text in another encoding, but texts and "
+									 "files are read as UTF-8; convert them, as 'iconv -f WINDOWS-1252 -t UTF-8' does\n"
+								   : "",
+			testing::internal::GetCapturedStdout () )
+			<< tCase.m_sKeys;
+	}
+}
+
 TEST_F ( OdbcSource, TextsOfSizedColumnsArriveWhole )
 {
 	const std::string sKeys =

@@ -90,7 +90,7 @@ bool CVexSource_PgSQL::IterateStart ( CVexString & sError )
 		if ( m_tSchema.GetAttr ( i ).m_eAttrType == VEX_ATTR_BOOL )
 			m_dIsColumnBool[m_tSchema.GetAttr ( i ).m_iIndex] = true;
 	// not before: queries that ran first may have changed it
-	if ( m_sPgClientEncoding.IsEmpty () && !std::exchange ( m_bCheckedEncoding, true ) )
+	if ( !std::exchange ( m_bCheckedEncoding, true ) )
 		CheckEncoding ();
 	return true;
 }
@@ -133,7 +133,9 @@ void CVexSource_PgSQL::CheckEncoding ()
 	if ( g_tPostgres.resultStatus ( pResult ) == PGRES_TUPLES_OK && g_tPostgres.ntuples ( pResult ) == 1 )
 	{
 		const std::string_view sEncoding = g_tPostgres.getvalue ( pResult, 0, 0 );
-		if ( sEncoding != "UTF8" && sEncoding != "SQL_ASCII" )
+		const bool bWarns = m_sPgClientEncoding.IsEmpty () && sEncoding != "UTF8" && sEncoding != "SQL_ASCII";
+		m_bKnownEncoding = bWarns || sEncoding == "UTF8";
+		if ( bWarns )
 			vexWarn (
 				"source '%s': the database sends texts in %s, but they are read as UTF-8; set sql_client_encoding "
 				"to UTF8 to convert them, or to %s to read them as they are",

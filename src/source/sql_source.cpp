@@ -220,8 +220,14 @@ void CVexSource_SQL::SetAttrs ()
 	{
 		const CVexColumnInfo & tAttr = m_tSchema.GetAttr ( i );
 		const bool bFromQuery = vexIsMvaAttr ( tAttr.m_eAttrType ) && tAttr.m_eSrc != VEX_ATTRSRC_FIELD;
-		if ( !bFromQuery && tAttr.m_eAttrType != VEX_ATTR_TOKENCOUNT )
-			SetAttrFromText ( i, SqlColumn ( tAttr.m_iIndex ) );
+		if ( bFromQuery || tAttr.m_eAttrType == VEX_ATTR_TOKENCOUNT )
+			continue;
+		const char * sText = SqlColumn ( tAttr.m_iIndex );
+		SetAttrFromText ( i, sText );
+		// those of fields are checked when these are read
+		const bool bText = tAttr.m_eAttrType == VEX_ATTR_STRING || tAttr.m_eAttrType == VEX_ATTR_JSON;
+		if ( bText && !tAttr.m_bIndexed && !m_bKnownEncoding )
+			CheckEncoding ( { sText, size_t ( SqlColumnLength ( tAttr.m_iIndex ) ) } );
 	}
 }
 

@@ -13,6 +13,7 @@ static constexpr int PIPE_BYTES = 1024 * 1024;
 CVexSource_Stream::CVexSource_Stream ( const char * sName, FILE * pPipe )
 	: CVexSource_Document ( sName ), m_pPipe ( pPipe )
 {
+	m_bKnownEncoding = true; // whole rows are checked, and an XML parser does so by itself
 	fcntl ( fileno ( m_pPipe ), F_SETPIPE_SZ, PIPE_BYTES );
 }
 

@@ -2,7 +2,6 @@
 
 #include "base/utf8_text.h"
 #include "source/stream_schema.h"
-#include "source/utf8_repair.h"
 
 #include <cerrno>
 
@@ -191,14 +190,8 @@ uint8_t ** CVexSource_BaseSV::NextDocument ( CVexString & sError )
 	for ( int i = 1; i < GetColumns (); i++ )
 	{
 		const char * sText = sRow + m_dColumns[i].m_iStart;
-		if ( !m_bWarnedOfEncoding && !vexIsUTF8 ( { sText, size_t ( m_dColumns[i].m_iLength ) } ) )
-		{
-			m_bWarnedOfEncoding = true;
-			vexWarn (
-				"source '%s': document %lu has text in another encoding, but rows are read as UTF-8; let the command "
-				"convert them, as 'iconv -f WINDOWS-1252 -t UTF-8' does",
-				GetName (), uDocID );
-		}
+		CheckEncoding (
+			{ sText, size_t ( m_dColumns[i].m_iLength ) }, "rows are read as UTF-8; let the command convert them" );
 		const int iField = m_dRemap[i].m_iField;
 		if ( m_dRemap[i].m_iAttr >= 0 )
 			SetAttrFromText ( m_dRemap[i].m_iAttr, sText );

@@ -76,7 +76,6 @@ private:
 	vex::Vector_T<int> m_dFieldLengths;
 
 	vex::Vector_T<uint8_t> m_dBuf;
-	bool m_bWarnedOfEncoding = false;
 	int64_t m_iDataStart = 0; ///< the next row
 	int64_t m_iDocStart = 0;  ///< the current row
 	int64_t m_iBufUsed = 0;
