@@ -12,6 +12,7 @@
 #include "rt/accumulator.h"
 #include "rt/reconfigure.h"
 #include "rt/string_vector_source.h"
+#include "source/utf8_repair.h"
 #include "text/dictionary/dictionary.h"
 #include "text/morphology/lemmatize_word.h"
 #include "text/tokenizer.h"
@@ -126,7 +127,12 @@ bool LiveIndexBase_c::AddTexts ( RtAccum_t & tAccum, VecTraits_T<const VecTraits
 		return vexFail ( sError, "internal error: no indexing tokenizer available" );
 	int64_t iTextBytes = 0;
 	for ( const VecTraits_T<const char> & dField : dFields )
+	{
 		iTextBytes += dField.GetLength ();
+		if ( !vexIsUTF8 ( { dField.Begin (), size_t ( dField.GetLength () ) } ) ) [[unlikely]]
+			sWarning.SetSprintf (
+				"document %lu has text in another encoding, but texts are read as UTF-8", tDoc.m_uDocID );
+	}
 	if ( !tAccum.HasRoom ( iTextBytes, sError ) ) // nor for its words, and these would take several times as much
 		return false;
 	// options are for this document alone

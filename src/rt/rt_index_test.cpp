@@ -129,6 +129,18 @@ TEST ( RtIndex, BeginsNoTransactionWithADocumentThatItRefuses )
 	EXPECT_EQ ( 0, tLive.Commit () ) << tLive.m_sError.scstr ();
 }
 
+TEST ( RtIndex, TellsOfTextInAnotherEncoding )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	tLive.m_sWarning = "";
+	ASSERT_TRUE ( tLive.Add ( { 1, "Müller" } ) );
+	EXPECT_STREQ ( "", tLive.m_sWarning.scstr () );
+	ASSERT_TRUE ( tLive.Add ( { 2, "M\xFCller" } ) );
+	EXPECT_STREQ ( "document 2 has text in another encoding, but texts are read as UTF-8", tLive.m_sWarning.scstr () );
+	tLive.m_sWarning = "";
+}
+
 TEST ( RtIndex, GivesTheOptionsOfATokenFilterToOneDocument )
 {
 	LiveFixture_c tLive ( "rt_attr_json = data\nindex_token_filter = mark.so:mark" );
