@@ -31,6 +31,11 @@ static void EndBySignal ( int iSignal )
 {
 	vexDeleteLeftovers ();
 	raise ( iSignal ); // it is handled once, so this one ends the process
+	sigset_t tSignals;
+	sigemptyset ( &tSignals );
+	sigaddset ( &tSignals, iSignal );
+	pthread_sigmask ( SIG_UNBLOCK, &tSignals, nullptr );
+	_exit ( 128 + iSignal ); // but not the first one of a container: the system drops what that sends to itself
 }
 
 /// What a signal would do is reported by the call that it interrupts.

@@ -194,9 +194,14 @@ TEST ( Rotation, ASignalLeavesNoFiles )
 		return sNames;
 	};
 	const std::string sBefore = fnNames ();
-	for ( const char * sArgs : { "--rotate j", "j" } )
-	{
-		EXPECT_EQ ( 128 + SIGTERM, tProgram.Run ( std::string ( "--quiet --config x.conf " ) + sArgs ).m_iStatus );
-		EXPECT_EQ ( sBefore, fnNames () ) << sArgs;
-	}
+	std::vector<std::string> dPlaces = { "" };
+	if ( MayMakeContainers () )
+		dPlaces.push_back ( IN_CONTAINER ); // its first process can't end by a signal of its own
+	for ( const std::string & sPlace : dPlaces )
+		for ( const char * sArgs : { "--rotate j", "j" } )
+		{
+			const ProgramRun_t tRun = tProgram.Run ( std::string ( "--quiet --config x.conf " ) + sArgs, sPlace );
+			EXPECT_EQ ( 128 + SIGTERM, tRun.m_iStatus ) << sPlace;
+			EXPECT_EQ ( sBefore, fnNames () ) << sPlace << sArgs;
+		}
 }

@@ -16,6 +16,13 @@ struct ProgramRun_t
 	std::string m_sErr;
 };
 
+/// Before a command: it is the first process of a container then.
+constexpr char IN_CONTAINER[] = "unshare --pid --fork --mount-proc";
+inline bool MayMakeContainers ()
+{
+	return !std::system ( ( std::string ( IN_CONTAINER ) + " true 2>/dev/null" ).c_str () );
+}
+
 class TestProgram_c : public TestFolder_c
 {
 public:
