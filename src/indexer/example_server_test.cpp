@@ -45,6 +45,8 @@ public:
 	}
 	~ExampleServer_c () { Stop ( 0 ); }
 
+	pid_t GetPid () const { return m_iPid; }
+
 	/// The answer; of a search the lines behind the number as well.
 	std::string Ask ( const std::string & sRequest )
 	{
@@ -109,11 +111,11 @@ protected:
 			sText += " w" + std::to_string ( i );
 		return sText;
 	}
-	/// Begins the first bird's title with a word that is in no other build.
-	int Rotate ( const std::string & sWord ) const
+	/// Begins the first bird's title with a word that is in no other build. The program may run in another place.
+	int Rotate ( const std::string & sWord, const std::string & sPlace = "" ) const
 	{
 		m_tProgram.Shell ( "sed -i '1s/\t[a-z0-9]* */\t" + sWord + " /i' examples/birds.tsv" );
-		return m_tProgram.Run ( "--quiet --config examples/server.conf --rotate birds" ).m_iStatus;
+		return m_tProgram.Run ( "--quiet --config examples/server.conf --rotate birds", sPlace ).m_iStatus;
 	}
 };
 } // namespace
@@ -320,6 +322,33 @@ TEST_F ( ExampleServer, RestsWhenTheDiskTakesNoMemory )
 	const size_t uTold = sLog.find ( "changes.meta.new" );
 	EXPECT_NE ( std::string::npos, uTold ) << sLog;
 	EXPECT_EQ ( std::string::npos, sLog.find ( "changes.meta.new", uTold + 1 ) ) << sLog;
+}
+
+/// A process has other numbers there, and its own may be a stranger's here.
+TEST_F ( ExampleServer, IsOnlyToldOfNewFilesWhereItsNumberIsKnown )
+{
+	if ( !MayMakeContainers () )
+		GTEST_SKIP () << "containers need root";
+	const auto fnFinds = [] ( ExampleServer_c & tServer, const std::string & sWord )
+	{ return tServer.Ask ( "search " + sWord ).starts_with ( "1 found\n" ); };
+	{
+		ExampleServer_c tServer ( m_tProgram, IN_CONTAINER );
+		EXPECT_FALSE ( fnFinds ( tServer, "first" ) );
+		EXPECT_EQ ( 2, Rotate ( "first" ) );
+		EXPECT_EQ ( 2, Rotate ( "first", IN_CONTAINER ) );
+		EXPECT_FALSE ( fnFinds ( tServer, "first" ) );
+		EXPECT_EQ ( 0, Rotate ( "second", "nsenter --pid --mount --wd=. --target $(pgrep -P " +
+											  std::to_string ( tServer.GetPid () ) + ")" ) );
+		for ( int i = 0; i < 100 && !fnFinds ( tServer, "second" ); i++ )
+			vexSleepMsec ( 100 );
+		EXPECT_TRUE ( fnFinds ( tServer, "second" ) );
+	}
+	m_tProgram.Write ( "build/server/pid", "1\n" ); // by a killed one
+	EXPECT_EQ ( 2, Rotate ( "third", IN_CONTAINER ) );
+	ExampleServer_c tServer ( m_tProgram );
+	EXPECT_TRUE ( fnFinds ( tServer, "third" ) );
+	EXPECT_EQ ( 2, Rotate ( "fourth", IN_CONTAINER ) );
+	EXPECT_FALSE ( fnFinds ( tServer, "fourth" ) );
 }
 
 /// Only a build that succeeds sends a signal.
