@@ -86,6 +86,20 @@ std::string NameInList ( const CVexString & sBase, const CVexString & sFile )
 	return tCode ? "" : tFolder / NameOf ( sFile );
 }
 
+/// Whether the system lets us take the file out of its folder. Where a folder is sticky, as /tmp, only its owner and
+/// that of the file may.
+bool MayLeave ( const CVexString & sFile )
+{
+	const std::string sFolder = FolderOf ( sFile );
+	struct stat tFolder, tFile;
+	if ( ::faccessat ( AT_FDCWD, sFolder.c_str (), W_OK | X_OK, AT_EACCESS ) || ::stat ( sFolder.c_str (), &tFolder ) ||
+		 ::lstat ( sFile.scstr (), &tFile ) )
+		return false;
+	const uid_t uUser = ::geteuid ();
+	errno = EPERM;
+	return !( tFolder.st_mode & S_ISVTX ) || !uUser || uUser == tFolder.st_uid || uUser == tFile.st_uid;
+}
+
 bool MayMoveFrom ( const CVexString & sBase, const CVexString & sFile )
 {
 	if ( FolderOf ( sFile ) == FolderOf ( sBase ) )
@@ -154,6 +168,8 @@ bool FileSwitch_c::CheckMoves ( CVexString & sError ) const
 			return vexFail ( sError, "rename %s to %s failed: %s", sFrom, sTo, strerrorm ( errno ) );
 		if ( tStat.st_dev != tFolder.st_dev )
 			return vexFail ( sError, "rename %s to %s failed: %s", sFrom, sTo, strerrorm ( EXDEV ) );
+		if ( !MayLeave ( tMove.m_sFrom ) )
+			return vexFail ( sError, "rename %s to %s failed: %s", sFrom, sTo, strerrorm ( errno ) );
 		if ( !::stat ( sTo, &tStat ) && S_ISDIR ( tStat.st_mode ) )
 			return vexFail ( sError, "rename %s to %s failed: %s", sFrom, sTo, strerrorm ( EISDIR ) );
 	}

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <map>
 #include <random>
+#include <unistd.h>
 
 namespace
 {
@@ -175,5 +176,24 @@ TEST ( FileSwitch, ChangesNothingWhenItCantDoAll )
 		EXPECT_FALSE ( tSwitch.Commit ( sError ) ) << tCase.m_sFrom;
 		EXPECT_FALSE ( sError.IsEmpty () );
 		EXPECT_EQ ( hBefore, FilesOf ( tFolder ) );
+	}
+}
+
+TEST ( FileSwitch, ChangesNothingWhenAFileMayNotLeaveItsFolder )
+{
+	if ( geteuid () )
+		GTEST_SKIP () << "needs files of another user";
+	TestFolder_c tFolder;
+	tFolder.Shell (
+		"chown 65534 . && mkdir locked sticky && chmod 1777 sticky && touch a.1 locked/b.vxa sticky/b.vxa" );
+	const Files_t hBefore = FilesOf ( tFolder );
+	for ( const char * sFrom : { "locked/b.vxa", "sticky/b.vxa" } )
+	{
+		FileSwitch_c tSwitch ( tFolder.Path ( "a" ) );
+		tSwitch.Delete ( tFolder.Path ( "a.1" ) );
+		tSwitch.Move ( tFolder.Path ( sFrom ), tFolder.Path ( "a.2" ) );
+		CVexString sError;
+		EXPECT_EXIT ( _exit ( setuid ( 65534 ) || tSwitch.Commit ( sError ) ), testing::ExitedWithCode ( 0 ), "" );
+		EXPECT_EQ ( hBefore, FilesOf ( tFolder ) ) << sFrom;
 	}
 }
