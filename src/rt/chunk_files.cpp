@@ -67,18 +67,30 @@ void ChunkFiles_c::Delete ( FileSwitch_c & tSwitch ) const
 void ChunkFiles_c::Move ( const ChunkFiles_c & tTo, FileSwitch_c & tSwitch ) const
 {
 	for ( const char * sExt : GetExts () )
-		if ( IsExpected ( sExt, Path ( sExt + 1 ) ) )
-			tSwitch.Move ( Path ( sExt + 1 ), tTo.Path ( sExt + 1 ), true );
-		else
-			tSwitch.Delete ( tTo.Path ( sExt + 1 ) );
+	{
+		const CVexString sFrom = Path ( sExt + 1 );
+		const CVexString sTo = tTo.Path ( sExt + 1 );
+		std::error_code tCode;
+		if ( !IsExpected ( sExt, sFrom ) )
+			tSwitch.Delete ( sTo );
+		// one that did not change may be a link to its place, and lead nowhere once it is there
+		else if ( !std::filesystem::equivalent ( sFrom.scstr (), sTo.scstr (), tCode ) )
+			tSwitch.Move ( sFrom, sTo, true );
+	}
 }
 
 bool ChunkFiles_c::Link ( const ChunkFiles_c & tTo, CVexString & sError ) const
 {
 	for ( const char * sExt : GetExts () )
-		if ( ::link ( Path ( sExt + 1 ).scstr (), tTo.Path ( sExt + 1 ).scstr () ) &&
-			 ( errno != ENOENT || strcmp ( sExt, ".mvp" ) ) )
-			return vexFail ( sError, "link to %s failed: %s", Path ( sExt + 1 ).scstr (), strerrorm ( errno ) );
+	{
+		const CVexString sFrom = Path ( sExt + 1 );
+		const CVexString sTo = tTo.Path ( sExt + 1 );
+		if ( !::link ( sFrom.scstr (), sTo.scstr () ) || ( errno == ENOENT && !strcmp ( sExt, ".mvp" ) ) )
+			continue;
+		// most systems give files of other users no second name
+		if ( errno != EPERM || ::symlink ( std::filesystem::absolute ( sFrom.scstr () ).c_str (), sTo.scstr () ) )
+			return vexFail ( sError, "link to %s failed: %s", sFrom.scstr (), strerrorm ( errno ) );
+	}
 	return true;
 }
 

@@ -28,7 +28,8 @@ public:
 
 	// At once
 	[[nodiscard]] bool Sync ( CVexString & sError ) const;
-	/// Gives the files a second name each. Changes replace files, so they leave those of the other name alone.
+	/// Gives the files a second name each, for as long as the first one stays. Changes replace files, so they leave
+	/// those of the other name alone.
 	[[nodiscard]] bool Link ( const ChunkFiles_c & tTo, CVexString & sError ) const;
 	/// Deletes the files with whatever a killed process left beside them: a list of a change to their values would be
 	/// carried out on the next chunk of that name.

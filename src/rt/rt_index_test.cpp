@@ -11,6 +11,7 @@
 #include <set>
 #include <sys/resource.h>
 #include <thread>
+#include <unistd.h>
 
 using Ids_t = std::vector<uint64_t>;
 
@@ -534,6 +535,41 @@ TEST ( RtIndex, LeavesTheFilesOfAnotherProcessAlone )
 		},
 		testing::ExitedWithCode ( 0 ), "" );
 	EXPECT_EQ ( hBefore, fnFiles () );
+}
+
+/// Root builds at night, and the server has a user of its own.
+TEST ( RtIndex, TakesOverTheFilesOfAnotherUser )
+{
+	if ( geteuid () )
+		GTEST_SKIP () << "needs files of another user";
+	constexpr uid_t NOBODY = 65534;
+	LiveFixture_c tBuilt, tLive;
+	tBuilt.Open ();
+	tBuilt.AddAnimals ();
+	ASSERT_TRUE ( tBuilt.Index ().ForceDiskChunk ( tBuilt.m_sError ) ) << tBuilt.m_sError.scstr ();
+	tBuilt.Close ();
+	for ( const LiveFixture_c * pFixture : { &tBuilt, &tLive } )
+		ASSERT_EQ ( 0, chown ( pFixture->m_tFolder.Folder ().c_str (), NOBODY, NOBODY ) );
+	const auto fnServe = [&]
+	{
+		CVexString sError;
+		const std::unique_ptr<CVexIndex> pPlain (
+			vexCreateIndexPhrase ( "", tBuilt.m_tFolder.Path ( "rt.0" ).cstr () ) );
+		if ( setuid ( NOBODY ) || !pPlain->Prealloc ( false ) )
+			return false;
+		tLive.Open ();
+		const bool bDone = tLive.Index ().AttachDiskIndex ( *pPlain, sError ) &&
+						   tLive.Index ().AddRemoveAttribute ( true, "stock", VEX_ATTR_INTEGER, sError );
+		tLive.Close ();
+		fprintf ( stderr, "%s", sError.scstr () );
+		return bDone;
+	};
+	EXPECT_EXIT ( _exit ( !fnServe () ), testing::ExitedWithCode ( 0 ), "" );
+	tLive.Open ();
+	EXPECT_EQ ( ( Ids_t{ 1, 2, 3 } ), tLive.Ids () );
+	EXPECT_TRUE ( tLive.Index ().GetInternalSchema ().GetAttr ( "stock" ) );
+	for ( const auto & tEntry : std::filesystem::directory_iterator ( tLive.m_tFolder.Folder () ) )
+		EXPECT_FALSE ( tEntry.is_symlink () ) << tEntry.path ();
 }
 
 TEST ( RtIndex, DeletesWhatAKilledServerLeftAndNothingElse )
