@@ -26,6 +26,28 @@ TEST ( ExampleFile, IsSearchedByTheExampleProgram )
 	}
 }
 
+/// A program with windows takes that of its user, who may write 0,5.
+TEST ( ExampleFile, IsSearchedAlikeInEveryLocale )
+{
+#ifdef VEX_SANITIZED
+	GTEST_SKIP () << "sanitizers want to be the first library";
+#endif
+	const TestProgram_c tProgram;
+	BuildExample ( tProgram, "indexer.conf" );
+	if ( IsSkipped () )
+		return;
+	if ( tProgram.Shell ( "localedef -i de_DE -f UTF-8 ./de_DE.UTF-8 2>/dev/null" ) )
+		GTEST_SKIP () << "no sources of locales";
+	ASSERT_TRUE ( tProgram.Compile ( "locale.so", "#include <locale.h>\n"
+												  "__attribute__((constructor)) void Start(void)\n"
+												  "{ if (!setlocale(LC_ALL, \"\")) abort(); }\n" ) );
+	const std::string sSearch = "LOCPATH=$PWD LC_ALL=de_DE.UTF-8 LD_PRELOAD=$PWD/locale.so " VEX_BINARY_DIR
+								"/search build/demo/birds '\"tawny hunts swan\"/0.6' select='wingspan*0.5' "
+								"where='wingspan>0.5' rank='0.5+bm25' >out 2>&1";
+	tProgram.Shell ( sSearch );
+	EXPECT_EQ ( "1 found\n     8  49.5\n", tProgram.ReadText ( "out" ) );
+}
+
 TEST ( ExampleFile, IsSearchedWithLemmatizersFromAnyFolder )
 {
 	const TestProgram_c tProgram;

@@ -4,6 +4,7 @@
 
 #include <cctype>
 #include <climits>
+#include <clocale>
 #include <cstdio>
 
 namespace
@@ -19,6 +20,8 @@ vex::Vector_T<CharsetAlias_t> g_dCharsetAliases;
 
 bool vexInitCharsetAliasTable ( CVexString & sError )
 {
+	// every program begins here, and may have the locale of its user, where 0.9 is no number
+	setlocale ( LC_NUMERIC, "C" );
 	g_dCharsetAliases.Reset ();
 	vex::Vector_T<CharsetAlias_t> dAliases;
 	for ( const CharsetDefinition_t & tDefinition : vexGetCharsetDefinitions () )

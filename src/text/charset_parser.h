@@ -32,5 +32,6 @@ private:
 };
 
 [[nodiscard]] bool vexParseCharset ( const char * sCharset, vex::Vector_T<CVexRemapRange> & dRanges );
-/// Builds the named alphabets; once, before any configuration is read.
+/// Builds the named alphabets, and lets the process read and write numbers with a decimal point; once, before any
+/// configuration is read.
 [[nodiscard]] bool vexInitCharsetAliasTable ( CVexString & sError );
