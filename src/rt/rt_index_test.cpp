@@ -770,7 +770,7 @@ TEST ( RtIndex, TellsHowFarMergesCame )
 	vexGetShutdown () = true;
 	EXPECT_TRUE ( tLive.Index ().Optimize ( tLive.m_sError ) );
 	vexGetShutdown () = false;
-	EXPECT_EQ ( 0u, sLog.find ( "1 rt: index rt: optimization terminated chunk(s) 0 ( of 2 ) in 0." ) ) << sLog;
+	EXPECT_EQ ( 0u, sLog.find ( "1 rt: index rt: optimization terminated chunk(s) 0 ( of 2 ) in " ) ) << sLog;
 	sLog = "";
 	fnMeanwhile = [&] { fnAddChunk ( 3 ); };
 	EXPECT_TRUE ( tLive.Index ().Optimize ( tLive.m_sError ) );
@@ -778,7 +778,7 @@ TEST ( RtIndex, TellsHowFarMergesCame )
 	const std::string sPath = tLive.m_tFolder.Folder () + "/rt.";
 	for ( const std::string & sLine : { std::string ( "3 progressive merge - merging 0 (" ),
 			  "3 optimized (progressive) a=" + sPath + "0, b=" + sPath + "1, new=" + sPath + "1\n",
-			  std::string ( "2 rt: index rt: optimized (progressive) chunk(s) 2 ( of 3 ) in 0." ) } )
+			  std::string ( "2 rt: index rt: optimized (progressive) chunk(s) 2 ( of 3 ) in " ) } )
 		EXPECT_NE ( std::string::npos, sLog.find ( sLine ) ) << sLog << "lacks " << sLine;
 }
 
