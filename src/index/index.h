@@ -82,6 +82,8 @@ public:
 	void SetFieldFilter ( IVexFieldFilter * pFilter );
 	/// All of another index but its documents: name, schema, settings, and how it cuts texts.
 	void ShareSetup ( const CVexIndex & tIndex );
+	/// The same for the other one. The set-up of a live index may change at any time: this gives it as it is now.
+	virtual void CopySetup ( CVexIndex & tCopy ) const { tCopy.ShareSetup ( *this ); }
 	/// Makes the tokenizers of plain and of JSON queries from the indexing tokenizer.
 	void SetupQueryTokenizer ();
 	void SetCacheSize ( int iMaxCachedDocs, int iMaxCachedHits );

@@ -82,6 +82,12 @@ int64_t PercolateIndex_c::CopySchema ( RowsOf_e eRows, CVexSchema & tCopy ) cons
 	return m_iSchemaVersion;
 }
 
+void PercolateIndex_c::CopySetup ( CVexIndex & tCopy ) const
+{
+	ReadLock_t tLock ( m_tListLock );
+	tCopy.ShareSetup ( *this );
+}
+
 vex::Vector_T<StoredQueryKey_t> PercolateIndex_c::ParseAll ( VecTraits_T<const StoredQueryDesc_t> dDescs ) const
 {
 	vex::Vector_T<StoredQueryKey_t> dQueries;

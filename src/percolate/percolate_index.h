@@ -78,6 +78,7 @@ public:
 	// CVexIndex
 	const CVexSchema & GetMatchSchema () const override { return m_tMatchSchema; }
 	int64_t CopySchema ( RowsOf_e eRows, CVexSchema & tCopy ) const override;
+	void CopySetup ( CVexIndex & tCopy ) const override;
 	bool Prealloc ( bool bStripPath ) override;
 	void PostSetup () override;
 	void GetStatus ( CVexIndexStatus * pRes ) const override;

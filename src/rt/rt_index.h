@@ -140,6 +140,7 @@ public:
 	const int64_t * GetFieldLens () const override;
 	const CVexSourceStats & GetStats () const override;
 	int64_t CopySchema ( RowsOf_e eRows, CVexSchema & tCopy ) const override;
+	void CopySetup ( CVexIndex & tCopy ) const override { tCopy.ShareSetup ( *GetContents ()->m_pSetup ); }
 	void GetStatus ( CVexIndexStatus * pRes ) const override;
 	uint32_t GetAttributeStatus () const override { return m_uDirtyAttrs; }
 

@@ -52,13 +52,14 @@ class TextIndex_c final : public IVexQwordSetup, public IVexWordlist
 public:
 	explicit TextIndex_c ( const CVexIndex & tIndex )
 	{
-		m_tIndex.ShareSetup ( tIndex );
-		CVexIndexSettings tSettings = tIndex.GetSettings ();
+		tIndex.CopySetup ( m_tIndex );
+		CVexIndexSettings tSettings = m_tIndex.GetSettings ();
 		tSettings.ForgetPairs (); // each word of a phrase has a place of its own
 		m_tIndex.Setup ( tSettings );
 		// what it makes of a text can't be traced back, so neither the text nor the query goes through it
 		m_tIndex.SetFieldFilter ( nullptr );
-		m_pDict = vexCreateQueryDict ( tIndex.GetDictionary (), tSettings, tIndex.IsStarDict () );
+		const bool bWildcards = tSettings.m_iMinPrefixLen > 0 || tSettings.m_iMinInfixLen > 0;
+		m_pDict = vexCreateQueryDict ( m_tIndex.GetDictionary (), tSettings, bWildcards );
 		m_pLimits = &m_tNoLimits;
 		m_bAsWritten = tSettings.m_bIndexExactWords || !m_pDict->GetSettings ().m_bKeywordsDict;
 	}
