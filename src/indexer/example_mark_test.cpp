@@ -38,6 +38,7 @@ TEST ( ExampleMark, MarksWhatAQueryFinds )
 		  "stopwords = stopwords\nblend_chars = &\nbigram_index = all\nngram_len = 1\nngram_chars = U+3000..U+2FA1F",
 			"run", "He runs, running to the runner", "He <b>runs</b>, <b>running</b> to the runner" },
 		{ nullptr, "=run", "run runs", "<b>run</b> runs" },
+		{ nullptr, "he << (runs -zz*)", "He runs to the runner", "<b>He</b> <b>runs</b> to the runner" },
 		{ nullptr, "*unn* | \xc3\xa9*", "He runs, running", "He runs, <b>running</b>" },
 		{ nullptr, "canine", "The Big Bad Wolf is bad", "The <b>Big Bad Wolf</b> is bad" },
 		{ nullptr, "\"a bike\"", "a bike, a bicycle pump, a bicycle",

@@ -16,6 +16,7 @@
 #include "text/word_positions.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <unordered_map>
 
@@ -24,17 +25,22 @@ namespace
 struct Place_t
 {
 	uint32_t m_uHit;
-	TextMark_t m_tBytes;
+	uint32_t m_uStart;
+	uint32_t m_uEnd;
 };
-using Places_t = std::vector<Place_t>;
+/// Numbers of places, ascending.
+using Places_t = std::vector<uint32_t>;
 
 struct Reader_t final : IVexQword
 {
+	const std::vector<Place_t> & m_dAll;
 	const Places_t * m_pPlaces = nullptr;
 	size_t m_uNext = 0;
+	uint32_t m_uLast = 0;
 	bool m_bRead = false;
 	CVexMatch m_tDoc;
 
+	explicit Reader_t ( const std::vector<Place_t> & dAll ) : m_dAll ( dAll ) {}
 	const CVexMatch & GetNextDoc ( uint32_t * ) override
 	{
 		m_tDoc.m_uDocID = std::exchange ( m_bRead, true ) ? 0 : 1;
@@ -42,15 +48,29 @@ struct Reader_t final : IVexQword
 		m_uMatchHits = uint32_t ( m_iHits );
 		return m_tDoc;
 	}
-	void SeekHitlist ( int64_t ) override { m_uNext = 0; }
-	uint32_t GetNextHit () override { return m_uNext < m_pPlaces->size () ? ( *m_pPlaces )[m_uNext++].m_uHit : 0; }
+	void SeekHitlist ( int64_t ) override
+	{
+		m_uNext = 0;
+		m_uLast = 0;
+	}
+	uint32_t GetNextHit () override
+	{
+		// a wildcard may stand for several words at one place
+		while ( m_uNext < m_pPlaces->size () )
+		{
+			const uint32_t uHit = m_dAll[( *m_pPlaces )[m_uNext++]].m_uHit;
+			if ( HitPos::GetPos ( uHit ) != std::exchange ( m_uLast, HitPos::GetPos ( uHit ) ) )
+				return uHit;
+		}
+		return 0;
+	}
 };
 
 /// A text as the only document of an index.
 class TextIndex_c final : public IVexQwordSetup, public IVexWordlist
 {
 public:
-	explicit TextIndex_c ( const CVexIndex & tIndex )
+	TextIndex_c ( const CVexIndex & tIndex, const CVexQuery & tQuery ) : m_tQuery ( tQuery ), m_tLimits ( tQuery )
 	{
 		tIndex.CopySetup ( m_tIndex );
 		CVexIndexSettings tSettings = m_tIndex.GetSettings ();
@@ -60,14 +80,15 @@ public:
 		m_tIndex.SetFieldFilter ( nullptr );
 		const bool bWildcards = tSettings.m_iMinPrefixLen > 0 || tSettings.m_iMinInfixLen > 0;
 		m_pDict = vexCreateQueryDict ( m_tIndex.GetDictionary (), tSettings, bWildcards );
-		m_pLimits = &m_tNoLimits;
+		m_pLimits = &m_tLimits;
 		m_bAsWritten = tSettings.m_bIndexExactWords || !m_pDict->GetSettings ().m_bKeywordsDict;
 	}
 	bool Read ( std::string sText, CVexString & sError );
-	bool Parse ( const CVexQuery & tQuery, XQQuery_t & tParsed, CVexString & sError ) const;
-	void Mark ( XQNode_t & tNode, std::vector<TextMark_t> & dMarks ) const;
+	bool Parse ( XQQuery_t & tParsed, CVexString & sError ) const;
+	void Mark ( XQNode_t & tNode );
+	std::vector<TextMark_t> GetMarks () const;
 
-	IVexQword * QwordSpawn ( const XQKeyword_t & ) const override { return new Reader_t; }
+	IVexQword * QwordSpawn ( const XQKeyword_t & ) const override { return new Reader_t ( m_dPlaces ); }
 	bool QwordSetup ( IVexQword * pQword ) const override;
 	void GetPrefixedWords ( const char *, int, const char * sWildcard, Args_t & tArgs ) const override;
 	void GetInfixedWords ( const char * sInfix, int iLength, const char * sWildcard, Args_t & tArgs ) const override
@@ -76,17 +97,24 @@ public:
 	}
 
 private:
+	const CVexQuery & m_tQuery;
 	CVexTokenizerIndex m_tIndex;
-	SearchLimits_c m_tNoLimits;
+	mutable SearchLimits_c m_tLimits;
 	bool m_bAsWritten; ///< wildcards stand for words as written, which are here, too
+	std::vector<Place_t> m_dPlaces;
 	std::unordered_map<std::string, Places_t> m_hWords;
+	/// The places of all words that match. A tree with a node for each of these words would take as much memory as the
+	/// text for each wildcard.
+	mutable std::unordered_map<std::string, Places_t> m_hWildcards;
 	mutable std::vector<const Places_t *> m_dAsked; ///< the words of what is looked for
+	std::vector<bool> m_dMarked;					///< for each place
 
-	void AddWord ( std::string_view sWord, const Place_t & tPlace )
+	/// At the last place.
+	void AddWord ( std::string_view sWord )
 	{
 		Places_t & dPlaces = m_hWords[std::string ( sWord.substr ( 0, VEX_MAX_KEYWORD ) )];
-		if ( dPlaces.empty () || dPlaces.back ().m_uHit != tPlace.m_uHit )
-			dPlaces.push_back ( tPlace );
+		if ( dPlaces.empty () || m_dPlaces[dPlaces.back ()].m_uHit != m_dPlaces.back ().m_uHit )
+			dPlaces.push_back ( uint32_t ( m_dPlaces.size () - 1 ) );
 	}
 };
 
@@ -116,6 +144,8 @@ void BlankMarkup ( std::string & sText )
 bool TextIndex_c::Read ( std::string sText, CVexString & sError )
 {
 	const CVexIndexSettings & tSettings = m_tIndex.GetSettings ();
+	if ( sText.size () >= INT_MAX )
+		return vexFail ( sError, "text too long" );
 	if ( tSettings.m_bHtmlStrip )
 		BlankMarkup ( sText );
 	CVexRefcountedPtr<IVexTokenizer> pTokenizer ( m_tIndex.GetTokenizer ()->Clone ( VEX_CLONE_INDEX ) );
@@ -126,18 +156,27 @@ bool TextIndex_c::Read ( std::string sText, CVexString & sError )
 
 	WordPositions_c tPositions (
 		0, tSettings.m_iStopwordStep, tSettings.m_iOvershortStep, tSettings.m_iPhraseBoundaryStep );
-	TextMark_t tLast{ 0, 0 }; // word, with its parts if it is a blended one
+	size_t uLast = 0;	   // where the places of the last word begin, with its parts if it is a blended one
+	bool bBlended = false; // it is
+	const auto fnAddPlace = [&] ( size_t uStart, size_t uEnd, bool bWhole )
+	{
+		const uint32_t uPos = tPositions.GetPos ();
+		if ( ( bWhole || !bBlended ) && !m_dPlaces.empty () && m_dPlaces[uLast].m_uHit != uPos )
+			uLast = m_dPlaces.size ();
+		m_dPlaces.push_back ( { uPos, uint32_t ( uStart ), uint32_t ( uEnd ) } );
+		tPositions.SetStored ();
+	};
 	pTokenizer->SetBuffer ( reinterpret_cast<const uint8_t *> ( sText.data () ), int ( sText.size () ) );
-	while ( const uint8_t * sToken = pTokenizer->GetToken () )
+	while ( const uint8_t * sToken = m_tLimits.IsOverdue ( 1 ) ? nullptr : pTokenizer->GetToken () )
 	{
 		tPositions.Take ( *pTokenizer );
-		Place_t tPlace{ tPositions.GetPos (), {} };
 		if ( *sToken == MAGIC_CODE_SENTENCE || *sToken == MAGIC_CODE_PARAGRAPH )
 		{
-			tPositions.SetStored ();
-			AddWord ( MAGIC_WORD_SENTENCE, tPlace );
-			if ( *sToken == MAGIC_CODE_PARAGRAPH )
-				AddWord ( MAGIC_WORD_PARAGRAPH, tPlace );
+			const uint8_t uMark = *sToken;
+			fnAddPlace ( 0, 0, false );
+			AddWord ( MAGIC_WORD_SENTENCE );
+			if ( uMark != MAGIC_CODE_SENTENCE )
+				AddWord ( MAGIC_WORD_PARAGRAPH );
 			continue;
 		}
 
@@ -147,23 +186,22 @@ bool TextIndex_c::Read ( std::string sText, CVexString & sError )
 		memcpy ( dWord, sWritten.c_str (), sWritten.size () + 1 );
 		if ( !( iMorph == MORPH_LEMMA ? m_pDict->GetWordIDNonStemmed ( dWord ) : m_pDict->GetWordID ( dWord ) ) )
 			continue; // a stopword
-		tPositions.SetStored ();
-		tPlace.m_tBytes = { size_t ( pTokenizer->GetTokenStart () - sText.data () ),
-			size_t ( pTokenizer->GetTokenEnd () - sText.data () ) };
-		if ( tPlace.m_tBytes.m_uStart >= tLast.m_uEnd )
-			tLast = tPlace.m_tBytes;
+		bBlended = pTokenizer->TokenIsBlended () || ( bBlended && pTokenizer->TokenIsBlendedPart () );
+		fnAddPlace ( size_t ( pTokenizer->GetTokenStart () - sText.data () ),
+			size_t ( pTokenizer->GetTokenEnd () - sText.data () ), pTokenizer->TokenIsBlended () );
 		if ( iMorph != MORPH_AS_WRITTEN )
-			AddWord ( reinterpret_cast<const char *> ( dWord ), tPlace );
+			AddWord ( reinterpret_cast<const char *> ( dWord ) );
 		if ( m_bAsWritten && iMorph != MORPH_LEMMA )
-			AddWord ( char ( MAGIC_WORD_HEAD_NONSTEMMED ) + sWritten, tPlace );
+			AddWord ( char ( MAGIC_WORD_HEAD_NONSTEMMED ) + sWritten );
 	}
-	for ( auto & [sWord, dPlaces] : m_hWords )
-		for ( size_t i = dPlaces.size (); i > 0 && dPlaces[i - 1].m_tBytes.m_uStart >= tLast.m_uStart; i-- )
-			dPlaces[i - 1].m_uHit |= HitPos::END_FLAG;
+	for ( const auto & [sWord, dPlaces] : m_hWords )
+		if ( dPlaces.back () >= uLast )
+			m_dPlaces[dPlaces.back ()].m_uHit |= HitPos::END_FLAG;
+	m_dMarked.resize ( m_dPlaces.size () );
 	return true;
 }
 
-bool TextIndex_c::Parse ( const CVexQuery & tQuery, XQQuery_t & tParsed, CVexString & sError ) const
+bool TextIndex_c::Parse ( XQQuery_t & tParsed, CVexString & sError ) const
 {
 	const CVexIndexSettings & tSettings = m_tIndex.GetSettings ();
 	ExpansionContext_t tExpansion;
@@ -171,29 +209,40 @@ bool TextIndex_c::Parse ( const CVexQuery & tQuery, XQQuery_t & tParsed, CVexStr
 	tExpansion.m_iMinPrefixLen = tSettings.m_iMinPrefixLen;
 	tExpansion.m_iMinInfixLen = tSettings.m_iMinInfixLen;
 	tExpansion.m_bHasExactForms = m_bAsWritten;
+	tExpansion.m_pLimits = &m_tLimits;
 	IndexWords_t tWords{ m_tIndex, m_tIndex.GetMatchSchema (), *m_pDict };
 	if ( tSettings.m_iMinPrefixLen > 0 || tSettings.m_iMinInfixLen > 0 )
 		tWords.m_pExpansion = &tExpansion;
 	CVexQueryResult tResult;
 	CVexScopedPayload dNone;
-	return vexParseIndexQuery ( tQuery, tWords, tResult, dNone, tParsed ) ||
+	return vexParseIndexQuery ( m_tQuery, tWords, tResult, dNone, tParsed ) ||
 		   vexFail ( sError, "%s", tResult.m_sError.scstr () );
 }
 
 void TextIndex_c::GetPrefixedWords ( const char *, int, const char * sWildcard, Args_t & tArgs ) const
 {
-	const WordPattern_c tPattern ( sWildcard );
-	for ( const auto & [sWord, dPlaces] : m_hWords )
-		if ( ( sWord[0] == MAGIC_WORD_HEAD_NONSTEMMED ) == m_bAsWritten &&
-			 tPattern.Matches ( sWord.c_str () + m_bAsWritten ) )
-			tArgs.AddExpanded ( reinterpret_cast<const uint8_t *> ( sWord.data () ), int ( sWord.size () ), 1,
-				int ( dPlaces.size () ) );
+	const std::string sKey = std::string ( sWildcard ).substr ( 0, VEX_MAX_KEYWORD );
+	const auto [tEntry, bNew] = m_hWildcards.try_emplace ( sKey );
+	Places_t & dAll = tEntry->second;
+	if ( bNew )
+	{
+		const WordPattern_c tPattern ( sWildcard );
+		for ( const auto & [sWord, dPlaces] : m_hWords )
+			if ( ( sWord[0] == MAGIC_WORD_HEAD_NONSTEMMED ) == m_bAsWritten &&
+				 tPattern.Matches ( sWord.c_str () + m_bAsWritten ) )
+				dAll.insert ( dAll.end (), dPlaces.begin (), dPlaces.end () );
+		std::ranges::sort ( dAll );
+	}
+	if ( !dAll.empty () )
+		tArgs.AddExpanded (
+			reinterpret_cast<const uint8_t *> ( sKey.data () ), int ( sKey.size () ), 1, int ( dAll.size () ) );
 }
 
 bool TextIndex_c::QwordSetup ( IVexQword * pQword ) const
 {
-	const auto tWord = m_hWords.find ( pQword->m_sDictWord.scstr () );
-	if ( tWord == m_hWords.end () )
+	const auto & hWords = pQword->m_bExpanded ? m_hWildcards : m_hWords;
+	const auto tWord = hWords.find ( pQword->m_sDictWord.scstr () );
+	if ( tWord == hWords.end () || tWord->second.empty () )
 		return false;
 	m_dAsked.push_back ( &tWord->second );
 	static_cast<Reader_t *> ( pQword )->m_pPlaces = &tWord->second;
@@ -203,15 +252,17 @@ bool TextIndex_c::QwordSetup ( IVexQword * pQword ) const
 }
 
 /// What the operands of most operators find may stand in different fields, so they are looked for one by one.
-void TextIndex_c::Mark ( XQNode_t & tNode, std::vector<TextMark_t> & dMarks ) const
+void TextIndex_c::Mark ( XQNode_t & tNode )
 {
+	if ( m_tLimits.MustStop () )
+		return;
 	const XQOperator_e eOp = tNode.GetOp ();
 	if ( eOp == VEX_QUERY_ANDNOT )
-		return Mark ( *tNode.m_dChildren[0], dMarks );
+		return Mark ( *tNode.m_dChildren[0] );
 	if ( !tNode.m_dChildren.IsEmpty () && ( eOp == VEX_QUERY_AND || eOp == VEX_QUERY_OR || eOp == VEX_QUERY_MAYBE ) )
 	{
 		for ( XQNode_t * pChild : tNode.m_dChildren )
-			Mark ( *pChild, dMarks );
+			Mark ( *pChild );
 		return;
 	}
 	if ( eOp == VEX_QUERY_QUORUM )
@@ -225,6 +276,8 @@ void TextIndex_c::Mark ( XQNode_t & tNode, std::vector<TextMark_t> & dMarks ) co
 	vex::Vector_T<VexHitMark_t> dFound;
 	if ( pMarker )
 		pMarker->Mark ( dFound );
+	if ( m_tLimits.IsOverdue () )
+		return; // what was found may be wrong
 	dFound.Sort ( VexMemberFunctor_T ( &VexHitMark_t::m_uPosition ) );
 	uint32_t uEnd = 0; // they may overlap
 	for ( VexHitMark_t & tFound : dFound )
@@ -233,15 +286,37 @@ void TextIndex_c::Mark ( XQNode_t & tNode, std::vector<TextMark_t> & dMarks ) co
 		tFound.m_uSpan = uEnd - tFound.m_uPosition;
 	}
 	// a match of NEAR has other words, too
+	std::ranges::sort ( m_dAsked );
+	m_dAsked.erase ( std::unique ( m_dAsked.begin (), m_dAsked.end () ), m_dAsked.end () );
 	for ( const Places_t * pPlaces : m_dAsked )
-		for ( const Place_t & tPlace : *pPlaces )
+		for ( const uint32_t uPlace : *pPlaces )
 		{
-			const uint32_t uPos = HitPos::GetPos ( tPlace.m_uHit );
+			const uint32_t uPos = HitPos::GetPos ( m_dPlaces[uPlace].m_uHit );
 			const VexHitMark_t * pBehind = std::upper_bound ( dFound.begin (), dFound.end (), uPos,
-				[] ( uint32_t uPlace, const VexHitMark_t & tFound ) { return uPlace < tFound.m_uPosition; } );
+				[] ( uint32_t uPosition, const VexHitMark_t & tFound ) { return uPosition < tFound.m_uPosition; } );
 			if ( pBehind > dFound.begin () && uPos < pBehind[-1].m_uPosition + pBehind[-1].m_uSpan )
-				dMarks.push_back ( tPlace.m_tBytes );
+				m_dMarked[uPlace] = true;
 		}
+}
+
+std::vector<TextMark_t> TextIndex_c::GetMarks () const
+{
+	std::vector<TextMark_t> dPieces;
+	for ( size_t i = 0; i < m_dPlaces.size (); i++ )
+	{
+		const auto [uHit, uStart, uEnd] = m_dPlaces[i];
+		if ( !m_dMarked[i] || uStart == uEnd )
+			continue;
+		dPieces.push_back ( { uStart, uEnd } );
+	}
+	std::ranges::sort ( dPieces, {}, &TextMark_t::m_uStart );
+	std::vector<TextMark_t> dMarks;
+	for ( const TextMark_t & tPiece : dPieces )
+		if ( !dMarks.empty () && tPiece.m_uStart <= dMarks.back ().m_uEnd )
+			dMarks.back ().m_uEnd = std::max ( dMarks.back ().m_uEnd, tPiece.m_uEnd );
+		else
+			dMarks.push_back ( tPiece );
+	return dMarks;
 }
 } // namespace
 
@@ -249,20 +324,14 @@ bool vexMarkText ( const CVexIndex & tIndex, const CVexQuery & tQuery, const std
 	std::vector<TextMark_t> & dMarks, CVexString & sError )
 {
 	dMarks.clear ();
-	TextIndex_c tText ( tIndex );
+	TextIndex_c tText ( tIndex, tQuery );
 	XQQuery_t tParsed;
-	if ( !tText.Read ( sText, sError ) || !tText.Parse ( tQuery, tParsed, sError ) )
+	if ( !tText.Read ( sText, sError ) || !tText.Parse ( tParsed, sError ) )
 		return false;
 	if ( !tParsed.m_pRoot )
 		return true;
 	tParsed.m_pRoot->ClearFieldMask ();
-	std::vector<TextMark_t> dFound;
-	tText.Mark ( *tParsed.m_pRoot, dFound );
-	std::ranges::sort ( dFound, {}, &TextMark_t::m_uStart );
-	for ( const TextMark_t & tFound : dFound )
-		if ( !dMarks.empty () && tFound.m_uStart <= dMarks.back ().m_uEnd )
-			dMarks.back ().m_uEnd = std::max ( dMarks.back ().m_uEnd, tFound.m_uEnd );
-		else if ( tFound.m_uStart < tFound.m_uEnd )
-			dMarks.push_back ( tFound );
+	tText.Mark ( *tParsed.m_pRoot );
+	dMarks = tText.GetMarks ();
 	return true;
 }

@@ -3,6 +3,8 @@
 #include "rt/live_fixture.h"
 
 #include <atomic>
+#include <ctime>
+#include <sys/resource.h>
 #include <thread>
 
 namespace
@@ -20,6 +22,15 @@ std::string Mark ( const CVexIndex & tIndex, const std::string & sQuery, const s
 	for ( size_t i = dMarks.size (); i-- > 0; )
 		sMarked.insert ( dMarks[i].m_uEnd, "]" ).insert ( dMarks[i].m_uStart, "[" );
 	return sMarked;
+}
+
+/// So many words that all begin with "a".
+std::string MakeText ( int iWords )
+{
+	std::string sText;
+	for ( int i = 0; i < iWords; i++ )
+		sText += "a" + std::to_string ( i ) + " ";
+	return sText;
 }
 } // namespace
 
@@ -44,4 +55,43 @@ TEST ( MarkText, GoesOnWhileColumnsComeAndGo )
 	bDone = true;
 	for ( std::thread & tThread : dThreads )
 		tThread.join ();
+}
+
+/// Each wildcard stands for all words, whose nodes would take gigabytes.
+TEST ( MarkText, TakesLittleMemoryForManyWildcards )
+{
+	LiveFixture_c tLive ( "min_prefix_len = 1" );
+	tLive.Open ();
+	std::string sPhrase;
+	for ( int i = 0; i < 1000; i++ )
+		sPhrase += "a* ";
+	constexpr int WORDS = 6 * 999 + 1; // a phrase may begin where the last one ends
+	const std::string sText = MakeText ( WORDS );
+	rusage tBefore;
+	rusage tAfter;
+	getrusage ( RUSAGE_SELF, &tBefore );
+	const std::string sMarked = Mark ( tLive.Index (), "\"" + sPhrase + "\"", sText );
+	getrusage ( RUSAGE_SELF, &tAfter );
+	EXPECT_EQ ( sText.size () + 2 * WORDS, sMarked.size () );
+#ifndef VEX_SANITIZED
+	EXPECT_GT ( 40 << 10, tAfter.ru_maxrss - tBefore.ru_maxrss ); // KB
+#endif
+}
+
+TEST ( MarkText, EndsWithTheTimeOfTheQuery )
+{
+	LiveFixture_c tLive ( "min_prefix_len = 1" );
+	tLive.Open ();
+	CVexQuery tQuery;
+	std::string sQuery;
+	for ( int i = 0; i < 2000; i++ )
+		sQuery += "\"a* a" + std::to_string ( i % 100 ) + "*\" ";
+	tQuery.m_sQuery = sQuery.c_str ();
+	tQuery.m_uMaxQueryMsec = 1;
+	std::vector<TextMark_t> dMarks;
+	CVexString sError;
+	const std::string sText = MakeText ( 50000 );
+	const clock_t iStart = clock ();
+	EXPECT_TRUE ( vexMarkText ( tLive.Index (), tQuery, sText, dMarks, sError ) ) << sError.scstr ();
+	EXPECT_GT ( 2 * CLOCKS_PER_SEC, clock () - iStart ); // all of it takes 5 s
 }
