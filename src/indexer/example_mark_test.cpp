@@ -50,14 +50,24 @@ TEST ( ExampleMark, MarksWhatAQueryFinds )
 		{ nullptr, "at", "AT&T at t", "<b>AT</b>&amp;T <b>at</b> t" },
 		{ nullptr, "\"中国\"", "我在中国人中", "我在<b>中国</b>人中" },
 
-		// markup has no words where the index strips it
+		// where the index strips markup, only what it leaves has words
 		{ "html_strip = 1\nindex_sp = 1\nindex_zones = h1", "ZONE:h1 \"fox dog\" | amp SENTENCE fox",
 			"<h1 class=fox>Fox &amp; <i>dog</i></h1> 1<2 & fox > <!dog>",
 			"&lt;h1 class=fox&gt;<b>Fox</b> &amp;amp; &lt;i&gt;<b>dog</b>&lt;/i&gt;&lt;/h1&gt; 1&lt;2 &amp; fox &gt; "
 			"&lt;!dog&gt;" },
-		{ nullptr, "fox", "fox <fox & fox; &fox", "<b>fox</b> &lt;<b>fox</b> &amp; <b>fox</b>; &amp;<b>fox</b>" },
+		{ nullptr, "fox", "fox & fox; &fox <fox", "<b>fox</b> &amp; <b>fox</b>; &amp;<b>fox</b> &lt;fox" },
+		{ nullptr, "heron", "<b>H</b>e&#114;on", "&lt;b&gt;<b>H</b>&lt;/b&gt;<b>e&amp;#114;on</b>" },
+		{ nullptr, "rises", "AT&T rises; others", "AT&amp;T <b>rises</b>; others" },
+		{ nullptr, "(a SENTENCE b) | (c PARAGRAPH d)", "A<p>b a \n b c<br>d.<h1>c",
+			"A&lt;p&gt;<b>b</b> <b>a</b> \n <b>b</b> <b>c</b>&lt;br&gt;<b>d</b>.&lt;h1&gt;c" },
 		{ nullptr, "fox", "<!-- <i>fox</i> --> fox <!-- > fox",
 			"&lt;!-- &lt;i&gt;fox&lt;/i&gt; --&gt; <b>fox</b> &lt;!-- &gt; fox" },
+		{ "html_strip = 1\nhtml_remove_elements = style\nhtml_index_attrs = img=alt\nwordforms = forms\n"
+		  "charset_table = non_cjk",
+			"m\xc3\xbcnchen owl", "<style>owl</style> M&uuml;nchen <img alt='an owl' onclick='if(a>owl)'>",
+			"&lt;style&gt;owl&lt;/style&gt; <b>M&amp;uuml;nchen</b> &lt;img alt='an <b>owl</b>' "
+			"onclick='if(a&gt;owl)'&gt;" },
+		{ nullptr, "canine", "big  \n bad <i>wolf</i>", "<b>big  \n bad</b> &lt;i&gt;<b>wolf</b>&lt;/i&gt;" },
 
 		{ "dict = crc\nmin_infix_len = 2\nmorphology = stem_en", "*ox* | dogs", "A fox, a dog",
 			"A <b>fox</b>, a <b>dog</b>" },

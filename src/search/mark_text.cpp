@@ -1,5 +1,6 @@
 #include "search/mark_text.h"
 
+#include "base/utf8_text.h"
 #include "index/query.h"
 #include "index/query_result.h"
 #include "index/search_limits.h"
@@ -10,6 +11,7 @@
 #include "search/index_query.h"
 #include "text/dictionary/query_dictionaries.h"
 #include "text/dictionary/word_pattern.h"
+#include "text/html_stripper.h"
 #include "text/lemmatizer_filter.h"
 #include "text/mark_words.h"
 #include "text/tokenizer.h"
@@ -18,6 +20,7 @@
 #include <algorithm>
 #include <climits>
 #include <cstring>
+#include <span>
 #include <unordered_map>
 
 namespace
@@ -25,6 +28,7 @@ namespace
 struct Place_t
 {
 	uint32_t m_uHit;
+	// the bytes of the text, without its markup
 	uint32_t m_uStart;
 	uint32_t m_uEnd;
 };
@@ -86,7 +90,8 @@ public:
 	bool Read ( std::string sText, CVexString & sError );
 	bool Parse ( XQQuery_t & tParsed, CVexString & sError ) const;
 	void Mark ( XQNode_t & tNode );
-	std::vector<TextMark_t> GetMarks () const;
+	/// Of the text as it was given to Read().
+	std::vector<TextMark_t> GetMarks ( const std::string & sText ) const;
 
 	IVexQword * QwordSpawn ( const XQKeyword_t & ) const override { return new Reader_t ( m_dPlaces ); }
 	bool QwordSetup ( IVexQword * pQword ) const override;
@@ -100,7 +105,8 @@ private:
 	const CVexQuery & m_tQuery;
 	CVexTokenizerIndex m_tIndex;
 	mutable SearchLimits_c m_tLimits;
-	bool m_bAsWritten; ///< wildcards stand for words as written, which are here, too
+	bool m_bAsWritten;					 ///< wildcards stand for words as written, which are here, too
+	std::vector<StrippedFrom_t> m_dFrom; ///< where the bytes of places lie in the text; empty when it has no markup
 	std::vector<Place_t> m_dPlaces;
 	std::unordered_map<std::string, Places_t> m_hWords;
 	/// The places of all words that match. A tree with a node for each of these words would take as much memory as the
@@ -109,6 +115,7 @@ private:
 	mutable std::vector<const Places_t *> m_dAsked; ///< the words of what is looked for
 	std::vector<bool> m_dMarked;					///< for each place
 
+	bool StripMarkup ( std::string & sText, CVexString & sError );
 	/// At the last place.
 	void AddWord ( std::string_view sWord )
 	{
@@ -118,26 +125,16 @@ private:
 	}
 };
 
-/// Puts blanks in the place of markup: the rest stays where it is.
-void BlankMarkup ( std::string & sText )
+bool TextIndex_c::StripMarkup ( std::string & sText, CVexString & sError )
 {
-	constexpr size_t MAX_REFERENCE = 10;
-	const char * sSigns = "<&";
-	for ( size_t i = 0; ( i = sText.find_first_of ( sSigns, i ) ) != std::string::npos; i++ )
-	{
-		const bool bTag = sText[i] == '<';
-		const char cNext = sText[i + 1];
-		if ( !isalpha ( uint8_t ( cNext ) ) &&
-			 std::string_view ( bTag ? "/!?" : "#" ).find ( cNext ) == std::string::npos )
-			continue;
-		size_t uEnd = bTag ? sText.find ( '>', i ) : i + sText.substr ( i, MAX_REFERENCE ).find ( ';' );
-		if ( sText.compare ( i, 4, "<!--" ) == 0 ) // may have tags in it, and without an end takes all of the rest
-			uEnd = std::min ( sText.find ( "-->", i + 4 ), sText.size () - 3 ) + 2;
-		if ( bTag && uEnd == std::string::npos )
-			sSigns = "&"; // no later one ends, either
-		else if ( uEnd < sText.size () && uEnd > i )
-			std::fill ( sText.begin () + int64_t ( i ), sText.begin () + int64_t ( uEnd ) + 1, ' ' );
-	}
+	const CVexIndexSettings & tSettings = m_tIndex.GetSettings ();
+	CVexHTMLStripper tStripper ( true );
+	if ( !tStripper.Setup ( tSettings.m_sHtmlIndexAttrs.cstr (), tSettings.m_sHtmlRemoveElements.cstr (),
+			 tSettings.m_bIndexSp, tSettings.m_sIndexZones.cstr (), sError ) )
+		return false;
+	m_dFrom = tStripper.StripAndTrace ( reinterpret_cast<uint8_t *> ( sText.data () ) );
+	sText.resize ( m_dFrom.size () );
+	return true;
 }
 
 /// Gives words the places that they have in documents.
@@ -146,12 +143,13 @@ bool TextIndex_c::Read ( std::string sText, CVexString & sError )
 	const CVexIndexSettings & tSettings = m_tIndex.GetSettings ();
 	if ( sText.size () >= INT_MAX )
 		return vexFail ( sError, "text too long" );
-	if ( tSettings.m_bHtmlStrip )
-		BlankMarkup ( sText );
+	if ( tSettings.m_bHtmlStrip && !StripMarkup ( sText, sError ) )
+		return false;
 	CVexRefcountedPtr<IVexTokenizer> pTokenizer ( m_tIndex.GetTokenizer ()->Clone ( VEX_CLONE_INDEX ) );
 	if ( tSettings.m_uLemmatizeAllMask )
 		pTokenizer = vexAotCreateFilter ( pTokenizer.Ptr (), m_pDict.Ptr (), true, tSettings.m_uLemmatizeAllMask );
-	if ( tSettings.m_bIndexSp && !pTokenizer->EnableSentenceIndexing ( sError ) )
+	if ( ( tSettings.m_bIndexSp && !pTokenizer->EnableSentenceIndexing ( sError ) ) ||
+		 ( !tSettings.m_sIndexZones.IsEmpty () && !pTokenizer->EnableZoneIndexing ( sError ) ) )
 		return false;
 
 	WordPositions_c tPositions (
@@ -170,13 +168,15 @@ bool TextIndex_c::Read ( std::string sText, CVexString & sError )
 	while ( const uint8_t * sToken = m_tLimits.IsOverdue ( 1 ) ? nullptr : pTokenizer->GetToken () )
 	{
 		tPositions.Take ( *pTokenizer );
-		if ( *sToken == MAGIC_CODE_SENTENCE || *sToken == MAGIC_CODE_PARAGRAPH )
+		if ( *sToken >= MAGIC_CODE_SENTENCE && *sToken <= MAGIC_CODE_ZONE )
 		{
 			const uint8_t uMark = *sToken;
 			fnAddPlace ( 0, 0, false );
 			AddWord ( MAGIC_WORD_SENTENCE );
 			if ( uMark != MAGIC_CODE_SENTENCE )
 				AddWord ( MAGIC_WORD_PARAGRAPH );
+			if ( uMark == MAGIC_CODE_ZONE )
+				vexTakeZone ( *pTokenizer );
 			continue;
 		}
 
@@ -299,7 +299,25 @@ void TextIndex_c::Mark ( XQNode_t & tNode )
 		}
 }
 
-std::vector<TextMark_t> TextIndex_c::GetMarks () const
+/// The pieces of the text that the bytes of a word stand for: there may be tags between them.
+void AddPieces ( const std::string & sText, std::span<const StrippedFrom_t> dWord, std::vector<TextMark_t> & dPieces )
+{
+	const size_t uFirst = dPieces.size ();
+	for ( const StrippedFrom_t & tFrom : dWord )
+	{
+		if ( tFrom.m_uStart == tFrom.m_uEnd || vexIsSpace ( sText[tFrom.m_uStart] ) )
+			continue;
+		const size_t uEnd = dPieces.size () > uFirst ? dPieces.back ().m_uEnd : tFrom.m_uStart;
+		const bool bApart = uEnd < tFrom.m_uStart && !std::all_of ( sText.begin () + int64_t ( uEnd ),
+														 sText.begin () + tFrom.m_uStart, vexIsSpace );
+		if ( bApart || dPieces.size () == uFirst )
+			dPieces.push_back ( { tFrom.m_uStart, tFrom.m_uEnd } );
+		else
+			dPieces.back ().m_uEnd = tFrom.m_uEnd;
+	}
+}
+
+std::vector<TextMark_t> TextIndex_c::GetMarks ( const std::string & sText ) const
 {
 	std::vector<TextMark_t> dPieces;
 	for ( size_t i = 0; i < m_dPlaces.size (); i++ )
@@ -307,7 +325,10 @@ std::vector<TextMark_t> TextIndex_c::GetMarks () const
 		const auto [uHit, uStart, uEnd] = m_dPlaces[i];
 		if ( !m_dMarked[i] || uStart == uEnd )
 			continue;
-		dPieces.push_back ( { uStart, uEnd } );
+		if ( m_dFrom.empty () )
+			dPieces.push_back ( { uStart, uEnd } );
+		else
+			AddPieces ( sText, std::span ( m_dFrom ).subspan ( uStart, uEnd - uStart ), dPieces );
 	}
 	std::ranges::sort ( dPieces, {}, &TextMark_t::m_uStart );
 	std::vector<TextMark_t> dMarks;
@@ -332,6 +353,6 @@ bool vexMarkText ( const CVexIndex & tIndex, const CVexQuery & tQuery, const std
 		return true;
 	tParsed.m_pRoot->ClearFieldMask ();
 	tText.Mark ( *tParsed.m_pRoot );
-	dMarks = tText.GetMarks ();
+	dMarks = tText.GetMarks ( sText );
 	return true;
 }

@@ -398,15 +398,8 @@ void CVexSource_Document::AddMark ( IVexTokenizer & tTokenizer, uint8_t uMark, u
 	fnAdd ( MAGIC_WORD_PARAGRAPH );
 	if ( uMark != MAGIC_CODE_ZONE )
 		return;
-	// the name follows up to another mark; with the first mark it makes the word
-	const char * sName = tTokenizer.GetBufferPtr ();
-	const size_t uLeft = size_t ( tTokenizer.GetBufferEnd () - sName );
-	const void * pEnd = uLeft ? memchr ( sName, MAGIC_CODE_ZONE, uLeft ) : nullptr;
-	if ( !pEnd )
-		return;
-	const char * sEnd = static_cast<const char *> ( pEnd );
-	fnAdd ( { sName - 1, size_t ( sEnd - sName ) + 1 } );
-	tTokenizer.SetBufferPtr ( sEnd + 1 );
+	if ( const std::string_view sZone = vexTakeZone ( tTokenizer ); !sZone.empty () )
+		fnAdd ( sZone );
 }
 
 /// Where the last word of the current field begins among the hits: all hits at its place, or those of the whole blended

@@ -37,12 +37,7 @@ bool CVexSource::SetStripHTML ( const char * sExtractAttrs, const char * sRemove
 {
 	if ( !m_pHtmlStripper )
 		m_pHtmlStripper = std::make_unique<CVexHTMLStripper> ( true );
-	if ( !m_pHtmlStripper->SetIndexedAttrs ( sExtractAttrs, sError ) ||
-		 !m_pHtmlStripper->SetRemovedElements ( sRemoveElements, sError ) )
-		return false;
-	if ( bDetectParagraphs )
-		m_pHtmlStripper->EnableParagraphs ();
-	return m_pHtmlStripper->SetZones ( sZones, sError );
+	return m_pHtmlStripper->Setup ( sExtractAttrs, sRemoveElements, bDetectParagraphs, sZones, sError );
 }
 
 bool CVexSource::UpdateSchema ( CVexSchema * pInfo, CVexString & sError )

@@ -160,6 +160,16 @@ bool CVexHTMLStripper::SetZones ( const char * sConfig, CVexString & sError )
 	return true;
 }
 
+bool CVexHTMLStripper::Setup ( const char * sIndexedAttrs, const char * sRemovedElements, bool bParagraphs,
+	const char * sZones, CVexString & sError )
+{
+	if ( !SetIndexedAttrs ( sIndexedAttrs, sError ) || !SetRemovedElements ( sRemovedElements, sError ) )
+		return false;
+	if ( bParagraphs )
+		EnableParagraphs ();
+	return SetZones ( sZones, sError );
+}
+
 /// The rule of that name, made new when there is none.
 CVexHTMLStripper::StripperTag_t & CVexHTMLStripper::GetTag ( std::string_view sName )
 {
@@ -266,8 +276,35 @@ const uint8_t * QuotedValues_c::Skip ( const uint8_t * s )
 	return pMaybeEnd ? pMaybeEnd : s;
 }
 
+namespace
+{
+/// For builds, which only want the text.
+struct NoTrace_t
+{
+	void Note ( const uint8_t *, const uint8_t *, const uint8_t *, const uint8_t * ) const {}
+	void Move ( const uint8_t *, const uint8_t * ) const {}
+};
+
+/// Notes where the bytes that are left come from. All of it happens in one buffer.
+struct Trace_t
+{
+	const uint8_t * m_sText;
+	StrippedFrom_t * m_pFrom; ///< of each byte
+
+	/// The bytes from pTo to pToEnd stand for those from s to pEnd: each for one if there are as many.
+	void Note ( const uint8_t * pTo, const uint8_t * pToEnd, const uint8_t * s, const uint8_t * pEnd ) const
+	{
+		const bool bCopied = pToEnd - pTo == pEnd - s;
+		for ( ; pTo < pToEnd; pTo++, s += bCopied )
+			m_pFrom[pTo - m_sText] = { uint32_t ( s - m_sText ), uint32_t ( ( bCopied ? s + 1 : pEnd ) - m_sText ) };
+	}
+	/// The byte at s goes to pTo.
+	void Move ( const uint8_t * pTo, const uint8_t * s ) const { m_pFrom[pTo - m_sText] = m_pFrom[s - m_sText]; }
+};
+} // namespace
+
 /// Decodes the character reference at s, or copies its '&'.
-static const uint8_t * TakeReference ( const uint8_t * s, uint8_t *& d )
+static const uint8_t * DecodeReference ( const uint8_t * s, uint8_t *& d )
 {
 	if ( s[1] == '#' )
 	{
@@ -301,6 +338,14 @@ static const uint8_t * TakeReference ( const uint8_t * s, uint8_t *& d )
 	}
 	*d++ = *s;
 	return s + 1;
+}
+
+template <typename TRACE> static const uint8_t * TakeReference ( const uint8_t * s, uint8_t *& d, TRACE tTrace )
+{
+	const uint8_t * pTo = d;
+	const uint8_t * pEnd = DecodeReference ( s, d );
+	tTrace.Note ( pTo, d, s, pEnd );
+	return pEnd;
 }
 
 /// Goes past "<!DOCTYPE ...>".
@@ -348,8 +393,9 @@ static bool EndsValue ( int c )
 }
 
 /// The values of the listed attributes of a tag go to the output. Returns the tag's end.
+template <typename TRACE>
 static const uint8_t * CopyAttrs (
-	const uint8_t * s, VecTraits_T<const CVexString> dKept, QuotedValues_c & tQuoted, uint8_t *& d )
+	const uint8_t * s, VecTraits_T<const CVexString> dKept, QuotedValues_c & tQuoted, uint8_t *& d, TRACE tTrace )
 {
 	while ( *s && *s != '>' )
 	{
@@ -402,9 +448,12 @@ static const uint8_t * CopyAttrs (
 			*d++ = ' ';
 			while ( pValue < pValueEnd )
 				if ( *pValue == '&' )
-					pValue = TakeReference ( pValue, d );
+					pValue = TakeReference ( pValue, d, tTrace );
 				else
+				{
+					tTrace.Note ( d, d + 1, pValue, pValue + 1 );
 					*d++ = std::max<uint8_t> ( *pValue++, ' ' );
+				}
 			*d++ = ' ';
 		}
 	}
@@ -412,7 +461,8 @@ static const uint8_t * CopyAttrs (
 }
 
 /// Takes the tag whose '<' is at s and leaves at d what stands for it. False at the end of the text.
-bool CVexHTMLStripper::StripTag ( const uint8_t *& s, QuotedValues_c & tQuoted, uint8_t *& d ) const
+template <typename TRACE>
+bool CVexHTMLStripper::StripTag ( const uint8_t *& s, QuotedValues_c & tQuoted, uint8_t *& d, TRACE tTrace ) const
 {
 	s++;
 	const bool bClosing = *s == '/';
@@ -424,7 +474,7 @@ bool CVexHTMLStripper::StripTag ( const uint8_t *& s, QuotedValues_c & tQuoted, 
 	const int iZoneLen = pTag && pTag->m_bZone ? std::min ( iNameLen, MAX_SPEC_NAME ) : 0;
 	std::transform ( s, s + iZoneLen, dZone, Lower );
 
-	s = CopyAttrs ( s + iNameLen, pTag ? pTag->m_dAttrs : VecTraits_T<const CVexString> (), tQuoted, d );
+	s = CopyAttrs ( s + iNameLen, pTag ? pTag->m_dAttrs : VecTraits_T<const CVexString> (), tQuoted, d, tTrace );
 	const bool bEmptyElement = s[-1] == '/';
 	if ( *s )
 		s++;
@@ -454,7 +504,7 @@ bool CVexHTMLStripper::StripTag ( const uint8_t *& s, QuotedValues_c & tQuoted, 
 }
 
 /// Leaves text and marks. Returns the end.
-uint8_t * CVexHTMLStripper::StripMarkup ( uint8_t * sText ) const
+template <typename TRACE> uint8_t * CVexHTMLStripper::StripMarkup ( uint8_t * sText, TRACE tTrace ) const
 {
 	const uint8_t * s = sText;
 	uint8_t * d = sText;
@@ -466,6 +516,7 @@ uint8_t * CVexHTMLStripper::StripMarkup ( uint8_t * sText ) const
 			s++;
 		if ( d != pPlain )
 			memmove ( d, pPlain, s - pPlain );
+		tTrace.Note ( d, d + ( s - pPlain ), pPlain, s );
 		d += s - pPlain;
 
 		if ( !*s )
@@ -476,10 +527,10 @@ uint8_t * CVexHTMLStripper::StripMarkup ( uint8_t * sText ) const
 			s++;
 		}
 		else if ( *s == '&' )
-			s = TakeReference ( s, d );
+			s = TakeReference ( s, d, tTrace );
 		else if ( GetCharIndex ( s[1] ) >= 0 || ( s[1] == '/' && GetCharIndex ( s[2] ) >= 0 ) )
 		{
-			if ( !StripTag ( s, tQuoted, d ) )
+			if ( !StripTag ( s, tQuoted, d, tTrace ) )
 				return d;
 		}
 		else if ( s[1] == '!' && s[2] == '-' && s[3] == '-' )
@@ -494,25 +545,32 @@ uint8_t * CVexHTMLStripper::StripMarkup ( uint8_t * sText ) const
 		else if ( s[1] == '?' )
 			s = SkipInstruction ( s + 2 );
 		else
+		{
+			tTrace.Note ( d, d + 1, s, s + 1 );
 			*d++ = *s++;
+		}
 	}
 }
 
-void CVexHTMLStripper::Strip ( uint8_t * sText ) const
+/// Returns the end.
+template <typename TRACE> uint8_t * CVexHTMLStripper::StripText ( uint8_t * sText, TRACE tTrace ) const
 {
-	if ( !sText )
-		return;
-	uint8_t * const pEnd = StripMarkup ( sText );
+	uint8_t * const pEnd = StripMarkup ( sText, tTrace );
 	*pEnd = '\0';
 
 	// one blank is enough, and none behind a mark; of marks side by side one stays, a zone before a paragraph
 	uint8_t uLast = 'x'; // a blank behind a mark too
 	uint8_t * d = sText;
+	const auto fnKeep = [&] ( const uint8_t * s )
+	{
+		tTrace.Move ( d, s );
+		return *d++ = *s;
+	};
 	for ( const uint8_t * s = sText;; s++ )
 	{
 		// two bytes give a blank together only when both are blanks
 		for ( ; *s >= ' ' && ( *s | uLast ) != ' '; s++ )
-			*d++ = uLast = *s;
+			uLast = fnKeep ( s );
 		if ( s == pEnd )
 			break;
 		if ( *s == ' ' )
@@ -524,15 +582,29 @@ void CVexHTMLStripper::Strip ( uint8_t * sText ) const
 			if ( uBefore == MAGIC_CODE_PARAGRAPH )
 				d--;
 			do
-				*d++ = *s++;
+				fnKeep ( s++ );
 			while ( s < pEnd && *s != MAGIC_CODE_ZONE );
 			if ( s == pEnd )
 				break;
 		}
 		else if ( uBefore == MAGIC_CODE_PARAGRAPH || uBefore == MAGIC_CODE_ZONE )
 			continue;
-		*d++ = *s;
+		fnKeep ( s );
 		uLast = ' ';
 	}
 	*d = '\0';
+	return d;
+}
+
+void CVexHTMLStripper::Strip ( uint8_t * sText ) const
+{
+	if ( sText )
+		StripText ( sText, NoTrace_t () );
+}
+
+std::vector<StrippedFrom_t> CVexHTMLStripper::StripAndTrace ( uint8_t * sText ) const
+{
+	std::vector<StrippedFrom_t> dFrom ( size_t ( vexStrlen ( sText ) ) + 1 );
+	dFrom.resize ( size_t ( StripText ( sText, Trace_t{ sText, dFrom.data () } ) - sText ) );
+	return dFrom;
 }

@@ -7,8 +7,17 @@
 #include "base/vector.h"
 
 #include <cstdint>
+#include <vector>
 
 class QuotedValues_c;
+
+/// The bytes of a text that one byte of the stripped text stands for, from the first to behind the last: several for a
+/// character reference, none for the blanks and marks that come in place of something else.
+struct StrippedFrom_t
+{
+	uint32_t m_uStart = 0;
+	uint32_t m_uEnd = 0;
+};
 
 class CVexHTMLStripper
 {
@@ -23,9 +32,14 @@ public:
 	/// "h1, sect*": elements that queries can search in.
 	[[nodiscard]] bool SetZones ( const char * sConfig, CVexString & sError );
 	void EnableParagraphs ();
+	/// All of these.
+	[[nodiscard]] bool Setup ( const char * sIndexedAttrs, const char * sRemovedElements, bool bParagraphs,
+		const char * sZones, CVexString & sError );
 
 	/// Changes a zero-terminated text in place. It never gets longer.
 	void Strip ( uint8_t * sText ) const;
+	/// The same, and tells of each byte that is left where it comes from.
+	std::vector<StrippedFrom_t> StripAndTrace ( uint8_t * sText ) const;
 
 private:
 	struct StripperTag_t
@@ -54,6 +68,8 @@ private:
 	void UpdateTags ();
 
 	const StripperTag_t * FindTag ( const uint8_t * sText, int & iNameLen ) const;
-	uint8_t * StripMarkup ( uint8_t * sText ) const;
-	bool StripTag ( const uint8_t *& s, QuotedValues_c & tQuoted, uint8_t *& d ) const;
+	template <typename TRACE>
+	bool StripTag ( const uint8_t *& s, QuotedValues_c & tQuoted, uint8_t *& d, TRACE tTrace ) const;
+	template <typename TRACE> uint8_t * StripMarkup ( uint8_t * sText, TRACE tTrace ) const;
+	template <typename TRACE> uint8_t * StripText ( uint8_t * sText, TRACE tTrace ) const;
 };

@@ -21,6 +21,11 @@ extern "C" int LLVMFuzzerTestOneInput ( const uint8_t * pData, size_t uSize )
 	if ( uSize )
 		memcpy ( pText.get (), pData, uSize );
 	pText[uSize] = '\0';
+	const std::unique_ptr<uint8_t[]> pTraced ( new uint8_t[uSize + 1] );
+	memcpy ( pTraced.get (), pText.get (), uSize + 1 );
 	pStripper->Strip ( pText.get () );
+	const size_t uLeft = pStripper->StripAndTrace ( pTraced.get () ).size ();
+	if ( uLeft > uSize || memcmp ( pTraced.get (), pText.get (), uLeft + 1 ) != 0 )
+		abort ();
 	return 0;
 }

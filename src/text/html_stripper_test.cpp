@@ -6,10 +6,39 @@
 #include <gtest/gtest.h>
 #include <string>
 
+/// Each byte that is left is the one of the text that it comes from, or stands for a character reference.
+static void CheckTrace ( const CVexHTMLStripper & tStripper, const std::string & sText, const std::string & sStripped )
+{
+	std::string sTraced = sText;
+	const std::vector<StrippedFrom_t> dFrom =
+		tStripper.StripAndTrace ( reinterpret_cast<uint8_t *> ( sTraced.data () ) );
+	ASSERT_EQ ( sStripped, sTraced.substr ( 0, dFrom.size () ) );
+	uint32_t uBefore = 0;
+	bool bZone = false; // within its name, which may have been written anew
+	for ( size_t i = 0; i < dFrom.size (); i++ )
+	{
+		const auto [uStart, uEnd] = dFrom[i];
+		bZone ^= sStripped[i] == 4;
+		if ( uStart == uEnd )
+		{
+			EXPECT_TRUE ( bZone || uint8_t ( sStripped[i] ) <= ' ' ) << sText << ": " << i;
+			continue;
+		}
+		EXPECT_LE ( uBefore, uStart ) << sText << ": " << i;
+		uBefore = uStart;
+		if ( uEnd - uStart == 1 )
+			EXPECT_EQ ( sText[uStart], sStripped[i] ) << sText << ": " << i;
+		else
+			EXPECT_TRUE ( sText[uStart] == '&' && sText[uEnd - 1] == ';' ) << sText << ": " << i;
+	}
+}
+
 /// The stripped text, its marks as <3> and <4>.
 static std::string Strip ( const CVexHTMLStripper & tStripper, std::string sText )
 {
+	const std::string sGiven = sText;
 	tStripper.Strip ( reinterpret_cast<uint8_t *> ( sText.data () ) );
+	CheckTrace ( tStripper, sGiven, sText.c_str () );
 	std::string sResult;
 	for ( const char * p = sText.c_str (); *p; p++ )
 		sResult += *p > 0 && *p < ' ' ? std::string ( "<" ) + char ( '0' + *p ) + ">" : std::string ( 1, *p );
