@@ -1,6 +1,8 @@
 #include "search/mark_text.h"
 
+#include "percolate/percolate_fixture.h"
 #include "rt/live_fixture.h"
+#include "rt/reconfigure.h"
 
 #include <atomic>
 #include <ctime>
@@ -34,11 +36,9 @@ std::string MakeText ( int iWords )
 }
 } // namespace
 
-TEST ( MarkText, GoesOnWhileColumnsComeAndGo )
+/// Several threads mark a text while the index changes some times.
+template <typename CHANGE> static void MarkDuring ( const CVexIndex & tIndex, const CHANGE & fnChange )
 {
-	LiveFixture_c tLive ( "min_prefix_len = 1\nmorphology = stem_en" );
-	tLive.Open ();
-	tLive.AddAnimals ();
 	std::atomic<bool> bDone{ false };
 	std::vector<std::thread> dThreads;
 	for ( int i = 0; i < 3; i++ )
@@ -46,15 +46,43 @@ TEST ( MarkText, GoesOnWhileColumnsComeAndGo )
 			[&]
 			{
 				while ( !bDone )
-					ASSERT_EQ ( "[red] dog, [red] [foxes]",
-						Mark ( tLive.Index (), "fox* \"red fox\" | red", "red dog, red foxes" ) );
+					ASSERT_EQ (
+						"[red] dog, [red] [foxes]", Mark ( tIndex, "fox* \"red fox\" | red", "red dog, red foxes" ) );
 			} );
 	for ( int i = 0; i < 30; i++ )
-		EXPECT_TRUE ( tLive.Index ().AddRemoveAttribute ( i % 2 == 0, "stock", VEX_ATTR_INTEGER, tLive.m_sError ) )
-			<< tLive.m_sError.scstr ();
+		fnChange ( i % 2 == 0 );
 	bDone = true;
 	for ( std::thread & tThread : dThreads )
 		tThread.join ();
+}
+
+TEST ( MarkText, GoesOnWhileALiveIndexChanges )
+{
+	LiveFixture_c tLive ( "min_prefix_len = 1\nmorphology = stem_en" );
+	tLive.Open ();
+	tLive.AddAnimals ();
+	MarkDuring ( tLive.Index (),
+		[&] ( bool bAdd )
+		{
+			EXPECT_TRUE ( tLive.Index ().AddRemoveAttribute ( bAdd, "stock", VEX_ATTR_INTEGER, tLive.m_sError ) )
+				<< tLive.m_sError.scstr ();
+		} );
+
+	PercolateFixture_c tStored ( "min_prefix_len = 1\nmorphology = stem_en" );
+	tStored.Open ();
+	CVexReconfigureSettings tSettings;
+	tSettings.m_tSchema = tStored.Index ().GetInternalSchema ();
+	tSettings.m_tIndex.m_iMinPrefixLen = 1;
+	tSettings.m_tDict.m_sMorphology = "stem_en";
+	MarkDuring ( tStored.Index (),
+		[&] ( bool bStep )
+		{
+			CVexReconfigureSetup tSetup;
+			tSettings.m_tIndex.m_iStopwordStep = bStep;
+			EXPECT_TRUE ( !tStored.Index ().IsSameSettings ( tSettings, tSetup, tStored.m_sError ) &&
+						  tStored.Index ().Reconfigure ( tSetup, tStored.m_sError ) )
+				<< tStored.m_sError.scstr ();
+		} );
 }
 
 /// Each wildcard stands for all words, whose nodes would take gigabytes.
