@@ -169,7 +169,7 @@ protected:
 	CWordlist m_tWordlist;
 	CVexAutofile m_tDoclistFile; ///< open only with SetPreopen()
 	CVexAutofile m_tHitlistFile;
-	HashCollection_c m_dFileHashes; ///< of the attribute files that changes of the schema wrote
+	TaggedHash20_t m_tRowsHash; ///< of the attribute file that the last change of the schema wrote
 
 	// The least and greatest values of each block of rows, behind the rows or, for old formats, in memory of their own
 	int64_t m_iMinMaxIndex = 0; ///< in the attribute file, in words

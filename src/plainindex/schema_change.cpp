@@ -170,7 +170,8 @@ bool CVexIndex_VLN::AddRemoveAttribute (
 	MvaPoolWriter_c tPool ( tSchema, m_tMva );
 	if ( bDropsLists && !tPool.Open ( tFiles.Add ( "vxm" ), sError ) )
 		return false;
-	WriterWithHash_c tWriter ( "vxa", &m_dFileHashes );
+	HashCollection_c dHashes;
+	WriterWithHash_c tWriter ( "vxa", &dHashes );
 	tWriter.SetBufferSize ( 524288 );
 	const CVexString sRows = tFiles.Add ( "vxa" );
 	if ( !tWriter.OpenFile ( sRows, sError ) )
@@ -204,6 +205,7 @@ bool CVexIndex_VLN::AddRemoveAttribute (
 
 	for ( int64_t i = 0; i < iRows && bDropsLists; i++ )
 		FreeUpdatedList ( GetRowAttr ( vexRowAttrs ( m_tRows.GetRow ( i ) ), tDropped ) );
+	m_tRowsHash = dHashes.Last ();
 	// the rows in memory still know where the other updated lists lie; what was just written has the same places
 	m_uVersion = INDEX_FORMAT_VERSION;
 	m_tSchema = tSchema;
