@@ -36,6 +36,15 @@ bool vexCalcFileCRC32 ( const char * sPath, uint32_t & uCRC32 )
 	return true;
 }
 
+CVexSavedFile CVexEmbeddedFiles::GetInfo ( const CVexSavedFile & tRecord, const CVexSavedFile & tRead ) const
+{
+	const bool bFound = tRead.m_iCTime != 0;
+	CVexSavedFile tInfo = bFound && ( m_bLive || tRead.HasSameContents ( tRecord ) ) ? tRead : tRecord;
+	tInfo.m_bLost = !bFound || !tInfo.HasSameContents ( tRead );
+	tInfo.m_bChanged = !tInfo.HasSameContents ( tRecord );
+	return tInfo;
+}
+
 bool FillSavedFileInfo ( CVexSavedFile & tInfo, const CVexString & sPath, CVexString * pError )
 {
 	tInfo = CVexSavedFile ();

@@ -14,10 +14,18 @@ struct CVexSavedFile
 	int64_t m_iCTime = 0;
 	int64_t m_iMTime = 0;
 	uint32_t m_uCRC32 = 0;
+	bool m_bLost = false;	 ///< what the record is about is gone, so no copy can be made of it
+	bool m_bChanged = false; ///< a live index goes on with this file in place of the recorded one
+
+	bool HasSameContents ( const CVexSavedFile & tOther ) const
+	{
+		return m_iSize == tOther.m_iSize && m_uCRC32 == tOther.m_uCRC32;
+	}
 };
 
 struct CVexEmbeddedFiles
 {
+	bool m_bLive = false; ///< documents still come to the index
 	bool m_bEmbeddedSynonyms = false;
 	bool m_bEmbeddedStopwords = false;
 	bool m_bEmbeddedWordforms = false;
@@ -27,6 +35,17 @@ struct CVexEmbeddedFiles
 	vex::Vector_T<uint64_t> m_dStopwords;
 	vex::Vector_T<CVexString> m_dWordforms;
 	vex::Vector_T<CVexSavedFile> m_dWordformFiles;
+
+	/// Whether there is a file without a copy.
+	bool LacksCopies () const
+	{
+		return ( !m_bEmbeddedSynonyms && !m_tSynonymFile.m_sFilename.IsEmpty () ) ||
+			   ( !m_bEmbeddedStopwords && !m_dStopwordFiles.IsEmpty () ) ||
+			   ( !m_bEmbeddedWordforms && !m_dWordformFiles.IsEmpty () );
+	}
+	/// What an index tells of a file that was read because there is no copy. Its documents were made with the recorded
+	/// one; only a live index goes on with another.
+	CVexSavedFile GetInfo ( const CVexSavedFile & tRecord, const CVexSavedFile & tRead ) const;
 };
 
 /// Size, times and checksum of a file; an empty path gives an empty record.

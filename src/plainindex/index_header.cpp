@@ -37,8 +37,7 @@ void IndexWriteHeader ( const BuildHeader_t & tBuild, const WriteHeader_t & tWri
 
 	SaveIndexSettings ( tWriter, tSettings );
 	SaveTokenizerSettings ( tWriter, *tWrite.m_pTokenizer, tSettings.m_iEmbeddedLimit );
-	SaveDictionarySettings (
-		tWriter, *tWrite.m_pDict, tWrite.m_bWordDict, tWrite.m_bEmbedWords ? tSettings.m_iEmbeddedLimit : 0 );
+	SaveDictionarySettings ( tWriter, *tWrite.m_pDict, tWrite.m_bWordDict, tSettings.m_iEmbeddedLimit );
 	tWriter.PutDword ( tBuild.m_iKillListSize );
 	tWriter.PutOffset ( tBuild.m_iMinMaxIndex );
 	SaveFieldFilterSettings ( tWriter, tWrite.m_pFieldFilter );

@@ -34,7 +34,6 @@ struct WriteHeader_t
 	const IVexFieldFilter * m_pFieldFilter = nullptr; ///< may be null
 	const int64_t * m_pFieldLens = nullptr;			  ///< for index_field_lengths
 	bool m_bWordDict = false;						  ///< the dictionary file has texts, whatever the dictionary says
-	bool m_bEmbedWords = true;						  ///< small files of stopwords and wordforms go into the header
 };
 
 void IndexWriteHeader ( const BuildHeader_t & tBuild, const WriteHeader_t & tWrite, CVexWriter & tWriter );

@@ -92,6 +92,7 @@ bool CVexIndex_VLN::LoadFiles ( bool bStripPath, CVexAutofile & tHeader )
 		CVexEmbeddedFiles tEmbeddedFiles;
 		if ( !LoadHeader ( tReader, bStripPath, tEmbeddedFiles, m_sLastWarning ) )
 			return false;
+		m_bLacksCopies = tEmbeddedFiles.LacksCopies ();
 	}
 
 	auto fnReadable = [this] ( const char * sExt )

@@ -7,9 +7,12 @@
 #include "text/dictionary/dictionary.h"
 #include "text/field_filter.h"
 
+#include <algorithm>
+
 bool LoadTokenizerAndDictionary ( CVexReader & tReader, uint32_t uVersion, CVexIndex & tIndex, bool bLive,
 	bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning, CVexString & sError )
 {
+	tEmbeddedFiles.m_bLive = bLive;
 	CVexTokenizerSettings tTokenizerSettings;
 	if ( !LoadTokenizerSettings ( tReader, tTokenizerSettings, tEmbeddedFiles, uVersion, sWarning, sError ) )
 		return false;
@@ -48,6 +51,17 @@ bool LoadTokenizerAndDictionary ( CVexReader & tReader, uint32_t uVersion, CVexI
 	pTokenizer = IVexTokenizer::CreateMultiformFilter ( pTokenizer.Ptr (), pDict->GetMultiWordforms () );
 	tIndex.SetTokenizer ( pTokenizer.Ptr () );
 	return true;
+}
+
+bool vexHasLostFiles ( const CVexIndex & tIndex )
+{
+	const auto fnLost = [] ( const CVexSavedFile & tFile ) { return tFile.m_bLost || tFile.m_bChanged; };
+	const CVexDict & tDict = *tIndex.GetDictionary ();
+	const auto & dStopwords = tDict.GetStopwordsFileInfos ();
+	const auto & dWordforms = tDict.GetWordformsFileInfos ();
+	return fnLost ( tIndex.GetTokenizer ()->GetSynFileInfo () ) ||
+		   std::any_of ( dStopwords.begin (), dStopwords.end (), fnLost ) ||
+		   std::any_of ( dWordforms.begin (), dWordforms.end (), fnLost );
 }
 
 bool LoadFieldFilter ( CVexReader & tReader, CVexIndex & tIndex, CVexString & sWarning, CVexString & sError )

@@ -15,6 +15,8 @@ struct CVexIndexSettings;
 /// dictionary files, so theirs is always of the small kind.
 [[nodiscard]] bool LoadTokenizerAndDictionary ( CVexReader & tReader, uint32_t uVersion, CVexIndex & tIndex, bool bLive,
 	bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning, CVexString & sError );
+/// Whether files of words that the index has no copies of are no longer those that its documents were made with.
+bool vexHasLostFiles ( const CVexIndex & tIndex );
 /// Null in the index for a file without regular expressions.
 [[nodiscard]] bool LoadFieldFilter (
 	CVexReader & tReader, CVexIndex & tIndex, CVexString & sWarning, CVexString & sError );

@@ -114,6 +114,10 @@ public:
 	bool AddRemoveAttribute (
 		bool bAddAttr, const CVexString & sAttrName, EVexAttr eAttrType, CVexString & sError ) override;
 	bool ReplaceKillList ( const uint64_t * pKillist, int iCount ) override;
+	/// Whether the header only names some files of words.
+	bool LacksCopies () const { return m_bLacksCopies; }
+	/// Puts copies of any size into it, as disk chunks of live indexes need them.
+	[[nodiscard]] bool EmbedFiles ( CVexString & sError );
 
 	// For people
 	void DebugDumpHeader ( FILE * fp, const char * sHeaderName, bool bConfig ) override;
@@ -185,6 +189,7 @@ protected:
 	bool m_bPassedAlloc = false;
 	bool m_bIsEmpty = true;
 	bool m_bHaveSkips = false;
+	bool m_bLacksCopies = false;
 	bool m_bDebugCheck = false;
 	mutable std::atomic<uint32_t> m_uAttrsStatus = 0; ///< what updates changed since the last save: AttrsStatus_e
 	int m_iIndexTag = -1;							  ///< owns the updated lists of this index

@@ -6,6 +6,7 @@
 #include "base/file_switch.h"
 #include "base/writer.h"
 #include "plainindex/index_header.h"
+#include "plainindex/index_texts.h"
 #include "plainindex/pool_attrs.h"
 #include "plainindex/row_conversion.h"
 #include "plainindex/update_arena.h"
@@ -220,6 +221,20 @@ bool CVexIndex_VLN::AddRemoveAttribute (
 	if ( bDropsLists && !m_tMva.Setup ( GetIndexFileName ( "vxm" ), sError ) )
 		return false;
 	PrereadMapping ( m_sIndexName.scstr (), "attributes", m_bMlock, m_bOndiskAttrs, m_tAttr );
+	return true;
+}
+
+bool CVexIndex_VLN::EmbedFiles ( CVexString & sError )
+{
+	if ( !m_bLacksCopies || !m_bHaveSkips || !m_tSettings.m_iEmbeddedLimit || vexHasLostFiles ( *this ) )
+		return true;
+	m_tSettings.m_iEmbeddedLimit = m_tSettings.GetLiveEmbeddedLimit ();
+	NewFiles_c tFiles ( *this );
+	if ( !WriteChangedHeader ( m_tSchema, GetKillListSize (), m_iMinMaxIndex, tFiles.Add ( "vex" ), sError ) ||
+		 !tFiles.Commit ( sError ) )
+		return false;
+	m_uVersion = INDEX_FORMAT_VERSION;
+	m_bLacksCopies = false;
 	return true;
 }
 

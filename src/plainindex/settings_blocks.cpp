@@ -136,12 +136,16 @@ static void WriteFiles ( CVexWriter & tWriter, const vex::Vector_T<CVexSavedFile
 	}
 }
 
-/// True when all files together fit into the limit.
-static bool IsEmbedded ( const vex::Vector_T<CVexSavedFile> & dFiles, int iLimit )
+/// True when all files together fit into the limit, and are known.
+static bool IsEmbedded ( VecTraits_T<const CVexSavedFile> dFiles, int iLimit )
 {
 	int64_t iTotal = 0;
 	for ( const CVexSavedFile & tFile : dFiles )
+	{
+		if ( tFile.m_bLost )
+			return false;
 		iTotal += tFile.m_iSize;
+	}
 	return iLimit > 0 && iTotal <= iLimit;
 }
 
@@ -188,7 +192,7 @@ void SaveTokenizerSettings ( CVexWriter & tWriter, const IVexTokenizer & tTokeni
 {
 	const CVexTokenizerSettings & tSettings = tTokenizer.GetSettings ();
 	const CVexSavedFile & tExceptions = tTokenizer.GetSynFileInfo ();
-	bool bEmbed = iEmbeddedLimit > 0 && tExceptions.m_iSize <= iEmbeddedLimit;
+	bool bEmbed = IsEmbedded ( { &tExceptions, 1 }, iEmbeddedLimit );
 
 	tWriter.PutByte ( uint8_t ( tSettings.m_iType ) );
 	tWriter.PutString ( tSettings.m_sCharsetTable );

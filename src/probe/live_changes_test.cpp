@@ -224,7 +224,8 @@ TEST ( LiveChanges, AttachChangesNothingWhenItRefuses )
 			"ATTACH currently requires same attributes declaration (RT-side support not implemented yet)" },
 		{ "", "", "rm main.vxs", "link to main.vxs failed: No such file or directory" },
 		{ "", "", "rm main.vxs", "link to main.vxs failed: No such file or directory", true },
-		{ "", "stopwords = stops", "rm stops", "ATTACH failed, stops unreadable: No such file or directory", true },
+		{ "", "stopwords = stops\nembedded_limit = 0", "rm stops",
+			"ATTACH failed, stops unreadable: No such file or directory", true },
 	};
 	for ( const auto & tCase : dCases )
 	{

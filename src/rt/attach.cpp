@@ -2,6 +2,8 @@
 
 #include "base/file.h"
 #include "base/file_switch.h"
+#include "plainindex/index_texts.h"
+#include "plainindex/plain_index.h"
 #include "rt/chunk_files.h"
 #include "rt/reconfigure.h"
 #include "rt/rt_index.h"
@@ -79,10 +81,14 @@ private:
 };
 } // namespace
 
-/// The dictionary of a built index is of another kind, so the live index makes its own from the same files.
-static CVexDict * CreateLiveDict ( const CVexDict & tDict, const IVexTokenizer * pTokenizer, const char * sIndex,
+/// The dictionary of a built index is of another kind. Files that have changed since the build hold as they are now:
+/// documents are still to come.
+static CVexDict * CreateLiveDict ( const CVexIndex & tPlain, const IVexTokenizer * pTokenizer, const char * sIndex,
 	bool bStripPath, CVexString & sError )
 {
+	const CVexDict & tDict = *tPlain.GetDictionary ();
+	if ( tPlain.GetSettings ().m_iEmbeddedLimit && !vexHasLostFiles ( tPlain ) )
+		return vexCloneDictionary ( tDict, false );
 	for ( const vex::Vector_T<CVexSavedFile> * pFiles :
 		{ &tDict.GetStopwordsFileInfos (), &tDict.GetWordformsFileInfos () } )
 		for ( const CVexSavedFile & tFile : *pFiles )
@@ -124,7 +130,7 @@ bool RtIndex_t::GetAttachedSetup ( const CVexIndex & tPlain, CVexReconfigureSetu
 	// wordforms must be read as they are written, not as they change texts
 	const CVexRefcountedPtr<IVexTokenizer> pWords ( tPlain.GetTokenizer ()->GetInnermost ().Clone ( VEX_CLONE_INDEX ) );
 	CVexString sReason;
-	tSetup.m_pDict = CreateLiveDict ( *tPlain.GetDictionary (), pWords.Ptr (), GetName (), m_bStripPath, sReason );
+	tSetup.m_pDict = CreateLiveDict ( tPlain, pWords.Ptr (), GetName (), m_bStripPath, sReason );
 	if ( !tSetup.m_pDict )
 		return vexFail ( sError, "ATTACH failed, %s", sReason.scstr () );
 	tSetup.m_pTokenizer = IVexTokenizer::CreateMultiformFilter ( pWords.Ptr (), tSetup.m_pDict->GetMultiWordforms () );
@@ -175,6 +181,10 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	const ChunkPtr_t pChunk = LoadDiskChunk ( tLinked.GetBase (), sError );
 	if ( !pChunk )
 		return false;
+	const auto & tChunk = static_cast<const CVexIndex_VLN &> ( *pChunk );
+	const bool bLacksCopies = tChunk.LacksCopies ();
+	if ( !KeepWords ( *pChunk, vexHasLostFiles ( tPlain ) ? *this : tPlain, sError ) )
+		return false;
 	pChunk->SetBase ( tFiles.GetBase ().cstr () );
 	ContentsChange_c tNew ( *this );
 	tNew->m_dChunks.Add ( pChunk );
@@ -187,6 +197,8 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	tSwitch.Delete ( Path ( "kill" ) );
 	tPlainFiles.Move ( tFiles, tSwitch );
 	tSwitch.Move ( tLinked.Path ( "vxk" ), tFiles.Path ( "vxk" ) );
+	if ( bLacksCopies && !tChunk.LacksCopies () )
+		tSwitch.Move ( tLinked.Path ( "vex" ), tFiles.Path ( "vex" ) );
 	RtSavedState_t tState = TakeState ( *tNew );
 	if ( !CommitFiles ( tSwitch, tState, tNew->m_dChunks, tSetup, sError ) )
 		return false;

@@ -72,6 +72,7 @@ public:
 		m_tIndexSettings.m_eDocinfo = VEX_DOCINFO_EXTERN;
 		m_tIndexSettings.m_eHitFormat = VEX_HIT_FORMAT_INLINE;
 		m_tIndexSettings.m_eHitless = VEX_HITLESS_NONE;
+		m_tIndexSettings.m_iEmbeddedLimit = m_tIndexSettings.GetLiveEmbeddedLimit ();
 	}
 	bool Run () { return WriteRows () && WriteWords () && WriteKillList () && WriteHeader (); }
 
@@ -310,7 +311,6 @@ bool ChunkWriter_c::WriteHeader ()
 	tWrite.m_pDict = m_tSetup.m_pDict.Ptr ();
 	tWrite.m_pFieldFilter = m_tSetup.m_pFieldFilter.Ptr ();
 	tWrite.m_pFieldLens = m_tLengths.m_dSums.Begin ();
-	tWrite.m_bEmbedWords = false; // the kinds of dictionary name stopwords differently
 	tWrite.m_bWordDict = m_tFormat.m_bKeywords;
 	return IndexWriteHeaderFile ( m_tHeader, tWrite, Path ( "vex" ), m_sError );
 }

@@ -73,7 +73,7 @@ void LiveIndexBase_c::SetSetup ( const CVexReconfigureSetup & tSetup )
 
 void LiveIndexBase_c::SaveTexts ( CVexWriter & tWriter, const CVexReconfigureSetup & tSetup )
 {
-	const int iEmbeddedLimit = tSetup.m_tSettings.m_iEmbeddedLimit;
+	const int iEmbeddedLimit = tSetup.m_tSettings.GetLiveEmbeddedLimit ();
 	tWriter.PutDword ( INDEX_FORMAT_VERSION );
 	WriteSchema ( tWriter, tSetup.m_tSchema );
 	SaveIndexSettings ( tWriter, tSetup.m_tSettings );
@@ -94,6 +94,7 @@ bool LiveIndexBase_c::LoadTexts ( CVexReader & tReader, bool bStripPath )
 	if ( !LoadTokenizerAndDictionary (
 			 tReader, uFormat, *this, true, bStripPath, tEmbeddedFiles, m_sLastWarning, m_sLastError ) )
 		return false;
+	m_bLacksCopies = tEmbeddedFiles.LacksCopies ();
 	tSettings.m_uLemmatizeAllMask = vexParseMorphAot ( m_pDict->GetSettings ().m_sMorphology.cstr () );
 	if ( tSettings.m_uLemmatizeAllMask != m_tSettings.m_uLemmatizeAllMask )
 		vexWarning ( "index '%s': morphology option changed from config has no effect, ignoring", GetName () );

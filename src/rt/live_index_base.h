@@ -45,6 +45,7 @@ protected:
 	int m_iMaxCharBytes = 0;							   ///< more than 1: UTF-8
 	int64_t m_iSettingsVersion = 0;						   ///< counts the changes of schema and settings
 	int64_t m_iSchemaVersion = 0;						   ///< of the schema alone
+	bool m_bLacksCopies = false;						   ///< ".meta" only names some files of words
 	bool m_bLoaded = false;								   ///< nothing is saved before all is loaded
 	bool m_bDropped = false;							   ///< nor from ProhibitSave() on
 

@@ -281,6 +281,11 @@ private:
 	[[nodiscard]] bool LoadRamChunk ( RtContents_t & tNew, uint32_t uVersion, bool bRebuildInfixes );
 	/// Null with the reason.
 	ChunkPtr_t LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const;
+	/// Earlier versions left the words of a chunk to files that may change, and plain indexes do so with large ones.
+	/// Gives it copies. What has changed already may be known to another index.
+	[[nodiscard]] bool KeepWords ( CVexIndex & tChunk, const CVexIndex & tKnown, CVexString & sError ) const;
+	/// The same for ".meta".
+	[[nodiscard]] bool KeepWords ( CVexString & sError ) const;
 
 	// save_disk_chunk.cpp
 	/// Under the save lock.

@@ -9,7 +9,9 @@
 #include "plainindex/plain_index.h"
 #include "rt/chunk_files.h"
 #include "rt/infix_bloom.h"
+#include "rt/reconfigure.h"
 #include "rt/rt_index.h"
+#include "rt/same_words.h"
 
 #include <algorithm>
 #include <climits>
@@ -148,6 +150,33 @@ ChunkPtr_t RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sEr
 	return pChunk;
 }
 
+bool RtIndex_t::KeepWords ( CVexIndex & tChunk, const CVexIndex & tKnown, CVexString & sError ) const
+{
+	auto & tFiles = static_cast<CVexIndex_VLN &> ( tChunk );
+	if ( m_bCheckMode || !tFiles.LacksCopies () )
+		return true;
+	if ( vexHasLostFiles ( tChunk ) && tKnown.GetDictionary () && !vexHasLostFiles ( tKnown ) &&
+		 SameWords ( *tChunk.GetTokenizer (), *tKnown.GetTokenizer () ) &&
+		 SameWords ( *tChunk.GetDictionary (), *tKnown.GetDictionary () ) )
+	{
+		const CVexRefcountedPtr<CVexDict> pDict (
+			vexCloneDictionary ( *tKnown.GetDictionary (), tChunk.GetDictionary ()->GetSettings ().m_bKeywordsDict ) );
+		const CVexRefcountedPtr<IVexTokenizer> pTokenizer ( tKnown.GetTokenizer ()->Clone ( VEX_CLONE_INDEX ) );
+		tChunk.SetDictionary ( pDict.Ptr () );
+		tChunk.SetTokenizer ( pTokenizer.Ptr () );
+		tChunk.SetupQueryTokenizer ();
+	}
+	return tFiles.EmbedFiles ( sError );
+}
+
+bool RtIndex_t::KeepWords ( CVexString & sError ) const
+{
+	if ( m_bCheckMode || !m_bLacksCopies || !m_tSettings.m_iEmbeddedLimit || vexHasLostFiles ( *this ) )
+		return true;
+	FileSwitch_c tSwitch ( m_sFilename );
+	return CommitFiles ( tSwitch, m_tSaved, m_pContents->m_dChunks, GetSetup (), sError );
+}
+
 bool RtIndex_t::Prealloc ( bool bStripPath )
 {
 	if ( !LockFiles () )
@@ -177,6 +206,8 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 		const ChunkPtr_t pChunk = LoadDiskChunk ( sPath, sError );
 		if ( !pChunk )
 			vexDie ( "%s", sError.scstr () );
+		if ( !KeepWords ( *pChunk, *this, sError ) )
+			vexWarning ( "index '%s': %s", GetName (), sError.scstr () );
 		tNew->m_dChunks.Add ( pChunk );
 		if ( !m_tSchema.CompareTo ( pChunk->GetMatchSchema (), m_sLastError ) )
 			return false;
@@ -188,6 +219,9 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 	m_tSaved.m_iTID = m_iTID;
 	m_tSaved.m_tTotals = m_pContents->m_tTotals;
 	m_tSaved.m_dChunkKills = m_pContents->m_tChunkKills.GetAll ();
+	CVexString sError;
+	if ( uVersion == RT_META_VERSION && !KeepWords ( sError ) ) // ".ram" has the version of ".meta"
+		vexWarning ( "index '%s': %s", GetName (), sError.scstr () );
 	// not before the chunks are open: that may complete a change of their files
 	vexRemoveChunkLeftovers ( m_sFilename, dChunks );
 	return m_bLoaded = true;

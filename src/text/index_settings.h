@@ -6,6 +6,8 @@
 #include "base/owned_string.h"
 #include "base/vector.h"
 
+#include <climits>
+
 /// Which parts of a field's words are indexed.
 enum EVexWordpart : int
 {
@@ -86,6 +88,9 @@ struct CVexIndexSettings : CVexSourceSettings
 	CVexString m_sRlpContext;
 	CVexString m_sIndexTokenFilter;
 
+	/// Nothing builds a live index anew after an edit of its files, so it keeps copies of any size, if there are to be
+	/// any.
+	int GetLiveEmbeddedLimit () const { return m_iEmbeddedLimit ? INT_MAX : 0; }
 	/// For an index that lacks pairs of some neighbours: phrases then look for each of their words.
 	void ForgetPairs ()
 	{

@@ -217,7 +217,11 @@ IVexTokenizer * IVexTokenizer::Create (
 		return nullptr;
 	}
 	pTokenizer->Setup ( tSettings );
-	return ApplySettings ( pTokenizer.Ptr (), tSettings, pFiles, sError ) ? pTokenizer.Leak () : nullptr;
+	if ( !ApplySettings ( pTokenizer.Ptr (), tSettings, pFiles, sError ) )
+		return nullptr;
+	if ( pFiles && !pFiles->m_bEmbeddedSynonyms && !tSettings.m_sExceptions.IsEmpty () )
+		pTokenizer->m_tSynFileInfo = pFiles->GetInfo ( pFiles->m_tSynonymFile, pTokenizer->m_tSynFileInfo );
+	return pTokenizer.Leak ();
 }
 
 void vexSetupQueryTokenizer ( IVexTokenizer * pTokenizer, bool bWildcards, bool bExact, bool bJson )

@@ -1,5 +1,21 @@
 #include "text/dictionary/crc_dictionary.h"
 
+/// The list of stopwords can be that of the other kind of dictionary: disk chunks have it from the live index, and a
+/// live index from a plain one that it took over. The longer ids tell.
+template <bool CRC32DICT, typename BASE>
+uint64_t HashDict_T<CRC32DICT, BASE>::GetPlainID ( const uint8_t * pWord, int iLength ) const
+{
+	const uint64_t uID = vexHashWord<CRC32DICT> ( pWord, iLength );
+	const vex::Vector_T<uint64_t> * pStopwords = this->GetStopwords ();
+	if ( !pStopwords )
+		return uID;
+	const bool bOwnKind = ( pStopwords->Last () <= UINT32_MAX ) == CRC32DICT;
+	const uint64_t uKey = bOwnKind ? uID : vexHashWord<!CRC32DICT> ( pWord, iLength );
+	const bool bListed =
+		uKey >= ( *pStopwords )[0] && uKey <= pStopwords->Last () && pStopwords->BinarySearch ( uKey ) != nullptr;
+	return bListed ? 0 : uID;
+}
+
 template <bool CRC32DICT, typename BASE> uint64_t HashDict_T<CRC32DICT, BASE>::GetWordID ( uint8_t * pWord )
 {
 	if ( this->GetSettings ().m_bStopwordsUnstemmed )
@@ -8,11 +24,11 @@ template <bool CRC32DICT, typename BASE> uint64_t HashDict_T<CRC32DICT, BASE>::G
 			return 0;
 		if ( *pWord >= 0x20 )
 			this->ApplyStemmers ( pWord );
-		return *pWord ? Hash ( pWord ) : 0;
+		return *pWord ? vexHashWord<CRC32DICT> ( pWord, vexStrlen ( pWord ) ) : 0;
 	}
 	if ( *pWord >= 0x20 )
 		this->ApplyStemmers ( pWord );
-	return *pWord ? this->FilterStopword ( Hash ( pWord ) ) : 0;
+	return *pWord ? GetPlainID ( pWord, vexStrlen ( pWord ) ) : 0;
 }
 
 template <bool CRC32DICT, typename BASE> uint64_t HashDict_T<CRC32DICT, BASE>::GetWordIDWithMarkers ( uint8_t * pWord )
@@ -24,20 +40,19 @@ template <bool CRC32DICT, typename BASE> uint64_t HashDict_T<CRC32DICT, BASE>::G
 	int iLength = vexStrlen ( pWord );
 	pWord[iLength++] = MAGIC_WORD_TAIL;
 	pWord[iLength] = '\0';
-	return bStopword ? 0 : Hash ( pWord, iLength );
+	return bStopword ? 0 : vexHashWord<CRC32DICT> ( pWord, iLength );
 }
 
 template <bool CRC32DICT, typename BASE> uint64_t HashDict_T<CRC32DICT, BASE>::GetWordIDNonStemmed ( uint8_t * pWord )
 {
 	// the mark of an exact form does not hide a stopword
-	return this->FilterStopword ( Hash ( *pWord < 0x20 ? pWord + 1 : pWord ) ) ? Hash ( pWord ) : 0;
+	return IsStopWord ( *pWord < 0x20 ? pWord + 1 : pWord ) ? 0 : vexHashWord<CRC32DICT> ( pWord, vexStrlen ( pWord ) );
 }
 
 template <bool CRC32DICT, typename BASE>
 uint64_t HashDict_T<CRC32DICT, BASE>::GetWordID ( const uint8_t * pWord, int iLength, bool bFilterStops )
 {
-	uint64_t uID = Hash ( pWord, iLength );
-	return bFilterStops ? this->FilterStopword ( uID ) : uID;
+	return bFilterStops ? GetPlainID ( pWord, iLength ) : vexHashWord<CRC32DICT> ( pWord, iLength );
 }
 
 template class HashDict_T<false, CVexTemplateDictTraits>;

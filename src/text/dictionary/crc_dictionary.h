@@ -8,6 +8,11 @@
 #include "text/dictionary/template_dictionary.h"
 #include "text/dictionary/word_cache.h"
 
+template <bool CRC32DICT> uint64_t vexHashWord ( const uint8_t * pWord, int iLength )
+{
+	return CRC32DICT ? vexCRC32 ( pWord, iLength ) : vexFNV64 ( pWord, iLength, VEX_FNV64_SEED );
+}
+
 /// The rules by which a word gets its id, over the hash of 32 or 64 bits.
 template <bool CRC32DICT, typename BASE> class HashDict_T : public BASE
 {
@@ -17,14 +22,11 @@ public:
 	uint64_t GetWordIDWithMarkers ( uint8_t * pWord ) override;
 	uint64_t GetWordIDNonStemmed ( uint8_t * pWord ) override;
 	uint64_t GetWordID ( const uint8_t * pWord, int iLength, bool bFilterStops ) override;
-	bool IsStopWord ( const uint8_t * pWord ) const override { return !this->FilterStopword ( Hash ( pWord ) ); }
+	bool IsStopWord ( const uint8_t * pWord ) const override { return !GetPlainID ( pWord, vexStrlen ( pWord ) ); }
 
-protected:
-	static uint64_t Hash ( const uint8_t * pWord, int iLength )
-	{
-		return CRC32DICT ? vexCRC32 ( pWord, iLength ) : vexFNV64 ( pWord, iLength, VEX_FNV64_SEED );
-	}
-	static uint64_t Hash ( const uint8_t * pWord ) { return Hash ( pWord, vexStrlen ( pWord ) ); }
+private:
+	/// Of the bytes as they are; 0 for a stopword.
+	uint64_t GetPlainID ( const uint8_t * pWord, int iLength ) const;
 };
 
 /// Of an index without files.

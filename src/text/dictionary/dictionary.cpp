@@ -3,6 +3,17 @@
 #include "text/dictionary/crc_dictionary.h"
 #include "text/dictionary/keywords_dictionary.h"
 
+#include <algorithm>
+
+static vex::Vector_T<CVexSavedFile> GetStopwordInfos (
+	const CVexEmbeddedFiles & tHeader, const vex::Vector_T<CVexSavedFile> & dRead )
+{
+	vex::Vector_T<CVexSavedFile> dInfos = dRead; // one for each name of the setting, as in the header
+	for ( int64_t i = 0; i < std::min ( dInfos.GetLength (), tHeader.m_dStopwordFiles.GetLength () ); i++ )
+		dInfos[i] = tHeader.GetInfo ( tHeader.m_dStopwordFiles[i], dRead[i] );
+	return dInfos;
+}
+
 /// Morphology comes first: the ids of stopwords are made through it.
 static CVexDict * SetupDictionary ( CVexTemplateDictTraits * pNew, const CVexDictSettings & tSettings,
 	const CVexEmbeddedFiles * pFiles, const IVexTokenizer * pTokenizer, const char * sIndex, bool bStripFile,
@@ -18,9 +29,12 @@ static CVexDict * SetupDictionary ( CVexTemplateDictTraits * pNew, const CVexDic
 		pNew->SetStopwordFiles ( pFiles->m_dStopwordFiles );
 	}
 	else
+	{
 		pDict->LoadStopwords ( tSettings.m_sStopwords.cstr (), pTokenizer, bStripFile );
-	pDict->LoadWordforms (
-		tSettings.m_dWordforms, pFiles && pFiles->m_bEmbeddedWordforms ? pFiles : nullptr, pTokenizer, sIndex );
+		if ( pFiles )
+			pNew->SetStopwordFiles ( GetStopwordInfos ( *pFiles, pDict->GetStopwordsFileInfos () ) );
+	}
+	pDict->LoadWordforms ( tSettings.m_dWordforms, pFiles, pTokenizer, sIndex );
 	return pDict.Leak ();
 }
 
@@ -40,6 +54,12 @@ CVexDict * vexCreateDictionaryTemplate ( const CVexDictSettings & tSettings, con
 	const IVexTokenizer * pTokenizer, const char * sIndex, bool bStripFile, CVexString & sError )
 {
 	return SetupDictionary ( new CVexDictTemplate, tSettings, pFiles, pTokenizer, sIndex, bStripFile, sError );
+}
+
+CVexDict * vexCloneDictionary ( const CVexDict & tDict, bool bKeywords )
+{
+	const auto & tOld = static_cast<const CVexTemplateDictTraits &> ( tDict );
+	return bKeywords ? tOld.CloneBase ( new CVexDictKeywords ) : tOld.CloneBase ( new CVexDictCRC );
 }
 
 CVexDict * GetStatelessDict ( CVexDict * pDict )

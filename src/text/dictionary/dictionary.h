@@ -71,7 +71,8 @@ public:
 	virtual void LoadStopwords ( const char * sFiles, const IVexTokenizer * pTokenizer, bool bStripFile ) = 0;
 	virtual void LoadStopwords ( const vex::Vector_T<uint64_t> & dStopwords ) = 0;
 	virtual void WriteStopwords ( CVexWriter & tWriter ) const = 0;
-	virtual bool LoadWordforms ( const vex::Vector_T<CVexString> & dFiles, const CVexEmbeddedFiles * pEmbedded,
+	/// Null for an index that has no header yet.
+	virtual bool LoadWordforms ( const vex::Vector_T<CVexString> & dFiles, const CVexEmbeddedFiles * pHeader,
 		const IVexTokenizer * pTokenizer, const char * sIndex ) = 0;
 	virtual void WriteWordforms ( CVexWriter & tWriter ) const = 0;
 	virtual const CVexWordforms * GetWordforms () { return nullptr; }
@@ -115,6 +116,9 @@ CVexDict * vexCreateDictionaryKeywords ( const CVexDictSettings & tSettings, con
 	const IVexTokenizer * pTokenizer, const char * sIndex, bool bStripFile, CVexString & sError );
 CVexDict * vexCreateDictionaryTemplate ( const CVexDictSettings & tSettings, const CVexEmbeddedFiles * pFiles,
 	const IVexTokenizer * pTokenizer, const char * sIndex, bool bStripFile, CVexString & sError );
+
+/// The same words in a dictionary of the other kind, or of the same: that of an index, with one reference.
+CVexDict * vexCloneDictionary ( const CVexDict & tDict, bool bKeywords );
 
 /// The dictionary for one query's own use, with one reference for the caller.
 CVexDict * GetStatelessDict ( CVexDict * pDict );

@@ -5,6 +5,7 @@
 #include "text/dictionary/wordforms.h"
 #include "text/tokenizer.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <random>
 #include <sys/resource.h>
@@ -109,6 +110,64 @@ TEST ( Dictionary, GivesAWordTheIdOfItsNormalForm )
 			EXPECT_EQ ( 0u, Ask ( fnAsWritten, "\2the" ) );
 			EXPECT_EQ ( GetPlainID ( *pDict, "\2running" ), Ask ( fnAsWritten, "\2running" ) );
 		}
+}
+
+// Live indexes and their disk chunks have dictionaries of two kinds and one list.
+TEST ( Dictionary, KnowsTheStopwordsOfTheOtherKind )
+{
+	DictTest_t tTest;
+	tTest.m_tFolder.Write ( "stop", "the of" );
+	tTest.m_tSettings.m_sStopwords = tTest.m_tFolder.Path ( "stop" );
+	for ( Create_fn fnCreate : { vexCreateDictionaryCRC, vexCreateDictionaryKeywords } )
+		for ( bool bKeywords : { false, true } )
+		{
+			const Dict_t pClone ( vexCloneDictionary ( *tTest.Create ( fnCreate ), bKeywords ) );
+			for ( const char * sStopword : { "the", "of" } )
+			{
+				EXPECT_EQ ( 0u, GetID ( *pClone, sStopword ) );
+				EXPECT_TRUE ( pClone->IsStopWord ( reinterpret_cast<const uint8_t *> ( sStopword ) ) );
+			}
+			EXPECT_EQ ( GetPlainID ( *pClone, "cat" ), GetID ( *pClone, "cat" ) );
+			EXPECT_NE ( 0u, GetPlainID ( *pClone, "the" ) );
+		}
+}
+
+TEST ( Dictionary, RemembersFilesThatItCantReadAgain )
+{
+	DictTest_t tTest;
+	const CVexString sFile = tTest.m_tFolder.Path ( "words" );
+	tTest.m_tSettings.m_sStopwords = sFile;
+	tTest.m_tSettings.m_dWordforms.Add ( sFile );
+	CVexEmbeddedFiles tHeader;
+	tTest.m_tFolder.Write ( "words", "went > go" );
+	ASSERT_TRUE ( FillSavedFileInfo ( tHeader.m_dStopwordFiles.Add (), sFile ) );
+	tHeader.m_dWordformFiles = tHeader.m_dStopwordFiles;
+	const struct
+	{
+		const char * m_sNow; ///< null for no file
+		bool m_bLive;
+		bool m_bRecorded;
+		bool m_bLost;
+	} dCases[] = { { "went > go", false, true, false }, { "went > go", true, true, false },
+		{ "cat > dog", false, true, true }, { "cat > dog", true, false, false }, { nullptr, false, true, true },
+		{ nullptr, true, true, true } };
+	for ( const auto & tCase : dCases )
+	{
+		std::filesystem::remove ( sFile.cstr () );
+		if ( tCase.m_sNow )
+			tTest.m_tFolder.Write ( "words", tCase.m_sNow );
+		tHeader.m_bLive = tCase.m_bLive;
+		testing::internal::CaptureStdout ();
+		const Dict_t pDict = tTest.Create ( vexCreateDictionaryCRC, &tHeader );
+		testing::internal::GetCapturedStdout ();
+		for ( const auto * pFiles : { &pDict->GetStopwordsFileInfos (), &pDict->GetWordformsFileInfos () } )
+		{
+			ASSERT_EQ ( 1, pFiles->GetLength () );
+			const CVexSavedFile & tFile = ( *pFiles )[0];
+			EXPECT_EQ ( tCase.m_bRecorded, tFile.HasSameContents ( tHeader.m_dStopwordFiles[0] ) );
+			EXPECT_EQ ( tCase.m_bLost, tFile.m_bLost );
+		}
+	}
 }
 
 // A search for a word must not find two neighbours.

@@ -27,10 +27,10 @@ public:
 		m_pDict->LoadStopwords ( dStopwords );
 	}
 	void WriteStopwords ( CVexWriter & tWriter ) const override { m_pDict->WriteStopwords ( tWriter ); }
-	bool LoadWordforms ( const vex::Vector_T<CVexString> & dFiles, const CVexEmbeddedFiles * pEmbedded,
+	bool LoadWordforms ( const vex::Vector_T<CVexString> & dFiles, const CVexEmbeddedFiles * pHeader,
 		const IVexTokenizer * pTokenizer, const char * sIndex ) override
 	{
-		return m_pDict->LoadWordforms ( dFiles, pEmbedded, pTokenizer, sIndex );
+		return m_pDict->LoadWordforms ( dFiles, pHeader, pTokenizer, sIndex );
 	}
 	void WriteWordforms ( CVexWriter & tWriter ) const override { m_pDict->WriteWordforms ( tWriter ); }
 	const CVexWordforms * GetWordforms () override { return m_pDict->GetWordforms (); }

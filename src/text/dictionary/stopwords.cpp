@@ -77,7 +77,8 @@ void CVexTemplateDictTraits::LoadStopwords ( const char * sFiles, const IVexToke
 			continue;
 		CVexString sFile = FindStopwordFile ( sName, bStripFile );
 		CVexSavedFile tInfo;
-		FillSavedFileInfo ( tInfo, sFile );
+		if ( !FillSavedFileInfo ( tInfo, sFile ) )
+			tInfo = CVexSavedFile ();
 		tInfo.m_sFilename = sName;
 		m_dSWFileInfos.Add ( std::move ( tInfo ) );
 		if ( !vexIsReadable ( sFile ) )

@@ -5,27 +5,37 @@
 #include "base/writer.h"
 
 bool CVexTemplateDictTraits::LoadWordforms ( const vex::Vector_T<CVexString> & dFiles,
-	const CVexEmbeddedFiles * pEmbedded, const IVexTokenizer * pTokenizer, const char * sIndex )
+	const CVexEmbeddedFiles * pHeader, const IVexTokenizer * pTokenizer, const char * sIndex )
 {
+	const bool bEmbedded = pHeader && pHeader->m_bEmbeddedWordforms;
+	vex::Vector_T<CVexSavedFile> dFound;
 	m_dWFFileInfos.Reset ();
-	if ( pEmbedded )
-		m_dWFFileInfos = pEmbedded->m_dWordformFiles;
-	else
-		for ( const CVexString & sFile : dFiles )
+	if ( bEmbedded )
+		dFound = m_dWFFileInfos = pHeader->m_dWordformFiles;
+	for ( int64_t i = 0; i < dFiles.GetLength () && !bEmbedded; i++ )
+	{
+		if ( dFiles[i].IsEmpty () )
+			continue;
+		CVexSavedFile tFile;
+		if ( FillSavedFileInfo ( tFile, dFiles[i] ) )
+			dFound.Add ( tFile );
+		else
 		{
-			CVexSavedFile tFile;
-			if ( sFile.IsEmpty () )
-				continue;
-			if ( FillSavedFileInfo ( tFile, sFile ) )
-				m_dWFFileInfos.Add ( std::move ( tFile ) );
-			else
-				vexWarning ( "index '%s': wordforms file '%s' not found", sIndex, sFile.cstr () );
+			vexWarning ( "index '%s': wordforms file '%s' not found", sIndex, dFiles[i].cstr () );
+			tFile = CVexSavedFile ();
 		}
-	if ( m_dWFFileInfos.IsEmpty () )
+		if ( pHeader && i < pHeader->m_dWordformFiles.GetLength () )
+			m_dWFFileInfos.Add ( pHeader->GetInfo ( pHeader->m_dWordformFiles[i], tFile ) );
+		else if ( tFile.m_iCTime )
+			m_dWFFileInfos.Add ( tFile );
+	}
+	if ( dFound.IsEmpty () )
 		return false;
 
-	m_pWordforms = vexGetWordforms ( m_dWFFileInfos, pEmbedded ? &pEmbedded->m_dWordforms : nullptr, pTokenizer, *this,
+	m_pWordforms = vexGetWordforms ( dFound, bEmbedded ? &pHeader->m_dWordforms : nullptr, pTokenizer, *this,
 		GetWordRulesFNV ( VEX_FNV64_SEED ), sIndex );
+	for ( CVexSavedFile & tFile : m_dWFFileInfos )
+		tFile.m_bLost |= pHeader && !m_pWordforms; // a file that could not be read
 	if ( m_pWordforms && m_pWordforms->m_bHavePostMorphNF && m_dMorph.IsEmpty () )
 		vexWarning (
 			"index '%s': wordforms contain post-morphology normal forms, but no morphology was specified", sIndex );
@@ -64,5 +74,6 @@ CVexDict * CVexTemplateDictTraits::CloneBase ( CVexTemplateDictTraits * pDict ) 
 	pDict->m_dWFFileInfos = m_dWFFileInfos;
 	pDict->m_pWordforms = m_pWordforms;
 	pDict->m_dMorph = m_dMorph;
+	pDict->m_sMorphFingerprint = m_sMorphFingerprint;
 	return pDict;
 }

@@ -28,7 +28,7 @@ public:
 	/// Where stopwords came from that were loaded as ids.
 	void SetStopwordFiles ( const vex::Vector_T<CVexSavedFile> & dFiles ) { m_dSWFileInfos = dFiles; }
 	void WriteStopwords ( CVexWriter & tWriter ) const override;
-	bool LoadWordforms ( const vex::Vector_T<CVexString> & dFiles, const CVexEmbeddedFiles * pEmbedded,
+	bool LoadWordforms ( const vex::Vector_T<CVexString> & dFiles, const CVexEmbeddedFiles * pHeader,
 		const IVexTokenizer * pTokenizer, const char * sIndex ) override;
 	void WriteWordforms ( CVexWriter & tWriter ) const override;
 	const CVexWordforms * GetWordforms () override { return m_pWordforms.get (); }
@@ -44,22 +44,16 @@ public:
 		return m_pWordforms ? m_pWordforms->m_pMultiWordforms.Ptr () : nullptr;
 	}
 	uint64_t GetSettingsFNV () const override;
+	/// Gives a fresh dictionary, of any kind, everything of this one but its state.
+	CVexDict * CloneBase ( CVexTemplateDictTraits * pDict ) const;
 
 protected:
-	/// 0 for a stopword.
-	uint64_t FilterStopword ( uint64_t uID ) const
-	{
-		if ( m_pStopwords && uID >= ( *m_pStopwords )[0] && uID <= m_pStopwords->Last () &&
-			 m_pStopwords->BinarySearch ( uID ) )
-			return 0;
-		return uID;
-	}
-	/// Gives a fresh dictionary everything of this one but its state.
-	CVexDict * CloneBase ( CVexTemplateDictTraits * pDict ) const;
+	/// Their ids, ascending; null when there are none.
+	const vex::Vector_T<uint64_t> * GetStopwords () const { return m_pStopwords.get (); }
 
 private:
 	vex::Vector_T<int> m_dMorph;
-	std::shared_ptr<const vex::Vector_T<uint64_t>> m_pStopwords; ///< ascending; null when there are none
+	std::shared_ptr<const vex::Vector_T<uint64_t>> m_pStopwords;
 	bool m_bDisableWordforms = false;
 	std::shared_ptr<const CVexWordforms> m_pWordforms;
 	vex::Vector_T<CVexSavedFile> m_dSWFileInfos;
