@@ -40,7 +40,7 @@ bool PercolateIndex_c::LoadMeta ( CVexReader & tReader, bool bStripPath )
 	if ( !uVersion || uVersion > META_VERSION )
 		return vexFail ( m_sLastError, "%s is v.%d, binary is v.%d", sPath, int ( uVersion ), int ( META_VERSION ) );
 	if ( !LoadTexts ( tReader, bStripPath ) ||
-		 ( uVersion >= 6 && !LoadFieldFilter ( tReader, *this, m_sLastWarning, m_sLastError ) ) )
+		 ( uVersion >= 6 && !LoadFieldFilter ( tReader, *this, true, m_sLastWarning, m_sLastError ) ) )
 		return false;
 	// each query takes at least the length of its text
 	const uint32_t uQueries = tReader.GetDword ();

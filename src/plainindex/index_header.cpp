@@ -140,7 +140,7 @@ bool CVexIndex_VLN::LoadHeader (
 	else if ( m_uVersion >= 20 )
 		m_iMinMaxIndex = tReader.GetDword ();
 
-	if ( m_uVersion >= 28 && !LoadFieldFilter ( tReader, *this, sWarning, m_sLastError ) )
+	if ( m_uVersion >= 28 && !LoadFieldFilter ( tReader, *this, false, sWarning, m_sLastError ) )
 		return false;
 
 	m_dFieldLens.Fill ( 0 );

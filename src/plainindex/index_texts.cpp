@@ -64,12 +64,13 @@ bool vexHasLostFiles ( const CVexIndex & tIndex )
 		   std::any_of ( dWordforms.begin (), dWordforms.end (), fnLost );
 }
 
-bool LoadFieldFilter ( CVexReader & tReader, CVexIndex & tIndex, CVexString & sWarning, CVexString & sError )
+bool LoadFieldFilter (
+	CVexReader & tReader, CVexIndex & tIndex, bool bLive, CVexString & sWarning, CVexString & sError )
 {
 	CVexFieldFilterSettings tSettings;
 	LoadFieldFilterSettings ( tReader, tSettings );
 	CVexRefcountedPtr<IVexFieldFilter> pFilter;
-	if ( !tSettings.m_dRegexps.IsEmpty () )
+	if ( bLive || !tSettings.m_dRegexps.IsEmpty () )
 		pFilter = vexCreateRegexpFilter ( tSettings, sWarning );
 	if ( !vexSpawnRLPFilter (
 			 pFilter, tIndex.GetSettings (), tIndex.GetTokenizer ()->GetSettings (), tIndex.GetName (), sError ) )

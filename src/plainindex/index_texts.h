@@ -17,8 +17,9 @@ struct CVexIndexSettings;
 	bool bStripPath, CVexEmbeddedFiles & tEmbeddedFiles, CVexString & sWarning, CVexString & sError );
 /// Whether files of words that the index has no copies of are no longer those that its documents were made with.
 bool vexHasLostFiles ( const CVexIndex & tIndex );
-/// Null in the index for a file without regular expressions.
+/// Without regular expressions a live index gets a filter that changes nothing. Others get none, and take that of their
+/// section.
 [[nodiscard]] bool LoadFieldFilter (
-	CVexReader & tReader, CVexIndex & tIndex, CVexString & sWarning, CVexString & sError );
+	CVexReader & tReader, CVexIndex & tIndex, bool bLive, CVexString & sWarning, CVexString & sError );
 /// Fills in the list of frequent words.
 void SetupBigramWords ( CVexIndexSettings & tSettings, IVexTokenizer & tTokenizer );

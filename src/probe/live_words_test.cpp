@@ -176,3 +176,22 @@ TEST ( LiveWords, ComeIntoOldFilesThatOnlyNameThem )
 		EXPECT_EQ ( "12 12 12 ", sFound ) << tWords.m_sKey;
 	}
 }
+
+// As all other settings of the section do.
+TEST ( LiveWords, GetAFieldFilterWithTheNextReconfigure )
+{
+	const std::string sQueries = "index stored {\ntype = percolate\npath = stored\nrt_field = title\n";
+	const std::string sFilter = "regexp_filter = red => blue";
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", Config ( "" ) + sQueries + "}\n" );
+	tProbe.Ask ( Add ( 1, "red fox" ) + R"({"do":"store","index":"stored","id":7,"query":"blue"}
+)" );
+	tProbe.Write ( "x.conf", Config ( sFilter ) + sQueries + sFilter + "\n}\n" );
+	const std::string sMatch = R"({"do":"percolate","index":"stored","docs":[{"title":"red fox"}]}
+)";
+	const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask (
+		sMatch + Find ( "red" ) + Do ( "reconfigure" ) + Add ( 2, "red fox" ) + Find ( "red" ) + Find ( "blue" ) ) );
+	ASSERT_EQ ( 7u, dAnswers.size () );
+	EXPECT_EQ ( R"({"queries":[]})", dAnswers[0] );
+	EXPECT_EQ ( "1 12 2 ", Found ( dAnswers[1] + "\n" + dAnswers[5] + "\n" + dAnswers[6] ) );
+}

@@ -110,7 +110,7 @@ bool RtIndex_t::LoadMeta ( CVexReader & tReader, RtContents_t & tNew, uint32_t &
 			vexWarning ( "infix definition changed (from len=%d, hashes=%d to len=%d, hashes=%d) - rebuilding...",
 				BLOOM_PER_ENTRY_VALS_COUNT, BLOOM_HASHES_COUNT, iValues, iHashes );
 	}
-	if ( uVersion >= 11 && !LoadFieldFilter ( tReader, *this, m_sLastWarning, m_sLastError ) )
+	if ( uVersion >= 11 && !LoadFieldFilter ( tReader, *this, true, m_sLastWarning, m_sLastError ) )
 		return false;
 	const int64_t iStored = uVersion >= 12 ? int ( tReader.GetDword () ) : 0;
 	if ( iChunks < 0 || iStored < 0 || iStored * int64_t ( sizeof ( uint32_t ) ) > tReader.GetBytesLeft () )

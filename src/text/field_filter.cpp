@@ -26,7 +26,7 @@ public:
 	int Apply ( const uint8_t * pText, int iLength, vex::Vector_T<uint8_t> & dOut, bool ) override
 	{
 		dOut.Resize ( 0 );
-		if ( !pText || !*pText )
+		if ( !pText || !*pText || m_dRegexps.IsEmpty () )
 			return 0;
 		std::string sText (
 			reinterpret_cast<const char *> ( pText ), size_t ( iLength ? iLength : vexStrlen ( pText ) ) );
