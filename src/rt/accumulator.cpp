@@ -54,14 +54,15 @@ bool RtAccum_t::Bind ( IVexRtIndex * pIndex, CVexString & sError )
 	if ( m_pOwnerIndex && IsEmpty () )
 		Cleanup (); // all that it got was refused
 	if ( m_pOwnerIndex && m_pOwnerIndex != pIndex )
-		return vexFail ( sError, "current txn is working with another index ('%s')", m_pOwnerIndex->GetName () );
+		return vexFail (
+			sError, "current txn is working with another index ('%s')", m_pOwnerIndex.load ()->GetName () );
 	m_pOwnerIndex = pIndex;
 	return true;
 }
 
 bool RtAccum_t::SetupTexts ( const SegmentFormat_t & tFormat, int64_t iSettingsVersion )
 {
-	const int64_t iIndexId = m_pOwnerIndex->GetIndexId ();
+	const int64_t iIndexId = m_pOwnerIndex.load ()->GetIndexId ();
 	const bool bSame = iIndexId == m_iIndexId && iSettingsVersion == m_iSettingsVersion;
 	if ( m_pRows->m_iRowCount )
 		return bSame;
@@ -79,7 +80,7 @@ bool RtAccum_t::SetupTexts ( const SegmentFormat_t & tFormat, int64_t iSettingsV
 
 void RtAccum_t::SetupDict ()
 {
-	m_pWorkDict = GetStatelessDict ( m_pOwnerIndex->GetDictionary () );
+	m_pWorkDict = GetStatelessDict ( m_pOwnerIndex.load ()->GetDictionary () );
 	m_pKeywordWrapper = nullptr;
 	if ( !m_tFormat.m_bKeywords )
 		return;

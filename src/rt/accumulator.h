@@ -14,6 +14,7 @@
 #include "rt/segment.h"
 #include "text/word_hit.h"
 
+#include <atomic>
 #include <memory>
 
 class CVexSource_StringVector;
@@ -42,7 +43,7 @@ public:
 	/// An index that is about to go frees the accumulators of all threads.
 	static void ReleaseIndex ( const CVexIndex * pIndex );
 	/// Null when there is no transaction.
-	IVexRtIndex * GetIndex () const { return IsEmpty () ? nullptr : m_pOwnerIndex; }
+	IVexRtIndex * GetIndex () const { return IsEmpty () ? nullptr : m_pOwnerIndex.load (); }
 	/// The state of schema and settings that the documents were made for.
 	int64_t GetSettingsVersion () const { return m_iSettingsVersion; }
 	const SegmentFormat_t & GetFormat () const { return m_tFormat; }
@@ -83,8 +84,8 @@ private:
 		int m_iDoc; ///< number of the document, in the order of adding; -1 for none
 	};
 
-	IVexRtIndex * m_pOwnerIndex = nullptr;
-	int64_t m_iIndexId = -1; ///< of the last owner
+	std::atomic<IVexRtIndex *> m_pOwnerIndex{ nullptr }; ///< whoever drops an index looks at it, too
+	int64_t m_iIndexId = -1;							 ///< of the last owner
 	int64_t m_iSettingsVersion = 0;
 	int64_t m_iPluginChanges = 0; ///< when the source got its token filter
 	SegmentFormat_t m_tFormat;

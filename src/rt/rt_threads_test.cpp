@@ -6,6 +6,8 @@
 #include "plainindex/update_arena.h"
 #include "rt/logged_fixture.h"
 #include "rt/reconfigure.h"
+#include "text/common_settings.h"
+#include "text/morphology/test_lexicon.h"
 
 #include <atomic>
 #include <cstring>
@@ -953,6 +955,65 @@ TEST ( RtThreads, KeepListsWhoeverHasTakenTheirRoom )
 {
 	ASSERT_EQ ( nullptr, vexArenaInit ( 8192 ) );
 	LetThreeWritersCommit ( true );
+}
+
+/// All of them share the rules of a file, and the lemmatizers.
+TEST ( RtThreads, MakeDictionariesWhileOthersDo )
+{
+	constexpr uint64_t DOCUMENTS = 20;
+	const TestFolder_c tFolder;
+	BuildPak ( AOT_EN, ReadLexicon ( AOT_EN ), tFolder.Path ( "en.pak" ) );
+	g_sLemmatizerBase = tFolder.Folder ().c_str ();
+	vexSetLogger ( nullptr );
+	std::atomic<int> iChanging{ 2 };
+	const auto fnChange = [&] ( const std::string & sForms )
+	{
+		LiveFixture_c tLive (
+			"morphology = lemmatize_en\nwordforms = " + std::string ( tFolder.Path ( sForms ).cstr () ) );
+		for ( uint64_t i = 1; i <= DOCUMENTS; i++ )
+		{
+			tFolder.Write ( sForms, "went > go\nword" + std::to_string ( i ) + " > go" );
+			if ( i == 1 )
+				tLive.Open ();
+			CVexReconfigureSettings tSettings;
+			CVexReconfigureSetup tSetup;
+			vexConfTokenizer ( tLive.Section (), tSettings.m_tTokenizer );
+			vexConfDictionary ( tLive.Section (), tSettings.m_tDict );
+			EXPECT_TRUE ( vexConfIndex ( tLive.Section (), tSettings.m_tIndex, tLive.m_sError ) );
+			EXPECT_EQ ( i == 1, tLive.Index ().IsSameSettings ( tSettings, tSetup, tLive.m_sError ) );
+			EXPECT_TRUE ( i == 1 || tLive.Index ().Reconfigure ( tSetup, tLive.m_sError ) );
+			EXPECT_TRUE ( tLive.Add ( { i, "they went" } ) && tLive.Commit () == 0 );
+			EXPECT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+		}
+		EXPECT_EQ ( DOCUMENTS, tLive.Ids ().size () );
+		iChanging--;
+	};
+	const auto fnMake = [&] ( const std::string & sForms )
+	{
+		tFolder.Write ( sForms, "went > go" );
+		CVexString sError;
+		const CVexRefcountedPtr<IVexTokenizer> pTokenizer ( IVexTokenizer::Create ( {}, nullptr, sError ) );
+		CVexDictSettings tSettings;
+		tSettings.m_sMorphology = "lemmatize_en";
+		tSettings.m_dWordforms.Add ( tFolder.Path ( sForms ) );
+		while ( iChanging )
+		{
+			const CVexRefcountedPtr<CVexDict> pDict (
+				vexCreateDictionaryCRC ( tSettings, nullptr, pTokenizer.Ptr (), "made", false, sError ) );
+			uint8_t sWord[VEX_WORD_BUFFER] = "went";
+			ASSERT_TRUE ( pDict ) << sError.scstr ();
+			pDict->ApplyStemmers ( sWord );
+			EXPECT_STREQ ( "go", reinterpret_cast<const char *> ( sWord ) );
+		}
+	};
+	std::vector<std::thread> dThreads;
+	for ( const char * sForms : { "a", "b" } )
+		dThreads.emplace_back ( fnChange, sForms );
+	for ( const char * sForms : { "c", "d", "e" } )
+		dThreads.emplace_back ( fnMake, sForms );
+	for ( std::thread & tThread : dThreads )
+		tThread.join ();
+	vexSetLogger ( vexLogToStdout );
 }
 
 /// What one thread updates while another one merges their documents must be in the merged segment.

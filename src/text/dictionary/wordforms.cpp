@@ -1,6 +1,7 @@
 #include "text/dictionary/wordforms.h"
 
 #include "base/checksum.h"
+#include "base/locks.h"
 #include "base/log.h"
 #include "base/writer.h"
 #include "text/dictionary/dictionary.h"
@@ -124,6 +125,9 @@ void CVexWordforms::Write ( CVexWriter & tWriter ) const
 		}
 }
 
+/// Guards the list below. It is held while rules are read: whoever asks for the same ones waits, and shares them.
+static CVexMutex g_tContainersLock;
+
 /// Every set of rules that this run has read; one that nobody else holds goes when another set of files is asked for.
 static vex::Vector_T<std::shared_ptr<CVexWordforms>> & GetContainers ()
 {
@@ -141,6 +145,7 @@ static void SweepContainers ( const vex::Vector_T<CVexSavedFile> & dFiles )
 
 void vexShutdownWordforms ()
 {
+	const CVexScopedLock<CVexMutex> tLock ( g_tContainersLock );
 	SweepContainers ( {} );
 }
 
@@ -148,6 +153,7 @@ std::shared_ptr<const CVexWordforms> vexGetWordforms ( const vex::Vector_T<CVexS
 	const vex::Vector_T<CVexString> * pEmbedded, const IVexTokenizer * pTokenizer, CVexDict & tDict, uint64_t uDictFNV,
 	const char * sIndex )
 {
+	const CVexScopedLock<CVexMutex> tLock ( g_tContainersLock );
 	SweepContainers ( dFiles );
 	// exceptions make other words of the same rule
 	const uint32_t uExceptions = pTokenizer->GetSynFileInfo ().m_uCRC32;

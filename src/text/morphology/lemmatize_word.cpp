@@ -2,6 +2,7 @@
 
 #include "base/file.h"
 #include "base/format.h"
+#include "base/locks.h"
 #include "base/reader.h"
 #include "base/saved_file.h"
 #include "base/string_builder.h"
@@ -15,6 +16,7 @@
 
 const char * const AOT_LANGUAGES[AOT_LENGTH] = { "ru", "en", "de" };
 
+static CVexMutex g_tLoadLock; ///< dictionaries are made on any thread
 static std::unique_ptr<CLemmatizer> g_dLemmatizers[AOT_LENGTH];
 static CVexAotDictinfo g_dDictinfos[AOT_LENGTH];
 static int g_iCacheSize = 262144;
@@ -53,6 +55,7 @@ const CLemmatizer & vexAotGetLemmatizer ( int iLang )
 
 bool vexAotInit ( const CVexString & sDictFile, CVexString & sError, int iLang )
 {
+	const CVexScopedLock<CVexMutex> tLock ( g_tLoadLock );
 	if ( g_dLemmatizers[iLang] )
 		return true;
 	CVexAutoreader tReader;
