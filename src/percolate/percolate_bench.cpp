@@ -7,6 +7,7 @@
 #include "percolate/early_reject.h"
 #include "percolate/match_documents.h"
 #include "rt/accumulator.h"
+#include "rt/reconfigure.h"
 #include "rt/string_vector_source.h"
 
 #include <benchmark/benchmark.h>
@@ -101,7 +102,10 @@ private:
 			Store ( dAll[vexRand () % DOCUMENT_WORDS] + " " + dAll[vexRand () % DOCUMENT_WORDS], m_dMatching );
 		const bool bBound =
 			tAccum.Bind ( m_pIndex.get (), sError ) && tAccum.SetupTexts ( { true, PERCOLATE_CHECKPOINT_STEP }, 0 );
-		const auto pSource = vexCreateTextSource ( *m_pIndex, m_tSchema, tTokenizer, "", tAccum.GetDict (), sError );
+		const CVexReconfigureSetup tSetup{ m_tSchema, m_pIndex->GetSettings (),
+			CVexRefcountedPtr<IVexTokenizer>::Share ( &tTokenizer ),
+			CVexRefcountedPtr<CVexDict>::Share ( tAccum.GetDict () ), {} };
+		const auto pSource = vexCreateTextSource ( tSetup, "", sError );
 		const VecTraits_T<const char> dField ( sText.data (), int64_t ( sText.size () ) );
 		const IVexHits * pHits = bBound && pSource ? pSource->GetHits ( 1, { &dField, 1 }, sError ) : nullptr;
 		CVexMatch tDoc;

@@ -83,6 +83,14 @@ TEST ( LiveChanges, KeepWordsAndValues )
 )" + std::string ( WEIGH_FOXES ),
 			R"({"total":2,"matches":[{"id":1,"weight":731,"gid":0},{"id":2,"weight":731,"gid":0}],)"
 			R"("words":[["foxes",2,2]]})" },
+		// settings that would refuse all documents are refused themselves
+		{ "", ADD_RED, "html_strip = 1\nhtml_index_attrs = foo", R"({"do":"reconfigure","index":"live"})",
+			R"-({"error":"SetIndexedAttrs(): '=' expected near ''"})-" },
+		{ "", ADD_RED, "html_strip = 1\nhtml_index_attrs = foo",
+			R"({"do":"reconfigure","index":"live"}
+)" + std::string ( ADD_BLUE ) +
+				FIND_FOXES,
+			R"({"total":2,"matches":[{"id":1,"weight":1,"gid":0},{"id":2,"weight":1,"gid":0}],"words":[["foxes",2,2]]})" },
 		// an update that was never saved goes with the index
 		{ "", "", "", R"({"do":"update","index":"main","values":{"gid":{"7":111}}}
 {"do":"attach","index":"live","from":"main"}
@@ -199,6 +207,22 @@ TEST ( LiveChanges, ReadWordformsAnewFromATouchedFile )
 {"do":"search","index":"live","query":"wolf"})" ) );
 	ASSERT_EQ ( 4u, dAnswers.size () );
 	EXPECT_EQ ( 0u, dAnswers[3].find ( R"({"total":1,)" ) ) << dAnswers[3];
+}
+
+TEST ( LiveChanges, TakeANewLimitForCopiesOfFiles )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "forms", "foxes > wolf" );
+	tProbe.Write ( "x.conf", Config ( "wordforms = forms\nembedded_limit = 0" ) );
+	tProbe.Ask ( ADD_RED );
+	tProbe.Write ( "x.conf", Config ( "wordforms = forms" ) );
+	EXPECT_EQ ( "{}\n{}\n{\"killed\":0}\n", tProbe.Ask ( R"({"do":"reconfigure","index":"live"}
+{"do":"insert","index":"live","doc":{"id":2,"title":"old foxes"}}
+{"do":"commit","index":"live"}
+)" ) );
+	tProbe.Shell ( "rm forms" );
+	const std::string sAnswer = tProbe.Ask ( FIND_FOXES );
+	EXPECT_NE ( std::string::npos, sAnswer.find ( R"({"id":2,)" ) ) << sAnswer;
 }
 
 // Neither files nor memory, nor what the plain index has not saved yet.

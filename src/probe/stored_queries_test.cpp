@@ -120,6 +120,31 @@ TEST ( StoredQueries, SurviveACrashBesideANewIndex )
 	}
 }
 
+// New settings come with new fields.
+TEST ( StoredQueries, RefuseSettingsThatWouldRefuseAllDocuments )
+{
+	const TestProbe_c tProbe;
+	const struct
+	{
+		const char * m_sField;
+		const char * m_sAnswer;
+	} dCases[] = {
+		{ "foot", R"({"error":"morphology_skip_fields contains out of schema fields: foot"})" }, { "body", "{}" } };
+	for ( const auto & tCase : dCases )
+	{
+		tProbe.Write ( "x.conf", STORED + std::string ( "}\n" ) );
+		tProbe.Ask ( Store ( R"("id":7,"query":"fox")" ) );
+		tProbe.Write (
+			"x.conf", STORED + std::string ( "rt_field = body\nmorphology = stem_en\nmorphology_skip_fields = " ) +
+						  tCase.m_sField + "\n}\n" );
+		const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( R"({"do":"reconfigure","index":"stored"}
+{"do":"percolate","index":"stored","docs":[{"title":"a red fox"}]})" ) );
+		ASSERT_EQ ( 2u, dAnswers.size () );
+		EXPECT_EQ ( tCase.m_sAnswer, dAnswers[0] );
+		EXPECT_EQ ( R"({"queries":[{"id":7,"query":"fox","docs":[1]}]})", dAnswers[1] );
+	}
+}
+
 TEST ( StoredQueries, AreThereAfterAnEndAtAnyStep )
 {
 	const TestProbe_c tProbe;

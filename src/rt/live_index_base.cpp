@@ -140,8 +140,12 @@ bool LiveIndexBase_c::AddTexts ( RtAccum_t & tAccum, VecTraits_T<const VecTraits
 	std::unique_ptr<CVexSource_StringVector> pOwn;
 	std::unique_ptr<CVexSource_StringVector> & pSource = sTokenFilterOptions.IsEmpty () ? tAccum.m_pSource : pOwn;
 	if ( !pSource )
-		pSource = vexCreateTextSource (
-			*this, m_tSchema, *m_pIndexingTokenizer, sTokenFilterOptions, tAccum.GetDict (), sError );
+	{
+		CVexReconfigureSetup tSetup = GetSetup ();
+		tSetup.m_pTokenizer = m_pIndexingTokenizer;
+		tSetup.m_pDict = CVexRefcountedPtr<CVexDict>::Share ( tAccum.GetDict () );
+		pSource = vexCreateTextSource ( tSetup, sTokenFilterOptions, sError );
+	}
 	if ( !pSource )
 		return false;
 	const int64_t iBytesBefore = pSource->GetStats ().m_iTotalBytes;

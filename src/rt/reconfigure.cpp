@@ -3,6 +3,7 @@
 #include "base/checksum.h"
 #include "base/log.h"
 #include "rt/same_words.h"
+#include "rt/string_vector_source.h"
 #include "text/morphology/lemmatize_word.h"
 #include "text/text_chain.h"
 
@@ -84,15 +85,17 @@ bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings
 			}
 		}
 	}
-	// wordforms that were read anew may differ from those that the index has from its ".meta": it takes them
-	if ( bSameSchema && bSameFilter && SameWords ( *pTokenizer, *tIndex.GetTokenizer () ) &&
-		 pTokenizer->GetSettingsFNV () == tIndex.GetTokenizer ()->GetSettingsFNV () &&
-		 SameWords ( *pDict, *tIndex.GetDictionary () ) &&
-		 vexGetSettingsFNV ( tNew ) == vexGetSettingsFNV ( tIndex.GetSettings () ) )
-		return true;
 	tSetup.m_tSettings = tNew;
 	tSetup.m_pTokenizer = pTokenizer;
 	tSetup.m_pDict = pDict;
 	tSetup.m_pFieldFilter = pFilter;
-	return false;
+	// what can't be read from a section shows here; every document would be refused
+	if ( !vexCreateTextSource ( tSetup, "", sError ) )
+		return true;
+	// wordforms that were read anew may differ from those that the index has from its ".meta": it takes them
+	return bSameSchema && bSameFilter && SameWords ( *pTokenizer, *tIndex.GetTokenizer () ) &&
+		   pTokenizer->GetSettingsFNV () == tIndex.GetTokenizer ()->GetSettingsFNV () &&
+		   SameWords ( *pDict, *tIndex.GetDictionary () ) &&
+		   tNew.m_iEmbeddedLimit == tIndex.GetSettings ().m_iEmbeddedLimit && // the hash lacks it
+		   vexGetSettingsFNV ( tNew ) == vexGetSettingsFNV ( tIndex.GetSettings () );
 }

@@ -27,7 +27,7 @@ struct CVexReconfigureSetup
 };
 
 /// True when the index has these settings already, and also, with the reason, when they can't be used. Otherwise the
-/// set-up is filled. A new schema makes it a change in any case.
+/// set-up, which comes with its schema, is filled. A new schema makes it a change in any case.
 bool CreateReconfigure ( const CVexIndex & tIndex, const CVexReconfigureSettings & tSettings,
 	CVexReconfigureSetup & tSetup, CVexString & sError, bool bSameSchema = true );
 /// What opening an index makes of its settings.

@@ -147,6 +147,7 @@ bool RtIndex_t::IsSameSettings (
 		vexFail ( sError, "'%s' has documents with dict=crc, which supports no prefixes and infixes", GetName () );
 		return true;
 	}
+	tSetup.m_tSchema = tOld.GetMatchSchema ();
 	return CreateReconfigure ( tOld, tNew, tSetup, sError, tNew.m_tDict.m_bKeywordsDict == bKeywords );
 }
 

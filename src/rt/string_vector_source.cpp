@@ -1,7 +1,6 @@
 #include "rt/string_vector_source.h"
 
-#include "index/index.h"
-#include "text/field_filter.h"
+#include "rt/reconfigure.h"
 #include "text/lemmatizer_filter.h"
 
 CVexSource_StringVector::CVexSource_StringVector ( const CVexSchema & tSchema ) : CVexSource_Document ( "$blobvector" )
@@ -53,38 +52,38 @@ const IVexHits * CVexSource_StringVector::GetHits (
 	return IterateDocument ( sError ) ? IterateHits ( sError ) : nullptr;
 }
 
-std::unique_ptr<CVexSource_StringVector> vexCreateTextSource ( const CVexIndex & tIndex, const CVexSchema & tSchema,
-	const IVexTokenizer & tTokenizer, const CVexString & sTokenFilterOptions, CVexDict * pDict, CVexString & sError )
+std::unique_ptr<CVexSource_StringVector> vexCreateTextSource (
+	const CVexReconfigureSetup & tSetup, const CVexString & sTokenFilterOptions, CVexString & sError )
 {
-	const CVexIndexSettings & tSettings = tIndex.GetSettings ();
-	CVexRefcountedPtr<IVexTokenizer> pTokenizer ( tTokenizer.Clone ( VEX_CLONE_INDEX ) );
+	const CVexIndexSettings & tSettings = tSetup.m_tSettings;
+	CVexRefcountedPtr<IVexTokenizer> pTokenizer ( tSetup.m_pTokenizer->Clone ( VEX_CLONE_INDEX ) );
 	if ( !tSettings.m_sIndexTokenFilter.IsEmpty () )
 	{
 		pTokenizer = IVexTokenizer::CreatePluginFilter ( pTokenizer.Ptr (), tSettings.m_sIndexTokenFilter, sError );
-		if ( !pTokenizer || !pTokenizer->SetFilterSchema ( tSchema.GetFieldNames (), sError ) )
+		if ( !pTokenizer || !pTokenizer->SetFilterSchema ( tSetup.m_tSchema.GetFieldNames (), sError ) )
 			return nullptr;
 		if ( !sTokenFilterOptions.IsEmpty () && !pTokenizer->SetFilterOptions ( sTokenFilterOptions.cstr (), sError ) )
 			return nullptr;
 	}
 	if ( tSettings.m_uLemmatizeAllMask )
 		pTokenizer = vexAotCreateFilter (
-			pTokenizer.Ptr (), pDict, tSettings.m_bIndexExactWords, tSettings.m_uLemmatizeAllMask );
+			pTokenizer.Ptr (), tSetup.m_pDict.Ptr (), tSettings.m_bIndexExactWords, tSettings.m_uLemmatizeAllMask );
 	if ( tSettings.m_bIndexSp && !pTokenizer->EnableSentenceIndexing ( sError ) )
 		return nullptr;
 	if ( !tSettings.m_sIndexZones.IsEmpty () && !pTokenizer->EnableZoneIndexing ( sError ) )
 		return nullptr;
 
-	auto pSource = std::make_unique<CVexSource_StringVector> ( tSchema );
+	auto pSource = std::make_unique<CVexSource_StringVector> ( tSetup.m_tSchema );
 	if ( tSettings.m_bHtmlStrip &&
 		 !pSource->SetStripHTML ( tSettings.m_sHtmlIndexAttrs.cstr (), tSettings.m_sHtmlRemoveElements.cstr (),
 			 tSettings.m_bIndexSp, tSettings.m_sIndexZones.cstr (), sError ) )
 		return nullptr;
 	pSource->Setup ( tSettings );
 	pSource->SetTokenizer ( pTokenizer.Ptr () );
-	pSource->SetDict ( pDict );
-	if ( IVexFieldFilter * pIndexFilter = tIndex.GetFieldFilter () )
+	pSource->SetDict ( tSetup.m_pDict.Ptr () );
+	if ( tSetup.m_pFieldFilter )
 	{
-		CVexRefcountedPtr<IVexFieldFilter> pFilter ( pIndexFilter->Clone () );
+		CVexRefcountedPtr<IVexFieldFilter> pFilter ( tSetup.m_pFieldFilter->Clone () );
 		pSource->SetFieldFilter ( pFilter.Ptr () );
 	}
 	pSource->SetupFields ();

@@ -6,7 +6,7 @@
 
 #include <memory>
 
-class CVexIndex;
+struct CVexReconfigureSetup;
 
 class CVexSource_StringVector : public CVexSource_Document
 {
@@ -41,7 +41,6 @@ private:
 	vex::Vector_T<int> m_dLengths;
 };
 
-/// For the documents of an index in memory; null with the reason. The tokenizer is the index's own for documents and is
-/// copied, the options are for its plugin.
-std::unique_ptr<CVexSource_StringVector> vexCreateTextSource ( const CVexIndex & tIndex, const CVexSchema & tSchema,
-	const IVexTokenizer & tTokenizer, const CVexString & sTokenFilterOptions, CVexDict * pDict, CVexString & sError );
+/// For documents in memory; null with the reason. The tokenizer is copied, and the options are for its plugin.
+std::unique_ptr<CVexSource_StringVector> vexCreateTextSource (
+	const CVexReconfigureSetup & tSetup, const CVexString & sTokenFilterOptions, CVexString & sError );
