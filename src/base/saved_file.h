@@ -17,6 +17,7 @@ struct CVexSavedFile
 	bool m_bLost = false;	 ///< what the record is about is gone, so no copy can be made of it
 	bool m_bChanged = false; ///< a live index goes on with this file in place of the recorded one
 
+	/// Whatever their names and times.
 	bool HasSameContents ( const CVexSavedFile & tOther ) const
 	{
 		return m_iSize == tOther.m_iSize && m_uCRC32 == tOther.m_uCRC32;

@@ -245,6 +245,36 @@ TEST_F ( MergeTest, SaysThatTheWordsOfTheNewerIndexAreOthers )
 		fnMerge ( "charset_table = a..z\nregexp_filter = a => b", "min_word_len = 2\nstopwords = stops.txt\n"
 																  "wordforms = forms.txt" ) );
 	EXPECT_EQ ( "[0] ", fnMerge ( "morphology = none", "phrase_boundary = ." ) );
+	EXPECT_EQ ( "[0] ", fnMerge ( "", "min_stemming_len = 5" ) );
+	EXPECT_EQ (
+		"[0] WARNING: index 'i': 'j' was built with another min_stemming_len; some of its documents may not be found\n",
+		fnMerge ( "morphology = stem_en", "morphology = stem_en\nmin_stemming_len = 5" ) );
+}
+
+TEST_F ( MergeTest, SaysThatFilesOfWordsHaveChangedSinceTheOlderIndex )
+{
+	for ( const std::string sLimit : { "embedded_limit = 0\n", "" } )
+	{
+		m_tProgram.Configure ( "tsvpipe_field = f\ntsvpipe_attr_uint = gid",
+			sLimit + "wordforms = forms.txt\nstopwords = stops.txt\nexceptions = exceptions.txt",
+			"source t : s { tsvpipe_command = cat t.tsv\n}\nindex j : i { source = t\npath = j\n}" );
+		m_tProgram.Write ( "forms.txt", "red > blue\n" );
+		m_tProgram.Write ( "stops.txt", "the\n" );
+		m_tProgram.Write ( "exceptions.txt", "a & b => ab\n" );
+		ASSERT_EQ ( "[0] ", m_tProgram.Index ( "i" ) );
+		m_tProgram.Shell ( "touch -d '1 hour ago' *.txt" );
+		ASSERT_EQ ( "[0] ", m_tProgram.Index ( "j" ) );
+		EXPECT_EQ ( "[0] ", m_tProgram.Index ( "--merge i j" ) ) << sLimit;
+
+		m_tProgram.Shell (
+			"echo 'c & d => cd' >>exceptions.txt; echo an >>stops.txt; echo 'cat > feline' >>forms.txt" );
+		ASSERT_EQ ( "[0] ", m_tProgram.Index ( "j" ) );
+		// without copies of its own the older one reads them anew, and it is its documents that may be lost
+		EXPECT_EQ ( sLimit.empty () ? "[0] WARNING: index 'i': 'j' was built with another exceptions, stopwords, "
+									  "wordforms; some of its documents may not be found\n"
+									: "[0] WARNING: index 'i': 'forms.txt' differs from the original\n",
+			m_tProgram.Index ( "--merge i j" ) );
+	}
 }
 
 TEST_F ( MergeTest, CountsDocumentsWithoutAttributesOnce )

@@ -169,8 +169,7 @@ static void CompareWithFile ( const CVexSavedFile & tInfo, bool bSharedStopwords
 	uint32_t uCRC32 = 0;
 	if ( !vexCalcFileCRC32 ( sPath.scstr (), uCRC32 ) )
 		vexFail ( sNotice, "failed to calculate CRC32 for %s", sPath.scstr () );
-	else if ( uCRC32 != tInfo.m_uCRC32 || tStat.st_size != tInfo.m_iSize || tStat.st_ctime != tInfo.m_iCTime ||
-			  tStat.st_mtime != tInfo.m_iMTime )
+	else if ( uCRC32 != tInfo.m_uCRC32 || tStat.st_size != tInfo.m_iSize )
 		vexFail ( sNotice, "'%s' differs from the original", sPath.scstr () );
 }
 

@@ -6,8 +6,7 @@
 static bool SameFiles ( const vex::Vector_T<CVexSavedFile> & dA, const vex::Vector_T<CVexSavedFile> & dB )
 {
 	return std::equal ( dA.begin (), dA.end (), dB.begin (), dB.end (),
-		[] ( const CVexSavedFile & a, const CVexSavedFile & b )
-		{ return a.m_iSize == b.m_iSize && a.m_uCRC32 == b.m_uCRC32; } );
+		[] ( const CVexSavedFile & a, const CVexSavedFile & b ) { return a.HasSameContents ( b ); } );
 }
 
 /// The hash leaves some settings out. Wordforms are compared with their dictionaries: here the hash would only tell

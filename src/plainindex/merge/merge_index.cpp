@@ -36,8 +36,7 @@ private:
 	mutable CVexHash<bool> m_hAnswers;
 };
 
-/// A query gets the words of the older index's settings. Of files the names are compared, for their contents may well
-/// change from build to build.
+/// A query gets the words of the older index's settings.
 void WarnOfOtherWords ( CVexIndex & tDst, CVexIndex & tSrc )
 {
 	StringBuilder_c tKeys ( ", " );
@@ -46,14 +45,17 @@ void WarnOfOtherWords ( CVexIndex & tDst, CVexIndex & tSrc )
 		if ( !( tOfDst == tOfSrc ) )
 			tKeys += sKey;
 	};
-	const auto fnCompareLists =
-		[&] ( const char * sKey, const vex::Vector_T<CVexString> & dDst, const vex::Vector_T<CVexString> & dSrc )
+	const auto fnCompareLists = [&] ( const char * sKey, const auto & dDst, const auto & dSrc, const auto & fnIsSame )
 	{
-		if ( !std::equal ( dDst.begin (), dDst.end (), dSrc.begin (), dSrc.end () ) )
+		if ( !std::equal ( dDst.begin (), dDst.end (), dSrc.begin (), dSrc.end (), fnIsSame ) )
 			tKeys += sKey;
 	};
+	const auto fnIsSameFile = [] ( const CVexSavedFile & a, const CVexSavedFile & b )
+	{ return a.m_sFilename == b.m_sFilename && a.HasSameContents ( b ); };
 	const auto fnMorphology = [] ( const CVexDictSettings & tDict )
 	{ return tDict.m_sMorphology == "none" ? CVexString () : tDict.m_sMorphology; };
+	const auto fnMinStemmingLen = [&] ( const CVexDictSettings & tDict )
+	{ return fnMorphology ( tDict ).IsEmpty () ? 1 : tDict.m_iMinStemmingLen; };
 
 	const CVexTokenizerSettings & tDstText = tDst.GetTokenizer ()->GetSettings ();
 	const CVexTokenizerSettings & tSrcText = tSrc.GetTokenizer ()->GetSettings ();
@@ -62,16 +64,20 @@ void WarnOfOtherWords ( CVexIndex & tDst, CVexIndex & tSrc )
 	fnCompare ( "blend_chars", tDstText.m_sBlendChars, tSrcText.m_sBlendChars );
 	fnCompare ( "ngram_chars", tDstText.m_sNgramChars, tSrcText.m_sNgramChars );
 	fnCompare ( "min_word_len", tDstText.m_iMinWordLen, tSrcText.m_iMinWordLen );
-	fnCompare ( "exceptions", tDstText.m_sExceptions, tSrcText.m_sExceptions );
+	fnCompare ( "exceptions",
+		fnIsSameFile ( tDst.GetTokenizer ()->GetSynFileInfo (), tSrc.GetTokenizer ()->GetSynFileInfo () ), true );
 	const CVexDictSettings & tDstDict = tDst.GetDictionary ()->GetSettings ();
 	const CVexDictSettings & tSrcDict = tSrc.GetDictionary ()->GetSettings ();
 	fnCompare ( "morphology", fnMorphology ( tDstDict ), fnMorphology ( tSrcDict ) );
-	fnCompare ( "stopwords", tDstDict.m_sStopwords, tSrcDict.m_sStopwords );
-	fnCompareLists ( "wordforms", tDstDict.m_dWordforms, tSrcDict.m_dWordforms );
+	fnCompare ( "min_stemming_len", fnMinStemmingLen ( tDstDict ), fnMinStemmingLen ( tSrcDict ) );
+	fnCompareLists ( "stopwords", tDst.GetDictionary ()->GetStopwordsFileInfos (),
+		tSrc.GetDictionary ()->GetStopwordsFileInfos (), fnIsSameFile );
+	fnCompareLists ( "wordforms", tDst.GetDictionary ()->GetWordformsFileInfos (),
+		tSrc.GetDictionary ()->GetWordformsFileInfos (), fnIsSameFile );
 	CVexFieldFilterSettings tDstFilter, tSrcFilter;
 	tDst.GetFieldFilterSettings ( tDstFilter );
 	tSrc.GetFieldFilterSettings ( tSrcFilter );
-	fnCompareLists ( "regexp_filter", tDstFilter.m_dRegexps, tSrcFilter.m_dRegexps );
+	fnCompareLists ( "regexp_filter", tDstFilter.m_dRegexps, tSrcFilter.m_dRegexps, std::equal_to<> () );
 	fnCompare ( "index_exact_words", tDst.GetSettings ().m_bIndexExactWords, tSrc.GetSettings ().m_bIndexExactWords );
 	if ( !tKeys.IsEmpty () )
 		vexWarn ( "index '%s': '%s' was built with another %s; some of its documents may not be found", tDst.GetName (),
