@@ -133,6 +133,8 @@ int main ( int argc, char ** argv )
 	const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( "", argv[1] ) );
 	if ( !pIndex->Prealloc ( false ) )
 		return Fail ( argv[1], pIndex->GetLastError () );
+	if ( !pIndex->GetLastWarning ().IsEmpty () ) // as of a file of words that has changed since
+		Fail ( "warning", pIndex->GetLastWarning () );
 	pIndex->Preread ();
 
 	if ( !ParseSelectList ( sError, tQuery ) )

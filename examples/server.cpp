@@ -50,6 +50,13 @@ static const CVexConfigSection & Section ( const CVexConfig & hConf, const char 
 	return *pSection;
 }
 
+/// As of a file of words that has changed since the index was built.
+static void WarnOf ( const CVexIndex & tIndex )
+{
+	if ( !tIndex.GetLastWarning ().IsEmpty () )
+		vexWarning ( "index '%s': %s", tIndex.GetName (), tIndex.GetLastWarning ().cstr () );
+}
+
 /// What a stranger typed, as plain words: behind a backslash no sign is an operator, and no word in capitals.
 static CVexString PlainText ( const std::string & sTyped )
 {
@@ -207,6 +214,7 @@ bool Server_c::OpenPlain ()
 		vexWarning ( "%s", sError.cstr () );
 		return false;
 	}
+	WarnOf ( *pIndex );
 	pIndex->Preread ();
 	const std::lock_guard tTurn ( m_tTurn );
 	const std::lock_guard tLock ( m_tLock );
@@ -223,6 +231,7 @@ void Server_c::OpenLive ( const CVexConfigSection & hIndex )
 		hIndex.GetStr ( "path" ), m_pPlain->GetDictionary ()->GetSettings ().m_bKeywordsDict ) );
 	m_pLive->Setup ( m_pPlain->GetSettings () );
 	Need ( m_pLive->Prealloc ( false ), m_pLive->GetLastError () );
+	WarnOf ( *m_pLive );
 	Need ( m_pLive->GetInternalSchema ().CompareTo ( tColumns, sError ), sError );
 	Need ( vexFixupIndexSettings ( m_pLive.get (), hIndex, sError ), sError );
 }

@@ -64,6 +64,22 @@ TEST ( ExampleFile, IsSearchedWithLemmatizersFromAnyFolder )
 	EXPECT_EQ ( "1 found\n     7\n", tProgram.ReadText ( "out" ) );
 }
 
+TEST ( ExampleFile, TellsThatAFileOfWordsHasChanged )
+{
+	const TestProgram_c tProgram;
+	tProgram.Write ( "s.tsv", "7\tcats\n" );
+	tProgram.Write ( "forms", "cats > felines\n" );
+	tProgram.Configure ( "tsvpipe_field = text", "wordforms = forms\nembedded_limit = 0" );
+	ASSERT_EQ ( 0, tProgram.Run ( "--quiet --config x.conf i" ).m_iStatus );
+	for ( const std::string sEdit : { "touch -d '1 hour ago' forms", "echo 'a > b' >>forms" } )
+	{
+		tProgram.Shell ( sEdit + "; " VEX_BINARY_DIR "/search i cats >out 2>&1" );
+		EXPECT_EQ ( ( sEdit[0] == 't' ? "" : "warning: 'forms' differs from the original\n" ) +
+						std::string ( "1 found\n     7\n" ),
+			tProgram.ReadText ( "out" ) );
+	}
+}
+
 /// Every kind of source that the example file shows delivers the same birds.
 TEST ( ExampleFile, GivesTheSameWordsFromEverySource )
 {

@@ -209,6 +209,29 @@ TEST ( LiveChanges, ReadWordformsAnewFromATouchedFile )
 	EXPECT_EQ ( 0u, dAnswers[3].find ( R"({"total":1,)" ) ) << dAnswers[3];
 }
 
+// Queries get other words by then than its documents have.
+TEST ( LiveChanges, TellOfChunksThatOtherLemmatizersHaveMade )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", Config ( "morphology = lemmatize_en" ) + "common {\nlemmatizer_base = .\n}\n" );
+	const struct
+	{
+		const char * m_sWithout; ///< words that the lemmatizer does not know
+		const char * m_sRequests;
+		bool m_bTold;
+	} dSteps[] = { { "none", ADD_RED, false }, { "none", FIND_FOXES, false }, { "cats", FIND_FOXES, true } };
+	for ( const auto & tStep : dSteps )
+	{
+		ASSERT_EQ ( 0,
+			tProbe.Shell ( std::string ( "grep -v " ) + tStep.m_sWithout +
+						   " " VEX_SOURCE_DIR "/src/text/morphology/testdata/lexicon-en.txt >lexicon; " VEX_BINARY_DIR
+						   "/make_pak en lexicon en.pak" ) );
+		tProbe.Ask ( tStep.m_sRequests );
+		const std::string sLog = tProbe.ReadText ( "log" );
+		EXPECT_EQ ( tStep.m_bTold, sLog.find ( "disk chunk live.0: different lemmatizer" ) != sLog.npos ) << sLog;
+	}
+}
+
 TEST ( LiveChanges, TakeANewLimitForCopiesOfFiles )
 {
 	const TestProbe_c tProbe;

@@ -145,6 +145,8 @@ ChunkPtr_t RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sEr
 		vexFail ( sError, "disk chunk %s: prealloc failed: %s", sPath.scstr (), pChunk->GetLastError ().scstr () );
 		return nullptr;
 	}
+	if ( !pChunk->GetLastWarning ().IsEmpty () )
+		vexWarning ( "disk chunk %s: %s", sPath.scstr (), pChunk->GetLastWarning ().cstr () );
 	if ( !m_bCheckMode )
 		pChunk->Preread ();
 	return pChunk;
