@@ -394,6 +394,9 @@ std::string Server_c::Replace ( uint64_t uID, const std::string & sText )
 	RtValues_t tValues;
 	tValues.m_iSchemaVersion = m_pLive->CopySchema ( RowsOf_e::DOCUMENTS, tSchema );
 	std::vector<uint32_t> dRow ( size_t ( tSchema.GetRowSize () ) );
+	// the texts to search, each at the place of its field: put yours there by their names, too
+	std::vector<VecTraits_T<const char>> dFields ( size_t ( tSchema.GetFieldsCount () ) );
+	dFields[size_t ( tSchema.GetFieldIndex ( "title" ) )] = { sText.data (), int64_t ( sText.size () ) };
 	// numbers of yours go into the row by vexSetRowAttr(), a float as std::bit_cast<uint32_t>(), lists into m_dMvas
 	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
 		if ( const CVexColumnInfo & tColumn = tSchema.GetAttr ( i ); tColumn.m_sName == "title" )
@@ -404,9 +407,8 @@ std::string Server_c::Replace ( uint64_t uID, const std::string & sText )
 	CVexMatch tDoc;
 	tDoc.m_uDocID = uID;
 	tDoc.m_pStatic = dRow.data ();
-	// further texts to search stand behind it, in the order of the source
-	const VecTraits_T<const char> tTitle ( sText.data (), int64_t ( sText.size () ) );
-	if ( !m_pLive->AddDocument ( { &tTitle, 1 }, tDoc, true, "", tValues, sError, sWarning ) )
+	if ( !m_pLive->AddDocument (
+			 { dFields.data (), int64_t ( dFields.size () ) }, tDoc, true, "", tValues, sError, sWarning ) )
 		return Failed ( sError );
 
 	const std::lock_guard tTurn ( m_tTurn );

@@ -18,7 +18,7 @@ struct CVexAttrUpdate
 	/// one first. A list is its count of words and they, two for each value, also where these have 32 bits.
 	vex::Vector_T<uint32_t> m_dPool;
 	vex::Vector_T<uint64_t> m_dDocids;
-	vex::Vector_T<const uint32_t *> m_dRows; ///< null where the document is found by its id
+	vex::Vector_T<const uint32_t *> m_dRows; ///< one for each document, null where it is found by its id
 	vex::Vector_T<int> m_dRowOffset;		 ///< where each row begins in the pool
 	bool m_bIgnoreNonexistent = false;		 ///< pass over attributes that the index lacks
 	bool m_bStrict = false;					 ///< fail unless every attribute can be updated

@@ -161,6 +161,21 @@ TEST_F ( ExampleServer, AsksBothIndexesAsOne )
 	EXPECT_EQ ( 0, tServer.Stop ( 0 ) );
 }
 
+/// Fields are not in the order of the source.
+TEST_F ( ExampleServer, PutsTextsIntoTheirOwnFields )
+{
+	std::string sConfig = m_tProgram.ReadText ( "examples/server.conf" );
+	for ( const auto & [sPattern, sNew] : std::map<std::string, std::string>{
+			  { "= title", "$&\n\ttsvpipe_field = notes" }, { "/2'", "/2; s/$/\\tnone/'" },
+			  { "= stem_en", "$&\n\tindex_exact_words = 1\n\tmorphology_skip_fields = notes" } } )
+		sConfig = std::regex_replace ( sConfig, std::regex ( sPattern ), sNew );
+	m_tProgram.Write ( "examples/server.conf", sConfig );
+	ASSERT_EQ ( "", m_tProgram.Run ( "--quiet --config examples/server.conf birds" ).m_sOut );
+	ExampleServer_c tServer ( m_tProgram );
+	EXPECT_EQ ( "done\n", tServer.Ask ( "replace 8 hooting" ) );
+	EXPECT_EQ ( "1 found\n8 hooting\n", tServer.Ask ( "search hoots" ) ); // words of notes are found as written
+}
+
 /// Ids and weights, the best first.
 static std::string Describe ( const CVexQueryResult & tResult )
 {
