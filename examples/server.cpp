@@ -57,15 +57,38 @@ static void WarnOf ( const CVexIndex & tIndex )
 		vexWarning ( "index '%s': %s", tIndex.GetName (), tIndex.GetLastWarning ().cstr () );
 }
 
-/// What a stranger typed, as plain words: behind a backslash no sign is an operator, and no word in capitals.
-static CVexString PlainText ( const std::string & sTyped )
+/// Whether an index may cut it into several words: signs stand between its letters, or it is Chinese, Japanese or
+/// Korean.
+static bool HasParts ( const std::string & sWord )
 {
+	const auto fnIsSign = [] ( char c ) { return ispunct ( uint8_t ( c ) ) != 0; };
+	const auto tLetter = std::find_if_not ( sWord.begin (), sWord.end (), fnIsSign );
+	const auto tSign = std::find_if ( tLetter, sWord.end (), fnIsSign );
+	return std::find_if_not ( tSign, sWord.end (), fnIsSign ) != sWord.end () ||
+		   std::any_of ( sWord.begin (), sWord.end (), [] ( char c ) { return uint8_t ( c ) >= 0xE3; } );
+}
+
+/// What a stranger typed, as plain words: behind a backslash no sign is an operator, and no word in capitals. Quotes
+/// keep the parts of a word together, but others apart: a rule of wordforms, as "new york > nyc", would miss them
+/// there.
+static CVexString PlainText ( std::string sTyped )
+{
+	static constexpr std::string_view WIDE_BLANK = "\u3000"; // of Japanese and Chinese keyboards
+	for ( size_t i = 0; ( i = sTyped.find ( WIDE_BLANK, i ) ) != std::string::npos; )
+		sTyped.replace ( i, WIDE_BLANK.size (), " " );
+	std::istringstream tTyped ( sTyped );
 	std::string sText;
-	for ( char c : sTyped )
+	for ( std::string sWord; tTyped >> sWord; sText += ' ' )
 	{
-		if ( ispunct ( uint8_t ( c ) ) || isupper ( uint8_t ( c ) ) )
-			sText += '\\';
-		sText += c;
+		const char * sQuote = HasParts ( sWord ) ? "\"" : "";
+		sText += sQuote;
+		for ( char c : sWord )
+		{
+			if ( ispunct ( uint8_t ( c ) ) || isupper ( uint8_t ( c ) ) )
+				sText += '\\';
+			sText += c;
+		}
+		sText += sQuote;
 	}
 	return sText.c_str ();
 }

@@ -11,6 +11,7 @@
 #include <map>
 #include <random>
 #include <regex>
+#include <set>
 
 #define main ExampleMain
 #include "../examples/server.cpp"
@@ -159,6 +160,35 @@ TEST_F ( ExampleServer, AsksBothIndexesAsOne )
 		ASSERT_NE ( std::string::npos, sAnswer.find ( " found\n" ) ) << sTyped << ": " << sAnswer;
 	}
 	EXPECT_EQ ( 0, tServer.Stop ( 0 ) );
+}
+
+/// Letters and numbers that an index cuts stay together, and words that it joins can still be joined.
+TEST_F ( ExampleServer, FindsWhatWasTyped )
+{
+	m_tProgram.Write ( "examples/birds.tsv", "1\tAC/DC\tlive\n2\tDC\tor AC\n3\t만들고\t먹다\n4\t고\t들 다 만\n"
+											 "5\tflight\tto New York\n6\tYork\thas new walls\n7\t24\" screen\t3.14\n"
+											 "8\t14 screens\t3 in 24\n9\t東京の\tタワー\n" );
+	m_tProgram.Write ( "forms", "new york > nyc\n" );
+	m_tProgram.Shell ( "sed -i 's/morphology  *=/wordforms = forms\\ncharset_table = non_cjk\\nngram_len = 1\\n"
+					   "ngram_chars = cjk\\n&/' examples/server.conf" );
+	ASSERT_EQ ( "", m_tProgram.Run ( "--quiet --config examples/server.conf birds" ).m_sOut );
+	ExampleServer_c tServer ( m_tProgram );
+	const struct
+	{
+		const char * m_sTyped;
+		std::set<int> m_dIds;
+	} dCases[] = { { "AC/DC", { 1 } }, { "dc ac", { 1, 2 } }, { "만들고", { 3 } }, { "고 만", { 3, 4 } },
+		{ "new york?", { 5 } }, { "York, new", { 6 } }, { "24\"", { 7, 8 } }, { "screen \"24\"", { 7, 8 } },
+		{ "3.14", { 7 } }, { "タワー　東京", { 9 } }, { "!", {} } };
+	for ( const auto & tCase : dCases )
+	{
+		std::istringstream tAnswer ( tServer.Ask ( std::string ( "search " ) + tCase.m_sTyped ) );
+		std::set<int> dIds;
+		std::string sLine;
+		for ( std::getline ( tAnswer, sLine ); std::getline ( tAnswer, sLine ); )
+			dIds.insert ( atoi ( sLine.c_str () ) );
+		EXPECT_EQ ( tCase.m_dIds, dIds ) << tCase.m_sTyped;
+	}
 }
 
 /// Fields are not in the order of the source.
