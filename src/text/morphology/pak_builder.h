@@ -86,7 +86,10 @@ public:
 		std::vector<std::string_view> dTexts;
 		size_t uStart = 0;
 		for ( size_t uEnd : m_dEnds )
-			dTexts.push_back ( std::string_view ( m_sTexts ).substr ( std::exchange ( uStart, uEnd ), uEnd - uStart ) );
+		{
+			dTexts.push_back ( std::string_view ( m_sTexts ).substr ( uStart, uEnd - uStart ) );
+			uStart = uEnd;
+		}
 		std::sort ( dTexts.begin (), dTexts.end () );
 		dTexts.erase ( std::unique ( dTexts.begin (), dTexts.end () ), dTexts.end () );
 
