@@ -29,7 +29,8 @@ target_link_libraries ( vex_options INTERFACE PkgConfig::RE2 ${CMAKE_DL_LIBS} )
 target_link_options ( vex_options INTERFACE -pthread -rdynamic )
 if ( VEX_SANITIZE )
 	target_compile_definitions ( vex_options INTERFACE VEX_SANITIZED )
-	target_compile_options ( vex_options INTERFACE -fsanitize=${VEX_SANITIZE} -fno-sanitize-recover=undefined )
+	target_compile_options ( vex_options INTERFACE -fsanitize=${VEX_SANITIZE} -fno-sanitize-recover=undefined
+		$<$<CXX_COMPILER_ID:GNU>:-Wno-tsan> ) # the thread sanitizer knows no fences
 	target_link_options ( vex_options INTERFACE -fsanitize=${VEX_SANITIZE} )
 endif ()
 

@@ -75,14 +75,3 @@ uint64_t vexCalcLocatorHash ( const CVexAttrLocator & tLoc, uint64_t uPrevHash )
 	uHash = vexFNV64 ( &tLoc.m_iBitCount, 4, uHash );
 	return vexFNV64 ( &tLoc.m_iBitOffset, 4, uHash );
 }
-
-std::atomic<uint32_t> g_uSplitUpdatesBegun{ 0 };
-std::atomic<uint32_t> g_uSplitUpdatesDone{ 0 };
-
-void vexUpdateSplitValue ( uint32_t * pWord, uint64_t uValue )
-{
-	g_uSplitUpdatesBegun.fetch_add ( 1, std::memory_order_relaxed );
-	__atomic_store_n ( pWord, uint32_t ( uValue ), __ATOMIC_RELEASE );
-	__atomic_store_n ( pWord + 1, uint32_t ( uValue >> 32 ), __ATOMIC_RELEASE );
-	g_uSplitUpdatesDone.fetch_add ( 1, std::memory_order_release );
-}

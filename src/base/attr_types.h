@@ -2,9 +2,9 @@
 
 #pragma once
 
-#include <atomic>
+#include "base/updated_value.h"
+
 #include <cstdint>
-#include <cstring>
 
 enum EVexAttr : uint32_t
 {
@@ -70,28 +70,6 @@ struct CVexAttrLocator
 /// Continues a hash over a locator.
 uint64_t vexCalcLocatorHash ( const CVexAttrLocator & tLoc, uint64_t uPrevHash );
 
-// Rows of an index are read while others update them. A wide value is read and written at once, which processors can do
-// unless it lies across two of their cache lines: then a reader looks again if there was an update meanwhile.
-inline bool vexIsSplitValue ( const uint32_t * pWord )
-{
-	return ( reinterpret_cast<uintptr_t> ( pWord ) & 63 ) == 60;
-}
-extern std::atomic<uint32_t> g_uSplitUpdatesBegun;
-extern std::atomic<uint32_t> g_uSplitUpdatesDone;
-/// Inline although it is rare: a call would make all that reads values save its registers.
-inline uint64_t vexReadSplitValue ( const uint32_t * pWord )
-{
-	while ( true )
-	{
-		const uint32_t uDone = g_uSplitUpdatesDone.load ( std::memory_order_acquire );
-		const uint32_t uLow = __atomic_load_n ( pWord, __ATOMIC_ACQUIRE );
-		const uint64_t uHigh = __atomic_load_n ( pWord + 1, __ATOMIC_ACQUIRE );
-		if ( g_uSplitUpdatesBegun.load ( std::memory_order_relaxed ) == uDone )
-			return uLow | uHigh << 32;
-	}
-}
-void vexUpdateSplitValue ( uint32_t * pWord, uint64_t uValue );
-
 /// Values inside a row of 32-bit words. Wide values begin at a word; a bit field never crosses one.
 inline uint64_t GetRowAttrBits ( const uint32_t * pRow, int iBitOffset, int iBitCount )
 {
@@ -100,8 +78,8 @@ inline uint64_t GetRowAttrBits ( const uint32_t * pRow, int iBitOffset, int iBit
 		return *pWord;
 	if ( iBitCount == 64 )
 	{
-		if ( vexIsSplitValue ( pWord ) ) [[unlikely]]
-			return vexReadSplitValue ( pWord );
+		if ( vexIsSplitValue<uint64_t> ( pWord ) ) [[unlikely]]
+			return vexReadSplitValue<uint64_t> ( pWord );
 		uint64_t uValue;
 		memcpy ( &uValue, pWord, sizeof ( uValue ) );
 		return uValue;

@@ -63,10 +63,7 @@ inline void vexUpdateRowAttr ( uint32_t * pAttrs, const CVexAttrLocator & tLocat
 	uint32_t * pWord = pAttrs + ( tLocator.m_iBitOffset >> 5 );
 	if ( tLocator.m_iBitCount == 64 )
 	{
-		if ( vexIsSplitValue ( pWord ) )
-			vexUpdateSplitValue ( pWord, uValue );
-		else
-			memcpy ( pWord, &uValue, sizeof ( uValue ) );
+		vexUpdateValue ( pWord, uValue );
 		return;
 	}
 	uint32_t uWord = *pWord;

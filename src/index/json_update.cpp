@@ -6,7 +6,9 @@
 #include "index/match.h"
 
 #include <bit>
-#include <cstring>
+#include <mutex>
+
+static std::shared_mutex g_tUpdates;
 
 bool vexJsonInplaceUpdate (
 	EVexJsonType eValue, int64_t iValue, IVexExpr * pLocator, uint8_t * pPool, const uint32_t * pRow, bool bUpdate )
@@ -35,7 +37,17 @@ bool vexJsonInplaceUpdate (
 	}
 	if ( eFound == VEX_JSON_INT32 && !vexJsonFitsInt32 ( iValue ) )
 		return false;
-	if ( bUpdate )
-		memcpy ( pFound, &iValue, eFound == VEX_JSON_INT32 ? 4 : 8 );
+	if ( !bUpdate )
+		return true;
+	const std::lock_guard tLock ( g_tUpdates );
+	if ( eFound == VEX_JSON_INT32 )
+		vexUpdateValue ( pFound, int32_t ( iValue ) );
+	else
+		vexUpdateValue ( pFound, iValue );
 	return true;
+}
+
+std::shared_lock<std::shared_mutex> vexHoldJsonUpdates ()
+{
+	return std::shared_lock ( g_tUpdates );
 }

@@ -6,8 +6,10 @@
 #include "index/expression.h"
 #include "index/match.h"
 
+#include <atomic>
 #include <bit>
 #include <cmath>
+#include <thread>
 
 static std::string TextOf ( const uint8_t * pBlob )
 {
@@ -69,4 +71,52 @@ TEST ( JsonUpdate, ChangesNumbersInPlace )
 	EXPECT_EQ ( "{\"i\":-8,\"b\":2,\"d\":1.500000,\"s\":\"x\"}", fnUpdate ( "b", 2.5 ) );
 	EXPECT_EQ ( "{\"i\":-8,\"b\":2,\"d\":3.000000,\"s\":\"x\"}", fnUpdate ( "d", int64_t ( 3 ) ) );
 	EXPECT_FALSE ( vexJsonInplaceUpdate ( VEX_JSON_INT64, 1, nullptr, dBlob.Begin (), &uRow, true ) );
+}
+
+TEST ( JsonUpdate, ShowsTheOldNumberOrTheNewOne )
+{
+#ifdef __SANITIZE_THREAD__
+	GTEST_SKIP () << "to the sanitizer these are races, though processors read such numbers at once";
+#endif
+	constexpr int UPDATES = 30000;
+	const uint32_t uRow = 0;
+	alignas ( 64 ) uint8_t dPool[192];
+	for ( const char * sText : { "{n:0}", "{n:10000000000}" } )
+		for ( int iPlace = 49; iPlace <= 57; iPlace++ ) // around the end of a cache line
+		{
+			const auto dBlob = ParseJson ( sText );
+			uint8_t * pBlob = dPool + iPlace; // the number begins 7 bytes behind it
+			memcpy ( pBlob, dBlob.Begin (), dBlob.GetLength () );
+			CVexRefcountedPtr<IVexExpr> pLocator ( new Locator_c ( "n" ) );
+			const auto fnUpdate = [&] ( int64_t iValue )
+			{ vexJsonInplaceUpdate ( VEX_JSON_INT64, iValue, pLocator.Ptr (), pBlob, &uRow, true ); };
+			const auto fnRead = [] ( const uint8_t * p )
+			{
+				const EVexJsonType eType = vexJsonFindByKey ( vexJsonFindFirst ( &p ), &p, "n", 1, 0 );
+				return eType == VEX_JSON_INT32 ? vexJsonLoad<int32_t> ( p ) : vexJsonLoad<int64_t> ( p );
+			};
+			fnUpdate ( 0 );
+			std::atomic<int> iUpdates = 0;
+			std::thread tUpdates (
+				[&]
+				{
+					for ( ; iUpdates < UPDATES; iUpdates++ )
+						fnUpdate ( -( iUpdates & 1 ) );
+				} );
+			int iHalves = 0;
+			while ( iUpdates < UPDATES )
+			{
+				const int64_t iValue = fnRead ( pBlob );
+				iHalves += iValue != 0 && iValue != -1;
+				uint8_t dCopy[32];
+				{
+					const auto tHold = vexHoldJsonUpdates ();
+					memcpy ( dCopy, pBlob, dBlob.GetLength () );
+				}
+				const int64_t iCopied = fnRead ( dCopy );
+				iHalves += iCopied != 0 && iCopied != -1;
+			}
+			tUpdates.join ();
+			EXPECT_EQ ( 0, iHalves ) << sText << " " << iPlace;
+		}
 }

@@ -134,13 +134,14 @@ uint64_t HashDistinctJson ( EVexJsonType eType, const uint8_t * pValue, uint64_t
 {
 	if ( eType == VEX_JSON_END || eType == VEX_JSON_NULL )
 		return uPrev;
-	// a small number has 64 bits where it stands in a list beside a large one
-	const int64_t iNumber = eType == VEX_JSON_INT32 ? vexJsonLoad<int32_t> ( pValue ) : 0;
-	if ( eType == VEX_JSON_INT32 )
+	int64_t iNumber;
+	if ( eType == VEX_JSON_INT32 || eType == VEX_JSON_INT64 || eType == VEX_JSON_DOUBLE )
 	{
-		eType = VEX_JSON_INT64;
+		iNumber = eType == VEX_JSON_INT32 ? vexJsonLoad<int32_t> ( pValue ) : vexJsonLoad<int64_t> ( pValue );
 		pValue = reinterpret_cast<const uint8_t *> ( &iNumber );
 	}
+	if ( eType == VEX_JSON_INT32 )
+		eType = VEX_JSON_INT64; // as where it stands in a list beside a large one
 	return vexFNV64 ( pValue, vexJsonNodeSize ( eType, pValue ), vexFNV64 ( &eType, sizeof ( eType ), uPrev ) );
 }
 
@@ -377,13 +378,19 @@ CVexGrouper * CreateGrouperOne ()
 	return new CVexGrouperOne;
 }
 
+template <typename T> static uint64_t HashNumber ( const uint8_t * pValue, uint64_t uPrev )
+{
+	const T tValue = vexJsonLoad<T> ( pValue );
+	return vexFNV64 ( &tValue, sizeof ( tValue ), uPrev );
+}
+
 uint64_t HashJsonValue ( EVexJsonType eType, const uint8_t * pValue, uint64_t uPrev )
 {
 	switch ( eType )
 	{
-	case VEX_JSON_INT32: return vexFNV64 ( pValue, 4, uPrev );
+	case VEX_JSON_INT32: return HashNumber<int32_t> ( pValue, uPrev );
 	case VEX_JSON_INT64:
-	case VEX_JSON_DOUBLE: return vexFNV64 ( pValue, 8, uPrev );
+	case VEX_JSON_DOUBLE: return HashNumber<int64_t> ( pValue, uPrev );
 	case VEX_JSON_STRING:
 	{
 		const uint32_t uLength = vexJsonUnpackInt ( &pValue );

@@ -1,6 +1,7 @@
 #include "sort/match_conversion.h"
 
 #include "base/json/bson_reader.h"
+#include "index/json_update.h"
 #include "index/packed_attrs.h"
 
 MatchesToNewSchema_c::MatchesToNewSchema_c ( const IVexSchema * pOldSchema, const IVexSchema * pNewSchema )
@@ -62,6 +63,8 @@ void MatchesToNewSchema_c::Process ( CVexMatch * pMatch )
 		uint64_t uValue = pMatch->GetAttr ( tColumn.m_tFrom );
 		if ( tColumn.m_bPacked )
 		{
+			const bool bJson = tColumn.m_eFrom == VEX_ATTR_JSON || tColumn.m_eFrom == VEX_ATTR_JSON_FIELD;
+			const auto tHold = bJson ? vexHoldJsonUpdates () : std::shared_lock<std::shared_mutex> ();
 			const uint8_t * pPacked = nullptr;
 			if ( tColumn.m_eFrom == VEX_ATTR_STRING || tColumn.m_eFrom == VEX_ATTR_JSON )
 				pPacked = PackString ( uint32_t ( uValue ), pStrings );

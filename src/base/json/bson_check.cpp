@@ -19,7 +19,7 @@ public:
 			return false;
 		// only a whole value may be empty, and have a type that ends the entries of an object
 		const bool bEmpty = m_pData < m_pEnd && *m_pData == VEX_JSON_END;
-		if ( vexJsonLoad<uint32_t> ( pMask ) ? !WalkEntries () : bEmpty ? !Skip ( 1 ) : !WalkNode () )
+		if ( vexJsonLoadFixed<uint32_t> ( pMask ) ? !WalkEntries () : bEmpty ? !Skip ( 1 ) : !WalkNode () )
 			return false;
 		// the text parser puts one more zero byte behind a blob
 		const bool bZeroLeft = m_pEnd - m_pData == 1 && !*m_pData;

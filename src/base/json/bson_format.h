@@ -13,6 +13,7 @@
 #pragma once
 
 #include "base/checksum.h"
+#include "base/updated_value.h"
 
 #include <bit>
 #include <cstring>
@@ -47,11 +48,18 @@ struct BsonNode_t
 
 constexpr int VEX_JSON_MAX_STRING = 0xFFFFFF;
 
-template <typename T> T vexJsonLoad ( const uint8_t * pData )
+/// A mask or a size.
+template <typename T> T vexJsonLoadFixed ( const uint8_t * pData )
 {
 	T tValue;
 	memcpy ( &tValue, pData, sizeof ( tValue ) );
 	return tValue;
+}
+
+/// A number. Unlike all else it may be updated meanwhile.
+template <typename T> T vexJsonLoad ( const uint8_t * pData )
+{
+	return vexIsSplitValue<T> ( pData ) ? vexReadSplitValue<T> ( pData ) : vexJsonLoadFixed<T> ( pData );
 }
 
 /// Lengths, counts and sizes take 1 byte below 252; else 252, 253 or 254 and the 2, 3 or 4 bytes of the number.
@@ -64,11 +72,11 @@ inline uint32_t vexJsonUnpackInt ( const uint8_t ** ppData )
 		*ppData = p;
 		return uFirst;
 	}
-	uint32_t uValue = vexJsonLoad<uint16_t> ( p );
+	uint32_t uValue = vexJsonLoadFixed<uint16_t> ( p );
 	if ( uFirst == 253 )
 		uValue |= uint32_t ( p[2] ) << 16;
 	else if ( uFirst == 254 )
-		uValue = vexJsonLoad<uint32_t> ( p );
+		uValue = vexJsonLoadFixed<uint32_t> ( p );
 	*ppData = p + ( uFirst - 250 );
 	return uValue;
 }

@@ -98,7 +98,7 @@ EVexJsonType vexJsonFindByKey (
 	const uint8_t * p = *ppValue;
 	if ( eType == VEX_JSON_OBJECT )
 		vexJsonUnpackInt ( &p );
-	if ( ( vexJsonLoad<uint32_t> ( p ) & uMask ) != uMask )
+	if ( ( vexJsonLoadFixed<uint32_t> ( p ) & uMask ) != uMask )
 		return VEX_JSON_END;
 
 	EVexJsonType eFound = VEX_JSON_END;

@@ -26,7 +26,7 @@ struct JsonKey_t
 /// The top value of a blob.
 inline EVexJsonType vexJsonFindFirst ( const uint8_t ** ppData )
 {
-	if ( vexJsonLoad<uint32_t> ( *ppData ) )
+	if ( vexJsonLoadFixed<uint32_t> ( *ppData ) )
 		return VEX_JSON_ROOT;
 	*ppData += 5;
 	return EVexJsonType ( ( *ppData )[-1] );

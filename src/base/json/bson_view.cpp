@@ -155,7 +155,7 @@ bool Bson_c::BsonToBson ( uint8_t * pOut ) const
 	if ( IsAssoc ( m_tNode ) )
 	{
 		const uint8_t * pMask = GetMask ( m_tNode );
-		uint32_t uMask = vexJsonRootMask ( vexJsonLoad<uint32_t> ( pMask ), !IsEmpty () );
+		uint32_t uMask = vexJsonRootMask ( vexJsonLoadFixed<uint32_t> ( pMask ), !IsEmpty () );
 		memcpy ( pOut, pMask, iSize );
 		memcpy ( pOut, &uMask, sizeof ( uMask ) );
 		return true;
@@ -203,7 +203,7 @@ BsonNode_t Bson_c::ChildByName ( const char * sName )
 		return {};
 	int iName = int ( strlen ( sName ) );
 	uint32_t uMask = vexJsonKeyMask ( sName, iName );
-	if ( ( vexJsonLoad<uint32_t> ( GetMask ( m_tNode ) ) & uMask ) != uMask )
+	if ( ( vexJsonLoadFixed<uint32_t> ( GetMask ( m_tNode ) ) & uMask ) != uMask )
 	{
 		m_sError.Appendf ( "No such member %s", sName );
 		return {};

@@ -144,7 +144,7 @@ public:
 		if ( !vexUnpackStr ( m_pStrings + uint32_t ( uOffset ), &pBlob ) )
 			return 0;
 		// no bits: the top value is no object
-		const uint32_t uMask = vexJsonLoad<uint32_t> ( pBlob );
+		const uint32_t uMask = vexJsonLoadFixed<uint32_t> ( pBlob );
 		if ( !uMask || ( uMask & m_tKey.m_uMask ) != m_tKey.m_uMask )
 			return 0;
 		const EVexJsonType eType =
