@@ -128,12 +128,17 @@ static bool WalkFrames ( int iFD, const uintptr_t * pFrame, const void * pStack,
 	}
 
 	vexSafeInfo ( iFD, "Stack looks OK, attempting backtrace." );
-	// The handler's caller is the kernel: the address of the fault lies among the registers that it saved there.
 	const int iSignalFrame = vexIsLtLib () ? 2 : 1;
+#ifdef __x86_64__
+	// The handler's caller is the kernel: the address of the fault lies among the registers that it saved there.
+	constexpr int FAULT = 23;
+#else
+	constexpr int FAULT = 1; // ARM's kernel adds a frame from which the walk goes on to the caller
+#endif
 	for ( int i = 0; uintptr_t ( pFrame ) < uLimit; i++ )
 	{
 		const uintptr_t * pNext = reinterpret_cast<const uintptr_t *> ( pFrame[0] );
-		vexSafeInfo ( iFD, "0x%p", pFrame[i == iSignalFrame ? 23 : 1] );
+		vexSafeInfo ( iFD, "0x%p", pFrame[i == iSignalFrame ? FAULT : 1] );
 		if ( pNext <= pFrame )
 		{
 			vexSafeInfo ( iFD, "Something wrong in frame pointers, manual backtrace failed (fp=%p)", pNext );
