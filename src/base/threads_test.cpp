@@ -38,9 +38,9 @@ std::string ThreadName ()
 
 [[gnu::noinline]] int64_t StackUsedBelow3MB ()
 {
-	volatile char dDeep[3 << 20];
-	dDeep[0] = 0;
-	return vexGetStackUsed () + dDeep[0];
+	char dDeep[3 << 20];
+	asm volatile( "" : : "r"( dDeep ) : "memory" ); // else there is no array
+	return vexGetStackUsed ();
 }
 
 /// Runs a function on a thread of the engine's and waits for it.

@@ -94,7 +94,7 @@ private:
 class ExampleServer : public testing::Test
 {
 protected:
-	const TestProgram_c m_tProgram;
+	const TestProgram_c m_tProgram{};
 
 	void SetUp () override { BuildExample ( m_tProgram, "server.conf" ); }
 

@@ -46,7 +46,7 @@ std::vector<std::string> Examples ( const std::string & sCell )
 class Manual : public testing::Test
 {
 protected:
-	const TestProgram_c m_tProgram;
+	const TestProgram_c m_tProgram{};
 
 	void SetUp () override { BuildExample ( m_tProgram, "indexer.conf" ); }
 

@@ -629,8 +629,7 @@ void RunWithStackUsed ( int iBytes, const std::function<void ()> & fnRun )
 		[] ( void * pTask )
 		{
 			const Task_t & tRun = *static_cast<const Task_t *> ( pTask );
-			volatile char * pUsed = static_cast<char *> ( alloca ( size_t ( tRun.m_iBytes ) ) );
-			*pUsed = 1;
+			asm volatile( "" : : "r"( alloca ( size_t ( tRun.m_iBytes ) ) ) : "memory" ); // else it takes nothing
 			tRun.m_fnRun ();
 		},
 		&tTask ) );

@@ -36,9 +36,9 @@ bool IndexBuild_c::CollectMva ( uint64_t uDocID, int iMva, VecTraits_T<const uin
 {
 	bool bWide = m_tMvaAttrs.IsWide ( iMva );
 	int iStep = bWide ? 2 : 1;
-	for ( const uint32_t * p = dValues.begin (); p + iStep <= dValues.end (); p += iStep )
+	for ( int64_t i = 0; i + iStep <= dValues.GetLength (); i += iStep )
 	{
-		int64_t iValue = bWide ? int64_t ( p[0] | uint64_t ( p[1] ) << 32 ) : int64_t ( *p );
+		int64_t iValue = bWide ? int64_t ( dValues[i] | uint64_t ( dValues[i + 1] ) << 32 ) : int64_t ( dValues[i] );
 		if ( !m_tMvas.Add ( { uDocID, iMva, iValue }, m_sError ) )
 			return false;
 	}
