@@ -153,6 +153,8 @@ public:
 	// Searches
 	/// True when a document that has the words does not pass the filters. The context of a search (src/query) knows.
 	virtual bool EarlyReject ( CVexQueryContext * pCtx, CVexMatch & tMatch ) const;
+	/// Words and conditions are those of the query, whose own sorter is the first. Each of the others finds what it
+	/// would find alone.
 	virtual bool MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters,
 		IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const = 0;
 	/// Several queries, each with a sorter of its own. The multiplier of one that failed is -1.

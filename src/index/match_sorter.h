@@ -132,7 +132,7 @@ public:
 	virtual ~IVexMatchSorter ();
 
 	virtual bool UsesAttrs () const = 0;
-	/// It needs no columns but those of its select list, and so can share a search with others that do.
+	/// It needs no columns but those of its select list.
 	virtual bool CanMulti () const = 0;
 	virtual bool IsGroupby () const = 0;
 	virtual void SetState ( const CVexMatchComparatorState & tState );

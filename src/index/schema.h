@@ -44,7 +44,6 @@ struct CVexColumnInfo
 	bool m_bWeight = false;		///< has no value before the document is ranked
 	bool m_bAggregates = false; ///< or before its group is whole
 	uint64_t m_uExprHash = 0;	///< 0 for a value that can be another one next time
-	CVexString m_sExpr;			///< the expression as the query has it, where the name doesn't tell
 	int m_iNextHash = -1;		///< next attribute in the same bucket of the name hash
 
 	CVexColumnInfo ();

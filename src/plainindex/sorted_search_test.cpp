@@ -2,8 +2,6 @@
 #include "plainindex/build/build_fixture.h"
 #include "sort/test_search_cases.h"
 
-#include <set>
-
 namespace
 {
 class IndexedDocuments_c : public SearchedDocuments_i
@@ -41,17 +39,10 @@ public:
 		return Print ( *pSorter, dColumns );
 	}
 
-	struct AtOnce_t
+	/// What each sorter finds in one search, which has a sorter for each query; or the error alone.
+	std::vector<std::string> SearchAtOnce (
+		const std::vector<CVexQuery> & dQueries, const std::vector<const char *> & dColumns )
 	{
-		std::vector<std::string> m_dFound; ///< by each sorter
-		std::string m_sError;
-		bool m_bCanMulti = true; ///< as the sorters say
-	};
-
-	/// One search, and a sorter for each query.
-	AtOnce_t SearchAtOnce ( const std::vector<CVexQuery> & dQueries, const std::vector<const char *> & dColumns )
-	{
-		AtOnce_t tAtOnce;
 		CVexString sError;
 		std::vector<std::unique_ptr<IVexMatchSorter>> dSorters;
 		std::vector<IVexMatchSorter *> dBorrowed;
@@ -59,17 +50,16 @@ public:
 		{
 			VexQueueSettings_t tSettings ( tQuery, m_pIndex->GetMatchSchema (), sError );
 			dBorrowed.push_back ( dSorters.emplace_back ( vexCreateQueue ( tSettings ) ).get () );
-			tAtOnce.m_bCanMulti &= dBorrowed.back ()->CanMulti ();
 		}
 		CVexQueryResult tResult;
 		const KillListVector dNoKillList;
 		if ( !m_pIndex->MultiQuery ( &dQueries[0], &tResult, int ( dBorrowed.size () ), dBorrowed.data (),
 				 CVexMultiQueryArgs ( dNoKillList, 1 ) ) )
-			tAtOnce.m_sError = tResult.m_sError.scstr ();
-		else
-			for ( IVexMatchSorter * pSorter : dBorrowed )
-				tAtOnce.m_dFound.push_back ( Print ( *pSorter, dColumns ) );
-		return tAtOnce;
+			return { tResult.m_sError.scstr () };
+		std::vector<std::string> dFound;
+		for ( IVexMatchSorter * pSorter : dBorrowed )
+			dFound.push_back ( Print ( *pSorter, dColumns ) );
+		return dFound;
 	}
 
 private:
@@ -87,108 +77,61 @@ TEST ( SearchRows, SortsAndGroupsMatches )
 	CheckReplacedColumns ( tDocuments );
 }
 
-/// Every two of the queries that one search can serve must find what they find alone. Says how often it could, and the
-/// columns that kept others apart, with the end of the message.
-static int CompareAtOnce ( std::vector<CVexQuery> dQueries, const std::vector<CVexQueryItem> & dItems,
-	const std::vector<const char *> & dColumns, std::set<std::string> & dApart )
+/// Every two of the queries must find in one search what they find alone.
+static void CompareAtOnce ( std::vector<CVexQuery> dQueries, const std::vector<const char *> & dColumns,
+	const std::vector<CVexQueryItem> & dItems = {} )
 {
 	IndexedDocuments_c tDocuments;
-	int iTogether = 0;
 	for ( const char * sText : { "", "a" } )
 	{
 		for ( CVexQuery & tQuery : dQueries )
 		{
 			tQuery.m_sQuery = sText;
-			if ( dItems.empty () )
-				continue;
-			tQuery.m_dItems.Reset ();
 			for ( const CVexQueryItem & tItem : dItems )
 				tQuery.m_dItems.Add ( tItem );
 		}
-		for ( size_t i = 0; i < dQueries.size (); i++ )
-			for ( size_t j = 0; j < dQueries.size (); j++ )
-			{
-				const auto tAtOnce = tDocuments.SearchAtOnce ( { dQueries[i], dQueries[j] }, dColumns );
-				if ( tAtOnce.m_dFound.empty () )
-				{
-					EXPECT_FALSE ( !dItems.empty () && tAtOnce.m_bCanMulti ) << i << ' ' << j << tAtOnce.m_sError;
-					dApart.insert ( tAtOnce.m_sError.substr ( tAtOnce.m_sError.find ( '\'' ) ) );
-					continue;
-				}
-				iTogether++;
-				EXPECT_EQ ( tDocuments.Search ( dQueries[i], dColumns ), tAtOnce.m_dFound[0] )
-					<< sText << i << ' ' << j;
-				EXPECT_EQ ( tDocuments.Search ( dQueries[j], dColumns ), tAtOnce.m_dFound[1] )
-					<< sText << i << ' ' << j;
-			}
+		for ( const CVexQuery & tFirst : dQueries )
+			for ( const CVexQuery & tSecond : dQueries )
+				EXPECT_EQ (
+					( std::vector{ tDocuments.Search ( tFirst, dColumns ), tDocuments.Search ( tSecond, dColumns ) } ),
+					tDocuments.SearchAtOnce ( { tFirst, tSecond }, dColumns ) )
+					<< sText << &tFirst - &dQueries[0] << ' ' << &tSecond - &dQueries[0];
+		for ( CVexQuery & tQuery : dQueries )
+			tQuery.m_dItems.Resize ( tQuery.m_dItems.GetLength () - int64_t ( dItems.size () ) );
 	}
-	return iTogether;
 }
 
 TEST ( SearchText, FillsSeveralSortersAtOnce )
 {
-	std::set<std::string> dApart;
-	EXPECT_LT (
-		200, CompareAtOnce (
-				 { Sorted ( VEX_SORT_RELEVANCE, "" ), Sorted ( VEX_SORT_EXTENDED, "id desc" ),
-					 Sorted ( VEX_SORT_ATTR_DESC, "d" ), Sorted ( VEX_SORT_EXTENDED, "name desc" ),
-					 Sorted ( VEX_SORT_EXTENDED, "abs(d) desc" ), Sorted ( VEX_SORT_EXPR, "gid*10+price" ),
-					 Grouped ( {}, "gid", "@groupby asc" ), Grouped ( {}, "p", "@count desc, id asc" ),
-					 Grouped ( {}, "cats", "@groupby asc" ), Grouped ( {}, "gid", "@count desc", 2 ),
-					 Grouped ( {}, "j.tags", "@groupby asc" ), Grouped ( {}, "gid", "@distinct desc", 1, "name" ) },
-				 { Item ( "price-1", "d" ), Item ( "SUBSTRING_INDEX(name,'-',1)", "p" ) }, { "d", "p" }, dApart ) );
+	CompareAtOnce ( { Sorted ( VEX_SORT_RELEVANCE, "" ), Sorted ( VEX_SORT_EXTENDED, "id desc" ),
+						Sorted ( VEX_SORT_ATTR_DESC, "d" ), Sorted ( VEX_SORT_EXTENDED, "name desc" ),
+						Sorted ( VEX_SORT_EXTENDED, "abs(d) desc" ), Sorted ( VEX_SORT_EXPR, "gid*10+price" ),
+						Grouped ( {}, "gid", "@groupby asc" ), Grouped ( {}, "p", "@count desc, id asc" ),
+						Grouped ( {}, "cats", "@groupby asc" ), Grouped ( {}, "gid", "@count desc", 2 ),
+						Grouped ( {}, "j.tags", "@groupby asc" ), Grouped ( {}, "gid", "@distinct desc", 1, "name" ) },
+		{ "d", "p" }, { Item ( "price-1", "d" ), Item ( "SUBSTRING_INDEX(name,'-',1)", "p" ) } );
 	// columns that are computed from groups
-	EXPECT_LT ( 30, CompareAtOnce ( { Grouped ( {}, "gid", "@groupby asc" ), Grouped ( {}, "gid", "b desc" ),
-										Grouped ( {}, "gid", "s*3 desc" ),
-										Grouped ( {}, "cats", "to_string(s) desc, @groupby asc" ),
-										Grouped ( {}, "gid", "s*j.n desc, s*2 asc", 2 ), Grouped ( {}, "gid", "t asc" ),
-										Grouped ( {}, nullptr, "@groupby asc" ) },
-						{ Item ( "id", "s", VEX_AGGR_SUM ), Item ( "s*j.n", "b" ), Item ( "to_string(s)", "t" ) },
-						{ "s", "b", "t" }, dApart ) );
+	CompareAtOnce (
+		{ Grouped ( {}, "gid", "@groupby asc" ), Grouped ( {}, "gid", "b desc" ), Grouped ( {}, "gid", "s*3 desc" ),
+			Grouped ( {}, "cats", "to_string(s) desc, @groupby asc" ), Grouped ( {}, "gid", "s*j.n desc, s*2 asc", 2 ),
+			Grouped ( {}, "gid", "t asc" ), Grouped ( {}, nullptr, "@groupby asc" ) },
+		{ "s", "b", "t" }, { Item ( "id", "s", VEX_AGGR_SUM ), Item ( "s*j.n", "b" ), Item ( "to_string(s)", "t" ) } );
 	// of which one sorter needs them for each match; and a single group has no order
-	EXPECT_EQ (
-		32, CompareAtOnce ( { Grouped ( {}, nullptr, "@groupby asc" ), Grouped ( {}, "b", "@groupby asc" ),
-								Sorted ( VEX_SORT_EXTENDED, "name asc" ), Sorted ( VEX_SORT_EXTENDED, "j.kind desc" ) },
-				{ Item ( "gid", "s", VEX_AGGR_AVG ), Item ( "s*2", "b" ) }, { "s", "b" }, dApart ) );
-	const std::string sOwn = "': it needs a search of its own";
-	EXPECT_EQ ( ( std::set<std::string>{ "'gid*10+price" + sOwn, "'abs(d)" + sOwn, "'name" + sOwn, "'s*3" + sOwn,
-					"'s*j.n" + sOwn, "'to_string(s)" + sOwn } ),
-		dApart );
-}
-
-/// A match has one row for all of them.
-TEST ( SearchText, TellsWhichSorterNeedsASearchOfItsOwn )
-{
-	const auto fnSelect = [] ( CVexQuery tQuery, const char * sExpr, const char * sAlias )
+	CompareAtOnce ( { Grouped ( {}, nullptr, "@groupby asc" ), Grouped ( {}, "b", "@groupby asc" ),
+						Sorted ( VEX_SORT_EXTENDED, "name asc" ), Sorted ( VEX_SORT_EXTENDED, "j.kind desc" ) },
+		{ "s", "b" }, { Item ( "gid", "s", VEX_AGGR_AVG ), Item ( "s*2", "b" ) } );
+	// the same name for other values, some of which are others each time
+	const auto fnSelect = [] ( const char * sExpr )
 	{
-		tQuery.m_dItems.Add ( Item ( sExpr, sAlias ) );
+		CVexQuery tQuery = Sorted ( VEX_SORT_EXTENDED, "v desc, id asc" );
+		tQuery.m_dItems.Add ( Item ( sExpr, "v" ) );
 		return tQuery;
 	};
-	std::set<std::string> dApart;
-	EXPECT_LT ( 150,
-		CompareAtOnce (
-			{ Sorted ( VEX_SORT_EXTENDED, "gid desc" ), Sorted ( VEX_SORT_EXTENDED, "name asc" ),
-				Sorted ( VEX_SORT_EXTENDED, "name asc, j.kind desc, j.n asc, price*2 desc" ),
-				Sorted ( VEX_SORT_EXPR, "price" ), fnSelect ( Sorted ( VEX_SORT_EXTENDED, "id asc" ), "gid*3", "y" ),
-				fnSelect ( Sorted ( VEX_SORT_EXTENDED, "gid asc" ), "gid*3", "gid" ),
-				Grouped ( {}, "gid", "@groupby asc" ), Grouped ( {}, "j.kind", "@groupbystr asc" ),
-				Grouped ( {}, "j.tags", "@count desc, @groupby asc" ),
-				Grouped ( {}, "cats", "@distinct desc, @groupby asc", 2, "name" ),
-				fnSelect ( Grouped ( {}, "gid", "@groupby asc" ), "gid*2", "y" ),
-				fnSelect ( Grouped ( {}, "y", "@groupby asc" ), "gid*2", "y" ),
-				fnSelect ( Grouped ( {}, "p", "@count desc, id asc" ), "SUBSTRING_INDEX(name,'-',1)", "p" ) },
-			{}, {}, dApart ) );
-	// the same name for other values
-	const CVexQuery tAll = Sorted ( VEX_SORT_EXTENDED, "id asc" );
-	EXPECT_EQ (
-		8, CompareAtOnce ( { fnSelect ( tAll, "if(now()>5,gid,0)", "v" ), fnSelect ( tAll, "if(now()>5,id,0)", "v" ),
-							   Grouped ( { Item ( "gid", "v", VEX_AGGR_SUM ) }, "gid", "@groupby asc" ),
-							   Grouped ( { Item ( "gid", "v", VEX_AGGR_AVG ) }, "gid", "@groupby asc" ) },
-			   {}, { "v" }, dApart ) );
-	const std::string sOwn = "': it needs a search of its own";
-	EXPECT_EQ ( ( std::set<std::string>{ "'gid" + sOwn, "'name" + sOwn, "'p" + sOwn, "'price" + sOwn, "'price*2" + sOwn,
-					"'v" + sOwn, "'y" + sOwn } ),
-		dApart );
+	CompareAtOnce (
+		{ fnSelect ( "if(now()>5,gid,0)" ), fnSelect ( "if(now()>5,id,0)" ), fnSelect ( "gid" ),
+			fnSelect ( "min_top_weight()" ), Grouped ( { Item ( "gid", "v", VEX_AGGR_SUM ) }, "gid", "@groupby asc" ),
+			Grouped ( { Item ( "gid", "v", VEX_AGGR_AVG ) }, "gid", "@groupby asc" ) },
+		{ "v" } );
 }
 
 TEST ( SearchText, KnowsOnlyItsOwnColumnsInConditions )
@@ -201,10 +144,9 @@ TEST ( SearchText, KnowsOnlyItsOwnColumnsInConditions )
 	CVexQuery tOther = Grouped ( { Item ( "gid*2", "y" ) }, "y", "@groupby asc" );
 	const std::string sError = "no such filter attribute 'y'";
 	EXPECT_EQ ( sError, tDocuments.Search ( tOwn ) );
-	EXPECT_EQ ( sError, tDocuments.SearchAtOnce ( { tOwn, tOther }, {} ).m_sError );
+	EXPECT_EQ ( std::vector{ sError }, tDocuments.SearchAtOnce ( { tOwn, tOther }, {} ) );
 	tOwn.m_dItems = tOther.m_dItems;
-	const auto tAtOnce = tDocuments.SearchAtOnce ( { tOwn, tOther }, {} );
-	EXPECT_EQ ( ( std::vector<std::string>{ "1 3 5", "1" } ), tAtOnce.m_dFound ) << tAtOnce.m_sError;
+	EXPECT_EQ ( ( std::vector<std::string>{ "1 3 5", "1" } ), tDocuments.SearchAtOnce ( { tOwn, tOther }, {} ) );
 }
 
 TEST ( SearchText, HandsRankingFactorsToPlugins )

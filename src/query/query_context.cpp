@@ -69,7 +69,7 @@ void CVexQueryContext::FreeData ( CVexMatch & tMatch, const vex::Vector_T<CalcIt
 }
 
 bool CVexQueryContext::SetupCalc ( CVexQueryResult * pResult, const IVexSchema & tInSchema, const CVexSchema & tSchema,
-	const uint32_t * pMvaPool, bool bArenaProhibit, const vex::Vector_T<const IVexSchema *> & dInSchemas )
+	const uint32_t * pMvaPool, bool bArenaProhibit )
 {
 	m_dCalcFilter.Resize ( 0 );
 	m_dCalcSort.Resize ( 0 );
@@ -82,12 +82,8 @@ bool CVexQueryContext::SetupCalc ( CVexQueryResult * pResult, const IVexSchema &
 	for ( int i = 0; i < tInSchema.GetAttrsCount (); i++ )
 	{
 		const CVexColumnInfo & tCol = tInSchema.GetAttr ( i );
-		int eStage = tCol.m_eStage;
-		for ( const IVexSchema * pOther : dInSchemas )
-			if ( const CVexColumnInfo * pSame = pOther->GetAttr ( tCol.m_sName.scstr () ) )
-				eStage = std::min ( eStage, int ( pSame->m_eStage ) );
 		vex::Vector_T<CalcItem_t> * pItems = nullptr;
-		switch ( eStage )
+		switch ( tCol.m_eStage )
 		{
 		case VEX_EVAL_STATIC:
 		case VEX_EVAL_OVERRIDE:
@@ -96,14 +92,15 @@ bool CVexQueryContext::SetupCalc ( CVexQueryResult * pResult, const IVexSchema &
 		case VEX_EVAL_PREFILTER: pItems = &m_dCalcFilter; break;
 		case VEX_EVAL_PRESORT: pItems = &m_dCalcSort; break;
 		case VEX_EVAL_FINAL: pItems = &m_dCalcFinal; break;
-		default: return vexFail ( pResult->m_sError, "INTERNAL ERROR: unhandled eval stage=%d", eStage );
+		default: return vexFail ( pResult->m_sError, "INTERNAL ERROR: unhandled eval stage=%d", int ( tCol.m_eStage ) );
 		}
 		if ( !tCol.m_pExpr )
 			return vexFail ( pResult->m_sError,
-				"INTERNAL ERROR: incoming-schema expression missing evaluator (stage=%d, in=%s)", eStage,
+				"INTERNAL ERROR: incoming-schema expression missing evaluator (stage=%d, in=%s)", int ( tCol.m_eStage ),
 				tCol.m_sName.scstr () );
 		tCol.m_pExpr->Command ( VEX_EXPR_SET_MVA_POOL, &tPool );
-		pItems->Add ( { tCol.m_tLocator, tCol.m_eAttrType, tCol.m_pExpr } );
+		const bool bShared = !tCol.m_bAggregates && !tCol.IsDataPtr ();
+		pItems->Add ( { tCol.m_tLocator, tCol.m_eAttrType, tCol.m_pExpr, bShared ? tCol.m_uExprHash : 0 } );
 	}
 	return true;
 }
@@ -153,7 +150,8 @@ bool CVexQueryContext::SetupOverrides ( const CVexQuery * pQuery, CVexQueryResul
 			return vexFail (
 				pResult->m_sError, "attribute override: unknown attribute name '%s' in outgoing schema", sName );
 		m_dOverrideIn.Add ( pIn->m_tLocator );
-		m_dOverrideOut.Add ( pOut->m_tLocator );
+		// the sorter of another query shows the column as it is, or has another one of that name
+		m_dOverrideOut.Add ( pOut->m_pExpr ? CVexAttrLocator () : pOut->m_tLocator );
 	}
 	if ( !pQuery->m_dOverrides.IsEmpty () )
 		m_pOverrides = &pQuery->m_dOverrides;
@@ -164,6 +162,8 @@ void CVexQueryContext::Override ( CVexMatch & tMatch ) const
 {
 	for ( int i = 0; i < m_pOverrides->GetLength (); i++ )
 	{
+		if ( !m_dOverrideOut[i].m_bDynamic )
+			continue;
 		const auto & dValues = ( *m_pOverrides )[i].m_dValues;
 		const auto * pValue = std::lower_bound ( dValues.begin (), dValues.end (), tMatch.m_uDocID,
 			[] ( const auto & tValue, uint64_t uDocID ) { return tValue.first < uDocID; } );

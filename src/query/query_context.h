@@ -32,6 +32,7 @@ public:
 		CVexAttrLocator m_tLoc;
 		EVexAttr m_eType = VEX_ATTR_NONE;
 		CVexRefcountedPtr<IVexExpr> m_pExpr;
+		uint64_t m_uHash; ///< columns of one type and hash have the same values; 0 where nobody knows
 	};
 
 	const CVexQuery & m_tQuery;
@@ -67,10 +68,9 @@ public:
 	/// Before the ranker is made. Fields that the index lacks give a warning.
 	void BindWeights ( const CVexQuery * pQuery, const CVexSchema & tSchema, CVexString & sWarning );
 
-	/// Sorts the computed columns of the result by when they are needed; a column that any sorter needs earlier is
-	/// computed earlier.
+	/// Sorts the computed columns of the result by when they are needed.
 	[[nodiscard]] bool SetupCalc ( CVexQueryResult * pResult, const IVexSchema & tInSchema, const CVexSchema & tSchema,
-		const uint32_t * pMvaPool, bool bArenaProhibit, const vex::Vector_T<const IVexSchema *> & dInSchemas );
+		const uint32_t * pMvaPool, bool bArenaProhibit );
 	[[nodiscard]] bool CreateFilters ( CreateFilterContext_t & tCtx, CVexString & sError, CVexString & sWarning );
 	[[nodiscard]] bool SetupOverrides ( const CVexQuery * pQuery, CVexQueryResult * pResult,
 		const CVexSchema & tIndexSchema, const IVexSchema & tOutgoingSchema );

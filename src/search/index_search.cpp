@@ -6,10 +6,9 @@
 #include "match/ranker_factory.h"
 #include "query/filter_factory.h"
 #include "sort/match_conversion.h"
-#include "sort/sort_key_columns.h"
 
-#include <algorithm>
 #include <climits>
+#include <map>
 
 vex::Vector_T<IVexMatchSorter *> vexCollectSorters ( IVexMatchSorter ** ppSorters, int iSorters )
 {
@@ -17,8 +16,6 @@ vex::Vector_T<IVexMatchSorter *> vexCollectSorters ( IVexMatchSorter ** ppSorter
 	for ( IVexMatchSorter * pSorter : VecTraits_T<IVexMatchSorter *> ( ppSorters, iSorters ) )
 		if ( pSorter )
 			dSorters.Add ( pSorter );
-	std::stable_partition (
-		dSorters.begin (), dSorters.end (), [] ( const IVexMatchSorter * p ) { return !p->m_bRandomize; } );
 	return dSorters;
 }
 
@@ -89,137 +86,98 @@ IndexSearch_c::IndexSearch_c ( const CVexIndex & tIndex, const CVexQuery & tQuer
 	m_tCtx.m_uPackedFactorFlags = tArgs.m_uPackedFactorFlags;
 }
 
-/// What a search computes for its sorters, then all columns.
-static std::pair<int, int> CountColumns ( const IVexSchema & tSchema )
-{
-	int iComputed = 0;
-	for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
-		iComputed +=
-			tSchema.GetAttr ( i ).m_eStage != VEX_EVAL_STATIC && tSchema.GetAttr ( i ).m_eStage != VEX_EVAL_SORTER;
-	return { iComputed, tSchema.GetAttrsCount () };
-}
-
-static bool Overlap ( const CVexAttrLocator & a, const CVexAttrLocator & b )
-{
-	return a.m_bDynamic && b.m_bDynamic && a.m_iBitOffset < b.m_iBitOffset + b.m_iBitCount &&
-		   b.m_iBitOffset < a.m_iBitOffset + a.m_iBitCount;
-}
-
-static bool HaveSameValue ( const CVexColumnInfo & a, const CVexColumnInfo & b )
-{
-	return a.m_tLocator == b.m_tLocator && a.m_eAttrType == b.m_eAttrType && a.m_uExprHash == b.m_uExprHash &&
-		   ( a.m_uExprHash || a.m_sExpr == b.m_sExpr );
-}
-
-/// All sorters get the same row, laid out for one of them. Returns a column for which another needs a row of its own,
-/// or null.
-static const CVexColumnInfo * FindConflict (
-	const IVexSchema & tRow, const IVexMatchSorter & tSorter, VecTraits_T<const CVexQueryContext::CalcItem_t> dFinal )
-{
-	const IVexSchema & tOther = *tSorter.GetSchema ();
-	for ( int i = 0; i < tRow.GetAttrsCount (); i++ )
-	{
-		const CVexColumnInfo & tCol = tRow.GetAttr ( i );
-		if ( tCol.m_eStage == VEX_EVAL_SORTER || tOther.GetAttr ( tCol.m_sName.cstr () ) )
-			continue;
-		if ( std::ranges::any_of ( dFinal, [&] ( const auto & t ) { return t.m_tLoc == tCol.m_tLocator; } ) )
-			return &tCol;
-		for ( int j = 0; j < tOther.GetAttrsCount (); j++ )
-		{
-			// what a group has comes over it, but a text frees what was there
-			const CVexColumnInfo & tOwn = tOther.GetAttr ( j );
-			const bool bOfGroup = tOwn.m_eStage == VEX_EVAL_SORTER && tSorter.IsGroupby () && !tOwn.IsDataPtr ();
-			if ( !bOfGroup && Overlap ( tOwn.m_tLocator, tCol.m_tLocator ) )
-				return &tCol;
-		}
-	}
-	for ( int i = 0; i < tOther.GetAttrsCount (); i++ )
-	{
-		const CVexColumnInfo & tCol = tOther.GetAttr ( i );
-		const CVexColumnInfo * pSame = tRow.GetAttr ( tCol.m_sName.cstr () );
-		if ( tCol.m_eStage != VEX_EVAL_SORTER && ( !pSame || !HaveSameValue ( *pSame, tCol ) ) )
-			return &tCol;
-	}
-	return nullptr;
-}
-
 bool IndexSearch_c::Setup ( const CVexSchema & tIndexSchema, VecTraits_T<const SearchPart_t> dParts, int iFirstTag )
 {
 	m_pIndexSchema = &tIndexSchema;
+	m_pSchema = m_dSorters[0]->GetSchema ();
 	m_dParts = dParts;
 	m_iFirstTag = iFirstTag;
-	vex::Vector_T<const IVexSchema *> dOthers;
-	for ( const IVexMatchSorter * pSorter : m_dSorters )
+	for ( int64_t i = 0; i < m_dSorters.GetLength (); i++ )
 	{
-		const IVexSchema * pSchema = pSorter->GetSchema ();
-		m_iDynamicWords = std::max ( m_iDynamicWords, pSchema->GetDynamicSize () );
-		if ( !m_pSchema )
-			m_pSchema = pSchema;
-		else if ( CountColumns ( *pSchema ) > CountColumns ( *m_pSchema ) )
-			dOthers.Add ( std::exchange ( m_pSchema, pSchema ) );
-		else
-			dOthers.Add ( pSchema );
+		if ( i )
+			m_dOthers.emplace_back ( m_tQuery );
+		CVexQueryContext & tCtx = ContextOf ( i );
+		const IVexSchema & tSchema = *m_dSorters[i]->GetSchema ();
+		if ( !tCtx.SetupCalc ( &m_tResult, tSchema, tIndexSchema, nullptr, false ) ||
+			 !tCtx.SetupOverrides ( &m_tQuery, &m_tResult, tIndexSchema, tSchema ) )
+			return false;
+		m_iDynamicWords = std::max ( m_iDynamicWords, tSchema.GetDynamicSize () );
+		m_bOthersCompute |=
+			i && ( !tCtx.m_dCalcFilter.IsEmpty () || !tCtx.m_dCalcSort.IsEmpty () || tCtx.m_pOverrides );
 	}
-	if ( !m_tCtx.SetupCalc ( &m_tResult, *m_pSchema, tIndexSchema, nullptr, false, dOthers ) ||
-		 !m_tCtx.SetupOverrides ( &m_tQuery, &m_tResult, tIndexSchema, *m_pSchema ) )
-		return false;
-	for ( const IVexMatchSorter * pSorter : m_dSorters )
-	{
-		const CVexColumnInfo * pColumn =
-			pSorter->GetSchema () == m_pSchema ? nullptr : FindConflict ( *m_pSchema, *pSorter, m_tCtx.m_dCalcFinal );
-		if ( pColumn )
-			return vexFail ( m_tResult.m_sError, "only one of the sorters computes '%s': it needs a search of its own",
-				pColumn->m_sName == "@expr" ? pColumn->m_sExpr.cstr () : vexGetSortedName ( pColumn->m_sName ) );
-	}
+	for ( OtherMatch_t & tOther : m_dOthers )
+		PrepareMatch ( tOther.m_tMatch );
+	if ( m_bOthersCompute && !m_tCtx.m_pOverrides ) // those lie elsewhere in each row
+		ShareValues ();
 	if ( !m_dParts.IsEmpty () )
 		SelectPart ( 0 );
 	return true;
 }
 
-void IndexSearch_c::UsePools ( int iPart )
+namespace
 {
-	if ( iPart == m_iPart )
-		return;
-	m_iPart = iPart;
+/// A column that the row of an earlier sorter has, too.
+class KnownValue_c final : public IVexExpr
+{
+public:
+	KnownValue_c ( const CVexMatch * const & pMatch, const CVexAttrLocator & tLocator )
+		: m_pMatch ( pMatch ), m_tLocator ( tLocator )
+	{
+	}
+	float Eval ( const CVexMatch & ) const override { return m_pMatch->GetAttrFloat ( m_tLocator ); }
+	int IntEval ( const CVexMatch & ) const override { return int ( m_pMatch->GetAttr ( m_tLocator ) ); }
+	int64_t Int64Eval ( const CVexMatch & ) const override { return int64_t ( m_pMatch->GetAttr ( m_tLocator ) ); }
+	void FixupLocator ( const IVexSchema *, const IVexSchema * ) override {}
+	uint64_t GetHash ( const IVexSchema &, uint64_t uPrevHash, bool & ) override { return uPrevHash; }
+
+private:
+	const CVexMatch * const & m_pMatch;
+	const CVexAttrLocator m_tLocator;
+};
+} // namespace
+
+/// Facets often need the same columns: they are computed once.
+void IndexSearch_c::ShareValues ()
+{
+	std::map<std::pair<uint64_t, EVexAttr>, CVexRefcountedPtr<IVexExpr>> hKnown;
+	for ( int64_t i = 0; i < m_dSorters.GetLength (); i++ )
+		for ( auto * pItems : { &ContextOf ( i ).m_dCalcFilter, &ContextOf ( i ).m_dCalcSort } )
+			for ( CVexQueryContext::CalcItem_t & tItem : *pItems )
+			{
+				CVexRefcountedPtr<IVexExpr> & pKnown = hKnown[{ tItem.m_uHash, tItem.m_eType }];
+				if ( !tItem.m_uHash )
+					continue;
+				if ( !pKnown )
+					pKnown = new KnownValue_c ( i ? m_dOthers[size_t ( i - 1 )].m_pMatch : m_pMatch, tItem.m_tLoc );
+				else if ( i )
+					tItem.m_pExpr = pKnown;
+			}
+}
+
+void IndexSearch_c::UsePools ( CVexQueryContext & tCtx, int iPart ) const
+{
 	const ValuePools_t & tPools = m_dParts[iPart].m_tPools;
-	m_tCtx.SetStringPool ( tPools.m_pStrings );
-	m_tCtx.SetMVAPool ( tPools.m_pMva, tPools.m_bArenaProhibit );
+	tCtx.SetStringPool ( tPools.m_pStrings );
+	tCtx.SetMVAPool ( tPools.m_pMva, tPools.m_bArenaProhibit );
 }
 
 void IndexSearch_c::SelectPart ( int iPart )
 {
 	if ( iPart == m_iPart )
 		return;
-	UsePools ( iPart );
+	m_iPart = iPart;
 	const SearchPart_t & tPart = m_dParts[iPart];
 	m_tCtx.m_tRows = RowCursor_c ( tPart.m_tRows );
-	for ( IVexMatchSorter * pSorter : m_dSorters )
+	for ( int64_t i = 0; i < m_dSorters.GetLength (); i++ )
 	{
-		pSorter->SetStringPool ( tPart.m_tPools.m_pStrings );
-		pSorter->SetMVAPool ( tPart.m_tPools.m_pMva, tPart.m_tPools.m_bArenaProhibit );
+		UsePools ( ContextOf ( i ), iPart );
+		m_dSorters[i]->SetStringPool ( tPart.m_tPools.m_pStrings );
+		m_dSorters[i]->SetMVAPool ( tPart.m_tPools.m_pMva, tPart.m_tPools.m_bArenaProhibit );
 	}
-}
-
-/// A condition sees the columns of all sorters, but only those of its own query are computed in time.
-bool IndexSearch_c::CheckFilterColumns () const
-{
-	const auto fnHas = [] ( VecTraits_T<const CVexQueryContext::CalcItem_t> dItems, const CVexColumnInfo & tCol )
-	{ return std::ranges::any_of ( dItems, [&] ( const auto & tItem ) { return tItem.m_tLoc == tCol.m_tLocator; } ); };
-	for ( const CVexFilterSettings & tFilter : m_tQuery.m_dFilters )
-		for ( int iColumn : vexGetFilterColumns ( tFilter, *m_pSchema ) )
-		{
-			const CVexColumnInfo & tCol = m_pSchema->GetAttr ( iColumn );
-			if ( tCol.m_eAttrType != VEX_ATTR_JSON_FIELD && // it is looked for where the documents have it
-				 ( fnHas ( m_tCtx.m_dCalcFinal, tCol ) || ( !tCol.m_bWeight && fnHas ( m_tCtx.m_dCalcSort, tCol ) ) ) )
-				return vexFail ( m_tResult.m_sError, "no such filter attribute '%s'", tFilter.m_sAttrName.scstr () );
-		}
-	return true;
 }
 
 bool IndexSearch_c::CreateFilters ( bool bScan )
 {
-	if ( m_dSorters.GetLength () > 1 && !CheckFilterColumns () )
-		return false;
 	const ValuePools_t & tPools = m_dParts[m_iPart].m_tPools;
 	CreateFilterContext_t tFilters;
 	tFilters.m_pFilters = &m_tQuery.m_dFilters;
@@ -246,26 +204,38 @@ bool IndexSearch_c::CanMatchBlock ( const SearchPart_t & tPart, int64_t iBlock )
 bool IndexSearch_c::IsPlain () const
 {
 	return !( m_tCtx.m_uPackedFactorFlags & 1 ) && !m_tLimits.HasCutoff () && !m_tCtx.m_pWeightFilter &&
-		   m_tCtx.m_dCalcFilter.IsEmpty () && m_tCtx.m_dCalcSort.IsEmpty ();
+		   m_tCtx.m_dCalcFilter.IsEmpty () && m_tCtx.m_dCalcSort.IsEmpty () && !m_bOthersCompute;
 }
 
-bool IndexSearch_c::Push ( CVexMatch & tMatch )
+/// For an order by chance.
+static int GetRandomWeight ( int iIndexWeight )
 {
-	bool bNew = false;
-	bool bRandom = false;
-	for ( IVexMatchSorter * pSorter : m_dSorters )
+	return int ( ( vexRand () & 0xFFFF ) * uint32_t ( iIndexWeight ) );
+}
+
+void IndexSearch_c::PushAll ( VecTraits_T<CVexMatch> dMatches )
+{
+	// a random weight overwrites the real one
+	for ( const bool bRandom : { false, true } )
+		for ( IVexMatchSorter * pSorter : m_dSorters )
+		{
+			if ( pSorter->m_bRandomize != bRandom )
+				continue;
+			for ( int64_t i = 0; bRandom && i < dMatches.GetLength (); i++ )
+				dMatches[i].m_iWeight = GetRandomWeight ( m_tArgs.m_iIndexWeight );
+			pSorter->PushAll ( dMatches );
+		}
+}
+
+bool IndexSearch_c::Push ( IVexMatchSorter & tSorter, CVexMatch & tMatch )
+{
+	if ( tSorter.m_bRandomize )
+		tMatch.m_iWeight = GetRandomWeight ( m_tArgs.m_iIndexWeight );
+	const bool bNew = tSorter.Push ( tMatch );
+	if ( m_pRanker && m_tCtx.m_uPackedFactorFlags & 1 )
 	{
-		if ( pSorter->m_bRandomize && !bRandom )
-		{
-			bRandom = true;
-			tMatch.m_iWeight = int ( ( vexRand () & 0xFFFF ) * uint32_t ( m_tArgs.m_iIndexWeight ) );
-		}
-		bNew |= pSorter->Push ( tMatch );
-		if ( m_pRanker && m_tCtx.m_uPackedFactorFlags & 1 )
-		{
-			m_pRanker->ExtraData ( EXTRA_SET_MATCHPUSHED, reinterpret_cast<void **> ( &pSorter->m_iJustPushed ) );
-			m_pRanker->ExtraData ( EXTRA_SET_MATCHPOPPED, reinterpret_cast<void **> ( &pSorter->m_dJustPopped ) );
-		}
+		m_pRanker->ExtraData ( EXTRA_SET_MATCHPUSHED, reinterpret_cast<void **> ( &tSorter.m_iJustPushed ) );
+		m_pRanker->ExtraData ( EXTRA_SET_MATCHPOPPED, reinterpret_cast<void **> ( &tSorter.m_dJustPopped ) );
 	}
 	return bNew;
 }
@@ -284,7 +254,8 @@ bool IndexSearch_c::CreateRanker ( const XQQuery_t & tParsed, IVexQwordSetup & t
 	m_pRanker.reset ( vexCreateRanker ( tParsed, &m_tQuery, &m_tResult, tSetup, m_tCtx, *m_pSchema, pNodeCache ) );
 	if ( !m_pRanker )
 		return false;
-	m_tCtx.SetupExtraData ( m_pRanker.get (), m_dSorters.GetLength () == 1 ? m_dSorters[0] : nullptr );
+	for ( int64_t i = 0; i < m_dSorters.GetLength (); i++ )
+		ContextOf ( i ).SetupExtraData ( m_pRanker.get (), m_dSorters[i] );
 
 	// data of matches is kept for as many as the sorters hold, and for a batch on its way
 	int64_t iCapacity = 0;
@@ -311,7 +282,7 @@ bool IndexSearch_c::MatchExtended ()
 	// rows are attached as late as possible: most candidates never need theirs
 	m_tCtx.m_bLookupFilter =
 		!m_tQuery.m_dFilters.IsEmpty () || !m_tCtx.m_dCalcFilter.IsEmpty () || m_pRanker->ReadsAttributes ();
-	bool bSortRows = !m_tCtx.m_dCalcSort.IsEmpty ();
+	bool bSortRows = !m_tCtx.m_dCalcSort.IsEmpty () || m_bOthersCompute;
 	for ( const IVexMatchSorter * pSorter : m_dSorters )
 		bSortRows |= pSorter->UsesAttrs ();
 	m_tCtx.m_bLookupSort = !m_tCtx.m_bLookupFilter && bSortRows;
@@ -367,10 +338,11 @@ bool IndexSearch_c::MatchPart ()
 	const uint32_t uIndexWeight = uint32_t ( m_tArgs.m_iIndexWeight );
 	IVexRanker & tRanker = *m_pRanker;
 	CVexMatch * pMatches = tRanker.GetMatchesBuffer ();
-	// most searches only hand matches from the ranker to the sorter
-	const bool bPlain = IsPlain () && m_dSorters.GetLength () == 1 && !m_dSorters[0]->m_bRandomize;
+	// most searches only hand matches from the ranker to the sorters
+	const bool bPlain = IsPlain ();
 	// and only those that have a chance
-	const bool bOnlyBest = bPlain && !m_tCtx.m_bLookupSort && uIndexWeight == 1;
+	const bool bOnlyBest =
+		bPlain && m_dOthers.empty () && !m_dSorters[0]->m_bRandomize && !m_tCtx.m_bLookupSort && uIndexWeight == 1;
 	uint64_t uLastDocid = 0;
 	while ( true )
 	{
@@ -391,7 +363,7 @@ bool IndexSearch_c::MatchPart ()
 			if ( uIndexWeight != 1 )
 				for ( CVexMatch & tMatch : VecTraits_T<CVexMatch> ( pMatches, iMatches ) )
 					tMatch.m_iWeight = int ( uint32_t ( tMatch.m_iWeight ) * uIndexWeight );
-			m_dSorters[0]->PushAll ( { pMatches, iMatches } );
+			PushAll ( { pMatches, iMatches } );
 			continue;
 		}
 		for ( CVexMatch * pMatch = pMatches; pMatch < pMatches + iMatches; pMatch++ )
@@ -410,11 +382,39 @@ bool IndexSearch_c::MatchPart ()
 bool IndexSearch_c::PushComputed ( CVexMatch & tMatch, int iTag )
 {
 	m_tCtx.CalcSort ( tMatch ); // the tag still tells where the match has its zone spans
-	tMatch.m_iTag = iTag;
-	const bool bNew = ( !m_tCtx.m_pWeightFilter || m_tCtx.m_pWeightFilter->Eval ( tMatch ) ) && Push ( tMatch );
+	bool bNew = false;
+	if ( !m_tCtx.m_pWeightFilter || m_tCtx.m_pWeightFilter->Eval ( tMatch ) )
+	{
+		if ( !m_dOthers.empty () )
+			bNew = PushToOthers ( tMatch, iTag );
+		tMatch.m_iTag = iTag;
+		bNew |= Push ( *m_dSorters[0], tMatch );
+	}
 	m_tCtx.FreeDataFilter ( tMatch );
 	m_tCtx.FreeDataSort ( tMatch );
 	return !bNew || m_tLimits.CountMatch ();
+}
+
+/// Apart from the way of a single sorter, which it would slow down.
+[[gnu::noinline]] bool IndexSearch_c::PushToOthers ( const CVexMatch & tMatch, int iTag )
+{
+	m_pMatch = &tMatch;
+	bool bNew = false;
+	for ( size_t i = 0; i < m_dOthers.size (); i++ )
+	{
+		const CVexQueryContext & tCtx = m_dOthers[i].m_tCtx;
+		CVexMatch & tOther = m_dOthers[i].m_tMatch;
+		tOther.Combine ( tMatch, m_pIndexSchema->GetDynamicSize () ); // with attributes that don't lie in a table
+		if ( !m_bLateRows )
+			tCtx.ReplaceAttrs ( tOther );
+		tCtx.CalcFilter ( tOther );
+		tCtx.CalcSort ( tOther );
+		tOther.m_iTag = iTag;
+		bNew |= Push ( *m_dSorters[int64_t ( i + 1 )], tOther );
+		tCtx.FreeDataFilter ( tOther );
+		tCtx.FreeDataSort ( tOther );
+	}
+	return bNew;
 }
 
 bool IndexSearch_c::Offer ( CVexMatch & tMatch )
@@ -430,47 +430,51 @@ bool IndexSearch_c::Offer ( CVexMatch & tMatch )
 class IndexSearch_c::VexFinalMatchCalc_t final : public IVexMatchProcessor
 {
 public:
-	explicit VexFinalMatchCalc_t ( IndexSearch_c & tSearch ) : m_tSearch ( tSearch ) {}
+	VexFinalMatchCalc_t ( const IndexSearch_c & tSearch, CVexQueryContext & tCtx )
+		: m_tSearch ( tSearch ), m_tCtx ( tCtx )
+	{
+	}
 	void Process ( CVexMatch * pMatch ) override
 	{
 		const int iPart = pMatch->m_iTag - m_tSearch.m_iFirstTag;
 		if ( iPart < 0 || iPart >= m_tSearch.m_dParts.GetLength () )
 			return;
-		m_tSearch.UsePools ( iPart );
-		CVexQueryContext & tCtx = m_tSearch.m_tCtx;
+		if ( iPart != m_iPart )
+			m_tSearch.UsePools ( m_tCtx, iPart );
+		m_iPart = iPart;
 		const SearchPart_t & tPart = m_tSearch.m_dParts[iPart];
 		if ( m_tSearch.m_bLateRows && tPart.m_tRows.HasRows () )
 		{
 			const uint32_t * pRow = tPart.m_tRows.Find ( pMatch->m_uDocID );
-			tCtx.m_iBadRows += !pRow;
+			m_tCtx.m_iBadRows += !pRow;
 			// a text may belong to a document without attributes; it is found, and its values are zeros
 			pMatch->m_pStatic = pRow ? vexRowAttrs ( pRow ) : tPart.m_pNoRow;
-			tCtx.ReplaceAttrs ( *pMatch );
+			m_tCtx.ReplaceAttrs ( *pMatch );
 		}
-		tCtx.CalcFinal ( *pMatch );
+		m_tCtx.CalcFinal ( *pMatch );
 	}
 
 private:
-	IndexSearch_c & m_tSearch;
+	const IndexSearch_c & m_tSearch;
+	CVexQueryContext & m_tCtx;
+	int m_iPart = -1; ///< whose pools the expressions read; a sorter of groups has let them read others
 };
 
 void IndexSearch_c::Finish ()
 {
 	SwitchState ( VEX_QSTATE_FINALIZE );
-	// groups compute their own columns now, also those that another sorter needed earlier
-	if ( m_bLateRows || !m_tCtx.m_dCalcFinal.IsEmpty () || m_dSorters.GetLength () > 1 )
+	for ( int64_t i = 0; i < m_dSorters.GetLength (); i++ )
 	{
+		CVexQueryContext & tCtx = ContextOf ( i );
+		if ( !m_bLateRows && tCtx.m_dCalcFinal.IsEmpty () )
+			continue;
 		// functions of users may count on the order of the result
 		bool bUserFunction = false;
-		for ( const auto & tItem : m_tCtx.m_dCalcFinal )
+		for ( const auto & tItem : tCtx.m_dCalcFinal )
 			if ( !bUserFunction )
 				tItem.m_pExpr->Command ( VEX_EXPR_GET_UDF, &bUserFunction );
-		VexFinalMatchCalc_t tFinal ( *this );
-		for ( IVexMatchSorter * pSorter : m_dSorters )
-		{
-			m_iPart = -1; // a sorter of groups first computes with the same expressions, over pools of its own choice
-			pSorter->Finalize ( tFinal, bUserFunction );
-		}
+		VexFinalMatchCalc_t tFinal ( *this, tCtx );
+		m_dSorters[i]->Finalize ( tFinal, bUserFunction );
 	}
 	if ( m_pRanker )
 		m_pRanker->FinalizeCache ( *m_pSchema );

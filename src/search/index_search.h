@@ -17,6 +17,7 @@
 #include "query/query_context.h"
 #include "search/thread_priority.h"
 
+#include <deque>
 #include <memory>
 
 class CVexQueryNodeCache;
@@ -42,8 +43,7 @@ struct SearchPart_t
 	VecTraits_T<const uint64_t> m_dKilled; ///< ids of dead rows, ascending; readers of words know them, too
 };
 
-/// Those that are not null, in the order in which searches need them: who overwrites the weight with a random one comes
-/// last, so that the others see the real one.
+/// Those that are not null.
 vex::Vector_T<IVexMatchSorter *> vexCollectSorters ( IVexMatchSorter ** ppSorters, int iSorters );
 /// For the search of a whole index. False with the reason when they have matches of others that it can't go on with.
 [[nodiscard]] bool vexTakeSorters ( VecTraits_T<IVexMatchSorter *> dSorters, bool bLive, CVexString & sError );
@@ -81,6 +81,15 @@ public:
 private:
 	class VexFinalMatchCalc_t;
 	class RowScan_c;
+	/// What the sorter of another query gets of each match: the columns that it needs, in a row of its own.
+	struct OtherMatch_t
+	{
+		CVexQueryContext m_tCtx; ///< computes them
+		CVexMatch m_tMatch;
+		const CVexMatch * const m_pMatch = &m_tMatch;
+
+		explicit OtherMatch_t ( const CVexQuery & tQuery ) : m_tCtx ( tQuery ) {}
+	};
 
 	const CVexIndex & m_tIndex;
 	const CVexQuery & m_tQuery;
@@ -92,11 +101,14 @@ private:
 	CVexQueryContext m_tCtx;
 
 	const CVexSchema * m_pIndexSchema = nullptr;
-	const IVexSchema * m_pSchema = nullptr; ///< that of the sorter with the most computed columns
+	const IVexSchema * m_pSchema = nullptr; ///< that of the query's own sorter, the first
+	std::deque<OtherMatch_t> m_dOthers;		///< for each of the other sorters
+	const CVexMatch * m_pMatch = nullptr;	///< that is pushed to them
+	bool m_bOthersCompute = false;			///< before they sort; else all sorters can take the same match
 	int m_iDynamicWords = 0;				///< the most that a sorter copies of a match
 	VecTraits_T<const SearchPart_t> m_dParts;
 	int m_iFirstTag = 0;
-	int m_iPart = -1; ///< whose pools expressions and filters read
+	int m_iPart = -1; ///< that is searched
 	IVexQwordSetup * m_pSetup = nullptr;
 	std::unique_ptr<IVexRanker> m_pRanker;
 	bool m_bLateRows = false; ///< only results need the rows of their documents
@@ -106,19 +118,26 @@ private:
 		if ( m_tResult.m_pProfile )
 			m_tResult.m_pProfile->Switch ( eState );
 	}
-	[[nodiscard]] bool CheckFilterColumns () const;
+	/// That computes the columns of a sorter.
+	CVexQueryContext & ContextOf ( int64_t iSorter )
+	{
+		return iSorter ? m_dOthers[size_t ( iSorter - 1 )].m_tCtx : m_tCtx;
+	}
+	void ShareValues ();
 	[[nodiscard]] bool CreateFilters ( bool bScan );
-	/// For expressions and filters; the sorters need them for the matches that they get.
-	void UsePools ( int iPart );
+	void UsePools ( CVexQueryContext & tCtx, int iPart ) const;
 	void SelectPart ( int iPart );
 	/// False when no row of a block can pass. The number of blocks asks for all of them.
 	bool CanMatchBlock ( const SearchPart_t & tPart, int64_t iBlock ) const;
 	/// Nobody asks what became of a match, nor needs more than its row.
 	bool IsPlain () const;
-	/// Into all sorters. True when the match is new to one of them.
-	bool Push ( CVexMatch & tMatch );
-	/// The same for a match that passed its filters. False when enough were found.
+	/// Such matches, into all sorters.
+	void PushAll ( VecTraits_T<CVexMatch> dMatches );
+	/// Any match that passed its filters. False when enough were found.
 	bool PushComputed ( CVexMatch & tMatch, int iTag );
+	bool PushToOthers ( const CVexMatch & tMatch, int iTag );
+	/// True when the match is new to the sorter.
+	bool Push ( IVexMatchSorter & tSorter, CVexMatch & tMatch );
 	int AttachRows ( VecTraits_T<CVexMatch> dMatches );
 	bool MatchPart ();
 };

@@ -83,10 +83,7 @@ public:
 	bool ScanRows ()
 	{
 		for ( CVexMatch & tMatch : m_dBatch )
-		{
-			tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight;
 			tMatch.m_iTag = m_tSearch.m_iFirstTag + m_tSearch.m_iPart;
-		}
 		const bool bGoesOn = ScanBlocks ();
 		PushBatch ();
 		return bGoesOn;
@@ -95,15 +92,15 @@ public:
 private:
 	IndexSearch_c & m_tSearch;
 	CVexMatch m_tMatch;
-	/// For a sorter that likes batches. All have the computed row of m_tMatch, which stays empty then.
+	/// All have the computed row of m_tMatch, which stays empty then.
 	CVexMatch m_dBatch[BLOCK_ROWS * 2];
 	int64_t m_iBatch = 0;
 	const bool m_bReverse = m_tSearch.m_tQuery.m_bReverseScan;
 	/// Nothing to do for a row but to filter and push it.
 	const bool m_bPlain = m_tSearch.IsPlain () && !m_tSearch.m_tCtx.m_pOverrides;
-	IVexMatchSorter * const m_pOnlySorter =
-		m_tSearch.m_dSorters.GetLength () == 1 && !m_tSearch.m_dSorters[0]->m_bRandomize ? m_tSearch.m_dSorters[0]
-																						 : nullptr;
+	/// It is quicker to give a plain queue each row at once.
+	const bool m_bBatches = !m_tSearch.m_dOthers.empty () || m_tSearch.m_dSorters[0]->m_bRandomize ||
+							m_tSearch.m_dSorters[0]->LikesBatches ();
 
 	const SearchPart_t & Part () const { return m_tSearch.m_dParts[m_tSearch.m_iPart]; }
 
@@ -157,7 +154,7 @@ private:
 		if ( !m_bPlain )
 			return OfferRows ( pRow, iCount, tDead );
 		const bool bDead = !Part ().m_dKilled.IsEmpty ();
-		if ( m_pOnlySorter && m_pOnlySorter->LikesBatches () )
+		if ( m_bBatches )
 			bDead ? PushRows<true, true> ( pRow, iCount, tDead ) : PushRows<false, true> ( pRow, iCount, tDead );
 		else
 			bDead ? PushRows<true, false> ( pRow, iCount, tDead ) : PushRows<false, false> ( pRow, iCount, tDead );
@@ -182,7 +179,7 @@ private:
 	{
 		const int64_t iStep = GetStep ();
 		const IVexFilter * const pFilter = m_tSearch.m_tCtx.m_pFilter.get ();
-		IVexMatchSorter * const pOnlySorter = m_pOnlySorter;
+		IVexMatchSorter & tSorter = *m_tSearch.m_dSorters[0];
 		int64_t iDead = 0;
 		if ( BATCH && m_iBatch > BLOCK_ROWS )
 			PushBatch ();
@@ -202,18 +199,12 @@ private:
 				const bool bPasses = !pFilter || pFilter->Eval ( m_tMatch );
 				m_dBatch[iBatch].m_uDocID = m_tMatch.m_uDocID;
 				m_dBatch[iBatch].m_pStatic = m_tMatch.m_pStatic;
+				m_dBatch[iBatch].m_iWeight = m_tMatch.m_iWeight;
 				iBatch += bPasses;
 				continue;
 			}
-			if ( pFilter && !pFilter->Eval ( m_tMatch ) )
-				continue;
-			if ( pOnlySorter )
-				pOnlySorter->Push ( m_tMatch );
-			else
-			{
-				m_tSearch.Push ( m_tMatch );
-				m_tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight;
-			}
+			if ( !pFilter || pFilter->Eval ( m_tMatch ) )
+				tSorter.Push ( m_tMatch );
 		}
 		m_iBatch = iBatch;
 		m_tSearch.m_tLimits.CountRows ( iCount - iDead );
@@ -221,7 +212,7 @@ private:
 	void PushBatch ()
 	{
 		if ( m_iBatch )
-			m_pOnlySorter->PushAll ( { m_dBatch, std::exchange ( m_iBatch, 0 ) } );
+			m_tSearch.PushAll ( { m_dBatch, std::exchange ( m_iBatch, 0 ) } );
 	}
 };
 

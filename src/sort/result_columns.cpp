@@ -161,7 +161,6 @@ private:
 		if ( !tCol.m_pExpr )
 			return false;
 		tCol.m_eStage = VEX_EVAL_PRESORT;
-		tCol.m_sExpr = m_tCtx.m_tQuery.m_sSortBy;
 		AddComputedColumn ( m_tCtx.m_tSchema, tCol );
 		m_hUsed.Add ( tCol.m_sName );
 		return true;
@@ -222,7 +221,6 @@ private:
 	{
 		CVexRsetSchema & tSchema = m_tCtx.m_tSchema;
 		CVexColumnInfo tCol ( tItem.m_sAlias.cstr () );
-		tCol.m_sExpr = tItem.m_sExpr;
 		tCol.m_eAggrFunc = tItem.m_eAggrFunc;
 		const int iReplaced = tSchema.GetAttrIndex ( tItem.m_sAlias.cstr () );
 		if ( iReplaced >= 0 && ( IsUsed ( tItem.m_sAlias ) || tSchema.GetAttr ( iReplaced ).m_tLocator.m_bDynamic ) )

@@ -115,11 +115,6 @@ bool vexIsSortStringInternal ( const char * sColumn )
 	return std::string_view ( sColumn ).starts_with ( SORT_COLUMN_PREFIX );
 }
 
-const char * vexGetSortedName ( const CVexString & sColumn )
-{
-	return sColumn.scstr () + ( vexIsSortStringInternal ( sColumn.scstr () ) ? SORT_COLUMN_PREFIX.size () : 0 );
-}
-
 void SetupSortRemap ( CVexRsetSchema & tSchema, CVexMatchComparatorState & tState, bool bOfGroups )
 {
 	for ( int i = 0; i < CVexMatchComparatorState::MAX_ATTRS; i++ )
@@ -178,7 +173,8 @@ bool vexSortGetStringRemap (
 		const CVexColumnInfo & tCol = tSorterSchema.GetAttr ( i );
 		if ( !vexIsSortStringInternal ( tCol.m_sName.scstr () ) || tCol.m_eAttrType == VEX_ATTR_STRINGPTR )
 			continue;
-		if ( const CVexColumnInfo * pText = tResultSchema.GetAttr ( vexGetSortedName ( tCol.m_sName ) ) )
+		if ( const CVexColumnInfo * pText =
+				 tResultSchema.GetAttr ( tCol.m_sName.cstr () + SORT_COLUMN_PREFIX.size () ) )
 			dRemap.Add ( { pText->m_tLocator, tCol.m_tLocator } );
 	}
 	return !dRemap.IsEmpty ();

@@ -7,8 +7,6 @@
 #include "index/result_schema.h"
 
 bool vexIsSortStringInternal ( const char * sColumn );
-/// What the query calls a column: of one of these, what it points at.
-const char * vexGetSortedName ( const CVexString & sColumn );
 
 /// Gives each key of the order that needs it a column that is computed before sorting, or by the sorter when groups are
 /// ordered by what is computed from them.
