@@ -68,17 +68,16 @@ void CVexQueryContext::FreeData ( CVexMatch & tMatch, const vex::Vector_T<CalcIt
 	}
 }
 
-bool CVexQueryContext::SetupCalc ( CVexQueryResult * pResult, const IVexSchema & tInSchema, const CVexSchema & tSchema,
-	const uint32_t * pMvaPool, bool bArenaProhibit )
+bool CVexQueryContext::SetupCalc ( CVexQueryResult * pResult, const IVexSchema & tInSchema, const CVexSchema & tSchema )
 {
 	m_dCalcFilter.Resize ( 0 );
 	m_dCalcSort.Resize ( 0 );
 	m_dCalcFinal.Resize ( 0 );
+	m_bMakesTexts = false;
 	if ( tInSchema.GetAttrsCount () < tSchema.GetAttrsCount () )
 		return vexFail ( pResult->m_sError, "INTERNAL ERROR: incoming-schema mismatch (incount=%d, mycount=%d)",
 			tInSchema.GetAttrsCount (), tSchema.GetAttrsCount () );
 
-	ExprMvaPool_t tPool = { pMvaPool, 0, bArenaProhibit };
 	for ( int i = 0; i < tInSchema.GetAttrsCount (); i++ )
 	{
 		const CVexColumnInfo & tCol = tInSchema.GetAttr ( i );
@@ -98,7 +97,7 @@ bool CVexQueryContext::SetupCalc ( CVexQueryResult * pResult, const IVexSchema &
 			return vexFail ( pResult->m_sError,
 				"INTERNAL ERROR: incoming-schema expression missing evaluator (stage=%d, in=%s)", int ( tCol.m_eStage ),
 				tCol.m_sName.scstr () );
-		tCol.m_pExpr->Command ( VEX_EXPR_SET_MVA_POOL, &tPool );
+		m_bMakesTexts |= pItems != &m_dCalcFinal && tCol.IsDataPtr ();
 		const bool bShared = !tCol.m_bAggregates && !tCol.IsDataPtr ();
 		pItems->Add ( { tCol.m_tLocator, tCol.m_eAttrType, tCol.m_pExpr, bShared ? tCol.m_uExprHash : 0 } );
 	}

@@ -69,8 +69,8 @@ public:
 	void BindWeights ( const CVexQuery * pQuery, const CVexSchema & tSchema, CVexString & sWarning );
 
 	/// Sorts the computed columns of the result by when they are needed.
-	[[nodiscard]] bool SetupCalc ( CVexQueryResult * pResult, const IVexSchema & tInSchema, const CVexSchema & tSchema,
-		const uint32_t * pMvaPool, bool bArenaProhibit );
+	[[nodiscard]] bool SetupCalc (
+		CVexQueryResult * pResult, const IVexSchema & tInSchema, const CVexSchema & tSchema );
 	[[nodiscard]] bool CreateFilters ( CreateFilterContext_t & tCtx, CVexString & sError, CVexString & sWarning );
 	[[nodiscard]] bool SetupOverrides ( const CVexQuery * pQuery, CVexQueryResult * pResult,
 		const CVexSchema & tIndexSchema, const IVexSchema & tOutgoingSchema );
@@ -100,8 +100,16 @@ public:
 	void SetupExtraData ( IVexRanker * pRanker, IVexMatchSorter * pSorter );
 	void ExprCommand ( EVexExprCommand eCmd, void * pArg );
 
-	void CalcFilter ( CVexMatch & tMatch ) const { Calc ( tMatch, m_dCalcFilter ); }
-	void CalcSort ( CVexMatch & tMatch ) const { Calc ( tMatch, m_dCalcSort ); }
+	void CalcFilter ( CVexMatch & tMatch ) const
+	{
+		if ( !m_dCalcFilter.IsEmpty () )
+			Calc ( tMatch, m_dCalcFilter );
+	}
+	void CalcSort ( CVexMatch & tMatch ) const
+	{
+		if ( !m_dCalcSort.IsEmpty () )
+			Calc ( tMatch, m_dCalcSort );
+	}
 	void CalcFinal ( CVexMatch & tMatch ) const
 	{
 		// sorters of groups make texts too, to sort by them
@@ -109,10 +117,20 @@ public:
 		Calc ( tMatch, m_dCalcFinal );
 	}
 	// Texts that such columns made for a match; those of the last list go out with the result.
-	void FreeDataFilter ( CVexMatch & tMatch ) const { FreeData ( tMatch, m_dCalcFilter ); }
-	void FreeDataSort ( CVexMatch & tMatch ) const { FreeData ( tMatch, m_dCalcSort ); }
+	void FreeDataFilter ( CVexMatch & tMatch ) const
+	{
+		if ( m_bMakesTexts )
+			FreeData ( tMatch, m_dCalcFilter );
+	}
+	void FreeDataSort ( CVexMatch & tMatch ) const
+	{
+		if ( m_bMakesTexts )
+			FreeData ( tMatch, m_dCalcSort );
+	}
 
 private:
+	bool m_bMakesTexts = false; ///< before sorting, which are freed behind it
+
 	void Override ( CVexMatch & tMatch ) const;
 	static void Calc ( CVexMatch & tMatch, const vex::Vector_T<CalcItem_t> & dItems );
 	static void FreeData ( CVexMatch & tMatch, const vex::Vector_T<CalcItem_t> & dItems );

@@ -5,10 +5,10 @@
 #include "match/posting_reader.h"
 #include "match/ranker_factory.h"
 #include "query/filter_factory.h"
+#include "query/known_values.h"
 #include "sort/match_conversion.h"
 
 #include <climits>
-#include <map>
 
 vex::Vector_T<IVexMatchSorter *> vexCollectSorters ( IVexMatchSorter ** ppSorters, int iSorters )
 {
@@ -92,66 +92,29 @@ bool IndexSearch_c::Setup ( const CVexSchema & tIndexSchema, VecTraits_T<const S
 	m_pSchema = m_dSorters[0]->GetSchema ();
 	m_dParts = dParts;
 	m_iFirstTag = iFirstTag;
+	KnownValues_c tKnown;
+	// matches wait for others where nobody asks what became of each, and their values stay in the index
+	const bool bBatches =
+		!m_tLimits.HasCutoff () && !( m_tCtx.m_uPackedFactorFlags & 1 ) && !tIndexSchema.GetDynamicSize ();
 	for ( int64_t i = 0; i < m_dSorters.GetLength (); i++ )
 	{
 		if ( i )
-			m_dOthers.emplace_back ( m_tQuery );
+			m_dOthers.emplace_back (
+				*m_dSorters[i], m_tQuery, bBatches && m_dSorters[i]->LikesBatches () && !m_dSorters[i]->m_bRandomize );
 		CVexQueryContext & tCtx = ContextOf ( i );
 		const IVexSchema & tSchema = *m_dSorters[i]->GetSchema ();
-		if ( !tCtx.SetupCalc ( &m_tResult, tSchema, tIndexSchema, nullptr, false ) ||
+		if ( !tCtx.SetupCalc ( &m_tResult, tSchema, tIndexSchema ) ||
 			 !tCtx.SetupOverrides ( &m_tQuery, &m_tResult, tIndexSchema, tSchema ) )
 			return false;
 		m_iDynamicWords = std::max ( m_iDynamicWords, tSchema.GetDynamicSize () );
 		m_bOthersCompute |=
 			i && ( !tCtx.m_dCalcFilter.IsEmpty () || !tCtx.m_dCalcSort.IsEmpty () || tCtx.m_pOverrides );
+		if ( m_dSorters.GetLength () > 1 && !tCtx.m_pOverrides ) // those lie elsewhere in each row
+			tKnown.Share ( tCtx, i ? m_dOthers.back ().m_pMatch : m_pMatch );
 	}
-	for ( OtherMatch_t & tOther : m_dOthers )
-		PrepareMatch ( tOther.m_tMatch );
-	if ( m_bOthersCompute && !m_tCtx.m_pOverrides ) // those lie elsewhere in each row
-		ShareValues ();
 	if ( !m_dParts.IsEmpty () )
 		SelectPart ( 0 );
 	return true;
-}
-
-namespace
-{
-/// A column that the row of an earlier sorter has, too.
-class KnownValue_c final : public IVexExpr
-{
-public:
-	KnownValue_c ( const CVexMatch * const & pMatch, const CVexAttrLocator & tLocator )
-		: m_pMatch ( pMatch ), m_tLocator ( tLocator )
-	{
-	}
-	float Eval ( const CVexMatch & ) const override { return m_pMatch->GetAttrFloat ( m_tLocator ); }
-	int IntEval ( const CVexMatch & ) const override { return int ( m_pMatch->GetAttr ( m_tLocator ) ); }
-	int64_t Int64Eval ( const CVexMatch & ) const override { return int64_t ( m_pMatch->GetAttr ( m_tLocator ) ); }
-	void FixupLocator ( const IVexSchema *, const IVexSchema * ) override {}
-	uint64_t GetHash ( const IVexSchema &, uint64_t uPrevHash, bool & ) override { return uPrevHash; }
-
-private:
-	const CVexMatch * const & m_pMatch;
-	const CVexAttrLocator m_tLocator;
-};
-} // namespace
-
-/// Facets often need the same columns: they are computed once.
-void IndexSearch_c::ShareValues ()
-{
-	std::map<std::pair<uint64_t, EVexAttr>, CVexRefcountedPtr<IVexExpr>> hKnown;
-	for ( int64_t i = 0; i < m_dSorters.GetLength (); i++ )
-		for ( auto * pItems : { &ContextOf ( i ).m_dCalcFilter, &ContextOf ( i ).m_dCalcSort } )
-			for ( CVexQueryContext::CalcItem_t & tItem : *pItems )
-			{
-				CVexRefcountedPtr<IVexExpr> & pKnown = hKnown[{ tItem.m_uHash, tItem.m_eType }];
-				if ( !tItem.m_uHash )
-					continue;
-				if ( !pKnown )
-					pKnown = new KnownValue_c ( i ? m_dOthers[size_t ( i - 1 )].m_pMatch : m_pMatch, tItem.m_tLoc );
-				else if ( i )
-					tItem.m_pExpr = pKnown;
-			}
 }
 
 void IndexSearch_c::UsePools ( CVexQueryContext & tCtx, int iPart ) const
@@ -165,6 +128,8 @@ void IndexSearch_c::SelectPart ( int iPart )
 {
 	if ( iPart == m_iPart )
 		return;
+	for ( OtherSorter_t & tOther : m_dOthers )
+		PushBatch ( tOther );
 	m_iPart = iPart;
 	const SearchPart_t & tPart = m_dParts[iPart];
 	m_tCtx.m_tRows = RowCursor_c ( tPart.m_tRows );
@@ -207,7 +172,6 @@ bool IndexSearch_c::IsPlain () const
 		   m_tCtx.m_dCalcFilter.IsEmpty () && m_tCtx.m_dCalcSort.IsEmpty () && !m_bOthersCompute;
 }
 
-/// For an order by chance.
 static int GetRandomWeight ( int iIndexWeight )
 {
 	return int ( ( vexRand () & 0xFFFF ) * uint32_t ( iIndexWeight ) );
@@ -400,19 +364,34 @@ bool IndexSearch_c::PushComputed ( CVexMatch & tMatch, int iTag )
 {
 	m_pMatch = &tMatch;
 	bool bNew = false;
-	for ( size_t i = 0; i < m_dOthers.size (); i++ )
+	for ( OtherSorter_t & tOther : m_dOthers )
 	{
-		const CVexQueryContext & tCtx = m_dOthers[i].m_tCtx;
-		CVexMatch & tOther = m_dOthers[i].m_tMatch;
-		tOther.Combine ( tMatch, m_pIndexSchema->GetDynamicSize () ); // with attributes that don't lie in a table
+		CVexMatch & tOwn = tOther.m_dMatches[tOther.m_iMatches++];
+		tOther.m_pMatch = &tOwn;
+		if ( !tOwn.m_pDynamic )
+			PrepareMatch ( tOwn );
+		tOwn.Combine ( tMatch, m_pIndexSchema->GetDynamicSize () ); // with attributes that don't lie in a table
 		if ( !m_bLateRows )
-			tCtx.ReplaceAttrs ( tOther );
-		tCtx.CalcFilter ( tOther );
-		tCtx.CalcSort ( tOther );
-		tOther.m_iTag = iTag;
-		bNew |= Push ( *m_dSorters[int64_t ( i + 1 )], tOther );
-		tCtx.FreeDataFilter ( tOther );
-		tCtx.FreeDataSort ( tOther );
+			tOther.m_tCtx.ReplaceAttrs ( tOwn );
+		tOther.m_tCtx.CalcFilter ( tOwn );
+		tOther.m_tCtx.CalcSort ( tOwn );
+		tOwn.m_iTag = iTag;
+		if ( !tOther.m_bBatches || tOther.m_iMatches == std::ssize ( tOther.m_dMatches ) )
+			bNew |= PushBatch ( tOther );
+	}
+	return bNew;
+}
+
+bool IndexSearch_c::PushBatch ( OtherSorter_t & tOther )
+{
+	const VecTraits_T<CVexMatch> dMatches ( tOther.m_dMatches, std::exchange ( tOther.m_iMatches, 0 ) );
+	const bool bNew = !tOther.m_bBatches && !dMatches.IsEmpty () && Push ( tOther.m_tSorter, dMatches[0] );
+	if ( tOther.m_bBatches )
+		tOther.m_tSorter.PushAll ( dMatches );
+	for ( CVexMatch & tMatch : dMatches )
+	{
+		tOther.m_tCtx.FreeDataFilter ( tMatch );
+		tOther.m_tCtx.FreeDataSort ( tMatch );
 	}
 	return bNew;
 }
@@ -463,6 +442,8 @@ private:
 void IndexSearch_c::Finish ()
 {
 	SwitchState ( VEX_QSTATE_FINALIZE );
+	for ( OtherSorter_t & tOther : m_dOthers )
+		PushBatch ( tOther );
 	for ( int64_t i = 0; i < m_dSorters.GetLength (); i++ )
 	{
 		CVexQueryContext & tCtx = ContextOf ( i );

@@ -81,14 +81,20 @@ public:
 private:
 	class VexFinalMatchCalc_t;
 	class RowScan_c;
-	/// What the sorter of another query gets of each match: the columns that it needs, in a row of its own.
-	struct OtherMatch_t
+	/// The sorter of another query gets the columns that it needs, in rows of its own.
+	struct OtherSorter_t
 	{
-		CVexQueryContext m_tCtx; ///< computes them
-		CVexMatch m_tMatch;
-		const CVexMatch * const m_pMatch = &m_tMatch;
+		IVexMatchSorter & m_tSorter;
+		const bool m_bBatches; ///< it gets many matches at once
+		CVexQueryContext m_tCtx;
+		CVexMatch m_dMatches[128];
+		int64_t m_iMatches = 0;
+		const CVexMatch * m_pMatch = nullptr; ///< the last one
 
-		explicit OtherMatch_t ( const CVexQuery & tQuery ) : m_tCtx ( tQuery ) {}
+		OtherSorter_t ( IVexMatchSorter & tSorter, const CVexQuery & tQuery, bool bBatches )
+			: m_tSorter ( tSorter ), m_bBatches ( bBatches ), m_tCtx ( tQuery )
+		{
+		}
 	};
 
 	const CVexIndex & m_tIndex;
@@ -102,10 +108,10 @@ private:
 
 	const CVexSchema * m_pIndexSchema = nullptr;
 	const IVexSchema * m_pSchema = nullptr; ///< that of the query's own sorter, the first
-	std::deque<OtherMatch_t> m_dOthers;		///< for each of the other sorters
-	const CVexMatch * m_pMatch = nullptr;	///< that is pushed to them
-	bool m_bOthersCompute = false;			///< before they sort; else all sorters can take the same match
-	int m_iDynamicWords = 0;				///< the most that a sorter copies of a match
+	std::deque<OtherSorter_t> m_dOthers;
+	const CVexMatch * m_pMatch = nullptr; ///< that is pushed to them
+	bool m_bOthersCompute = false;		  ///< before they sort; else all sorters can take the same match
+	int m_iDynamicWords = 0;			  ///< the most that a sorter copies of a match
 	VecTraits_T<const SearchPart_t> m_dParts;
 	int m_iFirstTag = 0;
 	int m_iPart = -1; ///< that is searched
@@ -123,7 +129,6 @@ private:
 	{
 		return iSorter ? m_dOthers[size_t ( iSorter - 1 )].m_tCtx : m_tCtx;
 	}
-	void ShareValues ();
 	[[nodiscard]] bool CreateFilters ( bool bScan );
 	void UsePools ( CVexQueryContext & tCtx, int iPart ) const;
 	void SelectPart ( int iPart );
@@ -136,6 +141,7 @@ private:
 	/// Any match that passed its filters. False when enough were found.
 	bool PushComputed ( CVexMatch & tMatch, int iTag );
 	bool PushToOthers ( const CVexMatch & tMatch, int iTag );
+	bool PushBatch ( OtherSorter_t & tOther );
 	/// True when the match is new to the sorter.
 	bool Push ( IVexMatchSorter & tSorter, CVexMatch & tMatch );
 	int AttachRows ( VecTraits_T<CVexMatch> dMatches );

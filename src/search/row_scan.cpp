@@ -99,8 +99,7 @@ private:
 	/// Nothing to do for a row but to filter and push it.
 	const bool m_bPlain = m_tSearch.IsPlain () && !m_tSearch.m_tCtx.m_pOverrides;
 	/// It is quicker to give a plain queue each row at once.
-	const bool m_bBatches = !m_tSearch.m_dOthers.empty () || m_tSearch.m_dSorters[0]->m_bRandomize ||
-							m_tSearch.m_dSorters[0]->LikesBatches ();
+	const bool m_bBatches = !m_tSearch.m_dOthers.empty () || m_tSearch.m_dSorters[0]->LikesBatches ();
 
 	const SearchPart_t & Part () const { return m_tSearch.m_dParts[m_tSearch.m_iPart]; }
 
@@ -204,7 +203,7 @@ private:
 				continue;
 			}
 			if ( !pFilter || pFilter->Eval ( m_tMatch ) )
-				tSorter.Push ( m_tMatch );
+				tSorter.m_bRandomize ? m_tSearch.Push ( tSorter, m_tMatch ) : tSorter.Push ( m_tMatch );
 		}
 		m_iBatch = iBatch;
 		m_tSearch.m_tLimits.CountRows ( iCount - iDead );

@@ -159,7 +159,7 @@ private:
 			tCol.m_eStage = VEX_EVAL_SORTER;
 			m_pSchema->AddAttr ( tCol, true );
 		};
-		// queries that share their matches need columns of the same width
+		// the keys of all facets have the same width
 		const bool bWide = m_tGroup.m_bMva64 || m_tQuery.m_bFacetHead || m_tQuery.m_bFacet;
 		fnAdd ( "@groupby", bWide ? VEX_ATTR_BIGINT : m_tGroup.m_pGrouper->GetResultType () );
 		fnAdd ( "@count", VEX_ATTR_BIGINT );
@@ -238,8 +238,6 @@ private:
 		case VEX_SORT_EXPR:
 			m_tMatchState.m_eKeypart[0] = VEX_KEYPART_INT;
 			m_tMatchState.m_tLocator[0] = m_pSchema->GetAttr ( "@expr" )->m_tLocator;
-			// like other computed keys it needs a search of its own: no other sorter has the column
-			m_tMatchState.m_tSubKeys[0] = JsonKey_t ( "@expr", 5 );
 			m_tMatchState.m_eKeypart[1] = VEX_KEYPART_ID;
 			m_tMatchState.m_uAttrDesc = 1;
 			m_eMatchFunc = FUNC_EXPR;
