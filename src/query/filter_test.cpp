@@ -6,7 +6,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <optional>
+#include <random>
+#include <set>
 
 namespace
 {
@@ -196,6 +199,41 @@ TEST ( Filter, CombinesConditionsAndKillLists )
 		pChain = vexJoinFilters ( pChain, vexCreateFilter ( dFilters[i], tTreeCtx, sError ) );
 	std::unique_ptr<IVexFilter> pOptimized ( pChain->Optimize () );
 	EXPECT_EQ ( "7 100 400 ", fnPassed ( *pOptimized ) );
+}
+
+TEST ( Filter, FindsKilledDocumentsInAnyOrder )
+{
+	std::mt19937 tRandom ( 1 );
+	for ( int iLists : { 1, 2, 40 } )
+		for ( uint64_t uMaxID : { 30u, 3000u } )
+		{
+			std::vector<std::set<uint64_t>> dSets ( static_cast<size_t> ( iLists ) );
+			std::vector<std::vector<uint64_t>> dLists;
+			vex::Vector_T<KillListTrait_t> dKill;
+			std::set<uint64_t> dAll;
+			for ( std::set<uint64_t> & dSet : dSets )
+			{
+				for ( uint32_t uLeft = tRandom () % 300; uLeft; uLeft-- )
+					dSet.insert ( 1 + tRandom () % uMaxID );
+				dAll.insert ( dSet.begin (), dSet.end () );
+				dLists.emplace_back ( dSet.begin (), dSet.end () );
+				dKill.Add ( { dLists.back ().data (), int64_t ( dSet.size () ) } );
+			}
+			const std::unique_ptr<IVexFilter> pFilter ( vexCreateFilter ( dKill ) );
+			std::vector<uint64_t> dIds;
+			for ( uint64_t uID = 1; uID <= uMaxID + 2; uID++ )
+				dIds.push_back ( uID );
+			std::vector<uint64_t> dOrder = dIds;
+			dOrder.insert ( dOrder.end (), dIds.rbegin (), dIds.rend () );
+			std::shuffle ( dIds.begin (), dIds.end (), tRandom );
+			dOrder.insert ( dOrder.end (), dIds.begin (), dIds.end () );
+			for ( uint64_t uID : dOrder )
+			{
+				CVexMatch tMatch;
+				tMatch.m_uDocID = uID;
+				ASSERT_EQ ( !dAll.contains ( uID ), pFilter->Eval ( tMatch ) ) << uID << " of " << iLists;
+			}
+		}
 }
 
 TEST ( Filter, ReadsLikeAQuery )
