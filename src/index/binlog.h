@@ -27,8 +27,8 @@ public:
 	virtual bool BinlogCommit ( int64_t * pTID, const char * sIndexName, const RtSegment_t * pSegment,
 		const vex::Vector_T<uint64_t> & dKilled, bool bKeywords ) = 0;
 	virtual bool BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexName, const CVexAttrUpdate & tUpd ) = 0;
-	/// The index has saved all its changes up to that one, and its files say so; bShutdown when it did so to end.
-	virtual void NotifyIndexFlush ( const char * sIndexName, int64_t iTID, bool bShutdown ) = 0;
+	/// The index has saved all its changes up to that one, and its files say so.
+	virtual void NotifyIndexFlush ( const char * sIndexName, int64_t iTID ) = 0;
 	/// The same for an index whose files don't tell: a plain one, or one that was dropped. Another index of its name
 	/// will not get these changes; with INT64_MAX none of all that there are. False when a kill would bring them back.
 	virtual bool ForgetChanges ( const char * sIndexName, int64_t iTID ) = 0;

@@ -51,7 +51,7 @@ PercolateIndex_c::~PercolateIndex_c ()
 {
 	RtAccum_t::ReleaseIndex ( this );
 	CVexString sError;
-	if ( m_bLoaded && !SaveMeta ( true, sError ) )
+	if ( m_bLoaded && !SaveMeta ( sError ) )
 		vexWarning ( "percolate: index %s: %s", GetName (), sError.scstr () );
 	DeleteAll ( m_dQueries );
 }
@@ -129,7 +129,7 @@ void PercolateIndex_c::PostSetup ()
 	}
 	CVexScopedLock<CVexMutex> tSave ( m_tSaveLock );
 	CVexString sError;
-	if ( !m_bMetaExists && !SaveMeta ( false, sError ) )
+	if ( !m_bMetaExists && !SaveMeta ( sError ) )
 		vexWarning ( "percolate: index %s: %s", GetName (), sError.scstr () );
 }
 
@@ -306,7 +306,7 @@ bool PercolateIndex_c::Truncate ( CVexString & sError )
 	WriteLock_t tLock ( m_tListLock );
 	if ( !CanSave ( sError ) )
 		return false;
-	if ( !WriteMeta ( {}, sError ) || !SwitchMeta ( m_iTID, false, sError ) )
+	if ( !WriteMeta ( {}, sError ) || !SwitchMeta ( m_iTID, sError ) )
 		return false;
 	DeleteAll ( m_dQueries );
 	return true;
@@ -343,7 +343,7 @@ bool PercolateIndex_c::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexSt
 	for ( const StoredQueryKey_t & tKey : m_dQueries )
 		dDescs.Add ( tKey.m_pQuery->m_tDesc );
 	vex::Vector_T<StoredQueryKey_t> dQueries = ParseAll ( dDescs );
-	const bool bSaved = WriteMeta ( dQueries, sError ) && SwitchMeta ( m_iTID, false, sError );
+	const bool bSaved = WriteMeta ( dQueries, sError ) && SwitchMeta ( m_iTID, sError );
 	if ( bSaved )
 		m_dQueries.SwapData ( dQueries );
 	else

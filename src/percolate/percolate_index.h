@@ -133,6 +133,6 @@ private:
 	// Under the save lock, and the first one under the list lock too.
 	[[nodiscard]] bool WriteMeta ( VecTraits_T<const StoredQueryKey_t> dQueries, CVexString & sError ) const;
 	/// Puts the new file in place.
-	[[nodiscard]] bool SwitchMeta ( int64_t iTID, bool bShutdown, CVexString & sError );
-	[[nodiscard]] bool SaveMeta ( bool bShutdown, CVexString & sError );
+	[[nodiscard]] bool SwitchMeta ( int64_t iTID, CVexString & sError );
+	[[nodiscard]] bool SaveMeta ( CVexString & sError );
 };

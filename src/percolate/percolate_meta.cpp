@@ -76,7 +76,7 @@ bool PercolateIndex_c::WriteMeta ( VecTraits_T<const StoredQueryKey_t> dQueries,
 	return tWriter.CloseFile ();
 }
 
-bool PercolateIndex_c::SwitchMeta ( int64_t iTID, bool bShutdown, CVexString & sError )
+bool PercolateIndex_c::SwitchMeta ( int64_t iTID, CVexString & sError )
 {
 	FileSwitch_c tSwitch ( m_sFilename );
 	tSwitch.Move ( Path ( "meta.new" ), Path ( "meta" ) );
@@ -87,11 +87,11 @@ bool PercolateIndex_c::SwitchMeta ( int64_t iTID, bool bShutdown, CVexString & s
 	m_tmSaved = vexMicroTimer ();
 	// the log may drop what the file has from now on
 	if ( g_pBinlog )
-		g_pBinlog->NotifyIndexFlush ( GetName (), iTID, bShutdown );
+		g_pBinlog->NotifyIndexFlush ( GetName (), iTID );
 	return true;
 }
 
-bool PercolateIndex_c::SaveMeta ( bool bShutdown, CVexString & sError )
+bool PercolateIndex_c::SaveMeta ( CVexString & sError )
 {
 	if ( !m_bLoaded || m_bDropped )
 		return true;
@@ -103,7 +103,7 @@ bool PercolateIndex_c::SaveMeta ( bool bShutdown, CVexString & sError )
 		if ( !WriteMeta ( m_dQueries, sError ) )
 			return false;
 	}
-	return SwitchMeta ( iTID, bShutdown, sError );
+	return SwitchMeta ( iTID, sError );
 }
 
 void PercolateIndex_c::CheckRamFlush ()
@@ -128,7 +128,7 @@ bool PercolateIndex_c::ForceRamFlush ( bool bPeriodic, CVexString & sError )
 		if ( m_iTID <= m_iSavedTID )
 			return true;
 	}
-	if ( !SaveMeta ( false, sError ) )
+	if ( !SaveMeta ( sError ) )
 		return false;
 	const int64_t tmTook = vexMicroTimer () - tmStart;
 	vexInfo (

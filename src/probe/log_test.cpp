@@ -107,6 +107,15 @@ TEST_F ( WriteAheadLog, KeepsOnlyTheFilesThatAnIndexNeeds )
 	EXPECT_EQ ( "1=1", Rows ( "a" ) );
 }
 
+TEST_F ( WriteAheadLog, HasNothingLeftBehindACleanStop )
+{
+	Configure (
+		Section ( "a", LIVE ) + Section ( "stored", "type = percolate\nrt_field = title\nrt_attr_uint = gid\n" ) );
+	m_tProbe.Ask ( Insert ( "a", 1 ) + R"({"do":"store","index":"stored","query":"fox"})" );
+	ASSERT_EQ ( 0, m_tProbe.Shell ( "rm a.*" ) );
+	EXPECT_EQ ( "", Rows ( "a" ) );
+}
+
 TEST_F ( WriteAheadLog, SaysOnceWhatItKeepsForAMissingIndex )
 {
 	const std::string sSmall = "binlog_max_log_size = 4K";

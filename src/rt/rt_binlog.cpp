@@ -185,7 +185,7 @@ bool RtBinlog_c::WritePercolate (
 	return true;
 }
 
-void RtBinlog_c::NotifyIndexFlush ( const char * sIndexName, int64_t iTID, bool bShutdown )
+void RtBinlog_c::NotifyIndexFlush ( const char * sIndexName, int64_t iTID )
 {
 	if ( m_bDisabled )
 		return;
@@ -197,7 +197,7 @@ void RtBinlog_c::NotifyIndexFlush ( const char * sIndexName, int64_t iTID, bool 
 	}
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
 	if ( m_tFiles.SetSaved ( sIndexName, iTID ) )
-		RemoveSavedFiles ( bShutdown, false );
+		RemoveSavedFiles ( false );
 }
 
 bool RtBinlog_c::ForgetChanges ( const char * sIndexName, int64_t iTID )
@@ -205,7 +205,7 @@ bool RtBinlog_c::ForgetChanges ( const char * sIndexName, int64_t iTID )
 	if ( m_bDisabled )
 		return true;
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
-	return !m_tFiles.Forget ( sIndexName, iTID ) || m_tRecovery.IsRunning () || RemoveSavedFiles ( false, true );
+	return !m_tFiles.Forget ( sIndexName, iTID ) || m_tRecovery.IsRunning () || RemoveSavedFiles ( true );
 }
 
 bool RtBinlog_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
@@ -217,15 +217,15 @@ bool RtBinlog_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
 		return true;
 	if ( !m_tRecovery.CatchUp ( tIndex, sError ) )
 		return false;
-	RemoveSavedFiles ( false, false );
+	RemoveSavedFiles ( false );
 	return true;
 }
 
-bool RtBinlog_c::RemoveSavedFiles ( bool bShutdown, bool bSaveMeta )
+bool RtBinlog_c::RemoveSavedFiles ( bool bSaveMeta )
 {
 	const BinlogList_t & dFiles = m_tFiles.GetList ();
 	const BinlogFileDesc_t & tLast = dFiles.Last ();
-	const bool bNewLog = !tLast.IsNeeded () && !tLast.m_dIndexes.IsEmpty () && !bShutdown;
+	const bool bNewLog = !tLast.IsNeeded () && !tLast.m_dIndexes.IsEmpty ();
 	BinlogList_t dKept = m_tFiles.GetNeeded ();
 	if ( !tLast.IsNeeded () && !bNewLog )
 		dKept.Add ( tLast );

@@ -31,7 +31,7 @@ public:
 	bool BinlogCommit ( int64_t * pTID, const char * sIndexName, const RtSegment_t * pSegment,
 		const vex::Vector_T<uint64_t> & dKilled, bool bKeywords ) override;
 	bool BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexName, const CVexAttrUpdate & tUpd ) override;
-	void NotifyIndexFlush ( const char * sIndexName, int64_t iTID, bool bShutdown ) override;
+	void NotifyIndexFlush ( const char * sIndexName, int64_t iTID ) override;
 	bool ForgetChanges ( const char * sIndexName, int64_t iTID ) override;
 	bool BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup ) override;
 	bool IsActive () override { return !m_bDisabled; }
@@ -52,8 +52,7 @@ private:
 
 	/// Begins a file behind those of the list. On false records go on to the old one.
 	[[nodiscard]] bool OpenNewLog ( const BinlogList_t & dFiles, int iNumber, CVexString & sError );
-	/// At a shutdown no new file is begun.
-	bool RemoveSavedFiles ( bool bShutdown, bool bSaveMeta );
+	bool RemoveSavedFiles ( bool bSaveMeta );
 	[[nodiscard]] bool WriteRecord (
 		int64_t * pTID, const char * sIndexName, Blop_e eKind, const BinlogRecord_c & tPayload );
 	/// For changes that are counted even without a log.

@@ -185,7 +185,7 @@ void RtIndex_t::Saved ( RtSavedState_t tState )
 	m_tmNextSave = 0;
 	m_sLoadFault = nullptr;
 	if ( g_pBinlog )
-		g_pBinlog->NotifyIndexFlush ( GetName (), m_tSaved.m_iTID, false );
+		g_pBinlog->NotifyIndexFlush ( GetName (), m_tSaved.m_iTID );
 }
 
 bool RtIndex_t::SaveAttrs ( const CVexIndex & tIndex, CVexString & sError ) const
