@@ -1,7 +1,7 @@
 #include "base/utf8_text.h"
 
 #include <cerrno>
-#include <sys/time.h>
+#include <chrono>
 
 int vexUTF8ToWideChar ( const char * sText, int * pOut, int iMax )
 {
@@ -61,7 +61,7 @@ const char * FormatInt32 ( char ( &sBuffer )[32], int32_t iValue )
 
 int64_t vexMicroTimer ()
 {
-	timeval tNow;
-	gettimeofday ( &tNow, nullptr );
-	return int64_t ( tNow.tv_sec ) * 1000000 + tNow.tv_usec;
+	using namespace std::chrono;
+	static const auto tStart = system_clock::now ().time_since_epoch () - steady_clock::now ().time_since_epoch ();
+	return duration_cast<microseconds> ( tStart + steady_clock::now ().time_since_epoch () ).count ();
 }

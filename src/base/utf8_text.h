@@ -119,7 +119,7 @@ const char * strerrorm ( int iErrno );
 /// Writes a number right-aligned into 32 bytes and returns its first character. Group keys hash this text.
 const char * FormatInt32 ( char ( &sBuffer )[32], int32_t iValue );
 
-/// Microseconds since the epoch.
+/// Microseconds since the epoch, by the clock as it was at the first call: setting it later changes no interval.
 int64_t vexMicroTimer ();
 
 /// The byte-order self-check: null when all is well.
