@@ -27,11 +27,11 @@ int64_t BinlogFileDesc_t::FindIndex ( const CVexString & sName ) const
 	return iIndex;
 }
 
-CVexString GetDamagedName ( const CVexString & sFile )
+CVexString GetKeptName ( const CVexString & sFile, const char * sEnd )
 {
-	CVexString sName = vexFormat ( "%s.damaged", sFile.scstr () );
+	CVexString sName = vexFormat ( "%s.%s", sFile.scstr (), sEnd );
 	for ( int i = 2; !::access ( sName.scstr (), F_OK ); i++ )
-		sName = vexFormat ( "%s.damaged%d", sFile.scstr (), i );
+		sName = vexFormat ( "%s.%s%d", sFile.scstr (), sEnd, i );
 	return sName;
 }
 
@@ -174,7 +174,7 @@ bool BinlogFiles_c::Replace ( BinlogList_t dFiles, CVexString & sError )
 	for ( const BinlogFileDesc_t & tFile : m_dFiles )
 		if ( const CVexString sName = GetPath ( tFile.m_iNumber );
 			 tFile.m_bDamaged && !HasNumber ( dFiles, tFile.m_iNumber ) && !IsMissing ( sName ) )
-			tSwitch.Move ( sName, GetDamagedName ( sName ), true );
+			tSwitch.Move ( sName, GetKeptName ( sName, "damaged" ), true );
 	tSwitch.Move ( sNew, sMeta );
 	if ( !tSwitch.Commit ( sError ) )
 		return false;

@@ -58,8 +58,8 @@ struct BinlogFileDesc_t
 
 using BinlogList_t = vex::Vector_T<BinlogFileDesc_t>;
 
-/// A damaged file is kept under this name once it is no longer needed.
-CVexString GetDamagedName ( const CVexString & sFile );
+/// For a file that is no longer needed but kept: with this end, and a number if there is such a file.
+CVexString GetKeptName ( const CVexString & sFile, const char * sEnd );
 
 class BinlogFiles_c
 {
@@ -77,7 +77,7 @@ public:
 	BinlogList_t & GetList () { return m_dFiles; }
 	BinlogList_t GetNeeded () const;
 
-	/// From then on these files count, and the others go; damaged ones keep their bytes under GetDamagedName(). On
+	/// From then on these files count, and the others go; damaged ones keep their bytes under GetKeptName(). On
 	/// false nothing has changed.
 	[[nodiscard]] bool Replace ( BinlogList_t dFiles, CVexString & sError );
 	/// The same with a new file behind them, which it opens; -1 on failure.

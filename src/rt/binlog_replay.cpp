@@ -47,7 +47,7 @@ bool BinlogReplay_c::Run ( CVexString & sError )
 			m_tFile.m_bDamaged = true;
 			vexWarning ( "binlog: log %s is damaged: its later changes are lost; once it is no longer needed, it is "
 						 "kept as %s",
-				m_sPath.scstr (), GetDamagedName ( m_sPath ).scstr () );
+				m_sPath.scstr (), GetKeptName ( m_sPath, "damaged" ).scstr () );
 		}
 		break;
 	}

@@ -94,17 +94,27 @@ bool ChunkFiles_c::Link ( const ChunkFiles_c & tTo, CVexString & sError ) const
 	return true;
 }
 
-/// Deletes the files whose names go on behind the path and a dot as the caller says.
-template <typename FN> static void RemoveBeside ( const CVexString & sPath, FN fnGoes )
+/// Calls back for all files whose names begin with the path and a dot, with the rest of the name and the whole file.
+template <typename FN> static void ForFilesBeside ( const CVexString & sPath, FN fnFile )
 {
 	const std::filesystem::path tPath ( sPath.scstr () );
 	const std::string sStart = tPath.filename ().string () + ".";
 	std::error_code tCode;
 	for ( const auto & tEntry :
 		std::filesystem::directory_iterator ( tPath.has_parent_path () ? tPath.parent_path () : ".", tCode ) )
-		if ( const std::string sName = tEntry.path ().filename ();
-			 sName.starts_with ( sStart ) && fnGoes ( std::string_view ( sName ).substr ( sStart.size () ) ) )
-			::unlink ( tEntry.path ().c_str () );
+		if ( const std::string sName = tEntry.path ().filename (); sName.starts_with ( sStart ) )
+			fnFile ( std::string_view ( sName ).substr ( sStart.size () ), tEntry.path ().c_str () );
+}
+
+/// Deletes those whose names go on as the caller says.
+template <typename FN> static void RemoveBeside ( const CVexString & sPath, FN fnGoes )
+{
+	ForFilesBeside ( sPath,
+		[&] ( std::string_view sRest, const char * sFile )
+		{
+			if ( fnGoes ( sRest ) )
+				::unlink ( sFile );
+		} );
 }
 
 /// The first part of such a name, and the rest behind its dot.
@@ -112,6 +122,29 @@ static std::pair<std::string_view, std::string_view> SplitName ( std::string_vie
 {
 	const size_t uDot = sName.find ( '.' );
 	return { sName.substr ( 0, uDot ), uDot == std::string_view::npos ? "" : sName.substr ( uDot + 1 ) };
+}
+
+/// The number of a chunk, or -1: "01" is none.
+static int ParseNumber ( std::string_view sNumber )
+{
+	const int iChunk = atoi ( std::string ( sNumber ).c_str () );
+	return std::to_string ( iChunk ) == sNumber ? iChunk : -1;
+}
+
+int vexFindLastChunk ( const CVexString & sIndex )
+{
+	constexpr int MAX_CHUNK = 999; // few indexes ever get there, but many lie beside one of their year, as "news.2024"
+	int iLast = -1;
+	ForFilesBeside ( sIndex,
+		[&] ( std::string_view sRest, const char * )
+		{
+			const auto [sNumber, sFile] = SplitName ( sRest );
+			const int iChunk = ParseNumber ( sNumber );
+			if ( sFile == "vex" && iChunk > iLast && iChunk <= MAX_CHUNK &&
+				 !vexIsOtherIndex ( vexFormat ( "%s.%d", sIndex.scstr (), iChunk ) ) )
+				iLast = iChunk;
+		} );
+	return iLast;
 }
 
 /// The copies of attached files once had a name of their own.
@@ -142,8 +175,8 @@ void vexRemoveChunkLeftovers ( const CVexString & sIndex, VecTraits_T<const int>
 		{
 			const auto [sNumber, sFile] = SplitName ( sRest );
 			const std::string_view sKind = SplitName ( sFile ).first;
-			const int iChunk = atoi ( sNumber.data () );
-			if ( std::to_string ( iChunk ) != sNumber || iChunk < 0 || iChunk > iLast + 1 ) // "01" is none
+			const int iChunk = ParseNumber ( sNumber );
+			if ( iChunk < 0 || iChunk > iLast + 1 )
 				return false;
 			const bool bListed = dChunks.Contains ( iChunk );
 			if ( sFile == "vxl" )

@@ -10,6 +10,9 @@ class FileSwitch_c;
 /// Whether an index of its own lives at the path of a chunk, as "shop.1" beside "shop". Disk chunks are never locked.
 bool vexIsOtherIndex ( const CVexString & sPath );
 
+/// The greatest number of the disk chunks that lie there, listed or not; -1 for none.
+int vexFindLastChunk ( const CVexString & sIndex );
+
 class ChunkFiles_c
 {
 public:

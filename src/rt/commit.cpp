@@ -57,8 +57,8 @@ bool RtIndex_t::Commit ( int * pKilled, CVexString & sError, IVexRtAccum * pGive
 	const vex::Vector_T<uint64_t> dKilled = pAccum->GetKilledIds ();
 	const Transaction_t tChange{ pSegment, dKilled, pAccum->GetSettingsVersion (), pAccum->m_iTextBytes };
 	pAccum->Cleanup ();
-	return dKilled.IsEmpty () || ( ( !pSegment || MakeRoom ( sError ) ) && WriteFirstMeta ( sError ) &&
-									 Publish ( tChange, pKilled, sError ) );
+	return dKilled.IsEmpty () ||
+		   ( ( !pSegment || MakeRoom ( sError ) ) && PrepareForLog ( sError ) && Publish ( tChange, pKilled, sError ) );
 }
 
 bool RtIndex_t::CommitReplayable (

@@ -230,6 +230,7 @@ private:
 	bool m_bAttrsOnDisk = false;
 	bool m_bPoolsOnDisk = false;
 	int m_iCheckpointStep = RT_CHECKPOINT_STEP;
+	int m_iFirstChunk = 0; ///< the first number for chunks: those of an index that has lost its ".meta" stay
 
 	RtAccum_t * AcquireAccum ( IVexRtAccum * pAccum, CVexString & sError );
 
@@ -257,7 +258,10 @@ private:
 	/// changed.
 	[[nodiscard]] bool CommitFiles ( FileSwitch_c & tSwitch, const RtSavedState_t & tState, const ChunkList_t & dChunks,
 		const CVexReconfigureSetup & tSetup, CVexString & sError ) const;
+	[[nodiscard]] bool KeepLostFiles ( CVexString & sError ) const;
+	/// A new index has none. Under the save lock.
 	[[nodiscard]] bool WriteFirstMeta ( CVexString & sError );
+	[[nodiscard]] bool PrepareForLog ( CVexString & sError );
 	/// Under the save lock.
 	[[nodiscard]] bool SaveRam ( bool bPeriodic, CVexString & sError );
 	/// Under the save lock.
@@ -294,7 +298,7 @@ private:
 	[[nodiscard]] bool SaveRest ( CVexString & sError );
 	// Their steps; the first and the last one under the commit lock
 	[[nodiscard]] bool BeginDiskChunk ( RtSavedState_t & tState );
-	ChunkPtr_t WriteDiskChunk ( const RtSavedState_t & tState, CVexString & sError ) const;
+	ChunkPtr_t WriteDiskChunk ( const RtSavedState_t & tState, CVexString & sError );
 	ChunkPtr_t ListNewChunk ( const RtSavedState_t & tState, const ChunkPtr_t & pChunk, CVexString & sError );
 	void AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChunk );
 

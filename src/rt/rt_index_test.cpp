@@ -651,6 +651,56 @@ TEST ( RtIndex, LeavesThePathsOfOtherIndexesAlone )
 	}
 }
 
+TEST ( RtIndex, KeepsTheFilesOfAnIndexThatHasLostItsList )
+{
+	static std::string sWarnings;
+	sWarnings.clear ();
+	const auto fnLog = [] ( EVexLogLevel, const char * sFormat, va_list dArgs )
+	{
+		char dText[500];
+		vsnprintf ( dText, sizeof ( dText ), sFormat, dArgs );
+		sWarnings += strstr ( dText, "rt.meta is missing" ) ? "missing " : strstr ( dText, "lost" ) ? "kept " : "";
+	};
+	LiveFixture_c tLive;
+	tLive.m_tFolder.Write ( "rt.2024.vex", "another index" );
+	tLive.Open ();
+	const auto fnFill = [&] ( uint64_t uID )
+	{
+		ASSERT_TRUE ( tLive.Add ( { uID, "red fox" } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+		ASSERT_TRUE ( tLive.Add ( { uID + 1, "blue fox" } ) );
+		ASSERT_EQ ( 0, tLive.Commit () );
+	};
+	fnFill ( 1 );
+	fnFill ( 3 );
+	ASSERT_EQ ( 1, tLive.Delete ( { 1 } ) );
+	tLive.Close ();
+	const std::string sMeta = tLive.m_tFolder.ReadText ( "rt.meta" );
+	const std::string sFolder = tLive.m_tFolder.Folder () + "/";
+	std::filesystem::remove ( sFolder + "rt.meta" );
+
+	vexSetLogger ( fnLog );
+	for ( uint64_t uID : { 11, 21 } )
+	{
+		tLive.Open ();
+		EXPECT_EQ ( Ids_t (), tLive.Ids () );
+		fnFill ( uID );
+		tLive.Open ();
+		EXPECT_EQ ( ( Ids_t{ uID, uID + 1 } ), tLive.Ids () );
+		ASSERT_TRUE ( tLive.Index ().Truncate ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	}
+	tLive.Close ();
+	vexSetLogger ( vexLogToStdout );
+	EXPECT_EQ ( "missing kept kept ", sWarnings );
+
+	tLive.m_tFolder.Write ( "rt.meta", sMeta );
+	for ( const char * sFile : { "rt.ram", "rt.kill" } )
+		std::filesystem::rename ( sFolder + sFile + ".lost", sFolder + sFile );
+	tLive.Open ();
+	EXPECT_EQ ( ( Ids_t{ 2, 3, 4 } ), tLive.Ids () );
+}
+
 TEST ( RtIndex, RefusesDamagedFiles )
 {
 	LiveFixture_c tLive;

@@ -117,7 +117,9 @@ bool RtIndex_t::LoadMeta ( CVexReader & tReader, RtContents_t & tNew, uint32_t &
 		return vexFail ( m_sLastError, "invalid meta file %s", sPath );
 	for ( int64_t i = 0; i < iStored; i++ )
 		dChunks.Add ( int ( tReader.GetDword () ) );
-	if ( uVersion < 13 )
+	if ( uVersion >= 13 )
+		m_iFirstChunk = std::max ( iFirstChunk, 0 );
+	else
 	{
 		dChunks.Resize ( 0 );
 		for ( int i = 0; i < iChunks && !tReader.IsEof (); i++ )
@@ -188,6 +190,12 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 	ContentsChange_c tNew ( *this );
 	if ( IsMissing ( Path ( "meta" ) ) )
 	{
+		m_iFirstChunk = vexFindLastChunk ( m_sFilename ) + 1;
+		if ( m_iFirstChunk || !IsMissing ( Path ( "ram" ) ) )
+			vexWarning (
+				"index '%s': %s is missing, but not the other files of the index. It begins anew and leaves them as "
+				"they are. To have their documents back, put the file back while no server runs.",
+				GetName (), Path ( "meta" ).scstr () );
 		CountFieldLens ( *tNew );
 		tNew.Publish ();
 		vexRemoveChunkLeftovers ( m_sFilename, {} );

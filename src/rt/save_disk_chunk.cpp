@@ -63,7 +63,7 @@ bool RtIndex_t::BeginDiskChunk ( RtSavedState_t & tState )
 }
 
 /// Null with the reason.
-ChunkPtr_t RtIndex_t::WriteDiskChunk ( const RtSavedState_t & tState, CVexString & sError ) const
+ChunkPtr_t RtIndex_t::WriteDiskChunk ( const RtSavedState_t & tState, CVexString & sError )
 {
 	const CVexString sPath = GetNextChunkPath ( GetChunks (), sError );
 	if ( sPath.IsEmpty () )
@@ -71,7 +71,8 @@ ChunkPtr_t RtIndex_t::WriteDiskChunk ( const RtSavedState_t & tState, CVexString
 	const ChunkFiles_c tFiles ( sPath );
 	tFiles.Remove ();
 	ChunkPtr_t pChunk;
-	if ( SaveChunkAttrs ( sError ) &&
+	// without a ".meta" what a killed server has left of the chunk would look like that of a lost index
+	if ( WriteFirstMeta ( sError ) && SaveChunkAttrs ( sError ) &&
 		 vexWriteDiskChunk ( tFiles.GetBase (), tState, GetSetup (), GetSegmentFormat (), sError ) &&
 		 tFiles.Sync ( sError ) )
 		pChunk = LoadDiskChunk ( tFiles.GetBase (), sError );

@@ -1,6 +1,7 @@
 // The files beside the disk chunks. Together they show the index after one transaction, the one that ".meta" names:
 // whatever changes among them is written whole under other names and then put in place as one, ".meta" last.
 
+#include "base/file.h"
 #include "base/file_switch.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
@@ -8,6 +9,7 @@
 #include "index/binlog.h"
 #include "plainindex/plain_index.h"
 #include "plainindex/settings_blocks.h"
+#include "rt/binlog_files.h"
 #include "rt/chunk_files.h"
 #include "rt/field_lengths.h"
 #include "rt/infix_bloom.h"
@@ -16,6 +18,7 @@
 #include "rt/rt_module.h"
 #include "rt/segment_codecs.h"
 
+#include <cerrno>
 #include <cstdlib>
 #include <unistd.h>
 
@@ -28,7 +31,7 @@ int RtIndex_t::GetChunkNumber ( const CVexIndex & tChunk )
 CVexString RtIndex_t::GetNextChunkPath ( const ChunkList_t & dChunks, CVexString & sError ) const
 {
 	constexpr int MAX_OTHERS = 1000; // on a disk that fails each place looks taken
-	const int iFirst = dChunks.IsEmpty () ? 0 : GetChunkNumber ( *dChunks.Last () ) + 1;
+	const int iFirst = dChunks.IsEmpty () ? m_iFirstChunk : GetChunkNumber ( *dChunks.Last () ) + 1;
 	for ( int iChunk = iFirst; iChunk < iFirst + MAX_OTHERS; iChunk++ )
 		if ( CVexString sPath = vexFormat ( "%s.%d", m_sFilename.scstr (), iChunk ); !vexIsOtherIndex ( sPath ) )
 			return sPath;
@@ -133,7 +136,7 @@ bool RtIndex_t::WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & d
 	tWriter.PutDword ( RT_META_MAGIC );
 	tWriter.PutDword ( RT_META_VERSION );
 	tWriter.PutDword ( uint32_t ( dNumbers.GetLength () ) );
-	tWriter.PutDword ( 0 ); // the first chunk, in old versions
+	tWriter.PutDword ( uint32_t ( m_iFirstChunk ) );
 	tWriter.PutDword ( uint32_t ( tState.m_tTotals.m_iTotalDocuments ) );
 	tWriter.PutOffset ( tState.m_tTotals.m_iTotalBytes );
 	tWriter.PutOffset ( tState.m_iTID );
@@ -152,28 +155,44 @@ bool RtIndex_t::CommitFiles ( FileSwitch_c & tSwitch, const RtSavedState_t & tSt
 {
 	const NewFile_t tMeta{ Path ( "meta.new" ) };
 	tSwitch.Move ( tMeta.m_sPath, Path ( "meta" ), true );
-	return WriteMeta ( tState, dChunks, tSetup, sError ) && tSwitch.Commit ( sError );
+	return ( !m_bNew || KeepLostFiles ( sError ) ) && WriteMeta ( tState, dChunks, tSetup, sError ) &&
+		   tSwitch.Commit ( sError );
 }
 
-/// The log does not tell how its documents were made: without the file, an index whose section has changed when the
-/// server starts again would take them for its own.
+/// Of an index that has lost its ".meta": whoever finds that file again has all documents back.
+bool RtIndex_t::KeepLostFiles ( CVexString & sError ) const
+{
+	for ( const char * sExt : { "ram", "kill" } )
+	{
+		const CVexString sFile = Path ( sExt );
+		if ( IsMissing ( sFile ) )
+			continue;
+		const CVexString sKept = GetKeptName ( sFile, "lost" );
+		if ( vex::rename ( sFile.scstr (), sKept.scstr () ) )
+			return vexFail (
+				sError, "rename %s to %s failed: %s", sFile.scstr (), sKept.scstr (), strerrorm ( errno ) );
+		vexWarning ( "index '%s': %s of the lost index is now %s", GetName (), sFile.scstr (), sKept.scstr () );
+	}
+	return true;
+}
+
 bool RtIndex_t::WriteFirstMeta ( CVexString & sError )
+{
+	FileSwitch_c tSwitch ( m_sFilename );
+	if ( m_bNew && !CommitFiles ( tSwitch, m_tSaved, {}, GetSetup (), sError ) )
+		return false;
+	m_bNew = false;
+	return true;
+}
+
+/// The log does not tell how its documents were made: without ".meta", an index whose section has changed when the
+/// server starts again would take them for its own.
+bool RtIndex_t::PrepareForLog ( CVexString & sError )
 {
 	if ( !m_bNew || !g_pBinlog || !g_pBinlog->IsActive () )
 		return true;
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
-	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	if ( m_bNew && m_iTID == m_tSaved.m_iTID && !m_bDropped )
-	{
-		FileSwitch_c tSwitch ( m_sFilename );
-		tSwitch.Delete ( Path ( "ram" ) ); // of an index that has lost its ".meta"
-		tSwitch.Delete ( Path ( "kill" ) );
-		if ( !CommitFiles ( tSwitch, TakeState ( *m_pContents ), m_pContents->m_dChunks, GetSetup (), sError ) )
-			return false;
-	}
-	m_bNew = false;
-	return true;
+	return CanSave ( sError ) && WriteFirstMeta ( sError );
 }
 
 void RtIndex_t::Saved ( RtSavedState_t tState )
