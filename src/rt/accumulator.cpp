@@ -8,6 +8,7 @@
 #include "rt/string_vector_source.h"
 
 #include <algorithm>
+#include <malloc.h>
 
 /// All accumulators of the process.
 static CVexMutex g_tAccumLock;
@@ -92,15 +93,25 @@ void RtAccum_t::Cleanup ()
 {
 	m_pOwnerIndex = nullptr;
 	m_iTextBytes = 0;
-	m_dChanges.Resize ( 0 );
+	vexEmpty ( m_dChanges );
 	m_hDeleted = CVexHash<bool> ( 0 ); // a large one would take its time with each transaction
 	m_iHashedChanges = 0;
-	m_dHitBuffer.Resize ( 0 );
-	m_dHitEnds.Resize ( 0 );
+	const int64_t iHits = m_dHitBuffer.GetLength ();
+	const int64_t iRoom = m_dHitBuffer.GetLimit ();
+	vexEmpty ( m_dHitBuffer );
+	const bool bGaveBack = !m_dHitBuffer.GetLimit () && iRoom;
+	const bool bGrown = bGaveBack && iRoom > m_iLargeRoom;
+	if ( bGaveBack )
+		m_iLargeRoom = iHits * 2 < iRoom ? iHits : iRoom;
+	vexEmpty ( m_dHitEnds );
+	if ( m_pSource && m_pSource->GetStats ().m_iTotalBytes > MAX_KEPT_BYTES )
+		m_pSource.reset (); // it has the last text and its hits, which may be as large
 	m_pRows = new RtRows_t;
 	if ( m_pKeywordWrapper )
 		m_pKeywordWrapper->ResetKeywords ();
 	m_iWordBytes = 1;
+	if ( bGrown )
+		malloc_trim ( 0 ); // what it left on its way lies between other memory, and would stay with the process
 }
 
 void RtAccum_t::GrabLastWarning ( CVexString & sWarning )
@@ -229,6 +240,8 @@ bool RtAccum_t::AddDocument ( VecTraits_T<const CVexWordHit> dHits, const CVexMa
 			 ( i + 1 == dHits.GetLength () || HitPos::GetField ( dHits[i + 1].m_uWordPos ) != iField ) )
 			vexSetRowAttr ( pAttrs, tSchema.GetAttr ( iFieldLens + iField ).m_tLocator, HitPos::GetPos ( uPos ) );
 	}
+	if ( m_dHitBuffer.GetLengthBytes () > MAX_KEPT_BYTES / 8 )
+		m_dHitBuffer.Reserve ( m_iLargeRoom ); // growing step by step there takes a third of the time
 	m_dHitBuffer.Append ( dHits );
 	m_dHitEnds.Add ( m_dHitBuffer.GetLength () );
 	m_dChanges.Add ( { tDoc.m_uDocID, bReplace ? Change_e::REPLACE : Change_e::INSERT, tRows.m_iRowCount++ } );

@@ -96,6 +96,7 @@ private:
 	CVexHash<bool> m_hDeleted{ 0 }; ///< by document: what IsDeleted() knows of the first changes
 	int64_t m_iHashedChanges = 0;
 	VexTightVector_T<CVexWordHit> m_dHitBuffer;
+	int64_t m_iLargeRoom = 0;		   ///< for the hits of the last large transaction
 	vex::Vector_T<int64_t> m_dHitEnds; ///< behind the hits of each document
 	CVexRefcountedPtr<RtRows_t> m_pRows;
 	int64_t m_iWordBytes = 1; ///< of the documents that are there

@@ -1,7 +1,10 @@
 #include "rt/disk_chunk_writer.h"
 #include "rt/logged_fixture.h"
 
+#include <fstream>
 #include <functional>
+#include <thread>
+#include <unistd.h>
 
 namespace
 {
@@ -116,6 +119,35 @@ TEST_F ( TransactionLimit, BringsBackLongerOnesAsDiskChunks )
 	EXPECT_EQ ( 1, tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength () );
 	EXPECT_EQ ( 1, tLive.Index ().GetReaderChunks ().m_dRamSegs.GetLength () );
 }
+
+#ifndef VEX_SANITIZED // a sanitizer keeps what was freed
+TEST ( Transaction, GivesBackTheMemoryOfALargeOne )
+{
+	const auto fnMegabytes = []
+	{
+		int64_t iPages = 0;
+		std::ifstream ( "/proc/self/statm" ) >> iPages >> iPages;
+		return iPages * getpagesize () >> 20;
+	};
+	const auto fnTransaction = [&] ( const char * sDict )
+	{
+		LiveFixture_c tLive ( sDict );
+		tLive.Open ();
+		std::string sWords;
+		for ( int i = 0; i < 2000; i++ )
+			sWords += " word" + std::to_string ( i );
+		const int64_t iBefore = fnMegabytes ();
+		for ( uint64_t uID = 1; uID <= 1500; uID++ )
+			ASSERT_TRUE ( tLive.Add ( { uID, sWords } ) );
+		const int64_t iFilled = fnMegabytes ();
+		EXPECT_LT ( iBefore + 60, iFilled ) << sDict;
+		tLive.Index ().RollBack ();
+		EXPECT_GT ( ( iBefore + iFilled ) / 2, fnMegabytes () ) << sDict;
+	};
+	for ( const char * sDict : { "dict = keywords", "dict = crc" } )
+		std::thread ( fnTransaction, sDict ).join ();
+}
+#endif
 
 TEST_F ( TransactionLimit, LeavesRoomForOneMoreInEachChunk )
 {

@@ -6,15 +6,16 @@ static constexpr int MIN_BUCKETS = 1024;
 
 void CRtDictKeywords::ResetKeywords ()
 {
-	m_dTexts.Resize ( 0 );
+	vexEmpty ( m_dTexts );
 	m_dTexts.Add ( 0 ); // id 0 is no word
 	// a small transaction clears what it used, not the room that a large one before it needed
-	if ( m_dWords.GetLength () * 8 < m_dBuckets.GetLength () && m_dBuckets.GetLength () > MIN_BUCKETS )
+	if ( ( m_dWords.GetLength () * 8 < m_dBuckets.GetLength () && m_dBuckets.GetLength () > MIN_BUCKETS ) ||
+		 m_dBuckets.GetLengthBytes () > MAX_KEPT_BYTES )
 		m_dBuckets.Reset ();
 	if ( m_dBuckets.IsEmpty () )
 		m_dBuckets.Resize ( MIN_BUCKETS );
 	m_dBuckets.Fill ( 0 );
-	m_dWords.Resize ( 0 );
+	vexEmpty ( m_dWords );
 }
 
 uint32_t * CRtDictKeywords::FindBucket ( const uint8_t * pWord, int iLength )

@@ -6,6 +6,15 @@
 #include "base/utf8_text.h"
 #include "text/dictionary/query_dictionaries.h"
 
+/// For what a thread keeps from one transaction to the next: a large one gives its room back.
+constexpr int64_t MAX_KEPT_BYTES = 4 << 20;
+template <typename VECTOR> void vexEmpty ( VECTOR & dValues )
+{
+	dValues.Resize ( 0 );
+	if ( dValues.GetLimit () * int64_t ( sizeof ( dValues[0] ) ) > MAX_KEPT_BYTES )
+		dValues.Reset ();
+}
+
 class CRtDictKeywords : public CVexDictTraits
 {
 public:
