@@ -41,6 +41,7 @@ CVexSavedFile CVexEmbeddedFiles::GetInfo ( const CVexSavedFile & tRecord, const 
 	const bool bFound = tRead.m_iCTime != 0;
 	CVexSavedFile tInfo = bFound && ( m_bLive || tRead.HasSameContents ( tRecord ) ) ? tRead : tRecord;
 	tInfo.m_bLost = !bFound || !tInfo.HasSameContents ( tRead );
+	tInfo.m_uFoundCRC32 = tRead.m_uCRC32;
 	tInfo.m_bChanged = !tInfo.HasSameContents ( tRecord );
 	return tInfo;
 }

@@ -14,8 +14,9 @@ struct CVexSavedFile
 	int64_t m_iCTime = 0;
 	int64_t m_iMTime = 0;
 	uint32_t m_uCRC32 = 0;
-	bool m_bLost = false;	 ///< what the record is about is gone, so no copy can be made of it
-	bool m_bChanged = false; ///< a live index goes on with this file in place of the recorded one
+	bool m_bLost = false;		///< what the record is about is gone, so no copy can be made of it
+	uint32_t m_uFoundCRC32 = 0; ///< of what was read in place of a lost one
+	bool m_bChanged = false;	///< a live index goes on with this file in place of the recorded one
 
 	/// Whatever their names and times.
 	bool HasSameContents ( const CVexSavedFile & tOther ) const

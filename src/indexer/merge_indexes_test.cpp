@@ -269,10 +269,10 @@ TEST_F ( MergeTest, SaysThatFilesOfWordsHaveChangedSinceTheOlderIndex )
 		m_tProgram.Shell (
 			"echo 'c & d => cd' >>exceptions.txt; echo an >>stops.txt; echo 'cat > feline' >>forms.txt" );
 		ASSERT_EQ ( "[0] ", m_tProgram.Index ( "j" ) );
-		// without copies of its own the older one reads them anew, and it is its documents that may be lost
-		EXPECT_EQ ( sLimit.empty () ? "[0] WARNING: index 'i': 'j' was built with another exceptions, stopwords, "
-									  "wordforms; some of its documents may not be found\n"
-									: "[0] WARNING: index 'i': 'forms.txt' differs from the original\n",
+		// without copies of its own the older one reads them anew, and its own documents may be lost, too
+		EXPECT_EQ ( std::string ( "[0] WARNING: index 'i': 'j' was built with another exceptions, stopwords, "
+								  "wordforms; some of its documents may not be found\n" ) +
+						( sLimit.empty () ? "" : "WARNING: index 'i': 'forms.txt' differs from the original\n" ),
 			m_tProgram.Index ( "--merge i j" ) );
 	}
 }

@@ -23,6 +23,6 @@ struct XQKeyword_t
 	bool m_bExpanded = false; ///< comes from a wildcard
 	bool m_bExcluded = false;
 	bool m_bMorphed = false; ///< a lemma
-	CVexString m_sWildcard; ///< for which this word of the dictionary stands; null for others
+	CVexString m_sWildcard;	 ///< for which this word of the dictionary stands; null for others
 	IVexExpansionPayload * m_pPayload = nullptr;
 };

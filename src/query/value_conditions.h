@@ -67,7 +67,8 @@ public:
 private:
 	static constexpr int64_t MIN_SIEVE = 64; ///< shorter lists are searched as fast
 	vex::Vector_T<int64_t> m_dSorted;
-	/// Of a long list: a bit for the hash of each value. Most values that are not listed are known by it, without a search.
+	/// Of a long list: a bit for the hash of each value. Most values that are not listed are known by it, without a
+	/// search.
 	vex::Vector_T<uint64_t> m_dSieve;
 	int m_iSieveShift = 0;
 

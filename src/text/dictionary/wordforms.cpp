@@ -156,7 +156,8 @@ std::shared_ptr<const CVexWordforms> vexGetWordforms ( const vex::Vector_T<CVexS
 	const CVexScopedLock<CVexMutex> tLock ( g_tContainersLock );
 	SweepContainers ( dFiles );
 	// exceptions make other words of the same rule
-	const uint32_t uExceptions = pTokenizer->GetSynFileInfo ().m_uCRC32;
+	const CVexSavedFile & tExceptions = pTokenizer->GetSynFileInfo ();
+	const uint32_t uExceptions = tExceptions.m_bLost ? tExceptions.m_uFoundCRC32 : tExceptions.m_uCRC32;
 	uint64_t uTokenizerFNV = vexFNV64 ( &uExceptions, sizeof ( uExceptions ), pTokenizer->GetSettingsFNV () );
 	for ( const auto & pContainer : GetContainers () )
 	{
