@@ -1,5 +1,6 @@
 #include "text/dictionary/query_dictionaries.h"
 
+#include "base/reader.h"
 #include "base/test_folder.h"
 #include "base/writer.h"
 #include "text/dictionary/wordforms.h"
@@ -8,6 +9,7 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <random>
+#include <set>
 #include <sys/resource.h>
 
 namespace
@@ -130,6 +132,32 @@ TEST ( Dictionary, KnowsTheStopwordsOfTheOtherKind )
 			EXPECT_EQ ( GetPlainID ( *pClone, "cat" ), GetID ( *pClone, "cat" ) );
 			EXPECT_NE ( 0u, GetPlainID ( *pClone, "the" ) );
 		}
+}
+
+// Servers of earlier versions look for the ids of a disk chunk alone.
+TEST ( Dictionary, NotesStopwordsOfLiveIndexesForTheirChunks )
+{
+	DictTest_t tTest;
+	tTest.m_tFolder.Write ( "stop", "the running" );
+	tTest.m_tSettings.m_sStopwords = tTest.m_tFolder.Path ( "stop" );
+	tTest.m_tSettings.m_sMorphology = "stem_en";
+	tTest.m_tSettings.m_bKeywordsDict = true;
+	const Dict_t pLive = tTest.Create ( vexCreateDictionaryCRC );
+	const Dict_t pChunk = tTest.Create ( vexCreateDictionaryKeywords );
+	CVexWriter tWriter;
+	ASSERT_TRUE ( tWriter.OpenFile ( tTest.m_tFolder.Path ( "ids" ), tTest.m_sError ) );
+	pLive->WriteStopwords ( tWriter );
+	ASSERT_TRUE ( tWriter.CloseFile () );
+	CVexAutoreader tReader;
+	ASSERT_TRUE ( tReader.Open ( tTest.m_tFolder.Path ( "ids" ), tTest.m_sError ) );
+	std::set<uint64_t> dIds;
+	for ( uint32_t uLeft = tReader.GetDword (); uLeft; uLeft-- )
+		dIds.insert ( tReader.UnzipOffset () );
+	std::set<uint64_t> dExpected;
+	for ( const char * sStem : { "the", "run" } )
+		for ( const Dict_t & pDict : { pLive, pChunk } )
+			dExpected.insert ( GetPlainID ( *pDict, sStem ) );
+	EXPECT_EQ ( dExpected, dIds );
 }
 
 TEST ( Dictionary, RemembersFilesThatItCantReadAgain )

@@ -1,5 +1,6 @@
 // Stopwords are kept as the ids that indexed text would get, so that one search among the ids tells them.
 
+#include "base/checksum.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
@@ -98,6 +99,10 @@ void CVexTemplateDictTraits::LoadStopwords ( const char * sFiles, const IVexToke
 			uint8_t sWord[VEX_WORD_BUFFER];
 			memcpy ( sWord, sToken, vexStrlen ( sToken ) + 1 );
 			dStopwords.Add ( m_tSettings.m_bStopwordsUnstemmed ? GetWordIDNonStemmed ( sWord ) : GetWordID ( sWord ) );
+			// A disk chunk gets the list of its live index, whose ids are longer. Earlier versions, to which people may
+			// have to go back, look there for the ids of the chunk alone.
+			if ( m_tSettings.m_bKeywordsDict )
+				dStopwords.Add ( vexCRC32 ( sWord, vexStrlen ( sWord ) ) );
 		}
 	}
 	dStopwords.Uniq ();
