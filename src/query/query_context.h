@@ -96,7 +96,7 @@ public:
 	// For all expressions and filters. Searches of several segments set the pools again for each.
 	void SetStringPool ( const uint8_t * pStrings );
 	void SetMVAPool ( const uint32_t * pMva, bool bArenaProhibit );
-	/// Lets expressions ask the ranker and, when the search has only one, the sorter.
+	/// Lets expressions ask the ranker and the sorter that these columns are for.
 	void SetupExtraData ( IVexRanker * pRanker, IVexMatchSorter * pSorter );
 	void ExprCommand ( EVexExprCommand eCmd, void * pArg );
 
