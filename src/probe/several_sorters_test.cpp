@@ -240,4 +240,9 @@ TEST ( SeveralSorters, FindWhatEachFindsAlone )
 			iFound += tSearches.Compare ();
 		EXPECT_LT ( 700, iFound ) << sIndex;
 	}
+
+	CVexString sError;
+	const ServedIndex_t * pPlain = tEngine.Open ( "plain", sError );
+	EXPECT_EQ ( Texts_t{ "attribute override: the query of the first sorter lacks that of 'gid'" },
+		Search ( *pPlain->m_pIndex, { "{}", R"({"overrides":[{"attr":"gid","values":{"4":9}}]})" } ) );
 }

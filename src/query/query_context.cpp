@@ -154,6 +154,17 @@ bool CVexQueryContext::SetupOverrides ( const CVexQuery * pQuery, CVexQueryResul
 	}
 	if ( !pQuery->m_dOverrides.IsEmpty () )
 		m_pOverrides = &pQuery->m_dOverrides;
+	// a column that only another query replaces would have no values at all
+	for ( int i = 0; i < tOutgoingSchema.GetAttrsCount (); i++ )
+	{
+		const CVexColumnInfo & tCol = tOutgoingSchema.GetAttr ( i );
+		const auto fnReplaces = [&] ( const CVexAttrOverride & tOverride )
+		{ return tOutgoingSchema.GetAttr ( tOverride.m_sAttr.scstr () ) == &tCol; };
+		if ( tCol.m_eStage == VEX_EVAL_OVERRIDE &&
+			 std::none_of ( pQuery->m_dOverrides.begin (), pQuery->m_dOverrides.end (), fnReplaces ) )
+			return vexFail ( pResult->m_sError, "attribute override: the query of the first sorter lacks that of '%s'",
+				tCol.m_sName.scstr () );
+	}
 	return true;
 }
 
