@@ -64,12 +64,12 @@ public:
 	{
 		return std::system ( ( "cd '" + Folder () + "' && " + sCommand ).c_str () );
 	}
-	/// Makes a shared library of C code.
+	/// Makes a shared library of C code. Warnings are errors, as some of them are with newer compilers.
 	[[nodiscard]] bool Compile ( const std::string & sLibrary, const std::string & sCode ) const
 	{
 		Write ( sLibrary + ".c", sCode );
 		// into a new file, since the old one may be mapped
-		return !Shell ( "rm -f " + sLibrary + " && cc -w -shared -fPIC -o " + sLibrary + " " + sLibrary + ".c" );
+		return !Shell ( "rm -f " + sLibrary + " && cc -Werror -shared -fPIC -o " + sLibrary + " " + sLibrary + ".c" );
 	}
 
 private:

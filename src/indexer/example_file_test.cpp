@@ -38,7 +38,7 @@ TEST ( ExampleFile, IsSearchedAlikeInEveryLocale )
 		return;
 	if ( tProgram.Shell ( "localedef -i de_DE -f UTF-8 ./de_DE.UTF-8 2>/dev/null" ) )
 		GTEST_SKIP () << "no sources of locales";
-	ASSERT_TRUE ( tProgram.Compile ( "locale.so", "#include <locale.h>\n"
+	ASSERT_TRUE ( tProgram.Compile ( "locale.so", "#include <locale.h>\n#include <stdlib.h>\n"
 												  "__attribute__((constructor)) void Start(void)\n"
 												  "{ if (!setlocale(LC_ALL, \"\")) abort(); }\n" ) );
 	const std::string sSearch = "LOCPATH=$PWD LC_ALL=de_DE.UTF-8 LD_PRELOAD=$PWD/locale.so " VEX_BINARY_DIR
