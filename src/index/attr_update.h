@@ -36,6 +36,9 @@ inline int vexGetUpdateWidth ( EVexAttr eValue, const uint32_t * pValue )
 	return vexIsMvaAttr ( eValue ) ? 1 + int ( *pValue ) : eValue == VEX_ATTR_BIGINT ? 2 : 1;
 }
 
+/// One document of an update and its values alone. Nothing changes for a number that the update does not have.
+CVexAttrUpdate vexGetOneOfUpdate ( const CVexAttrUpdate & tAll, int iDoc );
+
 /// The bits that a column gets of a number.
 inline uint64_t vexGetUpdateBits ( EVexAttr eColumn, EVexAttr eValue, const uint32_t * pValue )
 {

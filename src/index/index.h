@@ -167,6 +167,8 @@ public:
 	float GetGlobalIDF ( const CVexString & sWord, int64_t iDocsLocal, bool bPlainIDF ) const;
 
 	// Updates. Any thread may update and save, also beside searches.
+	/// Of one document of the update, or of all for a negative number. Tells how many got a value, and -1 with the
+	/// reason when nothing has changed.
 	virtual int UpdateAttributes (
 		const CVexAttrUpdate & tUpd, int iIndex, CVexString & sError, CVexString & sWarning ) = 0;
 	virtual bool SaveAttributes ( CVexString & sError ) const = 0;

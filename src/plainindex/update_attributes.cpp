@@ -118,6 +118,8 @@ struct CVexIndex_VLN::CheckedUpdate_t
 int CVexIndex_VLN::UpdateAttributes (
 	const CVexAttrUpdate & tUpd, int iIndex, CVexString & sError, CVexString & sWarning )
 {
+	if ( iIndex >= 0 )
+		return UpdateAttributes ( vexGetOneOfUpdate ( tUpd, iIndex ), -1, sError, sWarning );
 	auto fnFail = [&] ( const char * sText )
 	{
 		sError = sText;
@@ -130,8 +132,7 @@ int CVexIndex_VLN::UpdateAttributes (
 		return 0;
 
 	vex::Vector_T<int> dDocs;
-	const int iEnd = iIndex < 0 ? int ( tUpd.m_dDocids.GetLength () ) : iIndex + 1;
-	for ( int i = std::max ( iIndex, 0 ); i < iEnd; i++ )
+	for ( int i = 0; i < tUpd.m_dDocids.GetLength (); i++ )
 		dDocs.Add ( i );
 	UpdateCheck_c tCheck ( tUpd );
 	const std::shared_ptr<CheckedUpdate_t> pChecked = CheckUpdate ( tCheck, dDocs, sError );

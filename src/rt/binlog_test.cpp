@@ -1,3 +1,5 @@
+#include "plainindex/build/build_fixture.h"
+#include "plainindex/update_arena.h"
 #include "rt/logged_fixture.h"
 #include "rt/reconfigure.h"
 
@@ -49,6 +51,107 @@ TEST ( RtBinlog, BringsBackEveryAnsweredChange )
 		ASSERT_EQ ( dModels[uStep], Contents ( tLive ) ) << uStep;
 		ASSERT_EQ ( int64_t ( dModels[uStep].size () ), tLive.Index ().GetStats ().m_iTotalDocuments ) << uStep;
 		tTest.Stop ();
+	}
+}
+
+namespace
+{
+/// The longer a list, the greater the number behind it.
+CVexAttrUpdate MakeUpdate ( const std::vector<uint32_t> & dIds )
+{
+	CVexAttrUpdate tUpdate;
+	tUpdate.m_dAttributes = { "cats", "big", "gid" };
+	tUpdate.m_dTypes = { VEX_ATTR_UINT32SET, VEX_ATTR_BIGINT, VEX_ATTR_INTEGER };
+	for ( uint32_t uID : dIds )
+	{
+		tUpdate.m_dDocids.Add ( uID );
+		tUpdate.m_dRows.Add ( nullptr );
+		tUpdate.m_dRowOffset.Add ( int ( tUpdate.m_dPool.GetLength () ) );
+		tUpdate.m_dPool.Add ( uID * 2 );
+		for ( uint32_t uCat = 1; uCat <= uID; uCat++ )
+			tUpdate.m_dPool.Append ( vex::Vector_T<uint32_t>{ uCat, 0 } );
+		tUpdate.m_dPool.Append ( vex::Vector_T<uint32_t>{ uID, 0, uID * 100 } );
+	}
+	return tUpdate;
+}
+
+/// An index with three documents and a log, live or plain.
+class UpdatedIndex_c
+{
+public:
+	explicit UpdatedIndex_c ( bool bPlain ) : m_bPlain ( bPlain )
+	{
+		if ( bPlain )
+			EXPECT_TRUE (
+				m_tFiles.Build ( "title:field gid:uint cats:mva big:bigint", "1\tx\t10\n2\tx\t20\n3\tx\t30\n" ) );
+		Start ();
+		if ( !bPlain )
+			m_tLog.m_tLive.AddAnimals ();
+	}
+	int Update ( const CVexAttrUpdate & tUpdate, int iDoc )
+	{
+		CVexString sError, sWarning;
+		CVexIndex & tIndex = m_bPlain ? static_cast<CVexIndex &> ( *m_pPlain ) : m_tLog.m_tLive.Index ();
+		return tIndex.UpdateAttributes ( tUpdate, iDoc, sError, sWarning );
+	}
+	Model_t GetGids ()
+	{
+		if ( !m_bPlain )
+			return Contents ( m_tLog.m_tLive );
+		Model_t hGids;
+		for ( uint64_t uID : { 1, 2, 3 } )
+			hGids[uID] = m_pPlain->FindDocinfo ( uID )[ROW_ID_WORDS];
+		return hGids;
+	}
+	std::string GetLog () { return RecordsAtTimeOne ( m_tLog.m_tLive.m_tFolder.ReadText ( "log/binlog.001" ) ); }
+	void KillAndStart ()
+	{
+		m_pPlain.reset ();
+		m_tLog.Kill ();
+		Start ();
+	}
+
+private:
+	const bool m_bPlain;
+	BuildTest_t m_tFiles;
+	LoggedFixture_c m_tLog{ "", true, "rt_attr_bigint = big" };
+	std::unique_ptr<CVexIndex_VLN> m_pPlain;
+
+	void Start ()
+	{
+		m_tLog.Start ();
+		if ( !m_bPlain )
+			return;
+		CVexString sError;
+		m_pPlain = std::make_unique<CVexIndex_VLN> ( "plain", m_tFiles.m_tFolder.Path ( "t" ).cstr () );
+		ASSERT_TRUE ( m_pPlain->Prealloc ( false ) && g_pBinlog->CatchUp ( *m_pPlain, sError ) ) << sError.scstr ();
+	}
+};
+} // namespace
+
+TEST ( RtBinlog, HasOneDocumentOfABatchWhenNoOtherIsUpdated )
+{
+	ASSERT_EQ ( nullptr, vexArenaInit ( 1 << 20 ) );
+	for ( bool bPlain : { false, true } )
+	{
+		std::string sLog;
+		{
+			UpdatedIndex_c tAlone ( bPlain );
+			EXPECT_EQ ( 1, tAlone.Update ( MakeUpdate ( { 3 } ), -1 ) );
+			EXPECT_EQ ( 1, tAlone.Update ( MakeUpdate ( { 1 } ), -1 ) );
+			sLog = tAlone.GetLog ();
+		}
+		UpdatedIndex_c tIndex ( bPlain );
+		const CVexAttrUpdate tUpdate = MakeUpdate ( { 1, 2, 3 } );
+		const Model_t hUpdated = { { 1, 100 }, { 2, 20 }, { 3, 300 } };
+		EXPECT_EQ ( 1, tIndex.Update ( tUpdate, 2 ) );
+		EXPECT_EQ ( 1, tIndex.Update ( tUpdate, 0 ) );
+		EXPECT_EQ ( 0, tIndex.Update ( tUpdate, 3 ) );
+		EXPECT_EQ ( 0, tIndex.Update ( {}, 0 ) );
+		EXPECT_EQ ( hUpdated, tIndex.GetGids () ) << bPlain;
+		EXPECT_EQ ( sLog, tIndex.GetLog () ) << bPlain;
+		tIndex.KillAndStart ();
+		EXPECT_EQ ( hUpdated, tIndex.GetGids () ) << bPlain;
 	}
 }
 

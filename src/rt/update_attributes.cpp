@@ -40,16 +40,6 @@ void UpdateRow ( const vex::Vector_T<UpdatedAttr_t> & dAttrs, const uint32_t * p
 			vexUpdateRowAttr ( vexRowAttrs ( pRow ), tAttr.m_tLocator, uValue );
 		} );
 }
-
-/// The log gets what is updated, and no more.
-CVexAttrUpdate OneOf ( const CVexAttrUpdate & tUpd, int iIndex )
-{
-	CVexAttrUpdate tOne = tUpd;
-	tOne.m_dDocids = { tUpd.m_dDocids[iIndex] };
-	tOne.m_dRows = { tUpd.m_dRows[iIndex] };
-	tOne.m_dRowOffset = { tUpd.m_dRowOffset[iIndex] };
-	return tOne;
-}
 } // namespace
 
 /// What goes where, once all of it is found sound.
@@ -95,9 +85,9 @@ bool RtIndex_t::Update_t::FindAttrs ( const CVexSchema & tSchema, CVexString & s
 
 int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexString & sError, CVexString & sWarning )
 {
-	if ( tAll.m_dDocids.IsEmpty () )
+	CVexAttrUpdate tUpd = iIndex < 0 ? tAll : vexGetOneOfUpdate ( tAll, iIndex );
+	if ( tUpd.m_dDocids.IsEmpty () )
 		return 0;
-	CVexAttrUpdate tUpd = iIndex < 0 ? tAll : OneOf ( tAll, iIndex );
 	for ( int64_t i = 0; i < tUpd.m_dRows.GetLength (); i++ )
 		if ( const uint32_t * pRow = std::exchange ( tUpd.m_dRows[i], nullptr ) )
 			tUpd.m_dDocids[i] = vexRowDocid ( pRow ); // rows may have moved since the search that found them
