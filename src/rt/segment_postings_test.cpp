@@ -1,5 +1,6 @@
 #include "match/eval_node.h"
 #include "rt/segment_codecs.h"
+#include "rt/snapshot.h"
 
 #include <gtest/gtest.h>
 #include <random>
@@ -112,5 +113,26 @@ TEST ( Klist, TakesMoreIdsInOrder )
 		const KlistRefcounted_t tOld ( fnMakeNew ( 200 ) );
 		const KlistRefcounted_t tAll ( tOld, fnMakeNew ( iCase % 2 ? 200 : 4 ) );
 		ASSERT_TRUE ( std::equal ( dAll.begin (), dAll.end (), tAll.m_dIds.begin (), tAll.m_dIds.end () ) ) << iCase;
+	}
+}
+
+TEST ( KillList, HasEachIdOnce )
+{
+	std::mt19937 tRandom ( 13 );
+	CVexKilllist tKills;
+	std::set<uint64_t> dAll;
+	for ( int iStep = 0; iStep < 300; iStep++ )
+	{
+		vex::Vector_T<uint64_t> dIds;
+		for ( uint32_t i = tRandom () % ( iStep % 10 ? 30 : 1000 ); i--; )
+			dIds.Add ( 1 + tRandom () % 9000 );
+		tKills.Add ( dIds );
+		dAll.insert ( dIds.begin (), dIds.end () );
+		const vex::Vector_T<uint64_t> dKilled = tKills.GetAll ();
+		ASSERT_TRUE ( std::equal ( dAll.begin (), dAll.end (), dKilled.begin (), dKilled.end () ) ) << iStep;
+		int64_t iInLists = 0;
+		for ( const KlistRefcounted_t * pList : tKills.GetLists () )
+			iInLists += pList->m_dIds.GetLength ();
+		ASSERT_EQ ( int64_t ( dAll.size () ), iInLists ) << iStep;
 	}
 }

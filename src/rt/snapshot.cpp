@@ -20,13 +20,15 @@ vex::Vector_T<uint64_t> CVexKilllist::GetAll () const
 void CVexKilllist::Add ( VecTraits_T<const uint64_t> dIds )
 {
 	vex::Vector_T<uint64_t> dNew;
-	dNew.Append ( dIds );
+	for ( uint64_t uID : dIds )
+		if ( !Contains ( uID ) )
+			dNew.Add ( uID );
 	dNew.Uniq ();
-	vex::Vector_T<uint64_t> dRecent = vexJoinIds ( m_pRecent->m_dIds, dNew );
-	if ( dRecent.GetLength () > MAX_RECENT )
-		Reset ( vexJoinIds ( m_pSorted->m_dIds, dRecent ) );
-	else
-		m_pRecent = new KlistRefcounted_t ( dRecent );
+	m_pRecent = new KlistRefcounted_t ( *m_pRecent, dNew );
+	if ( m_pRecent->m_dIds.GetLength () <= MAX_RECENT )
+		return;
+	m_pSorted = new KlistRefcounted_t ( *m_pSorted, m_pRecent->m_dIds );
+	m_pRecent = new KlistRefcounted_t;
 }
 
 void CVexKilllist::Reset ( VecTraits_T<const uint64_t> dIds )

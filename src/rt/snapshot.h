@@ -29,7 +29,8 @@ struct WriteLock_t
 /// All of two lists; each is ascending and unique, and so is the result.
 vex::Vector_T<uint64_t> vexJoinIds ( VecTraits_T<const uint64_t> dA, VecTraits_T<const uint64_t> dB );
 
-/// The ids that are dead in all disk chunks. Few new ones lie apart, so that a commit need not copy a long list.
+/// The ids that are dead in all disk chunks. Few new ones lie apart, so that a commit need not copy a long list: each
+/// id is in one of the two.
 class CVexKilllist
 {
 public:
