@@ -8,7 +8,8 @@
 /// The documents that outlive the transaction, by their ids.
 vex::Vector_T<int> RtAccum_t::GetSurvivors () const
 {
-	vex::Vector_T<Change_t> dChanges = m_dChanges;
+	vex::Vector_T<Change_t> dChanges; // a copy would have all the room that the largest transaction needed
+	dChanges.Append ( m_dChanges );
 	std::stable_sort ( dChanges.begin (), dChanges.end (),
 		[] ( const Change_t & a, const Change_t & b ) { return a.m_uID < b.m_uID; } );
 	vex::Vector_T<int> dDocs;
