@@ -94,6 +94,11 @@ void CVexIndex::SetInplaceSettings ( int iHitGap, int iDocinfoGap, float fRelocF
 	m_fWriteFactor = fWriteFactor;
 }
 
+bool CVexIndex::CheckLoaded ( CVexString & sError ) const
+{
+	return IsLoaded () || vexFail ( sError, "index '%s' is not loaded", GetName () );
+}
+
 int64_t CVexIndex::CopySchema ( RowsOf_e, CVexSchema & tCopy ) const
 {
 	tCopy = GetMatchSchema ();

@@ -120,6 +120,8 @@ public:
 	virtual bool Merge (
 		CVexIndex * pSource, const vex::Vector_T<CVexFilterSettings> & dFilters, bool bMergeKillLists ) = 0;
 	virtual bool Prealloc ( bool bStripPath ) = 0;
+	/// False with the reason for one that could not be opened. Servers keep it, and clients go on asking.
+	[[nodiscard]] bool CheckLoaded ( CVexString & sError ) const;
 	virtual void Dealloc () = 0;
 	virtual void Preread () = 0;
 	virtual void SetBase ( const char * sNewBase ) = 0;
@@ -187,6 +189,8 @@ public:
 	virtual void SetDebugCheck () {}
 
 protected:
+	virtual bool IsLoaded () const { return true; }
+
 	static CVexAtomic_T<int64_t> m_tIdGenerator;
 
 	std::atomic<int64_t> m_iIndexId; ///< names the loaded state of the index to the query cache

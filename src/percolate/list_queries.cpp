@@ -85,6 +85,8 @@ void QueryRows_c::Process ( CVexMatch * pMatch )
 bool PercolateIndex_c::MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters,
 	IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const
 {
+	if ( !CheckLoaded ( pResult->m_sError ) )
+		return false;
 	const int64_t tmStart = vexMicroTimer ();
 	const vex::Vector_T<IVexMatchSorter *> dSorters = vexCollectSorters ( ppSorters, iSorters );
 	if ( dSorters.IsEmpty () || !vexGetQueryParser ( *pQuery ).IsFullscan ( *pQuery ) )

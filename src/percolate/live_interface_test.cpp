@@ -50,8 +50,8 @@ public:
 				return tFound == m_hIndexes.end () ? nullptr : tFound->second.get ();
 			} );
 	}
-	/// Returns the older object of that name.
-	std::unique_ptr<IVexRtIndex> Open ( const std::string & sName, bool bStored )
+	/// Returns the older object of that name. One that can't be opened stays, too.
+	std::unique_ptr<IVexRtIndex> Open ( const std::string & sName, bool bStored, bool bSound = true )
 	{
 		const CVexConfigSection & hSection = *( *m_tParser.m_tConfig ( "index" ) ) ( "i" );
 		CVexSchema tSchema ( sName.c_str () );
@@ -65,8 +65,9 @@ public:
 		else
 			pIndex.reset ( vexCreateIndexRT ( tSchema, sName.c_str (), 1 << 20, sPath.c_str (), true ) );
 		pIndex->Setup ( tSettings );
-		EXPECT_TRUE ( pIndex->Prealloc ( false ) ) << pIndex->GetLastError ().scstr ();
-		EXPECT_TRUE ( vexFixupIndexSettings ( pIndex.get (), hSection, m_sError ) ) << m_sError.scstr ();
+		EXPECT_EQ ( bSound, pIndex->Prealloc ( false ) ) << pIndex->GetLastError ().scstr ();
+		if ( bSound )
+			EXPECT_TRUE ( vexFixupIndexSettings ( pIndex.get (), hSection, m_sError ) ) << m_sError.scstr ();
 		std::swap ( pIndex, m_hIndexes[sName] );
 		return pIndex;
 	}
@@ -229,6 +230,32 @@ TEST ( LiveInterface, LeavesNothingOfADroppedIndex )
 			EXPECT_EQ ( bNewDocument ? "9 " : "", tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
 			EXPECT_EQ ( "5 ", tServer.List ( tServer.Index ( "other" ) ) );
 		}
+}
+
+TEST ( LiveInterface, KeepsTheLogOfAnIndexThatCantBeOpened )
+{
+	for ( bool bStored : { false, true } )
+	{
+		const TestFolder_c tFolder;
+		const std::string sKilled = tFolder.Folder () + "/killed";
+		{
+			Server_c tServer ( tFolder.Folder () + "/server" );
+			tServer.Open ( "a", bStored );
+			tServer.Start ();
+			ASSERT_TRUE ( tServer.Put ( "a", 1 ) ) << tServer.m_sError.scstr ();
+			std::filesystem::copy ( tFolder.Folder () + "/server", sKilled, std::filesystem::copy_options::recursive );
+		}
+		const std::string sMeta = tFolder.ReadText ( "killed/a.meta" );
+		for ( bool bSound : { false, true } )
+		{
+			tFolder.Write ( "killed/a.meta", bSound ? sMeta : sMeta.substr ( 0, 5 ) );
+			Server_c tServer ( sKilled );
+			tServer.Open ( "a", bStored, bSound );
+			tServer.Start ();
+			if ( bSound )
+				EXPECT_EQ ( "1 ", tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
+		}
+	}
 }
 
 TEST ( LiveInterface, LeavesAPlainIndexThatStoredQueriesCannotTake )

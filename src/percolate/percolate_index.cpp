@@ -119,6 +119,8 @@ vex::Vector_T<StoredQueryKey_t> PercolateIndex_c::ParseAll ( VecTraits_T<const S
 
 void PercolateIndex_c::PostSetup ()
 {
+	if ( !m_bPreallocated )
+		return;
 	CVexIndex::PostSetup ();
 	{
 		WriteLock_t tLock ( m_tListLock );
@@ -155,6 +157,8 @@ struct NewQuery_t : public StoredQuery_i
 
 StoredQuery_i * PercolateIndex_c::Query ( const PercolateQueryArgs_t & tArgs, CVexString & sError ) const
 {
+	if ( !CheckLoaded ( sError ) )
+		return nullptr;
 	ReadLock_t tLock ( m_tListLock );
 	QueryChain_t tChain ( *this, m_tSchema );
 	auto pNew = std::make_unique<NewQuery_t> ();
@@ -221,10 +225,10 @@ bool PercolateIndex_c::CommitPercolate ( StoredQuery_i * pQuery, CVexString & sE
 int PercolateIndex_c::DeleteAt (
 	const vex::Vector_T<int64_t> & dPlaces, VecTraits_T<const uint64_t> dIds, const char * sTags, CVexString & sError )
 {
+	if ( !CanSave ( sError ) )
+		return -1;
 	if ( dPlaces.IsEmpty () )
 		return 0;
-	if ( m_bDropped && !CanSave ( sError ) )
-		return -1;
 	if ( !g_pBinlog )
 		m_iTID++;
 	else if ( !g_pBinlog->BinlogPqDelete ( &m_iTID, GetName (), dIds.Begin (), int ( dIds.GetLength () ), sTags ) )
@@ -291,7 +295,7 @@ bool PercolateIndex_c::AttachDiskIndex ( const CVexIndex &, CVexString & sError 
 IVexTokenizer * PercolateIndex_c::CloneIndexingTokenizer () const
 {
 	ReadLock_t tLock ( m_tListLock );
-	return m_pIndexingTokenizer->Clone ( VEX_CLONE_INDEX );
+	return m_pIndexingTokenizer ? m_pIndexingTokenizer->Clone ( VEX_CLONE_INDEX ) : nullptr;
 }
 
 void PercolateIndex_c::GetStatus ( CVexIndexStatus * pRes ) const
@@ -315,6 +319,8 @@ bool PercolateIndex_c::Truncate ( CVexString & sError )
 bool PercolateIndex_c::IsSameSettings (
 	const CVexReconfigureSettings & tSettings, CVexReconfigureSetup & tSetup, CVexString & sError ) const
 {
+	if ( !CheckLoaded ( sError ) )
+		return true;
 	ReadLock_t tLock ( m_tListLock );
 	tSetup.m_tSchema = tSettings.m_tSchema;
 	FixPercolateSchema ( tSetup.m_tSchema );

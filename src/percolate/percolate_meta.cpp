@@ -24,11 +24,10 @@ bool PercolateIndex_c::Prealloc ( bool bStripPath )
 		return false;
 	m_tmSaved = vexMicroTimer ();
 	const CVexString sMeta = Path ( "meta" );
-	if ( IsMissing ( sMeta ) )
-		return true;
-	m_bMetaExists = true;
+	m_bMetaExists = !IsMissing ( sMeta );
 	CVexAutoreader tReader;
-	return tReader.Open ( sMeta, m_sLastError ) && LoadMeta ( tReader, bStripPath );
+	m_bPreallocated = !m_bMetaExists || ( tReader.Open ( sMeta, m_sLastError ) && LoadMeta ( tReader, bStripPath ) );
+	return m_bPreallocated;
 }
 
 bool PercolateIndex_c::LoadMeta ( CVexReader & tReader, bool bStripPath )

@@ -147,6 +147,8 @@ public:
 	VecTraits_T<const uint8_t> GetStringPool () const { return m_tString; }
 
 protected:
+	bool IsLoaded () const override { return m_bPassedAlloc; }
+
 	// From the header, or for it
 	uint32_t m_uVersion;
 	CVexSourceStats m_tStats;

@@ -125,6 +125,8 @@ int CVexIndex_VLN::UpdateAttributes (
 		sError = sText;
 		return -1;
 	};
+	if ( !CheckLoaded ( sError ) )
+		return -1;
 	if ( m_tSettings.m_eDocinfo != VEX_DOCINFO_EXTERN )
 		return fnFail ( "docinfo=extern required for updates" );
 	const CVexScopedLock<CVexMutex> tLock ( m_tUpdateLock );

@@ -52,6 +52,8 @@ void RtAccum_t::ReleaseIndex ( const CVexIndex * pIndex )
 
 bool RtAccum_t::Bind ( IVexRtIndex * pIndex, CVexString & sError )
 {
+	if ( !pIndex->CheckLoaded ( sError ) )
+		return false;
 	if ( m_pOwnerIndex && IsEmpty () )
 		Cleanup (); // all that it got was refused
 	if ( m_pOwnerIndex && m_pOwnerIndex != pIndex )

@@ -140,7 +140,7 @@ bool RtIndex_t::GetAttachedSetup ( const CVexIndex & tPlain, CVexReconfigureSetu
 bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError )
 {
 	const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
-	if ( !CanSave ( sError ) )
+	if ( !CanSave ( sError ) || !tPlain.CheckLoaded ( sError ) )
 		return false;
 	ReplacedDocs_c tReplaced ( tPlain, *GetContents () );
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );

@@ -19,6 +19,8 @@ int64_t BinlogRecovery_c::Start (
 	const FindIndex_fn fnFind = [&] ( const CVexString & sName )
 	{
 		CVexIndex * pIndex = fnFindIndex ( sName );
+		if ( CVexString sReason; pIndex && !pIndex->CheckLoaded ( sReason ) )
+			pIndex = nullptr; // until it can be opened the log keeps its changes
 		if ( pIndex )
 			pIndex->m_iTID = std::max ( pIndex->m_iTID, m_tFiles.GetForgottenTID ( sName ) );
 		else if ( !IsMissing ( sName ) )
@@ -67,6 +69,8 @@ void BinlogRecovery_c::TellOfMissing ( const CVexString & sIndexName ) const
 
 bool BinlogRecovery_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
 {
+	if ( !tIndex.CheckLoaded ( sError ) )
+		return false;
 	const CVexString sName = tIndex.GetName ();
 	const int64_t iSaved = tIndex.m_iTID = std::max ( tIndex.m_iTID, m_tFiles.GetForgottenTID ( sName ) );
 	const FindIndex_fn fnFind = [&] ( const CVexString & sSought ) { return sSought == sName ? &tIndex : nullptr; };

@@ -78,7 +78,7 @@ public:
 	const CVexSchema & GetInternalSchema () const { return m_tSchema; }
 	/// The oldest is number 0; null behind the last one. It stays as it is while somebody has it.
 	virtual std::shared_ptr<const CVexIndex> GetDiskChunk ( int iChunk ) const = 0;
-	/// Cuts documents as the index does. The caller owns it.
+	/// Cuts documents as the index does. The caller owns it. Null for an index that is not loaded.
 	virtual IVexTokenizer * CloneIndexingTokenizer () const = 0;
 };
 

@@ -47,7 +47,7 @@ bool LiveIndexBase_c::CanSave ( CVexString & sError ) const
 {
 	if ( m_bDropped )
 		return vexFail ( sError, "index '%s' was dropped", GetName () );
-	return m_bLoaded || vexFail ( sError, "index '%s' is not loaded", GetName () );
+	return CheckLoaded ( sError );
 }
 
 bool LiveIndexBase_c::CheckSchemaVersion ( int64_t iMade, int64_t iVersion, CVexString & sError ) const

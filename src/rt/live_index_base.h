@@ -40,14 +40,17 @@ public:
 	void DebugDumpDict ( FILE * ) override {}
 
 protected:
+	bool IsLoaded () const override { return m_bLoaded; }
+
 	// Each kind says which of its locks guard these.
 	CVexRefcountedPtr<IVexTokenizer> m_pIndexingTokenizer; ///< cuts documents
 	int m_iMaxCharBytes = 0;							   ///< more than 1: UTF-8
 	int64_t m_iSettingsVersion = 0;						   ///< counts the changes of schema and settings
 	int64_t m_iSchemaVersion = 0;						   ///< of the schema alone
 	bool m_bLacksCopies = false;						   ///< ".meta" only names some files of words
-	bool m_bLoaded = false;								   ///< nothing is saved before all is loaded
-	bool m_bDropped = false;							   ///< nor from ProhibitSave() on
+	bool m_bPreallocated = false;						   ///< Prealloc() has succeeded
+	bool m_bLoaded = false;								   ///< so has PostSetup(): no answers or saves before
+	bool m_bDropped = false;							   ///< nor saves from ProhibitSave() on
 
 	/// Takes the lock of the files for as long as the object lives, and completes the change of them that an earlier
 	/// process left.

@@ -22,7 +22,7 @@ RtIndex_t::~RtIndex_t ()
 {
 	RtAccum_t::ReleaseIndex ( this );
 	const int64_t tmStart = vexMicroTimer ();
-	const bool bSave = m_bLoaded && !m_bDropped && m_pTokenizer && m_pDict && !m_bCheckMode;
+	const bool bSave = m_bLoaded && !m_bDropped && !m_bCheckMode;
 	CVexString sError;
 	if ( bSave && !ForceRamFlush ( false, sError ) )
 		vexWarning ( "rt: index %s: ramchunk save FAILED! (error=%s)", GetName (), sError.scstr () );
@@ -64,7 +64,7 @@ std::shared_ptr<const CVexIndex> RtIndex_t::GetDiskChunk ( int iChunk ) const
 IVexTokenizer * RtIndex_t::CloneIndexingTokenizer () const
 {
 	ReadLock_t tQuery ( m_tQueryLock );
-	return m_pIndexingTokenizer->Clone ( VEX_CLONE_INDEX );
+	return m_pIndexingTokenizer ? m_pIndexingTokenizer->Clone ( VEX_CLONE_INDEX ) : nullptr;
 }
 
 // Both hold until the thread asks again.

@@ -142,6 +142,8 @@ ExpansionContext_t RtIndex_t::MakeExpansionContext ( const VexChunkGuard_t & tGu
 
 bool RtIndex_t::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords ) const
 {
+	if ( !IsLoaded () )
+		return false;
 	if ( !dKeywords.IsEmpty () )
 		FillKeywords ( dKeywords, GetReaderChunks () );
 	return true;
@@ -157,6 +159,9 @@ void RtIndex_t::FillKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const
 bool RtIndex_t::GetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
 	const GetKeywordsSettings_t & tSettings, CVexString * pError ) const
 {
+	CVexString sIgnored;
+	if ( !CheckLoaded ( pError ? *pError : sIgnored ) )
+		return false;
 	DoGetKeywords ( dKeywords, sQuery, tSettings, GetReaderChunks (), pError );
 	return true;
 }

@@ -199,7 +199,7 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 		CountFieldLens ( *tNew );
 		tNew.Publish ();
 		vexRemoveChunkLeftovers ( m_sFilename, {} );
-		return m_bLoaded = m_bNew = true;
+		return m_bPreallocated = m_bNew = true;
 	}
 
 	CVexAutoreader tReader;
@@ -234,7 +234,7 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 		vexWarning ( "index '%s': %s", GetName (), sError.scstr () );
 	// not before the chunks are open: that may complete a change of their files
 	vexRemoveChunkLeftovers ( m_sFilename, dChunks );
-	return m_bLoaded = true;
+	return m_bPreallocated = true;
 }
 
 bool RtIndex_t::LoadKillList ( CVexKilllist & tKills )
@@ -363,10 +363,13 @@ bool RtIndex_t::LoadRamChunk ( RtContents_t & tNew, uint32_t uVersion, bool bReb
 
 void RtIndex_t::PostSetup ()
 {
+	if ( !m_bPreallocated )
+		return;
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	CVexIndex::PostSetup ();
 	SetupTexts ();
 	ContentsChange_c tNew ( *this );
 	tNew->m_pSetup = MakeSetup ();
 	tNew.Publish ();
+	m_bLoaded = true;
 }

@@ -134,6 +134,8 @@ void RtIndex_t::TakeOver ( const CVexReconfigureSetup & tSetup, RtContents_t & t
 bool RtIndex_t::IsSameSettings (
 	const CVexReconfigureSettings & tSettings, CVexReconfigureSetup & tSetup, CVexString & sError ) const
 {
+	if ( !CheckLoaded ( sError ) )
+		return true;
 	CVexReconfigureSettings tNew = tSettings;
 	const VexChunkGuard_t tGuard = GetReaderChunks ();
 	const LiveSetup_c & tOld = tGuard.GetSetup ();

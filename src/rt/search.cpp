@@ -315,6 +315,8 @@ bool LiveSearch_c::Run ()
 bool RtIndex_t::MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * pResult, int iSorters,
 	IVexMatchSorter ** ppSorters, const CVexMultiQueryArgs & tArgs ) const
 {
+	if ( !CheckLoaded ( pResult->m_sError ) )
+		return false;
 	const int64_t tmStart = vexMicroTimer ();
 	const vex::Vector_T<IVexMatchSorter *> dSorters = vexCollectSorters ( ppSorters, iSorters );
 	const bool bDone = !dSorters.IsEmpty () && LiveSearch_c ( *this, *pQuery, *pResult, dSorters, tArgs ).Run ();

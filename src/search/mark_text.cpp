@@ -345,6 +345,8 @@ bool vexMarkText ( const CVexIndex & tIndex, const CVexQuery & tQuery, const std
 	std::vector<TextMark_t> & dMarks, CVexString & sError )
 {
 	dMarks.clear ();
+	if ( !tIndex.CheckLoaded ( sError ) )
+		return false;
 	TextIndex_c tText ( tIndex, tQuery );
 	XQQuery_t tParsed;
 	if ( !tText.Read ( sText, sError ) || !tText.Parse ( tParsed, sError ) )
