@@ -6,6 +6,8 @@
 #include <climits>
 #include <clocale>
 #include <cstdio>
+#include <sstream>
+#include <string>
 
 namespace
 {
@@ -39,6 +41,50 @@ bool vexInitCharsetAliasTable ( CVexString & sError )
 bool vexParseCharset ( const char * sCharset, vex::Vector_T<CVexRemapRange> & dRanges )
 {
 	return CVexCharsetDefinitionParser ().Parse ( sCharset, dRanges );
+}
+
+vex::Vector_T<CVexRemapRange> vexFindMisfolded ( const char * sCharset )
+{
+	vex::Vector_T<CVexRemapRange> dFolded, dMisfolded;
+	if ( !vexParseCharset ( sCharset, dFolded ) )
+		return dMisfolded;
+
+	std::string sNames;
+	vex::Vector_T<CVexRemapRange> dNamed, dWritten, dDefined;
+	std::istringstream tCharset ( sCharset );
+	for ( std::string sDefinition; std::getline ( tCharset >> std::ws, sDefinition, ',' ); )
+	{
+		const auto fnIsNamed = [&] ( const CharsetAlias_t & tAlias ) { return sDefinition == tAlias.m_sName.cstr (); };
+		if ( std::any_of ( g_dCharsetAliases.begin (), g_dCharsetAliases.end (), fnIsNamed ) )
+			sNames += sDefinition + ',';
+		else if ( vexParseCharset ( sDefinition.c_str (), dDefined ) )
+			dWritten.Append ( dDefined );
+	}
+	const auto fnIsOutside = [] ( const CVexRemapRange & tRange )
+	{ return std::max ( tRange.m_iEnd, tRange.m_iRemapStart ) >= CVexLowercaser::MAX_CODE; };
+	if ( std::any_of ( dWritten.begin (), dWritten.end (), fnIsOutside ) ) // the tokenizer reports and changes these
+		return dMisfolded;
+	// what is written out changes what names say, and a single letter what a range says
+	std::stable_sort ( dWritten.begin (), dWritten.end (),
+		[] ( const CVexRemapRange & a, const CVexRemapRange & b )
+		{ return a.m_iEnd - a.m_iStart > b.m_iEnd - b.m_iStart; } );
+	CVexLowercaser tMeant;
+	tMeant.Reset ();
+	if ( vexParseCharset ( sNames.c_str (), dNamed ) )
+		tMeant.AddRemaps ( dNamed, 0 );
+	tMeant.AddRemaps ( dWritten, 0 );
+
+	for ( const CVexRemapRange & tRange : dFolded )
+		for ( int iCode = tRange.m_iStart; iCode <= tRange.m_iEnd; iCode++ )
+		{
+			const int iFolded = tRange.m_iRemapStart + iCode - tRange.m_iStart;
+			if ( tMeant.ToLower ( iCode ) != iFolded )
+			{
+				dMisfolded.Add ( { iCode, iCode, iFolded } );
+				break;
+			}
+		}
+	return dMisfolded;
 }
 
 bool CVexCharsetDefinitionParser::Error ( const char * sMessage )

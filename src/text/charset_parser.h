@@ -32,6 +32,9 @@ private:
 };
 
 [[nodiscard]] bool vexParseCharset ( const char * sCharset, vex::Vector_T<CVexRemapRange> & dRanges );
+/// Letters that a charset folds otherwise than it says, each as a range of one, since ranges that overlap become one:
+/// "a..z, b->c" leaves b as it is. Where a range has more of them, only the first.
+vex::Vector_T<CVexRemapRange> vexFindMisfolded ( const char * sCharset );
 /// Builds the named alphabets, and lets the process read and write numbers with a decimal point; once, before any
 /// configuration is read.
 [[nodiscard]] bool vexInitCharsetAliasTable ( CVexString & sError );

@@ -15,5 +15,6 @@ extern "C" int LLVMFuzzerTestOneInput ( const uint8_t * pData, size_t uSize )
 	CVexCharsetDefinitionParser tParser;
 	if ( !bAliases || tParser.Parse ( sText.c_str (), dRanges ) == ( tParser.GetLastError () != nullptr ) )
 		abort ();
+	vexFindMisfolded ( sText.c_str () );
 	return 0;
 }

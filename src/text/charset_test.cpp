@@ -113,6 +113,7 @@ TEST ( CharsetParser, AliasesAgreeInAnyOrder )
 			for ( int iCode = 0; iCode < CVexLowercaser::MAX_CODE; iCode++ )
 				ASSERT_EQ ( tTable.ToLower ( iCode ), tTable.ToLower ( tTable.ToLower ( iCode ) ) )
 					<< sCharset << ": " << iCode;
+			EXPECT_TRUE ( vexFindMisfolded ( sCharset.c_str () ).IsEmpty () ) << sCharset;
 		}
 	} while ( std::next_permutation ( dNames.begin (), dNames.end () ) );
 	EXPECT_EQ ( 15u, hTables.size () );
@@ -120,6 +121,37 @@ TEST ( CharsetParser, AliasesAgreeInAnyOrder )
 	EXPECT_EQ ( 0x451, fnTable ( "russian" ).ToLower ( 0x401 ) );
 	// what is written out changes what a name says
 	EXPECT_EQ ( 0xE4, fnTable ( "non_cjk, U+C4->U+E4, U+E4" ).ToLower ( 0xC4 ) );
+}
+
+/// Ranges that overlap become one, and stored indexes hold words folded so. Who adds a letter has to hear of it.
+TEST ( CharsetParser, TellsWhichLettersAreFoldedOtherwiseThanWritten )
+{
+	const struct
+	{
+		const char * sCharset;
+		const char * sMisfolded;
+	} dCases[] = {
+		{ "0..9, A..Z->a..z, _, a..z, U+410..U+42F->U+430..U+44F, U+430..U+44F", "" },
+		{ "a..z, b->c, d->e, U+E4", "62>62 " },
+		{ "b->c, a..z", "62>62 " },
+		{ "non_cjk, U+3C2->U+3C3", "3c2>3c2 " },
+		{ "non_cjk, U+671->U+627", "672>628 " },
+		{ "non_cjk, U+D1->U+F1, U+F1", "d2>f2 f2>f2 " },
+		{ "non_cjk, U+C4->U+E4, U+E4", "" },
+		{ " U+C4->U+E4,\tnon_cjk", "c4>61 " },
+		{ "russian, non_cjk, U+900..U+963", "" },
+		{ "a..z, b->c, d->U+7fffffff", "" }, // the tokenizer reports what is beyond its table
+		{ "a..", "" },
+	};
+	CVexString sError;
+	ASSERT_TRUE ( vexInitCharsetAliasTable ( sError ) );
+	for ( const auto & tCase : dCases )
+	{
+		std::string sMisfolded;
+		for ( const CVexRemapRange & tLetter : vexFindMisfolded ( tCase.sCharset ) )
+			sMisfolded += vexFormat ( "%x>%x ", tLetter.m_iStart, tLetter.m_iRemapStart ).cstr ();
+		EXPECT_EQ ( tCase.sMisfolded, sMisfolded ) << tCase.sCharset;
+	}
 }
 
 TEST ( CVexLowercaser, HashesEqualTablesAlikeWhateverTheOrder )

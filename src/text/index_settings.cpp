@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/utilities.h"
+#include "text/charset_parser.h"
 #include "text/field_filter.h"
 #include "text/morphology/lemmatize_word.h"
 
@@ -229,6 +230,9 @@ void vexConfTokenizer ( const CVexConfigSection & hIndex, CVexTokenizerSettings 
 			vexWarning ( "ngram_chars specified, but ngram_len=0; IGNORED" );
 	}
 	tSettings.m_sCharsetTable = hIndex.GetStr ( "charset_table" );
+	for ( const CVexRemapRange & tLetter : vexFindMisfolded ( tSettings.m_sCharsetTable.scstr () ) )
+		vexWarning ( "charset_table: U+%x becomes U+%x by an overlapping range; regexp_filter can change it",
+			(unsigned)tLetter.m_iStart, (unsigned)tLetter.m_iRemapStart );
 	tSettings.m_iMinWordLen = std::max ( hIndex.GetInt ( "min_word_len", 1 ), 1 );
 	tSettings.m_sNgramChars = hIndex.GetStr ( "ngram_chars" );
 	tSettings.m_sExceptions = hIndex.GetStr ( "exceptions" );

@@ -127,6 +127,8 @@ TEST ( vexConfTokenizer, FillsTheSettings )
 		{ "ngram_chars = cjk\nphrase_boundary = .", VEX_TOKENIZER_UTF8, 1, "",
 			"WARNING: ngram_chars specified, but ngram_len=0; IGNORED\n" },
 		{ "min_word_len = 3\nphrase_boundary = .\nphrase_boundary_step = 9", VEX_TOKENIZER_UTF8, 3, ".", "" },
+		{ "charset_table = a..z, b->c", VEX_TOKENIZER_UTF8, 1, "",
+			"WARNING: charset_table: U+62 becomes U+62 by an overlapping range; regexp_filter can change it\n" },
 	};
 	for ( const auto & tCase : dCases )
 	{
