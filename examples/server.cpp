@@ -57,15 +57,19 @@ static void WarnOf ( const CVexIndex & tIndex )
 		vexWarning ( "index '%s': %s", tIndex.GetName (), tIndex.GetLastWarning ().cstr () );
 }
 
-/// Whether an index may cut it into several words: signs stand between its letters, as in AC/DC or don’t, or it is
-/// Chinese, Japanese or Korean.
-static bool HasParts ( const std::string & sWord )
+/// Whether an index may cut it into several words: signs stand between its letters, as in AC/DC, don’t, צה״ל or
+/// col·lecció, or it is Thai, Chinese, Japanese or Korean.
+static bool HasParts ( std::string sWord )
 {
+	for ( std::string_view sSign : { "·", "־", "׳", "״" } )
+		for ( size_t i = 0; ( i = sWord.find ( sSign, i ) ) != std::string::npos; )
+			sWord.replace ( i, sSign.size (), "-" );
 	const auto fnIsSign = [] ( char c ) { return ispunct ( uint8_t ( c ) ) != 0; };
 	const auto tLetter = std::find_if_not ( sWord.begin (), sWord.end (), fnIsSign );
 	const auto tSign = std::find_if ( tLetter, sWord.end (), fnIsSign );
 	return std::find_if_not ( tSign, sWord.end (), fnIsSign ) != sWord.end () ||
-		   std::any_of ( sWord.begin (), sWord.end (), [] ( char c ) { return uint8_t ( c ) >= 0xE2; } );
+		   std::any_of ( sWord.begin (), sWord.end (), [] ( char c ) { return uint8_t ( c ) >= 0xE2; } ) ||
+		   sWord.find ( "\xE0\xB8" ) != std::string::npos || sWord.find ( "\xE0\xB9" ) != std::string::npos;
 }
 
 /// What a stranger typed, as plain words: behind a backslash no sign is an operator, and no word in capitals. Quotes

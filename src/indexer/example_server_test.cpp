@@ -168,7 +168,9 @@ TEST_F ( ExampleServer, FindsWhatWasTyped )
 	m_tProgram.Write ( "examples/birds.tsv", "1\tAC/DC\tlive\n2\tDC\tor AC\n3\t만들고\t먹다\n4\t고\t들 다 만\n"
 											 "5\tflight\tto New York\n6\tYork\thas new walls\n7\t24\" screen\t3.14\n"
 											 "8\t14 screens\t3 in 24\n9\t東京の\tタワー\n"
-											 "10\tDon't\tstop\n11\tDon\tisn't here\n" );
+											 "10\tDon't\tstop\n11\tDon\tisn't here\n"
+											 "12\tבית־ספר\tצה״ל\n13\tספר\tבית\n14\tל\tצה\n"
+											 "15\tcol·lecció\tnova\n16\tlecció\tcol\n17\tตลาด\tใหญ่\n18\tดตา\tลม\n" );
 	m_tProgram.Write ( "forms", "new york > nyc\n" );
 	m_tProgram.Shell ( "sed -i 's/morphology  *=/wordforms = forms\\ncharset_table = non_cjk\\nngram_len = 1\\n"
 					   "ngram_chars = cjk\\n&/' examples/server.conf" );
@@ -180,7 +182,8 @@ TEST_F ( ExampleServer, FindsWhatWasTyped )
 		std::set<int> m_dIds;
 	} dCases[] = { { "AC/DC", { 1 } }, { "dc ac", { 1, 2 } }, { "만들고", { 3 } }, { "고 만", { 3, 4 } },
 		{ "new york?", { 5 } }, { "York, new", { 6 } }, { "24\"", { 7, 8 } }, { "screen \"24\"", { 7, 8 } },
-		{ "3.14", { 7 } }, { "タワー　東京", { 9 } }, { "don’t", { 10 } }, { "!", {} } };
+		{ "3.14", { 7 } }, { "タワー　東京", { 9 } }, { "don’t", { 10 } }, { "!", {} }, { "בית־ספר", { 12 } },
+		{ "ספר בית", { 12, 13 } }, { "צה״ל", { 12 } }, { "col·lecció", { 15 } }, { "ตลาด", { 17 } } };
 	for ( const auto & tCase : dCases )
 	{
 		std::istringstream tAnswer ( tServer.Ask ( std::string ( "search " ) + tCase.m_sTyped ) );
