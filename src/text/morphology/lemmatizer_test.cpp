@@ -193,6 +193,30 @@ TEST_F ( Lemmatizer, LoadsADictionaryOnce )
 	EXPECT_STREQ ( "de.pak", vexAotDictinfo ( AOT_DE ).m_sName.cstr () );
 }
 
+TEST_F ( Lemmatizer, MakesNoDictionaryThatCantBeLoaded )
+{
+	const auto fnWord = [] ( char c, int i )
+	{ return std::string ( 1, c ) + char ( 'a' + i % 26 ) + char ( 'a' + i / 26 % 26 ) + char ( 'a' + i / 676 ); };
+	const auto fnMake = [&] ( int iLines, int iForms, const std::string & sBehind = "" )
+	{
+		std::string sLexicon;
+		for ( int i = 0; i < iLines; i++ )
+		{
+			sLexicon += "noun " + fnWord ( 'x', i );
+			for ( int j = 1; j < iForms; j++ )
+				sLexicon += ' ' + fnWord ( 'y', i + j );
+			sLexicon += sBehind + '\n';
+		}
+		Load ( AOT_EN, sLexicon );
+		vexAotShutdown ();
+	};
+	fnMake ( 16383, 2 ); // and one for words that are not in it
+	fnMake ( 1, 512, std::string ( 19, 'z' ) );
+	EXPECT_EXIT ( fnMake ( 16384, 2 ), testing::ExitedWithCode ( 1 ), "" );
+	EXPECT_EXIT ( fnMake ( 1, 513 ), testing::ExitedWithCode ( 1 ), "" );
+	EXPECT_EXIT ( fnMake ( 1, 2, std::string ( 20, 'z' ) ), testing::ExitedWithCode ( 1 ), "" );
+}
+
 TEST_F ( Lemmatizer, RefusesDamagedDictionaries )
 {
 	Load ( AOT_EN, "noun cat cats\nverb go goes went\nprefix un\n" );

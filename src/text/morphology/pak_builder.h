@@ -178,6 +178,8 @@ public:
 
 	void Write ( const CVexString & sFile )
 	{
+		if ( m_dModels.size () > 16384 )
+			vexDie ( "%d kinds of endings, at most 16384 have room", int ( m_dModels.size () ) );
 		CVexString sError;
 		CVexWriter tWriter;
 		if ( !tWriter.OpenFile ( sFile, sError ) )
@@ -339,8 +341,15 @@ private:
 				{ bPrefix ? "GE" : "", sForm.substr ( bPrefix ? 2 : 0 ), dYields[tModel.m_dForms.size ()] } );
 			uStem = std::min ( uStem, CommonStart ( tModel.m_dForms.back ().m_sFlexia, dForms[0] ) );
 		}
+		// what is longer has no room in a dictionary
+		bool bTooLong = dForms.size () > 512;
 		for ( Form_t & tForm : tModel.m_dForms )
+		{
 			tForm.m_sFlexia.erase ( 0, uStem );
+			bTooLong |= tForm.m_sFlexia.size () > 23;
+		}
+		if ( bTooLong )
+			vexDie ( "more than 512 forms, or endings of more than 23 letters: '%.99s'", sLine.c_str () );
 
 		const uint32_t uModel = AddModel ( tModel );
 		for ( uint32_t i = 0; i < dForms.size (); i++ )
