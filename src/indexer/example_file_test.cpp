@@ -1,4 +1,5 @@
 #include "indexer/test_program.h"
+#include "text/charset_parser.h"
 
 #include <gtest/gtest.h>
 
@@ -77,6 +78,76 @@ TEST ( ExampleFile, TellsThatAFileOfWordsHasChanged )
 		EXPECT_EQ ( ( sEdit[0] == 't' ? "" : "warning: 'forms' differs from the original\n" ) +
 						std::string ( "1 found\n     7\n" ),
 			tProgram.ReadText ( "out" ) );
+	}
+}
+
+/// What people type finds what others wrote, by the keys that the example file has for all languages.
+TEST ( ExampleFile, FindsWordsOfManyLanguages )
+{
+	const TestProgram_c tProgram;
+	BuildExample ( tProgram, "indexer.conf" );
+	if ( IsSkipped () )
+		return;
+	const char * dTexts[] = {
+		"IŞIK Łódź đường Straße Cœur Århus Þórður Əli COL·LECCIÓ",
+		"οδός Երևան м\u02BCята майский Їжак",
+		"لَهُۥ ٱللَّهِ",
+		"اللّٰه مدرسة عـــلى",
+		"الله ٣٥ کتاب",
+		"\u095Bरूरी বা\u09DCি", // letters in one piece, and with their dot behind them
+		"ज\u093Cरूरी বা\u09A1\u09BCি",
+		"അവന\u0D4D\u200D ශ\u0DCA\u200Dරී ರಾಜ\u0CCD\u200Cಕುಮಾರ",
+		"צה״ל שָׁלוֹם",
+		"人々。iPhoneサーバー",
+		"人の鯖（サバ）",
+		"ＰＣ ﬁrst oﬃce trans\u00ADport",
+		"ม้า",
+		"มา",
+	};
+	const struct
+	{
+		const char * sQuery;
+		const char * sIds;
+	} dCases[] = {
+		{ "ışık isik", "1" },
+		{ "lodz duong strasse coeur arhus", "1" },
+		{ "thordur eli col·lecció colleccio", "1" },
+		{ "ΟΔΟΣ երեւան м'ята майский їжак", "2" },
+		{ "маискии", "" },
+		{ "له", "3" },
+		{ "الله", "3 4 5" },
+		{ "ٱللَّهِ", "3 4 5" },
+		{ "مدرسه علي", "4" },
+		{ "كتاب 35", "5" },
+		{ "\u095Bरूरी বা\u09DCি", "6 7" },
+		{ "ज\u093Cरूरी বা\u09A1\u09BCি", "6 7" },
+		{ "അവ\u0D7B ශ\u0DCAරී ರಾಜ\u0CCDಕುಮಾರ", "8" },
+		{ "צהל שלום", "9" },
+		{ "\"צה\\\"ל\"", "9" }, // as servers write what was typed
+		{ "\"人々\"", "10" },
+		{ "人 SENTENCE iphone", "" },
+		{ "iphone SENTENCE \"サーバー\"", "10" },
+		{ "\"サバ\"", "11" },
+		{ "pc first office transport", "12" },
+		{ "\"มา\"", "14" },
+	};
+	std::string sRows;
+	int iID = 0;
+	for ( const char * sText : dTexts )
+		sRows += std::to_string ( ++iID ) + '\t' + sText + '\n';
+	tProgram.Write ( "s.tsv", sRows );
+	tProgram.Write ( "x.conf", tProgram.ReadText ( "examples/indexer.conf" ) +
+								   "source s {\ntype = tsvpipe\ntsvpipe_command = cat s.tsv\ntsvpipe_field = text\n}\n"
+								   "index i : many_languages {\ntype = plain\nsource = s\npath = i\ndocinfo = none\n"
+								   "index_sp = 1\nhtml_strip = 1\n}\n" );
+	CVexString sError;
+	ASSERT_TRUE ( vexInitCharsetAliasTable ( sError ) ); // to look into the index
+	ASSERT_EQ ( "[0] ", tProgram.Index () );
+	for ( const auto & tCase : dCases )
+	{
+		tProgram.Write ( "query", tCase.sQuery );
+		tProgram.Shell ( VEX_BINARY_DIR "/search i \"$(cat query)\" order='id asc' 2>&1 | tail -n +2 | xargs >out" );
+		EXPECT_EQ ( std::string ( tCase.sIds ) + "\n", tProgram.ReadText ( "out" ) ) << tCase.sQuery;
 	}
 }
 
