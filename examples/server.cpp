@@ -72,6 +72,9 @@ static bool HasParts ( std::string sWord )
 		   sWord.find ( "\xE0\xB8" ) != std::string::npos || sWord.find ( "\xE0\xB9" ) != std::string::npos;
 }
 
+/// What a search may have, in bytes. One of 1 MB would take 150 MB of memory, and no limit of time ends that.
+static constexpr size_t MAX_TYPED = 10000;
+
 /// What a stranger typed, as plain words: behind a backslash no sign is an operator, and no word in capitals. Quotes
 /// keep the parts of a word together, but others apart: a rule of wordforms, as "new york > nyc", would miss them
 /// there.
@@ -390,6 +393,8 @@ bool Server_c::Find ( const CVexQuery & tQuery, CVexQueryResult & tResult )
 
 std::string Server_c::Search ( const std::string & sTyped )
 {
+	if ( sTyped.size () > MAX_TYPED )
+		return "failed: a search has up to " + std::to_string ( MAX_TYPED ) + " bytes\n";
 	CVexQuery tQuery;
 	CVexQueryResult tResult;
 	tQuery.m_sQuery = PlainText ( sTyped );
@@ -447,6 +452,18 @@ std::string Server_c::Replace ( uint64_t uID, const std::string & sText )
 	return "done\n"; // it is in the log, so from here on a kill can't undo it
 }
 
+/// A line of the input; of a search that is too long no more than shows it. False at the end.
+static bool ReadLine ( std::string & sLine )
+{
+	static constexpr std::string_view SEARCH = "search ";
+	sLine.clear ();
+	int iChar;
+	while ( ( iChar = std::cin.get () ) != EOF && iChar != '\n' )
+		if ( sLine.size () <= SEARCH.size () + MAX_TYPED || !sLine.starts_with ( SEARCH ) )
+			sLine += char ( iChar );
+	return iChar != EOF || !sLine.empty ();
+}
+
 int main ( int argc, char ** argv )
 {
 	FILE * fpAnswers = vexTakeStdout ();
@@ -457,7 +474,7 @@ int main ( int argc, char ** argv )
 	Need ( tParser.Parse ( argv[1] ), "it can't be used" );
 
 	Server_c tServer ( tParser.m_tConfig );
-	for ( std::string sLine; std::getline ( std::cin, sLine ); fflush ( fpAnswers ) )
+	for ( std::string sLine; ReadLine ( sLine ); fflush ( fpAnswers ) )
 	{
 		std::istringstream tLine ( sLine );
 		std::string sWhat;
@@ -465,8 +482,9 @@ int main ( int argc, char ** argv )
 		uint64_t uID = 0;
 		std::string sAnswer = "search WORDS, replace ID TEXT, or delete ID\n";
 		tLine >> sWhat;
+		tLine.get (); // the blank
 		if ( sWhat == "search" )
-			sAnswer = tServer.Search ( std::getline ( tLine >> std::ws, sText ) ? sText : "" );
+			sAnswer = tServer.Search ( std::getline ( tLine, sText ) ? sText : "" );
 		else if ( sWhat == "replace" && tLine >> uID )
 			sAnswer = tServer.Replace ( uID, std::getline ( tLine >> std::ws, sText ) ? sText : "" );
 		else if ( sWhat == "delete" && tLine >> uID )

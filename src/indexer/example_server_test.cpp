@@ -162,6 +162,31 @@ TEST_F ( ExampleServer, AsksBothIndexesAsOne )
 	EXPECT_EQ ( 0, tServer.Stop ( 0 ) );
 }
 
+/// Also one that it never keeps as a whole.
+TEST_F ( ExampleServer, RefusesSearchesThatAreTooLong )
+{
+	ExampleServer_c tServer ( m_tProgram );
+	const auto fnGetPeak = [&]
+	{
+		std::ifstream tStatus ( "/proc/" + std::to_string ( tServer.GetPid () ) + "/status" );
+		const std::string sStatus{ std::istreambuf_iterator<char> ( tStatus ), {} };
+		return atoi ( sStatus.c_str () + sStatus.find ( "VmHWM:" ) + 6 ); // KB
+	};
+	EXPECT_EQ ( "0 found\n", tServer.Ask ( "search " + std::string ( 10000, 'a' ) ) );
+	const int iPeak = fnGetPeak ();
+	for ( size_t uBytes : { 10001, 10002, 20000000 } )
+	{
+		EXPECT_EQ (
+			"failed: a search has up to 10000 bytes\n", tServer.Ask ( "search " + std::string ( uBytes, 'a' ) ) )
+			<< uBytes;
+		EXPECT_EQ ( "1 found\n", tServer.Ask ( "search tawny" ).substr ( 0, 8 ) );
+	}
+	EXPECT_GT ( iPeak + 10000, fnGetPeak () );
+	const std::string sText ( 100000, 'a' ); // documents may be longer
+	EXPECT_EQ ( "done\n", tServer.Ask ( "replace 20 emu " + sText ) );
+	EXPECT_EQ ( "1 found\n20 emu aaa", tServer.Ask ( "search emu" ).substr ( 0, 18 ) );
+}
+
 /// Letters and numbers that an index cuts stay together, and words that it joins can still be joined.
 TEST_F ( ExampleServer, FindsWhatWasTyped )
 {
