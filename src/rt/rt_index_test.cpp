@@ -659,7 +659,8 @@ TEST ( RtIndex, KeepsTheFilesOfAnIndexThatHasLostItsList )
 	{
 		char dText[500];
 		vsnprintf ( dText, sizeof ( dText ), sFormat, dArgs );
-		sWarnings += strstr ( dText, "rt.meta is missing" ) ? "missing " : strstr ( dText, "lost" ) ? "kept " : "";
+		for ( const char * sPart : { "rt.meta is missing", "rt.ram.lost", "rt.kill.lost", "put the lost" } )
+			sWarnings += strstr ( dText, sPart ) ? std::string ( sPart ) + ", " : "";
 	};
 	LiveFixture_c tLive;
 	tLive.m_tFolder.Write ( "rt.2024.vex", "another index" );
@@ -692,11 +693,34 @@ TEST ( RtIndex, KeepsTheFilesOfAnIndexThatHasLostItsList )
 	}
 	tLive.Close ();
 	vexSetLogger ( vexLogToStdout );
-	EXPECT_EQ ( "missing kept kept ", sWarnings );
+	EXPECT_EQ ( "rt.meta is missing, rt.ram.lost, rt.kill.lost, put the lost, ", sWarnings );
 
 	tLive.m_tFolder.Write ( "rt.meta", sMeta );
 	for ( const char * sFile : { "rt.ram", "rt.kill" } )
 		std::filesystem::rename ( sFolder + sFile + ".lost", sFolder + sFile );
+	tLive.Open ();
+	EXPECT_EQ ( ( Ids_t{ 2, 3, 4 } ), tLive.Ids () );
+
+	// one that has disk chunks only
+	const auto fnDeleteMemory = [&]
+	{
+		for ( const char * sFile : { "rt.ram", "rt.kill" } )
+			std::filesystem::remove ( sFolder + sFile );
+	};
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	tLive.Close ();
+	fnDeleteMemory ();
+	std::filesystem::rename ( sFolder + "rt.meta", sFolder + "found" );
+	sWarnings.clear ();
+	vexSetLogger ( fnLog );
+	tLive.Open ();
+	ASSERT_TRUE ( tLive.Add ( { 4, "red fox" } ) );
+	ASSERT_EQ ( 0, tLive.Commit () );
+	tLive.Close ();
+	vexSetLogger ( vexLogToStdout );
+	EXPECT_EQ ( "rt.meta is missing, put the lost, ", sWarnings );
+	fnDeleteMemory ();
+	std::filesystem::rename ( sFolder + "found", sFolder + "rt.meta" );
 	tLive.Open ();
 	EXPECT_EQ ( ( Ids_t{ 2, 3, 4 } ), tLive.Ids () );
 }

@@ -162,6 +162,7 @@ bool RtIndex_t::CommitFiles ( FileSwitch_c & tSwitch, const RtSavedState_t & tSt
 /// Of an index that has lost its ".meta": whoever finds that file again has all documents back.
 bool RtIndex_t::KeepLostFiles ( CVexString & sError ) const
 {
+	bool bLost = m_iFirstChunk > 0;
 	for ( const char * sExt : { "ram", "kill" } )
 	{
 		const CVexString sFile = Path ( sExt );
@@ -172,7 +173,14 @@ bool RtIndex_t::KeepLostFiles ( CVexString & sError ) const
 			return vexFail (
 				sError, "rename %s to %s failed: %s", sFile.scstr (), sKept.scstr (), strerrorm ( errno ) );
 		vexWarning ( "index '%s': %s of the lost index is now %s", GetName (), sFile.scstr (), sKept.scstr () );
+		bLost = true;
 	}
+	// beside the old ".meta" the new ones would show some documents twice, and hide others
+	if ( bLost )
+		vexWarning (
+			"index '%s': to have the lost documents back in place of the new ones, while no server runs, delete "
+			"%s and %s, give the kept files these names again, and put the lost %s back",
+			GetName (), Path ( "ram" ).scstr (), Path ( "kill" ).scstr (), Path ( "meta" ).scstr () );
 	return true;
 }
 
