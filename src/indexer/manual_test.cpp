@@ -1,8 +1,11 @@
 // SEARCHING.md is right: each example in its tables finds what stands beside it, on the sample documents.
 
 #include "index/attr_update.h"
+#include "index/packed_attrs.h"
 #include "indexer/test_program.h"
+#include "plainindex/update_arena.h"
 #include "query/suggest.h"
+#include "search/index_search.h"
 #include "search/mark_text.h"
 #include "sort/sorter_factory.h"
 #include "text/charset_parser.h"
@@ -50,12 +53,12 @@ protected:
 
 	void SetUp () override { BuildExample ( m_tProgram, "indexer.conf" ); }
 
-	std::unique_ptr<CVexIndex> OpenIndex () const
+	std::unique_ptr<CVexIndex> OpenIndex ( const std::string & sName = "birds" ) const
 	{
 		CVexString sError;
 		EXPECT_TRUE ( vexInitCharsetAliasTable ( sError ) );
 		std::unique_ptr<CVexIndex> pIndex (
-			vexCreateIndexPhrase ( "birds", m_tProgram.Path ( "build/demo/birds" ).cstr () ) );
+			vexCreateIndexPhrase ( sName.c_str (), m_tProgram.Path ( "build/demo/" + sName ).cstr () ) );
 		EXPECT_TRUE ( pIndex->Prealloc ( false ) ) << pIndex->GetLastError ().scstr ();
 		return pIndex;
 	}
@@ -224,7 +227,62 @@ TEST_F ( Manual, FillsSeveralSortersAtOnce )
 	EXPECT_EQ ( "13 3 10 4 10x1 13x2 4x1 ", sFound );
 }
 
-/// The lines of C++ are those of an example, which other tests run, or of the test above.
+TEST_F ( Manual, GroupsWhatSeveralIndexesFind )
+{
+	m_tProgram.Write ( "x.conf", m_tProgram.ReadText ( "examples/indexer.conf" ) +
+									 "source changed : birds\n{\ntsvpipe_command = cat changed.tsv\n}\n"
+									 "index changed : birds\n{\nsource = changed\npath = build/demo/changed\n}\n" );
+	m_tProgram.Write ( "changed.tsv", "9\tBarn owl\tlarger\t99\t1\t{}\n17\tEagle owl\tnew\t99\t1\t{}\n" );
+	ASSERT_EQ ( "", m_tProgram.Run ( "--quiet --config x.conf changed" ).m_sOut );
+	const std::unique_ptr<CVexIndex> pMain = OpenIndex ();
+	const std::unique_ptr<CVexIndex> pDelta = OpenIndex ( "changed" );
+	const CVexIndex & tMain = *pMain;
+	const CVexIndex & tDelta = *pDelta;
+	const uint64_t uReplaced = 9;
+	ASSERT_TRUE ( pDelta->ReplaceKillList ( &uReplaced, 1 ) );
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "owl | (blue tit)";
+	tQuery.m_sGroupBy = "wingspan";
+	tQuery.m_eSort = VEX_SORT_EXTENDED;
+	tQuery.m_sSortBy = "name asc";
+	CVexQueryResult tResult;
+	VexQueueSettings_t tSettings ( tQuery, tMain.GetMatchSchema (), tResult.m_sError );
+	const std::unique_ptr<IVexMatchSorter> pSorter ( vexCreateQueue ( tSettings ) );
+	IVexMatchSorter * pBest = pSorter.get ();
+
+	const CVexIndex * dIndexes[] = { &tMain, &tDelta };
+	ValuePools_t dPools[2];
+	const ArenaReader_c tLists; // a server may update lists meanwhile
+	for ( int i = 0; i < 2; i++ )
+	{
+		KillListVector dHidden;
+		if ( dIndexes[i] == &tMain )
+			dHidden.Add ( { tDelta.GetKillList (), tDelta.GetKillListSize () } );
+		CVexMultiQueryArgs tArgs ( dHidden, 1 );
+		tArgs.m_iTag = i;					  // matches go on reading their texts in the index,
+		tArgs.m_bModifySorterSchemas = false; // until all of them get their own below
+		dIndexes[i]->MultiQuery ( &tQuery, &tResult, 1, &pBest, tArgs );
+		dPools[i] = { tResult.m_pMva, tResult.m_pStrings, tResult.m_bArenaProhibit };
+	}
+	MakeSortersStandalone ( { &pBest, 1 }, { dPools, 2 } );
+
+	EXPECT_STREQ ( "", tResult.m_sError.scstr () );
+	tResult.m_tSchema = *pSorter->GetSchema ();
+	vexFlattenQueue ( pBest, &tResult, 0 );
+	std::string sFound;
+	for ( const CVexMatch & tMatch : tResult.m_dMatches )
+	{
+		const auto fnGet = [&] ( const char * sColumn )
+		{ return tMatch.GetAttr ( tResult.m_tSchema.GetAttr ( sColumn )->m_tLocator ); };
+		const uint8_t * pName = nullptr;
+		const int iName = vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> ( fnGet ( "name" ) ), &pName );
+		sFound += std::to_string ( fnGet ( "wingspan" ) ) + ": " + std::to_string ( fnGet ( "@count" ) ) + ", " +
+				  std::string ( reinterpret_cast<const char *> ( pName ), size_t ( iName ) ) + "; ";
+	}
+	EXPECT_EQ ( "99: 3, Barn owl; 19: 1, Blue tit; ", sFound );
+}
+
+/// The lines of C++ are those of an example, which other tests run, or of the tests above.
 TEST ( ManualLines, StandInAnExample )
 {
 	const auto fnRead = [] ( const char * sPath )
