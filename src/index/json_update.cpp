@@ -5,10 +5,58 @@
 #include "index/expression.h"
 #include "index/match.h"
 
+#include <atomic>
 #include <bit>
-#include <mutex>
+#include <cstring>
+#include <thread>
 
-static std::shared_mutex g_tUpdates;
+// Searches copy JSON without a lock, and again if a number was updated meanwhile. They look first how many updates are
+// done, and behind the copy how many have begun. If that is the same number, the copy has all of each of these and
+// nothing of any other: the fences show the beginning of an update to whoever sees a byte of it.
+static std::atomic<uint32_t> g_uUpdatesBegun{ 0 };
+static std::atomic<uint32_t> g_uUpdatesDone{ 0 };
+// Where updates follow each other closely that would go on for ever, so new ones wait for a copy that has failed a few
+// times. Nor do these wait for ever: it takes updates to make the next copy fail.
+static std::atomic<int> g_iAwaitedCopies{ 0 };
+
+template <typename T> static void UpdateNumber ( uint8_t * pNumber, T tValue )
+{
+	// the first write to a page of a mapped file copies it, which takes long: before the update begins
+	for ( volatile uint8_t * pByte : { pNumber, pNumber + sizeof ( T ) - 1 } )
+		*pByte = *pByte;
+	while ( g_iAwaitedCopies.load ( std::memory_order_relaxed ) )
+		std::this_thread::yield ();
+	g_uUpdatesBegun.fetch_add ( 1, std::memory_order_relaxed );
+	std::atomic_thread_fence ( std::memory_order_release );
+	vexUpdateValue ( pNumber, tValue );
+	g_uUpdatesDone.fetch_add ( 1, std::memory_order_release );
+}
+
+static bool TryToCopy ( uint8_t * pOut, const uint8_t * pJson, int iSize )
+{
+	for ( int i = 0; i < 3; i++ )
+	{
+		const uint32_t uDone = g_uUpdatesDone.load ( std::memory_order_acquire );
+		memcpy ( pOut, pJson, size_t ( iSize ) );
+		std::atomic_thread_fence ( std::memory_order_acquire );
+		if ( g_uUpdatesBegun.load ( std::memory_order_relaxed ) == uDone )
+			return true;
+	}
+	return false;
+}
+
+void vexCopyJson ( uint8_t * pOut, const uint8_t * pJson, int iSize )
+{
+	bool bCopied = TryToCopy ( pOut, pJson, iSize );
+	while ( !bCopied )
+	{
+		g_iAwaitedCopies++;
+		bCopied = TryToCopy ( pOut, pJson, iSize );
+		g_iAwaitedCopies--;
+		if ( !bCopied ) // a thread lost its processor in the middle of an update, and others need not wait for it
+			std::this_thread::yield ();
+	}
+}
 
 bool vexJsonInplaceUpdate (
 	EVexJsonType eValue, int64_t iValue, IVexExpr * pLocator, uint8_t * pPool, const uint32_t * pRow, bool bUpdate )
@@ -39,15 +87,9 @@ bool vexJsonInplaceUpdate (
 		return false;
 	if ( !bUpdate )
 		return true;
-	const std::lock_guard tLock ( g_tUpdates );
 	if ( eFound == VEX_JSON_INT32 )
-		vexUpdateValue ( pFound, int32_t ( iValue ) );
+		UpdateNumber ( pFound, int32_t ( iValue ) );
 	else
-		vexUpdateValue ( pFound, iValue );
+		UpdateNumber ( pFound, iValue );
 	return true;
-}
-
-std::shared_lock<std::shared_mutex> vexHoldJsonUpdates ()
-{
-	return std::shared_lock ( g_tUpdates );
 }

@@ -10,6 +10,7 @@
 #include <bit>
 #include <cmath>
 #include <thread>
+#include <vector>
 
 static std::string TextOf ( const uint8_t * pBlob )
 {
@@ -109,14 +110,57 @@ TEST ( JsonUpdate, ShowsTheOldNumberOrTheNewOne )
 				const int64_t iValue = fnRead ( pBlob );
 				iHalves += iValue != 0 && iValue != -1;
 				uint8_t dCopy[32];
-				{
-					const auto tHold = vexHoldJsonUpdates ();
-					memcpy ( dCopy, pBlob, dBlob.GetLength () );
-				}
+				vexCopyJson ( dCopy, pBlob, int ( dBlob.GetLength () ) );
 				const int64_t iCopied = fnRead ( dCopy );
 				iHalves += iCopied != 0 && iCopied != -1;
 			}
 			tUpdates.join ();
 			EXPECT_EQ ( 0, iHalves ) << sText << " " << iPlace;
 		}
+}
+
+/// Does one thing while others do another all the time, but no more than so often.
+template <typename OWN, typename OTHER>
+static void GetDoneBeside ( size_t uThreads, int64_t iMost, const OTHER & fnOther, const OWN & fnOwn )
+{
+	std::atomic<bool> bDone = false;
+	std::atomic<int64_t> iOther = 0;
+	std::vector<std::thread> dThreads ( uThreads );
+	for ( std::thread & tThread : dThreads )
+		tThread = std::thread (
+			[&]
+			{
+				for ( ; !bDone && iOther < iMost; iOther++ )
+					fnOther ();
+			} );
+	while ( iOther < 10 )
+		std::this_thread::yield ();
+	for ( int i = 0; i < 30; i++ )
+		fnOwn ();
+	bDone = true;
+	for ( std::thread & tThread : dThreads )
+		tThread.join ();
+	EXPECT_GT ( iMost, iOther );
+}
+
+TEST ( JsonUpdate, GetsDoneBesideCopiesAndTheyBesideIt )
+{
+#ifdef __SANITIZE_THREAD__
+	GTEST_SKIP () << "to the sanitizer these are races, though processors read such numbers at once";
+#endif
+	// a copy takes as long as a thousand updates
+	auto dBlob = ParseJson ( ( "{n:0,s:'" + std::string ( 1000000, 'x' ) + "'}" ).c_str () );
+	const CVexRefcountedPtr<IVexExpr> pLocator ( new Locator_c ( "n" ) );
+	const auto fnUpdate = [&]
+	{
+		const uint32_t uRow = 0;
+		vexJsonInplaceUpdate ( VEX_JSON_INT64, 1, pLocator.Ptr (), dBlob.Begin (), &uRow, true );
+	};
+	const auto fnCopy = [&]
+	{
+		static thread_local std::vector<uint8_t> dCopy ( size_t ( dBlob.GetLength () ) );
+		vexCopyJson ( dCopy.data (), dBlob.Begin (), int ( dBlob.GetLength () ) );
+	};
+	GetDoneBeside ( 4, 20000, fnCopy, fnUpdate );
+	GetDoneBeside ( 1, 20000000, fnUpdate, fnCopy );
 }

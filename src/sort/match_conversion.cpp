@@ -28,6 +28,18 @@ static uint8_t * PackString ( uint32_t uOffset, const uint8_t * pPool )
 	return vexPackPtrAttr ( pText, iLength );
 }
 
+static uint8_t * PackJson ( uint32_t uOffset, const uint8_t * pPool )
+{
+	const uint8_t * pJson;
+	const int iSize = uOffset ? vexUnpackStr ( pPool + uOffset, &pJson ) : 0;
+	if ( !iSize )
+		return nullptr;
+	uint8_t * pOut;
+	uint8_t * pPacked = vexPackPtrAttr ( iSize, &pOut );
+	vexCopyJson ( pOut, pJson, iSize );
+	return pPacked;
+}
+
 /// The type of a value within a JSON attribute comes before its bytes.
 static uint8_t * PackJsonField ( uint64_t uValue, const uint8_t * pPool )
 {
@@ -39,7 +51,7 @@ static uint8_t * PackJsonField ( uint64_t uValue, const uint8_t * pPool )
 	uint8_t * pOut;
 	uint8_t * pPacked = vexPackPtrAttr ( iSize + 1, &pOut );
 	*pOut++ = eType;
-	memcpy ( pOut, pPool + uOffset, iSize );
+	vexCopyJson ( pOut, pPool + uOffset, iSize );
 	return pPacked;
 }
 
@@ -63,11 +75,11 @@ void MatchesToNewSchema_c::Process ( CVexMatch * pMatch )
 		uint64_t uValue = pMatch->GetAttr ( tColumn.m_tFrom );
 		if ( tColumn.m_bPacked )
 		{
-			const bool bJson = tColumn.m_eFrom == VEX_ATTR_JSON || tColumn.m_eFrom == VEX_ATTR_JSON_FIELD;
-			const auto tHold = bJson ? vexHoldJsonUpdates () : std::shared_lock<std::shared_mutex> ();
 			const uint8_t * pPacked = nullptr;
-			if ( tColumn.m_eFrom == VEX_ATTR_STRING || tColumn.m_eFrom == VEX_ATTR_JSON )
+			if ( tColumn.m_eFrom == VEX_ATTR_STRING )
 				pPacked = PackString ( uint32_t ( uValue ), pStrings );
+			else if ( tColumn.m_eFrom == VEX_ATTR_JSON )
+				pPacked = PackJson ( uint32_t ( uValue ), pStrings );
 			else if ( tColumn.m_eFrom == VEX_ATTR_JSON_FIELD )
 				pPacked = PackJsonField ( uValue, pStrings );
 			else if ( vexIsMvaAttr ( tColumn.m_eFrom ) )
