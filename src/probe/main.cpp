@@ -4,8 +4,6 @@
 #include "base/answer_stream.h"
 #include "base/config_parser.h"
 #include "base/crash_report.h"
-#include "base/format.h"
-#include "base/json/json_object.h"
 #include "base/threads.h"
 #include "probe/operations.h"
 #include "text/charset_parser.h"
@@ -28,35 +26,6 @@ struct Session_t
 };
 } // namespace
 
-static const Operation_t * FindOperation ( const CVexString & sName )
-{
-	for ( std::span<const Operation_t> dFamily :
-		{ SearchOperations (), WordOperations (), ChangeOperations (), LiveOperations (), StoredOperations () } )
-		for ( const Operation_t & tOperation : dFamily )
-			if ( sName == tOperation.m_sName )
-				return &tOperation;
-	return nullptr;
-}
-
-static JsonObj_c Answer ( Engine_c & tEngine, const char * sLine )
-{
-	JsonObj_c tAnswer;
-	CVexString sError;
-	const JsonObj_c tLine ( sLine );
-	Request_c tRequest ( tLine.GetRoot () );
-	const CVexString sName = tRequest.Text ( "do" );
-	const Operation_t * pOperation = FindOperation ( sName );
-	if ( tLine.Empty () )
-		sError = "the line is no JSON";
-	else if ( !pOperation )
-		sError = vexFormat ( "unknown request '%s'", sName.scstr () );
-	else if ( pOperation->m_fnRun ( tEngine, tRequest, tAnswer, sError ) )
-		return tAnswer;
-	JsonObj_c tFailure;
-	tFailure.AddStr ( "error", sError.IsEmpty () ? "failed without a reason" : sError );
-	return tFailure;
-}
-
 /// On a thread like those of a server, whose stack has a known size.
 static void Serve ( void * pArg )
 {
@@ -66,7 +35,7 @@ static void Serve ( void * pArg )
 	size_t uSize = 0;
 	while ( getline ( &sLine, &uSize, stdin ) >= 0 )
 	{
-		fprintf ( tSession.m_fpAnswers, "%s\n", Answer ( tEngine, sLine ).AsString ().cstr () );
+		fprintf ( tSession.m_fpAnswers, "%s\n", AnswerRequest ( tEngine, JsonObj_c ( sLine ) ).AsString ().cstr () );
 		fflush ( tSession.m_fpAnswers );
 		tEngine.Tick ();
 	}

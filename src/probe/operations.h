@@ -23,3 +23,6 @@ std::span<const Operation_t> WordOperations ();	  ///< keywords, suggestions
 std::span<const Operation_t> ChangeOperations (); ///< of built indexes, and what tells their state
 std::span<const Operation_t> LiveOperations ();	  ///< of live indexes, and what these share with stored queries
 std::span<const Operation_t> StoredOperations (); ///< of stored queries
+
+/// Runs what the field "do" names. The answer tells why it failed; a request without a tree came as no JSON.
+JsonObj_c AnswerRequest ( Engine_c & tEngine, const JsonObj_c & tLine );
