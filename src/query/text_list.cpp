@@ -2,24 +2,27 @@
 
 #include <algorithm>
 
-static const uint8_t * Bytes ( const CVexString & sText )
+static const uint8_t * Bytes ( const std::string & sText )
 {
-	return reinterpret_cast<const uint8_t *> ( sText.scstr () );
+	return reinterpret_cast<const uint8_t *> ( sText.c_str () );
 }
 
-TextList_c::TextList_c ( std::vector<CVexString> dTexts, VexStringCmp_fn fnCollation )
-	: m_fnCollation ( fnCollation ), m_bByLength ( fnCollation != vexCollateUtf8GeneralCI ),
-	  m_dTexts ( std::move ( dTexts ) )
+TextList_c::TextList_c ( const std::vector<CVexString> & dTexts, VexStringCmp_fn fnCollation )
+	: m_fnCollation ( fnCollation ), m_bByLength ( fnCollation != vexCollateUtf8GeneralCI )
 {
+	for ( const CVexString & sText : dTexts )
+		m_dTexts.emplace_back ( sText.View () );
 	std::sort ( m_dTexts.begin (), m_dTexts.end (),
-		[this] ( const CVexString & a, const CVexString & b ) { return Compare ( a, Bytes ( b ), b.Length () ) < 0; } );
+		[this] ( const std::string & a, const std::string & b )
+		{ return Compare ( a, Bytes ( b ), int ( b.size () ) ) < 0; } );
 }
 
-int TextList_c::Compare ( const CVexString & sText, const uint8_t * pOther, int iLength ) const
+int TextList_c::Compare ( const std::string & sText, const uint8_t * pOther, int iLength ) const
 {
-	if ( m_bByLength && sText.Length () != iLength )
-		return sText.Length () - iLength;
-	return m_fnCollation ( Bytes ( sText ), pOther, StringSource_e::PLAIN, sText.Length (), iLength );
+	const int iOwn = int ( sText.size () );
+	if ( m_bByLength && iOwn != iLength )
+		return iOwn - iLength;
+	return m_fnCollation ( Bytes ( sText ), pOther, StringSource_e::PLAIN, iOwn, iLength );
 }
 
 bool TextList_c::Has ( const uint8_t * pText, int iLength ) const

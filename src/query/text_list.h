@@ -5,22 +5,23 @@
 #include "base/owned_string.h"
 #include "query/collation.h"
 
+#include <string>
 #include <vector>
 
 class TextList_c
 {
 public:
-	TextList_c ( std::vector<CVexString> dTexts, VexStringCmp_fn fnCollation );
+	TextList_c ( const std::vector<CVexString> & dTexts, VexStringCmp_fn fnCollation );
 	/// A null pointer is an empty text.
 	bool Has ( const uint8_t * pText, int iLength ) const;
-	const std::vector<CVexString> & GetTexts () const { return m_dTexts; }
+	const std::vector<std::string> & GetTexts () const { return m_dTexts; }
 
 private:
 	const VexStringCmp_fn m_fnCollation;
 	/// Texts that the collation calls equal have one length. Within one length it orders them; beyond, the order of a
 	/// locale is none that could be searched.
 	const bool m_bByLength;
-	std::vector<CVexString> m_dTexts; ///< in order
+	std::vector<std::string> m_dTexts; ///< in order
 
-	int Compare ( const CVexString & sText, const uint8_t * pOther, int iLength ) const;
+	int Compare ( const std::string & sText, const uint8_t * pOther, int iLength ) const;
 };

@@ -119,8 +119,9 @@ private:
 class Expr_StrIn_c final : public Expr_Int_T<IVexExpr>
 {
 public:
-	Expr_StrIn_c ( const ExprLocatorTraits_t & tAttr, std::vector<CVexString> dValues, VexStringCmp_fn fnCollation )
-		: m_tColumn ( tAttr ), m_tValues ( std::move ( dValues ), fnCollation ), m_fnCollation ( fnCollation )
+	Expr_StrIn_c (
+		const ExprLocatorTraits_t & tAttr, const std::vector<CVexString> & dValues, VexStringCmp_fn fnCollation )
+		: m_tColumn ( tAttr ), m_tValues ( dValues, fnCollation ), m_fnCollation ( fnCollation )
 	{
 	}
 	int IntEval ( const CVexMatch & tMatch ) const override
@@ -137,8 +138,8 @@ public:
 	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
 	{
 		uint64_t uHash = HashCollation ( m_fnCollation, false, uPrevHash );
-		for ( const CVexString & sValue : m_tValues.GetTexts () )
-			uHash = vexFNV64 ( sValue.scstr (), sValue.Length () + 1, uHash ); // with the zero between two texts
+		for ( const std::string & sValue : m_tValues.GetTexts () )
+			uHash = vexFNV64 ( sValue.c_str (), int ( sValue.size () ) + 1, uHash ); // with the zero between two texts
 		return m_tColumn.HashColumn ( "Expr_StrIn_c", tSchema, uHash, bDisable );
 	}
 
@@ -344,9 +345,9 @@ ExprPtr_t vexCreateJsonEq ( ExprPtr_t pFirst, ExprPtr_t pSecond, VexStringCmp_fn
 }
 
 ExprPtr_t vexCreateTextIn (
-	const ExprLocatorTraits_t & tAttr, std::vector<CVexString> dValues, VexStringCmp_fn fnCollation )
+	const ExprLocatorTraits_t & tAttr, const std::vector<CVexString> & dValues, VexStringCmp_fn fnCollation )
 {
-	return ExprPtr_t ( new Expr_StrIn_c ( tAttr, std::move ( dValues ), fnCollation ) );
+	return ExprPtr_t ( new Expr_StrIn_c ( tAttr, dValues, fnCollation ) );
 }
 
 ExprPtr_t vexCreateStrLength ( ExprPtr_t pArg )

@@ -17,7 +17,7 @@ ExprPtr_t vexCreateTextEq ( ExprPtr_t pFirst, ExprPtr_t pSecond, VexStringCmp_fn
 /// Two raw JSON values: as texts when both are, else as numbers.
 ExprPtr_t vexCreateJsonEq ( ExprPtr_t pFirst, ExprPtr_t pSecond, VexStringCmp_fn fnCollation, bool bNot );
 ExprPtr_t vexCreateTextIn (
-	const ExprLocatorTraits_t & tAttr, std::vector<CVexString> dValues, VexStringCmp_fn fnCollation );
+	const ExprLocatorTraits_t & tAttr, const std::vector<CVexString> & dValues, VexStringCmp_fn fnCollation );
 ExprPtr_t vexCreateStrLength ( ExprPtr_t pArg );
 ExprPtr_t vexCreateCrc32 ( ExprPtr_t pArg );
 /// eType is the type of the argument; a JSON value comes raw.
