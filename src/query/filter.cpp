@@ -20,6 +20,11 @@ public:
 		for ( auto & pFilter : m_dFilters )
 			pFilter->SetStringStorage ( pStrings );
 	}
+	void Prefetch ( const RowTable_c & tRows ) const override
+	{
+		for ( auto & pFilter : m_dFilters )
+			pFilter->Prefetch ( tRows );
+	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		return std::all_of (
@@ -102,6 +107,11 @@ public:
 		m_pRight.reset ( m_pRight.release ()->Optimize () );
 		return this;
 	}
+	void Prefetch ( const RowTable_c & tRows ) const override
+	{
+		m_pLeft->Prefetch ( tRows );
+		m_pRight->Prefetch ( tRows );
+	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		return m_pLeft->Eval ( tMatch ) || m_pRight->Eval ( tMatch );
@@ -126,6 +136,7 @@ public:
 		m_pFilter->SetMVAStorage ( pMva, bArenaProhibit );
 	}
 	void SetStringStorage ( const uint8_t * pStrings ) override { m_pFilter->SetStringStorage ( pStrings ); }
+	void Prefetch ( const RowTable_c & tRows ) const override { m_pFilter->Prefetch ( tRows ); }
 	bool Eval ( const CVexMatch & tMatch ) const override { return !m_pFilter->Eval ( tMatch ); }
 
 private:

@@ -7,6 +7,8 @@
 #include "index/match.h"
 #include "index/query.h"
 
+class RowTable_c;
+
 class IVexFilter
 {
 public:
@@ -20,6 +22,8 @@ public:
 	virtual ~IVexFilter () = default;
 	/// Returns what takes the place of this filter, which may be gone then.
 	virtual IVexFilter * Optimize () { return this; }
+	/// For scans: these rows are asked for next. What a filter reads outside of them can be on its way by then.
+	virtual void Prefetch ( const RowTable_c & ) const {}
 	virtual bool Eval ( const CVexMatch & tMatch ) const = 0;
 	/// False when no row of a block can pass. The rows have the least and the greatest values of the block; the id
 	/// comes first.

@@ -2,6 +2,7 @@
 
 #include "base/checksum.h"
 #include "base/utilities.h"
+#include "index/row_table.h"
 #include "query/ascending_lists.h"
 #include "query/filter_parts.h"
 #include "query/text_list.h"
@@ -19,12 +20,29 @@ public:
 	{
 	}
 	void SetStringStorage ( const uint8_t * pStrings ) override { m_pStrings = pStrings; }
+	void Prefetch ( const RowTable_c & tRows ) const override
+	{
+		const int64_t iRows = tRows.GetRows ();
+		// behind other conditions it may be asked for few of them
+		const bool bOften = std::exchange ( m_iAsked, 0 ) >= iRows / 8;
+		if ( !bOften || !m_pStrings || !IsKnownOfBlocks () )
+			return;
+		const auto fnPlace = [&] ( int64_t iRow )
+		{ return GetRowAttr ( vexRowAttrs ( tRows.GetRow ( iRow ) ), m_tLocator ); };
+		// texts that lie side by side come without being called
+		constexpr uint64_t CACHE_LINE = 64;
+		if ( fnPlace ( iRows - 1 ) - fnPlace ( 0 ) < uint64_t ( iRows ) * CACHE_LINE )
+			return;
+		for ( int64_t i = 0; i < iRows; i++ )
+			__builtin_prefetch ( m_pStrings + fnPlace ( i ) );
+	}
 
 protected:
 	/// A text in the pool of an index is out of reach as long as there is none.
 	bool HasStorage () const { return m_pStrings || m_eSource != StringSource_e::STATIC; }
 	std::string_view GetStr ( const CVexMatch & tMatch ) const
 	{
+		m_iAsked++;
 		const uint64_t uValue = tMatch.GetAttr ( m_tLocator );
 		const uint8_t * pStr = nullptr;
 		if ( uValue )
@@ -37,6 +55,7 @@ protected:
 private:
 	const StringSource_e m_eSource;
 	const uint8_t * m_pStrings = nullptr;
+	mutable int64_t m_iAsked = 0; ///< for how many texts since the last call of Prefetch()
 };
 
 /// The text is one of the strings, or with bEqual unset none of them.

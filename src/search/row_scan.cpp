@@ -135,7 +135,10 @@ private:
 	{
 		m_tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight;
 		m_tMatch.m_iTag = m_tSearch.m_iFirstTag + m_tSearch.m_iPart;
-		const uint32_t * pRow = Part ().m_tRows.GetRow ( m_bReverse ? iFirst + iCount - 1 : iFirst );
+		const RowTable_c & tRows = Part ().m_tRows;
+		if ( m_tSearch.m_tCtx.m_pFilter )
+			m_tSearch.m_tCtx.m_pFilter->Prefetch ( { tRows.GetRow ( iFirst ), iCount, tRows.GetStride () } );
+		const uint32_t * pRow = tRows.GetRow ( m_bReverse ? iFirst + iCount - 1 : iFirst );
 		for ( int64_t iRows; iCount; iCount -= iRows, pRow += iRows * GetStep () )
 		{
 			iRows = std::min ( iCount, m_tSearch.m_tLimits.GetUntilLook () );
