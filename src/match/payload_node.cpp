@@ -1,5 +1,6 @@
 #include "match/payload_node.h"
 
+#include "base/radix_sort.h"
 #include "index/index.h"
 #include "query/fulltext/query_tree.h"
 
@@ -39,14 +40,14 @@ void MergedList_c::ReadDoc ( IVexQword & tQword, uint64_t uDocid )
 				m_dEntries.Add ( { uDocid, uHitpos } );
 		}
 	}
-	if ( tDoc.m_uHits )
+	if ( tDoc.m_uHits && !m_bReadsHits ) // else the record comes from the sorted hits
 		m_dFound.Add ( tDoc );
 }
 
 /// Puts all that was found of a document into one record.
 void MergedList_c::JoinDocs ()
 {
-	m_dFound.Sort ( VexMemberFunctor_T ( &ExtPayloadDoc_t::m_uDocid ) );
+	vexRadixSort<ExtPayloadDoc_t> ( m_dFound, [] ( const ExtPayloadDoc_t & tDoc ) { return tDoc.m_uDocid; } );
 	int64_t iDocs = 0;
 	for ( const ExtPayloadDoc_t & tDoc : m_dFound )
 		if ( iDocs && m_dFound[iDocs - 1].m_uDocid == tDoc.m_uDocid )
@@ -57,6 +58,21 @@ void MergedList_c::JoinDocs ()
 		else
 			m_dFound[iDocs++] = tDoc;
 	m_dFound.Resize ( iDocs );
+}
+
+/// The same from the hits, which it puts in order.
+void MergedList_c::JoinEntries ()
+{
+	vexRadixSort<ExtPayloadEntry_t> ( m_dEntries, [] ( const ExtPayloadEntry_t & tHit ) { return tHit.m_uDocid; } );
+	for ( int64_t i = 0; i < m_dEntries.GetLength (); )
+	{
+		ExtPayloadDoc_t & tDoc = m_dFound.Add ( { m_dEntries[i].m_uDocid, 0, 0 } );
+		const int64_t iFirst = i;
+		for ( ; i < m_dEntries.GetLength () && m_dEntries[i].m_uDocid == tDoc.m_uDocid; i++ )
+			tDoc.m_uFields |= 1u << ( HitPos::GetField ( m_dEntries[i].m_uHitpos ) & 31 );
+		tDoc.m_uHits = uint32_t ( i - iFirst );
+		VecTraits_T ( &m_dEntries[iFirst], i - iFirst ).Sort ();
+	}
 }
 
 void MergedList_c::Read ( const IVexQwordSetup & tSetup, bool bFirst )
@@ -87,8 +103,7 @@ void MergedList_c::Read ( const IVexQwordSetup & tSetup, bool bFirst )
 		if ( tSetup.m_pLimits->IsOverdue ( 1 + pQword->m_uMatchHits ) )
 			break;
 	}
-	m_dEntries.Sort ();
-	JoinDocs ();
+	m_bReadsHits ? JoinEntries () : JoinDocs ();
 	if ( bFirst && !m_dFound.IsEmpty () )
 		m_iDocs = int ( m_dFound.GetLength () );
 }

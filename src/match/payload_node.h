@@ -71,6 +71,7 @@ private:
 	void Read ( const IVexQwordSetup & tSetup, bool bFirst );
 	void ReadDoc ( IVexQword & tQword, uint64_t uDocid );
 	void JoinDocs ();
+	void JoinEntries ();
 };
 
 class ExtPayload_c final : public ExtNode_i

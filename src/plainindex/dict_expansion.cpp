@@ -1,5 +1,6 @@
 #include "plainindex/dict_expansion.h"
 
+#include "base/radix_sort.h"
 #include "base/utf8_text.h"
 #include "base/utilities.h"
 #include "plainindex/disk_posting_reader.h"
@@ -75,8 +76,8 @@ void DictEntryDiskPayload_t::Convert ( IVexWordlist::Args_t & tArgs )
 		return;
 
 	// lists are read in the order of the file
-	m_dWordPayload.Sort (
-		VexMemberFunctor_T<DiskExpandedPayload_t, int64_t> ( &DiskExpandedPayload_t::m_iDoclistOffset ) );
+	vexRadixSort<DiskExpandedPayload_t> (
+		m_dWordPayload, [] ( const auto & tWord ) { return uint64_t ( tWord.m_iDoclistOffset ); } );
 	DiskSubstringPayload_t * pPayload = new DiskSubstringPayload_t;
 	tArgs.m_pPayload = pPayload;
 	pPayload->m_iTotalDocs = tArgs.m_iTotalDocs;

@@ -163,6 +163,35 @@ TEST ( SearchText, FindsAndWeighsDocuments )
 	EXPECT_EQ ( "1=23744 ", tSearch.Find ( tQuery ) );
 }
 
+/// The rare words of a wildcard are read list after list, so the hits of a document come from here and there.
+TEST ( SearchText, FindsMergedWordsAsIfEachWereSought )
+{
+	BuildTest_t tTest;
+	tTest.m_tDictSettings.m_bKeywordsDict = true;
+	tTest.m_tSettings.m_iMinPrefixLen = 1;
+	std::mt19937 tRandom ( 1 );
+	std::string sLines;
+	for ( int i = 1; i <= 400; i++ )
+	{
+		sLines += std::to_string ( i ) + "\t";
+		for ( int iWord = 0; iWord < 8; iWord++ )
+			sLines += ( tRandom () % 2 ? "a" : "b" ) + std::to_string ( tRandom () % 100 ) + " ";
+		sLines += "\n";
+	}
+	ASSERT_TRUE ( tTest.Build ( "title:field", sLines ) );
+	SearchTest_c tSearch ( tTest );
+	for ( const char * sQuery : { "a*", "\"a* b* a*\"", "\"a1* b*\"~3", "a2* << b3*", "^a* b*$", "@title[2] a* b5*" } )
+	{
+		CVexQuery tQuery;
+		tQuery.m_sQuery = sQuery;
+		tQuery.m_eRanker = VEX_RANK_PROXIMITY;
+		const std::string sFound = tSearch.Find ( tQuery );
+		EXPECT_LT ( 100u, sFound.size () ) << sQuery;
+		tQuery.m_uDebugFlags = 1;
+		EXPECT_EQ ( tSearch.Find ( tQuery ), sFound ) << sQuery;
+	}
+}
+
 /// With a predicted time, documents of alternatives are merged one by one and rare words bring all their hits; without
 /// one, some rankers need neither.
 TEST ( SearchText, FindsTheSameWithoutHits )
