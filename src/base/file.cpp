@@ -131,11 +131,21 @@ bool vexIsReadable ( const char * sPath, CVexString * pError )
 	return pError ? vexFail ( *pError, "%s unreadable: %s", sPath, strerrorm ( errno ) ) : false;
 }
 
-bool vexIsSameFile ( int iFD, const char * sPath )
+FileIdentity_c::FileIdentity_c ( int iFD ) : m_bKnown ( iFD >= 0 )
 {
-	struct stat tOpen, tNamed;
-	return !fstat ( iFD, &tOpen ) && !stat ( sPath, &tNamed ) && tOpen.st_ino == tNamed.st_ino &&
-		   tOpen.st_dev == tNamed.st_dev;
+	struct stat tStat;
+	if ( !m_bKnown || fstat ( iFD, &tStat ) )
+		return;
+	m_bEmpty = !tStat.st_size;
+	m_uDevice = tStat.st_dev;
+	m_uInode = tStat.st_ino;
+}
+
+bool FileIdentity_c::IsAt ( const char * sPath ) const
+{
+	struct stat tStat;
+	return m_bKnown && !stat ( sPath, &tStat ) && tStat.st_ino == m_uInode && tStat.st_dev == m_uDevice &&
+		   !tStat.st_size == m_bEmpty;
 }
 
 int64_t vexGetFileSize ( int iFD, CVexString * pError )

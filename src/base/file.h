@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <fcntl.h>
+#include <sys/types.h>
 
 class CVexIndexProgress;
 
@@ -57,8 +58,25 @@ inline bool vexIsReadable ( const CVexString & sPath, CVexString * pError = null
 {
 	return vexIsReadable ( sPath.scstr (), pError );
 }
-/// True while the path leads to the file that is open: others may have moved or made a new one there.
-bool vexIsSameFile ( int iFD, const char * sPath );
+/// Tells an open file from those that others put in its place. It still does so when the file is closed but mapped;
+/// afterwards another file may get its numbers.
+class FileIdentity_c
+{
+public:
+	FileIdentity_c () = default;
+	explicit FileIdentity_c ( int iFD );
+	/// False where no file was opened.
+	bool IsKnown () const { return m_bKnown; }
+	/// True while the path leads to this file.
+	bool IsAt ( const char * sPath ) const;
+
+private:
+	bool m_bKnown = false;
+	bool m_bEmpty = false; ///< can't be mapped; but of empty files one is as good as the other
+	dev_t m_uDevice = 0;
+	ino_t m_uInode = 0;
+};
+
 int64_t vexGetFileSize ( int iFD, CVexString * pError = nullptr );
 int64_t vexGetFileSize ( const char * sPath, CVexString * pError = nullptr );
 

@@ -314,3 +314,31 @@ TEST ( MappedMemory, MapsFilesPrivately )
 	EXPECT_FALSE ( tLarge.Alloc ( int64_t ( 1 ) << 60, sError ) );
 	EXPECT_TRUE ( strstr ( sError.scstr (), "over 2GB" ) );
 }
+
+TEST ( MappedMemory, TellsItsFileFromOthersWithoutKeepingItOpen )
+{
+	TestFolder_c tFolder;
+	auto fnLowestFree = []
+	{
+		const int iFD = ::open ( "/dev/null", O_RDONLY );
+		::close ( iFD );
+		return iFD;
+	};
+	const int iFree = fnLowestFree ();
+	for ( const std::string sText : { "text", "" } )
+	{
+		tFolder.Write ( "file", sText );
+		CVexString sError;
+		CVexMappedBuffer<uint8_t> tMapped;
+		EXPECT_FALSE ( tMapped.GetFile ().IsKnown () || tMapped.GetFile ().IsAt ( tFolder.Path ( "file" ).cstr () ) );
+		ASSERT_TRUE ( tMapped.Setup ( tFolder.Path ( "file" ), sError ) );
+		EXPECT_EQ ( iFree, fnLowestFree () );
+		EXPECT_TRUE ( tMapped.GetFile ().IsAt ( tFolder.Path ( "file" ).cstr () ) );
+		// the new file may get the numbers of the old one as soon as these are free
+		std::filesystem::remove ( tFolder.Path ( "file" ).cstr () );
+		EXPECT_FALSE ( tMapped.GetFile ().IsAt ( tFolder.Path ( "file" ).cstr () ) );
+		tFolder.Write ( "file", "other" );
+		EXPECT_FALSE ( tMapped.GetFile ().IsAt ( tFolder.Path ( "file" ).cstr () ) );
+		std::filesystem::remove ( tFolder.Path ( "file" ).cstr () );
+	}
+}

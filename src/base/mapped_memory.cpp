@@ -64,8 +64,10 @@ template <typename T> bool CVexMappedBuffer<T>::Setup ( const CVexString & sFile
 {
 	Reset ();
 	// the mapping is private, so it may be written although the file may belong to another user
-	m_iFD = vexOpenFile ( sFile.scstr (), sError, false );
-	return m_iFD >= 0 && Map ( m_iFD, sFile.scstr (), sError, bWrite ? PROT_READ | PROT_WRITE : PROT_READ );
+	int iFD = vexOpenFile ( sFile.scstr (), sError, false );
+	const bool bMapped = iFD >= 0 && Map ( iFD, sFile.scstr (), sError, bWrite ? PROT_READ | PROT_WRITE : PROT_READ );
+	SafeClose ( iFD );
+	return bMapped;
 }
 
 template <typename T> bool CVexMappedBuffer<T>::Setup ( const CVexAutofile & tFile, CVexString & sError )
@@ -77,6 +79,7 @@ template <typename T> bool CVexMappedBuffer<T>::Setup ( const CVexAutofile & tFi
 template <typename T>
 bool CVexMappedBuffer<T>::Map ( int iFD, const char * sFile, CVexString & sError, int iProtection )
 {
+	m_tFile = FileIdentity_c ( iFD );
 	int64_t iSize = vexGetFileSize ( iFD, &sError );
 	if ( iSize <= 0 )
 		return !iSize;
@@ -101,7 +104,7 @@ template <typename T> void CVexMappedBuffer<T>::Reset ()
 		munmap ( this->m_pData, size_t ( m_iMapped ) );
 	this->m_pData = nullptr;
 	this->m_iCount = m_iMapped = 0;
-	SafeClose ( m_iFD );
+	m_tFile = FileIdentity_c ();
 }
 
 template <typename T>

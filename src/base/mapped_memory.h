@@ -3,10 +3,9 @@
 
 #pragma once
 
+#include "base/file.h"
 #include "base/owned_string.h"
 #include "base/vector.h"
-
-class CVexAutofile;
 
 /// For memory not used yet that will be read here and there: with small pages, the way to each place costs a wait of
 /// its own.
@@ -50,12 +49,11 @@ public:
 	/// The file that was opened, whatever its name leads to by now. It may be closed afterwards.
 	bool Setup ( const CVexAutofile & tFile, CVexString & sError );
 	void Reset () override;
-	/// Open as long as it is mapped by its name.
-	int GetFD () const { return m_iFD; }
+	const FileIdentity_c & GetFile () const { return m_tFile; }
 
 private:
-	int m_iFD = -1;
-	int64_t m_iMapped = 0; ///< bytes; the last element may be cut short
+	FileIdentity_c m_tFile; ///< itself closed: live indexes map many, and a process may have few open
+	int64_t m_iMapped = 0;	///< bytes; the last element may be cut short
 
 	bool Map ( int iFD, const char * sFile, CVexString & sError, int iProtection );
 };

@@ -259,7 +259,7 @@ bool RawFileLock ( const CVexString & sLockFile, int & iLockFD, CVexString & sEr
 			return false;
 		}
 		// another process may have deleted the file before we locked it: then we hold one that nobody sees
-		if ( vexIsSameFile ( iLockFD, sPath ) )
+		if ( FileIdentity_c ( iLockFD ).IsAt ( sPath ) )
 			break;
 		SafeClose ( iLockFD );
 	}

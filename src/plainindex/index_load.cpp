@@ -52,13 +52,14 @@ bool CVexIndex_VLN::IsOneSet ( const CVexAutofile & tHeader ) const
 	const struct
 	{
 		const char * m_sExt;
-		int m_iFD;
-	} dOpen[] = { { "vex", tHeader.GetFD () }, { "vxd", m_tDoclistFile.GetFD () },
-		{ m_uVersion >= 3 ? "vxp" : "vxd", m_tHitlistFile.GetFD () }, { "vxi", m_tWordlist.GetBuffer ().GetFD () },
-		{ "vxa", m_tAttr.GetFD () }, { "vxm", m_tMva.GetFD () }, { "vxs", m_tString.GetFD () },
-		{ "vxk", m_tKillList.GetFD () }, { "vxe", m_tSkiplists.GetFD () } };
-	for ( const auto & tFile : dOpen )
-		if ( tFile.m_iFD >= 0 && !vexIsSameFile ( tFile.m_iFD, GetIndexFileName ( tFile.m_sExt ).scstr () ) )
+		FileIdentity_c m_tFile;
+	} dOpened[] = { { "vex", FileIdentity_c ( tHeader.GetFD () ) },
+		{ "vxd", FileIdentity_c ( m_tDoclistFile.GetFD () ) },
+		{ m_uVersion >= 3 ? "vxp" : "vxd", FileIdentity_c ( m_tHitlistFile.GetFD () ) },
+		{ "vxi", m_tWordlist.GetBuffer ().GetFile () }, { "vxa", m_tAttr.GetFile () }, { "vxm", m_tMva.GetFile () },
+		{ "vxs", m_tString.GetFile () }, { "vxk", m_tKillList.GetFile () }, { "vxe", m_tSkiplists.GetFile () } };
+	for ( const auto & tOpened : dOpened )
+		if ( tOpened.m_tFile.IsKnown () && !tOpened.m_tFile.IsAt ( GetIndexFileName ( tOpened.m_sExt ).scstr () ) )
 			return false;
 	return true;
 }

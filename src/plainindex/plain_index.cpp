@@ -139,7 +139,7 @@ bool CVexIndex_VLN::HasItsFiles ( CVexString & sError ) const
 {
 	// neither a save nor a change of the schema replaces the dictionary
 	const CVexString sDict = GetIndexFileName ( "vxi" );
-	return vexIsSameFile ( m_tWordlist.GetBuffer ().GetFD (), sDict.scstr () ) ||
+	return m_tWordlist.GetBuffer ().GetFile ().IsAt ( sDict.scstr () ) ||
 		   vexFail ( sError, "index '%s' can't be changed: its files were replaced", m_sIndexName.scstr () );
 }
 
