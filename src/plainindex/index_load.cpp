@@ -264,9 +264,10 @@ void CVexIndex_VLN::Preread ()
 	uint8_t uTouched = 0;
 	auto fnPreread = [&] ( const char * sFor, auto & tMapping, bool bOnDisk )
 	{ uTouched ^= PrereadMapping ( m_sIndexName.scstr (), sFor, m_bMlock, bOnDisk, tMapping ); };
-	fnPreread ( "attributes", m_tAttr, m_bOndiskAttrs );
-	fnPreread ( "MVA", m_tMva, m_bOndiskPool );
+	// texts first: where they are larger than the memory, what is read before them is driven out again
 	fnPreread ( "strings", m_tString, m_bOndiskPool );
+	fnPreread ( "MVA", m_tMva, m_bOndiskPool );
+	fnPreread ( "attributes", m_tAttr, m_bOndiskAttrs );
 	fnPreread ( "kill-list", m_tKillList, m_bOndiskAttrs );
 	fnPreread ( "skip-list", m_tSkiplists, false );
 	fnPreread ( "dictionary", m_tWordlist.GetBuffer (), false );
