@@ -6,13 +6,21 @@
 #include <cerrno>
 #include <sys/mman.h>
 
+static constexpr uintptr_t PAGE = 4096;
+
 void vexAdviseHugePages ( void * pMemory, int64_t iBytes )
 {
-	static constexpr uintptr_t PAGE = 4096;
 	const uintptr_t uStart = ( reinterpret_cast<uintptr_t> ( pMemory ) + PAGE - 1 ) & ~( PAGE - 1 );
 	const uintptr_t uEnd = ( reinterpret_cast<uintptr_t> ( pMemory ) + uintptr_t ( iBytes ) ) & ~( PAGE - 1 );
 	if ( uEnd > uStart )
 		madvise ( reinterpret_cast<void *> ( uStart ), uEnd - uStart, MADV_HUGEPAGE );
+}
+
+void vexReadAhead ( const void * pMemory, int64_t iBytes )
+{
+	const uintptr_t uFrom = reinterpret_cast<uintptr_t> ( pMemory );
+	const uintptr_t uStart = uFrom & ~( PAGE - 1 );
+	madvise ( reinterpret_cast<void *> ( uStart ), uFrom + uintptr_t ( iBytes ) - uStart, MADV_WILLNEED );
 }
 
 template <typename T> bool CVexBufferTrait<T>::MemLock ( CVexString & sError )

@@ -11,6 +11,9 @@
 /// its own.
 void vexAdviseHugePages ( void * pMemory, int64_t iBytes );
 
+/// Asks the system to read exactly these pages of mapped files, and doesn't wait for them.
+void vexReadAhead ( const void * pMemory, int64_t iBytes );
+
 /// An array of mapped memory that may be locked in RAM.
 template <typename T> class CVexBufferTrait : public VecTraits_T<T>
 {

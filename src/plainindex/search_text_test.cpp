@@ -11,8 +11,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <fcntl.h>
 #include <random>
 #include <thread>
+#include <unistd.h>
 
 namespace
 {
@@ -118,6 +120,17 @@ private:
 		return sFound + ( tResult.m_iBadRows ? "bad rows " + std::to_string ( tResult.m_iBadRows ) : "" );
 	}
 };
+
+/// The column "name" of a match that stands without its index, and frees the match.
+std::string TakeText ( const IVexMatchSorter & tSorter, CVexMatch & tMatch )
+{
+	const uint8_t * pText;
+	const CVexAttrLocator & tName = tSorter.GetSchema ()->GetAttr ( "name" )->m_tLocator;
+	const int iText = vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> ( tMatch.GetAttr ( tName ) ), &pText );
+	std::string sText ( reinterpret_cast<const char *> ( pText ), size_t ( iText ) );
+	tSorter.GetSchema ()->FreeDataPtrs ( tMatch );
+	return sText;
+}
 } // namespace
 
 TEST ( SearchText, FindsAndWeighsDocuments )
@@ -633,14 +646,50 @@ TEST ( SearchText, RefusesASorterThatHasMatchesOfAnotherIndex )
 			vexFlattenQueue ( pOne, &dResults[0], 0 );
 			std::string sNames;
 			for ( CVexMatch & tMatch : dResults[0].m_dMatches )
-			{
-				const uint8_t * pText;
-				const CVexAttrLocator & tName = pOne->GetSchema ()->GetAttr ( "name" )->m_tLocator;
-				const int iText =
-					vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> ( tMatch.GetAttr ( tName ) ), &pText );
-				sNames += std::string ( reinterpret_cast<const char *> ( pText ), size_t ( iText ) ) + " ";
-				pOne->GetSchema ()->FreeDataPtrs ( tMatch );
-			}
+				sNames += TakeText ( *pOne, tMatch ) + " ";
 			EXPECT_EQ ( "first second ", sNames );
 		}
+}
+
+// They are asked for at once, whether they end in the page where they begin or many pages behind it.
+TEST ( SearchText, ShowsTextsThatAreNotInMemory )
+{
+	BuildTest_t tTest;
+	std::string sLines;
+	std::vector<std::string> dTexts;
+	for ( int i = 1; i <= 200; i++ )
+	{
+		dTexts.emplace_back ( size_t ( i % 10 * i * 20 ), char ( 'a' + i % 26 ) );
+		sLines += std::to_string ( i ) + "\tcat\t" + dTexts.back () + "\n";
+	}
+	ASSERT_TRUE ( tTest.Build ( "title:field name:string", sLines ) );
+	CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
+	tIndex.SetMemorySettings ( false, false, true );
+	ASSERT_TRUE ( tIndex.Prealloc ( false ) );
+	tIndex.Preread ();
+	const int iFD = ::open ( tTest.m_tFolder.Path ( "t.vxs" ).cstr (), O_RDONLY );
+	EXPECT_EQ ( 0, fsync ( iFD ) );
+	EXPECT_EQ ( 0, posix_fadvise ( iFD, 0, 0, POSIX_FADV_DONTNEED ) );
+	::close ( iFD );
+
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "cat";
+	CVexQueryResult dResults[2];
+	std::unique_ptr<IVexMatchSorter> dSorters[2];
+	IVexMatchSorter * dBorrowed[2];
+	for ( int i = 0; i < 2; i++ )
+	{
+		VexQueueSettings_t tSettings ( tQuery, tIndex.GetMatchSchema (), dResults[i].m_sError );
+		dSorters[i].reset ( vexCreateQueue ( tSettings ) );
+		dBorrowed[i] = dSorters[i].get ();
+	}
+	const KillListVector dNone;
+	ASSERT_TRUE ( tIndex.MultiQuery ( &tQuery, &dResults[0], 2, dBorrowed, CVexMultiQueryArgs ( dNone, 1 ) ) );
+	for ( int i = 0; i < 2; i++ )
+	{
+		vexFlattenQueue ( dBorrowed[i], &dResults[i], 0 );
+		ASSERT_EQ ( std::ssize ( dTexts ), dResults[i].m_dMatches.GetLength () );
+		for ( CVexMatch & tMatch : dResults[i].m_dMatches )
+			EXPECT_EQ ( dTexts[tMatch.m_uDocID - 1], TakeText ( *dBorrowed[i], tMatch ) );
+	}
 }

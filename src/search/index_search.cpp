@@ -6,6 +6,7 @@
 #include "match/ranker_factory.h"
 #include "query/filter_factory.h"
 #include "query/known_values.h"
+#include "search/cold_texts.h"
 #include "sort/match_conversion.h"
 
 #include <climits>
@@ -50,15 +51,13 @@ protected:
 private:
 	const VecTraits_T<const ValuePools_t> m_dPools;
 
-	const ValuePools_t & Pools ( const CVexMatch & tMatch ) const
-	{
-		return m_dPools[m_dPools.GetLength () == 1 ? 0 : tMatch.m_iTag];
-	}
+	const ValuePools_t & Pools ( const CVexMatch & tMatch ) const { return vexPoolsOf ( tMatch, m_dPools ); }
 };
 } // namespace
 
 void MakeSortersStandalone ( VecTraits_T<IVexMatchSorter *> dSorters, VecTraits_T<const ValuePools_t> dPools )
 {
+	vexFetchTexts ( dSorters, dPools );
 	for ( IVexMatchSorter * pSorter : dSorters )
 	{
 		const IVexSchema * pOldSchema = pSorter->GetSchema ();

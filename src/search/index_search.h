@@ -32,6 +32,12 @@ struct ValuePools_t
 	bool m_bArenaProhibit = false; ///< offsets of lists never lead into the memory of updated ones
 };
 
+/// The pools are by the tags of matches, or there is one for all.
+inline const ValuePools_t & vexPoolsOf ( const CVexMatch & tMatch, VecTraits_T<const ValuePools_t> dPools )
+{
+	return dPools[dPools.GetLength () == 1 ? 0 : tMatch.m_iTag];
+}
+
 /// What a search reads of one part of an index, but for its words.
 struct SearchPart_t
 {
@@ -47,8 +53,7 @@ struct SearchPart_t
 vex::Vector_T<IVexMatchSorter *> vexCollectSorters ( IVexMatchSorter ** ppSorters, int iSorters );
 /// For the search of a whole index. False with the reason when they have matches of others that it can't go on with.
 [[nodiscard]] bool vexTakeSorters ( VecTraits_T<IVexMatchSorter *> dSorters, bool bLive, CVexString & sError );
-/// Copies what the matches still read from an index into the matches. The pools are by the tags of matches, or there is
-/// one for all.
+/// Copies what the matches still read from an index into the matches.
 void MakeSortersStandalone ( VecTraits_T<IVexMatchSorter *> dSorters, VecTraits_T<const ValuePools_t> dPools );
 
 class IndexSearch_c

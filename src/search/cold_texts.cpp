@@ -1,0 +1,121 @@
+#include "search/cold_texts.h"
+
+#include "base/mapped_memory.h"
+#include "base/utf8_text.h"
+#include "index/match_sorter.h"
+#include "index/packed_attrs.h"
+#include "search/index_search.h"
+
+#include <algorithm>
+
+static constexpr int PAGE = 4096;
+
+static void Touch ( const uint8_t * pByte )
+{
+	static_cast<void> ( *static_cast<const volatile uint8_t *> ( pByte ) );
+}
+
+namespace
+{
+/// Reads a byte of some texts, and looks at the clock. mincore() would take longer, and tells whoever doesn't own the
+/// files that all is in memory.
+class TextFinder_c final : public IVexMatchProcessor
+{
+public:
+	bool m_bCold = false; ///< some come from the disk: the next run collects all
+	vex::Vector_T<const uint8_t *> m_dTexts;
+
+	TextFinder_c ( VecTraits_T<IVexMatchSorter *> dSorters, VecTraits_T<const ValuePools_t> dPools )
+		: m_dSorters ( dSorters ), m_dPools ( dPools )
+	{
+	}
+	void Run ()
+	{
+		m_bCollect = m_bCold;
+		for ( IVexMatchSorter * pSorter : m_dSorters )
+		{
+			m_dColumns.Resize ( 0 );
+			const IVexSchema & tSchema = *pSorter->GetSchema ();
+			for ( int i = 0; i < tSchema.GetAttrsCount (); i++ )
+				if ( const CVexColumnInfo & tAttr = tSchema.GetAttr ( i );
+					 tAttr.m_eAttrType == VEX_ATTR_STRING || tAttr.m_eAttrType == VEX_ATTR_JSON )
+					m_dColumns.Add ( tAttr.m_tLocator );
+			if ( !m_dColumns.IsEmpty () )
+				pSorter->Finalize ( *this, false );
+		}
+	}
+	void Process ( CVexMatch * pMatch ) override
+	{
+		if ( m_bCollect )
+			ForTexts ( *pMatch, [this] ( const uint8_t * pText ) { m_dTexts.Add ( pText ); } );
+		else if ( m_iMatches++ == m_iNextTry )
+			Try ( *pMatch );
+	}
+
+private:
+	static constexpr int64_t DISK_USEC = 50;
+	const VecTraits_T<IVexMatchSorter *> m_dSorters;
+	const VecTraits_T<const ValuePools_t> m_dPools;
+	vex::Vector_T<CVexAttrLocator> m_dColumns;
+	bool m_bCollect = false;
+	int m_iMatches = 0;
+	int m_iNextTry = 0;
+	int64_t m_tmLastTry = vexMicroTimer ();
+
+	template <typename FN> void ForTexts ( const CVexMatch & tMatch, FN && fnText ) const
+	{
+		const uint8_t * pPool = vexPoolsOf ( tMatch, m_dPools ).m_pStrings;
+		for ( const CVexAttrLocator & tColumn : m_dColumns )
+			if ( const uint32_t uOffset = uint32_t ( tMatch.GetAttr ( tColumn ) ) )
+				fnText ( pPool + uOffset );
+	}
+	[[gnu::noinline]] void Try ( const CVexMatch & tMatch )
+	{
+		// the clock takes longer than a text, so few of many are tried
+		m_iNextTry += std::clamp ( m_iNextTry, 4, 64 );
+		ForTexts ( tMatch, Touch );
+		const int64_t tmNow = vexMicroTimer ();
+		m_bCold = tmNow - m_tmLastTry > DISK_USEC;
+		m_tmLastTry = tmNow;
+		if ( m_bCold )
+			m_iNextTry = -1;
+	}
+};
+} // namespace
+
+static const uint8_t * GetEnd ( const uint8_t * pText )
+{
+	const uint8_t * pBytes;
+	const int iLength = vexUnpackStr ( pText, &pBytes );
+	return pBytes + iLength;
+}
+
+void vexFetchTexts ( VecTraits_T<IVexMatchSorter *> dSorters, VecTraits_T<const ValuePools_t> dPools )
+{
+	TextFinder_c tFinder ( dSorters, dPools );
+	tFinder.Run ();
+	if ( !tFinder.m_bCold )
+		return;
+	tFinder.Run ();
+	vex::Vector_T<const uint8_t *> & dTexts = tFinder.m_dTexts;
+	dTexts.Uniq (); // in the order of the disk
+	// With little memory the system first drops pages that it read ahead and nobody used. So it gets to read few at a
+	// time, and these are used.
+	static constexpr int64_t TEXTS_AT_ONCE = 64;
+	for ( int64_t iFrom = 0; iFrom < dTexts.GetLength (); iFrom += TEXTS_AT_ONCE )
+	{
+		const VecTraits_T<const uint8_t *> dSome (
+			&dTexts[iFrom], std::min ( dTexts.GetLength () - iFrom, TEXTS_AT_ONCE ) );
+		for ( const uint8_t * pText : dSome )
+			vexReadAhead ( pText, 1 );
+		for ( const uint8_t * pText : dSome ) // the first page tells how long a text is
+			vexReadAhead ( pText, GetEnd ( pText ) - pText );
+		for ( const uint8_t * pText : dSome )
+		{
+			const uint8_t * pEnd = GetEnd ( pText );
+			for ( ; pText < pEnd; pText += PAGE )
+				Touch ( pText );
+			Touch ( pEnd - 1 );
+		}
+	}
+}
