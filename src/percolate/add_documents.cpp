@@ -61,13 +61,13 @@ bool PercolateIndex_c::MatchDocuments ( PercolateMatchResult_t & tResult, CVexSt
 	if ( !pAccum )
 		return false;
 	SegmentPtr_t pSegment;
-	if ( !m_dQueries.IsEmpty () )
+	if ( m_tQueries.GetLength () )
 		pSegment = pAccum->CreateSegment ();
 	pAccum->Cleanup ();
 	if ( !pSegment )
 		return true;
 	const int64_t tmSegment = vexMicroTimer () - tmStart;
-	vexMatchDocuments ( { *this, m_tSchema, m_dQueries, m_iMaxCharBytes }, *pSegment, GetPercolateThreads (), tResult );
+	vexMatchDocuments ( { *this, m_tSchema, m_tQueries, m_iMaxCharBytes }, *pSegment, GetPercolateThreads (), tResult );
 	if ( tResult.m_bVerbose )
 		tResult.m_tmSetup += tmSegment;
 	tResult.m_tmTotal = vexMicroTimer () - tmStart;

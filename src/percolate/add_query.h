@@ -24,6 +24,9 @@ struct QueryChain_t
 	QueryChain_t ( const CVexIndex & tIndex, const CVexSchema & tSchema );
 };
 
+/// False with the reason in the tree, which must be fresh.
+[[nodiscard]] bool vexParseStoredQuery ( const StoredQueryDesc_t & tDesc, QueryChain_t & tChain, QueryTree_t & tTree );
+
 /// Null with the reason. The caller owns the query. One that was accepted before always comes back, with the reason if
 /// it can't be parsed any more.
 StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tChain, CVexString & sError );

@@ -99,14 +99,15 @@ bool PercolateIndex_c::MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * 
 	if ( !CheckSchemaVersion ( tArgs.m_iSchemaVersion, m_iSchemaVersion, pResult->m_sError ) ||
 		 !tSearch.Setup ( m_tMatchSchema, { &tNoRows, 1 }, tArgs.m_iTag ) || !tSearch.MultiScan () )
 		return false;
-	QueryRows_c tRows ( m_dQueries, tSearch.GetSchema (), tArgs.m_iTag );
+	const VecTraits_T<const StoredQueryKey_t> dQueries = m_tQueries.GetAll ();
+	QueryRows_c tRows ( dQueries, tSearch.GetSchema (), tArgs.m_iTag );
 	CVexMatch tMatch;
 	tSearch.PrepareMatch ( tMatch );
 	bool bMore = true;
-	const int64_t iQueries = m_dQueries.GetLength ();
+	const int64_t iQueries = dQueries.GetLength ();
 	for ( int64_t i = 0; i < iQueries && bMore; i++ )
 	{
-		const StoredQueryDesc_t & tDesc = m_dQueries[pQuery->m_bReverseScan ? iQueries - 1 - i : i].m_pQuery->m_tDesc;
+		const StoredQueryDesc_t & tDesc = dQueries[pQuery->m_bReverseScan ? iQueries - 1 - i : i].m_pQuery->m_tDesc;
 		tRows.Fill ( tDesc, tMatch );
 		tMatch.m_uDocID = tDesc.m_uQueryID;
 		tMatch.m_iWeight = tArgs.m_iIndexWeight;

@@ -1,12 +1,12 @@
 #include "percolate/match_documents.h"
 
-#include "base/crash_query.h"
-#include "base/thread_pool.h"
 #include "base/utf8_text.h"
 #include "index/query_result.h"
 #include "index/search_limits.h"
 #include "match/ranker_factory.h"
-#include "percolate/early_reject.h"
+#include "percolate/add_query.h"
+#include "percolate/find_candidates.h"
+#include "percolate/match_threads.h"
 #include "percolate/percolate_readers.h"
 #include "query/filter_factory.h"
 #include "query/filter_text.h"
@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <memory>
 #include <vector>
 
@@ -31,13 +32,14 @@ namespace
 /// A query that matches. Many do, so it is small.
 struct Found_t
 {
-	const StoredQueryKey_t * m_pKey;
+	const StoredQuery_t * m_pQuery;
+	uint64_t m_uQueryID;
 	int m_iDocs;
 	int m_iMicroseconds;
 };
 uint64_t GetQueryID ( const Found_t & tFound )
 {
-	return tFound.m_pKey->m_uQueryID;
+	return tFound.m_uQueryID;
 }
 
 /// What one thread needs and finds.
@@ -47,22 +49,20 @@ public:
 	vex::Vector_T<Found_t> m_dFound;
 	vex::Vector_T<uint32_t> m_dDocs; ///< when they were asked for
 	int m_iEvaluated = 0;
-	int m_iOnlyTerms = 0;
 	int m_iFailed = 0;
 	uint64_t m_uFirstFailed = 0; ///< the least id of them, with the reason
 	CVexString m_sFailure;
 	int64_t m_iDocsMatched = 0;
 
-	/// Without a summary every query goes through its tree.
-	PercolateMatchContext_t ( const MatchedIndex_t & tIndex, const RtSegment_t & tSegment,
-		const SegmentReject_t * pReject, const PercolateMatchResult_t & tRequest );
+	PercolateMatchContext_t (
+		const MatchedIndex_t & tIndex, const RtSegment_t & tSegment, const PercolateMatchResult_t & tRequest );
 
-	void Match ( VecTraits_T<const StoredQueryKey_t> dKeys );
+	/// One query, with all of its rows.
+	void Match ( VecTraits_T<const Candidate_t> dRows );
 
 private:
-	const CVexSchema & m_tSchema;
+	const MatchedIndex_t & m_tIndex;
 	const RtRows_t & m_tRows;
-	const SegmentReject_t * const m_pReject;
 	const PercolateMatchResult_t & m_tRequest;
 
 	CVexQuery m_tWeighed;
@@ -71,27 +71,31 @@ private:
 	SearchLimits_c m_tLimits;
 	PercolateQwordSetup_c m_tSetup;
 	CVexRefcountedPtr<PercolateDictProxy_c> m_pDict;
-	vex::Vector_T<const StoredQueryKey_t *> m_dCandidates;
-	SegmentReject_t::Common_t m_tCommon;
 	CVexMatch m_tMatch;
 
-	void MatchQuery ( const StoredQueryKey_t & tKey );
-	bool CreateFilters ( const StoredQuery_t & tQuery, CVexString & sError );
+	// Of the current query
+	const QueryTree_t * m_pTree = nullptr; ///< null when its words decide
+	std::unique_ptr<QueryTree_t> m_pMadeTree;
+	std::unique_ptr<QueryChain_t> m_pChain; ///< makes the trees that nobody kept
+
+	/// Makes the filters and the tree.
+	[[nodiscard]] bool Prepare ( const StoredQuery_t & tQuery, CVexString & sError );
+	[[nodiscard]] bool CreateFilters ( const StoredQuery_t & tQuery, CVexString & sError );
 	void TestRow ( int iRow );
-	void RunTree ( const StoredQuery_t & tQuery );
+	void RunTree ();
 };
 } // namespace
 
-PercolateMatchContext_t::PercolateMatchContext_t ( const MatchedIndex_t & tIndex, const RtSegment_t & tSegment,
-	const SegmentReject_t * pReject, const PercolateMatchResult_t & tRequest )
-	: m_tSchema ( tIndex.m_tSchema ), m_tRows ( *tSegment.m_pRows ), m_pReject ( pReject ), m_tRequest ( tRequest ),
+PercolateMatchContext_t::PercolateMatchContext_t (
+	const MatchedIndex_t & tIndex, const RtSegment_t & tSegment, const PercolateMatchResult_t & tRequest )
+	: m_tIndex ( tIndex ), m_tRows ( *tSegment.m_pRows ), m_tRequest ( tRequest ),
 	  m_tSetup ( *tSegment.m_pStreams, GetFormat ( tIndex ) ),
 	  m_pDict ( new PercolateDictProxy_c ( tIndex.m_tIndex.GetDictionary () ) )
 {
 	m_tUnweighed.m_eRanker = VEX_RANK_NONE;
 	m_tMatch.m_iWeight = 1;
 	CVexString sWarning;
-	m_tCtx.BindWeights ( &m_tWeighed, m_tSchema, sWarning );
+	m_tCtx.BindWeights ( &m_tWeighed, tIndex.m_tSchema, sWarning );
 	m_tCtx.m_tRows = RowCursor_c ( m_tRows.GetTable () );
 	m_tCtx.m_iTotalDocs = tSegment.m_pRows->m_iRowCount;
 	m_tCtx.m_bSkipQCache = true;
@@ -101,50 +105,30 @@ PercolateMatchContext_t::PercolateMatchContext_t ( const MatchedIndex_t & tIndex
 	m_tSetup.m_pCtx = &m_tCtx;
 }
 
-void PercolateMatchContext_t::Match ( VecTraits_T<const StoredQueryKey_t> dKeys )
+void PercolateMatchContext_t::Match ( VecTraits_T<const Candidate_t> dRows )
 {
-	for ( const StoredQueryKey_t & tKey : dKeys )
-		m_iOnlyTerms += int ( tKey.m_uLastTerm & StoredQueryKey_t::TERMS_ONLY );
-	if ( !m_pReject )
-	{
-		for ( const StoredQueryKey_t & tKey : dKeys )
-			MatchQuery ( tKey );
-		return;
-	}
-	m_pReject->FindCandidates ( dKeys, m_dCandidates );
-	for ( const StoredQueryKey_t * pKey : m_dCandidates )
-		MatchQuery ( *pKey );
-}
-
-void PercolateMatchContext_t::MatchQuery ( const StoredQueryKey_t & tKey )
-{
-	const StoredQuery_t & tQuery = *tKey.m_pQuery;
+	const StoredQuery_t & tQuery = *dRows[0].m_pQuery;
+	const uint64_t uQueryID = dRows[0].m_uQueryID;
 	const int64_t tmStart = m_tRequest.m_bVerbose ? vexMicroTimer () : 0;
-	const bool bText = !tQuery.m_tParsed.m_bEmpty;
-	if ( bText && m_pReject && m_pReject->Filter ( tQuery, m_tCommon ) )
-		return;
 	m_iEvaluated++;
-	CVexString sError = tQuery.m_tParsed.m_sParseError;
-	if ( tQuery.m_bFailed || !vexCheckQueryHeight ( tQuery.m_tParsed.m_pRoot, sError ) ||
-		 !CreateFilters ( tQuery, sError ) )
+	CVexString sError;
+	if ( !Prepare ( tQuery, sError ) )
 	{
-		if ( !m_iFailed++ || tKey.m_uQueryID < m_uFirstFailed )
+		if ( !m_iFailed++ || uQueryID < m_uFirstFailed )
 		{
-			m_uFirstFailed = tKey.m_uQueryID;
+			m_uFirstFailed = uQueryID;
 			m_sFailure = sError;
 		}
 		return;
 	}
 
 	const int64_t iFirstDoc = m_dDocs.GetLength ();
-	if ( !bText )
-		for ( int iRow = 0; iRow < m_tRows.m_iRowCount; iRow++ )
-			TestRow ( iRow );
-	else if ( m_pReject && tQuery.m_bPlainAnd && !m_tCtx.m_pWeightFilter )
-		for ( int iRow : m_tCommon.m_dRows )
-			TestRow ( iRow );
+	if ( m_pTree )
+		RunTree ();
 	else
-		RunTree ( tQuery );
+		for ( const Candidate_t & tBlock : dRows )
+			for ( uint64_t uLeft = tBlock.m_uDocuments; uLeft; uLeft &= uLeft - 1 )
+				TestRow ( tBlock.m_iFirstRow + std::countr_zero ( uLeft ) );
 
 	const int iDocs = int ( m_dDocs.GetLength () - iFirstDoc );
 	if ( !m_tRequest.m_bGetDocs )
@@ -152,7 +136,29 @@ void PercolateMatchContext_t::MatchQuery ( const StoredQueryKey_t & tKey )
 	if ( !iDocs )
 		return;
 	m_iDocsMatched += iDocs;
-	m_dFound.Add ( { &tKey, iDocs, m_tRequest.m_bVerbose ? int ( vexMicroTimer () - tmStart ) : 0 } );
+	m_dFound.Add ( { &tQuery, uQueryID, iDocs, m_tRequest.m_bVerbose ? int ( vexMicroTimer () - tmStart ) : 0 } );
+}
+
+bool PercolateMatchContext_t::Prepare ( const StoredQuery_t & tQuery, CVexString & sError )
+{
+	if ( tQuery.m_bFailed )
+		return vexFail ( sError, "%s", tQuery.m_pTree->m_tParsed.m_sParseError.scstr () );
+	if ( !CreateFilters ( tQuery, sError ) )
+		return false;
+	m_pTree = nullptr;
+	if ( tQuery.m_bNoText || ( g_bPercolateShortWays && tQuery.m_bWordsDecide && !m_tCtx.m_pWeightFilter ) )
+		return true;
+	m_pTree = tQuery.m_pTree.get ();
+	if ( !m_pTree )
+	{
+		if ( !m_pChain )
+			m_pChain = std::make_unique<QueryChain_t> ( m_tIndex.m_tIndex, m_tIndex.m_tSchema );
+		m_pMadeTree = std::make_unique<QueryTree_t> ();
+		m_pTree = m_pMadeTree.get ();
+		if ( !vexParseStoredQuery ( tQuery.m_tDesc, *m_pChain, *m_pMadeTree ) )
+			return vexFail ( sError, "%s", m_pTree->m_tParsed.m_sParseError.scstr () );
+	}
+	return vexCheckQueryHeight ( m_pTree->m_tParsed.m_pRoot, sError );
 }
 
 bool PercolateMatchContext_t::CreateFilters ( const StoredQuery_t & tQuery, CVexString & sError )
@@ -165,10 +171,10 @@ bool PercolateMatchContext_t::CreateFilters ( const StoredQuery_t & tQuery, CVex
 	CreateFilterContext_t tFilters;
 	tFilters.m_pFilters = &tQuery.m_tDesc.m_dFilters;
 	tFilters.m_pFilterTree = &tQuery.m_tDesc.m_dFilterTree;
-	tFilters.m_pSchema = &m_tSchema;
+	tFilters.m_pSchema = &m_tIndex.m_tSchema;
 	tFilters.m_pMvaPool = m_tRows.m_dMvaPool.Begin ();
 	tFilters.m_pStrings = m_tRows.m_pTexts->m_dPool.Begin ();
-	tFilters.m_bScan = tQuery.m_tParsed.m_bEmpty;
+	tFilters.m_bScan = tQuery.m_bNoText;
 	CVexString sWarning;
 	const bool bCreated = m_tCtx.CreateFilters ( tFilters, sError, sWarning );
 	m_tCtx.m_bLookupFilter = m_tCtx.m_pFilter != nullptr;
@@ -184,13 +190,13 @@ void PercolateMatchContext_t::TestRow ( int iRow )
 		m_dDocs.Add ( uint32_t ( m_tMatch.m_uDocID ) );
 }
 
-void PercolateMatchContext_t::RunTree ( const StoredQuery_t & tQuery )
+void PercolateMatchContext_t::RunTree ()
 {
-	m_pDict->SetTerms ( tQuery.m_tTerms );
+	m_pDict->SetTerms ( m_pTree->m_tTerms );
 	const IVexFilter * pWeightFilter = m_tCtx.m_pWeightFilter.get ();
 	CVexQueryResult tIgnored;
-	const std::unique_ptr<IVexRanker> pRanker ( vexCreateRanker (
-		tQuery.m_tParsed, pWeightFilter ? &m_tWeighed : &m_tUnweighed, &tIgnored, m_tSetup, m_tCtx, m_tSchema ) );
+	const std::unique_ptr<IVexRanker> pRanker ( vexCreateRanker ( m_pTree->m_tParsed,
+		pWeightFilter ? &m_tWeighed : &m_tUnweighed, &tIgnored, m_tSetup, m_tCtx, m_tIndex.m_tSchema ) );
 	if ( !pRanker )
 		return;
 	CVexMatch * pMatches = pRanker->GetMatchesBuffer ();
@@ -207,59 +213,6 @@ void PercolateMatchContext_t::RunTree ( const StoredQuery_t & tQuery )
 			m_dDocs.Add ( uint32_t ( pMatch->m_uDocID ) );
 		}
 }
-
-namespace
-{
-/// Hands the queries out to the threads, in blocks: a step for each one would cost more than the look at it.
-class QueryBlocks_c
-{
-public:
-	QueryBlocks_c ( VecTraits_T<const StoredQueryKey_t> dQueries, int iThreads )
-		: m_dQueries ( dQueries ),
-		  m_iBlock ( std::clamp<int64_t> ( dQueries.GetLength () / ( int64_t ( iThreads ) * 8 ), 1, 1024 ) )
-	{
-	}
-	void Match ( PercolateMatchContext_t & tContext )
-	{
-		while ( true )
-		{
-			const int64_t iFirst = m_iNext.fetch_add ( m_iBlock, std::memory_order_relaxed );
-			const int64_t iEnd = std::min ( iFirst + m_iBlock, m_dQueries.GetLength () );
-			if ( iFirst >= iEnd )
-				return;
-			tContext.Match ( { m_dQueries.Begin () + iFirst, iEnd - iFirst } );
-		}
-	}
-
-private:
-	const VecTraits_T<const StoredQueryKey_t> m_dQueries;
-	const int64_t m_iBlock;
-	std::atomic<int64_t> m_iNext{ 0 };
-};
-
-class PercolateMatchJob_t : public IVexJob
-{
-public:
-	PercolateMatchJob_t ( QueryBlocks_c & tQueries, PercolateMatchContext_t & tContext )
-		: m_tQueries ( tQueries ), m_tContext ( tContext ), m_tRequest ( CrashQueryGet () )
-	{
-	}
-	void Call () override
-	{
-		// a crash report names the request; the record ends with this job
-		CrashQuery_t tRecord;
-		CrashQuerySetTop ( &tRecord );
-		CrashQuerySet ( m_tRequest );
-		m_tQueries.Match ( m_tContext );
-		CrashQuerySetTop ( nullptr );
-	}
-
-private:
-	QueryBlocks_c & m_tQueries;
-	PercolateMatchContext_t & m_tContext;
-	const CrashQuery_t m_tRequest; ///< of the thread that adds the job
-};
-} // namespace
 
 static void CopyQuery ( const StoredQueryDesc_t & tQuery, bool bFilters, PercolateQueryDesc & tDesc )
 {
@@ -283,7 +236,6 @@ static void PercolateMergeResults (
 	for ( const auto & pContext : dContexts )
 	{
 		tResult.m_iEarlyOutQueries -= pContext->m_iEvaluated;
-		tResult.m_iOnlyTerms += pContext->m_iOnlyTerms;
 		tResult.m_iQueriesFailed += pContext->m_iFailed;
 		if ( pContext->m_iFailed && ( !pFailed || pContext->m_uFirstFailed < pFailed->m_uFirstFailed ) )
 			pFailed = pContext.get ();
@@ -307,7 +259,7 @@ static void PercolateMergeResults (
 			PercolateQueryDesc & tDesc = tResult.m_dQueryDesc.Add ();
 			tDesc.m_uQueryID = GetQueryID ( tFound );
 			if ( tResult.m_bGetQuery )
-				CopyQuery ( tFound.m_pKey->m_pQuery->m_tDesc, tResult.m_bGetFilters, tDesc );
+				CopyQuery ( tFound.m_pQuery->m_tDesc, tResult.m_bGetFilters, tDesc );
 			if ( tResult.m_bVerbose )
 				tResult.m_dQueryDT.Add ( tFound.m_iMicroseconds );
 			if ( !tResult.m_bGetDocs )
@@ -319,42 +271,73 @@ static void PercolateMergeResults (
 		} );
 }
 
+/// Every query with every row.
+static vex::Vector_T<Candidate_t> ListAll ( const QueryList_c & tQueries, int iRows )
+{
+	vex::Vector_T<Candidate_t> dAll;
+	for ( const StoredQueryKey_t & tKey : tQueries.GetAll () )
+		for ( int iRow = 0; iRow < iRows; iRow++ )
+			dAll.Add ( { tKey.m_uQueryID, tKey.m_pQuery, iRow, 1 } );
+	return dAll;
+}
+
+/// Queries that need more than a look at their words take nearly all of the time, a microsecond or so for each word. It
+/// hardly depends on the number of documents.
+static int64_t GuessMicroseconds ( VecTraits_T<const Candidate_t> dCandidates )
+{
+	int64_t iMicroseconds = 0;
+	for ( const Candidate_t & tCandidate : dCandidates )
+		if ( !tCandidate.m_pQuery->m_bWordsDecide || !tCandidate.m_pQuery->m_tDesc.m_dFilters.IsEmpty () )
+			iMicroseconds += 2 + tCandidate.m_pQuery->m_tWords.CountSteps ();
+	return iMicroseconds;
+}
+
 void vexMatchDocuments (
 	const MatchedIndex_t & tIndex, RtSegment_t & tSegment, int iThreads, PercolateMatchResult_t & tResult )
 {
-	constexpr int MIN_QUERIES = 5; ///< fewer are not worth a thread
 	const int64_t tmStart = vexMicroTimer ();
 	const SegmentFormat_t tFormat = GetFormat ( tIndex );
 	BuildSegmentInfixes ( *tSegment.m_pStreams, tFormat );
-	std::unique_ptr<SegmentReject_t> pReject;
-	if ( g_bPercolateShortWays )
-		pReject = std::make_unique<SegmentReject_t> (
-			tSegment, tFormat.m_iCheckpointStep, tIndex.m_tIndex.IsStarDict (), tFormat.m_bUtf8 );
+	const QueryList_c & tQueries = tIndex.m_tQueries;
+	const int iRows = tSegment.m_pRows->m_iRowCount;
+	const vex::Vector_T<Candidate_t> dCandidates =
+		g_bPercolateShortWays
+			? vexFindCandidates ( tQueries, tSegment, tFormat, tIndex.m_tIndex.IsStarDict (), iThreads )
+			: ListAll ( tQueries, iRows );
+	tResult.m_iTotalQueries = int ( tQueries.GetLength () );
+	tResult.m_iOnlyTerms = tQueries.GetTermsOnly ();
 
-	const int64_t iQueries = tIndex.m_dQueries.GetLength ();
-	tResult.m_iTotalQueries = int ( iQueries );
-	std::unique_ptr<CVexThdPool> pPool;
-	if ( iThreads > 1 && iQueries >= MIN_QUERIES )
-	{
-		CVexString sError;
-		iThreads = int ( std::min<int64_t> ( iThreads, iQueries ) );
-		pPool.reset ( vexThreadPoolCreate ( iThreads - 1, "percolate", sError ) );
-		if ( !pPool )
-			vexWarning ( "failed to create thread_pool, single thread matching used: %s", sError.scstr () );
-	}
-	if ( !pPool )
-		iThreads = 1;
+	iThreads = vexCountThreads ( iThreads, GuessMicroseconds ( dCandidates ) );
 	std::vector<std::unique_ptr<PercolateMatchContext_t>> dContexts;
 	dContexts.reserve ( size_t ( iThreads ) );
 	for ( int i = 0; i < iThreads; i++ )
-		dContexts.push_back ( std::make_unique<PercolateMatchContext_t> ( tIndex, tSegment, pReject.get (), tResult ) );
+		dContexts.push_back ( std::make_unique<PercolateMatchContext_t> ( tIndex, tSegment, tResult ) );
 	if ( tResult.m_bVerbose )
 		tResult.m_tmSetup = vexMicroTimer () - tmStart;
 
-	QueryBlocks_c tQueries ( tIndex.m_dQueries, iThreads );
-	for ( int i = 1; i < iThreads; i++ )
-		pPool->AddJob ( new PercolateMatchJob_t ( tQueries, *dContexts[size_t ( i )] ) );
-	tQueries.Match ( *dContexts[0] );
-	pPool.reset (); // waits for the jobs that run; the others have nothing left to do
+	// in blocks, since a step for each one would cost more than many need
+	const int64_t iCandidates = dCandidates.GetLength ();
+	const int64_t iBlock = std::clamp<int64_t> ( iCandidates / ( int64_t ( iThreads ) * 8 ), 1, 1024 );
+	std::atomic<int64_t> iNext{ 0 };
+	vexRunThreads ( iThreads,
+		[&] ( int iThread )
+		{
+			const auto fnIsSame = [&] ( int64_t i )
+			{ return i < iCandidates && dCandidates[i].m_uQueryID == dCandidates[i - 1].m_uQueryID; };
+			for ( int64_t i = iNext.fetch_add ( iBlock ); i < iCandidates; i = iNext.fetch_add ( iBlock ) )
+			{
+				const int64_t iEnd = std::min ( i + iBlock, iCandidates );
+				// a query belongs to whoever has its first rows
+				while ( i && fnIsSame ( i ) )
+					i++;
+				while ( i < iEnd )
+				{
+					const int64_t iFirst = i++;
+					while ( fnIsSame ( i ) )
+						i++;
+					dContexts[size_t ( iThread )]->Match ( { dCandidates.Begin () + iFirst, i - iFirst } );
+				}
+			}
+		} );
 	PercolateMergeResults ( dContexts, tResult );
 }

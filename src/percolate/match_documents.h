@@ -1,11 +1,11 @@
-// Which stored queries match some documents, and which of the documents each one matches. Nearly all queries are done
-// with after a look at the words of the documents (early_reject.h), most others by their words alone. What is left goes
-// through its tree, over percolate_readers.h.
+// Which stored queries match some documents, and which of the documents each one matches. The words of the documents
+// lead to the queries that have them all (find_candidates.h), and most of these match. The others go through their
+// trees, over percolate_readers.h.
 
 #pragma once
 
 #include "percolate/match_result.h"
-#include "percolate/parsed_query.h"
+#include "percolate/query_list.h"
 
 struct RtSegment_t;
 
@@ -14,6 +14,15 @@ constexpr int PERCOLATE_CHECKPOINT_STEP = 128;
 
 /// Tests turn it off: every query then goes through its tree, which is slow and the judge of all else.
 inline bool g_bPercolateShortWays = true;
+
+/// What matching needs of an index, which keeps all of it as it is until matching has ended.
+struct MatchedIndex_t
+{
+	const CVexIndex & m_tIndex;	  ///< for rankers
+	const CVexSchema & m_tSchema; ///< of the documents
+	const QueryList_c & m_tQueries;
+	int m_iMaxCharBytes; ///< more than 1: UTF-8
+};
 
 /// Adds to a fresh result what the request in it asks for.
 void vexMatchDocuments (

@@ -105,6 +105,8 @@ TEST ( MatchDocuments, ReadsQueriesAsSearchesDo )
 		{ "", "who is the fox?", "who is the fox", true },
 		{ "", "fox*", "fox", true },
 		{ "", "fox*", "foxes", false },
+		{ "charset_table = a..z, *", "f*x", "f*x", true },
+		{ "charset_table = a..z, *", "f*x", "fox", false },
 		// a text without words finds nothing, but no text all documents
 		{ "min_word_len = 2", "c++", "fox", false },
 		{ "", "...", "fox", false },
@@ -298,7 +300,7 @@ public:
 		switch ( Below ( 8 ) )
 		{
 		case 0: return "(" + sLeft + " | " + sRight + ")";
-		case 1: return "(" + sLeft + " !" + Leaf () + ")";
+		case 1: return "(" + sLeft + " !" + ( Below ( 2 ) ? Leaf () : sRight ) + ")";
 		case 2: return "(" + sLeft + " MAYBE " + sRight + ")";
 		case 3: return "(" + Leaf () + " << " + Leaf () + ")";
 		case 4: return "(" + Word () + " NEAR/3 " + Word () + ")";
@@ -364,7 +366,7 @@ private:
 /// A percolate index and a normal one have the same documents, and answer the same queries.
 TEST ( MatchDocuments, EqualsSearchesInANormalIndex )
 {
-	constexpr int DOCUMENTS = 60;
+	constexpr int DOCUMENTS = 150;
 	constexpr int QUERIES = 400;
 	const std::string sStems = "morphology = stem_en\nindex_exact_words = 1";
 	const std::string sMarkup = "html_strip = 1\nindex_sp = 1\nindex_zones = h*";
@@ -447,6 +449,7 @@ TEST ( MatchDocuments, EqualsSearchesInANormalIndex )
 			}
 		// one document alone takes other ways than several
 		SetPercolateThreads ( 1 );
+		int64_t iFound = 0;
 		for ( int i = 0; i < 10; i++ )
 		{
 			vex::Vector_T<uint32_t> dFound[2];
@@ -459,10 +462,59 @@ TEST ( MatchDocuments, EqualsSearchesInANormalIndex )
 				for ( const PercolateQueryDesc & tQuery : tResult.m_dQueryDesc )
 					dFound[bShortWays].Add ( uint32_t ( tQuery.m_uQueryID ) );
 			}
-			EXPECT_FALSE ( dFound[0].IsEmpty () ) << dTexts[size_t ( i )];
+			iFound += dFound[0].GetLength ();
 			EXPECT_EQ ( Join ( dFound[0] ), Join ( dFound[1] ) ) << tCase.m_sKeys << ": " << dTexts[size_t ( i )];
 		}
+		EXPECT_LT ( 100, iFound );
 		g_bPercolateShortWays = true;
 		SetPercolateThreads ( 1 );
+	}
+}
+
+/// The lists by words must follow every change, and the trees are the judge of what they find.
+TEST ( MatchDocuments, FollowsQueriesThatComeAndGo )
+{
+	PercolateFixture_c tStored ( "min_infix_len = 3" );
+	tStored.Open ();
+	RandomTexts_c tTexts ( 1, { .m_bParts = true } );
+	const auto fnMatch = [&] ( const std::vector<std::string> & dTexts, PercolateMatchResult_t & tResult )
+	{
+		for ( size_t i = 0; i < dTexts.size (); i++ )
+			ASSERT_TRUE ( tStored.Add ( i + 1, dTexts[i], uint32_t ( i ) ) );
+		tResult.m_bGetDocs = true;
+		ASSERT_TRUE ( tStored.Index ().MatchDocuments ( tResult, tStored.m_sError ) );
+	};
+	for ( int iRound = 0; iRound < 200; iRound++ )
+	{
+		for ( int i = 0; i < 10; i++ )
+		{
+			PercolateQueryArgs_t tArgs = StoreArgs ( tTexts.Query ().c_str (), uint64_t ( 1 + tTexts.Below ( 100 ) ) );
+			tArgs.m_bReplace = true;
+			if ( !tTexts.Below ( 10 ) )
+				tArgs.m_sQuery = "";
+			if ( !tTexts.Below ( 5 ) )
+				tArgs.m_dFilters.Add ( RangeFilter ( tTexts.Below ( 2 ) ? "gid" : "@weight", tTexts.Below ( 30 ) ) );
+			ASSERT_TRUE ( tStored.Store ( tArgs ) ) << tArgs.m_sQuery.scstr () << ": " << tStored.m_sError.scstr ();
+		}
+		std::vector<uint64_t> dGone ( size_t ( tTexts.Below ( 20 ) ) );
+		for ( uint64_t & uID : dGone )
+			uID = uint64_t ( 1 + tTexts.Below ( 100 ) );
+		ASSERT_LE (
+			0, tStored.Index ().DeleteQueries ( { dGone.data (), int64_t ( dGone.size () ) }, tStored.m_sError ) );
+
+		std::vector<std::string> dTexts ( iRound % 2 ? 1 : 70 );
+		for ( std::string & sText : dTexts )
+			sText = tTexts.Text ();
+		PercolateMatchResult_t tByTrees;
+		g_bPercolateShortWays = false;
+		fnMatch ( dTexts, tByTrees );
+		g_bPercolateShortWays = true;
+		PercolateMatchResult_t tByWords;
+		fnMatch ( dTexts, tByWords );
+		ASSERT_EQ ( Join ( tByTrees.m_dDocs ), Join ( tByWords.m_dDocs ) ) << iRound << ": " << dTexts[0];
+		ASSERT_EQ ( tByTrees.m_iOnlyTerms, tByWords.m_iOnlyTerms );
+		ASSERT_EQ ( int ( tStored.List ().size () ), tByWords.m_iTotalQueries );
+		for ( int64_t i = 0; i < tByTrees.m_dQueryDesc.GetLength (); i++ )
+			ASSERT_EQ ( tByTrees.m_dQueryDesc[i].m_uQueryID, tByWords.m_dQueryDesc[i].m_uQueryID );
 	}
 }

@@ -12,6 +12,7 @@ void DictMap_t::Add ( const char * sKeyword, uint64_t uWordID, const char * sTer
 	const int iLength = std::min ( int ( strlen ( sTerm ) ), VEX_WORD_BUFFER - 1 );
 	m_dTerms.Insert ( iPlace, { uKeyword, uWordID, int ( m_dTexts.GetLength () ), iLength } );
 	m_dTexts.Append ( { sTerm, iLength } );
+	m_dTexts.Add ( '\0' );
 }
 
 const DictMap_t::DictTerm_t * DictMap_t::Find ( const char * sKeyword ) const
@@ -32,16 +33,4 @@ uint64_t DictMap_t::GetTerm ( uint8_t * pWord ) const
 		memcpy ( pWord, m_dTexts.Begin () + pTerm->m_iOffset, size_t ( pTerm->m_iLength ) );
 	pWord[pTerm->m_iLength] = 0;
 	return pTerm->m_uWordID;
-}
-
-StoredQueryKey_t::StoredQueryKey_t ( StoredQuery_t * pQuery )
-	: m_uQueryID ( pQuery->m_tDesc.m_uQueryID ), m_pQuery ( pQuery )
-{
-	const vex::Vector_T<uint64_t> & dTerms = pQuery->m_dRejectTerms;
-	if ( !dTerms.IsEmpty () && ( !pQuery->m_bAnyTerm || dTerms.GetLength () <= 2 ) )
-	{
-		m_uFirstTerm = TermKey ( dTerms[0] );
-		m_uLastTerm = TermKey ( dTerms.Last () ) & ~( TERMS_ONLY | ANY_TERM );
-	}
-	m_uLastTerm |= ( pQuery->m_bTermsOnly ? TERMS_ONLY : 0 ) | ( pQuery->m_bAnyTerm ? ANY_TERM : 0 );
 }

@@ -1,218 +1,236 @@
-// One document against a million stored queries, of which few match. Each case stands beside a plain one that it is
-// measured against, and the counter "bytes" tells what a query takes.
+// New documents against many stored queries, through the interface that servers use. The counters tell how many queries
+// match a document, and the bytes that each query takes.
 
+#include "base/config_parser.h"
 #include "base/random.h"
-#include "index/index.h"
-#include "percolate/add_query.h"
-#include "percolate/early_reject.h"
-#include "percolate/match_documents.h"
-#include "rt/accumulator.h"
-#include "rt/reconfigure.h"
-#include "rt/string_vector_source.h"
+#include "base/test_folder.h"
+#include "index/filter_settings.h"
+#include "percolate/match_result.h"
+#include "percolate/percolate_index.h"
+#include "rt/rt_module.h"
 
 #include <benchmark/benchmark.h>
 #include <cmath>
 #include <malloc.h>
-#include <set>
+#include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
 namespace
 {
-constexpr int BLOCK = 1000;
-constexpr int QUERIES = 1000 * BLOCK;
 constexpr int WORDS = 100000;
-constexpr int DOCUMENT_WORDS = 85;
-constexpr int MATCHING = 20000;
+constexpr int DOCUMENTS = 1000;
 
-/// Few words are frequent, as in real texts.
-std::string RandomWord ()
+/// Syllables of two letters, so that wildcards stand for several words.
+std::string Word ( int iNumber )
 {
-	const double fPlace = double ( vexRand () ) / 4294967296.0;
-	return "w" + std::to_string ( int ( std::pow ( double ( WORDS ), fPlace ) ) );
+	std::string sWord;
+	for ( int i = 0; i < 4; i++, iNumber /= 20 )
+		sWord = std::string ( 1, "bcdfghjklmnpqrstvwxz"[iNumber % 20] ) + "aeiou"[iNumber % 5] + sWord;
+	return sWord;
 }
-
-/// So that few of those match that need only one of their words.
+/// Few words are frequent, as in real texts. fFrom leaves out the most frequent ones.
+std::string ZipfWord ( double fFrom )
+{
+	return Word ( int ( std::pow ( double ( WORDS ), fFrom + ( 1 - fFrom ) * double ( vexRand () ) / 4294967296.0 ) ) );
+}
+std::string TextWord ()
+{
+	return ZipfWord ( 0 );
+}
+std::string QueryWord ()
+{
+	return ZipfWord ( 0.3 );
+}
+/// So that not all documents match what needs only one word.
 std::string RareWord ()
 {
-	return "w" + std::to_string ( WORDS / 2 + vexRand () % ( WORDS / 2 ) );
+	return Word ( WORDS / 20 + int ( vexRand () % ( WORDS - WORDS / 20 ) ) );
 }
 
-struct Stored_t
+enum Kind_e
 {
-	std::unique_ptr<PercolateIndex_i> m_pIndex{ CreateIndexPercolate ( CVexSchema (), "bench", "" ) };
-	CVexSchema m_tSchema;
-	vex::Vector_T<StoredQueryKey_t> m_dQueries;
-	vex::Vector_T<StoredQueryKey_t> m_dMatching; ///< pairs of words of the document
-	vex::Vector_T<StoredQueryKey_t> m_dPhrases;
-	vex::Vector_T<StoredQueryKey_t> m_dChoices; ///< "a | b"
-	SegmentPtr_t m_pSegment;
+	MIXED,
+	PHRASES
+};
+
+std::string Query ( Kind_e eKind )
+{
+	const std::string sFirst = QueryWord ();
+	const std::string sSecond = QueryWord ();
+	if ( eKind == PHRASES )
+		return "\"" + sFirst + " " + sSecond + "\"";
+	switch ( vexRand () % 20 )
+	{
+	case 0: return RareWord ();
+	case 1: return RareWord () + " | " + RareWord ();
+	case 2:
+	case 3: return sFirst + " (" + sSecond + " | " + QueryWord () + ")";
+	case 4: return sFirst + " " + sSecond + " -" + QueryWord ();
+	case 5:
+	case 6: return "\"" + sFirst + " " + sSecond + "\"";
+	case 7: return RareWord ().substr ( 0, 6 ) + "*";
+	case 8: return sFirst + " " + sSecond.substr ( 0, 5 ) + "*";
+	case 9:
+	case 10:
+	case 11:
+	case 12: return sFirst + " " + sSecond + " " + QueryWord ();
+	default: return sFirst + " " + sSecond;
+	}
+}
+
+size_t UsedBytes ()
+{
+	const struct mallinfo2 tInfo = mallinfo2 ();
+	return tInfo.uordblks + tInfo.hblkhd;
+}
+
+class Stored_c
+{
+public:
 	double m_fQueryBytes = 0;
 
-	Stored_t ()
+	Stored_c ( Kind_e eKind, int iQueries )
 	{
-		CVexString sError;
-		CVexRefcountedPtr<IVexTokenizer> pTokenizer ( IVexTokenizer::Create ( {}, nullptr, sError ) );
-		CVexRefcountedPtr<CVexDict> pDict (
-			vexCreateDictionaryKeywords ( {}, nullptr, pTokenizer.Ptr (), "bench", false, sError ) );
-		m_pIndex->SetTokenizer ( pTokenizer.Ptr () );
-		m_pIndex->SetDictionary ( pDict.Ptr () );
-		m_tSchema.AddField ( "title" );
+		CVexConfigParser tParser;
+		const char * sText = "index stored\n{\ntype = percolate\npath = stored\nrt_field = title\nrt_attr_uint = gid\n"
+							 "min_prefix_len = 2\n}\n";
+		CVexSchema tSchema ( "stored" );
+		CVexIndexSettings tSettings;
+		bool bOpen = tParser.Parse ( "bench.conf", sText );
+		const CVexConfigSection & tSection = *( *tParser.m_tConfig ( "index" ) ) ( "stored" );
+		bOpen = bOpen && vexRTSchemaConfigure ( tSection, tSchema, m_sError, true ) &&
+				vexConfIndex ( tSection, tSettings, m_sError );
+		m_pIndex.reset ( CreateIndexPercolate ( tSchema, "stored", m_tFolder.Path ( "stored" ).cstr () ) );
+		m_pIndex->Setup ( tSettings );
+		if ( !bOpen || !m_pIndex->Prealloc ( false ) || !vexFixupIndexSettings ( m_pIndex.get (), tSection, m_sError ) )
+			vexDie ( "%s", m_sError.scstr () );
 		vexSrand ( 1 );
-		MakeDocument ( *pTokenizer );
+		for ( std::string & sDocument : m_dDocuments )
+			for ( int i = 0; i < 100; i++ )
+				sDocument += TextWord () + " ";
+		const size_t uBefore = UsedBytes ();
+		for ( int i = 0; i < iQueries; i++ )
+			Store ( Query ( eKind ), 0, vexRand () % 20 == 0 );
+		m_fQueryBytes = double ( UsedBytes () - uBefore ) / iQueries;
+	}
+	~Stored_c () { m_pIndex->ProhibitSave (); }
+	static Stored_c & Get ( Kind_e eKind, int64_t iQueries )
+	{
+		static std::map<std::pair<Kind_e, int64_t>, std::unique_ptr<Stored_c>> hAll;
+		std::unique_ptr<Stored_c> & pStored = hAll[{ eKind, iQueries }];
+		if ( !pStored )
+			pStored = std::make_unique<Stored_c> ( eKind, int ( iQueries ) );
+		return *pStored;
+	}
 
-		const size_t uBefore = mallinfo2 ().uordblks + mallinfo2 ().hblkhd;
-		m_dQueries.Reserve ( QUERIES );
-		for ( int i = 0; i < QUERIES; i++ )
-			Store ( RandomWord () + " " + RandomWord () + ( i % 2 ? "" : " " + RandomWord () ), m_dQueries );
-		m_fQueryBytes = double ( mallinfo2 ().uordblks + mallinfo2 ().hblkhd - uBefore ) / QUERIES;
-		for ( int i = 0; i < QUERIES / 10; i++ )
+	uint64_t Store ( const std::string & sQuery, uint64_t uID, bool bFilter )
+	{
+		PercolateQueryArgs_t tArgs;
+		tArgs.m_sQuery = sQuery.c_str ();
+		tArgs.m_uQueryID = uID;
+		tArgs.m_bReplace = true;
+		if ( bFilter )
 		{
-			Store ( "\"" + RandomWord () + " " + RandomWord () + "\"", m_dPhrases );
-			Store ( RareWord () + " | " + RareWord (), m_dChoices );
+			CVexFilterSettings tFilter;
+			tFilter.m_sAttrName = "gid";
+			tFilter.m_eType = FILTER_INTRANGE;
+			tFilter.m_iMinValue = 10;
+			tArgs.m_dFilters.Add ( tFilter );
 		}
+		StoredQuery_i * pQuery = m_pIndex->Query ( tArgs, m_sError );
+		if ( !pQuery || !m_pIndex->CommitPercolate ( pQuery, m_sError, &uID ) )
+			vexDie ( "%s", m_sError.scstr () );
+		return uID;
 	}
-
-	static const Stored_t & Get ()
+	void Delete ( VecTraits_T<const uint64_t> dIds )
 	{
-		static const Stored_t tStored;
-		return tStored;
+		if ( m_pIndex->DeleteQueries ( dIds, m_sError ) < 0 )
+			vexDie ( "%s", m_sError.scstr () );
 	}
-	void Match ( const vex::Vector_T<StoredQueryKey_t> & dQueries, int iThreads ) const
+	/// The queries that match, over all documents.
+	int Match ( int iFirst, int iDocuments )
 	{
+		const uint32_t uGid = 20;
+		CVexSchema tSchema;
+		RtValues_t tValues;
+		tValues.m_iSchemaVersion = m_pIndex->CopySchema ( RowsOf_e::DOCUMENTS, tSchema );
+		CVexMatch tMatch;
+		tMatch.m_pStatic = &uGid;
+		CVexString sWarning;
 		PercolateMatchResult_t tResult;
-		vexMatchDocuments ( { *m_pIndex, m_tSchema, dQueries, 4 }, *m_pSegment, iThreads, tResult );
-		benchmark::DoNotOptimize ( tResult.m_iQueriesMatched );
+		bool bMatched = true;
+		for ( int i = 0; i < iDocuments && bMatched; i++ )
+		{
+			const std::string & sText = m_dDocuments[size_t ( iFirst + i ) % DOCUMENTS];
+			const VecTraits_T<const char> dField ( sText.data (), int64_t ( sText.size () ) );
+			tMatch.m_uDocID = uint64_t ( i ) + 1;
+			bMatched = m_pIndex->AddDocument ( { &dField, 1 }, tMatch, true, "", tValues, m_sError, sWarning );
+		}
+		if ( !bMatched || !m_pIndex->MatchDocuments ( tResult, m_sError ) )
+			vexDie ( "%s", m_sError.scstr () );
+		return tResult.m_iQueriesMatched;
 	}
 
 private:
-	void MakeDocument ( IVexTokenizer & tTokenizer )
-	{
-		CVexString sError;
-		CVexString sWarning;
-		RtAccum_t tAccum;
-		std::set<std::string> dWords;
-		while ( dWords.size () < DOCUMENT_WORDS )
-			dWords.insert ( RandomWord () );
-		std::string sText;
-		for ( const std::string & sWord : dWords )
-			sText += sWord + " ";
-		const std::vector<std::string> dAll ( dWords.begin (), dWords.end () );
-		for ( int i = 0; i < MATCHING; i++ )
-			Store ( dAll[vexRand () % DOCUMENT_WORDS] + " " + dAll[vexRand () % DOCUMENT_WORDS], m_dMatching );
-		const bool bBound =
-			tAccum.Bind ( m_pIndex.get (), sError ) && tAccum.SetupTexts ( { true, PERCOLATE_CHECKPOINT_STEP }, 0 );
-		const CVexReconfigureSetup tSetup{ m_tSchema, m_pIndex->GetSettings (),
-			CVexRefcountedPtr<IVexTokenizer>::Share ( &tTokenizer ),
-			CVexRefcountedPtr<CVexDict>::Share ( tAccum.GetDict () ), {} };
-		const auto pSource = vexCreateTextSource ( tSetup, "", sError );
-		const VecTraits_T<const char> dField ( sText.data (), int64_t ( sText.size () ) );
-		const IVexHits * pHits = bBound && pSource ? pSource->GetHits ( 1, { &dField, 1 }, sError ) : nullptr;
-		CVexMatch tDoc;
-		tDoc.m_uDocID = 1;
-		if ( !pHits || !tAccum.AddDocument ( *pHits, tDoc, true, m_tSchema, RtValues_t (), sError, sWarning ) )
-			vexDie ( "%s", sError.scstr () );
-		m_pSegment = tAccum.CreateSegment ();
-		tAccum.Cleanup ();
-	}
-	void Store ( const std::string & sQuery, vex::Vector_T<StoredQueryKey_t> & dQueries )
-	{
-		static QueryChain_t tChain ( *m_pIndex, m_tSchema );
-		CVexString sError;
-		PercolateQueryArgs_t tArgs;
-		tArgs.m_uQueryID = uint64_t ( dQueries.GetLength () ) + 1;
-		tArgs.m_sQuery = sQuery.c_str ();
-		StoredQuery_t * pQuery = AddQuery ( tArgs, tChain, sError );
-		if ( !pQuery )
-			vexDie ( "%s", sError.scstr () );
-		dQueries.Add ( StoredQueryKey_t ( pQuery ) );
-	}
+	TestFolder_c m_tFolder;
+	CVexString m_sError;
+	std::unique_ptr<PercolateIndex_i> m_pIndex;
+	std::vector<std::string> m_dDocuments{ DOCUMENTS };
 };
 } // namespace
 
-/// Looks at every query.
-static void FollowEveryPointer ( benchmark::State & tState )
+static void Match ( benchmark::State & tState, Kind_e eKind )
 {
-	const Stored_t & tStored = Stored_t::Get ();
+	Stored_c & tStored = Stored_c::Get ( eKind, tState.range ( 0 ) );
+	const int iDocuments = int ( tState.range ( 1 ) );
+	SetPercolateThreads ( int ( tState.range ( 2 ) ) );
+	int iFirst = 0;
+	int64_t iMatches = 0;
 	for ( auto _ : tState )
-	{
-		const SegmentReject_t tReject ( *tStored.m_pSegment, PERCOLATE_CHECKPOINT_STEP, false, true );
-		SegmentReject_t::Common_t tCommon;
-		int iLeft = 0;
-		for ( const StoredQueryKey_t & tKey : tStored.m_dQueries )
-			iLeft += !tReject.Filter ( *tKey.m_pQuery, tCommon );
-		benchmark::DoNotOptimize ( iLeft );
-	}
-	tState.SetItemsProcessed ( tState.iterations () * QUERIES );
-}
-BENCHMARK ( FollowEveryPointer )->Unit ( benchmark::kMillisecond )->UseRealTime ();
-
-/// The same by what the list itself has of the queries.
-static void RejectByKeys ( benchmark::State & tState )
-{
-	const Stored_t & tStored = Stored_t::Get ();
-	for ( auto _ : tState )
-	{
-		const SegmentReject_t tReject ( *tStored.m_pSegment, PERCOLATE_CHECKPOINT_STEP, false, true );
-		SegmentReject_t::Common_t tCommon;
-		vex::Vector_T<const StoredQueryKey_t *> dCandidates;
-		int iLeft = 0;
-		for ( int i = 0; i < QUERIES; i += BLOCK )
-		{
-			tReject.FindCandidates ( { tStored.m_dQueries.Begin () + i, BLOCK }, dCandidates );
-			for ( const StoredQueryKey_t * pKey : dCandidates )
-				iLeft += !tReject.Filter ( *pKey->m_pQuery, tCommon );
-		}
-		benchmark::DoNotOptimize ( iLeft );
-	}
-	tState.SetItemsProcessed ( tState.iterations () * QUERIES );
+		iMatches += tStored.Match ( iFirst++, iDocuments );
+	SetPercolateThreads ( 1 );
+	tState.SetItemsProcessed ( tState.iterations () * iDocuments );
+	tState.counters["matches"] = double ( iMatches ) / double ( tState.iterations () );
 	tState.counters["bytes"] = tStored.m_fQueryBytes;
 }
-BENCHMARK ( RejectByKeys )->Unit ( benchmark::kMillisecond )->UseRealTime ();
-
-static void MatchMillion ( benchmark::State & tState )
-{
-	const Stored_t & tStored = Stored_t::Get ();
-	for ( auto _ : tState )
-		tStored.Match ( tStored.m_dQueries, int ( tState.range ( 0 ) ) );
-	tState.SetItemsProcessed ( tState.iterations () * QUERIES );
-}
-BENCHMARK ( MatchMillion )
-	->Arg ( 1 )
-	->Arg ( 8 )
-	->ArgName ( "threads" )
+BENCHMARK_CAPTURE ( Match, mixed, MIXED )
+	->ArgNames ( { "queries", "documents", "threads" } )
+	->ArgsProduct ( { { 1000, 100000, 1000000 }, { 1 }, { 1, 8 } } )
+	->ArgsProduct ( { { 100000 }, { 1000 }, { 1, 8 } } )
+	->Unit ( benchmark::kMillisecond )
+	->UseRealTime ();
+BENCHMARK_CAPTURE ( Match, phrases, PHRASES )
+	->ArgNames ( { "queries", "documents", "threads" } )
+	->ArgsProduct ( { { 2000 }, { 1, 1000 }, { 1, 8 } } )
 	->Unit ( benchmark::kMillisecond )
 	->UseRealTime ();
 
-/// Only the words of queries that all match, and whatever it takes to get at them.
-static void TestWords ( benchmark::State & tState )
+/// One more query, which goes again.
+static void StoreOne ( benchmark::State & tState )
 {
-	const Stored_t & tStored = Stored_t::Get ();
-	const SegmentReject_t tReject ( *tStored.m_pSegment, PERCOLATE_CHECKPOINT_STEP, false, true );
-	SegmentReject_t::Common_t tCommon;
+	Stored_c & tStored = Stored_c::Get ( MIXED, tState.range ( 0 ) );
 	for ( auto _ : tState )
-		for ( const StoredQueryKey_t & tKey : tStored.m_dMatching )
-			benchmark::DoNotOptimize ( tReject.Filter ( *tKey.m_pQuery, tCommon ) );
-	tState.SetItemsProcessed ( tState.iterations () * tStored.m_dMatching.GetLength () );
+	{
+		const uint64_t uID = tStored.Store ( Query ( MIXED ), 0, false );
+		tStored.Delete ( { &uID, 1 } );
+	}
 }
-BENCHMARK ( TestWords );
+BENCHMARK ( StoreOne )->Arg ( 1000 )->Arg ( 1000000 )->Unit ( benchmark::kMicrosecond );
 
-static void MatchPlainAnds ( benchmark::State & tState )
+/// Deletes queries from all over the list, which come back meanwhile.
+static void DeleteThousand ( benchmark::State & tState )
 {
-	const Stored_t & tStored = Stored_t::Get ();
+	Stored_c & tStored = Stored_c::Get ( MIXED, tState.range ( 0 ) );
 	for ( auto _ : tState )
-		tStored.Match ( tStored.m_dMatching, 1 );
-	tState.SetItemsProcessed ( tState.iterations () * tStored.m_dMatching.GetLength () );
+	{
+		tState.PauseTiming ();
+		std::vector<uint64_t> dIds;
+		for ( int i = 1; i <= 1000; i++ )
+			dIds.push_back ( tStored.Store ( Query ( MIXED ), uint64_t ( tState.range ( 0 ) / 1000 * i ), false ) );
+		tState.ResumeTiming ();
+		tStored.Delete ( { dIds.data (), int64_t ( dIds.size () ) } );
+	}
 }
-BENCHMARK ( MatchPlainAnds );
-
-/// A tenth of the queries that MatchMillion has, none of which is a plain list of words.
-static void MatchOperators ( benchmark::State & tState )
-{
-	const Stored_t & tStored = Stored_t::Get ();
-	const vex::Vector_T<StoredQueryKey_t> & dQueries = tState.range ( 0 ) ? tStored.m_dChoices : tStored.m_dPhrases;
-	for ( auto _ : tState )
-		tStored.Match ( dQueries, 1 );
-	tState.SetItemsProcessed ( tState.iterations () * dQueries.GetLength () );
-}
-BENCHMARK ( MatchOperators )->Arg ( 0 )->Arg ( 1 )->ArgName ( "or" )->Unit ( benchmark::kMillisecond );
+BENCHMARK ( DeleteThousand )->Arg ( 1000000 )->Iterations ( 20 )->Unit ( benchmark::kMillisecond );

@@ -10,6 +10,7 @@
 #include "index/query.h"
 #include "index/query_result.h"
 #include "percolate/match_result.h"
+#include "percolate/match_threads.h"
 #include "percolate/percolate_index.h"
 #include "rt/rt_module.h"
 #include "sort/sorter_factory.h"
@@ -45,7 +46,11 @@ public:
 	CVexString m_sError;
 
 	/// One field and one attribute, with more keys of the section.
-	explicit PercolateFixture_c ( const std::string & sKeys = "" ) { SetKeys ( sKeys ); }
+	explicit PercolateFixture_c ( const std::string & sKeys = "" )
+	{
+		g_iThreadWorth = 1; // tests have few queries
+		SetKeys ( sKeys );
+	}
 	void SetKeys ( const std::string & sKeys )
 	{
 		m_pParser = std::make_unique<CVexConfigParser> ();

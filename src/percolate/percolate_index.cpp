@@ -30,13 +30,6 @@ static void FixPercolateSchema ( CVexSchema & tSchema )
 		tSchema.AddAttr ( CVexColumnInfo ( "gid", VEX_ATTR_INTEGER ), false );
 }
 
-static void DeleteAll ( vex::Vector_T<StoredQueryKey_t> & dQueries )
-{
-	for ( const StoredQueryKey_t & tKey : dQueries )
-		delete tKey.m_pQuery;
-	dQueries.Reset ();
-}
-
 PercolateIndex_c::PercolateIndex_c ( const CVexSchema & tSchema, const char * sIndexName, const char * sPath )
 	: PercolateIndex_i ( sIndexName, sPath )
 {
@@ -53,7 +46,6 @@ PercolateIndex_c::~PercolateIndex_c ()
 	CVexString sError;
 	if ( m_bLoaded && !SaveMeta ( sError ) )
 		vexWarning ( "percolate: index %s: %s", GetName (), sError.scstr () );
-	DeleteAll ( m_dQueries );
 }
 
 /// For a new tokenizer, dictionary, schema or new settings.
@@ -88,16 +80,15 @@ void PercolateIndex_c::CopySetup ( CVexIndex & tCopy ) const
 	tCopy.ShareSetup ( *this );
 }
 
-vex::Vector_T<StoredQueryKey_t> PercolateIndex_c::ParseAll ( VecTraits_T<const StoredQueryDesc_t> dDescs ) const
+QueryList_c PercolateIndex_c::ParseAll ( VecTraits_T<const StoredQueryDesc_t> dDescs ) const
 {
-	vex::Vector_T<StoredQueryKey_t> dQueries;
-	dQueries.Reserve ( dDescs.GetLength () );
+	QueryList_c tQueries;
 	QueryChain_t tChain ( *this, m_tSchema );
 	for ( int64_t i = 0; i < dDescs.GetLength (); i++ )
 	{
 		CVexString sError;
-		StoredQuery_t * pQuery = AddQuery ( PercolateQueryArgs_t ( dDescs[i] ), tChain, sError );
-		const uint64_t uLast = dQueries.IsEmpty () ? 0 : dQueries.Last ().m_uQueryID;
+		std::unique_ptr<StoredQuery_t> pQuery ( AddQuery ( PercolateQueryArgs_t ( dDescs[i] ), tChain, sError ) );
+		const uint64_t uLast = tQueries.GetLastID ();
 		// the oldest files have no ids
 		if ( !pQuery->m_tDesc.m_uQueryID )
 			pQuery->m_tDesc.m_uQueryID = uLast + 1;
@@ -106,15 +97,12 @@ vex::Vector_T<StoredQueryKey_t> PercolateIndex_c::ParseAll ( VecTraits_T<const S
 			vexWarning ( "index '%s': %d (id=%lu) query failed to load, ignoring it until it can be parsed again: %s",
 				GetName (), int ( i ), (unsigned long)uID, sError.scstr () );
 		if ( uID > uLast )
-		{
-			dQueries.Add ( StoredQueryKey_t ( pQuery ) );
-			continue;
-		}
-		delete pQuery;
-		vexWarning (
-			"index '%s': %d (id=%lu) query failed to load, ignoring", GetName (), int ( i ), (unsigned long)uID );
+			tQueries.Put ( std::move ( pQuery ) );
+		else
+			vexWarning (
+				"index '%s': %d (id=%lu) query failed to load, ignoring", GetName (), int ( i ), (unsigned long)uID );
 	}
-	return dQueries;
+	return tQueries;
 }
 
 void PercolateIndex_c::PostSetup ()
@@ -125,7 +113,7 @@ void PercolateIndex_c::PostSetup ()
 	{
 		WriteLock_t tLock ( m_tListLock );
 		SettleTexts ();
-		m_dQueries = ParseAll ( m_dLoaded );
+		ParseAll ( m_dLoaded ).Swap ( m_tQueries );
 		m_dLoaded.Reset ();
 		m_bLoaded = true;
 	}
@@ -133,13 +121,6 @@ void PercolateIndex_c::PostSetup ()
 	CVexString sError;
 	if ( !m_bMetaExists && !SaveMeta ( sError ) )
 		vexWarning ( "percolate: index %s: %s", GetName (), sError.scstr () );
-}
-
-int64_t PercolateIndex_c::FindPlace ( uint64_t uID ) const
-{
-	return std::lower_bound ( m_dQueries.begin (), m_dQueries.end (), uID,
-			   [] ( const StoredQueryKey_t & tKey, uint64_t uSought ) { return tKey.m_uQueryID < uSought; } ) -
-		   m_dQueries.begin ();
 }
 
 namespace
@@ -170,10 +151,9 @@ StoredQuery_i * PercolateIndex_c::Query ( const PercolateQueryArgs_t & tArgs, CV
 	pNew->m_bStored = tArgs.m_bStored;
 	pNew->m_bChooseID = !uID;
 	pNew->m_iSettingsVersion = m_iSettingsVersion;
-	const int64_t iPlace = FindPlace ( uID );
 	if ( !uID )
-		uID = GetNextID ();
-	else if ( !tArgs.m_bReplace && iPlace < m_dQueries.GetLength () && m_dQueries[iPlace].m_uQueryID == uID )
+		uID = m_tQueries.GetLastID () + 1;
+	else if ( !tArgs.m_bReplace && m_tQueries.Contains ( uID ) )
 	{
 		vexFail ( sError, "duplicate id '%lu'", (unsigned long)uID );
 		return nullptr;
@@ -201,12 +181,10 @@ bool PercolateIndex_c::CommitPercolate ( StoredQuery_i * pQuery, CVexString & sE
 		return CanSave ( sError );
 	uint64_t & uID = pStored->m_tDesc.m_uQueryID;
 	if ( pNew->m_bChooseID )
-		uID = GetNextID ();
+		uID = m_tQueries.GetLastID () + 1;
 	if ( !uID )
 		return vexFail ( sError, "index '%s': no query id is left", GetName () );
-	const int64_t iPlace = FindPlace ( uID );
-	const bool bTaken = iPlace < m_dQueries.GetLength () && m_dQueries[iPlace].m_uQueryID == uID;
-	if ( bTaken && !pNew->m_bReplace )
+	if ( !pNew->m_bReplace && m_tQueries.Contains ( uID ) )
 		return vexFail ( sError, "duplicate id '%lu'", (unsigned long)uID );
 	if ( !g_pBinlog )
 		m_iTID++;
@@ -214,11 +192,7 @@ bool PercolateIndex_c::CommitPercolate ( StoredQuery_i * pQuery, CVexString & sE
 		return vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
 	if ( pID )
 		*pID = uID;
-	const StoredQueryKey_t tKey ( pStored.release () );
-	if ( bTaken )
-		delete std::exchange ( m_dQueries[iPlace], tKey ).m_pQuery;
-	else
-		m_dQueries.Insert ( iPlace, tKey );
+	m_tQueries.Put ( std::move ( pStored ) );
 	return true;
 }
 
@@ -236,17 +210,7 @@ int PercolateIndex_c::DeleteAt (
 		vexFail ( sError, "index '%s': the write-ahead log can't be written", GetName () );
 		return -1;
 	}
-	int64_t iLeft = dPlaces[0];
-	int64_t iNext = 0;
-	for ( int64_t i = iLeft; i < m_dQueries.GetLength (); i++ )
-		if ( iNext < dPlaces.GetLength () && dPlaces[iNext] == i )
-		{
-			delete m_dQueries[i].m_pQuery;
-			iNext++;
-		}
-		else
-			m_dQueries[iLeft++] = m_dQueries[i];
-	m_dQueries.Resize ( iLeft );
+	m_tQueries.RemoveAt ( dPlaces );
 	return int ( dPlaces.GetLength () );
 }
 
@@ -255,9 +219,8 @@ int PercolateIndex_c::DeleteQueries ( VecTraits_T<const uint64_t> dIds, CVexStri
 	WriteLock_t tLock ( m_tListLock );
 	vex::Vector_T<int64_t> dPlaces;
 	for ( uint64_t uID : dIds )
-		if ( const int64_t iPlace = FindPlace ( uID );
-			 iPlace < m_dQueries.GetLength () && m_dQueries[iPlace].m_uQueryID == uID )
-			dPlaces.Add ( iPlace );
+		if ( m_tQueries.Contains ( uID ) )
+			dPlaces.Add ( m_tQueries.FindPlace ( uID ) );
 	dPlaces.Uniq ();
 	return DeleteAt ( dPlaces, dIds, nullptr, sError );
 }
@@ -268,8 +231,8 @@ int PercolateIndex_c::DeleteQueries ( const CVexString & sTags, CVexString & sEr
 	vexHashTags ( sTags.View (), dTags );
 	WriteLock_t tLock ( m_tListLock );
 	vex::Vector_T<int64_t> dPlaces;
-	for ( int64_t i = 0; i < m_dQueries.GetLength (); i++ )
-		for ( uint64_t uTag : m_dQueries[i].m_pQuery->m_dTagHashes )
+	for ( int64_t i = 0; i < m_tQueries.GetLength (); i++ )
+		for ( uint64_t uTag : m_tQueries.GetAll ()[i].m_pQuery->m_dTagHashes )
 			if ( dTags.BinarySearch ( uTag ) )
 			{
 				dPlaces.Add ( i );
@@ -312,7 +275,7 @@ bool PercolateIndex_c::Truncate ( CVexString & sError )
 		return false;
 	if ( !WriteMeta ( {}, sError ) || !SwitchMeta ( m_iTID, sError ) )
 		return false;
-	DeleteAll ( m_dQueries );
+	QueryList_c ().Swap ( m_tQueries );
 	return true;
 }
 
@@ -345,16 +308,15 @@ bool PercolateIndex_c::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexSt
 	const CVexReconfigureSetup tOld = GetSetup ();
 	fnApply ( tSetup );
 	vex::Vector_T<StoredQueryDesc_t> dDescs;
-	dDescs.Reserve ( m_dQueries.GetLength () );
-	for ( const StoredQueryKey_t & tKey : m_dQueries )
+	dDescs.Reserve ( m_tQueries.GetLength () );
+	for ( const StoredQueryKey_t & tKey : m_tQueries.GetAll () )
 		dDescs.Add ( tKey.m_pQuery->m_tDesc );
-	vex::Vector_T<StoredQueryKey_t> dQueries = ParseAll ( dDescs );
-	const bool bSaved = WriteMeta ( dQueries, sError ) && SwitchMeta ( m_iTID, sError );
+	QueryList_c tQueries = ParseAll ( dDescs );
+	const bool bSaved = WriteMeta ( tQueries.GetAll (), sError ) && SwitchMeta ( m_iTID, sError );
 	if ( bSaved )
-		m_dQueries.SwapData ( dQueries );
+		m_tQueries.Swap ( tQueries );
 	else
 		fnApply ( tOld );
-	DeleteAll ( dQueries );
 	return bSaved;
 }
 

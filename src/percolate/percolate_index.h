@@ -8,7 +8,8 @@
 // Where is what:
 //
 //   add_query.h          makes of a text what can be matched (parsed_query.h)
-//   percolate_index.cpp  the list of queries
+//   query_list.h         the list of queries
+//   percolate_index.cpp  its changes
 //   percolate_meta.cpp   the file of the index
 //   match_documents.h    documents against all queries
 //   list_queries.cpp     the queries as rows of a search
@@ -20,7 +21,7 @@
 #pragma once
 
 #include "base/locks.h"
-#include "percolate/parsed_query.h"
+#include "percolate/query_list.h"
 #include "rt/accumulator.h"
 #include "text/tokenizer.h"
 
@@ -107,7 +108,7 @@ private:
 	CVexMutex m_tSaveLock;
 	mutable CVexRwlock m_tListLock;
 
-	vex::Vector_T<StoredQueryKey_t> m_dQueries; ///< ascending ids; owns the queries
+	QueryList_c m_tQueries;
 	CVexSchema m_tMatchSchema;
 	CVexSourceStats m_tStats;					///< all zeros
 	vex::Vector_T<StoredQueryDesc_t> m_dLoaded; ///< between Prealloc() and PostSetup()
@@ -119,11 +120,8 @@ private:
 	RtAccum_t * AcquireAccum ( IVexRtAccum * pGiven, CVexString & sError );
 
 	void SettleTexts ();
-	/// The place of the first query whose id is not below this one.
-	int64_t FindPlace ( uint64_t uID ) const;
-	uint64_t GetNextID () const { return m_dQueries.IsEmpty () ? 1 : m_dQueries.Last ().m_uQueryID + 1; }
 	/// Queries that can't be parsed any more stay, with a warning.
-	vex::Vector_T<StoredQueryKey_t> ParseAll ( VecTraits_T<const StoredQueryDesc_t> dDescs ) const;
+	QueryList_c ParseAll ( VecTraits_T<const StoredQueryDesc_t> dDescs ) const;
 	/// At ascending places. The rest goes to the log.
 	int DeleteAt ( const vex::Vector_T<int64_t> & dPlaces, VecTraits_T<const uint64_t> dIds, const char * sTags,
 		CVexString & sError );

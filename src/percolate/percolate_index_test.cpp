@@ -148,62 +148,84 @@ TEST ( PercolateIndex, ChoosesIdsAndFindsTags )
 	EXPECT_EQ ( 0u, tTest.Store ( tLoop ) );
 }
 
-TEST ( PercolateIndex, CollectsWhatDocumentsNeed )
+namespace
+{
+/// Writes a condition as text.
+struct ConditionText_t
+{
+	using Set_t = std::string;
+	std::map<uint64_t, std::string> m_hWords;
+
+	ConditionText_t ()
+	{
+		for ( const char * sWord : { "fox", "dog", "red", "hen", "cat", "owl" } )
+			m_hWords[vexHashTerm ( sWord )] = sWord;
+	}
+	Set_t All () const { return "all"; }
+	Set_t Word ( uint64_t uTerm ) { return m_hWords[uTerm]; }
+	Set_t Wildcard ( const char * sText ) const { return sText; }
+	Set_t And ( const Set_t & a, const Set_t & b ) const { return "(" + a + " & " + b + ")"; }
+	Set_t Or ( const Set_t & a, const Set_t & b ) const { return "(" + a + " | " + b + ")"; }
+	Set_t AndNot ( const Set_t & a, const Set_t & b ) const { return "(" + a + " - " + b + ")"; }
+};
+} // namespace
+
+TEST ( PercolateIndex, KnowsWhatTheWordsOfADocumentTell )
 {
 	PercolateFixture_c tTest ( "min_infix_len = 2" );
 	tTest.Open ();
-	QueryChain_t tChain ( tTest.Index (), tTest.Index ().GetInternalSchema () );
-	const auto fnQuery = [&] ( const char * sText )
-	{ return std::unique_ptr<StoredQuery_t> ( AddQuery ( StoreArgs ( sText ), tChain, tTest.m_sError ) ); };
-	const auto pQuery = fnQuery ( "fox blue*" );
-	ASSERT_TRUE ( pQuery ) << tTest.m_sError.scstr ();
-	ASSERT_EQ ( 1, pQuery->m_dRejectTerms.GetLength () );
-	EXPECT_EQ ( 0xdcb28218fed9eb8e, pQuery->m_dRejectTerms[0] );
-	ASSERT_EQ ( 1, pQuery->m_dFragments.GetLength () );
-	EXPECT_EQ ( "blue", pQuery->m_dFragments[0] );
-	std::map<int64_t, uint64_t> hBloom;
-	for ( int64_t i = 0; i < pQuery->m_dRejectBloom.GetLength (); i++ )
-		if ( pQuery->m_dRejectBloom[i] )
-			hBloom[i] = pQuery->m_dRejectBloom[i];
-	EXPECT_EQ (
-		( std::map<int64_t, uint64_t>{ { 2, 0x1000 }, { 8, 0x10000000000 }, { 24, 0x20000000 }, { 51, 0x400000 } } ),
-		hBloom );
-
+	std::string sDeep = "fox";
+	for ( int i = 0; i < 20; i++ )
+		sDeep = "dog | (red " + sDeep + ")";
 	const struct
 	{
-		const char * m_sQuery;
+		std::string m_sQuery;
+		std::string m_sCondition;
+		bool m_bDecides; ///< whoever meets the condition matches
 		bool m_bTermsOnly;
-		bool m_bPlainAnd;
-		int m_iTerms;
-		bool m_bAnyTerm;
-		int m_iFragments;
 	} dCases[] = {
-		{ "fox dog fox", true, true, 2, false, 0 },
-		{ "fox -dog", true, false, 1, false, 0 },
-		{ "fox | dog", false, false, 2, true, 0 },
-		{ "fox | (red dog) | (cat -(blue owl)) | (hen | cow)", false, false, 5, true, 0 },
-		{ "fox | do*", false, false, 0, false, 0 },
-		{ "(fox | dog | hen) (red | owl)", false, false, 2, true, 0 },
-		{ "(fox | dog) red", false, false, 1, false, 0 },
-		{ "(fox | dog) re*", false, false, 0, false, 1 },
-		{ "\"fox dog\"", false, false, 2, false, 0 },
-		{ "\"fox dog hen\"/2", false, false, 3, true, 0 },
-		{ "\"fox dog\"~5 << hen", false, false, 3, false, 0 },
-		{ "fox NEAR/3 dog", false, false, 2, false, 0 },
-		{ "fox MAYBE dog", false, false, 1, false, 0 },
-		{ "^fox", true, false, 1, false, 0 },
-		{ "fox bl*", true, false, 1, false, 1 },
-		{ "", true, false, 0, false, 0 },
+		{ "fox", "fox", true, true },
+		{ "fox dog fox", "((fox & dog) & fox)", true, true },
+		{ "fox -dog", "(fox - dog)", true, true },
+		{ "fox -(dog | hen)", "(fox - (dog | hen))", true, true },
+		{ "fox -(dog -hen)", "(fox - (dog - hen))", true, true },
+		{ "fox -\"dog hen\"", "fox", false, true },
+		{ "fox -^dog", "fox", false, true },
+		{ "fox | dog", "(fox | dog)", true, false },
+		{ "fox (dog | hen)", "(fox & (dog | hen))", true, false },
+		{ "(fox | dog) (red | do*) hen", "(((fox | dog) & (red | do*)) & hen)", true, false },
+		{ "fox | (red dog) | (cat -(owl hen))", "((fox | (red & dog)) | (cat - (owl & hen)))", true, false },
+		{ "fox f?x", "(fox & f?x)", true, true },
+		{ "unstoppable*", "unstoppable*", true, true },
+		{ "fox MAYBE dog", "fox", true, false },
+		{ "\"fox dog\"", "(fox & dog)", false, false },
+		{ "\"fox dog\" | hen", "((fox & dog) | hen)", false, false },
+		{ "\"fox dog hen\"/2", "((fox | dog) | hen)", false, false },
+		{ "\"fox dog\"~5 << hen", "((fox & dog) & hen)", false, false },
+		{ "fox NEAR/3 dog", "(fox & dog)", false, false },
+		{ "fox NOTNEAR/3 dog", "fox", false, false },
+		{ "^fox dog", "(fox & dog)", false, true },
+		{ "@title[3] fox", "fox", false, true },
+		{ "", "all", true, true },
+		{ "...", "all", false, true },
+		{ sDeep, "all", false, false },
 	};
+	QueryChain_t tChain ( tTest.Index (), tTest.Index ().GetInternalSchema () );
 	for ( const auto & tCase : dCases )
 	{
-		const auto pParsed = fnQuery ( tCase.m_sQuery );
-		ASSERT_TRUE ( pParsed ) << tCase.m_sQuery;
-		EXPECT_EQ ( tCase.m_bTermsOnly, pParsed->m_bTermsOnly ) << tCase.m_sQuery;
-		EXPECT_EQ ( tCase.m_bPlainAnd, pParsed->m_bPlainAnd ) << tCase.m_sQuery;
-		EXPECT_EQ ( tCase.m_iTerms, pParsed->m_dRejectTerms.GetLength () ) << tCase.m_sQuery;
-		EXPECT_EQ ( tCase.m_bAnyTerm, pParsed->m_bAnyTerm ) << tCase.m_sQuery;
-		EXPECT_EQ ( tCase.m_iFragments, pParsed->m_dFragments.GetLength () ) << tCase.m_sQuery;
+		PercolateQueryArgs_t tArgs = StoreArgs ( tCase.m_sQuery.c_str () );
+		std::unique_ptr<StoredQuery_t> pQuery ( AddQuery ( tArgs, tChain, tTest.m_sError ) );
+		ASSERT_TRUE ( pQuery ) << tCase.m_sQuery << ": " << tTest.m_sError.scstr ();
+		ConditionText_t tText;
+		EXPECT_EQ ( tCase.m_sCondition, pQuery->m_tWords.Run ( tText ) ) << tCase.m_sQuery;
+		EXPECT_EQ ( tCase.m_bDecides, pQuery->m_bWordsDecide ) << tCase.m_sQuery;
+		EXPECT_EQ ( tCase.m_bTermsOnly, pQuery->m_bTermsOnly ) << tCase.m_sQuery;
+		EXPECT_EQ ( tCase.m_bDecides, !pQuery->m_pTree ) << tCase.m_sQuery;
+		// weights come from the tree
+		tArgs.m_dFilters.Add ( RangeFilter ( "@weight", 1500 ) );
+		pQuery.reset ( AddQuery ( tArgs, tChain, tTest.m_sError ) );
+		ASSERT_TRUE ( pQuery ) << tCase.m_sQuery << ": " << tTest.m_sError.scstr ();
+		EXPECT_EQ ( tCase.m_sQuery.empty (), !pQuery->m_pTree ) << tCase.m_sQuery;
 	}
 }
 
@@ -669,6 +691,7 @@ TEST ( PercolateIndex, ReadsTheLargestQueriesAgainOnAnyThread )
 			for ( int iStep = 2048; iStep; iStep /= 2 )
 				iOperators += fnFits ( iOperators + iStep ).IsEmpty () ? 0 : iStep;
 			EXPECT_GT ( iOperators, 1500 );
+			iOperators--; // who stores it may stand a little higher on the stack
 			for ( int i = 0; i < QUERIES; i++ )
 				ASSERT_TRUE ( tStored.Store ( StoreArgs ( fnFits ( iOperators ).cstr () ) ) );
 			fnCopy ( sFolder, tCrash.Folder () + "/killed" );

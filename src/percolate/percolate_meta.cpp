@@ -99,7 +99,7 @@ bool PercolateIndex_c::SaveMeta ( CVexString & sError )
 	{
 		ReadLock_t tLock ( m_tListLock );
 		iTID = m_iTID;
-		if ( !WriteMeta ( m_dQueries, sError ) )
+		if ( !WriteMeta ( m_tQueries.GetAll (), sError ) )
 			return false;
 	}
 	return SwitchMeta ( iTID, sError );

@@ -2,9 +2,24 @@
 
 #include "base/wildcard.h"
 #include "query/fulltext/keyword_expansion.h"
-#include "rt/segment_wildcards.h"
 
 #include <algorithm>
+
+void vexFindWildcardWords ( const RtStreams_t & tStreams, const SegmentFormat_t & tFormat, const char * sWildcard,
+	const WordFound_fn & fnFound )
+{
+	if ( vexIsWild ( *sWildcard ) && tFormat.m_iMinInfixLen > 0 )
+	{
+		vexFindInfixedWords ( tStreams, tFormat.m_iCheckpointStep, vexLongestPlainPart ( sWildcard ), sWildcard,
+			tFormat.m_bExactForms, tFormat.m_bUtf8, fnFound );
+		return;
+	}
+	while ( vexIsWild ( *sWildcard ) )
+		sWildcard++;
+	std::string sPrefix ( tFormat.m_bExactForms, char ( MAGIC_WORD_HEAD_NONSTEMMED ) );
+	sPrefix.append ( sWildcard, std::find_if ( sWildcard, sWildcard + strlen ( sWildcard ), vexIsWild ) );
+	vexFindPrefixedWords ( tStreams, tFormat.m_iCheckpointStep, sPrefix, sWildcard, fnFound );
+}
 
 void PercolateQword_t::AddWord ( const RtWord_t & tWord )
 {
@@ -31,18 +46,7 @@ bool PercolateQword_t::Setup ( const RtStreams_t & tStreams, const SegmentFormat
 		return m_iDocs > 0;
 	}
 
-	const WordFound_fn fnFound = [this] ( const RtWord_t & tWord ) { AddWord ( tWord ); };
-	if ( vexIsWild ( *sWord ) && tFormat.m_iMinInfixLen > 0 )
-		vexFindInfixedWords ( tStreams, tFormat.m_iCheckpointStep, vexLongestPlainPart ( sWord ), sWord,
-			tFormat.m_bExactForms, tFormat.m_bUtf8, fnFound );
-	else
-	{
-		while ( vexIsWild ( *sWord ) )
-			sWord++;
-		std::string sPrefix ( tFormat.m_bExactForms, char ( MAGIC_WORD_HEAD_NONSTEMMED ) );
-		sPrefix.append ( sWord, std::find_if ( sWord, sWord + strlen ( sWord ), vexIsWild ) );
-		vexFindPrefixedWords ( tStreams, tFormat.m_iCheckpointStep, sPrefix, sWord, fnFound );
-	}
+	vexFindWildcardWords ( tStreams, tFormat, sWord, [this] ( const RtWord_t & tWord ) { AddWord ( tWord ); } );
 	std::stable_sort ( m_dDocs.begin (), m_dDocs.end (),
 		[] ( const RtDoc_t & a, const RtDoc_t & b ) { return a.m_uDocumentId < b.m_uDocumentId; } );
 	for ( int64_t i = 0; i < m_dDocs.GetLength (); i++ )

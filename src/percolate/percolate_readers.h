@@ -5,7 +5,7 @@
 
 #include "match/posting_reader.h"
 #include "percolate/parsed_query.h"
-#include "rt/segment_codecs.h"
+#include "rt/segment_wildcards.h"
 #include "rt/snapshot.h"
 #include "text/dictionary/query_dictionaries.h"
 
@@ -24,6 +24,10 @@ public:
 private:
 	const DictMap_t * m_pTerms = nullptr;
 };
+
+/// The words that a keyword with wildcards stands for.
+void vexFindWildcardWords ( const RtStreams_t & tStreams, const SegmentFormat_t & tFormat, const char * sWildcard,
+	const WordFound_fn & fnFound );
 
 /// What the keyword stands for: a word, or all words that match its wildcards. Their documents come as those of one
 /// word.

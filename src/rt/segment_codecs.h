@@ -29,6 +29,8 @@ struct RtWord_t
 	uint32_t m_uDocCount = 0;
 	uint32_t m_uHitCount = 0;
 	uint32_t m_uDoclistPos = 0;
+
+	std::string_view GetText () const { return { reinterpret_cast<const char *> ( m_sWord ) + 1, *m_sWord }; }
 };
 
 /// Negative, 0 or positive. Texts compare by their bytes, then by their length.

@@ -3,11 +3,6 @@
 #include "rt/infix_bloom.h"
 #include "text/dictionary/word_pattern.h"
 
-static std::string_view TextOf ( const RtWord_t & tWord )
-{
-	return { reinterpret_cast<const char *> ( tWord.m_sWord ) + 1, tWord.m_sWord[0] };
-}
-
 void vexFindPrefixedWords ( const RtStreams_t & tStreams, int iCheckpointStep, std::string_view sPrefix,
 	const char * sWildcard, const WordFound_fn & fnFound )
 {
@@ -17,10 +12,10 @@ void vexFindPrefixedWords ( const RtStreams_t & tStreams, int iCheckpointStep, s
 	tWords.SeekToBlock ( tWords.FindBlock ( sPrefix, 0 ) );
 	while ( const RtWord_t * pWord = tWords.UnzipWord () )
 	{
-		const std::string_view sBegin = TextOf ( *pWord ).substr ( 0, sPrefix.size () );
+		const std::string_view sBegin = pWord->GetText ().substr ( 0, sPrefix.size () );
 		if ( sBegin > sPrefix )
 			break;
-		if ( sBegin == sPrefix && tPattern.Matches ( TextOf ( *pWord ).data () + iSkip ) )
+		if ( sBegin == sPrefix && tPattern.Matches ( pWord->GetText ().data () + iSkip ) )
 			fnFound ( *pWord );
 	}
 }
@@ -39,7 +34,7 @@ void vexFindInfixedWords ( const RtStreams_t & tStreams, int iCheckpointStep, st
 		tWords.SetBlock ( int ( uBlock ) );
 		while ( const RtWord_t * pWord = tWords.UnzipWord () )
 			if ( ( !bHasExactForms || pWord->m_sWord[1] == MAGIC_WORD_HEAD_NONSTEMMED ) &&
-				 tPattern.Matches ( TextOf ( *pWord ).data () + bHasExactForms ) )
+				 tPattern.Matches ( pWord->GetText ().data () + bHasExactForms ) )
 				fnFound ( *pWord );
 	}
 }
