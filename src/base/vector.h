@@ -183,6 +183,16 @@ public:
 		Reserve ( iCount );
 		m_iCount = iCount;
 	}
+	/// Gives back the room that has no elements, for arrays that stay as they are.
+	void Shrink ()
+	{
+		if ( m_iCount == m_iLimit )
+			return;
+		T * pNew = m_iCount ? STORAGE::Allocate ( m_iCount ) : nullptr;
+		COPY::Move ( pNew, m_pData, m_iCount );
+		STORAGE::Free ( std::exchange ( m_pData, pNew ) );
+		m_iLimit = m_iCount;
+	}
 	void Reset ()
 	{
 		STORAGE::Free ( m_pData );

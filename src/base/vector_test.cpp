@@ -62,3 +62,17 @@ TEST ( Vector, EditsInPlace )
 	EXPECT_EQ ( 2, dData.Last () );
 	vex::Vector_T<int> ().Uniq ();
 }
+
+TEST ( Vector, GivesBackUnusedRoom )
+{
+	vex::Vector_T<CVexString> dTexts{ "first", "second" };
+	dTexts.Shrink ();
+	EXPECT_EQ ( 2, dTexts.GetLimit () );
+	dTexts.Add ( dTexts[0] );
+	EXPECT_EQ ( 3, dTexts.GetLength () );
+	EXPECT_STREQ ( "second", dTexts[1].cstr () );
+	EXPECT_STREQ ( "first", dTexts[2].cstr () );
+	dTexts.Resize ( 0 );
+	dTexts.Shrink ();
+	EXPECT_EQ ( 0, dTexts.GetLimit () );
+}

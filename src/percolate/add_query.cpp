@@ -107,6 +107,34 @@ bool Parse ( const StoredQueryDesc_t & tDesc, QueryChain_t & tChain, XQQuery_t &
 	return true;
 }
 
+/// The query outlives the request.
+void KeepFilters ( StoredQueryDesc_t & tDesc )
+{
+	for ( CVexFilterSettings & tFilter : tDesc.m_dFilters )
+	{
+		const VecTraits_T<const int64_t> dValues = tFilter.GetValues ();
+		if ( dValues.Begin () != tFilter.m_dValues.Begin () )
+		{
+			tFilter.m_dValues.Reset ();
+			tFilter.m_dValues.Append ( dValues );
+			tFilter.SetExternalValues ( nullptr, 0 );
+		}
+		tFilter.m_dValues.Shrink ();
+		tFilter.m_dStrings.Shrink ();
+	}
+	tDesc.m_dFilters.Shrink ();
+	tDesc.m_dFilterTree.Shrink ();
+}
+
+/// A tree that is kept for all documents to come.
+void Shrink ( XQNode_t & tNode )
+{
+	tNode.m_dWords.Shrink ();
+	tNode.m_dChildren.Shrink ();
+	for ( XQNode_t * pChild : tNode.m_dChildren )
+		Shrink ( *pChild );
+}
+
 /// Variables may get their values later.
 bool NamesVariable ( const CVexFilterSettings & tFilter )
 {
@@ -150,16 +178,7 @@ StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tC
 		return nullptr;
 	auto pQuery = std::make_unique<StoredQuery_t> ();
 	pQuery->m_tDesc = tArgs;
-	for ( CVexFilterSettings & tFilter : pQuery->m_tDesc.m_dFilters )
-	{
-		// the query outlives the request, whose values these may be
-		const VecTraits_T<const int64_t> dValues = tFilter.GetValues ();
-		if ( dValues.Begin () == tFilter.m_dValues.Begin () )
-			continue;
-		tFilter.m_dValues.Reset ();
-		tFilter.m_dValues.Append ( dValues );
-		tFilter.SetExternalValues ( nullptr, 0 );
-	}
+	KeepFilters ( pQuery->m_tDesc );
 
 	auto pTree = std::make_unique<QueryTree_t> ();
 	const XQQuery_t & tParsed = pTree->m_tParsed;
@@ -179,7 +198,12 @@ StoredQuery_t * AddQuery ( const PercolateQueryArgs_t & tArgs, QueryChain_t & tC
 			pQuery->m_tWords.Set ( *tParsed.m_pRoot, pTree->m_tTerms, tChain.m_tIndex.IsStarDict () );
 	}
 	if ( !pQuery->m_bWordsDecide || bWeight )
+	{
+		if ( tParsed.m_pRoot )
+			Shrink ( *tParsed.m_pRoot );
+		pTree->m_tTerms.Shrink ();
 		pQuery->m_pTree = std::move ( pTree );
+	}
 
 	vex::Vector_T<uint64_t> dTagHashes;
 	vexHashTags ( tArgs.m_sTags.View (), dTagHashes );

@@ -14,6 +14,12 @@ class DictMap_t
 {
 public:
 	void Add ( const char * sKeyword, uint64_t uWordID, const char * sTerm );
+	/// Once it has all terms.
+	void Shrink ()
+	{
+		m_dTerms.Shrink ();
+		m_dTexts.Shrink ();
+	}
 	/// The form that documents are indexed with; null for a keyword that the dictionary drops.
 	const char * FindTerm ( const char * sKeyword ) const
 	{
