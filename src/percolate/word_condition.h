@@ -33,7 +33,7 @@ public:
 	{
 		if ( m_dSteps.IsEmpty () )
 			return tSets.All ();
-		typename SETS::Set_t dStack[MAX_DEPTH];
+		typename SETS::Set_t dStack[MAX_DEPTH] = {};
 		typename SETS::Set_t * pTop = dStack - 1;
 		for ( const uint64_t * pStep = m_dSteps.begin (); pStep < m_dSteps.end (); pStep++ )
 		{
