@@ -103,6 +103,7 @@ TEST ( ExampleFile, FindsWordsOfManyLanguages )
 		"ＰＣ ﬁrst oﬃce trans\u00ADport",
 		"ม้า",
 		"มา",
+		"stra&szlig;e c&oelig;ur &AElig;on &thorn;or col&middot;lecció ד&quot;ר",
 	};
 	const struct
 	{
@@ -130,6 +131,7 @@ TEST ( ExampleFile, FindsWordsOfManyLanguages )
 		{ "\"サバ\"", "11" },
 		{ "pc first office transport", "12" },
 		{ "\"มา\"", "14" },
+		{ "straße cœur æon þor col·lecció דר", "15" },
 	};
 	std::string sRows;
 	int iID = 0;
