@@ -60,7 +60,6 @@ private:
 	bool m_bCollect = false;
 	int m_iMatches = 0;
 	int m_iNextTry = 0;
-	int64_t m_tmLastTry = vexMicroTimer ();
 
 	template <typename FN> void ForTexts ( const CVexMatch & tMatch, FN && fnText ) const
 	{
@@ -71,12 +70,12 @@ private:
 	}
 	[[gnu::noinline]] void Try ( const CVexMatch & tMatch )
 	{
-		// the clock takes longer than a text, so few of many are tried
+		// The clock takes longer than a text, so few of many are tried. It runs for nothing else: sorters may order all
+		// matches before the first one comes, and each false alarm costs milliseconds.
 		m_iNextTry += std::clamp ( m_iNextTry, 4, 64 );
+		const int64_t tmStart = vexMicroTimer ();
 		ForTexts ( tMatch, Touch );
-		const int64_t tmNow = vexMicroTimer ();
-		m_bCold = tmNow - m_tmLastTry > DISK_USEC;
-		m_tmLastTry = tmNow;
+		m_bCold = vexMicroTimer () - tmStart > DISK_USEC;
 		if ( m_bCold )
 			m_iNextTry = -1;
 	}

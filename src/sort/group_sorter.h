@@ -163,7 +163,8 @@ public:
 	{
 		if ( !m_tRows.GetUsed () )
 			return;
-		FreeUnkeptRows ();
+		if ( !m_bFinal ) // else there were no pushes since: a look at all rows takes a fifth of a small search
+			FreeUnkeptRows ();
 		SetFinalForm ();
 		for ( int iHead : m_tRows.GetHeads () )
 			for ( int iRow = iHead; iRow >= 0; iRow = m_tRows.GetNext ( iRow ) )
