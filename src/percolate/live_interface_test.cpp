@@ -258,6 +258,32 @@ TEST ( LiveInterface, KeepsTheLogOfAnIndexThatCantBeOpened )
 	}
 }
 
+TEST ( LiveInterface, ForgetsTheLogOfADroppedIndexThatCouldntBeOpened )
+{
+	for ( bool bStored : { false, true } )
+	{
+		const TestFolder_c tFolder;
+		const std::string sKilled = tFolder.Folder () + "/killed";
+		{
+			Server_c tServer ( tFolder.Folder () + "/server" );
+			tServer.Open ( "a", bStored );
+			tServer.Start ();
+			ASSERT_TRUE ( tServer.Put ( "a", 1 ) && tServer.Put ( "a", 2 ) ) << tServer.m_sError.scstr ();
+			std::filesystem::copy ( tFolder.Folder () + "/server", sKilled, std::filesystem::copy_options::recursive );
+		}
+		tFolder.Write ( "killed/a.meta", "cut" );
+		Server_c tServer ( sKilled );
+		tServer.Open ( "a", bStored, false );
+		tServer.Start ();
+		tServer.Index ( "a" ).ProhibitSave ();
+		tServer.DeleteFiles ( "a" );
+		tServer.Open ( "a", bStored );
+		EXPECT_EQ ( "", tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
+		EXPECT_TRUE ( tServer.Put ( "a", 9 ) ) << tServer.m_sError.scstr ();
+		EXPECT_EQ ( "9 ", tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
+	}
+}
+
 TEST ( LiveInterface, LeavesAPlainIndexThatStoredQueriesCannotTake )
 {
 	const TestFolder_c tFolder;

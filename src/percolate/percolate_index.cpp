@@ -245,9 +245,7 @@ void PercolateIndex_c::ProhibitSave ()
 {
 	CVexScopedLock<CVexMutex> tSave ( m_tSaveLock );
 	WriteLock_t tLock ( m_tListLock );
-	m_bDropped = true;
-	if ( g_pBinlog )
-		g_pBinlog->ForgetChanges ( GetName (), m_iTID );
+	Drop ();
 }
 
 bool PercolateIndex_c::AttachDiskIndex ( const CVexIndex &, CVexString & sError )

@@ -6,6 +6,7 @@
 #include "base/reader.h"
 #include "base/utf8_text.h"
 #include "base/writer.h"
+#include "index/binlog.h"
 #include "plainindex/index_header.h"
 #include "plainindex/index_texts.h"
 #include "plainindex/settings_blocks.h"
@@ -48,6 +49,14 @@ bool LiveIndexBase_c::CanSave ( CVexString & sError ) const
 	if ( m_bDropped )
 		return vexFail ( sError, "index '%s' was dropped", GetName () );
 	return CheckLoaded ( sError );
+}
+
+void LiveIndexBase_c::Drop ()
+{
+	m_bDropped = true;
+	// one that could not be opened doesn't know which changes the log keeps for it
+	if ( g_pBinlog )
+		g_pBinlog->ForgetChanges ( GetName (), m_bLoaded ? m_iTID : INT64_MAX );
 }
 
 bool LiveIndexBase_c::CheckSchemaVersion ( int64_t iMade, int64_t iVersion, CVexString & sError ) const

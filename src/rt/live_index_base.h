@@ -59,6 +59,8 @@ protected:
 	CVexString Path ( const char * sExt ) const;
 	/// False with the reason.
 	[[nodiscard]] bool CanSave ( CVexString & sError ) const;
+	/// No saves from now on, and the log forgets the changes. Under the locks of the index.
+	void Drop ();
 
 	CVexReconfigureSetup GetSetup () const;
 	/// SetupTexts() has to follow.

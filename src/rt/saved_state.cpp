@@ -264,9 +264,7 @@ void RtIndex_t::ProhibitSave ()
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	m_bDropped = true;
-	if ( g_pBinlog )
-		g_pBinlog->ForgetChanges ( GetName (), m_iTID );
+	Drop ();
 }
 
 void RtIndex_t::NoteFailedSave ()
