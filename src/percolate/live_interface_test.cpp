@@ -232,19 +232,24 @@ TEST ( LiveInterface, LeavesNothingOfADroppedIndex )
 		}
 }
 
+/// The folder of a killed server, whose log alone has what is in its index "a".
+static std::string FillAndKill ( const TestFolder_c & tFolder, bool bStored )
+{
+	const std::string sKilled = tFolder.Folder () + "/killed";
+	Server_c tServer ( tFolder.Folder () + "/server" );
+	tServer.Open ( "a", bStored );
+	tServer.Start ();
+	EXPECT_TRUE ( tServer.Put ( "a", 1 ) && tServer.Put ( "a", 2 ) ) << tServer.m_sError.scstr ();
+	std::filesystem::copy ( tFolder.Folder () + "/server", sKilled, std::filesystem::copy_options::recursive );
+	return sKilled;
+}
+
 TEST ( LiveInterface, KeepsTheLogOfAnIndexThatCantBeOpened )
 {
 	for ( bool bStored : { false, true } )
 	{
 		const TestFolder_c tFolder;
-		const std::string sKilled = tFolder.Folder () + "/killed";
-		{
-			Server_c tServer ( tFolder.Folder () + "/server" );
-			tServer.Open ( "a", bStored );
-			tServer.Start ();
-			ASSERT_TRUE ( tServer.Put ( "a", 1 ) ) << tServer.m_sError.scstr ();
-			std::filesystem::copy ( tFolder.Folder () + "/server", sKilled, std::filesystem::copy_options::recursive );
-		}
+		const std::string sKilled = FillAndKill ( tFolder, bStored );
 		const std::string sMeta = tFolder.ReadText ( "killed/a.meta" );
 		for ( bool bSound : { false, true } )
 		{
@@ -253,7 +258,7 @@ TEST ( LiveInterface, KeepsTheLogOfAnIndexThatCantBeOpened )
 			tServer.Open ( "a", bStored, bSound );
 			tServer.Start ();
 			if ( bSound )
-				EXPECT_EQ ( "1 ", tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
+				EXPECT_EQ ( "1 2 ", tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
 		}
 	}
 }
@@ -263,14 +268,7 @@ TEST ( LiveInterface, ForgetsTheLogOfADroppedIndexThatCouldntBeOpened )
 	for ( bool bStored : { false, true } )
 	{
 		const TestFolder_c tFolder;
-		const std::string sKilled = tFolder.Folder () + "/killed";
-		{
-			Server_c tServer ( tFolder.Folder () + "/server" );
-			tServer.Open ( "a", bStored );
-			tServer.Start ();
-			ASSERT_TRUE ( tServer.Put ( "a", 1 ) && tServer.Put ( "a", 2 ) ) << tServer.m_sError.scstr ();
-			std::filesystem::copy ( tFolder.Folder () + "/server", sKilled, std::filesystem::copy_options::recursive );
-		}
+		const std::string sKilled = FillAndKill ( tFolder, bStored );
 		tFolder.Write ( "killed/a.meta", "cut" );
 		Server_c tServer ( sKilled );
 		tServer.Open ( "a", bStored, false );
