@@ -8,16 +8,14 @@
 #include "rt/snapshot.h"
 #include "search/index_search.h"
 
-#include <algorithm>
-
 namespace
 {
 /// The columns of one listing.
 class QueryRows_c final : public IVexMatchProcessor
 {
 public:
-	QueryRows_c ( VecTraits_T<const StoredQueryKey_t> dQueries, const IVexSchema & tSchema, int iTag )
-		: m_dQueries ( dQueries ), m_tText ( tSchema.GetAttr ( "query" )->m_tLocator ),
+	QueryRows_c ( const QueryList_c & tQueries, const IVexSchema & tSchema, int iTag )
+		: m_tQueries ( tQueries ), m_tText ( tSchema.GetAttr ( "query" )->m_tLocator ),
 		  m_tTags ( tSchema.GetAttr ( "tags" )->m_tLocator ), m_tFilters ( tSchema.GetAttr ( "filters" )->m_tLocator ),
 		  m_iTag ( iTag )
 	{
@@ -39,7 +37,7 @@ public:
 	void Process ( CVexMatch * pMatch ) override;
 
 private:
-	const VecTraits_T<const StoredQueryKey_t> m_dQueries; ///< ids ascend
+	const QueryList_c & m_tQueries;
 	const CVexAttrLocator m_tText;
 	const CVexAttrLocator m_tTags;
 	const CVexAttrLocator m_tFilters;
@@ -67,8 +65,7 @@ void QueryRows_c::Process ( CVexMatch * pMatch )
 {
 	if ( pMatch->m_iTag != m_iTag )
 		return;
-	const StoredQueryKey_t * pKey = std::lower_bound ( m_dQueries.begin (), m_dQueries.end (), pMatch->m_uDocID,
-		[] ( const StoredQueryKey_t & tKey, uint64_t uID ) { return tKey.m_uQueryID < uID; } );
+	const StoredQueryKey_t & tKey = m_tQueries.GetAll ()[m_tQueries.FindPlace ( pMatch->m_uDocID )];
 	const uint8_t * pOld = reinterpret_cast<const uint8_t *> ( pMatch->GetAttr ( m_tText ) );
 	const uint8_t * pText;
 	const int iText = vexUnpackPtrAttr ( pOld, &pText );
@@ -77,7 +74,7 @@ void QueryRows_c::Process ( CVexMatch * pMatch )
 	if ( iText )
 		memcpy ( pTo, pText, size_t ( iText ) );
 	pTo[iText] = 0;
-	pTo[iText + 1] = pKey->m_pQuery->m_tDesc.m_bQL;
+	pTo[iText + 1] = tKey.m_pQuery->m_tDesc.m_bQL;
 	pMatch->SetAttr ( m_tText, reinterpret_cast<uint64_t> ( pNew ) );
 	vexDeallocatePacked ( pOld );
 }
@@ -100,7 +97,7 @@ bool PercolateIndex_c::MultiQuery ( const CVexQuery * pQuery, CVexQueryResult * 
 		 !tSearch.Setup ( m_tMatchSchema, { &tNoRows, 1 }, tArgs.m_iTag ) || !tSearch.MultiScan () )
 		return false;
 	const VecTraits_T<const StoredQueryKey_t> dQueries = m_tQueries.GetAll ();
-	QueryRows_c tRows ( dQueries, tSearch.GetSchema (), tArgs.m_iTag );
+	QueryRows_c tRows ( m_tQueries, tSearch.GetSchema (), tArgs.m_iTag );
 	CVexMatch tMatch;
 	tSearch.PrepareMatch ( tMatch );
 	bool bMore = true;

@@ -1,6 +1,6 @@
 // Which stored queries match some documents, and which of the documents each one matches. The words of the documents
-// lead to the queries that have them all (find_candidates.h), and most of these match. The others go through their
-// trees, over percolate_readers.h.
+// lead to the queries of which a document has all words (find_candidates.h), and most of these match. The others go
+// through their trees, over percolate_readers.h.
 
 #pragma once
 

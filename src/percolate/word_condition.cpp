@@ -1,6 +1,6 @@
 #include "percolate/word_condition.h"
 
-#include "percolate/parsed_query.h"
+#include "percolate/dict_map.h"
 #include "query/fulltext/keyword_expansion.h"
 #include "query/fulltext/query_tree.h"
 

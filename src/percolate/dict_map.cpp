@@ -1,7 +1,10 @@
-#include "percolate/parsed_query.h"
+#include "percolate/dict_map.h"
 
 #include "base/checksum.h"
 #include "text/dictionary/dictionary.h"
+
+#include <algorithm>
+#include <cstring>
 
 void DictMap_t::Add ( const char * sKeyword, uint64_t uWordID, const char * sTerm )
 {
