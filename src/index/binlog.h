@@ -29,12 +29,19 @@ public:
 	virtual bool BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexName, const CVexAttrUpdate & tUpd ) = 0;
 	/// The index has saved all its changes up to that one, and its files say so.
 	virtual void NotifyIndexFlush ( const char * sIndexName, int64_t iTID ) = 0;
-	/// The same for an index whose files don't tell: a plain one, or one that was dropped. Another index of its name
-	/// will not get these changes; with INT64_MAX none of all that there are. False when a kill would bring them back.
+	/// The same for a plain index, whose files don't tell. INT64_MAX is for new files that take the place of its own:
+	/// they get none of all changes that there are. False when a kill would bring them back; then the old files still
+	/// get them.
 	virtual bool ForgetChanges ( const char * sIndexName, int64_t iTID ) = 0;
+	/// Another index of its name will not get the changes of this one. Without the locks of the index: CatchUp() takes
+	/// them under that of the log.
+	virtual void DropIndex ( const CVexIndex & tIndex ) = 0;
+	/// An index is closed, but could not be saved: the next one of its name gets the changes from CatchUp().
+	virtual void KeepChanges ( const char * sIndexName ) = 0;
 	virtual bool BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup ) = 0;
 	virtual bool IsActive () = 0;
-	/// Makes the logged changes of an index that could not be opened when the server started. Before others see it.
+	/// Makes the logged changes of an index that could not be opened when the server started, or not be saved when it
+	/// was closed. Before others see it.
 	[[nodiscard]] virtual bool CatchUp ( CVexIndex & tIndex, CVexString & sError ) = 0;
 	virtual bool BinlogPqAdd ( int64_t * pTID, const char * sIndexName, const StoredQueryDesc_t & tStored ) = 0;
 	/// The tags count when there are no ids.

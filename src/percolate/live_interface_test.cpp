@@ -6,13 +6,16 @@
 #include "index/packed_attrs.h"
 #include "index/query.h"
 #include "index/query_result.h"
+#include "rt/logged_fixture.h"
 #include "rt/rt_module.h"
 #include "rt/stored_query.h"
 #include "sort/sorter_factory.h"
 #include "text/tokenizer.h"
 
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
+#include <functional>
 #include <gtest/gtest.h>
 #include <map>
 #include <thread>
@@ -50,26 +53,42 @@ public:
 				return tFound == m_hIndexes.end () ? nullptr : tFound->second.get ();
 			} );
 	}
-	/// Returns the older object of that name. One that can't be opened stays, too.
-	std::unique_ptr<IVexRtIndex> Open ( const std::string & sName, bool bStored, bool bSound = true )
+	/// Not opened yet.
+	std::unique_ptr<IVexRtIndex> Create ( const std::string & sName, bool bStored, const std::string & sFolder = "" )
 	{
-		const CVexConfigSection & hSection = *( *m_tParser.m_tConfig ( "index" ) ) ( "i" );
 		CVexSchema tSchema ( sName.c_str () );
 		CVexIndexSettings tSettings;
-		EXPECT_TRUE ( vexRTSchemaConfigure ( hSection, tSchema, m_sError, false ) &&
-					  vexConfIndex ( hSection, tSettings, m_sError ) );
-		const std::string sPath = m_sFolder + "/" + sName;
+		EXPECT_TRUE ( vexRTSchemaConfigure ( Section (), tSchema, m_sError, false ) &&
+					  vexConfIndex ( Section (), tSettings, m_sError ) );
+		const std::string sPath = m_sFolder + "/" + sFolder + sName;
 		std::unique_ptr<IVexRtIndex> pIndex;
 		if ( bStored )
 			pIndex.reset ( CreateIndexPercolate ( tSchema, sName.c_str (), sPath.c_str () ) );
 		else
 			pIndex.reset ( vexCreateIndexRT ( tSchema, sName.c_str (), 1 << 20, sPath.c_str (), true ) );
 		pIndex->Setup ( tSettings );
+		return pIndex;
+	}
+	bool SetUp ( IVexRtIndex & tIndex )
+	{
+		m_sError = nullptr;
+		return vexFixupIndexSettings ( &tIndex, Section (), m_sError );
+	}
+	/// Returns the older object of that name. One that can't be opened stays, too.
+	std::unique_ptr<IVexRtIndex> Open ( const std::string & sName, bool bStored, bool bSound = true )
+	{
+		std::unique_ptr<IVexRtIndex> pIndex = Create ( sName, bStored );
 		EXPECT_EQ ( bSound, pIndex->Prealloc ( false ) ) << pIndex->GetLastError ().scstr ();
 		if ( bSound )
-			EXPECT_TRUE ( vexFixupIndexSettings ( pIndex.get (), hSection, m_sError ) ) << m_sError.scstr ();
+			EXPECT_TRUE ( SetUp ( *pIndex ) ) << m_sError.scstr ();
 		std::swap ( pIndex, m_hIndexes[sName] );
 		return pIndex;
+	}
+	/// Its object goes, as at the end of a server.
+	void Close ( const std::string & sName ) { m_hIndexes.erase ( sName ); }
+	IVexRtIndex & Serve ( std::unique_ptr<IVexRtIndex> pIndex )
+	{
+		return *( m_hIndexes[pIndex->GetName ()] = std::move ( pIndex ) );
 	}
 	IVexRtIndex & Index ( const std::string & sName ) { return *m_hIndexes[sName]; }
 	void DeleteFiles ( const std::string & sName ) const
@@ -137,7 +156,17 @@ private:
 	const std::string m_sFolder;
 	CVexConfigParser m_tParser;
 	std::map<std::string, std::unique_ptr<IVexRtIndex>> m_hIndexes;
+
+	const CVexConfigSection & Section () { return *( *m_tParser.m_tConfig ( "index" ) ) ( "i" ); }
 };
+
+/// What a server leaves that is killed now.
+std::string CopyOfKilled ( const TestFolder_c & tFolder, const std::string & sServer, const std::string & sCopy )
+{
+	const std::string sKilled = tFolder.Folder () + "/" + sCopy;
+	std::filesystem::copy ( tFolder.Folder () + "/" + sServer, sKilled, std::filesystem::copy_options::recursive );
+	return sKilled;
+}
 } // namespace
 
 TEST ( LiveInterface, LeadsATransactionToItsEnd )
@@ -200,7 +229,7 @@ TEST ( LiveInterface, LeavesNothingOfADroppedIndex )
 		for ( bool bNewDocument : { false, true } )
 		{
 			const TestFolder_c tFolder;
-			const std::string sKilled = tFolder.Folder () + "/killed";
+			std::string sKilled;
 			{
 				Server_c tServer ( tFolder.Folder () + "/server" );
 				tServer.Open ( "a", bStored );
@@ -219,9 +248,7 @@ TEST ( LiveInterface, LeavesNothingOfADroppedIndex )
 				}
 				EXPECT_EQ ( "1 2 ", tServer.List ( *pOld ) ); // the last search ends
 				pOld.reset ();
-				// what a killed server leaves at this moment
-				std::filesystem::copy (
-					tFolder.Folder () + "/server", sKilled, std::filesystem::copy_options::recursive );
+				sKilled = CopyOfKilled ( tFolder, "server", "killed" );
 			}
 			Server_c tServer ( sKilled );
 			tServer.Open ( "a", bStored );
@@ -235,13 +262,11 @@ TEST ( LiveInterface, LeavesNothingOfADroppedIndex )
 /// The folder of a killed server, whose log alone has what is in its index "a".
 static std::string FillAndKill ( const TestFolder_c & tFolder, bool bStored )
 {
-	const std::string sKilled = tFolder.Folder () + "/killed";
 	Server_c tServer ( tFolder.Folder () + "/server" );
 	tServer.Open ( "a", bStored );
 	tServer.Start ();
 	EXPECT_TRUE ( tServer.Put ( "a", 1 ) && tServer.Put ( "a", 2 ) ) << tServer.m_sError.scstr ();
-	std::filesystem::copy ( tFolder.Folder () + "/server", sKilled, std::filesystem::copy_options::recursive );
-	return sKilled;
+	return CopyOfKilled ( tFolder, "server", "killed" );
 }
 
 TEST ( LiveInterface, KeepsTheLogOfAnIndexThatCantBeOpened )
@@ -279,6 +304,154 @@ TEST ( LiveInterface, ForgetsTheLogOfADroppedIndexThatCouldntBeOpened )
 		EXPECT_EQ ( "", tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
 		EXPECT_TRUE ( tServer.Put ( "a", 9 ) ) << tServer.m_sError.scstr ();
 		EXPECT_EQ ( "9 ", tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
+	}
+}
+
+TEST ( LiveInterface, HasWhatWasLoggedInWhateverOrderItIsOpened )
+{
+	const struct
+	{
+		char m_cStep;
+		std::function<void ( Server_c &, IVexRtIndex & )> m_fnDo;
+	} dSteps[] = {
+		{ 'p', [] ( Server_c &, IVexRtIndex & tIndex ) { EXPECT_TRUE ( tIndex.Prealloc ( false ) ); } },
+		{ 's', [] ( Server_c &, IVexRtIndex & tIndex ) { tIndex.PostSetup (); } },
+		{ 'f', [] ( Server_c & tServer, IVexRtIndex & tIndex ) { EXPECT_TRUE ( tServer.SetUp ( tIndex ) ); } },
+		{ 'r', [] ( Server_c & tServer, IVexRtIndex & ) { tServer.Start (); } },
+	};
+	for ( bool bStored : { false, true } )
+		for ( const std::string sOrder : { "psr", "prs", "rps", "pfr", "prf", "rpf", "psfr", "pfrs", "prsf" } )
+		{
+			SCOPED_TRACE ( sOrder + ( bStored ? ", stored queries" : ", documents" ) );
+			const TestFolder_c tFolder;
+			const std::string sKilled = FillAndKill ( tFolder, bStored );
+			{
+				Server_c tServer ( sKilled );
+				IVexRtIndex & tIndex = tServer.Serve ( tServer.Create ( "a", bStored ) );
+				for ( char cStep : sOrder )
+					for ( const auto & tStep : dSteps )
+						if ( tStep.m_cStep == cStep )
+							tStep.m_fnDo ( tServer, tIndex );
+				EXPECT_EQ ( "1 2 ", tServer.List ( tIndex ) );
+				EXPECT_TRUE ( tServer.Put ( "a", 3 ) ) << tServer.m_sError.scstr ();
+			}
+			Server_c tServer ( sKilled );
+			tServer.Open ( "a", bStored );
+			tServer.Start ();
+			EXPECT_EQ ( "1 2 3 ", tServer.List ( tServer.Index ( "a" ) ) );
+		}
+}
+
+TEST ( LiveInterface, TakesAnotherObjectWhenTheLogCantBeReadToItsEnd )
+{
+	for ( bool bStored : { false, true } )
+	{
+		const TestFolder_c tFolder;
+		Server_c tServer ( FillAndKill ( tFolder, bStored ) );
+		tServer.Start ();
+		const std::string sLog = tFolder.ReadText ( "killed/log/binlog.001" );
+		const std::string sMeta = tFolder.ReadText ( "killed/a.meta" );
+		std::vector<std::string> dRecords = SplitRecords ( sLog );
+		ASSERT_EQ ( 3u, dRecords.size () ); // the index and two changes
+		tFolder.Write ( "killed/log/binlog.001",
+			sLog.substr ( 0, BINLOG_HEADER ) + dRecords[0] + dRecords[1] + AtTimeOne ( dRecords[2] ) );
+		{
+			const std::unique_ptr<IVexRtIndex> pIndex = tServer.Create ( "a", bStored );
+			ASSERT_TRUE ( pIndex->Prealloc ( false ) );
+			EXPECT_FALSE ( tServer.SetUp ( *pIndex ) );
+			EXPECT_NE ( std::string::npos, std::string_view ( tServer.m_sError.scstr () ).find ( "descending time" ) )
+				<< tServer.m_sError.scstr ();
+			tFolder.Write ( "killed/log/binlog.001", sLog );
+			EXPECT_FALSE ( tServer.SetUp ( *pIndex ) ); // it has the first change
+			EXPECT_FALSE ( pIndex->CheckLoaded ( tServer.m_sError ) );
+		}
+		EXPECT_EQ ( sMeta, tFolder.ReadText ( "killed/a.meta" ) );
+		tServer.Open ( "a", bStored );
+		EXPECT_EQ ( "1 2 ", tServer.List ( tServer.Index ( "a" ) ) );
+	}
+}
+
+TEST ( LiveInterface, KeepsTheLogOfAnIndexWhileAnotherObjectOfItsNameIsThrownAway )
+{
+	for ( bool bStored : { false, true } )
+	{
+		const TestFolder_c tFolder;
+		std::string sKilled;
+		{
+			Server_c tServer ( FillAndKill ( tFolder, bStored ) );
+			tServer.Open ( "a", bStored );
+			tServer.Start ();
+			const std::unique_ptr<IVexRtIndex> pOther = tServer.Create ( "a", bStored, "missing/" );
+			EXPECT_FALSE ( pOther->Prealloc ( false ) );
+			pOther->ProhibitSave ();
+			sKilled = CopyOfKilled ( tFolder, "killed", "again" );
+		}
+		Server_c tServer ( sKilled );
+		tServer.Open ( "a", bStored );
+		tServer.Start ();
+		EXPECT_EQ ( "1 2 ", tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
+	}
+}
+
+TEST ( LiveInterface, LeavesNothingOfAnIndexThatWasDroppedToMakeRoom )
+{
+	for ( bool bStored : { false, true } )
+		for ( bool bRoom : { true, false } )
+		{
+			const TestFolder_c tFolder;
+			const std::string sFull = tFolder.Folder () + "/killed/log/binlog.meta.new"; // can't be written
+			std::string sKilled;
+			{
+				Server_c tServer ( FillAndKill ( tFolder, bStored ) );
+				tServer.Open ( "a", bStored );
+				tServer.Open ( "other", false );
+				tServer.Start ();
+				EXPECT_TRUE ( tServer.Put ( "other", 5 ) );
+				std::filesystem::create_directory ( sFull );
+				tServer.Index ( "a" ).ProhibitSave ();
+				tServer.Close ( "a" );
+				tServer.DeleteFiles ( "a" );
+				if ( !bRoom )
+				{
+					const std::unique_ptr<IVexRtIndex> pNew = tServer.Create ( "a", bStored );
+					EXPECT_TRUE ( pNew->Prealloc ( false ) );
+					EXPECT_FALSE ( tServer.SetUp ( *pNew ) );
+					EXPECT_STREQ ( "index 'a': the log can't be written, and still has the changes of a dropped index",
+						tServer.m_sError.scstr () );
+				}
+				std::filesystem::remove ( sFull );
+				tServer.Open ( "a", bStored );
+				EXPECT_TRUE ( tServer.Put ( "a", 9 ) ) << tServer.m_sError.scstr ();
+				sKilled = CopyOfKilled ( tFolder, "killed", "again" );
+			}
+			Server_c tServer ( sKilled );
+			tServer.Open ( "a", bStored );
+			tServer.Open ( "other", false );
+			tServer.Start ();
+			EXPECT_EQ ( "9 ", tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
+			EXPECT_EQ ( "5 ", tServer.List ( tServer.Index ( "other" ) ) );
+		}
+}
+
+TEST ( LiveInterface, HasWhatCouldNotBeSavedWhenItWasClosed )
+{
+	for ( bool bStored : { false, true } )
+	{
+		const TestFolder_c tFolder;
+		const std::string sKilled = FillAndKill ( tFolder, bStored );
+		for ( const char * sAll : { "1 2 3 ", "1 2 3 4 " } )
+		{
+			Server_c tServer ( sKilled );
+			tServer.Open ( "a", bStored );
+			tServer.Start ();
+			const std::string sFull = sKilled + ( bStored ? "/a.meta.new" : "/a.ram.new" );
+			EXPECT_TRUE ( tServer.Put ( "a", uint64_t ( sAll[strlen ( sAll ) - 2] - '0' ) ) );
+			std::filesystem::create_directory ( sFull );
+			tServer.Close ( "a" );
+			std::filesystem::remove ( sFull );
+			tServer.Open ( "a", bStored );
+			EXPECT_EQ ( sAll, tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
+		}
 	}
 }
 

@@ -44,8 +44,11 @@ PercolateIndex_c::~PercolateIndex_c ()
 {
 	RtAccum_t::ReleaseIndex ( this );
 	CVexString sError;
-	if ( m_bLoaded && !SaveMeta ( sError ) )
-		vexWarning ( "percolate: index %s: %s", GetName (), sError.scstr () );
+	if ( SaveMeta ( sError ) )
+		return;
+	vexWarning ( "percolate: index %s: %s", GetName (), sError.scstr () );
+	if ( g_pBinlog && m_iTID > m_iSavedTID )
+		g_pBinlog->KeepChanges ( GetName () );
 }
 
 /// For a new tokenizer, dictionary, schema or new settings.
@@ -105,6 +108,15 @@ QueryList_c PercolateIndex_c::ParseAll ( VecTraits_T<const StoredQueryDesc_t> dD
 	return tQueries;
 }
 
+vex::Vector_T<StoredQueryDesc_t> PercolateIndex_c::GetDescs () const
+{
+	vex::Vector_T<StoredQueryDesc_t> dDescs;
+	dDescs.Reserve ( m_tQueries.GetLength () );
+	for ( const StoredQueryKey_t & tKey : m_tQueries.GetAll () )
+		dDescs.Add ( tKey.m_pQuery->m_tDesc );
+	return dDescs;
+}
+
 void PercolateIndex_c::PostSetup ()
 {
 	if ( !m_bPreallocated )
@@ -113,10 +125,12 @@ void PercolateIndex_c::PostSetup ()
 	{
 		WriteLock_t tLock ( m_tListLock );
 		SettleTexts ();
+		if ( IsLoaded () ) // the settings may have changed since
+			m_dLoaded = GetDescs ();
 		ParseAll ( m_dLoaded ).Swap ( m_tQueries );
 		m_dLoaded.Reset ();
-		m_bLoaded = true;
 	}
+	CatchUp ();
 	CVexScopedLock<CVexMutex> tSave ( m_tSaveLock );
 	CVexString sError;
 	if ( !m_bMetaExists && !SaveMeta ( sError ) )
@@ -243,9 +257,13 @@ int PercolateIndex_c::DeleteQueries ( const CVexString & sTags, CVexString & sEr
 
 void PercolateIndex_c::ProhibitSave ()
 {
-	CVexScopedLock<CVexMutex> tSave ( m_tSaveLock );
-	WriteLock_t tLock ( m_tListLock );
-	Drop ();
+	{
+		CVexScopedLock<CVexMutex> tSave ( m_tSaveLock );
+		WriteLock_t tLock ( m_tListLock );
+		m_bDropped = true;
+	}
+	if ( g_pBinlog )
+		g_pBinlog->DropIndex ( *this );
 }
 
 bool PercolateIndex_c::AttachDiskIndex ( const CVexIndex &, CVexString & sError )
@@ -305,11 +323,7 @@ bool PercolateIndex_c::Reconfigure ( const CVexReconfigureSetup & tSetup, CVexSt
 	};
 	const CVexReconfigureSetup tOld = GetSetup ();
 	fnApply ( tSetup );
-	vex::Vector_T<StoredQueryDesc_t> dDescs;
-	dDescs.Reserve ( m_tQueries.GetLength () );
-	for ( const StoredQueryKey_t & tKey : m_tQueries.GetAll () )
-		dDescs.Add ( tKey.m_pQuery->m_tDesc );
-	QueryList_c tQueries = ParseAll ( dDescs );
+	QueryList_c tQueries = ParseAll ( GetDescs () );
 	const bool bSaved = WriteMeta ( tQueries.GetAll (), sError ) && SwitchMeta ( m_iTID, sError );
 	if ( bSaved )
 		m_tQueries.Swap ( tQueries );

@@ -120,6 +120,7 @@ private:
 	RtAccum_t * AcquireAccum ( IVexRtAccum * pGiven, CVexString & sError );
 
 	void SettleTexts ();
+	vex::Vector_T<StoredQueryDesc_t> GetDescs () const;
 	/// Queries that can't be parsed any more stay, with a warning.
 	QueryList_c ParseAll ( VecTraits_T<const StoredQueryDesc_t> dDescs ) const;
 	/// At ascending places. The rest goes to the log.

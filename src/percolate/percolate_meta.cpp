@@ -92,7 +92,7 @@ bool PercolateIndex_c::SwitchMeta ( int64_t iTID, CVexString & sError )
 
 bool PercolateIndex_c::SaveMeta ( CVexString & sError )
 {
-	if ( !m_bLoaded || m_bDropped )
+	if ( !IsLoaded () || m_bDropped )
 		return true;
 	m_tmSaved = vexMicroTimer ();
 	int64_t iTID;

@@ -11,12 +11,12 @@
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
+#include <functional>
 #include <unistd.h>
 
 bool BinlogFileDesc_t::IsNeeded () const
 {
-	return std::any_of ( m_dIndexes.begin (), m_dIndexes.end (),
-		[] ( const BinlogIndexInfo_t & tInfo ) { return tInfo.m_iFlushedTID < tInfo.m_iMaxTID; } );
+	return std::any_of ( m_dIndexes.begin (), m_dIndexes.end (), std::mem_fn ( &BinlogIndexInfo_t::HasUnsaved ) );
 }
 
 int64_t BinlogFileDesc_t::FindIndex ( const CVexString & sName ) const
@@ -231,6 +231,16 @@ int64_t BinlogFiles_c::GetMaxTID ( const CVexString & sIndexName ) const
 	return iTID;
 }
 
+bool BinlogFiles_c::HasUnsaved ( const CVexString & sIndexName ) const
+{
+	return std::any_of ( m_dFiles.begin (), m_dFiles.end (),
+		[&] ( const BinlogFileDesc_t & tFile )
+		{
+			const int64_t iIndex = tFile.FindIndex ( sIndexName );
+			return iIndex >= 0 && tFile.m_dIndexes[iIndex].HasUnsaved ();
+		} );
+}
+
 bool BinlogFiles_c::SetSaved ( const CVexString & sIndexName, int64_t iTID )
 {
 	bool bFound = false;
@@ -256,6 +266,16 @@ bool BinlogFiles_c::Forget ( const CVexString & sIndexName, int64_t iTID )
 	}
 	pForgotten->m_iTID = std::max ( pForgotten->m_iTID, iTID );
 	return SetSaved ( sIndexName, iTID );
+}
+
+void BinlogFiles_c::Remember ( const CVexString & sIndexName, int64_t iForgotten )
+{
+	for ( Forgotten_t & tForgotten : m_dForgotten )
+		if ( tForgotten.m_sName == sIndexName )
+			tForgotten.m_iTID = iForgotten;
+	for ( BinlogFileDesc_t & tFile : m_dFiles )
+		if ( const int64_t iIndex = tFile.FindIndex ( sIndexName ); iIndex >= 0 )
+			tFile.m_dIndexes[iIndex].m_iFlushedTID = iForgotten;
 }
 
 int64_t BinlogFiles_c::GetForgottenTID ( const CVexString & sIndexName ) const

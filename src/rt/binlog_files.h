@@ -34,6 +34,7 @@ struct BinlogIndexInfo_t
 	int64_t m_iMinTime = INT64_MAX;
 	int64_t m_iMaxTime = 0;
 
+	bool HasUnsaved () const { return m_iFlushedTID < m_iMaxTID; }
 	/// By a change that comes behind the others.
 	void Widen ( int64_t iTID, int64_t iTime )
 	{
@@ -88,10 +89,14 @@ public:
 
 	/// Of all changes that the log knows, so that new ones come behind them.
 	int64_t GetMaxTID ( const CVexString & sIndexName ) const;
+	/// Whether a file has changes of the index that are in none of its own.
+	bool HasUnsaved ( const CVexString & sIndexName ) const;
 	/// False when no file has changes of the index.
 	bool SetSaved ( const CVexString & sIndexName, int64_t iTID );
 	/// The same for an index whose own files don't tell.
 	bool Forget ( const CVexString & sIndexName, int64_t iTID );
+	/// Takes that back, but for changes up to this one.
+	void Remember ( const CVexString & sIndexName, int64_t iForgotten );
 	int64_t GetForgottenTID ( const CVexString & sIndexName ) const;
 	/// SetSaved() for all that were forgotten.
 	void SetForgottenSaved ();

@@ -23,8 +23,8 @@ int64_t BinlogRecovery_c::Start (
 			pIndex = nullptr; // until it can be opened the log keeps its changes
 		if ( pIndex )
 			pIndex->m_iTID = std::max ( pIndex->m_iTID, m_tFiles.GetForgottenTID ( sName ) );
-		else if ( !IsMissing ( sName ) )
-			m_dMissing.Add ( sName );
+		else
+			SetMissing ( sName );
 		return pIndex;
 	};
 	CVexString sError;
@@ -50,6 +50,12 @@ int64_t BinlogRecovery_c::Start (
 	return iLastTime;
 }
 
+void BinlogRecovery_c::SetMissing ( const CVexString & sIndexName )
+{
+	if ( !IsMissing ( sIndexName ) )
+		m_dMissing.Add ( sIndexName );
+}
+
 void BinlogRecovery_c::TellOfMissing ( const CVexString & sIndexName ) const
 {
 	BinlogIndexInfo_t tAll;
@@ -70,7 +76,11 @@ void BinlogRecovery_c::TellOfMissing ( const CVexString & sIndexName ) const
 bool BinlogRecovery_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
 {
 	if ( !tIndex.CheckLoaded ( sError ) )
+	{
+		if ( !tIndex.GetLastError ().IsEmpty () ) // says why
+			sError = tIndex.GetLastError ();
 		return false;
+	}
 	const CVexString sName = tIndex.GetName ();
 	const int64_t iSaved = tIndex.m_iTID = std::max ( tIndex.m_iTID, m_tFiles.GetForgottenTID ( sName ) );
 	const FindIndex_fn fnFind = [&] ( const CVexString & sSought ) { return sSought == sName ? &tIndex : nullptr; };

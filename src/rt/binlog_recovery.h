@@ -19,7 +19,9 @@ public:
 	void End () { m_bStarting = false; }
 
 	bool IsMissing ( const CVexString & sIndexName ) const { return m_dMissing.Contains ( sIndexName ); }
-	/// Makes the changes of an index that was missing at the start.
+	/// Of an index that is opened later, or again.
+	void SetMissing ( const CVexString & sIndexName );
+	/// Makes the changes of a missing index.
 	[[nodiscard]] bool CatchUp ( CVexIndex & tIndex, CVexString & sError );
 
 private:

@@ -5,6 +5,9 @@
 //   AddDocument (), DeleteDocument (), Commit ()                           a transaction
 //   CheckRamFlush ()                                                       from time to time
 //   ProhibitSave ()                                                        before the files are deleted
+//
+// PostSetup(), which vexFixupIndexSettings() calls, belongs before vexReplayBinlog(). An index that comes later gets
+// the changes of the log as well, but reads all of it for itself, which takes minutes with hundreds of them.
 
 #pragma once
 

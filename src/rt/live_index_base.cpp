@@ -51,12 +51,20 @@ bool LiveIndexBase_c::CanSave ( CVexString & sError ) const
 	return CheckLoaded ( sError );
 }
 
-void LiveIndexBase_c::Drop ()
+/// The index that this thread brings up to date. Other threads take the locks of log and index the other way round, so
+/// for them it is not loaded yet.
+static thread_local const LiveIndexBase_c * t_pCatchingUp = nullptr;
+
+bool LiveIndexBase_c::IsLoaded () const
 {
-	m_bDropped = true;
-	// one that could not be opened doesn't know which changes the log keeps for it
-	if ( g_pBinlog )
-		g_pBinlog->ForgetChanges ( GetName (), m_bLoaded ? m_iTID : INT64_MAX );
+	return m_bLoaded || t_pCatchingUp == this;
+}
+
+void LiveIndexBase_c::CatchUp ()
+{
+	t_pCatchingUp = this;
+	m_bLoaded = m_bPreallocated = !g_pBinlog || g_pBinlog->CatchUp ( *this, m_sLastError );
+	t_pCatchingUp = nullptr;
 }
 
 bool LiveIndexBase_c::CheckSchemaVersion ( int64_t iMade, int64_t iVersion, CVexString & sError ) const

@@ -5,6 +5,8 @@
 
 #include "index/index.h"
 
+#include <atomic>
+
 class CVexMatch;
 class CVexReader;
 class CVexWriter;
@@ -40,7 +42,7 @@ public:
 	void DebugDumpDict ( FILE * ) override {}
 
 protected:
-	bool IsLoaded () const override { return m_bLoaded; }
+	bool IsLoaded () const override;
 
 	// Each kind says which of its locks guard these.
 	CVexRefcountedPtr<IVexTokenizer> m_pIndexingTokenizer; ///< cuts documents
@@ -49,8 +51,7 @@ protected:
 	int64_t m_iSchemaVersion = 0;						   ///< of the schema alone
 	bool m_bLacksCopies = false;						   ///< ".meta" only names some files of words
 	bool m_bPreallocated = false;						   ///< Prealloc() has succeeded
-	bool m_bLoaded = false;								   ///< so has PostSetup(): no answers or saves before
-	bool m_bDropped = false;							   ///< nor saves from ProhibitSave() on
+	bool m_bDropped = false;							   ///< no more saves: ProhibitSave() was called
 
 	/// Takes the lock of the files for as long as the object lives, and completes the change of them that an earlier
 	/// process left.
@@ -59,8 +60,10 @@ protected:
 	CVexString Path ( const char * sExt ) const;
 	/// False with the reason.
 	[[nodiscard]] bool CanSave ( CVexString & sError ) const;
-	/// No saves from now on, and the log forgets the changes. Under the locks of the index.
-	void Drop ();
+	/// The end of PostSetup(), without locks: makes the changes that only the log has. After a failure the index has
+	/// some of them, so it stays unloaded and is never saved; a new object can be opened. GetLastError() has the
+	/// reason.
+	void CatchUp ();
 
 	CVexReconfigureSetup GetSetup () const;
 	/// SetupTexts() has to follow.
@@ -77,5 +80,6 @@ protected:
 		CVexString & sError, CVexString & sWarning ) const;
 
 private:
+	std::atomic<bool> m_bLoaded{ false }; ///< so has PostSetup(): no answers or saves before
 	int m_iLockFile = -1;
 };

@@ -53,6 +53,14 @@ public:
 		CVexString sError;
 		Check ( m_pIndex->SaveAttributes ( sError ) );
 	}
+	/// That the log writes its list and drops the files that nobody needs.
+	void SaveAnother ()
+	{
+		int64_t iTID = 0;
+		const uint64_t uQuery = 1;
+		Check ( g_pBinlog->BinlogPqDelete ( &iTID, "other", &uQuery, 1, nullptr ) );
+		g_pBinlog->NotifyIndexFlush ( "other", iTID );
+	}
 	void Build ( uint32_t uValue )
 	{
 		Check ( m_tTest.Build ( "title:field gid:uint", "1\tx\t" + std::to_string ( uValue ) + "\n", "t.new" ) );
@@ -173,6 +181,8 @@ TEST ( NewFiles, ThatCantBeTakenLeaveTheOldOnesAndTheirUpdates )
 		{ "title:field", "true", "t.new is not taken: attribute count mismatch" },
 		{ "title:field gid:uint", ": >t.new.vxd", "t.new.vxd: the end of the file is missing" },
 		{ "title:field gid:uint", "mv t.vxk away && mkdir t.vxk", "t.new.vxk to t.vxk failed: Is a directory" },
+		{ "title:field gid:uint", "mkdir binlog.meta.new t.vxa.tmpnew",
+			"t.new is not taken: the log can't be written; updated values can't be saved: " },
 	};
 	for ( const auto & tCase : dCases )
 	{
@@ -189,6 +199,8 @@ TEST ( NewFiles, ThatCantBeTakenLeaveTheOldOnesAndTheirUpdates )
 				sRefused.erase ( uPlace, tFolder.Folder ().size () + 1 );
 			EXPECT_NE ( std::string::npos, sRefused.find ( tCase.m_sRefused ) ) << sRefused;
 			EXPECT_EQ ( 2u, tServer.GetValue () );
+			tFolder.Shell ( "rmdir binlog.meta.new t.vxa.tmpnew 2>/dev/null" );
+			tServer.SaveAnother ();
 		}
 		tFolder.Shell ( "rm t.new.*; [ ! -e away ] || { rmdir t.vxk && mv away t.vxk; }" );
 		EXPECT_EQ ( 2u, Server_c ( tTest ).GetValue () );

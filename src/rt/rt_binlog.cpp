@@ -24,6 +24,7 @@ void RtBinlog_c::Configure ( const CVexConfigSection & hServer, bool bTestMode )
 
 RtBinlog_c::~RtBinlog_c ()
 {
+	ListDrops ();
 	if ( m_tWriter.HasFile () )
 		WriteSummary ();
 }
@@ -205,7 +206,37 @@ bool RtBinlog_c::ForgetChanges ( const char * sIndexName, int64_t iTID )
 	if ( m_bDisabled )
 		return true;
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
-	return !m_tFiles.Forget ( sIndexName, iTID ) || m_tRecovery.IsRunning () || RemoveSavedFiles ( true );
+	const int64_t iForgotten = m_tFiles.GetForgottenTID ( sIndexName );
+	if ( !m_tFiles.Forget ( sIndexName, iTID ) || m_tRecovery.IsRunning () || RemoveSavedFiles ( true ) )
+		return true;
+	if ( iTID == INT64_MAX ) // no file has these values
+		m_tFiles.Remember ( sIndexName, iForgotten );
+	return false;
+}
+
+void RtBinlog_c::DropIndex ( const CVexIndex & tIndex )
+{
+	if ( m_bDisabled )
+		return;
+	CVexScopedLock<CVexMutex> tLock ( m_tLock );
+	const CVexString sName = tIndex.GetName ();
+	CVexString sReason;
+	const bool bLoaded = tIndex.CheckLoaded ( sReason );
+	// One that is not loaded doesn't know its last change. And what is still to be saved may belong to another object
+	// of the name, unless nobody could open or save one.
+	if ( !bLoaded && !m_tRecovery.IsMissing ( sName ) && m_tFiles.HasUnsaved ( sName ) )
+		return;
+	if ( m_tFiles.Forget ( sName, bLoaded ? tIndex.m_iTID : INT64_MAX ) && !m_tRecovery.IsRunning () &&
+		 !RemoveSavedFiles ( true ) )
+		m_dUnlistedDrops.Add ( sName );
+}
+
+void RtBinlog_c::KeepChanges ( const char * sIndexName )
+{
+	if ( m_bDisabled || m_tRecovery.IsRunning () )
+		return;
+	CVexScopedLock<CVexMutex> tLock ( m_tLock );
+	m_tRecovery.SetMissing ( sIndexName );
 }
 
 bool RtBinlog_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
@@ -213,6 +244,10 @@ bool RtBinlog_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
 	if ( m_bDisabled || m_tRecovery.IsRunning () )
 		return true;
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
+	ListDrops ();
+	if ( m_dUnlistedDrops.Contains ( tIndex.GetName () ) )
+		return vexFail ( sError, "index '%s': the log can't be written, and still has the changes of a dropped index",
+			tIndex.GetName () );
 	if ( !m_tRecovery.IsMissing ( tIndex.GetName () ) )
 		return true;
 	if ( !m_tRecovery.CatchUp ( tIndex, sError ) )
@@ -235,6 +270,12 @@ bool RtBinlog_c::RemoveSavedFiles ( bool bSaveMeta )
 		return true;
 	vexWarning ( "binlog: %s", sError.scstr () );
 	return false;
+}
+
+void RtBinlog_c::ListDrops ()
+{
+	if ( !m_dUnlistedDrops.IsEmpty () && RemoveSavedFiles ( true ) )
+		m_dUnlistedDrops.Reset ();
 }
 
 void RtBinlog_c::DoAutoFlush ()

@@ -33,6 +33,8 @@ public:
 	bool BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexName, const CVexAttrUpdate & tUpd ) override;
 	void NotifyIndexFlush ( const char * sIndexName, int64_t iTID ) override;
 	bool ForgetChanges ( const char * sIndexName, int64_t iTID ) override;
+	void DropIndex ( const CVexIndex & tIndex ) override;
+	void KeepChanges ( const char * sIndexName ) override;
 	bool BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup ) override;
 	bool IsActive () override { return !m_bDisabled; }
 	bool CatchUp ( CVexIndex & tIndex, CVexString & sError ) override;
@@ -49,10 +51,13 @@ private:
 	BinlogRecovery_c m_tRecovery{ m_tFiles };
 	int64_t m_iLastTime = 0;
 	int64_t m_tmNextFlush = 0;
+	vex::Vector_T<CVexString> m_dUnlistedDrops; ///< a kill would bring their changes back
 
 	/// Begins a file behind those of the list. On false records go on to the old one.
 	[[nodiscard]] bool OpenNewLog ( const BinlogList_t & dFiles, int iNumber, CVexString & sError );
 	bool RemoveSavedFiles ( bool bSaveMeta );
+	/// Tries again. A full disk has room once the files of the dropped index are gone.
+	void ListDrops ();
 	[[nodiscard]] bool WriteRecord (
 		int64_t * pTID, const char * sIndexName, Blop_e eKind, const BinlogRecord_c & tPayload );
 	/// For changes that are counted even without a log.

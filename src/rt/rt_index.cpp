@@ -4,6 +4,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
+#include "index/binlog.h"
 
 RtIndex_t::RtIndex_t (
 	const CVexSchema & tSchema, const char * sIndexName, int64_t iRamBudget, const char * sPath, bool bKeywords )
@@ -22,10 +23,14 @@ RtIndex_t::~RtIndex_t ()
 {
 	RtAccum_t::ReleaseIndex ( this );
 	const int64_t tmStart = vexMicroTimer ();
-	const bool bSave = m_bLoaded && !m_bDropped && !m_bCheckMode;
+	const bool bSave = IsLoaded () && !m_bDropped && !m_bCheckMode;
 	CVexString sError;
 	if ( bSave && !ForceRamFlush ( false, sError ) )
+	{
 		vexWarning ( "rt: index %s: ramchunk save FAILED! (error=%s)", GetName (), sError.scstr () );
+		if ( g_pBinlog )
+			g_pBinlog->KeepChanges ( GetName () );
+	}
 	const int64_t tmTook = vexMicroTimer () - tmStart;
 	if ( bSave && tmTook > 999 )
 		vexInfo ( "rt: index %s: ramchunk saved in %d.%03d sec", GetName (), int ( tmTook / 1000000 ),

@@ -365,11 +365,13 @@ void RtIndex_t::PostSetup ()
 {
 	if ( !m_bPreallocated )
 		return;
-	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-	CVexIndex::PostSetup ();
-	SetupTexts ();
-	ContentsChange_c tNew ( *this );
-	tNew->m_pSetup = MakeSetup ();
-	tNew.Publish ();
-	m_bLoaded = true;
+	{
+		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+		CVexIndex::PostSetup ();
+		SetupTexts ();
+		ContentsChange_c tNew ( *this );
+		tNew->m_pSetup = MakeSetup ();
+		tNew.Publish ();
+	}
+	CatchUp ();
 }
