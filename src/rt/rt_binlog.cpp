@@ -222,12 +222,14 @@ void RtBinlog_c::DropIndex ( const CVexIndex & tIndex )
 	const CVexString sName = tIndex.GetName ();
 	CVexString sReason;
 	const bool bLoaded = tIndex.CheckLoaded ( sReason );
-	// One that is not loaded doesn't know its last change. And what is still to be saved may belong to another object
-	// of the name, unless nobody could open or save one.
-	if ( !bLoaded && !m_tRecovery.IsMissing ( sName ) && m_tFiles.HasUnsaved ( sName ) )
+	// One that could not be opened may stand beside another object of its name, which still has changes to save. Not so
+	// when nobody could open or save one.
+	const bool bAlone = bLoaded || m_tRecovery.IsMissing ( sName );
+	if ( !bAlone && m_tFiles.HasUnsaved ( sName ) )
 		return;
-	if ( m_tFiles.Forget ( sName, bLoaded ? tIndex.m_iTID : INT64_MAX ) && !m_tRecovery.IsRunning () &&
-		 !RemoveSavedFiles ( true ) )
+	const bool bListed = !m_tFiles.Forget ( sName, bLoaded ? tIndex.m_iTID : INT64_MAX ) || m_tRecovery.IsRunning () ||
+						 RemoveSavedFiles ( true );
+	if ( !bListed && bAlone )
 		m_dUnlistedDrops.Add ( sName );
 }
 
