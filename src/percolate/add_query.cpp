@@ -58,7 +58,7 @@ private:
 		const bool bWild = m_bParts && vexHasExpandableWildcards ( tWord.m_sWord.cstr () );
 		if ( bWild && tWord.m_sWord.Begins ( "=" ) )
 			tWord.m_sWord = CVexString ( tWord.m_sWord.cstr () + 1 );
-		if ( tWord.m_sWord.IsEmpty () || m_tTerms.FindTerm ( tWord.m_sWord.cstr () ) )
+		if ( tWord.m_sWord.IsEmpty () || m_tTerms.FindTerm ( tWord ) )
 			return;
 		uint8_t sTerm[VEX_WORD_BUFFER] = {};
 		const int iLength = std::min ( tWord.m_sWord.Length (), VEX_WORD_BUFFER - 1 );
@@ -69,7 +69,7 @@ private:
 		// longer words of documents are stored cut
 		sTerm[VEX_MAX_KEYWORD] = '\0';
 		if ( uWordID )
-			m_tTerms.Add ( tWord.m_sWord.cstr (), uWordID, reinterpret_cast<const char *> ( sTerm ) );
+			m_tTerms.Add ( tWord, uWordID, reinterpret_cast<const char *> ( sTerm ) );
 	}
 };
 

@@ -6,10 +6,12 @@
 
 #include <cstdint>
 
+struct XQKeyword_t;
+
 class DictMap_t
 {
 public:
-	void Add ( const char * sKeyword, uint64_t uWordID, const char * sTerm );
+	void Add ( const XQKeyword_t & tWord, uint64_t uWordID, const char * sTerm );
 	/// Once it has all terms.
 	void Shrink ()
 	{
@@ -17,19 +19,15 @@ public:
 		m_dTexts.Shrink ();
 	}
 	/// The form that documents are indexed with; null for a keyword that the dictionary drops.
-	const char * FindTerm ( const char * sKeyword ) const
-	{
-		const DictTerm_t * pTerm = Find ( sKeyword );
-		return pTerm ? m_dTexts.Begin () + pTerm->m_iOffset : nullptr;
-	}
+	const char * FindTerm ( const XQKeyword_t & tWord ) const;
 	/// Turns a keyword into the form that documents are indexed with, in a buffer of VEX_WORD_BUFFER bytes. A keyword
-	/// that the dictionary drops stays as it is and has id 0.
-	uint64_t GetTerm ( uint8_t * pWord ) const;
+	/// that the dictionary drops stays as it is and has id 0. The flag is that of the keyword.
+	uint64_t GetTerm ( uint8_t * pWord, bool bMorphed ) const;
 
 private:
 	struct DictTerm_t
 	{
-		uint64_t m_uKeyword; ///< FNV hash
+		uint64_t m_uKeyword; ///< see GetKey()
 		uint64_t m_uWordID;
 		int m_iOffset;
 		int m_iLength;
@@ -37,5 +35,7 @@ private:
 	vex::Vector_T<DictTerm_t> m_dTerms; ///< by keyword; queries have few, so a sorted list takes less than any hash
 	vex::Vector_T<char> m_dTexts;		///< each with a zero byte
 
-	const DictTerm_t * Find ( const char * sKeyword ) const;
+	/// What wordforms and lemmatizers give is final, while the same text as typed may have another form.
+	static uint64_t GetKey ( const char * sKeyword, bool bMorphed );
+	const DictTerm_t * Find ( const char * sKeyword, bool bMorphed ) const;
 };

@@ -3,6 +3,9 @@
 #include "percolate/percolate_fixture.h"
 #include "rt/live_fixture.h"
 #include "rt/reconfigure.h"
+#include "text/common_settings.h"
+#include "text/morphology/lemmatize_word.h"
+#include "text/morphology/test_lexicon.h"
 
 #include <random>
 #include <sstream>
@@ -79,6 +82,12 @@ TEST ( MatchDocuments, CountsWhatItDoes )
 TEST ( MatchDocuments, ReadsQueriesAsSearchesDo )
 {
 	const std::string sStems = "\nmorphology = stem_en\nindex_exact_words = 1";
+	const TestFolder_c tFolder;
+	BuildPak ( AOT_RU, ReadLexicon ( AOT_RU ), tFolder.Path ( "ru.pak" ) );
+	g_sLemmatizerBase = tFolder.Folder ().c_str ();
+	tFolder.Write ( "forms", "jogging > running" );
+	const std::string sForms = std::string ( "\nwordforms = " ) + tFolder.Path ( "forms" ).cstr ();
+	const std::string sLemmas = "morphology = lemmatize_ru_all, stem_en" + sForms;
 	const struct
 	{
 		std::string m_sKeys;
@@ -112,6 +121,12 @@ TEST ( MatchDocuments, ReadsQueriesAsSearchesDo )
 		{ "", "...", "fox", false },
 		{ "regexp_filter = dog =>", "dog", "fox", false },
 		{ "", " ", "fox", true },
+		// what a wordform gives is final, but "running" as typed has the stem "run"
+		{ sLemmas, "jogging running", "jogging", false },
+		{ sLemmas, "running jogging", "runs", false },
+		{ sLemmas, "running jogging", "jogging runs", true },
+		{ sLemmas, "\"jogging running\"", "jogging jogging", false },
+		{ sLemmas, "\"jogging running\"", "jogging runs", true },
 	};
 	for ( const auto & tCase : dCases )
 	{
@@ -121,6 +136,7 @@ TEST ( MatchDocuments, ReadsQueriesAsSearchesDo )
 		EXPECT_EQ ( tCase.m_bMatches ? "1" : "", Match ( tStored, { tCase.m_sText } ) )
 			<< tCase.m_sQuery << " in " << tCase.m_sText;
 	}
+	vexAotShutdown ();
 }
 
 TEST ( MatchDocuments, TakesDocumentsWithAnyIds )

@@ -18,8 +18,8 @@ public:
 
 	/// The terms must outlive the questions about them.
 	void SetTerms ( const DictMap_t & tTerms ) { m_pTerms = &tTerms; }
-	uint64_t GetWordID ( uint8_t * pWord ) override { return m_pTerms->GetTerm ( pWord ); }
-	uint64_t GetWordIDNonStemmed ( uint8_t * pWord ) override { return m_pTerms->GetTerm ( pWord ); }
+	uint64_t GetWordID ( uint8_t * pWord ) override { return m_pTerms->GetTerm ( pWord, false ); }
+	uint64_t GetWordIDNonStemmed ( uint8_t * pWord ) override { return m_pTerms->GetTerm ( pWord, true ); }
 
 private:
 	const DictMap_t * m_pTerms = nullptr;

@@ -58,7 +58,7 @@ private:
 	/// Apart, since each level of a tree would have room for it.
 	[[gnu::noinline]] bool AddWord ( const XQKeyword_t & tWord )
 	{
-		const char * sTerm = m_tTerms.FindTerm ( tWord.m_sWord.scstr () );
+		const char * sTerm = m_tTerms.FindTerm ( tWord );
 		if ( !sTerm )
 			return false;
 		if ( m_bWildcards && vexHasExpandableWildcards ( sTerm ) )
