@@ -89,7 +89,7 @@ private:
 PercolateMatchContext_t::PercolateMatchContext_t (
 	const MatchedIndex_t & tIndex, const RtSegment_t & tSegment, const PercolateMatchResult_t & tRequest )
 	: m_tIndex ( tIndex ), m_tRows ( *tSegment.m_pRows ), m_tRequest ( tRequest ),
-	  m_tSetup ( *tSegment.m_pStreams, GetFormat ( tIndex ) ),
+	  m_tSetup ( *tSegment.m_pStreams, GetFormat ( tIndex ), tIndex.m_tIndex.IsStarDict () ),
 	  m_pDict ( new PercolateDictProxy_c ( tIndex.m_tIndex.GetDictionary () ) )
 {
 	m_tUnweighed.m_eRanker = VEX_RANK_NONE;

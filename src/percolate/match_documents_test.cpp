@@ -85,9 +85,10 @@ TEST ( MatchDocuments, ReadsQueriesAsSearchesDo )
 	const TestFolder_c tFolder;
 	BuildPak ( AOT_RU, ReadLexicon ( AOT_RU ), tFolder.Path ( "ru.pak" ) );
 	g_sLemmatizerBase = tFolder.Folder ().c_str ();
-	tFolder.Write ( "forms", "jogging > running" );
+	tFolder.Write ( "forms", "jogging > running\nstar > f*x" );
 	const std::string sForms = std::string ( "\nwordforms = " ) + tFolder.Path ( "forms" ).cstr ();
 	const std::string sLemmas = "morphology = lemmatize_ru_all, stem_en" + sForms;
+	const std::string sStar = "charset_table = a..z, *\nmin_prefix_len = 1" + sForms;
 	const struct
 	{
 		std::string m_sKeys;
@@ -116,6 +117,10 @@ TEST ( MatchDocuments, ReadsQueriesAsSearchesDo )
 		{ "", "fox*", "foxes", false },
 		{ "charset_table = a..z, *", "f*x", "f*x", true },
 		{ "charset_table = a..z, *", "f*x", "fox", false },
+		{ "charset_table = a..z, *", "\"f*x dog\"", "f*x fox dog", false },
+		{ "charset_table = a..z, *", "\"f*x dog\"", "fox f*x dog", true },
+		{ "blend_chars = %", "\"100% wool\"", "100% cotton, 100 wool", false },
+		{ "blend_chars = %", "\"100% wool\"", "100% wool", true },
 		// a text without words finds nothing, but no text all documents
 		{ "min_word_len = 2", "c++", "fox", false },
 		{ "", "...", "fox", false },
@@ -127,6 +132,11 @@ TEST ( MatchDocuments, ReadsQueriesAsSearchesDo )
 		{ sLemmas, "running jogging", "jogging runs", true },
 		{ sLemmas, "\"jogging running\"", "jogging jogging", false },
 		{ sLemmas, "\"jogging running\"", "jogging runs", true },
+		// nor has anybody typed this wildcard
+		{ sStar, "star", "fox", false },
+		{ sStar, "star", "star", true },
+		{ sStar, "\"star dog\"", "star fox dog", false },
+		{ sStar, "\"star dog\"", "fox star dog", true },
 	};
 	for ( const auto & tCase : dCases )
 	{

@@ -29,15 +29,15 @@ void PercolateQword_t::AddWord ( const RtWord_t & tWord )
 		m_dDocs.Add ( *pDoc );
 }
 
-bool PercolateQword_t::Setup ( const RtStreams_t & tStreams, const SegmentFormat_t & tFormat )
+bool PercolateQword_t::Setup ( const RtStreams_t & tStreams, const SegmentFormat_t & tFormat, bool bWildcards )
 {
 	m_pStreams = &tStreams;
 	m_dDocs.Resize ( 0 );
 	m_iNextDoc = 0;
 	m_iDocs = m_iHits = 0;
 
-	const char * sWord = m_sDictWord.scstr ();
-	if ( !vexHasExpandableWildcards ( sWord ) )
+	// a wordform may give a word with such letters, which stands for itself
+	if ( !bWildcards || !vexHasExpandableWildcards ( m_sWord.cstr () ) )
 	{
 		RtWordReader_t tWords ( tStreams, true, tFormat.m_iCheckpointStep );
 		if ( const RtWord_t * pWord = tWords.FindWord ( m_sDictWord.View (), 0 ) )
@@ -46,7 +46,8 @@ bool PercolateQword_t::Setup ( const RtStreams_t & tStreams, const SegmentFormat
 		return m_iDocs > 0;
 	}
 
-	vexFindWildcardWords ( tStreams, tFormat, sWord, [this] ( const RtWord_t & tWord ) { AddWord ( tWord ); } );
+	vexFindWildcardWords (
+		tStreams, tFormat, m_sDictWord.cstr (), [this] ( const RtWord_t & tWord ) { AddWord ( tWord ); } );
 	std::stable_sort ( m_dDocs.begin (), m_dDocs.end (),
 		[] ( const RtDoc_t & a, const RtDoc_t & b ) { return a.m_uDocumentId < b.m_uDocumentId; } );
 	for ( int64_t i = 0; i < m_dDocs.GetLength (); i++ )

@@ -35,7 +35,8 @@ class PercolateQword_t : public IVexQword
 {
 public:
 	/// False when the segment has no such word. With morphology the format tells that words as written have a mark.
-	bool Setup ( const RtStreams_t & tStreams, const SegmentFormat_t & tFormat );
+	/// Without bWildcards they are letters of a word.
+	bool Setup ( const RtStreams_t & tStreams, const SegmentFormat_t & tFormat, bool bWildcards );
 
 	const CVexMatch & GetNextDoc ( uint32_t * ) override;
 	void SeekHitlist ( int64_t iPos ) override;
@@ -55,8 +56,8 @@ private:
 class PercolateQwordSetup_c : public IVexQwordSetup
 {
 public:
-	PercolateQwordSetup_c ( const RtStreams_t & tStreams, const SegmentFormat_t & tFormat )
-		: m_tStreams ( tStreams ), m_tFormat ( tFormat )
+	PercolateQwordSetup_c ( const RtStreams_t & tStreams, const SegmentFormat_t & tFormat, bool bWildcards )
+		: m_tStreams ( tStreams ), m_tFormat ( tFormat ), m_bWildcards ( bWildcards )
 	{
 	}
 	IVexQword * QwordSpawn ( const XQKeyword_t & tWord ) const override
@@ -67,10 +68,11 @@ public:
 	}
 	bool QwordSetup ( IVexQword * pQword ) const override
 	{
-		return static_cast<PercolateQword_t *> ( pQword )->Setup ( m_tStreams, m_tFormat );
+		return static_cast<PercolateQword_t *> ( pQword )->Setup ( m_tStreams, m_tFormat, m_bWildcards );
 	}
 
 private:
 	const RtStreams_t & m_tStreams;
 	const SegmentFormat_t m_tFormat;
+	const bool m_bWildcards;
 };

@@ -61,7 +61,7 @@ private:
 		const char * sTerm = m_tTerms.FindTerm ( tWord );
 		if ( !sTerm )
 			return false;
-		if ( m_bWildcards && vexHasExpandableWildcards ( sTerm ) )
+		if ( m_bWildcards && vexHasExpandableWildcards ( tWord.m_sWord.cstr () ) )
 		{
 			const size_t uBytes = strlen ( sTerm ) + 1;
 			const uint64_t uSteps = ( uBytes + 7 ) / 8;
