@@ -8,7 +8,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdint>
 #include <cstdio>
+#include <fcntl.h>
 #include <filesystem>
 #include <iterator>
 #include <string>
@@ -100,6 +102,13 @@ bool MayLeave ( const CVexString & sFile )
 	return !( tFolder.st_mode & S_ISVTX ) || !uUser || uUser == tFolder.st_uid || uUser == tFile.st_uid;
 }
 
+/// The mount that a file or folder lies in, 0 where the system doesn't tell.
+uint64_t MountOf ( const std::string & sPath, int iFlags )
+{
+	struct statx tStat = {};
+	return ::statx ( AT_FDCWD, sPath.c_str (), iFlags, STATX_MNT_ID, &tStat ) ? 0 : tStat.stx_mnt_id;
+}
+
 bool MayMoveFrom ( const CVexString & sBase, const CVexString & sFile )
 {
 	if ( FolderOf ( sFile ) == FolderOf ( sBase ) )
@@ -150,6 +159,7 @@ bool FileSwitch_c::CheckMoves ( CVexString & sError ) const
 	struct stat tFolder;
 	if ( ::stat ( FolderOf ( m_sBase ).c_str (), &tFolder ) )
 		return FailOn ( sError, "stat", FolderOf ( m_sBase ) );
+	const uint64_t uMount = MountOf ( FolderOf ( m_sBase ), 0 );
 	auto fnForeign = [&] ( const CVexString & sFile )
 	{ return vexFail ( sError, "%s is no file of %s", sFile.scstr (), m_sBase.scstr () ); };
 	for ( const CVexString & sFile : m_dDeletions )
@@ -164,9 +174,10 @@ bool FileSwitch_c::CheckMoves ( CVexString & sError ) const
 		if ( !MayMoveFrom ( m_sBase, tMove.m_sFrom ) )
 			return fnForeign ( tMove.m_sFrom );
 		struct stat tStat;
-		if ( ::stat ( sFrom, &tStat ) )
+		if ( ::stat ( sFrom, &tStat ) || ::stat ( FolderOf ( tMove.m_sFrom ).c_str (), &tStat ) )
 			return vexFail ( sError, "rename %s to %s failed: %s", sFrom, sTo, strerrorm ( errno ) );
-		if ( tStat.st_dev != tFolder.st_dev )
+		// the folders decide, since a file of an overlay has the device of its layer; but it may be a mount of its own
+		if ( tStat.st_dev != tFolder.st_dev || MountOf ( sFrom, AT_SYMLINK_NOFOLLOW ) != uMount )
 			return vexFail ( sError, "rename %s to %s failed: %s", sFrom, sTo, strerrorm ( EXDEV ) );
 		if ( !MayLeave ( tMove.m_sFrom ) )
 			return vexFail ( sError, "rename %s to %s failed: %s", sFrom, sTo, strerrorm ( errno ) );

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <map>
 #include <random>
+#include <sched.h>
 #include <unistd.h>
 
 namespace
@@ -196,4 +197,57 @@ TEST ( FileSwitch, ChangesNothingWhenAFileMayNotLeaveItsFolder )
 		EXPECT_EXIT ( _exit ( setuid ( 65534 ) || tSwitch.Commit ( sError ) ), testing::ExitedWithCode ( 0 ), "" );
 		EXPECT_EQ ( hBefore, FilesOf ( tFolder ) ) << sFrom;
 	}
+}
+
+/// A link that leads to another disk has its own place in the folder.
+TEST ( FileSwitch, MovesLinksWhereverTheyLead )
+{
+	TestFolder_c tFolder;
+	tFolder.Shell ( "ln -s /proc/version a.new.1; echo new > a.new.2" );
+	const std::string sLinked = tFolder.ReadText ( "a.new.1" );
+	FileSwitch_c tSwitch ( tFolder.Path ( "a" ) );
+	tSwitch.Move ( tFolder.Path ( "a.new.1" ), tFolder.Path ( "a.1" ) );
+	tSwitch.Move ( tFolder.Path ( "a.new.2" ), tFolder.Path ( "a.2" ) );
+	CVexString sError;
+	EXPECT_TRUE ( tSwitch.Commit ( sError ) ) << sError.scstr ();
+	EXPECT_EQ ( sLinked, tFolder.ReadText ( "a.1" ) );
+	EXPECT_EQ ( "new\n", tFolder.ReadText ( "a.2" ) );
+}
+
+/// On an overlay a file has the device of its layer, and its folder another.
+TEST ( FileSwitch, MovesFilesWithinAnOverlayOnly )
+{
+	TestFolder_c tFolder;
+	const std::string sMount = "mount --make-rprivate / && mkdir low up top && mount -t tmpfs low low && "
+							   "mount -t tmpfs up up && mkdir up/files up/work low/sub && "
+							   "for f in a.1 a.new.2 a.mount sub/b.vxa; do echo $f > low/$f; done && "
+							   "mount -t overlay -o lowerdir=low,upperdir=up/files,workdir=up/work top top && "
+							   "echo new > top/a.new.3 && echo up > up/b.vxa && mount --bind up/b.vxa top/a.mount";
+	if ( tFolder.Shell ( "unshare --mount sh -c '" + sMount + "' 2>/dev/null; s=$?; rm -r low up top; exit $s" ) )
+		GTEST_SKIP () << "may not mount an overlay";
+	const auto fnMove = [&] ( const std::string & sFrom )
+	{
+		FileSwitch_c tSwitch ( tFolder.Path ( "top/a" ) );
+		tSwitch.Delete ( tFolder.Path ( "top/a.1" ) );
+		tSwitch.Move ( tFolder.Path ( sFrom ), tFolder.Path ( "top/a.2" ) );
+		CVexString sError;
+		return tSwitch.Commit ( sError );
+	};
+	const auto fnTry = [&]
+	{
+		ASSERT_FALSE ( unshare ( CLONE_NEWNS ) || tFolder.Shell ( sMount ) );
+		for ( const char * sFrom : { "up/b.vxa", "top/a.mount" } )
+		{
+			const Files_t hBefore = FilesOf ( tFolder );
+			EXPECT_FALSE ( fnMove ( sFrom ) ) << sFrom;
+			EXPECT_EQ ( hBefore, FilesOf ( tFolder ) ) << sFrom;
+		}
+		for ( const char * sFrom : { "top/a.new.2", "top/a.new.3", "top/sub/b.vxa" } )
+		{
+			const std::string sText = tFolder.ReadText ( sFrom );
+			EXPECT_TRUE ( fnMove ( sFrom ) ) << sFrom;
+			EXPECT_EQ ( sText, tFolder.ReadText ( "top/a.2" ) );
+		}
+	};
+	EXPECT_EXIT ( ( fnTry (), _exit ( HasFailure () ) ), testing::ExitedWithCode ( 0 ), "" );
 }
