@@ -104,6 +104,7 @@ TEST ( ExampleFile, FindsWordsOfManyLanguages )
 		"ม้า",
 		"มา",
 		"stra&szlig;e c&oelig;ur &AElig;on &thorn;or col&middot;lecció ד&quot;ר",
+		"צה”ל ב\"הארץ\" col.lecció",
 	};
 	const struct
 	{
@@ -112,7 +113,8 @@ TEST ( ExampleFile, FindsWordsOfManyLanguages )
 	} dCases[] = {
 		{ "ışık isik", "1" },
 		{ "lodz duong strasse coeur arhus", "1" },
-		{ "thordur eli col·lecció colleccio", "1" },
+		{ "thordur eli", "1" },
+		{ "col·lecció", "1 15 16" },
 		{ "ΟΔΟΣ երեւան м'ята майский їжак", "2" },
 		{ "маискии", "" },
 		{ "له", "3" },
@@ -123,15 +125,16 @@ TEST ( ExampleFile, FindsWordsOfManyLanguages )
 		{ "\u095Bरूरी বা\u09DCি", "6 7" },
 		{ "ज\u093Cरूरी বা\u09A1\u09BCি", "6 7" },
 		{ "അവ\u0D7B ශ\u0DCAරී ರಾಜ\u0CCDಕುಮಾರ", "8" },
-		{ "צהל שלום", "9" },
-		{ "\"צה\\\"ל\"", "9" }, // as servers write what was typed
+		{ "שלום", "9" },
+		{ "\"צה\\\"ל\"", "9 16" }, // as servers write what was typed
+		{ "הארץ", "16" },
 		{ "\"人々\"", "10" },
 		{ "人 SENTENCE iphone", "" },
 		{ "iphone SENTENCE \"サーバー\"", "10" },
 		{ "\"サバ\"", "11" },
 		{ "pc first office transport", "12" },
 		{ "\"มา\"", "14" },
-		{ "straße cœur æon þor col·lecció דר", "15" },
+		{ "straße cœur æon þor col·lecció ד״ר", "15" },
 	};
 	std::string sRows;
 	int iID = 0;
