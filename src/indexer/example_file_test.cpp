@@ -105,6 +105,9 @@ TEST ( ExampleFile, FindsWordsOfManyLanguages )
 		"มา",
 		"stra&szlig;e c&oelig;ur &AElig;on &thorn;or col&middot;lecció ד&quot;ר",
 		"צה”ל ב\"הארץ\" col.lecció",
+		"stra&#223;e c&#339;ur &#198;on &#0254;or &#601;li οδό&#962; عل&#1740; &#1705;تاب &#1649;سم مدرس&#1577;",
+		"stra&#xDF;e c&#x152;ur &#XE6;on &#x0de;or &#x18F;li οδό&#x3c2; عل&#x6CC; &#x6a9;تاب &#x671;سم مدرس&#x629;",
+		"οδό&sigmaf;",
 	};
 	const struct
 	{
@@ -120,7 +123,7 @@ TEST ( ExampleFile, FindsWordsOfManyLanguages )
 		{ "له", "3" },
 		{ "الله", "3 4 5" },
 		{ "ٱللَّهِ", "3 4 5" },
-		{ "مدرسه علي", "4" },
+		{ "مدرسه علي", "4 17 18" },
 		{ "كتاب 35", "5" },
 		{ "\u095Bरूरी বা\u09DCি", "6 7" },
 		{ "ज\u093Cरूरी বা\u09A1\u09BCি", "6 7" },
@@ -135,6 +138,9 @@ TEST ( ExampleFile, FindsWordsOfManyLanguages )
 		{ "pc first office transport", "12" },
 		{ "\"มา\"", "14" },
 		{ "straße cœur æon þor col·lecció ד״ר", "15" },
+		{ "οδός", "2 17 18 19" },
+		{ "straße cœur æon þor əli οδός علی کتاب ٱسم مدرسة", "17 18" },
+		{ "strasse coeur aeon thor eli ΟΔΟΣ علي كتاب اسم مدرسه", "17 18" },
 	};
 	std::string sRows;
 	int iID = 0;
