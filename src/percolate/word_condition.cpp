@@ -7,13 +7,16 @@
 #include <algorithm>
 
 /// Writes the operands of an operator one after the other, and joins each with what came before. Of a subtree that it
-/// can't tell anything of it writes nothing.
+/// can't tell anything of it writes nothing. Operands of AND and OR change places where the later one needs more sets,
+/// so that nests of them need few, however deep they are.
 class WordCondition_c::Builder_c
 {
 public:
 	Builder_c ( const DictMap_t & tTerms, bool bWildcards ) : m_tTerms ( tTerms ), m_bWildcards ( bWildcards ) {}
 
 	const vex::Vector_T<uint64_t> & GetSteps () const { return m_dSteps; }
+	/// The most that there are at once.
+	int GetSets () const { return m_iSets; }
 
 	/// False when a document may have the words without a match.
 	bool Add ( const XQNode_t & tNode )
@@ -40,19 +43,31 @@ private:
 	const DictMap_t & m_tTerms;
 	const bool m_bWildcards; ///< otherwise they are letters, if an index has them
 	vex::Vector_T<uint64_t> m_dSteps;
+	int m_iSets = 0; ///< that the last operand needs, if it has steps
 
 	void AddStep ( Step_e eStep, uint64_t uAbove = 0 ) { m_dSteps.Add ( uAbove | uint64_t ( eStep ) ); }
 
-	/// Where the steps from iSecond on are the second operand; either may have none.
-	void Join ( int64_t iFirst, int64_t iSecond, Step_e eWord, Step_e eSets )
+	/// Where the steps from iSecond on are the second operand; either may have none. The first one needs iFirstSets.
+	void Join ( int64_t iFirst, int64_t iSecond, int iFirstSets, Step_e eWord, Step_e eSets )
 	{
-		const int64_t iSteps = m_dSteps.GetLength () - iSecond;
-		if ( iFirst == iSecond || !iSteps )
+		if ( iFirst == iSecond )
 			return;
+		int64_t iSteps = m_dSteps.GetLength () - iSecond;
+		if ( iSteps > 1 && m_iSets > iFirstSets && eSets != Step_e::NOT )
+		{
+			std::rotate ( m_dSteps.begin () + iFirst, m_dSteps.begin () + iSecond, m_dSteps.end () );
+			iSteps = iSecond - iFirst;
+			std::swap ( m_iSets, iFirstSets );
+		}
+		if ( iSteps > 1 )
+		{
+			AddStep ( eSets );
+			m_iSets = std::max ( iFirstSets, m_iSets + 1 );
+			return;
+		}
 		if ( iSteps == 1 )
 			m_dSteps.Last () |= uint64_t ( eWord );
-		else
-			AddStep ( eSets );
+		m_iSets = iFirstSets;
 	}
 
 	/// Apart, since each level of a tree would have room for it.
@@ -72,6 +87,7 @@ private:
 		}
 		else
 			AddStep ( Step_e::WORD, vexHashTerm ( sTerm ) );
+		m_iSets = 1;
 		return !tWord.m_bFieldStart && !tWord.m_bFieldEnd;
 	}
 
@@ -92,8 +108,9 @@ private:
 		for ( int64_t i = 0; i < CountOperands ( tNode ); i++ )
 		{
 			const int64_t iSecond = m_dSteps.GetLength ();
+			const int iFirstSets = m_iSets;
 			bExact &= AddOperand ( tNode, i );
-			Join ( iFirst, iSecond, Step_e::AND_WORD, Step_e::AND );
+			Join ( iFirst, iSecond, iFirstSets, Step_e::AND_WORD, Step_e::AND );
 		}
 		return bExact;
 	}
@@ -105,6 +122,7 @@ private:
 		for ( int64_t i = 0; i < CountOperands ( tNode ); i++ )
 		{
 			const int64_t iSecond = m_dSteps.GetLength ();
+			const int iFirstSets = m_iSets;
 			bExact &= AddOperand ( tNode, i );
 			if ( m_dSteps.GetLength () == iSecond )
 			{
@@ -112,7 +130,7 @@ private:
 				m_dSteps.Resize ( iFirst );
 				return false;
 			}
-			Join ( iFirst, iSecond, Step_e::OR_WORD, Step_e::OR );
+			Join ( iFirst, iSecond, iFirstSets, Step_e::OR_WORD, Step_e::OR );
 		}
 		return bExact;
 	}
@@ -128,13 +146,13 @@ private:
 			if ( pExcluded->GetOp () == VEX_QUERY_NOT && pExcluded->m_dChildren.GetLength () == 1 )
 				pExcluded = pExcluded->m_dChildren[0];
 			const int64_t iSecond = m_dSteps.GetLength ();
-			if ( Add ( *pExcluded ) && iFirst < iSecond )
-				Join ( iFirst, iSecond, Step_e::NOT_WORD, Step_e::NOT );
-			else
+			const int iFirstSets = m_iSets;
+			if ( !Add ( *pExcluded ) || iFirst == iSecond )
 			{
 				m_dSteps.Resize ( iSecond );
 				bExact = false;
 			}
+			Join ( iFirst, iSecond, iFirstSets, Step_e::NOT_WORD, Step_e::NOT );
 		}
 		return bExact;
 	}
@@ -144,20 +162,9 @@ bool WordCondition_c::Set ( const XQNode_t & tRoot, const DictMap_t & tTerms, bo
 {
 	Builder_c tBuilder ( tTerms, bWildcards );
 	const bool bExact = tBuilder.Add ( tRoot );
+	if ( tBuilder.GetSets () > MAX_DEPTH )
+		return false;
 	const vex::Vector_T<uint64_t> & dSteps = tBuilder.GetSteps ();
-	int iDepth = 0;
-	for ( const uint64_t * pStep = dSteps.begin (); pStep < dSteps.end (); pStep++ )
-	{
-		const Step_e eStep = Step_e ( *pStep & 7 );
-		if ( eStep == Step_e::WORD || eStep == Step_e::WILDCARD )
-			iDepth++;
-		else if ( eStep >= Step_e::AND )
-			iDepth--;
-		if ( iDepth > MAX_DEPTH )
-			return false;
-		if ( eStep == Step_e::WILDCARD )
-			pStep += *pStep / 8;
-	}
 	m_dSteps.Reset ( dSteps.GetLength () );
 	std::copy ( dSteps.begin (), dSteps.end (), m_dSteps.begin () );
 	return bExact;
