@@ -9,7 +9,8 @@
 
 struct RtSegment_t;
 
-/// Tells fast of nearly all words that documents lack. 0 stands for no word, and they always have it.
+/// A Bloom filter of one bit a key: tells fast of nearly all words that documents lack. 0 stands for no word, and they
+/// always have it.
 class KeyMap_c
 {
 public:

@@ -1,5 +1,5 @@
 // What a stored query asks of the words of a document: words and wildcards, joined by AND, OR and AND NOT. It is a
-// short list of steps, so a look at it costs little time and memory.
+// short list of steps in postfix notation, so a look at it costs little time and memory.
 
 #pragma once
 
