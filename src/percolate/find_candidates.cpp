@@ -18,6 +18,7 @@ class Finder_c
 public:
 	using Set_t = uint64_t; ///< of documents
 	vex::Vector_T<Candidate_t> m_dFound;
+	vex::Vector_T<const StoredQuery_t *> m_dLikely; ///< to match one of the current documents
 
 	Finder_c ( const QueriesByWord_c & tQueries, const RtSegment_t & tSegment, const SegmentFormat_t & tFormat,
 		const KeyMap_c & tParts )
@@ -39,7 +40,6 @@ private:
 	const SegmentFormat_t m_tFormat;
 	const KeyMap_c & m_tParts;
 	const DocumentWords_c * m_pWords = nullptr;
-	vex::Vector_T<const StoredQuery_t *> m_dLikely;
 	std::unordered_set<const StoredQuery_t *> m_hSeen;				  ///< of those that lie in several lists
 	std::unordered_map<uint64_t, std::vector<uint64_t>> m_hWildcards; ///< the words that they stand for
 
@@ -108,7 +108,7 @@ uint64_t Finder_c::Wildcard ( const char * sText )
 	return uDocuments;
 }
 
-vex::Vector_T<Candidate_t> vexFindCandidates ( const QueryList_c & tQueries, const RtSegment_t & tSegment,
+KeptVector_T<Candidate_t> vexFindCandidates ( const QueryList_c & tQueries, const RtSegment_t & tSegment,
 	const SegmentFormat_t & tFormat, bool bWildcards, int iThreads )
 {
 	const SegmentWords_t tWords ( tSegment, tFormat.m_iCheckpointStep, bWildcards );
@@ -117,6 +117,11 @@ vex::Vector_T<Candidate_t> vexFindCandidates ( const QueryList_c & tQueries, con
 	iThreads = vexCountThreads ( std::min ( iThreads, iBlocks ), iBlocks * tQueries.GetLength () / 32 );
 	std::vector<Finder_c> dFinders (
 		size_t ( iThreads ), Finder_c ( tQueries.GetByWord (), tSegment, tFormat, tWords.m_tParts ) );
+	// the first one works on this thread
+	KeptVector_T<Candidate_t> dFound;
+	KeptVector_T<const StoredQuery_t *> dLikely;
+	dFound.SwapData ( dFinders[0].m_dFound );
+	dLikely.SwapData ( dFinders[0].m_dLikely );
 	std::atomic<size_t> uNext{ 0 };
 	vexRunThreads ( iThreads,
 		[&] ( int iThread )
@@ -125,8 +130,12 @@ vex::Vector_T<Candidate_t> vexFindCandidates ( const QueryList_c & tQueries, con
 				dFinders[size_t ( iThread )].Find ( dBlocks[i], int ( i ) * DocumentWords_c::MAX_DOCUMENTS );
 		} );
 
-	vex::Vector_T<Candidate_t> dFound;
 	dFound.SwapData ( dFinders[0].m_dFound );
+	dLikely.SwapData ( dFinders[0].m_dLikely );
+	int64_t iFound = dFound.GetLength ();
+	for ( const Finder_c & tFinder : dFinders )
+		iFound += tFinder.m_dFound.GetLength ();
+	dFound.Reserve ( iFound );
 	for ( const Finder_c & tFinder : dFinders )
 		dFound.Append ( tFinder.m_dFound );
 	std::sort ( dFound.begin (), dFound.end (),

@@ -13,6 +13,28 @@ struct Candidate_t
 	uint64_t m_uDocuments; ///< a bit for each row from there on
 };
 
+/// An array whose memory the thread keeps for the next one, if it is 2 MB at most. The heap would give it back to the
+/// system, and to get new pages takes longer than to fill them.
+template <typename T> class KeptVector_T : public vex::Vector_T<T>
+{
+public:
+	KeptVector_T ()
+	{
+		this->SwapData ( m_dKept );
+		this->Resize ( 0 );
+	}
+	KeptVector_T ( KeptVector_T && ) noexcept = default;
+	~KeptVector_T ()
+	{
+		if ( this->GetLimit () > m_dKept.GetLimit () && this->GetLimit () <= MAX_KEPT )
+			this->SwapData ( m_dKept );
+	}
+
+private:
+	static constexpr int64_t MAX_KEPT = ( 2 << 20 ) / sizeof ( T );
+	inline static thread_local vex::Vector_T<T> m_dKept;
+};
+
 /// By ids, each query with its rows in their order. The segment has the blooms that wildcards need.
-vex::Vector_T<Candidate_t> vexFindCandidates ( const QueryList_c & tQueries, const RtSegment_t & tSegment,
+KeptVector_T<Candidate_t> vexFindCandidates ( const QueryList_c & tQueries, const RtSegment_t & tSegment,
 	const SegmentFormat_t & tFormat, bool bWildcards, int iThreads );

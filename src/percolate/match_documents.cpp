@@ -272,9 +272,9 @@ static void PercolateMergeResults (
 }
 
 /// Every query with every row.
-static vex::Vector_T<Candidate_t> ListAll ( const QueryList_c & tQueries, int iRows )
+static KeptVector_T<Candidate_t> ListAll ( const QueryList_c & tQueries, int iRows )
 {
-	vex::Vector_T<Candidate_t> dAll;
+	KeptVector_T<Candidate_t> dAll;
 	for ( const StoredQueryKey_t & tKey : tQueries.GetAll () )
 		for ( int iRow = 0; iRow < iRows; iRow++ )
 			dAll.Add ( { tKey.m_uQueryID, tKey.m_pQuery, iRow, 1 } );
@@ -300,7 +300,7 @@ void vexMatchDocuments (
 	BuildSegmentInfixes ( *tSegment.m_pStreams, tFormat );
 	const QueryList_c & tQueries = tIndex.m_tQueries;
 	const int iRows = tSegment.m_pRows->m_iRowCount;
-	const vex::Vector_T<Candidate_t> dCandidates =
+	const KeptVector_T<Candidate_t> dCandidates =
 		g_bPercolateShortWays
 			? vexFindCandidates ( tQueries, tSegment, tFormat, tIndex.m_tIndex.IsStarDict (), iThreads )
 			: ListAll ( tQueries, iRows );
