@@ -124,7 +124,7 @@ bool PercolateIndex_c::ForceRamFlush ( bool bPeriodic, CVexString & sError )
 	const int64_t tmStart = vexMicroTimer ();
 	{
 		ReadLock_t tLock ( m_tListLock );
-		if ( m_iTID <= m_iSavedTID )
+		if ( !IsLoaded () || m_iTID <= m_iSavedTID )
 			return true;
 	}
 	if ( !SaveMeta ( sError ) )
