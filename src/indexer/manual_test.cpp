@@ -240,6 +240,8 @@ TEST_F ( Manual, GroupsWhatSeveralIndexesFind )
 	const CVexIndex & tDelta = *pDelta;
 	const uint64_t uReplaced = 9;
 	ASSERT_TRUE ( pDelta->ReplaceKillList ( &uReplaced, 1 ) );
+	CVexString sError;
+	EXPECT_TRUE ( tMain.GetMatchSchema ().CompareTo ( tDelta.GetMatchSchema (), sError ) ) << sError.scstr ();
 	CVexQuery tQuery;
 	tQuery.m_sQuery = "owl | (blue tit)";
 	tQuery.m_sGroupBy = "wingspan";
