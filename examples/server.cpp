@@ -6,6 +6,7 @@
 
 #include "base/answer_stream.h"
 #include "base/config_parser.h"
+#include "base/file.h"
 #include "base/log.h"
 #include "base/utilities.h"
 #include "index/keywords.h"
@@ -471,7 +472,9 @@ int main ( int argc, char ** argv )
 	CVexConfigParser tParser;
 	Need ( argc == 2 && fpAnswers, "usage: server CONFIG" );
 	Need ( vexInitCharsetAliasTable ( sError ), sError );
-	Need ( tParser.Parse ( argv[1] ), "it can't be used" );
+	Need ( vexIsReadable ( argv[1], &sError ), sError );
+	Need ( tParser.Parse ( argv[1] ), "the configuration can't be used" );
+	g_eLogLevel = VEX_LOG_WARNING; // else what went well is told as a warning, too
 
 	Server_c tServer ( tParser.m_tConfig );
 	for ( std::string sLine; ReadLine ( sLine ); fflush ( fpAnswers ) )

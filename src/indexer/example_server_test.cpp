@@ -352,6 +352,21 @@ TEST_F ( ExampleServer, ForgetsNoDeletionNorEmptyTextAndLeavesNoPidFile )
 	EXPECT_TRUE ( fnHasPidFile () );
 }
 
+TEST_F ( ExampleServer, TellsOfProblemsAlone )
+{
+	{
+		ExampleServer_c tServer ( m_tProgram );
+		EXPECT_EQ ( "done\n", tServer.Ask ( "replace 8 Tawny owl" ) );
+		EXPECT_EQ ( SIGKILL, tServer.Stop ( SIGKILL ) );
+	}
+	EXPECT_EQ ( 0, ExampleServer_c ( m_tProgram ).Stop ( 0 ) ); // makes the change again
+	EXPECT_EQ ( "", m_tProgram.ReadText ( "server.log" ) );
+	m_tProgram.Shell ( "rm examples/server.conf" );
+	EXPECT_EQ ( 1, WEXITSTATUS ( ExampleServer_c ( m_tProgram ).Stop ( 0 ) ) );
+	EXPECT_EQ (
+		"FATAL: examples/server.conf unreadable: No such file or directory\n", m_tProgram.ReadText ( "server.log" ) );
+}
+
 /// Searches would wait for the change that does so.
 TEST_F ( ExampleServer, WritesItsMemoryToTheDiskBeforeItIsFull )
 {
