@@ -1,4 +1,5 @@
-// SEARCHING.md is right: each example in its tables finds what stands beside it, on the sample documents.
+// The manual is right: each example in the tables of SEARCHING.md finds what stands beside it, on the sample documents,
+// and the lines of RUNNING.md that take new files do so.
 
 #include "index/attr_update.h"
 #include "index/packed_attrs.h"
@@ -31,6 +32,12 @@ std::vector<std::string> SplitRow ( const std::string & sLine )
 		sCell = iBegin == std::string::npos ? "" : sCell.substr ( iBegin, sCell.find_last_not_of ( ' ' ) + 1 - iBegin );
 	}
 	return dCells;
+}
+
+std::string ReadSource ( const std::string & sName )
+{
+	std::ifstream tFile ( VEX_SOURCE_DIR "/" + sName );
+	return { std::istreambuf_iterator<char> ( tFile ), {} };
 }
 
 /// What stands between backquotes.
@@ -284,18 +291,52 @@ TEST_F ( Manual, GroupsWhatSeveralIndexesFind )
 	EXPECT_EQ ( "99: 3, Barn owl; 19: 1, Blue tit; ", sFound );
 }
 
+/// Whenever the build is killed, the old index or the new one is there, never a mix, and the next run takes the new
+/// one.
+TEST_F ( Manual, TakesNewFilesWithoutServer )
+{
+#ifdef VEX_SANITIZED
+	GTEST_SKIP () << "sanitizers report nonsense when their own calls end the process";
+#endif
+	const std::string sManual = ReadSource ( "RUNNING.md" );
+	const size_t uBegin = sManual.find ( "cd /var/lib/search\n" );
+	ASSERT_NE ( std::string::npos, uBegin );
+	const std::string sLines = sManual.substr ( uBegin, sManual.find ( "```", uBegin ) - uBegin );
+	ASSERT_TRUE ( m_tProgram.Compile ( "fail.so", ReadSource ( "src/indexer/fail_nth.c" ) ) );
+	m_tProgram.Configure ( "tsvpipe_field_string = title", "", "index articles : i {\npath = articles\n}" );
+	const auto fnBuild = [&] ( const std::string & sRows, const std::string & sFaults )
+	{
+		m_tProgram.Write ( "s.tsv", sRows );
+		m_tProgram.Write ( "lines", "cd() { :; }\nindexer() { shift 2; " + sFaults +
+										" " VEX_BINARY_DIR "/indexer --config x.conf \"$@\"; echo $? >status; }\n" +
+										sLines );
+		m_tProgram.Shell ( "sh ./lines >log 2>&1; " VEX_BINARY_DIR "/search articles '' >out 2>&1" );
+		return m_tProgram.ReadText ( "out" );
+	};
+	const std::string sOld = "2 found\n     1  old\n     2  older\n";
+	const std::string sNew = "2 found\n     1  new\n     3  newer\n";
+	const char sNewRows[] = "1\tnew\n3\tnewer\n";
+	EXPECT_EQ ( sOld, fnBuild ( "1\told\n2\tolder\n", "" ) );
+	EXPECT_EQ ( "2\n", m_tProgram.ReadText ( "status" ) );
+	m_tProgram.Shell ( "mkdir old && cp articles.* old" );
+	int iStep = 0;
+	for ( std::string sStatus = "137\n"; sStatus == "137\n"; )
+	{
+		m_tProgram.Shell ( "rm articles.* && cp old/* ." );
+		const std::string sFound = fnBuild (
+			sNewRows, "LD_PRELOAD=./fail.so FAIL_MODE=kill FAIL_CALLS=rename FAIL_AT=" + std::to_string ( ++iStep ) );
+		EXPECT_TRUE ( sFound == sOld || sFound == sNew ) << iStep << ": " << sFound;
+		sStatus = m_tProgram.ReadText ( "status" );
+		EXPECT_EQ ( sNew, fnBuild ( sNewRows, "" ) ) << iStep;
+	}
+	EXPECT_LT ( 10, iStep );
+}
+
 /// The lines of C++ are those of an example, which other tests run, or of the tests above.
 TEST ( ManualLines, StandInAnExample )
 {
-	const auto fnRead = [] ( const char * sPath )
-	{
-		std::stringstream tText;
-		tText << std::ifstream ( sPath ).rdbuf ();
-		return tText.str ();
-	};
-	const std::string sManual = fnRead ( VEX_SOURCE_DIR "/SEARCHING.md" );
-	const std::string sExample =
-		fnRead ( VEX_SOURCE_DIR "/examples/server.cpp" ) + fnRead ( VEX_SOURCE_DIR "/src/indexer/manual_test.cpp" );
+	const std::string sManual = ReadSource ( "SEARCHING.md" );
+	const std::string sExample = ReadSource ( "examples/server.cpp" ) + ReadSource ( "src/indexer/manual_test.cpp" );
 	static constexpr std::string_view BEGIN = "```cpp\n";
 	size_t iBegin = sManual.find ( BEGIN );
 	ASSERT_NE ( std::string::npos, iBegin );
