@@ -1,5 +1,5 @@
 // The manual is right: each example in the tables of SEARCHING.md finds what stands beside it, on the sample documents,
-// and the lines of RUNNING.md that take new files do so.
+// the lines of RUNNING.md that take new files do so, and links lead somewhere.
 
 #include "index/attr_update.h"
 #include "index/packed_attrs.h"
@@ -13,6 +13,7 @@
 
 #include <fstream>
 #include <gtest/gtest.h>
+#include <regex>
 #include <sstream>
 
 namespace
@@ -330,6 +331,44 @@ TEST_F ( Manual, TakesNewFilesWithoutServer )
 		EXPECT_EQ ( sNew, fnBuild ( sNewRows, "" ) ) << iStep;
 	}
 	EXPECT_LT ( 10, iStep );
+}
+
+/// "## All forms of a word" is #all-forms-of-a-word.
+static bool HasHeading ( const std::string & sText, const std::string & sAnchor )
+{
+	std::istringstream tText ( sText );
+	for ( std::string sLine; std::getline ( tText, sLine ); )
+	{
+		if ( !sLine.starts_with ( '#' ) )
+			continue;
+		std::string sName;
+		for ( char c : sLine.substr ( sLine.find ( ' ' ) + 1 ) )
+			if ( isalnum ( uint8_t ( c ) ) || c == ' ' || c == '-' || c == '_' )
+				sName += c == ' ' ? '-' : char ( tolower ( c ) );
+		if ( sName == sAnchor )
+			return true;
+	}
+	return false;
+}
+
+TEST ( ManualLines, LinksLeadSomewhere )
+{
+	const std::regex tLink ( "\\]\\((?!http)([^)#]*)#?([^)]*)\\)" );
+	int iLinks = 0;
+	for ( const std::string sName :
+		{ "README.md", "RUNNING.md", "CONFIGURATION.md", "SEARCHING.md", "ARCHITECTURE.md" } )
+	{
+		const std::string sText = ReadSource ( sName );
+		for ( std::sregex_iterator i ( sText.begin (), sText.end (), tLink ), iEnd; i != iEnd; ++i, iLinks++ )
+		{
+			const std::string sTarget = ( *i )[1].length () ? ( *i )[1].str () : sName;
+			const std::string sAnchor = ( *i )[2];
+			EXPECT_TRUE ( std::filesystem::exists ( VEX_SOURCE_DIR "/" + sTarget ) ) << sName << ": " << sTarget;
+			EXPECT_TRUE ( sAnchor.empty () || HasHeading ( ReadSource ( sTarget ), sAnchor ) )
+				<< sName << ": " << sTarget << '#' << sAnchor;
+		}
+	}
+	EXPECT_LT ( 10, iLinks );
 }
 
 /// The lines of C++ are those of an example, which other tests run, or of the tests above.
