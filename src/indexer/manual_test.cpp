@@ -319,6 +319,8 @@ TEST_F ( Manual, TakesNewFilesWithoutServer )
 	const char sNewRows[] = "1\tnew\n3\tnewer\n";
 	EXPECT_EQ ( sOld, fnBuild ( "1\told\n2\tolder\n", "" ) );
 	EXPECT_EQ ( "2\n", m_tProgram.ReadText ( "status" ) );
+	// lists that a server had changed, of documents that the new files may lack
+	m_tProgram.Write ( "articles.mvp", std::string ( "\1\0\0\0\2\0\0\0\0\0\0\0", 12 ) );
 	m_tProgram.Shell ( "mkdir old && cp articles.* old" );
 	int iStep = 0;
 	for ( std::string sStatus = "137\n"; sStatus == "137\n"; )
