@@ -5,13 +5,19 @@
 
 #include <cerrno>
 #include <sys/mman.h>
+#include <unistd.h>
 
-static constexpr uintptr_t PAGE = 4096;
+uintptr_t vexPageSize ()
+{
+	static const uintptr_t uSize = uintptr_t ( sysconf ( _SC_PAGESIZE ) );
+	return uSize;
+}
 
 void vexAdviseHugePages ( void * pMemory, int64_t iBytes )
 {
-	const uintptr_t uStart = ( reinterpret_cast<uintptr_t> ( pMemory ) + PAGE - 1 ) & ~( PAGE - 1 );
-	const uintptr_t uEnd = ( reinterpret_cast<uintptr_t> ( pMemory ) + uintptr_t ( iBytes ) ) & ~( PAGE - 1 );
+	const uintptr_t uPage = vexPageSize ();
+	const uintptr_t uStart = ( reinterpret_cast<uintptr_t> ( pMemory ) + uPage - 1 ) & ~( uPage - 1 );
+	const uintptr_t uEnd = ( reinterpret_cast<uintptr_t> ( pMemory ) + uintptr_t ( iBytes ) ) & ~( uPage - 1 );
 	if ( uEnd > uStart )
 		madvise ( reinterpret_cast<void *> ( uStart ), uEnd - uStart, MADV_HUGEPAGE );
 }
@@ -19,7 +25,7 @@ void vexAdviseHugePages ( void * pMemory, int64_t iBytes )
 void vexReadAhead ( const void * pMemory, int64_t iBytes )
 {
 	const uintptr_t uFrom = reinterpret_cast<uintptr_t> ( pMemory );
-	const uintptr_t uStart = uFrom & ~( PAGE - 1 );
+	const uintptr_t uStart = uFrom & ~( vexPageSize () - 1 );
 	madvise ( reinterpret_cast<void *> ( uStart ), uFrom + uintptr_t ( iBytes ) - uStart, MADV_WILLNEED );
 }
 

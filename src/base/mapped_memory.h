@@ -7,6 +7,9 @@
 #include "base/owned_string.h"
 #include "base/vector.h"
 
+/// A power of two: 4096, and on some systems 16 or 64 KB.
+uintptr_t vexPageSize ();
+
 /// For memory not used yet that will be read here and there: with small pages, the way to each place costs a wait of
 /// its own.
 void vexAdviseHugePages ( void * pMemory, int64_t iBytes );
