@@ -7,12 +7,19 @@
 #include "search/index_search.h"
 
 #include <algorithm>
-
-static constexpr int PAGE = 4096;
+#include <sys/resource.h>
 
 static void Touch ( const uint8_t * pByte )
 {
 	static_cast<void> ( *static_cast<const volatile uint8_t *> ( pByte ) );
+}
+
+/// How often this thread has waited for a page. Newer systems leave out those that another thread was already reading.
+static int64_t CountDiskWaits ()
+{
+	rusage tUsage;
+	getrusage ( RUSAGE_THREAD, &tUsage );
+	return tUsage.ru_majflt;
 }
 
 namespace
@@ -54,12 +61,14 @@ public:
 
 private:
 	static constexpr int64_t DISK_USEC = 50;
+	static constexpr int MANY_MATCHES = 1000; ///< no more are kept unless a search asks for it
 	const VecTraits_T<IVexMatchSorter *> m_dSorters;
 	const VecTraits_T<const ValuePools_t> m_dPools;
 	vex::Vector_T<CVexAttrLocator> m_dColumns;
 	bool m_bCollect = false;
 	int m_iMatches = 0;
 	int m_iNextTry = 0;
+	int64_t m_iDiskWaits = -1; ///< counted from many matches on
 
 	template <typename FN> void ForTexts ( const CVexMatch & tMatch, FN && fnText ) const
 	{
@@ -73,14 +82,23 @@ private:
 		// The clock takes longer than a text, so few of many are tried. It runs for nothing else: sorters may order all
 		// matches before the first one comes, and each false alarm costs milliseconds.
 		m_iNextTry += std::clamp ( m_iNextTry, 4, 64 );
+		// A thread also loses its processor, in one of thousands of tries. So only with many matches its waits are
+		// worth counting, which takes a quarter of a small search.
+		if ( m_iDiskWaits < 0 && m_iMatches > MANY_MATCHES )
+			m_iDiskWaits = CountDiskWaits ();
 		const int64_t tmStart = vexMicroTimer ();
 		ForTexts ( tMatch, Touch );
-		m_bCold = vexMicroTimer () - tmStart > DISK_USEC;
+		m_bCold = vexMicroTimer () - tmStart > DISK_USEC && CountDiskWaits () != m_iDiskWaits;
 		if ( m_bCold )
 			m_iNextTry = -1;
 	}
 };
 } // namespace
+
+static const uint8_t * PageOf ( const uint8_t * pByte )
+{
+	return pByte - ( reinterpret_cast<uintptr_t> ( pByte ) & ( vexPageSize () - 1 ) );
+}
 
 static const uint8_t * GetEnd ( const uint8_t * pText )
 {
@@ -101,18 +119,31 @@ void vexFetchTexts ( VecTraits_T<IVexMatchSorter *> dSorters, VecTraits_T<const 
 	// With little memory the system first drops pages that it read ahead and nobody used. So it gets to read few at a
 	// time, and these are used.
 	static constexpr int64_t TEXTS_AT_ONCE = 64;
+	const uintptr_t uPage = vexPageSize ();
+	const uint8_t * pAsked = nullptr; // the last page: small texts share one, and to ask takes longer than to copy them
 	for ( int64_t iFrom = 0; iFrom < dTexts.GetLength (); iFrom += TEXTS_AT_ONCE )
 	{
 		const VecTraits_T<const uint8_t *> dSome (
 			&dTexts[iFrom], std::min ( dTexts.GetLength () - iFrom, TEXTS_AT_ONCE ) );
 		for ( const uint8_t * pText : dSome )
-			vexReadAhead ( pText, 1 );
-		for ( const uint8_t * pText : dSome ) // the first page tells how long a text is
-			vexReadAhead ( pText, GetEnd ( pText ) - pText );
+			if ( const uint8_t * pPage = PageOf ( pText ); pPage != std::exchange ( pAsked, pPage ) )
+				vexReadAhead ( pPage, 1 );
+		// the first page tells how long a text is; on its last one the next text may begin
+		for ( int64_t i = 0; i < dSome.GetLength (); i++ )
+		{
+			const uint8_t * pRest = PageOf ( dSome[i] ) + uPage;
+			const uint8_t * pEnd = GetEnd ( dSome[i] );
+			if ( i + 1 < dSome.GetLength () )
+				pEnd = std::min ( pEnd, PageOf ( dSome[i + 1] ) );
+			else
+				pAsked = PageOf ( pEnd - 1 );
+			if ( pRest < pEnd )
+				vexReadAhead ( pRest, pEnd - pRest );
+		}
 		for ( const uint8_t * pText : dSome )
 		{
 			const uint8_t * pEnd = GetEnd ( pText );
-			for ( ; pText < pEnd; pText += PAGE )
+			for ( ; pText < pEnd; pText += uPage )
 				Touch ( pText );
 			Touch ( pEnd - 1 );
 		}
