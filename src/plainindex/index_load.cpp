@@ -264,10 +264,13 @@ void CVexIndex_VLN::Preread ()
 	uint8_t uTouched = 0;
 	auto fnPreread = [&] ( const char * sFor, auto & tMapping, bool bOnDisk )
 	{ uTouched ^= PrereadMapping ( m_sIndexName.scstr (), sFor, m_bMlock, bOnDisk, tMapping ); };
-	// texts first: where they are larger than the memory, what is read before them is driven out again
-	fnPreread ( "strings", m_tString, m_bOndiskPool );
+	const auto fnPrereadTexts = [&] { fnPreread ( "strings", m_tString, m_bOndiskPool ); };
+	const auto fnPrereadAttributes = [&] { fnPreread ( "attributes", m_tAttr, m_bOndiskAttrs ); };
+	// Where texts are larger than the memory, what is read before them is driven out again. Locked memory stays, but a
+	// limit may leave no room for what comes last.
+	m_bMlock ? fnPrereadAttributes () : fnPrereadTexts ();
 	fnPreread ( "MVA", m_tMva, m_bOndiskPool );
-	fnPreread ( "attributes", m_tAttr, m_bOndiskAttrs );
+	m_bMlock ? fnPrereadTexts () : fnPrereadAttributes ();
 	fnPreread ( "kill-list", m_tKillList, m_bOndiskAttrs );
 	fnPreread ( "skip-list", m_tSkiplists, false );
 	fnPreread ( "dictionary", m_tWordlist.GetBuffer (), false );

@@ -2,9 +2,16 @@
 
 #include "plainindex/build/build_fixture.h"
 
+#include "base/mapped_memory.h"
 #include "index/filter_settings.h"
 #include "text/dictionary/dictionary.h"
 #include "text/tokenizer.h"
+
+#include <linux/capability.h>
+#include <sys/resource.h>
+#include <sys/syscall.h>
+#include <thread>
+#include <unistd.h>
 
 namespace
 {
@@ -376,4 +383,44 @@ TEST_F ( PlainIndexLoad, SaysWhatIsWrong )
 		EXPECT_FALSE ( tIndex.Prealloc ( false ) );
 		EXPECT_TRUE ( strstr ( tIndex.GetLastError ().scstr (), tCase.sError ) ) << tIndex.GetLastError ().scstr ();
 	}
+}
+
+// Searches read attributes of every document that they find, and texts of those that they show.
+TEST_F ( PlainIndexLoad, LocksTextsLastWhereMemoryToLockIsLimited )
+{
+#ifdef VEX_SANITIZED
+	GTEST_SKIP () << "sanitizers lock nothing";
+#endif
+	BuildTest_t tTest;
+	std::string sLines;
+	for ( int i = 1; i <= 100; i++ )
+		sLines += std::to_string ( i ) + "\tfox\t5,3\t" + std::string ( vexPageSize () / 10, 'a' ) + "\n";
+	ASSERT_TRUE ( tTest.Build ( "title:field cats:mva tag:string", sLines ) );
+	CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
+	tIndex.SetMemorySettings ( true, false, false );
+	ASSERT_TRUE ( tIndex.Prealloc ( false ) );
+
+	rlimit tOld;
+	ASSERT_EQ ( 0, getrlimit ( RLIMIT_MEMLOCK, &tOld ) );
+	const rlimit tTextsAlone{
+		rlim_t ( std::filesystem::file_size ( tTest.m_tFolder.Path ( "t.vxs" ).cstr () ) + vexPageSize () ),
+		tOld.rlim_max };
+	ASSERT_EQ ( 0, setrlimit ( RLIMIT_MEMLOCK, &tTextsAlone ) );
+	vexSetLogger ( vexLogToStdout );
+	testing::internal::CaptureStdout ();
+	std::thread (
+		[&tIndex]
+		{
+			// what root may do is taken from this thread alone
+			__user_cap_header_struct tHeader{ _LINUX_CAPABILITY_VERSION_3, 0 };
+			__user_cap_data_struct dRights[_LINUX_CAPABILITY_U32S_3];
+			EXPECT_EQ ( 0, syscall ( SYS_capget, &tHeader, dRights ) );
+			dRights[0].effective &= ~( 1u << CAP_IPC_LOCK );
+			EXPECT_EQ ( 0, syscall ( SYS_capset, &tHeader, dRights ) );
+			tIndex.Preread ();
+		} )
+		.join ();
+	EXPECT_EQ ( "WARNING: index 't': mlock() failed: Cannot allocate memory for strings\n",
+		testing::internal::GetCapturedStdout () );
+	EXPECT_EQ ( 0, setrlimit ( RLIMIT_MEMLOCK, &tOld ) );
 }
