@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <bit>
 #include <memory>
+#include <type_traits>
 #include <utility>
 
 namespace vex::detail
@@ -58,6 +59,7 @@ template <typename T, typename KEY> void RadixSort ( VecTraits_T<T> dData, int i
 /// By the unsigned number that fnKey() makes of an element. The order of equal ones is not defined.
 template <typename T, typename KEY> void vexRadixSort ( VecTraits_T<T> dData, const KEY & fnKey )
 {
+	static_assert ( std::is_trivially_copyable_v<T> ); // the room for the copy is mere bytes
 	constexpr int64_t FEW = 256;
 	struct Less_t
 	{

@@ -10,9 +10,9 @@
 #include <cstring>
 #include <thread>
 
-// Searches copy JSON without a lock, and again if a number was updated meanwhile. They look first how many updates are
-// done, and behind the copy how many have begun. If that is the same number, the copy has all of each of these and
-// nothing of any other: the fences show the beginning of an update to whoever sees a byte of it.
+// A seqlock: searches copy JSON without a lock, and again if a number was updated meanwhile. They look first how many
+// updates are done, and behind the copy how many have begun. If that is the same number, the copy has all of each of
+// these and nothing of any other: the fences show the beginning of an update to whoever sees a byte of it.
 static std::atomic<uint32_t> g_uUpdatesBegun{ 0 };
 static std::atomic<uint32_t> g_uUpdatesDone{ 0 };
 // Where updates follow each other closely that would go on for ever, so new ones wait for a copy that has failed a few
