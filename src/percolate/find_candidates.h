@@ -13,8 +13,8 @@ struct Candidate_t
 	uint64_t m_uDocuments; ///< a bit for each row from there on
 };
 
-/// An array whose memory the thread keeps for the next one, if it is 2 MB at most. The heap would give it back to the
-/// system, and to get new pages takes longer than to fill them.
+/// An array whose memory the thread keeps for the next one of the type. The heap would give it back to the system, and
+/// to get new pages takes longer than to fill them.
 template <typename T> class KeptVector_T : public vex::Vector_T<T>
 {
 public:
@@ -31,7 +31,7 @@ public:
 	}
 
 private:
-	static constexpr int64_t MAX_KEPT = ( 2 << 20 ) / sizeof ( T );
+	static constexpr int64_t MAX_KEPT = 1 << 16; ///< elements: 4 MB for all types together
 	inline static thread_local vex::Vector_T<T> m_dKept;
 };
 

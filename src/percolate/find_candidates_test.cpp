@@ -6,7 +6,7 @@
 TEST ( KeptVector, KeepsTheMemoryOfOneArray )
 {
 	using Array_t = KeptVector_T<uint64_t>;
-	constexpr int64_t MOST = ( 2 << 20 ) / sizeof ( uint64_t );
+	constexpr int64_t MOST = 1 << 16;
 	{
 		Array_t dLarger;
 		dLarger.Resize ( 1024 );

@@ -46,7 +46,7 @@ uint64_t GetQueryID ( const Found_t & tFound )
 class PercolateMatchContext_t
 {
 public:
-	vex::Vector_T<Found_t> m_dFound;
+	KeptVector_T<Found_t> m_dFound;
 	vex::Vector_T<uint32_t> m_dDocs; ///< when they were asked for
 	int m_iEvaluated = 0;
 	int m_iFailed = 0;
