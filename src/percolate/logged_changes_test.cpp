@@ -166,6 +166,25 @@ TEST ( LoggedChanges, TakesAnotherObjectWhenTheLogCantBeReadToItsEnd )
 	}
 }
 
+TEST ( LoggedChanges, HasThemInAnObjectThatOpensAtTheSecondTry )
+{
+	for ( bool bStored : { false, true } )
+	{
+		const TestFolder_c tFolder;
+		const std::string sKilled = FillAndKill ( tFolder, bStored );
+		tFolder.Write ( "killed/log/binlog.001", tFolder.ReadText ( "killed/log/binlog.001" ) + "TXN!" ); // a cut end
+		std::filesystem::remove ( sKilled + "/a.lock" );
+		std::filesystem::create_directory ( sKilled + "/a.lock" );
+		TestServer_c tServer ( sKilled );
+		IVexRtIndex & tIndex = tServer.Serve ( tServer.Create ( "a", bStored ) );
+		EXPECT_FALSE ( tIndex.Prealloc ( false ) );
+		tServer.Start ();
+		std::filesystem::remove ( sKilled + "/a.lock" );
+		EXPECT_TRUE ( tIndex.Prealloc ( false ) && tServer.SetUp ( tIndex ) ) << tServer.m_sError.scstr ();
+		EXPECT_EQ ( "1 2 ", tServer.List ( tIndex ) );
+	}
+}
+
 TEST ( LoggedChanges, KeepsTheLogOfAnIndexWhileAnotherObjectOfItsNameIsThrownAway )
 {
 	for ( bool bStored : { false, true } )
@@ -191,7 +210,7 @@ TEST ( LoggedChanges, KeepsTheLogOfAnIndexWhileAnotherObjectOfItsNameIsThrownAwa
 TEST ( LoggedChanges, LeavesNothingOfAnIndexThatWasDroppedToMakeRoom )
 {
 	for ( bool bStored : { false, true } )
-		for ( bool bRoom : { true, false } )
+		for ( bool bSound : { true, false } )
 		{
 			const TestFolder_c tFolder;
 			const std::string sFull = tFolder.Folder () + "/killed/log/binlog.meta.new"; // can't be written
@@ -201,20 +220,25 @@ TEST ( LoggedChanges, LeavesNothingOfAnIndexThatWasDroppedToMakeRoom )
 				tServer.Open ( "a", bStored );
 				tServer.Open ( "other", false );
 				tServer.Start ();
-				EXPECT_TRUE ( tServer.Put ( "other", 5 ) );
+				EXPECT_TRUE ( tServer.Put ( "other", 5 ) && tServer.Put ( "a", 3 ) ); // in one file of the log
+				if ( !bSound )
+				{
+					tServer.Close ( "a" );
+					tFolder.Write ( "killed/a.meta", "cut" );
+					tServer.Open ( "a", bStored, false );
+				}
 				std::filesystem::create_directory ( sFull );
 				tServer.Index ( "a" ).ProhibitSave ();
 				tServer.Close ( "a" );
 				tServer.DeleteFiles ( "a" );
-				if ( !bRoom )
-				{
-					const std::unique_ptr<IVexRtIndex> pNew = tServer.Create ( "a", bStored );
-					EXPECT_TRUE ( pNew->Prealloc ( false ) );
-					EXPECT_FALSE ( tServer.SetUp ( *pNew ) );
-					EXPECT_STREQ ( "index 'a': the log can't be written, and still has the changes of a dropped index",
-						tServer.m_sError.scstr () );
-				}
+				std::unique_ptr<IVexRtIndex> pNew = tServer.Create ( "a", bStored );
+				EXPECT_TRUE ( pNew->Prealloc ( false ) );
+				EXPECT_FALSE ( tServer.SetUp ( *pNew ) );
+				EXPECT_STREQ ( "index 'a': the log can't be written, and still has the changes of a dropped index",
+					tServer.m_sError.scstr () );
 				std::filesystem::remove ( sFull );
+				EXPECT_FALSE ( tServer.SetUp ( *pNew ) ); // it stays unloaded
+				pNew.reset ();
 				tServer.Open ( "a", bStored );
 				EXPECT_TRUE ( tServer.Put ( "a", 9 ) ) << tServer.m_sError.scstr ();
 				sKilled = CopyOfKilled ( tFolder, "killed", "again" );
@@ -280,16 +304,14 @@ public:
 		else if ( uStep == 8 )
 		{
 			Close ( sName );
+			if ( Chance ( 2 ) )
+				ThrowAwayAnother ( sName );
 			Open ( sName );
 		}
 		else if ( uStep == 9 && bOpen )
 			Drop ( sName );
 		else if ( uStep == 10 )
-		{
-			const std::unique_ptr<IVexRtIndex> pOther = m_pServer->Create ( sName, IsStored ( sName ), "missing/" );
-			EXPECT_FALSE ( pOther->Prealloc ( false ) );
-			pOther->ProhibitSave ();
-		}
+			ThrowAwayAnother ( sName );
 		else if ( uStep == 11 )
 			EndAndStart ();
 		for ( const std::string & sServed : m_hOpen )
@@ -351,6 +373,12 @@ private:
 	{
 		m_pServer->Close ( sName );
 		m_hOpen.erase ( sName );
+	}
+	void ThrowAwayAnother ( const std::string & sName )
+	{
+		const std::unique_ptr<IVexRtIndex> pOther = m_pServer->Create ( sName, IsStored ( sName ), "missing/" );
+		EXPECT_FALSE ( pOther->Prealloc ( false ) );
+		pOther->ProhibitSave ();
 	}
 	void Drop ( const std::string & sName )
 	{

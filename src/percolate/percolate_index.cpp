@@ -262,8 +262,7 @@ void PercolateIndex_c::ProhibitSave ()
 		WriteLock_t tLock ( m_tListLock );
 		m_bDropped = true;
 	}
-	if ( g_pBinlog )
-		g_pBinlog->DropIndex ( *this );
+	Drop ();
 }
 
 bool PercolateIndex_c::AttachDiskIndex ( const CVexIndex &, CVexString & sError )

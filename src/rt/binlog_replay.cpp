@@ -10,6 +10,7 @@ bool BinlogReplay_c::Run ( CVexString & sError )
 {
 	vexInfo ( "binlog: replaying log %s", m_sPath.scstr () );
 	const int64_t tmStart = vexMicroTimer ();
+	sError = nullptr; // without one, a record that can't be read is the cut end
 	if ( !m_tMapping.Setup ( m_sPath, sError ) )
 	{
 		const CVexString sReason = sError;

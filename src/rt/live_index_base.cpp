@@ -51,6 +51,13 @@ bool LiveIndexBase_c::CanSave ( CVexString & sError ) const
 	return CheckLoaded ( sError );
 }
 
+void LiveIndexBase_c::Drop () const
+{
+	// an object that could not even lock its files has none: they are another one's, or on a disk that comes later
+	if ( g_pBinlog && HasLock () )
+		g_pBinlog->DropIndex ( *this );
+}
+
 /// The index that this thread brings up to date. Other threads take the locks of log and index the other way round, so
 /// for them it is not loaded yet.
 static thread_local const LiveIndexBase_c * t_pCatchingUp = nullptr;

@@ -224,12 +224,10 @@ void RtBinlog_c::DropIndex ( const CVexIndex & tIndex )
 	const bool bLoaded = tIndex.CheckLoaded ( sReason );
 	// One that could not be opened may stand beside another object of its name, which still has changes to save. Not so
 	// when nobody could open or save one.
-	const bool bAlone = bLoaded || m_tRecovery.IsMissing ( sName );
-	if ( !bAlone && m_tFiles.HasUnsaved ( sName ) )
+	if ( !bLoaded && !m_tRecovery.IsMissing ( sName ) && m_tFiles.HasUnsaved ( sName ) )
 		return;
-	const bool bListed = !m_tFiles.Forget ( sName, bLoaded ? tIndex.m_iTID : INT64_MAX ) || m_tRecovery.IsRunning () ||
-						 RemoveSavedFiles ( true );
-	if ( !bListed && bAlone )
+	if ( m_tFiles.Forget ( sName, bLoaded ? tIndex.m_iTID : INT64_MAX ) && !m_tRecovery.IsRunning () &&
+		 !RemoveSavedFiles ( true ) )
 		m_dUnlistedDrops.Add ( sName );
 }
 
@@ -248,8 +246,11 @@ bool RtBinlog_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
 	ListDrops ();
 	if ( m_dUnlistedDrops.Contains ( tIndex.GetName () ) )
+	{
+		m_tRecovery.SetMissing ( tIndex.GetName () ); // this object stays unloaded, even when there is room
 		return vexFail ( sError, "index '%s': the log can't be written, and still has the changes of a dropped index",
 			tIndex.GetName () );
+	}
 	if ( !m_tRecovery.IsMissing ( tIndex.GetName () ) )
 		return true;
 	if ( !m_tRecovery.CatchUp ( tIndex, sError ) )

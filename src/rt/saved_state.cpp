@@ -267,8 +267,7 @@ void RtIndex_t::ProhibitSave ()
 		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 		m_bDropped = true;
 	}
-	if ( g_pBinlog )
-		g_pBinlog->DropIndex ( *this );
+	Drop ();
 }
 
 void RtIndex_t::NoteFailedSave ()
