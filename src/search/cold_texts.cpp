@@ -8,13 +8,14 @@
 
 #include <algorithm>
 #include <sys/resource.h>
+#include <utility>
 
 static void Touch ( const uint8_t * pByte )
 {
 	static_cast<void> ( *static_cast<const volatile uint8_t *> ( pByte ) );
 }
 
-/// How often this thread has waited for a page. Newer systems leave out those that another thread was already reading.
+/// How often this thread has waited for a page. Linux leaves out those that another thread was already reading.
 static int64_t CountDiskWaits ()
 {
 	rusage tUsage;
