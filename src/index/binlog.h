@@ -33,9 +33,10 @@ public:
 	/// they get none of all changes that there are. False when a kill would bring them back; then the old files still
 	/// get them.
 	virtual bool ForgetChanges ( const char * sIndexName, int64_t iTID ) = 0;
-	/// Another index of its name will not get the changes of this one. Without the locks of the index: CatchUp() takes
-	/// them under that of the log.
-	virtual void DropIndex ( const CVexIndex & tIndex ) = 0;
+	/// Another index of its name will not get the changes of this one. But an object that could not be opened takes
+	/// nothing from a sound one of its name. Without the locks of the index: CatchUp() takes them under that of the
+	/// log.
+	virtual void DropIndex ( const CVexIndex & tIndex, bool bHadFiles ) = 0;
 	/// An index is closed, but could not be saved: the next one of its name gets the changes from CatchUp().
 	virtual void KeepChanges ( const char * sIndexName ) = 0;
 	virtual bool BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup ) = 0;

@@ -86,20 +86,21 @@ TEST ( LoggedChanges, KeepsTheLogOfAnIndexThatCantBeOpened )
 TEST ( LoggedChanges, ForgetsTheLogOfADroppedIndexThatCouldntBeOpened )
 {
 	for ( bool bStored : { false, true } )
-	{
-		const TestFolder_c tFolder;
-		const std::string sKilled = FillAndKill ( tFolder, bStored );
-		tFolder.Write ( "killed/a.meta", "cut" );
-		TestServer_c tServer ( sKilled );
-		tServer.Open ( "a", bStored, false );
-		tServer.Start ();
-		tServer.Index ( "a" ).ProhibitSave ();
-		tServer.DeleteFiles ( "a" );
-		tServer.Open ( "a", bStored );
-		EXPECT_EQ ( "", tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
-		EXPECT_TRUE ( tServer.Put ( "a", 9 ) ) << tServer.m_sError.scstr ();
-		EXPECT_EQ ( "9 ", tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
-	}
+		for ( const char * sDamage : { "echo cut >killed/a.meta", "rm killed/a.lock; mkdir killed/a.lock" } )
+		{
+			const TestFolder_c tFolder;
+			const std::string sKilled = FillAndKill ( tFolder, bStored );
+			tFolder.Shell ( sDamage );
+			TestServer_c tServer ( sKilled );
+			tServer.Open ( "a", bStored, false );
+			tServer.Start ();
+			tServer.Index ( "a" ).ProhibitSave ();
+			tServer.DeleteFiles ( "a" );
+			tServer.Open ( "a", bStored );
+			EXPECT_EQ ( "", tServer.List ( tServer.Index ( "a" ) ) ) << bStored << sDamage;
+			EXPECT_TRUE ( tServer.Put ( "a", 9 ) ) << tServer.m_sError.scstr ();
+			EXPECT_EQ ( "9 ", tServer.List ( tServer.Index ( "a" ) ) ) << bStored << sDamage;
+		}
 }
 
 TEST ( LoggedChanges, HasWhatWasLoggedInWhateverOrderItIsOpened )

@@ -192,6 +192,19 @@ TEST ( PercolateIndex, NeverLosesItsFileToAFailedOpen )
 	EXPECT_EQ ( sMeta, tTest.m_tFolder.ReadText ( "stored.meta" ) );
 	tTest.Open ();
 	EXPECT_EQ ( 1u, tTest.List ().size () );
+
+	// the second try of an object, with the file from a backup
+	ASSERT_TRUE ( tTest.Store ( "blue fox" ) );
+	tTest.Close ();
+	const std::string sNewer = tTest.m_tFolder.ReadText ( "stored.meta" );
+	tTest.m_tFolder.Write ( "stored.meta", sNewer.substr ( 0, sNewer.size () - 1 ) );
+	pIndex = tTest.Create ();
+	EXPECT_FALSE ( pIndex->Prealloc ( false ) );
+	tTest.m_tFolder.Write ( "stored.meta", sMeta );
+	EXPECT_TRUE (
+		pIndex->Prealloc ( false ) && vexFixupIndexSettings ( pIndex.get (), tTest.Section (), tTest.m_sError ) );
+	pIndex.reset ();
+	EXPECT_EQ ( sMeta, tTest.m_tFolder.ReadText ( "stored.meta" ) );
 }
 
 TEST ( PercolateIndex, KeepsEverythingWhenTheDiskIsFull )

@@ -53,9 +53,8 @@ bool LiveIndexBase_c::CanSave ( CVexString & sError ) const
 
 void LiveIndexBase_c::Drop () const
 {
-	// an object that could not even lock its files has none: they are another one's, or on a disk that comes later
-	if ( g_pBinlog && HasLock () )
-		g_pBinlog->DropIndex ( *this );
+	if ( g_pBinlog )
+		g_pBinlog->DropIndex ( *this, HasLock () );
 }
 
 /// The index that this thread brings up to date. Other threads take the locks of log and index the other way round, so

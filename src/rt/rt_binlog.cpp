@@ -214,7 +214,7 @@ bool RtBinlog_c::ForgetChanges ( const char * sIndexName, int64_t iTID )
 	return false;
 }
 
-void RtBinlog_c::DropIndex ( const CVexIndex & tIndex )
+void RtBinlog_c::DropIndex ( const CVexIndex & tIndex, bool bHadFiles )
 {
 	if ( m_bDisabled )
 		return;
@@ -222,12 +222,13 @@ void RtBinlog_c::DropIndex ( const CVexIndex & tIndex )
 	const CVexString sName = tIndex.GetName ();
 	CVexString sReason;
 	const bool bLoaded = tIndex.CheckLoaded ( sReason );
-	// One that could not be opened may stand beside another object of its name, which still has changes to save. Not so
-	// when nobody could open or save one.
-	if ( !bLoaded && !m_tRecovery.IsMissing ( sName ) && m_tFiles.HasUnsaved ( sName ) )
+	// One that could not be opened may stand beside another object of its name. Not so when nobody could open or save
+	// one.
+	const bool bOthers = !m_tRecovery.IsMissing ( sName ) || ( !bHadFiles && m_dClosedUnsaved.Contains ( sName ) );
+	if ( !bLoaded && bOthers && m_tFiles.HasUnsaved ( sName ) )
 		return;
 	if ( m_tFiles.Forget ( sName, bLoaded ? tIndex.m_iTID : INT64_MAX ) && !m_tRecovery.IsRunning () &&
-		 !RemoveSavedFiles ( true ) )
+		 !RemoveSavedFiles ( true ) && ( bHadFiles || !bOthers ) )
 		m_dUnlistedDrops.Add ( sName );
 }
 
@@ -237,6 +238,7 @@ void RtBinlog_c::KeepChanges ( const char * sIndexName )
 		return;
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
 	m_tRecovery.SetMissing ( sIndexName );
+	m_dClosedUnsaved.Add ( sIndexName );
 }
 
 bool RtBinlog_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
@@ -255,6 +257,7 @@ bool RtBinlog_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
 		return true;
 	if ( !m_tRecovery.CatchUp ( tIndex, sError ) )
 		return false;
+	m_dClosedUnsaved.RemoveValue ( tIndex.GetName () );
 	RemoveSavedFiles ( false );
 	return true;
 }

@@ -33,7 +33,7 @@ public:
 	bool BinlogUpdateAttributes ( int64_t * pTID, const char * sIndexName, const CVexAttrUpdate & tUpd ) override;
 	void NotifyIndexFlush ( const char * sIndexName, int64_t iTID ) override;
 	bool ForgetChanges ( const char * sIndexName, int64_t iTID ) override;
-	void DropIndex ( const CVexIndex & tIndex ) override;
+	void DropIndex ( const CVexIndex & tIndex, bool bHadFiles ) override;
 	void KeepChanges ( const char * sIndexName ) override;
 	bool BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup ) override;
 	bool IsActive () override { return !m_bDisabled; }
@@ -51,6 +51,7 @@ private:
 	BinlogRecovery_c m_tRecovery{ m_tFiles };
 	int64_t m_iLastTime = 0;
 	int64_t m_tmNextFlush = 0;
+	vex::Vector_T<CVexString> m_dClosedUnsaved; ///< missing, but they have been open
 	vex::Vector_T<CVexString> m_dUnlistedDrops; ///< a kill would bring their changes back
 
 	/// Begins a file behind those of the list. On false records go on to the old one.
