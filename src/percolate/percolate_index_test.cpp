@@ -205,6 +205,17 @@ TEST ( PercolateIndex, NeverLosesItsFileToAFailedOpen )
 		pIndex->Prealloc ( false ) && vexFixupIndexSettings ( pIndex.get (), tTest.Section (), tTest.m_sError ) );
 	pIndex.reset ();
 	EXPECT_EQ ( sMeta, tTest.m_tFolder.ReadText ( "stored.meta" ) );
+
+	// and without any file
+	tTest.m_tFolder.Write ( "stored.meta", sNewer.substr ( 0, sNewer.size () - 1 ) );
+	pIndex = tTest.Create ();
+	EXPECT_FALSE ( pIndex->Prealloc ( false ) );
+	std::filesystem::remove ( tTest.m_tFolder.Folder () + "/stored.meta" );
+	EXPECT_TRUE (
+		pIndex->Prealloc ( false ) && vexFixupIndexSettings ( pIndex.get (), tTest.Section (), tTest.m_sError ) );
+	pIndex.reset ();
+	tTest.Open ();
+	EXPECT_EQ ( 0u, tTest.List ().size () );
 }
 
 TEST ( PercolateIndex, KeepsEverythingWhenTheDiskIsFull )

@@ -23,6 +23,8 @@ bool PercolateIndex_c::Prealloc ( bool bStripPath )
 	if ( !LockFiles () )
 		return false;
 	m_tmSaved = vexMicroTimer ();
+	m_dLoaded.Reset (); // a first try may have read a part of another file
+	m_iTID = 0;
 	const CVexString sMeta = Path ( "meta" );
 	m_bMetaExists = !IsMissing ( sMeta );
 	CVexAutoreader tReader;
@@ -41,7 +43,6 @@ bool PercolateIndex_c::LoadMeta ( CVexReader & tReader, bool bStripPath )
 	if ( !LoadTexts ( tReader, bStripPath ) ||
 		 ( uVersion >= 6 && !LoadFieldFilter ( tReader, *this, true, m_sLastWarning, m_sLastError ) ) )
 		return false;
-	m_dLoaded.Reset (); // a first try may have read some
 	// each query takes at least the length of its text
 	const uint32_t uQueries = tReader.GetDword ();
 	bool bWhole = uQueries <= uint64_t ( tReader.GetBytesLeft () ) / sizeof ( uint32_t );

@@ -238,7 +238,8 @@ void RtBinlog_c::KeepChanges ( const char * sIndexName )
 		return;
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
 	m_tRecovery.SetMissing ( sIndexName );
-	m_dClosedUnsaved.Add ( sIndexName );
+	if ( !m_dClosedUnsaved.Contains ( sIndexName ) )
+		m_dClosedUnsaved.Add ( sIndexName );
 }
 
 bool RtBinlog_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
