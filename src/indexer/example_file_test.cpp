@@ -1,3 +1,5 @@
+#include "base/config_parser.h"
+#include "base/utf8_text.h"
 #include "indexer/test_program.h"
 #include "text/charset_parser.h"
 
@@ -81,6 +83,26 @@ TEST ( ExampleFile, TellsThatAFileOfWordsHasChanged )
 	}
 }
 
+/// An index prints its settings as a configuration, where "$dump" waits for a name.
+static void ExpectFiltersReadAgain ( const TestProgram_c & tProgram )
+{
+	const std::unique_ptr<CVexIndex> pIndex ( vexCreateIndexPhrase ( "i", tProgram.Path ( "i" ).cstr () ) );
+	FILE * fp = fopen ( tProgram.Path ( "printed" ).cstr (), "w" );
+	pIndex->DebugDumpHeader ( fp, tProgram.Path ( "i.vex" ).cstr (), true );
+	fclose ( fp );
+	tProgram.Shell ( "sed -i 's/$dump/i/' printed" );
+	CVexConfigParser tParser;
+	ASSERT_TRUE ( tParser.Parse ( tProgram.Path ( "printed" ).cstr () ) );
+	CVexFieldFilterSettings tStored;
+	CVexFieldFilterSettings tRead;
+	pIndex->GetFieldFilterSettings ( tStored );
+	CVexString sError;
+	vexConfFieldFilter ( *( *tParser.m_tConfig ( "index" ) ) ( "i" ), tRead, sError );
+	ASSERT_EQ ( tStored.m_dRegexps.GetLength (), tRead.m_dRegexps.GetLength () );
+	for ( int i = 0; i < tStored.m_dRegexps.GetLength (); i++ )
+		EXPECT_EQ ( vexTrimSpaces ( tStored.m_dRegexps[i].cstr () ), tRead.m_dRegexps[i].cstr () );
+}
+
 /// What people type finds what others wrote, by the keys that the example file has for all languages.
 TEST ( ExampleFile, FindsWordsOfManyLanguages )
 {
@@ -108,6 +130,12 @@ TEST ( ExampleFile, FindsWordsOfManyLanguages )
 		"stra&#223;e c&#339;ur &#198;on &#0254;or &#601;li οδό&#962; عل&#1740; &#1705;تاب &#1649;سم مدرس&#1577;",
 		"stra&#xDF;e c&#x152;ur &#XE6;on &#x0de;or &#x18F;li οδό&#x3c2; عل&#x6CC; &#x6a9;تاب &#x671;سم مدرس&#x629;",
 		"οδό&sigmaf;",
+		"సాఫ్ట్\u200Cవేర్ അവന്\u200D",
+		"సాఫ్ట్&zwnj;వేర్ അവന്&zwj;",
+		"సాఫ్ట్&#8204;వేర్ അവന്&#8205;",
+		"సాఫ్ట్&#x200c;వేర్ അവന്&#x200d;",
+		"సాఫ్ట్&#X0200C;వేర్ അവന്&#X0200D;",
+		"می&zwnj;خواهم",
 	};
 	const struct
 	{
@@ -141,6 +169,10 @@ TEST ( ExampleFile, FindsWordsOfManyLanguages )
 		{ "οδός", "2 17 18 19" },
 		{ "straße cœur æon þor əli οδός علی کتاب ٱسم مدرسة", "17 18" },
 		{ "strasse coeur aeon thor eli ΟΔΟΣ علي كتاب اسم مدرسه", "17 18" },
+		{ "సాఫ్ట్\u200Cవేర్ അവന്\u200D", "20 21 22 23 24" },
+		{ "సాఫ్ట్వేర్ അവ\u0D7B", "20 21 22 23 24" },
+		{ "సాఫ్ట్&zwnj;వేర్ അവന്&#x200D;", "20 21 22 23 24" },
+		{ "خواهم", "25" },
 	};
 	std::string sRows;
 	int iID = 0;
@@ -160,6 +192,7 @@ TEST ( ExampleFile, FindsWordsOfManyLanguages )
 		tProgram.Shell ( VEX_BINARY_DIR "/search i \"$(cat query)\" order='id asc' 2>&1 | tail -n +2 | xargs >out" );
 		EXPECT_EQ ( std::string ( tCase.sIds ) + "\n", tProgram.ReadText ( "out" ) ) << tCase.sQuery;
 	}
+	ExpectFiltersReadAgain ( tProgram );
 }
 
 /// Every kind of source that the example file shows delivers the same birds.
