@@ -353,8 +353,12 @@ static bool HasHeading ( const std::string & sText, const std::string & sAnchor 
 	return false;
 }
 
+/// Where it is installed, too.
 TEST ( ManualLines, LinksLeadSomewhere )
 {
+	const TestFolder_c tInstalled;
+	ASSERT_EQ ( 0, tInstalled.Shell ( "cmake --install " VEX_BINARY_DIR " --prefix . >log" ) )
+		<< tInstalled.ReadText ( "log" );
 	const std::regex tLink ( "\\]\\((?!http)([^)#]*)#?([^)]*)\\)" );
 	int iLinks = 0;
 	for ( const std::string sName :
@@ -365,7 +369,8 @@ TEST ( ManualLines, LinksLeadSomewhere )
 		{
 			const std::string sTarget = ( *i )[1].length () ? ( *i )[1].str () : sName;
 			const std::string sAnchor = ( *i )[2];
-			EXPECT_TRUE ( std::filesystem::exists ( VEX_SOURCE_DIR "/" + sTarget ) ) << sName << ": " << sTarget;
+			EXPECT_TRUE ( std::filesystem::exists ( tInstalled.Folder () + "/share/doc/indexer/" + sTarget ) )
+				<< sName << ": " << sTarget;
 			EXPECT_TRUE ( sAnchor.empty () || HasHeading ( ReadSource ( sTarget ), sAnchor ) )
 				<< sName << ": " << sTarget << '#' << sAnchor;
 		}
