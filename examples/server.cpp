@@ -2,6 +2,9 @@
 // changed since, asked together. It reads lines, "search WORDS", "replace ID TEXT" or "delete ID", and ends with its
 // input. Yours may ask and change from any number of threads.
 //
+// A document of the live index hides that of the plain one for ever. Where your database gets these changes as well,
+// its later ones are never found: the comment at m_dChanged tells what to do.
+//
 //   server examples/server.conf
 
 #include "base/answer_stream.h"
