@@ -50,7 +50,7 @@ static const CVexConfigSection & Section ( const CVexConfig & hConf, const char 
 {
 	const CVexConfigType * pType = hConf ( sType );
 	const CVexConfigSection * pSection = pType ? ( *pType ) ( sName ) : nullptr;
-	Need ( pSection, "the configuration lacks a section" );
+	Need ( pSection, vexFormat ( "the configuration lacks section '%s' (type='%s')", sName, sType ) );
 	return *pSection;
 }
 
@@ -424,6 +424,8 @@ std::string Server_c::Search ( const std::string & sTyped )
 /// Documents change in the live index alone, where a deleted one stays: its id hides the plain one.
 std::string Server_c::Replace ( uint64_t uID, const std::string & sText )
 {
+	if ( !uID )
+		return Failed ( "document id 0 is out of range" );
 	CVexString sError;
 	CVexString sWarning;
 	CVexSchema tSchema;

@@ -142,6 +142,8 @@ TEST_F ( ExampleServer, AsksBothIndexesAsOne )
 		{ "search AC/DC (24\" -owl", "0 found\n" },
 		{ "search \"TAWNY (owl!", "1 found\n8 Tawny owl without prey\n" },
 		{ "find", "search WORDS, replace ID TEXT, or delete ID\n" },
+		{ "replace 0 x", "failed: document id 0 is out of range\n" },
+		{ "delete 0", "failed: document id 0 is out of range\n" },
 	};
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.sAnswer, tServer.Ask ( tCase.sRequest ) ) << tCase.sRequest;
@@ -361,6 +363,10 @@ TEST_F ( ExampleServer, TellsOfProblemsAlone )
 	}
 	EXPECT_EQ ( 0, ExampleServer_c ( m_tProgram ).Stop ( 0 ) ); // makes the change again
 	EXPECT_EQ ( "", m_tProgram.ReadText ( "server.log" ) );
+	m_tProgram.Shell ( "sed -i 's/^index changes/index live/' examples/server.conf" );
+	EXPECT_EQ ( 1, WEXITSTATUS ( ExampleServer_c ( m_tProgram ).Stop ( 0 ) ) );
+	EXPECT_EQ (
+		"FATAL: the configuration lacks section 'changes' (type='index')\n", m_tProgram.ReadText ( "server.log" ) );
 	m_tProgram.Shell ( "rm examples/server.conf" );
 	EXPECT_EQ ( 1, WEXITSTATUS ( ExampleServer_c ( m_tProgram ).Stop ( 0 ) ) );
 	EXPECT_EQ (
