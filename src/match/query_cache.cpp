@@ -176,6 +176,11 @@ int64_t QcacheGetMaxBytes ()
 	return g_tQcache.m_iMaxBytes;
 }
 
+int QcacheGetThreshMsec ()
+{
+	return g_tQcache.m_iThreshMsec;
+}
+
 QcacheEntry_c * QcacheFind (
 	int64_t iIndexId, const CVexQueryContext & tCtx, const IVexSchema & tSchema, const CVexSchema & tIndexSchema )
 {

@@ -29,8 +29,9 @@ struct QcacheStatus_t
 /// Entries that the new limits don't allow are dropped.
 void QcacheSetup ( int64_t iMaxBytes, int iThreshMsec, int iTtlSec );
 QcacheStatus_t QcacheGetStatus ();
-/// Takes no lock.
+// These take no lock.
 int64_t QcacheGetMaxBytes ();
+int QcacheGetThreshMsec ();
 
 // Only for searches that CanCacheQuery() lets pass. One schema is that of the sorter, whose columns conditions read;
 // the other that of the index.

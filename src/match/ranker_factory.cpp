@@ -5,11 +5,13 @@
 #include "index/search_limits.h"
 #include "match/expr_ranker.h"
 #include "match/plugin_ranking.h"
+#include "match/position_filter_nodes.h"
 #include "match/query_cache.h"
 #include "match/query_cache_entry.h"
 #include "match/query_cache_key.h"
 #include "match/ranker_match_loop.h"
 #include "match/ranking_states.h"
+#include "query/filter_factory.h"
 #include "query/fulltext/query_tree.h"
 
 #include <algorithm>
@@ -43,6 +45,25 @@ static bool HasDupes ( const XQNode_t * pRoot, EVexRankMode eRanker )
 		return false;
 	std::unordered_set<std::string_view> hWords;
 	return HasDupes ( pRoot, hWords );
+}
+
+/// True for nothing but words, joined by operators that look at documents alone. What ANDNOT excludes may be anything,
+/// unless somebody wants to know how many words there are.
+static bool IsOfPlainWords ( const XQNode_t & tNode, int * pWords )
+{
+	if ( tNode.m_dWords.GetLength () == 1 )
+	{
+		if ( pWords )
+			++*pWords;
+		const XQKeyword_t & tWord = tNode.m_dWords[0];
+		return !tNode.m_bNotWeighted && !tWord.m_pPayload && !PlaceLimits_c::IsLimited ( tNode.m_dSpec, tWord );
+	}
+	const XQOperator_e eOp = tNode.GetOp ();
+	const auto fnIsPlain = [pWords] ( const XQNode_t * pChild ) { return IsOfPlainWords ( *pChild, pWords ); };
+	if ( eOp == VEX_QUERY_ANDNOT && !pWords )
+		return fnIsPlain ( tNode.m_dChildren[0] );
+	return eOp <= VEX_QUERY_ANDNOT && !tNode.m_dChildren.IsEmpty () &&
+		   std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (), fnIsPlain );
 }
 
 namespace
@@ -169,6 +190,31 @@ static void SetIDFs (
 	}
 }
 
+/// Whether a search may take as long as those that the query cache keeps. To note all matches takes as long as to find
+/// them. But only of plain words it is sure: others may take seconds with few documents.
+static bool CanBeSlow ( const XQQuery_t & tXQ, const ExtQwordsHash_t & hQwords, const CVexQueryContext & tCtx,
+	const IVexSchema & tSorterSchema )
+{
+	const EVexRankMode eRanker = tCtx.m_tQuery.m_eRanker;
+	int iWords = 0;
+	if ( eRanker == VEX_RANK_EXPR || eRanker == VEX_RANK_PLUGIN || tCtx.m_bComputes || !tXQ.m_pRoot ||
+		 !IsOfPlainWords ( *tXQ.m_pRoot, &iWords ) || iWords != hQwords.GetLength () )
+		return true;
+	// nanoseconds for a document or a hit, which is more than any took
+	int64_t iTime = 50;
+	for ( const CVexFilterSettings & tFilter : tCtx.m_tQuery.m_dFilters )
+	{
+		const CVexColumnInfo * pColumn = vexFindFilterColumn ( tSorterSchema, tFilter.m_sAttrName );
+		if ( tFilter.m_eType == FILTER_EXPRESSION || !pColumn || pColumn->m_pExpr )
+			return true;
+		iTime += 1000;
+	}
+	int64_t iRead = 0;
+	for ( const auto & tEntry : hQwords )
+		iRead += int64_t ( tEntry.m_tValue.m_iDocs ) + tEntry.m_tValue.m_iHits;
+	return iRead * iTime >= int64_t ( QcacheGetThreshMsec () ) * 1000000;
+}
+
 /// In the order of the query. Words that a wildcard stands for are not listed. The cache entry can be null.
 static void AddStats ( const ExtQwordsHash_t & hQwords, CVexQueryResult & tResult, QcacheEntry_c * pEntry )
 {
@@ -214,6 +260,8 @@ IVexRanker * vexCreateRanker ( const XQQuery_t & tXQ, const CVexQuery * pQuery, 
 	pRanker->m_uPayloadMask = uPayloadMask;
 	ExtQwordsHash_t hQwords;
 	pRanker->m_iMaxQpos = pRanker->GetQwords ( hQwords );
+	if ( pRanker->GetCacheEntry () && !CanBeSlow ( tXQ, hQwords, tCtx, tSorterSchema ) )
+		pRanker->ForgetAnswer ();
 	SetIDFs ( hQwords, *pQuery, tCtx, tIndex );
 	AddStats ( hQwords, *pResult, pRanker->GetCacheEntry () );
 	pRanker->SetQwordsIDF ( hQwords );

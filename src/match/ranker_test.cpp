@@ -3,7 +3,10 @@
 #include "base/plugin_host.h"
 #include "base/test_folder.h"
 #include "index/query_result.h"
+#include "match/query_cache.h"
+#include "match/query_cache_entry.h"
 #include "match/query_explain.h"
+#include "match/ranker.h"
 #include "match/ranking_states.h"
 #include "match/subtree_cache.h"
 #include "match/test_memory_postings.h"
@@ -21,10 +24,14 @@ class Ranker : public ::testing::Test
 protected:
 	std::unique_ptr<CVexIndex> m_pIndex{ vexCreateIndexTemplate () };
 	MemoryPostings_c m_tPostings;
+	CVexSchema m_tColumns;
 	CVexQuery m_tQuery;
 	CVexQueryResult m_tResult;
 	int m_dWeights[2] = { 10, 3 };
 	int64_t m_iDocs = 20;
+	int m_iLeastWeight = INT_MIN;
+	int64_t m_iLeftOut = 0;
+	bool m_bCaches = false; ///< the last search noted its answer
 
 	void SetUp () override
 	{
@@ -65,10 +72,12 @@ protected:
 		m_tPostings.m_pCtx = &tCtx;
 		SearchLimits_c tLimits ( m_tQuery );
 		m_tPostings.m_pLimits = &tLimits;
-		std::unique_ptr<IVexRanker> pRanker ( vexCreateRanker (
-			tXQ, &m_tQuery, &m_tResult, m_tPostings, tCtx, m_pIndex->GetMatchSchema (), pNodeCache ) );
+		std::unique_ptr<IVexRanker> pRanker (
+			vexCreateRanker ( tXQ, &m_tQuery, &m_tResult, m_tPostings, tCtx, m_tColumns, pNodeCache ) );
 		if ( !pRanker )
 			return m_tResult.m_sError.cstr ();
+		m_bCaches = static_cast<ExtRanker_c &> ( *pRanker ).GetCacheEntry ();
+		pRanker->m_iLeastWeight = m_iLeastWeight;
 		std::string sFound;
 		while ( const int iMatches = pRanker->GetMatches () )
 			for ( int i = 0; i < iMatches; i++ )
@@ -77,6 +86,7 @@ protected:
 				sFound += ( sFound.empty () ? "" : " " ) + std::to_string ( tMatch.m_uDocID ) + ":" +
 						  std::to_string ( tMatch.m_iWeight );
 			}
+		m_iLeftOut = pRanker->m_iLeftOut;
 		tLimits.Report ( m_tResult );
 		return sFound;
 	}
@@ -187,6 +197,53 @@ TEST_F ( Ranker, WeighsWordsInABatchAsAlone )
 				<< dQueries[j];
 	}
 	EXPECT_LT ( 1000, iShared );
+}
+
+/// The query cache keeps slow answers only, and to note others takes as long as to find them.
+TEST_F ( Ranker, NotesAnswersThatMayBeSlow )
+{
+	for ( uint64_t uDocid = 1; uDocid <= 12000; uDocid++ )
+		m_tPostings.AddDoc ( uDocid, "red fox" );
+	m_tColumns.AddAttr ( CVexColumnInfo ( "gid", VEX_ATTR_INTEGER ), false );
+	m_tQuery.m_sQuery = "any";
+	const struct
+	{
+		const char * m_sQuery;
+		int m_iThreshMsec;
+		bool m_bNotes;
+		const char * m_sCondition = nullptr;
+		EVexRankMode m_eRanker = VEX_RANK_BM25;
+	} dCases[] = {
+		{ "red", 3000, false },
+		{ "red", 0, true },
+		// 24,000 documents and hits each
+		{ "red", 1, true },
+		{ "red", 2, false },
+		{ "(or red fox)", 2, true },
+		{ "(maybe red (andnot fox blue))", 3000, false },
+		{ "(and red red)", 3000, true },
+		{ "(andnot red (phrase fox red))", 3000, true },
+		{ "(near/3 red fox)", 3000, true },
+		{ "fox$", 3000, true },
+		{ "red*", 3000, true },
+		{ "red", 3000, true, nullptr, VEX_RANK_EXPR },
+		{ "red", 3000, false, "GID" },
+		{ "red", 20, true, "gid" },
+		{ "red", 3000, true, "gid+1" },
+	};
+	const QcacheStatus_t tUsual = QcacheGetStatus ();
+	for ( const auto & tCase : dCases )
+	{
+		QcacheSetup ( tUsual.m_iMaxBytes, tCase.m_iThreshMsec, tUsual.m_iTtlSec );
+		m_tQuery.m_eRanker = tCase.m_eRanker;
+		m_tQuery.m_sRankerExpr = "1";
+		m_tQuery.m_dFilters.Reset ();
+		if ( tCase.m_sCondition )
+			m_tQuery.m_dFilters.Add ().m_sAttrName = tCase.m_sCondition;
+		EXPECT_EQ ( 12000, Count ( Search ( tCase.m_sQuery ) ) ) << tCase.m_sQuery;
+		EXPECT_EQ ( tCase.m_bNotes, m_bCaches ) << tCase.m_sQuery << " " << tCase.m_iThreshMsec;
+	}
+	QcacheSetup ( tUsual.m_iMaxBytes, tUsual.m_iThreshMsec, tUsual.m_iTtlSec );
 }
 
 /// A run of words ends with its field, however far away the next one is.

@@ -3,6 +3,7 @@
 #include "base/format.h"
 #include "base/log.h"
 #include "index/global_idf.h"
+#include "match/query_cache.h"
 #include "plainindex/update_arena.h"
 #include "rt/rt_module.h"
 #include "rt/stored_query.h"
@@ -27,9 +28,14 @@ Engine_c::Engine_c ( const CVexConfig & hConf, const char * sConfigFile )
 				dGlobalIDFs.Add ( tIndex.m_tValue.GetStr ( "global_idf" ) );
 	vexUpdateGlobalIDFs ( dGlobalIDFs );
 
-	// the test mode: there is a write-ahead log only with a path
 	const CVexConfigSection hNone;
 	const CVexConfigSection & hServer = pServer ? *pServer : hNone;
+	const QcacheStatus_t tUsual;
+	QcacheSetup ( hServer.GetSize64 ( "qcache_max_bytes", tUsual.m_iMaxBytes ),
+		hServer.GetInt ( "qcache_thresh_msec", tUsual.m_iThreshMsec ),
+		hServer.GetInt ( "qcache_ttl_sec", tUsual.m_iTtlSec ) );
+
+	// the test mode: there is a write-ahead log only with a path
 	vexRTInit ( hServer, true, vexGetSection ( hConf, "common" ) );
 	vexRTConfigure ( hServer, true );
 	if ( g_pBinlog->IsActive () )

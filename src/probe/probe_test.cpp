@@ -48,6 +48,30 @@ TEST_F ( Probe, AnswersEachLine )
 	EXPECT_EQ ( sAnswers, m_tProbe.Ask ( sRequests ) );
 }
 
+TEST_F ( Probe, RemembersAnswersAsConfigured )
+{
+	const std::string sSearch = R"("index":"i","query":"dog","stats":true})";
+	const std::string sTwice = R"({"do":"search",)" + sSearch + "\n" + R"({"do":"search",)" + sSearch + "\n";
+	const std::string sRequests = sTwice + R"({"do":"repeat","times":5,"search":{)" + sSearch + "}\n";
+	const std::string sConfig = m_tProbe.ReadText ( "x.conf" );
+	const std::pair<const char *, const char *> dCases[] = {
+		{ "", "[2,0,0] [2,0,0] [2,0,0] " },
+		{ "qcache_thresh_msec = 0\nqcache_ttl_sec = 600\n", "[2,0,0] [0,0,0] [2,0,0] " },
+		{ "qcache_thresh_msec = 0\nqcache_max_bytes = 0\n", "[2,0,0] [2,0,0] [2,0,0] " },
+	};
+	for ( const auto & [sKeys, sExpected] : dCases )
+	{
+		m_tProbe.Write ( "x.conf", sConfig + "lookupd {\n" + sKeys + "}\n" );
+		std::string sFetched;
+		for ( const std::string & sAnswer : SplitLines ( m_tProbe.Ask ( sRequests ) ) )
+		{
+			const size_t uFrom = sAnswer.find ( "\"fetched\":" ) + strlen ( "\"fetched\":" );
+			sFetched += sAnswer.substr ( uFrom, sAnswer.find ( ']', uFrom ) + 1 - uFrom ) + " ";
+		}
+		EXPECT_EQ ( sExpected, sFetched ) << sKeys;
+	}
+}
+
 TEST_F ( Probe, WeighsWordsByTheirCountsInAllIndexes )
 {
 	const struct

@@ -162,26 +162,17 @@ static bool Search ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnsw
 	return pServed && RunSearch ( *pServed->m_pIndex, tSearch, tAnswer, iTime, sError );
 }
 
-namespace
+/// An answer that is remembered would be no measurement; what it takes to remember one is part of it.
+static void ForgetAnswers ()
 {
-/// What is remembered of earlier searches would not be a measurement.
-class QueryCacheOff_c
-{
-public:
-	QueryCacheOff_c () { QcacheSetup ( 0, m_tUsual.m_iThreshMsec, m_tUsual.m_iTtlSec ); }
-	~QueryCacheOff_c () { QcacheSetup ( m_tUsual.m_iMaxBytes, m_tUsual.m_iThreshMsec, m_tUsual.m_iTtlSec ); }
-	QueryCacheOff_c ( const QueryCacheOff_c & ) = delete;
-	QueryCacheOff_c & operator= ( const QueryCacheOff_c & ) = delete;
-
-private:
-	const QcacheStatus_t m_tUsual = QcacheGetStatus ();
-};
-} // namespace
+	const QcacheStatus_t tUsual = QcacheGetStatus ();
+	QcacheSetup ( 0, tUsual.m_iThreshMsec, tUsual.m_iTtlSec );
+	QcacheSetup ( tUsual.m_iMaxBytes, tUsual.m_iThreshMsec, tUsual.m_iTtlSec );
+}
 
 /// One search many times over.
 static bool Repeat ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnswer, CVexString & sError )
 {
-	const QueryCacheOff_c tCacheOff;
 	const int iTimes = std::max ( tRequest.Int ( "times", 1 ), 1 );
 	Request_c tInner ( tRequest.Object ( "search" ) );
 	SearchQuery_t tSearch ( tInner );
@@ -191,8 +182,11 @@ static bool Repeat ( Engine_c & tEngine, Request_c & tRequest, JsonObj_c & tAnsw
 		return false;
 	std::vector<int64_t> dTimes ( size_t ( iTimes ), 0 );
 	for ( int64_t & iTime : dTimes )
+	{
+		ForgetAnswers ();
 		if ( !RunSearch ( *pServed->m_pIndex, tSearch, tAnswer, iTime, sError ) )
 			return false;
+	}
 	std::sort ( dTimes.begin (), dTimes.end () );
 	JsonObj_c tTimes ( true );
 	for ( int64_t iTime : { dTimes.front (), dTimes[dTimes.size () / 2], dTimes.back () } )
