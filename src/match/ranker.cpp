@@ -257,7 +257,15 @@ int ExtRanker_None_c::WeighDocs ( const ExtDoc_t * pDocs, int * pWeights ) const
 	return iDocs;
 }
 
-template <bool USE_BM25> uint32_t ExtRanker_WeightSum_c<USE_BM25>::SumWeights ( uint32_t uFields ) const
+void FieldSums_c::Init ( const CVexQueryContext & tCtx )
+{
+	m_iWeights = std::min ( tCtx.m_iWeights, 32 );
+	m_pWeights = tCtx.m_dWeights;
+	for ( uint32_t uFields = 0; uFields < std::size ( m_dKnown ); uFields++ )
+		m_dKnown[uFields] = Sum ( uFields );
+}
+
+uint32_t FieldSums_c::Sum ( uint32_t uFields ) const
 {
 	// the fields from 32 on are not told apart
 	if ( !uFields )
@@ -274,10 +282,7 @@ template <bool USE_BM25> int ExtRanker_WeightSum_c<USE_BM25>::WeighDocs ( const 
 	int iDocs = 0;
 	for ( ; pDocs[iDocs].m_uDocid != DOCID_MAX; iDocs++ )
 	{
-		const uint32_t uFields = pDocs[iDocs].m_uDocFields;
-		uint32_t uWeight = m_dKnownSums[uFields % std::size ( m_dKnownSums )];
-		if ( uFields >= std::size ( m_dKnownSums ) ) [[unlikely]]
-			uWeight = SumWeights ( uFields );
+		uint32_t uWeight = m_tSums.Get ( pDocs[iDocs].m_uDocFields );
 		if constexpr ( USE_BM25 )
 			uWeight = uWeight * 1000 + uint32_t ( WeightOfWords ( pDocs[iDocs] ) );
 		pWeights[iDocs] = int ( uWeight );

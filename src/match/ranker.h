@@ -182,6 +182,24 @@ private:
 	int WeighDocs ( const ExtDoc_t * pDocs, int * pWeights ) const override;
 };
 
+/// The weights of the fields that a document matches in, added up.
+class FieldSums_c
+{
+public:
+	void Init ( const CVexQueryContext & tCtx );
+	uint32_t Get ( uint32_t uFields ) const
+	{
+		return uFields < std::size ( m_dKnown ) ? m_dKnown[uFields] : Sum ( uFields );
+	}
+
+private:
+	int m_iWeights = 0;
+	const int * m_pWeights = nullptr;
+	uint32_t m_dKnown[16]; ///< of the first four fields, which is all that most indexes have
+
+	uint32_t Sum ( uint32_t uFields ) const;
+};
+
 /// By the weights of the fields that match. With BM25 these are thousands, and the rarity of the words comes on top.
 template <bool USE_BM25> class ExtRanker_WeightSum_c final : public ExtRankerOfDocs_c
 {
@@ -190,18 +208,12 @@ public:
 
 	[[nodiscard]] bool InitState ( const CVexQueryContext & tCtx, CVexString & ) override
 	{
-		m_iWeights = std::min ( tCtx.m_iWeights, 32 );
-		m_pWeights = tCtx.m_dWeights;
-		for ( uint32_t uFields = 0; uFields < std::size ( m_dKnownSums ); uFields++ )
-			m_dKnownSums[uFields] = SumWeights ( uFields );
+		m_tSums.Init ( tCtx );
 		return true;
 	}
 
 private:
-	int m_iWeights = 0;
-	const int * m_pWeights = nullptr;
-	uint32_t m_dKnownSums[16]; ///< of the first four fields, which is all that most indexes have
+	FieldSums_c m_tSums;
 
 	int WeighDocs ( const ExtDoc_t * pDocs, int * pWeights ) const override;
-	uint32_t SumWeights ( uint32_t uFields ) const;
 };

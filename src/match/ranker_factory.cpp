@@ -3,6 +3,7 @@
 #include "index/keywords.h"
 #include "index/query_result.h"
 #include "index/search_limits.h"
+#include "match/best_ranker.h"
 #include "match/expr_ranker.h"
 #include "match/plugin_ranking.h"
 #include "match/position_filter_nodes.h"
@@ -89,9 +90,19 @@ struct RankerArgs_t
 	{
 		if ( m_bDupes )
 			return Make<ExtRanker_T<RankerState_Proximity_fn<USE_BM25, true>>> ();
+		if ( USE_BM25 && CanChoose () )
+			return Make<ExtRankerOfBest_c> ();
 		return Make<ExtRanker_T<RankerState_Proximity_fn<USE_BM25, false>>> ();
 	}
 	ExtRanker_c * MakePlugin () const;
+
+private:
+	bool CanChoose () const
+	{
+		return m_tXQ.m_pRoot && !m_tXQ.m_bKeepZoneSpans && !m_tTree.m_tSetup.m_pLimits->IsPredicted () &&
+			   m_tTree.m_tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () <= 32 &&
+			   IsOfPlainWords ( *m_tXQ.m_pRoot, nullptr );
+	}
 };
 } // namespace
 

@@ -26,6 +26,10 @@ public:
 
 protected:
 	STATE m_tState;
+	int m_iEnough = MAX_MATCHES; ///< for a batch, whose last chunk may bring more
+
+	/// Those of a chunk that are to be weighed; null for none.
+	virtual const ExtDoc_t * ChooseDocs ( const ExtDoc_t * pDocs ) { return pDocs; }
 
 	int RankDocs () override
 	{
@@ -35,8 +39,9 @@ protected:
 	}
 
 private:
-	const ExtDoc_t * m_pDocs = nullptr; ///< the chunk whose hits are read
-	const ExtHit_t * m_pHits = nullptr; ///< the first hit of the next document
+	const ExtDoc_t * m_pDocs = nullptr;	  ///< the last chunk
+	const ExtDoc_t * m_pChosen = nullptr; ///< those whose hits are read
+	const ExtHit_t * m_pHits = nullptr;	  ///< the first hit of the next document
 	/// For each match, from the place that its tag names: a number of entries, then pairs of a zone and a span of it.
 	vex::Vector_T<int> m_dZonespans;
 	vex::Vector_T<int> m_dLastSpans; ///< of each zone, in the current document
@@ -55,7 +60,8 @@ private:
 		do
 		{
 			m_pDocs = GetFilteredDocs ();
-			m_pHits = m_pDocs ? GetHits ( m_pDocs ) : nullptr;
+			m_pChosen = m_pDocs ? ChooseDocs ( m_pDocs ) : nullptr;
+			m_pHits = m_pChosen ? GetHits ( m_pChosen ) : nullptr;
 		} while ( m_pDocs && !m_pHits );
 		return m_pHits != nullptr;
 	}
@@ -106,7 +112,7 @@ private:
 					if constexpr ( ZONESPANS )
 						AddZonespans ( *pHit );
 				}
-				m_pHits = pHit->m_uDocid == DOCID_MAX ? GetHits ( m_pDocs ) : pHit;
+				m_pHits = pHit->m_uDocid == DOCID_MAX ? GetHits ( m_pChosen ) : pHit;
 			} while ( m_pHits && m_pHits->m_uDocid == uDocid );
 			// it may have more of them
 			if ( m_tLimits.IsOverdue () )
@@ -123,7 +129,7 @@ private:
 				iHeader = int ( m_dZonespans.GetLength () );
 				StartZonespans ();
 			}
-			if ( !m_pHits && NextChunk () )
+			if ( !m_pHits && iMatches < m_iEnough && NextChunk () )
 				pDoc = m_pDocs;
 		}
 		return iMatches;

@@ -199,6 +199,72 @@ TEST_F ( Ranker, WeighsWordsInABatchAsAlone )
 	EXPECT_LT ( 1000, iShared );
 }
 
+/// Documents are passed over by what they may weigh at most, which nothing that makes them heavier must exceed.
+TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
+{
+	std::mt19937 tRandom ( 79 );
+	const auto fnBelow = [&] ( size_t uLimit ) { return size_t ( tRandom () % uLimit ); };
+	// from words of all documents to rare ones, once or many times, and often in the order of queries
+	std::string sWords = "abcdefgh";
+	for ( uint64_t uDocid = 1; uDocid <= 2000; uDocid++ )
+	{
+		std::string sText;
+		for ( size_t uRuns = 1 + fnBelow ( 3 ); uRuns; uRuns-- )
+			for ( char cWord : sWords )
+				if ( fnBelow ( 2 * size_t ( cWord - 'a' ) + 1 ) < 2 )
+					sText += std::string ( fnBelow ( 9 ) ? " " : "|" ) + cWord;
+		m_tPostings.AddDoc ( uDocid, sText );
+	}
+	m_tPostings.AddDoc ( 2001, "a b c d e f g h" ); // weighs no more than its words have to
+	int64_t iPassed = 0;
+	for ( int i = 0; i < 2000; i++ )
+	{
+		m_iDocs = 2001 + int64_t ( fnBelow ( 1000 ) );
+		std::ranges::sort ( sWords );
+		std::ranges::rotate ( sWords, sWords.begin () + int64_t ( fnBelow ( 5 ) ) );
+		if ( i % 4 == 0 )
+			std::shuffle ( sWords.begin (), sWords.end (), tRandom );
+		std::string sQuery ( 1, sWords[0] );
+		const size_t uWords = 2 + fnBelow ( 4 );
+		for ( size_t j = 1; j < uWords; j++ )
+			sQuery = "(" + std::string ( std::array{ "and", "or", "or", "maybe", "andnot", "near/3" }[fnBelow ( 6 )] ) +
+					 " " + sQuery + " " + ( fnBelow ( 20 ) ? "" : "^" ) + sWords[j] + ")";
+		XQQuery_t tXQ;
+		tXQ.m_pRoot = TreeBuilder_c::Build ( sQuery ).release ();
+		tXQ.m_pRoot->m_dChildren.Last ()->m_dWords[0].m_fBoost =
+			std::array{ 1.0f, 0.1f, 7.0f, 100000.0f, -2.0f, INFINITY }[fnBelow ( 6 )];
+		m_dWeights[0] = std::array{ 1, 1, 10, 0, -1, 1000000 }[fnBelow ( 6 )];
+		m_tQuery.m_eRanker = i % 5 ? VEX_RANK_PROXIMITY_BM25 : VEX_RANK_MATCHANY;
+
+		const auto fnSearch = [&]
+		{
+			std::istringstream tFound ( Search ( tXQ ) );
+			std::map<std::string, int> hFound;
+			for ( std::string sMatch; tFound >> sMatch; )
+				hFound[sMatch] = atoi ( sMatch.c_str () + sMatch.find ( ':' ) + 1 );
+			return hFound;
+		};
+		m_iLeastWeight = INT_MIN;
+		const std::map<std::string, int> hAll = fnSearch ();
+		std::vector<int> dWeights;
+		for ( const auto & [sMatch, iWeight] : hAll )
+			dWeights.push_back ( iWeight );
+		std::ranges::sort ( dWeights, std::greater () );
+		if ( dWeights.empty () )
+			continue;
+		m_iLeastWeight = dWeights[fnBelow ( std::min<size_t> ( dWeights.size (), 20 ) )];
+		if ( const auto tLight = hAll.lower_bound ( "2001:" );
+			 i % 3 && tLight != hAll.end () && tLight->first < "2002" )
+			m_iLeastWeight = tLight->second;
+		const std::map<std::string, int> hBest = fnSearch ();
+		ASSERT_EQ ( std::ssize ( hAll ), std::ssize ( hBest ) + m_iLeftOut ) << sQuery;
+		for ( const auto & [sMatch, iWeight] : hAll )
+			ASSERT_TRUE ( iWeight < m_iLeastWeight || hBest.contains ( sMatch ) ) << sQuery << " " << sMatch;
+		iPassed += m_iLeftOut;
+	}
+	EXPECT_LT ( 200000, iPassed );
+}
+
 /// The query cache keeps slow answers only, and to note others takes as long as to find them.
 TEST_F ( Ranker, NotesAnswersThatMayBeSlow )
 {
