@@ -209,12 +209,17 @@ int vex::rename ( const char * sOld, const char * sNew )
 	return ::rename ( sOld, sNew );
 }
 
-bool vexLockEx ( int iFD, bool bWait )
+static bool SetLock ( int iFD, int iCommand, short iType )
 {
 	struct flock tLock = {};
-	tLock.l_type = F_WRLCK;
+	tLock.l_type = iType;
 	tLock.l_whence = SEEK_SET;
-	return fcntl ( iFD, bWait ? F_SETLKW : F_SETLK, &tLock ) != -1;
+	return fcntl ( iFD, iCommand, &tLock ) != -1;
+}
+
+bool vexLockEx ( int iFD, bool bWait )
+{
+	return SetLock ( iFD, bWait ? F_SETLKW : F_SETLK, F_WRLCK );
 }
 
 bool vexIsLockTaken ()
@@ -224,13 +229,20 @@ bool vexIsLockTaken ()
 
 bool vexLockUn ( int iFD )
 {
-	struct flock tLock = {};
-	tLock.l_type = F_UNLCK;
-	tLock.l_whence = SEEK_SET;
-	if ( fcntl ( iFD, F_SETLK, &tLock ) != -1 )
+	if ( SetLock ( iFD, F_SETLK, F_UNLCK ) )
 		return true;
 	vexWarning ( "vexLockUn: failed fcntl. Error: %d '%s'", errno, strerrorm ( errno ) );
 	return false;
+}
+
+bool vexLockOpening ( int iFD )
+{
+	return SetLock ( iFD, F_OFD_SETLK, F_WRLCK );
+}
+
+void vexUnlockOpening ( int iFD )
+{
+	SetLock ( iFD, F_OFD_SETLK, F_UNLCK );
 }
 
 void vexSleepMsec ( int iMsec )

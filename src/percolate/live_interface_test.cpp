@@ -4,6 +4,8 @@
 #include "percolate/test_server.h"
 #include "text/tokenizer.h"
 
+#include <cstdlib>
+#include <cstring>
 #include <thread>
 
 TEST ( LiveInterface, LeadsATransactionToItsEnd )
@@ -73,4 +75,65 @@ TEST ( LiveInterface, LeavesAPlainIndexThatStoredQueriesCannotTake )
 	EXPECT_STREQ ( "not implemented", tServer.m_sError.scstr () );
 	EXPECT_TRUE ( std::filesystem::exists ( tFolder.Folder () + "/live.0.vex" ) );
 	EXPECT_EQ ( "1 ", tServer.List ( *pPlain ) );
+}
+
+static bool IsRefused ( IVexRtIndex & tIndex )
+{
+	return !tIndex.Prealloc ( false ) && strstr ( tIndex.GetLastError ().scstr (), "failed to lock " );
+}
+
+TEST ( LiveInterface, GivesItsFilesToOneObjectAtATime )
+{
+	for ( bool bStored : { false, true } )
+	{
+		const TestFolder_c tFolder;
+		TestServer_c tServer ( tFolder.Folder () );
+		tServer.Open ( "a", bStored );
+		tServer.Start ();
+		EXPECT_TRUE ( tServer.Put ( "a", 1 ) ) << tServer.m_sError.scstr ();
+		EXPECT_TRUE ( IsRefused ( *tServer.Create ( "a", bStored ) ) );
+		EXPECT_TRUE ( IsRefused ( tServer.Index ( "a" ) ) );
+		EXPECT_EXIT ( _exit ( !IsRefused ( *tServer.Create ( "a", bStored ) ) ), testing::ExitedWithCode ( 0 ), "" );
+		EXPECT_TRUE ( tServer.Put ( "a", 2 ) ) << tServer.m_sError.scstr ();
+		EXPECT_EQ ( "1 2 ", tServer.List ( tServer.Index ( "a" ) ) );
+
+		const std::jthread tPrograms ( // each has all open files for a moment
+			[] ( const std::stop_token & tStop )
+			{
+				while ( !tStop.stop_requested () && !system ( "true" ) )
+					;
+			} );
+		for ( int i = 0; i < 100 && !testing::Test::HasFailure (); i++ )
+		{
+			tServer.Close ( "a" );
+			tServer.Open ( "a", bStored );
+		}
+		EXPECT_EQ ( "1 2 ", tServer.List ( tServer.Index ( "a" ) ) );
+	}
+}
+
+TEST ( LiveInterface, KeepsNoFilesThatItCantRead )
+{
+	const auto fnCountOpen = []
+	{ return std::distance ( std::filesystem::directory_iterator ( "/proc/self/fd" ), {} ); };
+	for ( bool bStored : { false, true } )
+	{
+		const TestFolder_c tFolder;
+		TestServer_c tServer ( tFolder.Folder () );
+		tServer.Open ( "a", bStored );
+		tServer.Start ();
+		EXPECT_TRUE ( tServer.Put ( "a", 1 ) ) << tServer.m_sError.scstr ();
+		tServer.Close ( "a" );
+		const std::string sMeta = tFolder.ReadText ( "a.meta" );
+		tFolder.Write ( "a.meta", "cut" );
+		const std::unique_ptr<IVexRtIndex> pFailed = tServer.Create ( "a", bStored );
+		const auto iOpen = fnCountOpen ();
+		for ( int i = 0; i < 3; i++ )
+			EXPECT_FALSE ( pFailed->Prealloc ( false ) );
+		EXPECT_EQ ( iOpen, fnCountOpen () );
+		tFolder.Write ( "a.meta", sMeta );
+		tServer.Open ( "a", bStored );
+		EXPECT_TRUE ( IsRefused ( *pFailed ) );
+		EXPECT_EQ ( "1 ", tServer.List ( tServer.Index ( "a" ) ) );
+	}
 }

@@ -54,12 +54,14 @@ TEST ( LoggedChanges, LeavesNothingOfADroppedIndex )
 		}
 }
 
-/// The folder of a killed server, whose log alone has what is in its index "a".
-static std::string FillAndKill ( const TestFolder_c & tFolder, bool bStored )
+/// The folder of a killed server, whose log alone has what is in its index "a", but for number 9.
+static std::string FillAndKill ( const TestFolder_c & tFolder, bool bStored, bool bWithSaved = false )
 {
 	TestServer_c tServer ( tFolder.Folder () + "/server" );
 	tServer.Open ( "a", bStored );
 	tServer.Start ();
+	if ( bWithSaved )
+		EXPECT_TRUE ( tServer.Put ( "a", 9 ) && tServer.Index ( "a" ).ForceRamFlush ( false, tServer.m_sError ) );
 	EXPECT_TRUE ( tServer.Put ( "a", 1 ) && tServer.Put ( "a", 2 ) ) << tServer.m_sError.scstr ();
 	return CopyOfKilled ( tFolder, "server", "killed" );
 }
@@ -138,32 +140,37 @@ TEST ( LoggedChanges, HasWhatWasLoggedInWhateverOrderItIsOpened )
 		}
 }
 
-TEST ( LoggedChanges, TakesAnotherObjectWhenTheLogCantBeReadToItsEnd )
+TEST ( LoggedChanges, AreMadeAnewWhenTheLogCouldntBeReadToItsEnd )
 {
-	for ( bool bStored : { false, true } )
+	for ( const auto & [bStored, bAnother] :
+		{ std::pair{ false, true }, { true, true }, { false, false }, { true, false } } )
 	{
 		const TestFolder_c tFolder;
-		TestServer_c tServer ( FillAndKill ( tFolder, bStored ) );
+		TestServer_c tServer ( FillAndKill ( tFolder, bStored, true ) );
 		tServer.Start ();
-		const std::string sLog = tFolder.ReadText ( "killed/log/binlog.001" );
+		const std::string sLog = tFolder.ReadText ( "killed/log/binlog.002" );
 		const std::string sMeta = tFolder.ReadText ( "killed/a.meta" );
 		std::vector<std::string> dRecords = SplitRecords ( sLog );
 		ASSERT_EQ ( 3u, dRecords.size () ); // the index and two changes
-		tFolder.Write ( "killed/log/binlog.001",
+		tFolder.Write ( "killed/log/binlog.002",
 			sLog.substr ( 0, BINLOG_HEADER ) + dRecords[0] + dRecords[1] + AtTimeOne ( dRecords[2] ) );
-		{
-			const std::unique_ptr<IVexRtIndex> pIndex = tServer.Create ( "a", bStored );
-			ASSERT_TRUE ( pIndex->Prealloc ( false ) );
-			EXPECT_FALSE ( tServer.SetUp ( *pIndex ) );
-			EXPECT_NE ( std::string::npos, std::string_view ( tServer.m_sError.scstr () ).find ( "descending time" ) )
-				<< tServer.m_sError.scstr ();
-			tFolder.Write ( "killed/log/binlog.001", sLog );
-			EXPECT_FALSE ( tServer.SetUp ( *pIndex ) ); // it has the first change
-			EXPECT_FALSE ( pIndex->CheckLoaded ( tServer.m_sError ) );
-		}
+		std::unique_ptr<IVexRtIndex> pIndex = tServer.Create ( "a", bStored );
+		ASSERT_TRUE ( pIndex->Prealloc ( false ) );
+		EXPECT_FALSE ( tServer.SetUp ( *pIndex ) );
+		EXPECT_NE ( std::string::npos, std::string_view ( tServer.m_sError.scstr () ).find ( "descending time" ) )
+			<< tServer.m_sError.scstr ();
+		tFolder.Write ( "killed/log/binlog.002", sLog );
+		EXPECT_FALSE ( tServer.SetUp ( *pIndex ) ); // it has the first change
+		EXPECT_FALSE ( pIndex->CheckLoaded ( tServer.m_sError ) );
+		if ( bAnother )
+			tServer.Open ( "a", bStored );
+		else
+			EXPECT_TRUE ( pIndex->Prealloc ( false ) && tServer.SetUp ( *pIndex ) ) << tServer.m_sError.scstr ();
+		EXPECT_EQ ( "1 2 9 ", tServer.List ( bAnother ? tServer.Index ( "a" ) : *pIndex ) );
+		if ( !bAnother )
+			continue;
+		pIndex.reset ();
 		EXPECT_EQ ( sMeta, tFolder.ReadText ( "killed/a.meta" ) );
-		tServer.Open ( "a", bStored );
-		EXPECT_EQ ( "1 2 ", tServer.List ( tServer.Index ( "a" ) ) );
 	}
 }
 

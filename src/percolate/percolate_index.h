@@ -80,7 +80,6 @@ public:
 	const CVexSchema & GetMatchSchema () const override { return m_tMatchSchema; }
 	int64_t CopySchema ( RowsOf_e eRows, CVexSchema & tCopy ) const override;
 	void CopySetup ( CVexIndex & tCopy ) const override;
-	bool Prealloc ( bool bStripPath ) override;
 	void PostSetup () override;
 	void GetStatus ( CVexIndexStatus * pRes ) const override;
 	const CVexSourceStats & GetStats () const override { return m_tStats; }
@@ -128,6 +127,7 @@ private:
 		CVexString & sError );
 
 	// percolate_meta.cpp
+	[[nodiscard]] bool LoadFiles ( bool bStripPath ) override;
 	[[nodiscard]] bool LoadMeta ( CVexReader & tReader, bool bStripPath );
 	// Under the save lock, and the first one under the list lock too.
 	[[nodiscard]] bool WriteMeta ( VecTraits_T<const StoredQueryKey_t> dQueries, CVexString & sError ) const;

@@ -154,7 +154,6 @@ TEST ( PercolateIndex, NeverLosesItsFileToAFailedOpen )
 	ASSERT_TRUE ( tTest.Store ( RedFox () ) );
 	ASSERT_TRUE ( tTest.Index ().ForceRamFlush ( false, tTest.m_sError ) );
 	const std::string sMeta = tTest.m_tFolder.ReadText ( "stored.meta" );
-	// locks belong to the process, so another one must try
 	EXPECT_EXIT (
 		{
 			const bool bOpened = tTest.TryOpen () != nullptr;

@@ -18,18 +18,15 @@
 static constexpr uint32_t META_MAGIC = 0x58565451; ///< "QTVX"
 static constexpr uint32_t META_VERSION = 7;
 
-bool PercolateIndex_c::Prealloc ( bool bStripPath )
+bool PercolateIndex_c::LoadFiles ( bool bStripPath )
 {
-	if ( !LockFiles () )
-		return false;
 	m_tmSaved = vexMicroTimer ();
-	m_dLoaded.Reset (); // a first try may have read a part of another file
-	m_iTID = 0;
+	m_dLoaded.Reset ();
+	m_iSavedTID = 0;
 	const CVexString sMeta = Path ( "meta" );
 	m_bMetaExists = !IsMissing ( sMeta );
 	CVexAutoreader tReader;
-	m_bPreallocated = !m_bMetaExists || ( tReader.Open ( sMeta, m_sLastError ) && LoadMeta ( tReader, bStripPath ) );
-	return m_bPreallocated;
+	return !m_bMetaExists || ( tReader.Open ( sMeta, m_sLastError ) && LoadMeta ( tReader, bStripPath ) );
 }
 
 bool PercolateIndex_c::LoadMeta ( CVexReader & tReader, bool bStripPath )

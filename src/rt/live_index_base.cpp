@@ -23,20 +23,42 @@
 
 LiveIndexBase_c::~LiveIndexBase_c ()
 {
-	SafeClose ( m_iLockFile );
+	UnlockFiles ();
 }
 
 bool LiveIndexBase_c::LockFiles ()
 {
+	m_bHadFiles = HasLock (); // by an earlier call, which succeeded
 	const CVexString sLock = Path ( "lock" );
-	m_iLockFile = ::open ( sLock.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
-	if ( m_iLockFile < 0 )
+	int iFile = ::open ( sLock.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
+	if ( iFile < 0 )
 		return vexFail ( m_sLastError, "failed to open %s: %s", sLock.scstr (), strerrorm ( errno ) );
-	if ( vexLockEx ( m_iLockFile, false ) )
-		return FileSwitch_c::Finish ( m_sFilename, m_sLastError );
-	vexFail ( m_sLastError, "failed to lock %s: %s", sLock.scstr (), strerrorm ( errno ) );
+	if ( !vexLockOpening ( iFile ) )
+	{
+		vexFail ( m_sLastError, "failed to lock %s: %s", sLock.scstr (), strerrorm ( errno ) );
+		SafeClose ( iFile );
+		return false;
+	}
+	m_iLockFile = iFile;
+	return m_bHadFiles = true;
+}
+
+void LiveIndexBase_c::UnlockFiles ()
+{
+	if ( HasLock () )
+		vexUnlockOpening ( m_iLockFile );
 	SafeClose ( m_iLockFile );
-	return false;
+}
+
+bool LiveIndexBase_c::Prealloc ( bool bStripPath )
+{
+	if ( !LockFiles () )
+		return false;
+	m_iTID = 0; // a first try may have read another file
+	m_bPreallocated = FileSwitch_c::Finish ( m_sFilename, m_sLastError ) && LoadFiles ( bStripPath );
+	if ( !m_bPreallocated )
+		UnlockFiles ();
+	return m_bPreallocated;
 }
 
 CVexString LiveIndexBase_c::Path ( const char * sExt ) const
@@ -54,7 +76,7 @@ bool LiveIndexBase_c::CanSave ( CVexString & sError ) const
 void LiveIndexBase_c::Drop () const
 {
 	if ( g_pBinlog )
-		g_pBinlog->DropIndex ( *this, HasLock () );
+		g_pBinlog->DropIndex ( *this, m_bHadFiles );
 }
 
 /// The index that this thread brings up to date. Other threads take the locks of log and index the other way round, so
@@ -71,6 +93,8 @@ void LiveIndexBase_c::CatchUp ()
 	t_pCatchingUp = this;
 	m_bLoaded = m_bPreallocated = !g_pBinlog || g_pBinlog->CatchUp ( *this, m_sLastError );
 	t_pCatchingUp = nullptr;
+	if ( !m_bLoaded )
+		UnlockFiles ();
 }
 
 bool LiveIndexBase_c::CheckSchemaVersion ( int64_t iMade, int64_t iVersion, CVexString & sError ) const

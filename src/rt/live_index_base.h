@@ -24,6 +24,10 @@ public:
 	[[nodiscard]] bool CheckSchemaVersion ( int64_t iMade, int64_t iVersion, CVexString & sError ) const;
 	bool IsStarDict () const override { return m_tSettings.m_iMinPrefixLen > 0 || m_tSettings.m_iMinInfixLen > 0; }
 
+	/// Takes the lock of the files for as long as the object lives, and completes the change of them that an earlier
+	/// process left. On false it has given the lock back, and may try again.
+	bool Prealloc ( bool bStripPath ) final;
+
 	// What has a meaning for plain indexes alone
 	void SetProgressCallback ( CVexIndexProgress::Callback_fn ) override {}
 	int Build ( const vex::Vector_T<CVexSource *> &, int, int ) override { return 0; }
@@ -53,9 +57,8 @@ protected:
 	bool m_bPreallocated = false;						   ///< Prealloc() has succeeded
 	bool m_bDropped = false;							   ///< no more saves: ProhibitSave() was called
 
-	/// Takes the lock of the files for as long as the object lives, and completes the change of them that an earlier
-	/// process left.
-	[[nodiscard]] bool LockFiles ();
+	/// The rest of Prealloc(). What an earlier try has read is still there.
+	[[nodiscard]] virtual bool LoadFiles ( bool bStripPath ) = 0;
 	bool HasLock () const { return m_iLockFile >= 0; }
 	CVexString Path ( const char * sExt ) const;
 	/// False with the reason.
@@ -84,4 +87,8 @@ protected:
 private:
 	std::atomic<bool> m_bLoaded{ false }; ///< so has PostSetup(): no answers or saves before
 	int m_iLockFile = -1;
+	bool m_bHadFiles = false; ///< the last Prealloc() got the lock, even if it gave it back
+
+	[[nodiscard]] bool LockFiles ();
+	void UnlockFiles ();
 };

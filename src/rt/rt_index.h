@@ -134,7 +134,6 @@ public:
 	bool IsRT () const override { return true; }
 	void SetMemorySettings ( bool bMlock, bool bOndiskAttrs, bool bOndiskPool ) override;
 	void SetDebugCheck () override { m_bCheckMode = true; }
-	bool Prealloc ( bool bStripPath ) override;
 	void PostSetup () override;
 	bool Rename ( const char * ) override { return true; }
 	const int64_t * GetFieldLens () const override;
@@ -279,6 +278,7 @@ private:
 	CVexString GetNextChunkPath ( const ChunkList_t & dChunks, CVexString & sError ) const;
 
 	// rt_load.cpp
+	[[nodiscard]] bool LoadFiles ( bool bStripPath ) override;
 	[[nodiscard]] bool LoadMeta ( CVexReader & tReader, RtContents_t & tNew, uint32_t & uVersion,
 		bool & bRebuildInfixes, vex::Vector_T<int> & dChunks );
 	[[nodiscard]] bool LoadKillList ( CVexKilllist & tKills );

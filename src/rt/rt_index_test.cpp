@@ -515,13 +515,11 @@ TEST ( RtIndex, LeavesTheFilesOfAnotherProcessAlone )
 	{
 		std::map<std::string, std::string> hFiles;
 		for ( const auto & tFile : std::filesystem::directory_iterator ( tLive.m_tFolder.Folder () ) )
-			if ( tFile.path ().extension () != ".lock" ) // who closes it loses the lock
-				hFiles[tFile.path ().filename ()] = tLive.m_tFolder.Hex ( tFile.path ().filename ().c_str () );
+			hFiles[tFile.path ().filename ()] = tLive.m_tFolder.Hex ( tFile.path ().filename ().c_str () );
 		return hFiles;
 	};
 	const auto hBefore = fnFiles ();
 	ASSERT_GT ( hBefore.size (), 10u );
-	// locks belong to the process, so another one must try
 	EXPECT_EXIT (
 		{
 			std::unique_ptr<IVexRtIndex> pIndex ( vexCreateIndexRT (

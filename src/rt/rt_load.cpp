@@ -181,14 +181,16 @@ bool RtIndex_t::KeepWords ( CVexString & sError ) const
 	return CommitFiles ( tSwitch, m_tSaved, m_pContents->m_dChunks, GetSetup (), sError );
 }
 
-bool RtIndex_t::Prealloc ( bool bStripPath )
+bool RtIndex_t::LoadFiles ( bool bStripPath )
 {
-	if ( !LockFiles () )
-		return false;
 	m_bStripPath = bStripPath;
 	m_tmLastSave = vexMicroTimer ();
+	m_tSaved = {};
 	ContentsChange_c tNew ( *this );
-	if ( IsMissing ( Path ( "meta" ) ) )
+	*tNew = RtContents_t ();
+	tNew->m_pSetup = m_pContents->m_pSetup;
+	m_bNew = IsMissing ( Path ( "meta" ) );
+	if ( m_bNew )
 	{
 		m_iFirstChunk = vexFindLastChunk ( m_sFilename ) + 1;
 		if ( m_iFirstChunk || !IsMissing ( Path ( "ram" ) ) )
@@ -199,7 +201,7 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 		CountFieldLens ( *tNew );
 		tNew.Publish ();
 		vexRemoveChunkLeftovers ( m_sFilename, {} );
-		return m_bPreallocated = m_bNew = true;
+		return true;
 	}
 
 	CVexAutoreader tReader;
@@ -234,7 +236,7 @@ bool RtIndex_t::Prealloc ( bool bStripPath )
 		vexWarning ( "index '%s': %s", GetName (), sError.scstr () );
 	// not before the chunks are open: that may complete a change of their files
 	vexRemoveChunkLeftovers ( m_sFilename, dChunks );
-	return m_bPreallocated = true;
+	return true;
 }
 
 bool RtIndex_t::LoadKillList ( CVexKilllist & tKills )
