@@ -42,15 +42,17 @@ public:
 	virtual bool BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup ) = 0;
 	virtual bool IsActive () = 0;
 	/// Makes the logged changes of an index that could not be opened when the server started, or not be saved when it
-	/// was closed. Before others see it.
+	/// was closed. Before others see it. A live index that comes before the replay gets its changes there.
 	[[nodiscard]] virtual bool CatchUp ( CVexIndex & tIndex, CVexString & sError ) = 0;
+	/// A live index is closed or dropped.
+	virtual void Leave ( CVexIndex & tIndex ) = 0;
 	virtual bool BinlogPqAdd ( int64_t * pTID, const char * sIndexName, const StoredQueryDesc_t & tStored ) = 0;
 	/// The tags count when there are no ids.
 	virtual bool BinlogPqDelete (
 		int64_t * pTID, const char * sIndexName, const uint64_t * pQueries, int iCount, const char * sTags ) = 0;
 };
 
-/// Null for an index that the server does not have.
+/// Null for an index that the server does not have. Live ones that are set up are found without it.
 using FindIndex_fn = std::function<CVexIndex *( const CVexString & )>;
 
 enum ReplayFlags_e : uint32_t

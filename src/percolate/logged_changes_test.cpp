@@ -116,9 +116,11 @@ TEST ( LoggedChanges, HasWhatWasLoggedInWhateverOrderItIsOpened )
 		{ 's', [] ( TestServer_c &, IVexRtIndex & tIndex ) { tIndex.PostSetup (); } },
 		{ 'f', [] ( TestServer_c & tServer, IVexRtIndex & tIndex ) { EXPECT_TRUE ( tServer.SetUp ( tIndex ) ); } },
 		{ 'r', [] ( TestServer_c & tServer, IVexRtIndex & ) { tServer.Start (); } },
+		{ 'R', [] ( TestServer_c & tServer, IVexRtIndex & ) { tServer.Start ( false ); } },
 	};
 	for ( bool bStored : { false, true } )
-		for ( const std::string sOrder : { "psr", "prs", "rps", "pfr", "prf", "rpf", "psfr", "pfrs", "prsf" } )
+		for ( const std::string sOrder : { "psr", "prs", "rps", "pfr", "prf", "rpf", "psfr", "pfrs", "prsf", "psR",
+				  "pRs", "Rps", "pfR", "pRf", "psfR", "pfRs" } )
 		{
 			SCOPED_TRACE ( sOrder + ( bStored ? ", stored queries" : ", documents" ) );
 			const TestFolder_c tFolder;
@@ -137,6 +139,29 @@ TEST ( LoggedChanges, HasWhatWasLoggedInWhateverOrderItIsOpened )
 			tServer.Open ( "a", bStored );
 			tServer.Start ();
 			EXPECT_EQ ( "1 2 3 ", tServer.List ( tServer.Index ( "a" ) ) );
+		}
+}
+
+TEST ( LoggedChanges, WaitForTheIndexWhenObjectsOfItsNameAreGone )
+{
+	for ( bool bStored : { false, true } )
+		for ( bool bOpen : { false, true } )
+		{
+			const TestFolder_c tFolder;
+			TestServer_c tServer ( FillAndKill ( tFolder, bStored ) );
+			std::filesystem::create_directory ( tFolder.Folder () + "/killed/other" );
+			tServer.Open ( "a", bStored );
+			if ( !bOpen )
+				tServer.Close ( "a" );
+			std::unique_ptr<IVexRtIndex> pOther = tServer.Create ( "a", bStored, "other/" );
+			EXPECT_TRUE ( pOther->Prealloc ( false ) && tServer.SetUp ( *pOther ) ) << tServer.m_sError.scstr ();
+			pOther.reset ();
+			pOther = tServer.Create ( "a", bStored ); // it is set up, though it isn't open
+			(void)tServer.SetUp ( *pOther );
+			tServer.Start ( false );
+			if ( !bOpen )
+				tServer.Open ( "a", bStored );
+			EXPECT_EQ ( "1 2 ", tServer.List ( tServer.Index ( "a" ) ) );
 		}
 }
 
@@ -406,7 +431,7 @@ private:
 		const uint32_t uReplay = m_tRandom () % 3;
 		for ( uint32_t i = 0; i < 3; i++ )
 			if ( i == uReplay )
-				m_pServer->Start ();
+				m_pServer->Start ( Chance ( 2 ) );
 			else
 				Open ( i == ( uReplay ? 0 : 1 ) ? "live" : "stored" );
 	}

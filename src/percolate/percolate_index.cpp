@@ -42,7 +42,7 @@ PercolateIndex_c::PercolateIndex_c ( const CVexSchema & tSchema, const char * sI
 
 PercolateIndex_c::~PercolateIndex_c ()
 {
-	RtAccum_t::ReleaseIndex ( this );
+	Leave ();
 	CVexString sError;
 	if ( SaveMeta ( sError ) )
 		return;

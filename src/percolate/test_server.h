@@ -38,14 +38,14 @@ public:
 		m_hIndexes.clear ();
 		vexRTDone ();
 	}
-	/// Once all indexes are open.
-	void Start ()
+	/// Once all indexes are open. The log finds them by itself, too.
+	void Start ( bool bTell = true )
 	{
 		vexReplayBinlog (
-			[this] ( const CVexString & sName )
+			[&] ( const CVexString & sName )
 			{
 				const auto tFound = m_hIndexes.find ( sName.cstr () );
-				return tFound == m_hIndexes.end () ? nullptr : tFound->second.get ();
+				return !bTell || tFound == m_hIndexes.end () ? nullptr : tFound->second.get ();
 			} );
 	}
 	/// Not opened yet.

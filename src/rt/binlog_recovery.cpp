@@ -11,14 +11,42 @@ bool BinlogRecovery_c::IsRunning () const
 	return m_bStarting || t_bCatchingUp;
 }
 
+void BinlogRecovery_c::Expect ( CVexIndex & tIndex )
+{
+	CVexString sReason;
+	if ( !m_bExpecting || !( tIndex.IsRT () || tIndex.IsPQ () ) || !tIndex.CheckLoaded ( sReason ) )
+		return;
+	CVexScopedLock<CVexMutex> tLock ( m_tExpectedLock );
+	vex::Vector_T<CVexIndex *> & dSame = m_hExpected.AddUnique ( tIndex.GetName () );
+	if ( !dSame.Contains ( &tIndex ) )
+		dSame.Add ( &tIndex );
+}
+
+void BinlogRecovery_c::Leave ( CVexIndex & tIndex )
+{
+	CVexScopedLock<CVexMutex> tLock ( m_tExpectedLock );
+	if ( vex::Vector_T<CVexIndex *> * pSame = m_hExpected ( tIndex.GetName () ) )
+		pSame->RemoveValue ( &tIndex );
+}
+
+CVexIndex * BinlogRecovery_c::FindExpected ( const CVexString & sIndexName )
+{
+	CVexScopedLock<CVexMutex> tLock ( m_tExpectedLock );
+	const vex::Vector_T<CVexIndex *> * pSame = m_hExpected ( sIndexName );
+	return pSame && !pSame->IsEmpty () ? pSame->Last () : nullptr;
+}
+
 int64_t BinlogRecovery_c::Start (
 	const FindIndex_fn & fnFindIndex, uint32_t uFlags, const std::function<void ()> & fnProgress )
 {
 	const int64_t tmStart = vexMicroTimer ();
 	m_uFlags = uFlags;
+	m_bExpecting = false; // whoever came later would lack what the first files have
 	const FindIndex_fn fnFind = [&] ( const CVexString & sName )
 	{
 		CVexIndex * pIndex = fnFindIndex ( sName );
+		if ( !pIndex )
+			pIndex = FindExpected ( sName );
 		if ( CVexString sReason; pIndex && !pIndex->CheckLoaded ( sReason ) )
 			pIndex = nullptr; // until it can be opened the log keeps its changes
 		if ( pIndex )

@@ -2,8 +2,12 @@
 
 #pragma once
 
+#include "base/locks.h"
+#include "base/ordered_hash.h"
 #include "index/binlog.h"
 #include "rt/binlog_files.h"
+
+#include <atomic>
 
 class BinlogRecovery_c
 {
@@ -12,6 +16,11 @@ public:
 
 	/// Whether what this thread reports comes from the log. That is so until End().
 	bool IsRunning () const;
+	/// Before Start(), by each index that is set up: live ones get their changes even if the server's function doesn't
+	/// know them.
+	void Expect ( CVexIndex & tIndex );
+	/// It is closed or dropped.
+	void Leave ( CVexIndex & tIndex );
 	/// Replays all files. Dies of a damaged log, but a cut one ends where it was cut. Gives the time of the last
 	/// change.
 	int64_t Start ( const FindIndex_fn & fnFindIndex, uint32_t uFlags, const std::function<void ()> & fnProgress );
@@ -29,6 +38,10 @@ private:
 	bool m_bStarting = true;
 	uint32_t m_uFlags = 0;
 	vex::Vector_T<CVexString> m_dMissing;
+	std::atomic<bool> m_bExpecting{ true };
+	CVexMutex m_tExpectedLock;
+	VexStrHash_T<vex::Vector_T<CVexIndex *>> m_hExpected; ///< by name, the newest last
 
+	CVexIndex * FindExpected ( const CVexString & sIndexName );
 	void TellOfMissing ( const CVexString & sIndexName ) const;
 };

@@ -26,6 +26,13 @@ LiveIndexBase_c::~LiveIndexBase_c ()
 	UnlockFiles ();
 }
 
+void LiveIndexBase_c::Leave ()
+{
+	RtAccum_t::ReleaseIndex ( this );
+	if ( g_pBinlog )
+		g_pBinlog->Leave ( *this );
+}
+
 bool LiveIndexBase_c::LockFiles ()
 {
 	m_bHadFiles = HasLock (); // by an earlier call, which succeeded
@@ -73,10 +80,12 @@ bool LiveIndexBase_c::CanSave ( CVexString & sError ) const
 	return CheckLoaded ( sError );
 }
 
-void LiveIndexBase_c::Drop () const
+void LiveIndexBase_c::Drop ()
 {
-	if ( g_pBinlog )
-		g_pBinlog->DropIndex ( *this, m_bHadFiles );
+	if ( !g_pBinlog )
+		return;
+	g_pBinlog->Leave ( *this );
+	g_pBinlog->DropIndex ( *this, m_bHadFiles );
 }
 
 /// The index that this thread brings up to date. Other threads take the locks of log and index the other way round, so

@@ -59,12 +59,14 @@ protected:
 
 	/// The rest of Prealloc(). What an earlier try has read is still there.
 	[[nodiscard]] virtual bool LoadFiles ( bool bStripPath ) = 0;
+	/// The first step of each destructor: transactions and the log know the object no more.
+	void Leave ();
 	bool HasLock () const { return m_iLockFile >= 0; }
 	CVexString Path ( const char * sExt ) const;
 	/// False with the reason.
 	[[nodiscard]] bool CanSave ( CVexString & sError ) const;
 	/// The end of ProhibitSave(), without locks: the log forgets the changes.
-	void Drop () const;
+	void Drop ();
 	/// The end of PostSetup(), without locks: makes the changes that only the log has. After a failure the index has
 	/// some of them, so it stays unloaded and is never saved; a new object can be opened. GetLastError() has the
 	/// reason.

@@ -214,6 +214,14 @@ bool RtBinlog_c::ForgetChanges ( const char * sIndexName, int64_t iTID )
 	return false;
 }
 
+/// What becomes of the changes that the log has of its name:
+///
+///   the object             others of the name                  the changes
+///   was open               any                                 are forgotten up to its last one
+///   could not be opened    one is open                         stay until that one saves them
+///     but had the files    none, or closed without a save      are forgotten
+///     and had no files     one was closed without a save       stay for the next one
+///     and had no files     none since the server started       are forgotten
 void RtBinlog_c::DropIndex ( const CVexIndex & tIndex, bool bHadFiles )
 {
 	if ( m_bDisabled )
@@ -222,13 +230,11 @@ void RtBinlog_c::DropIndex ( const CVexIndex & tIndex, bool bHadFiles )
 	const CVexString sName = tIndex.GetName ();
 	CVexString sReason;
 	const bool bLoaded = tIndex.CheckLoaded ( sReason );
-	// One that could not be opened may stand beside another object of its name. Not so when nobody could open or save
-	// one.
 	const bool bOthers = !m_tRecovery.IsMissing ( sName ) || ( !bHadFiles && m_dClosedUnsaved.Contains ( sName ) );
 	if ( !bLoaded && bOthers && m_tFiles.HasUnsaved ( sName ) )
 		return;
 	if ( m_tFiles.Forget ( sName, bLoaded ? tIndex.m_iTID : INT64_MAX ) && !m_tRecovery.IsRunning () &&
-		 !RemoveSavedFiles ( true ) && ( bHadFiles || !bOthers ) )
+		 !RemoveSavedFiles ( true ) && ( bHadFiles || !bOthers ) ) // else the name is another one's
 		m_dUnlistedDrops.Add ( sName );
 }
 
@@ -244,8 +250,13 @@ void RtBinlog_c::KeepChanges ( const char * sIndexName )
 
 bool RtBinlog_c::CatchUp ( CVexIndex & tIndex, CVexString & sError )
 {
-	if ( m_bDisabled || m_tRecovery.IsRunning () )
+	if ( m_bDisabled )
 		return true;
+	if ( m_tRecovery.IsRunning () )
+	{
+		m_tRecovery.Expect ( tIndex );
+		return true;
+	}
 	CVexScopedLock<CVexMutex> tLock ( m_tLock );
 	ListDrops ();
 	if ( m_dUnlistedDrops.Contains ( tIndex.GetName () ) )

@@ -38,6 +38,7 @@ public:
 	bool BinlogReconfigure ( int64_t * pTID, const char * sIndexName, const CVexReconfigureSetup & tSetup ) override;
 	bool IsActive () override { return !m_bDisabled; }
 	bool CatchUp ( CVexIndex & tIndex, CVexString & sError ) override;
+	void Leave ( CVexIndex & tIndex ) override { m_tRecovery.Leave ( tIndex ); }
 	bool BinlogPqAdd ( int64_t * pTID, const char * sIndexName, const StoredQueryDesc_t & tStored ) override;
 	bool BinlogPqDelete (
 		int64_t * pTID, const char * sIndexName, const uint64_t * pQueries, int iCount, const char * sTags ) override;

@@ -21,7 +21,7 @@ RtIndex_t::RtIndex_t (
 
 RtIndex_t::~RtIndex_t ()
 {
-	RtAccum_t::ReleaseIndex ( this );
+	Leave ();
 	const int64_t tmStart = vexMicroTimer ();
 	const bool bSave = IsLoaded () && !m_bDropped && !m_bCheckMode;
 	CVexString sError;
