@@ -60,7 +60,7 @@ public:
 	const vex::Vector_T<uint32_t> & GetWeights () const { return m_dWeights; }
 
 private:
-	/// Matches as they come. Every search fills an entry and few are kept, so most are never packed.
+	/// Matches as they come. Many searches fill an entry and few are kept, so most are never packed.
 	struct Work_t
 	{
 		static constexpr int MATCHES = 1 << 16;

@@ -211,12 +211,12 @@ static bool CanBeSlow ( const XQQuery_t & tXQ, const ExtQwordsHash_t & hQwords, 
 	if ( eRanker == VEX_RANK_EXPR || eRanker == VEX_RANK_PLUGIN || tCtx.m_bComputes || !tXQ.m_pRoot ||
 		 !IsOfPlainWords ( *tXQ.m_pRoot, &iWords ) || iWords != hQwords.GetLength () )
 		return true;
-	// nanoseconds for a document or a hit, which is more than any took
-	int64_t iTime = 50;
+	// nanoseconds for a document or a hit, which is more than any took: each operator may hand on what others found
+	int64_t iTime = 50 * iWords;
 	for ( const CVexFilterSettings & tFilter : tCtx.m_tQuery.m_dFilters )
 	{
 		const CVexColumnInfo * pColumn = vexFindFilterColumn ( tSorterSchema, tFilter.m_sAttrName );
-		if ( tFilter.m_eType == FILTER_EXPRESSION || !pColumn || pColumn->m_pExpr )
+		if ( tFilter.m_eType >= FILTER_STRINGLIST || !pColumn || pColumn->m_pExpr )
 			return true;
 		iTime += 1000;
 	}

@@ -279,13 +279,14 @@ TEST_F ( Ranker, NotesAnswersThatMayBeSlow )
 		bool m_bNotes;
 		const char * m_sCondition = nullptr;
 		EVexRankMode m_eRanker = VEX_RANK_BM25;
+		FilterType_e m_eCondition = FILTER_INTVALUES;
 	} dCases[] = {
 		{ "red", 3000, false },
 		{ "red", 0, true },
 		// 24,000 documents and hits each
 		{ "red", 1, true },
 		{ "red", 2, false },
-		{ "(or red fox)", 2, true },
+		{ "(or red fox)", 4, true },
 		{ "(maybe red (andnot fox blue))", 3000, false },
 		{ "(and red red)", 3000, true },
 		{ "(andnot red (phrase fox red))", 3000, true },
@@ -296,6 +297,7 @@ TEST_F ( Ranker, NotesAnswersThatMayBeSlow )
 		{ "red", 3000, false, "GID" },
 		{ "red", 20, true, "gid" },
 		{ "red", 3000, true, "gid+1" },
+		{ "red", 3000, true, "gid", VEX_RANK_BM25, FILTER_STRINGLIST },
 	};
 	const QcacheStatus_t tUsual = QcacheGetStatus ();
 	for ( const auto & tCase : dCases )
@@ -305,7 +307,10 @@ TEST_F ( Ranker, NotesAnswersThatMayBeSlow )
 		m_tQuery.m_sRankerExpr = "1";
 		m_tQuery.m_dFilters.Reset ();
 		if ( tCase.m_sCondition )
+		{
 			m_tQuery.m_dFilters.Add ().m_sAttrName = tCase.m_sCondition;
+			m_tQuery.m_dFilters[0].m_eType = tCase.m_eCondition;
+		}
 		EXPECT_EQ ( 12000, Count ( Search ( tCase.m_sQuery ) ) ) << tCase.m_sQuery;
 		EXPECT_EQ ( tCase.m_bNotes, m_bCaches ) << tCase.m_sQuery << " " << tCase.m_iThreshMsec;
 	}
