@@ -137,3 +137,40 @@ TEST ( LiveInterface, KeepsNoFilesThatItCantRead )
 		EXPECT_EQ ( "1 ", tServer.List ( tServer.Index ( "a" ) ) );
 	}
 }
+
+TEST ( LiveInterface, MayLoadItsFilesAgainUntilItIsSetUp )
+{
+	for ( bool bStored : { false, true } )
+	{
+		const TestFolder_c tFolder;
+		TestServer_c tServer ( tFolder.Folder () );
+		tServer.Open ( "a", bStored );
+		tServer.Start ();
+		EXPECT_TRUE ( tServer.Put ( "a", 1 ) ) << tServer.m_sError.scstr ();
+		tServer.Close ( "a" );
+		const std::unique_ptr<IVexRtIndex> pIndex = tServer.Create ( "a", bStored );
+		EXPECT_TRUE ( pIndex->Prealloc ( false ) && pIndex->Prealloc ( false ) ) << pIndex->GetLastError ().scstr ();
+		EXPECT_TRUE ( tServer.SetUp ( *pIndex ) ) << tServer.m_sError.scstr ();
+		std::filesystem::remove ( tFolder.Folder () + "/a.lock" );
+		EXPECT_TRUE ( IsRefused ( *pIndex ) );
+		EXPECT_EQ ( "1 ", tServer.List ( *pIndex ) );
+	}
+}
+
+TEST ( LiveInterface, LeavesItsPlaceWhenItIsDropped )
+{
+	for ( bool bStored : { false, true } )
+	{
+		const TestFolder_c tFolder;
+		TestServer_c tServer ( tFolder.Folder () );
+		tServer.Open ( "a", bStored );
+		tServer.Start ();
+		EXPECT_TRUE ( tServer.Put ( "a", 1 ) ) << tServer.m_sError.scstr ();
+		tServer.Index ( "a" ).ProhibitSave ();
+		std::filesystem::remove ( tFolder.Folder () + "/a.meta" );
+		const std::unique_ptr<IVexRtIndex> pDropped = tServer.Open ( "a", bStored );
+		EXPECT_TRUE ( tServer.Put ( "a", 2 ) ) << tServer.m_sError.scstr ();
+		EXPECT_EQ ( "1 ", tServer.List ( *pDropped ) );
+		EXPECT_EQ ( "2 ", tServer.List ( tServer.Index ( "a" ) ) );
+	}
+}

@@ -158,10 +158,32 @@ TEST ( LoggedChanges, WaitForTheIndexWhenObjectsOfItsNameAreGone )
 			pOther.reset ();
 			pOther = tServer.Create ( "a", bStored ); // it is set up, though it isn't open
 			(void)tServer.SetUp ( *pOther );
-			tServer.Start ( false );
+			vexReplayBinlog ( [&] ( const CVexString & ) { return pOther.get (); } );
 			if ( !bOpen )
 				tServer.Open ( "a", bStored );
 			EXPECT_EQ ( "1 2 ", tServer.List ( tServer.Index ( "a" ) ) );
+		}
+}
+
+TEST ( LoggedChanges, WaitForTheNextObjectWhenOneWasOnlyChecked )
+{
+	for ( bool bBefore : { false, true } )
+		for ( bool bTell : { false, true } )
+		{
+			const TestFolder_c tFolder;
+			TestServer_c tServer ( FillAndKill ( tFolder, false, true ) );
+			if ( !bBefore )
+				tServer.Start ();
+			std::unique_ptr<IVexRtIndex> pChecked = tServer.Create ( "a", false );
+			pChecked->SetDebugCheck ();
+			EXPECT_TRUE ( pChecked->Prealloc ( false ) && tServer.SetUp ( *pChecked ) ) << tServer.m_sError.scstr ();
+			tServer.Serve ( std::move ( pChecked ) );
+			if ( bBefore )
+				tServer.Start ( bTell );
+			EXPECT_EQ ( "1 2 9 ", tServer.List ( tServer.Index ( "a" ) ) );
+			tServer.Close ( "a" );
+			tServer.Open ( "a", false );
+			EXPECT_EQ ( "1 2 9 ", tServer.List ( tServer.Index ( "a" ) ) );
 		}
 }
 

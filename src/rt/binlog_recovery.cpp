@@ -45,10 +45,8 @@ int64_t BinlogRecovery_c::Start (
 	const FindIndex_fn fnFind = [&] ( const CVexString & sName )
 	{
 		CVexIndex * pIndex = fnFindIndex ( sName );
-		if ( !pIndex )
-			pIndex = FindExpected ( sName );
-		if ( CVexString sReason; pIndex && !pIndex->CheckLoaded ( sReason ) )
-			pIndex = nullptr; // until it can be opened the log keeps its changes
+		if ( CVexString sReason; !pIndex || !pIndex->CheckLoaded ( sReason ) )
+			pIndex = FindExpected ( sName ); // without one the log keeps the changes until it can be opened
 		if ( pIndex )
 			pIndex->m_iTID = std::max ( pIndex->m_iTID, m_tFiles.GetForgottenTID ( sName ) );
 		else

@@ -10,8 +10,9 @@
 // the changes of the log as well, but reads all of it for itself, which takes minutes with hundreds of them. One that
 // another thread opens while vexReplayBinlog() runs loses its logged changes, and none may be closed then.
 //
-// Only one object can have the files: Prealloc() of a second one fails until the first is deleted. So an index that
-// serves is not opened anew. New settings get to it by Reconfigure(), where a second vexFixupIndexSettings() can crash.
+// Only one object can have the files: Prealloc() of a second one fails until the first is deleted or dropped. So an
+// index that serves is not opened anew. New settings get to it by Reconfigure(), where a second vexFixupIndexSettings()
+// can crash.
 
 #pragma once
 
@@ -66,7 +67,7 @@ public:
 	[[nodiscard]] virtual bool ForceDiskChunk ( CVexString & sError ) = 0;
 	/// For an index that is dropped, before its files are deleted: waits for whoever writes them, and from then on this
 	/// object writes none and takes no changes. Nor does the log keep any for a later index of the name. That one can
-	/// be opened while searches still have this object, if ".lock" is deleted as well.
+	/// be opened while searches still have this object.
 	virtual void ProhibitSave () = 0;
 
 	// Maintenance

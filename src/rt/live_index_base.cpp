@@ -35,8 +35,12 @@ void LiveIndexBase_c::Leave ()
 
 bool LiveIndexBase_c::LockFiles ()
 {
-	m_bHadFiles = HasLock (); // by an earlier call, which succeeded
 	const CVexString sLock = Path ( "lock" );
+	if ( m_bLoaded )
+		return vexFail ( m_sLastError, "failed to lock %s: the index is open already", sLock.scstr () );
+	if ( HasLock () ) // an earlier call has succeeded, but not the set-up behind it
+		return true;
+	m_bHadFiles = false;
 	int iFile = ::open ( sLock.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
 	if ( iFile < 0 )
 		return vexFail ( m_sLastError, "failed to open %s: %s", sLock.scstr (), strerrorm ( errno ) );
@@ -82,10 +86,12 @@ bool LiveIndexBase_c::CanSave ( CVexString & sError ) const
 
 void LiveIndexBase_c::Drop ()
 {
-	if ( !g_pBinlog )
-		return;
-	g_pBinlog->Leave ( *this );
-	g_pBinlog->DropIndex ( *this, m_bHadFiles );
+	if ( g_pBinlog )
+	{
+		g_pBinlog->Leave ( *this );
+		g_pBinlog->DropIndex ( *this, m_bHadFiles );
+	}
+	UnlockFiles (); // searches may have this object for long, and the next index of the name must not wait for them
 }
 
 /// The index that this thread brings up to date. Other threads take the locks of log and index the other way round, so

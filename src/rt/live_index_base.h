@@ -65,7 +65,7 @@ protected:
 	CVexString Path ( const char * sExt ) const;
 	/// False with the reason.
 	[[nodiscard]] bool CanSave ( CVexString & sError ) const;
-	/// The end of ProhibitSave(), without locks: the log forgets the changes.
+	/// The end of ProhibitSave(), without locks: the log forgets the changes, and others may have the files.
 	void Drop ();
 	/// The end of PostSetup(), without locks: makes the changes that only the log has. After a failure the index has
 	/// some of them, so it stays unloaded and is never saved; a new object can be opened. GetLastError() has the

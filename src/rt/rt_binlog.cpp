@@ -214,7 +214,7 @@ bool RtBinlog_c::ForgetChanges ( const char * sIndexName, int64_t iTID )
 	return false;
 }
 
-/// What becomes of the changes that the log has of its name:
+/// What becomes of the changes that the log has of its name, once it was replayed:
 ///
 ///   the object             others of the name                  the changes
 ///   was open               any                                 are forgotten up to its last one

@@ -31,6 +31,8 @@ RtIndex_t::~RtIndex_t ()
 		if ( g_pBinlog )
 			g_pBinlog->KeepChanges ( GetName () );
 	}
+	if ( m_bCheckMode && IsLoaded () && !m_bDropped && g_pBinlog )
+		g_pBinlog->KeepChanges ( GetName () ); // what the log gave it is in no file
 	const int64_t tmTook = vexMicroTimer () - tmStart;
 	if ( bSave && tmTook > 999 )
 		vexInfo ( "rt: index %s: ramchunk saved in %d.%03d sec", GetName (), int ( tmTook / 1000000 ),
