@@ -357,7 +357,7 @@ static bool HasHeading ( const std::string & sText, const std::string & sAnchor 
 TEST ( ManualLines, LinksLeadSomewhere )
 {
 	const TestFolder_c tInstalled;
-	ASSERT_EQ ( 0, tInstalled.Shell ( "cmake --install " VEX_BINARY_DIR " --prefix . >log" ) )
+	ASSERT_EQ ( 0, tInstalled.Shell ( "cmake --install " VEX_BINARY_DIR " --component Unspecified --prefix . >log" ) )
 		<< tInstalled.ReadText ( "log" );
 	const std::regex tLink ( "\\]\\((?!http)([^)#]*)#?([^)]*)\\)" );
 	int iLinks = 0;
