@@ -136,7 +136,7 @@ std::string Alerts_c::Match ( const std::string & sText )
 	CVexSchema tSchema;
 	RtValues_t tValues;
 	tValues.m_iSchemaVersion = m_pQueries->CopySchema ( RowsOf_e::DOCUMENTS, tSchema );
-	// what conditions of queries ask for goes into the row and the values, as in Replace() of server.cpp
+	// it fills the first field; where you have more, or columns for conditions, do as Replace() of server.cpp does
 	std::vector<uint32_t> dRow ( size_t ( tSchema.GetRowSize () ) );
 	const VecTraits_T<const char> dField ( sText.data (), int64_t ( sText.size () ) );
 	CVexMatch tDoc;
