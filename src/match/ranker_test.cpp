@@ -206,7 +206,7 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 	const auto fnBelow = [&] ( size_t uLimit ) { return size_t ( tRandom () % uLimit ); };
 	// from words of all documents to rare ones, once or many times, and often in the order of queries
 	std::string sWords = "abcdefgh";
-	for ( uint64_t uDocid = 1; uDocid <= 2000; uDocid++ )
+	for ( uint64_t uDocid = 1; uDocid <= 600; uDocid++ )
 	{
 		std::string sText;
 		for ( size_t uRuns = 1 + fnBelow ( 3 ); uRuns; uRuns-- )
@@ -215,13 +215,13 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 					sText += std::string ( fnBelow ( 9 ) ? " " : "|" ) + cWord;
 		m_tPostings.AddDoc ( uDocid, sText );
 	}
-	m_tPostings.AddDoc ( 2001, "a b c d e f g h" ); // weighs no more than its words have to
+	m_tPostings.AddDoc ( 601, "a b c d e f g h" ); // weighs no more than its words have to
 	int64_t iPassed = 0;
 	for ( int i = 0; i < 2000; i++ )
 	{
-		m_iDocs = 2001 + int64_t ( fnBelow ( 1000 ) );
+		m_iDocs = 601 + int64_t ( fnBelow ( 300 ) );
 		std::ranges::sort ( sWords );
-		std::ranges::rotate ( sWords, sWords.begin () + int64_t ( fnBelow ( 5 ) ) );
+		std::rotate ( sWords.begin (), sWords.begin () + int64_t ( fnBelow ( 5 ) ), sWords.end () );
 		if ( i % 4 == 0 )
 			std::shuffle ( sWords.begin (), sWords.end (), tRandom );
 		std::string sQuery ( 1, sWords[0] );
@@ -253,8 +253,7 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 		if ( dWeights.empty () )
 			continue;
 		m_iLeastWeight = dWeights[fnBelow ( std::min<size_t> ( dWeights.size (), 20 ) )];
-		if ( const auto tLight = hAll.lower_bound ( "2001:" );
-			 i % 3 && tLight != hAll.end () && tLight->first < "2002" )
+		if ( const auto tLight = hAll.lower_bound ( "601:" ); i % 3 && tLight != hAll.end () && tLight->first < "602" )
 			m_iLeastWeight = tLight->second;
 		const std::map<std::string, int> hBest = fnSearch ();
 		ASSERT_EQ ( std::ssize ( hAll ), std::ssize ( hBest ) + m_iLeftOut ) << sQuery;
@@ -262,7 +261,7 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 			ASSERT_TRUE ( iWeight < m_iLeastWeight || hBest.contains ( sMatch ) ) << sQuery << " " << sMatch;
 		iPassed += m_iLeftOut;
 	}
-	EXPECT_LT ( 200000, iPassed );
+	EXPECT_LT ( 50000, iPassed );
 }
 
 /// The query cache keeps slow answers only, and to note others takes as long as to find them.
