@@ -59,12 +59,12 @@ static bool IsOfPlainWords ( const XQNode_t & tNode, int * pWords )
 		const XQKeyword_t & tWord = tNode.m_dWords[0];
 		return !tNode.m_bNotWeighted && !tWord.m_pPayload && !PlaceLimits_c::IsLimited ( tNode.m_dSpec, tWord );
 	}
-	const XQOperator_e eOp = tNode.GetOp ();
-	const auto fnIsPlain = [pWords] ( const XQNode_t * pChild ) { return IsOfPlainWords ( *pChild, pWords ); };
-	if ( eOp == VEX_QUERY_ANDNOT && !pWords )
-		return fnIsPlain ( tNode.m_dChildren[0] );
-	return eOp <= VEX_QUERY_ANDNOT && !tNode.m_dChildren.IsEmpty () &&
-		   std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (), fnIsPlain );
+	const vex::Vector_T<XQNode_t *> & dChildren = tNode.m_dChildren;
+	if ( dChildren.IsEmpty () || tNode.GetOp () > VEX_QUERY_ANDNOT )
+		return false;
+	const bool bFirst = tNode.GetOp () == VEX_QUERY_ANDNOT && !pWords;
+	return std::all_of ( dChildren.begin (), bFirst ? dChildren.begin () + 1 : dChildren.end (),
+		[pWords] ( const XQNode_t * pChild ) { return IsOfPlainWords ( *pChild, pWords ); } );
 }
 
 namespace
