@@ -82,15 +82,21 @@ static bool IsRefused ( IVexRtIndex & tIndex )
 	return !tIndex.Prealloc ( false ) && strstr ( tIndex.GetLastError ().scstr (), "failed to lock " );
 }
 
+/// Document 1 in an index "a".
+static void ServeOneDocument ( TestServer_c & tServer, bool bStored )
+{
+	tServer.Open ( "a", bStored );
+	tServer.Start ();
+	EXPECT_TRUE ( tServer.Put ( "a", 1 ) ) << tServer.m_sError.scstr ();
+}
+
 TEST ( LiveInterface, GivesItsFilesToOneObjectAtATime )
 {
 	for ( bool bStored : { false, true } )
 	{
 		const TestFolder_c tFolder;
 		TestServer_c tServer ( tFolder.Folder () );
-		tServer.Open ( "a", bStored );
-		tServer.Start ();
-		EXPECT_TRUE ( tServer.Put ( "a", 1 ) ) << tServer.m_sError.scstr ();
+		ServeOneDocument ( tServer, bStored );
 		EXPECT_TRUE ( IsRefused ( *tServer.Create ( "a", bStored ) ) );
 		EXPECT_TRUE ( IsRefused ( tServer.Index ( "a" ) ) );
 		EXPECT_EXIT ( _exit ( !IsRefused ( *tServer.Create ( "a", bStored ) ) ), testing::ExitedWithCode ( 0 ), "" );
@@ -120,9 +126,7 @@ TEST ( LiveInterface, KeepsNoFilesThatItCantRead )
 	{
 		const TestFolder_c tFolder;
 		TestServer_c tServer ( tFolder.Folder () );
-		tServer.Open ( "a", bStored );
-		tServer.Start ();
-		EXPECT_TRUE ( tServer.Put ( "a", 1 ) ) << tServer.m_sError.scstr ();
+		ServeOneDocument ( tServer, bStored );
 		tServer.Close ( "a" );
 		const std::string sMeta = tFolder.ReadText ( "a.meta" );
 		tFolder.Write ( "a.meta", "cut" );
@@ -144,9 +148,7 @@ TEST ( LiveInterface, MayLoadItsFilesAgainUntilItIsSetUp )
 	{
 		const TestFolder_c tFolder;
 		TestServer_c tServer ( tFolder.Folder () );
-		tServer.Open ( "a", bStored );
-		tServer.Start ();
-		EXPECT_TRUE ( tServer.Put ( "a", 1 ) ) << tServer.m_sError.scstr ();
+		ServeOneDocument ( tServer, bStored );
 		tServer.Close ( "a" );
 		const std::unique_ptr<IVexRtIndex> pIndex = tServer.Create ( "a", bStored );
 		EXPECT_TRUE ( pIndex->Prealloc ( false ) && pIndex->Prealloc ( false ) ) << pIndex->GetLastError ().scstr ();
@@ -163,9 +165,7 @@ TEST ( LiveInterface, LeavesItsPlaceWhenItIsDropped )
 	{
 		const TestFolder_c tFolder;
 		TestServer_c tServer ( tFolder.Folder () );
-		tServer.Open ( "a", bStored );
-		tServer.Start ();
-		EXPECT_TRUE ( tServer.Put ( "a", 1 ) ) << tServer.m_sError.scstr ();
+		ServeOneDocument ( tServer, bStored );
 		tServer.Index ( "a" ).ProhibitSave ();
 		std::filesystem::remove ( tFolder.Folder () + "/a.meta" );
 		const std::unique_ptr<IVexRtIndex> pDropped = tServer.Open ( "a", bStored );
