@@ -115,6 +115,29 @@ TEST_F ( ExprRanker, KnowsAllFactors )
 			<< tCase.m_sQuery << ": " << tCase.m_sExpr;
 }
 
+/// Whichever documents were weighed before.
+TEST_F ( ExprRanker, WeighsEqualDocumentsAlike )
+{
+	for ( uint64_t uDocid = 1; uDocid < 7; uDocid++ )
+		m_tPostings.AddDoc ( uDocid, uDocid % 3 ? "cat x dog" : "x | x dog cat cat" );
+	const struct
+	{
+		const char * m_sExpr;
+		const char * m_sWeights;
+	} dCases[] = {
+		{ "exact_order*100+sum(lcs)", "101 101 1 101 101 1" },
+		{ "min_gaps*100+sum(lcs)", "101 101 1 101 101 1" },
+		{ "atc*100000+sum(lcs)", "1338 1338 1 1338 1338 1" },
+		{ "if(top(lcs)=0,1,2)*10+exact_order", "20 20 20 20 20 20" },
+	};
+	for ( const EVexRankMode eRanker : { VEX_RANK_EXPR, VEX_RANK_EXPORT } )
+		for ( const auto & tCase : dCases )
+		{
+			m_tQuery.m_eRanker = eRanker;
+			EXPECT_EQ ( tCase.m_sWeights, Weigh ( "(and cat dog)", tCase.m_sExpr ) ) << tCase.m_sExpr;
+		}
+}
+
 TEST_F ( ExprRanker, FoldsRepeatedWords )
 {
 	AddAnimals ();

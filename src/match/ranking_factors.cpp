@@ -399,6 +399,7 @@ void RankingFactors_c::ForgetDoc ()
 				std::fill_n ( &GetFieldTf ( iField, 0 ), m_iMaxQpos + 1, 0 );
 		} );
 	m_tMatched.UnsetAll ();
+	m_iCurrentField = 0;
 	m_uCurLcs = 0;
 	m_bAnyPos = false;
 	m_uCurPos = m_uCurQposMask = m_uTailPos = m_uTailQposMask = 0;

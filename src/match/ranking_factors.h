@@ -83,7 +83,8 @@ public:
 	vex::Vector_T<int> m_dTf;
 	vex::Vector_T<int> m_dFieldTf; ///< see GetFieldTf()
 
-	/// The field that a sum over fields is at; what a formula reads of a field is that of this one.
+	/// The field that a sum over fields is at; what a formula reads of a field is that of this one. Each document
+	/// begins with the first field: else its weight would depend on the document before.
 	int m_iCurrentField = 0;
 
 	RankingFactors_c () { m_tFieldLensLoc.m_iBitOffset = -1; }
