@@ -1,7 +1,7 @@
 #include "base/wildcard.h"
 
-#include "base/utf8_text.h"
 #include "base/vector.h"
+#include "base/whole_characters.h"
 
 /// Longer texts are judged by their beginning.
 static constexpr int MAX_CODES = 42;
@@ -120,13 +120,18 @@ bool vexWildcardMatch ( const char * sString, const char * sPattern, const int *
 std::string_view vexLongestPlainPart ( std::string_view sPattern )
 {
 	std::string_view sLongest;
+	int iLongest = 0;
 	for ( size_t uStart = 0; uStart < sPattern.size (); uStart++ )
 	{
 		size_t uEnd = uStart;
 		while ( uEnd < sPattern.size () && !vexIsWild ( sPattern[uEnd] ) )
 			uEnd++;
-		if ( uEnd - uStart > sLongest.size () )
-			sLongest = sPattern.substr ( uStart, uEnd - uStart );
+		const std::string_view sPart = sPattern.substr ( uStart, uEnd - uStart );
+		if ( const int iCharacters = vexCountCharacters ( sPart ); iCharacters > iLongest )
+		{
+			iLongest = iCharacters;
+			sLongest = sPart;
+		}
 		uStart = uEnd;
 	}
 	return sLongest;

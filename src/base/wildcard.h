@@ -12,5 +12,5 @@ constexpr bool vexIsWild ( int c )
 /// The whole text must fit. A pattern that is decoded to code points already, zero-terminated, can be given besides.
 bool vexWildcardMatch ( const char * sString, const char * sPattern, const int * pPattern = nullptr );
 
-/// The longest part of a pattern that has no wildcards, the first one of several.
+/// The part of a pattern that has no wildcards and the most characters, the first one of several.
 std::string_view vexLongestPlainPart ( std::string_view sPattern );

@@ -43,8 +43,10 @@ TEST ( Wildcard, FindsTheLongestPlainPart )
 	{
 		const char * sPattern;
 		const char * sPart;
-	} dCases[] = {
-		{ "ab*cd", "ab" }, { "*a?bcd%", "bcd" }, { "*", "" }, { "", "" }, { "word", "word" }, { "a**bc", "bc" } };
+	} dCases[] = { { "ab*cd", "ab" }, { "*a?bcd%", "bcd" }, { "*", "" }, { "", "" }, { "word", "word" },
+		{ "a**bc", "bc" },
+		// by letters, not by bytes
+		{ "*\u0436?ab*\u0436\u0436", "ab" } };
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.sPart, vexLongestPlainPart ( tCase.sPattern ) ) << tCase.sPattern;
 }

@@ -108,6 +108,7 @@ TEST ( MatchDocuments, ReadsQueriesAsSearchesDo )
 		{ "min_infix_len = 2", "^fo*$", "fox dog", false },
 		{ "min_infix_len = 2", "@title[2] do*", "red fox dog", false },
 		{ "min_infix_len = 2", "*\u0430\u0442*", "\u0431\u0440\u0430\u0442\u044c\u044f", true },
+		{ "min_infix_len = 2", "*\u0436?ox*", "\u0436fox", true },
 		{ "min_prefix_len = 2" + sStems, "*fox", "foxy", false },
 		{ "min_prefix_len = 2" + sStems, "*fox", "fox", true },
 		{ "min_prefix_len = 2" + sStems, "f*", "fox", true },

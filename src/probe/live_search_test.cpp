@@ -355,6 +355,22 @@ TEST ( LiveSearch, WarnsOfWildcardsThatAreTooShort )
 		SplitLines ( tProbe.Ask ( tRequests.m_sAll ) ).back () );
 }
 
+/// A letter may take more bytes than a longer part.
+TEST ( LiveSearch, LooksForThePartWithTheMostLetters )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "min_infix_len = 2" ) );
+	Requests_c tRequests;
+	tRequests.Put ( "live", 1, "\u0436afox" );
+	for ( const char * sThen : { "commit", "chunk" } )
+	{
+		tRequests.Do ( "live", sThen );
+		tRequests.Do ( "live", "search", R"("query":"*\u0436?fo*","select":"id")" );
+		const std::string sFound = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) ).back ();
+		EXPECT_EQ ( 0u, sFound.find ( R"({"total":1,)" ) ) << sFound;
+	}
+}
+
 /// The chunk has no file of lists any more when they come.
 TEST ( LiveSearch, GroupsByListsThatOnlyUpdatesBrought )
 {

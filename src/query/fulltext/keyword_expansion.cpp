@@ -1,6 +1,6 @@
 #include "query/fulltext/keyword_expansion.h"
 
-#include "base/utf8_text.h"
+#include "base/whole_characters.h"
 #include "base/wildcard.h"
 #include "index/query_result.h"
 #include "index/search_limits.h"
@@ -77,14 +77,6 @@ bool vexHasExpandableWildcards ( const char * sWord )
 	return bWild && bOther;
 }
 
-static int CountCharacters ( const char * sText, int iBytes )
-{
-	int iCharacters = 0;
-	for ( int i = 0; i < iBytes; i += vexUtf8CharBytes ( uint8_t ( sText[i] ) ) )
-		iCharacters++;
-	return iCharacters;
-}
-
 bool vexExpandGetWords ( const char * sWord, const ExpansionContext_t & tContext, IVexWordlist::Args_t & tArgs )
 {
 	// wildcards stand for words as written anyway
@@ -92,10 +84,9 @@ bool vexExpandGetWords ( const char * sWord, const ExpansionContext_t & tContext
 	if ( vexIsWild ( *sWord ) && tContext.m_iMinInfixLen > 0 )
 	{
 		const std::string_view sInfix = vexLongestPlainPart ( sWord );
-		const int iInfix = int ( sInfix.size () );
-		if ( CountCharacters ( sInfix.data (), iInfix ) < tContext.m_iMinInfixLen )
+		if ( vexCountCharacters ( sInfix ) < tContext.m_iMinInfixLen )
 			return false;
-		tContext.m_pWordlist->GetInfixedWords ( sInfix.data (), iInfix, sWord, tArgs );
+		tContext.m_pWordlist->GetInfixedWords ( sInfix.data (), int ( sInfix.size () ), sWord, tArgs );
 		return true;
 	}
 
@@ -104,7 +95,7 @@ bool vexExpandGetWords ( const char * sWord, const ExpansionContext_t & tContext
 	int iPrefix = 0;
 	while ( sWord[iPrefix] && !vexIsWild ( sWord[iPrefix] ) )
 		iPrefix++;
-	if ( CountCharacters ( sWord, iPrefix ) < tContext.m_iMinPrefixLen )
+	if ( vexCountCharacters ( { sWord, size_t ( iPrefix ) } ) < tContext.m_iMinPrefixLen )
 		return false;
 	vex::Vector_T<char> sPrefix;
 	if ( tContext.m_bHasExactForms )
