@@ -1,5 +1,7 @@
 #include "base/owned_string.h"
 
+#include "base/whole_characters.h"
+
 #include <cctype>
 #include <cstdio>
 
@@ -62,11 +64,9 @@ bool CVexString::Ends ( const char * sSuffix ) const
 CVexString & CVexString::SetSprintfVa ( const char * sFmt, va_list tArgs )
 {
 	char sBuffer[1025]; // one byte more than is kept, to cut between characters
-	size_t uLength = size_t ( std::max ( vsnprintf ( sBuffer, sizeof ( sBuffer ), sFmt, tArgs ), 0 ) );
-	if ( uLength > 1023 )
-		for ( uLength = 1023; uLength && ( sBuffer[uLength] & 0xC0 ) == 0x80; )
-			uLength--;
-	sBuffer[uLength] = '\0';
+	if ( vsnprintf ( sBuffer, sizeof ( sBuffer ), sFmt, tArgs ) < 0 )
+		sBuffer[0] = '\0';
+	sBuffer[vexCutLength ( sBuffer, 1023 )] = '\0';
 	return *this = sBuffer;
 }
 

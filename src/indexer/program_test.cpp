@@ -1,6 +1,7 @@
 // The program as people and their scripts use it: options, messages, exit statuses, files.
 
 #include "indexer/test_program.h"
+#include "source/utf8_repair.h"
 
 #include <csignal>
 #include <gtest/gtest.h>
@@ -122,6 +123,42 @@ TEST ( Program, StoresJsonAttributes )
 		std::erase ( sTexts, ' ' );
 		if ( !sTexts.empty () )
 			EXPECT_EQ ( sTexts, tProgram.Hex ( "i.vxs" ) ) << tCase.m_sJson;
+	}
+}
+
+/// Messages show the beginning of a long text. Programs that read UTF-8 stop at half of a character.
+TEST ( Program, EndsItsMessagesWithWholeCharacters )
+{
+	const TestProgram_c tProgram;
+	const struct
+	{
+		const char * m_sBegin; ///< of a row and of its end
+		const char * m_sEnd;
+		const char * m_sMessage;
+	} dCases[] = {
+		{ "1\t", "\t{}", "are no numbers that fit" },
+		{ "1", "\t5\t{}", "column 'id': 1 value(s)" },
+		{ "", "\t5\t{}", "invalid doc_id found" },
+		{ "1\t5\t{\"a\":", "}", "JSON error" },
+	};
+	std::string sLetters;
+	for ( int i = 0; i < 60; i++ )
+		sLetters += "\u0436";
+	for ( const char * sBefore : { "", "x" } )
+	{
+		const std::string sText = sBefore + sLetters;
+		tProgram.Configure ( "tsvpipe_attr_uint = n\ntsvpipe_attr_json = j\ntsvpipe_field = title" );
+		for ( const auto & tCase : dCases )
+		{
+			tProgram.Write ( "s.tsv", tCase.m_sBegin + sText + tCase.m_sEnd + "\ttitle\n" );
+			const std::string sOut = tProgram.Index ();
+			EXPECT_NE ( std::string::npos, sOut.find ( tCase.m_sMessage ) ) << sOut;
+			EXPECT_TRUE ( vexIsUTF8 ( sOut ) ) << sOut;
+		}
+		tProgram.Configure ( "tsvpipe_field = title", "charset_table = a..z, b" + sText );
+		const std::string sOut = tProgram.Index ();
+		EXPECT_NE ( std::string::npos, sOut.find ( "syntax error near" ) ) << sOut;
+		EXPECT_TRUE ( vexIsUTF8 ( sOut ) ) << sOut;
 	}
 }
 

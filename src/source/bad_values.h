@@ -5,6 +5,7 @@
 #include "base/format.h"
 #include "base/log.h"
 #include "base/number_text.h"
+#include "base/whole_characters.h"
 
 #include <utility>
 
@@ -15,7 +16,8 @@ public:
 	void Add ( const char * sText, uint64_t uDocID, const CVexString & sStored )
 	{
 		if ( !m_iCount++ )
-			m_sFirst = vexFormat ( "'%.64s' in document %lu, stored as %s", sText, uDocID, sStored.scstr () );
+			m_sFirst = vexFormat (
+				"'%.*s' in document %lu, stored as %s", vexCutLength ( sText, 64 ), sText, uDocID, sStored.scstr () );
 	}
 	/// The id that a text begins with, 0 for a missing text.
 	uint64_t ReadID ( const char * sText )
@@ -25,7 +27,7 @@ public:
 		char * sEnd;
 		const uint64_t uID = strtoull ( sText, &sEnd, 10 );
 		if ( ( !vexEndsNumber ( sEnd ) || vexIsNegative ( sText ) ) && !m_iCount++ ) [[unlikely]]
-			m_sFirst = vexFormat ( "'%.64s', stored as %lu", sText, uID );
+			m_sFirst = vexFormat ( "'%.*s', stored as %lu", vexCutLength ( sText, 64 ), sText, uID );
 		return uID;
 	}
 	bool IsEmpty () const { return !m_iCount; }

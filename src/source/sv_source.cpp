@@ -1,6 +1,6 @@
 #include "source/sv_source.h"
 
-#include "base/utf8_text.h"
+#include "base/whole_characters.h"
 #include "source/stream_schema.h"
 
 #include <cerrno>
@@ -178,11 +178,12 @@ uint8_t ** CVexSource_BaseSV::NextDocument ( CVexString & sError )
 		vexFail ( sError, "source '%s': no doc_id found (line=%d)", GetName (), m_iLine );
 		return nullptr;
 	}
-	const uint64_t uDocID = m_tBadIDs.ReadID ( sRow + m_dColumns[0].m_iStart );
+	const char * sID = sRow + m_dColumns[0].m_iStart;
+	const uint64_t uDocID = m_tBadIDs.ReadID ( sID );
 	if ( !uDocID )
 	{
-		vexFail ( sError, "source '%s': invalid doc_id found: '%.64s' (line=%d)", GetName (),
-			sRow + m_dColumns[0].m_iStart, m_iLine );
+		vexFail ( sError, "source '%s': invalid doc_id found: '%.*s' (line=%d)", GetName (), vexCutLength ( sID, 64 ),
+			sID, m_iLine );
 		return nullptr;
 	}
 	m_tCurrentDoc.m_uDocID = uDocID;

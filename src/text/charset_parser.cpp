@@ -1,5 +1,6 @@
 #include "text/charset_parser.h"
 
+#include "base/whole_characters.h"
 #include "text/charset_aliases.h"
 
 #include <cctype>
@@ -89,7 +90,7 @@ vex::Vector_T<CVexRemapRange> vexFindMisfolded ( const char * sCharset )
 
 bool CVexCharsetDefinitionParser::Error ( const char * sMessage )
 {
-	return vexFail ( m_sError, "%s near '%.31s'", sMessage, m_pCurrent );
+	return vexFail ( m_sError, "%s near '%.*s'", sMessage, vexCutLength ( m_pCurrent, 31 ), m_pCurrent );
 }
 
 void CVexCharsetDefinitionParser::SkipSpaces ()

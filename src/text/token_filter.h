@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "base/whole_characters.h"
 #include "text/tokenizer.h"
 
 /// Passes on the set-up, the text and the place in it. What is asked about a token is answered for the filter's own
@@ -87,11 +88,8 @@ protected:
 /// Copies as much of a token as a token buffer takes, whole characters only.
 inline int vexCopyToken ( uint8_t ( &dBuffer )[VEX_TOKEN_BUFFER], const char * sToken )
 {
-	size_t uLength = strnlen ( sToken, VEX_TOKEN_BUFFER );
-	if ( uLength == VEX_TOKEN_BUFFER )
-		for ( uLength--; uLength && ( sToken[uLength] & 0xC0 ) == 0x80; )
-			uLength--;
-	memcpy ( dBuffer, sToken, uLength );
-	dBuffer[uLength] = '\0';
-	return int ( uLength );
+	const int iLength = vexCutLength ( sToken, VEX_TOKEN_BUFFER - 1 );
+	memcpy ( dBuffer, sToken, size_t ( iLength ) );
+	dBuffer[iLength] = '\0';
+	return iLength;
 }

@@ -6,6 +6,7 @@
 
 %code {
 #include "base/bison_errors.h"
+#include "base/whole_characters.h"
 
 #define YYINITDEPTH 200
 #define YYMAXDEPTH 200
@@ -26,7 +27,8 @@ void yyerror ( JsonParser_c * pParser, const char * sMessage )
 {
 	// the scanner keeps a zero byte behind the current token
 	yy2lex_unhold ( pParser->m_pScanner );
-	pParser->m_sError.Appendf ( "%s near '%.100s'", sMessage, pParser->m_sLastToken );
+	const char * sText = pParser->m_sLastToken;
+	pParser->m_sError.Appendf ( "%s near '%.*s'", sMessage, vexCutLength ( sText, 100 ), sText );
 }
 }
 

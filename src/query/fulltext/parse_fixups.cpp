@@ -1,5 +1,7 @@
 #include "query/fulltext/parse_fixups.h"
 
+#include "base/whole_characters.h"
+
 namespace
 {
 CVexString FormatMessage ( const char * sPrefix, const char * sFmt, va_list tArgs )
@@ -7,11 +9,7 @@ CVexString FormatMessage ( const char * sPrefix, const char * sFmt, va_list tArg
 	char sMessage[257]; // one byte more than is kept, to cut between characters
 	const int iPrefix = snprintf ( sMessage, sizeof ( sMessage ), "%s", sPrefix );
 	vsnprintf ( sMessage + iPrefix, sizeof ( sMessage ) - size_t ( iPrefix ), sFmt, tArgs );
-	size_t uLength = strlen ( sMessage );
-	if ( uLength > 255 )
-		for ( uLength--; ( sMessage[uLength] & 0xC0 ) == 0x80; )
-			uLength--;
-	sMessage[uLength] = '\0';
+	sMessage[vexCutLength ( sMessage, 255 )] = '\0';
 	return sMessage;
 }
 
