@@ -63,7 +63,13 @@ bool vexAotInit ( const CVexString & sDictFile, CVexString & sError, int iLang )
 		return false;
 	auto pLemmatizer = std::make_unique<CLemmatizer> ( iLang );
 	if ( !pLemmatizer->LoadPak ( tReader, g_iCacheSize ) )
-		return vexFail ( sError, "failed to load lemmatizer dictionary: %s", tReader.GetErrorMessage ().scstr () );
+	{
+		// what the reader missed at the end of the file tells nobody that the rest is not there
+		CVexString sReason = tReader.GetErrorMessage ();
+		if ( sReason.IsEmpty () || !tReader.GetBytesLeft () )
+			sReason = vexFormat ( "%s is cut off, damaged or of another version", sDictFile.scstr () );
+		return vexFail ( sError, "failed to load lemmatizer dictionary: %s", sReason.scstr () );
+	}
 
 	CVexAotDictinfo & tInfo = g_dDictinfos[iLang];
 	if ( !vexCalcFileCRC32 ( sDictFile.cstr (), tInfo.m_uCRC ) )

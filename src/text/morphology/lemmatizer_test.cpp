@@ -232,13 +232,19 @@ TEST_F ( Lemmatizer, RefusesDamagedDictionaries )
 		return bLoaded;
 	};
 
+	const CVexString sReason =
+		vexFormat ( "failed to load lemmatizer dictionary: %s is cut off, damaged or of another version",
+			PakPath ( AOT_EN ).cstr () );
 	for ( size_t uLength = 0; uLength < sPak.size (); uLength++ )
+	{
 		ASSERT_FALSE ( fnLoads ( sPak.substr ( 0, uLength ) ) ) << uLength;
-	EXPECT_STREQ ( "failed to load lemmatizer dictionary: expected tag eof was not found", m_sError.cstr () );
+		EXPECT_STREQ ( sReason.cstr (), m_sError.cstr () ) << uLength;
+	}
 
 	std::string sOther = sPak;
 	sOther[strlen ( "vexlor-aot" )] = 2;
 	EXPECT_FALSE ( fnLoads ( sOther ) ) << "another version";
+	EXPECT_STREQ ( sReason.cstr (), m_sError.cstr () );
 
 	// whatever is loaded must be safe to ask
 	std::mt19937 tRandom ( 11 );

@@ -64,6 +64,13 @@ TEST_F ( MakeLemmatizer, KnowsFrequentWords )
 		моей мой  нашего наш  хорошо хорошо )" ) );
 }
 
+TEST_F ( MakeLemmatizer, ExplainsItselfAndMakesNothing )
+{
+	EXPECT_EQ ( 0, Run ( "--help >help" ) );
+	EXPECT_NE ( std::string::npos, m_tFolder.ReadText ( "help" ).find ( "usage: make-lemmatizer FOLDER" ) );
+	EXPECT_FALSE ( std::filesystem::exists ( m_tFolder.Path ( "--help" ).cstr () ) );
+}
+
 TEST_F ( MakeLemmatizer, NamesAMissingPackage )
 {
 	EXPECT_NE ( 0, Run ( ". en", "LEMMATIZER_DATA=." ) );
