@@ -14,6 +14,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <regex>
+#include <set>
 #include <sstream>
 
 namespace
@@ -376,6 +377,22 @@ TEST ( ManualLines, LinksLeadSomewhere )
 		}
 	}
 	EXPECT_LT ( 10, iLinks );
+}
+
+TEST ( ManualLines, RunWhatTheDemoBuilds )
+{
+	const std::string sDemo = ReadSource ( "demo" );
+	const size_t uBuild = sDemo.find ( "scripts/build release " );
+	ASSERT_NE ( std::string::npos, uBuild );
+	const std::string sBuilt = sDemo.substr ( uBuild, sDemo.find ( '\n', uBuild ) - uBuild ) + ' ';
+	const std::regex tProgram ( "build/release/(\\w+)" );
+	const std::string sManuals = ReadSource ( "README.md" ) + ReadSource ( "SEARCHING.md" );
+	std::set<std::string> dPrograms;
+	for ( std::sregex_iterator i ( sManuals.begin (), sManuals.end (), tProgram ), iEnd; i != iEnd; ++i )
+		dPrograms.insert ( ( *i )[1] );
+	EXPECT_LT ( 3u, dPrograms.size () );
+	for ( const std::string & sProgram : dPrograms )
+		EXPECT_NE ( std::string::npos, sBuilt.find ( ' ' + sProgram + ' ' ) ) << sProgram;
 }
 
 /// The lines of C++ are those of an example, which other tests run, or of the tests above.
