@@ -329,7 +329,8 @@ bool AddFieldLens ( CVexSchema & tSchema, bool bDynamic, CVexString & sError )
 
 bool vexAddRemoveAttr ( CVexSchema & tSchema, bool bAdd, const CVexString & sName, EVexAttr eType, CVexString & sError )
 {
-	const CVexColumnInfo * pColumn = tSchema.GetAttr ( sName.scstr () );
+	const CVexString sColumn = vexLowerColumn ( sName.View () );
+	const CVexColumnInfo * pColumn = tSchema.GetAttr ( sColumn.scstr () );
 	if ( bAdd && pColumn )
 		return vexFail ( sError, "duplicate attribute name: %s", sName.scstr () );
 	// these would hide what searches compute
@@ -341,7 +342,7 @@ bool vexAddRemoveAttr ( CVexSchema & tSchema, bool bAdd, const CVexString & sNam
 		return vexFail ( sError, "attribute '%s' holds the length of a field and can not be removed", sName.scstr () );
 	if ( !bAdd )
 	{
-		tSchema.RemoveAttr ( sName.scstr (), false );
+		tSchema.RemoveAttr ( sColumn.scstr (), false );
 		return true;
 	}
 	// builds have the lengths of fields behind all others, and indexes merge only when they are alike

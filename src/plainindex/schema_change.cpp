@@ -159,9 +159,9 @@ bool CVexIndex_VLN::AddRemoveAttribute (
 	if ( !SaveAttributes ( sError ) )
 		return false;
 
-	const CVexColumnInfo * pColumn = m_tSchema.GetAttr ( sAttrName.scstr () );
-	const bool bDropsLists = !bAddAttr && vexIsMvaAttr ( pColumn->m_eAttrType );
-	const CVexAttrLocator tDropped = bAddAttr ? CVexAttrLocator () : pColumn->m_tLocator;
+	const int iColumn = m_tSchema.GetAttrIndex ( vexLowerColumn ( sAttrName.View () ).scstr () );
+	const bool bDropsLists = !bAddAttr && vexIsMvaAttr ( m_tSchema.GetAttr ( iColumn ).m_eAttrType );
+	const CVexAttrLocator tDropped = bAddAttr ? CVexAttrLocator () : m_tSchema.GetAttr ( iColumn ).m_tLocator;
 
 	// updated lists of the other attributes go with the rows that refer to them
 	NewFiles_c tFiles ( *this );
@@ -193,8 +193,7 @@ bool CVexIndex_VLN::AddRemoveAttribute (
 		return false;
 
 	bool bAnyList;
-	if ( !WritePersistentMVA ( tFiles.NewName ( "mvp" ), bAnyList, sError,
-			 bDropsLists ? m_tSchema.GetAttrIndex ( sAttrName.scstr () ) : -1 ) )
+	if ( !WritePersistentMVA ( tFiles.NewName ( "mvp" ), bAnyList, sError, bDropsLists ? iColumn : -1 ) )
 		return false;
 	if ( bAnyList )
 		tFiles.Add ( "mvp" );

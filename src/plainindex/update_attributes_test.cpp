@@ -320,12 +320,12 @@ TEST ( ChangeSchema, LeavesAnIndexThatCanBeMerged )
 	for ( const char * sName : { "main", "delta" } )
 	{
 		OpenIndex_t tOpen ( tTest, sName );
-		EXPECT_TRUE ( tOpen.m_tIndex.AddRemoveAttribute ( false, "cats", VEX_ATTR_NONE, tOpen.m_sError ) )
+		EXPECT_TRUE ( tOpen.m_tIndex.AddRemoveAttribute ( false, "Cats", VEX_ATTR_NONE, tOpen.m_sError ) )
 			<< tOpen.m_sError.scstr ();
 		EXPECT_EQ ( "", tTest.Check ( sName ) );
 		for ( bool bAdd : { false, true } )
 			EXPECT_FALSE (
-				tOpen.m_tIndex.AddRemoveAttribute ( bAdd, bAdd ? "gid" : "cats", VEX_ATTR_INTEGER, tOpen.m_sError ) );
+				tOpen.m_tIndex.AddRemoveAttribute ( bAdd, bAdd ? "Gid" : "cats", VEX_ATTR_INTEGER, tOpen.m_sError ) );
 	}
 	EXPECT_EQ ( "0100000000000000020000000700000008000000"
 				"02000000000000000100000009000000",
