@@ -179,13 +179,15 @@ CVexString IndexMerge_c::Path ( const char * sExt ) const
 
 bool IndexMerge_c::CheckCompatible ()
 {
-	if ( !m_tDst.GetMatchSchema ().CompareTo ( m_tSrc.GetMatchSchema (), m_sError ) )
-		return false;
 	const CVexIndexSettings & tDst = m_tDst.GetSettings ();
 	const CVexIndexSettings & tSrc = m_tSrc.GetSettings ();
+	// columns that differ by their place alone have a message of their own
+	const bool bOtherPlace = tDst.m_eDocinfo != tSrc.m_eDocinfo && !m_tDst.m_bIsEmpty && !m_tSrc.m_bIsEmpty;
+	if ( !m_tDst.GetMatchSchema ().CompareTo ( m_tSrc.GetMatchSchema (), m_sError, !bOtherPlace ) )
+		return false;
 	if ( tDst.m_eHitless != tSrc.m_eHitless )
 		return vexFail ( m_sError, "hitless settings must be the same on merged indices" );
-	if ( tDst.m_eDocinfo != tSrc.m_eDocinfo && !m_tDst.m_bIsEmpty && !m_tSrc.m_bIsEmpty )
+	if ( bOtherPlace )
 		return vexFail ( m_sError,
 			"docinfo storage on non-empty indexes must be the same (dst docinfo %d, empty %d, src docinfo %d, empty %d",
 			tDst.m_eDocinfo, 0, tSrc.m_eDocinfo, 0 );

@@ -538,6 +538,12 @@ TEST ( PlainIndexMerge, RefusesDamagedAndForeignIndexes )
 	EXPECT_NE ( std::string::npos, tTest.m_sError.find ( "attribute count mismatch" ) ) << tTest.m_sError;
 	EXPECT_FALSE ( tTest.Merge ( "main", "crc" ) );
 	EXPECT_EQ ( "dictionary types must be the same (dst dict=keywords, src dict=crc )", tTest.m_sError );
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", "1\tx\t5\n", "extern" ) );
+	tTest.m_tSettings.m_eDocinfo = VEX_DOCINFO_INLINE;
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", "2\tx\t5\n", "inline" ) );
+	EXPECT_FALSE ( tTest.Merge ( "extern", "inline" ) );
+	EXPECT_EQ ( "docinfo storage on non-empty indexes must be the same (dst docinfo 2, empty 0, src docinfo 1, empty 0",
+		tTest.m_sError );
 	EXPECT_FALSE ( tTest.Merge ( "main", "missing" ) );
 	EXPECT_EQ ( 0u, tTest.m_sError.find ( "source index preload failed: failed to open " ) ) << tTest.m_sError;
 }
