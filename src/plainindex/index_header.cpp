@@ -133,8 +133,7 @@ bool CVexIndex_VLN::LoadHeader (
 		SetupBigramWords ( m_tSettings, *m_pTokenizer );
 	}
 
-	if ( m_uVersion >= 10 )
-		tReader.GetDword (); // the file of the kill-list tells its size
+	m_uKillListSize = m_uVersion >= 10 ? tReader.GetDword () : 0;
 	if ( m_uVersion >= 33 )
 		m_iMinMaxIndex = tReader.GetOffset ();
 	else if ( m_uVersion >= 20 )

@@ -118,13 +118,13 @@ bool CVexIndex_VLN::LoadFiles ( bool bStripPath, CVexAutofile & tHeader )
 			"wordlist size mismatch (size=%zu, checkpoints=%d)", size_t ( iDictSize ), m_tWordlist.m_iDictCheckpoints );
 
 	m_bIsEmpty = iDictSize < 2;
-	if ( !m_bDebugCheck && !CheckDoclistEnd () )
+	if ( !m_bDebugCheck && !CheckPostingEnds () )
 		return false;
 	if ( m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN && !LoadRows () )
 		return false;
 	if ( !m_bDebugCheck )
 	{
-		if ( m_uVersion >= 10 && !m_tKillList.Setup ( GetIndexFileName ( "vxk" ), m_sLastError ) )
+		if ( m_uVersion >= 10 && !LoadKillList () )
 			return false;
 		if ( m_bHaveSkips && !m_tSkiplists.Setup ( GetIndexFileName ( "vxe" ), m_sLastError ) )
 			return false;
@@ -157,25 +157,15 @@ bool CVexIndex_VLN::LoadFiles ( bool bStripPath, CVexAutofile & tHeader )
 	return ( !bUpdatedLists || LoadPersistentMVA ( tLists, m_sLastError ) ) && ( !bNoMinMax || PrecomputeMinMax () );
 }
 
-/// Behind the end of the doclists a search finds no documents and says nothing. The last words of the dictionary tell
-/// that a copy broke off, unless it lacks little.
-bool CVexIndex_VLN::CheckDoclistEnd ()
+bool CVexIndex_VLN::LoadKillList ()
 {
-	if ( m_tWordlist.GetCheckpoints ().IsEmpty () )
-		return true;
-	CVexReader tReader;
-	tReader.SetMemory ( m_tWordlist.GetBuffer () );
-	DictScanner_c tScanner ( tReader, m_tWordlist, m_tSettings.m_eHitless );
-	tReader.SeekTo ( m_tWordlist.GetCheckpoints ().Last ().m_iWordlistOffset, 0 );
-	while ( tScanner.Next () == DictScanner_c::WORD )
-		if ( tScanner.m_tWord.m_iDoclistOffset >= m_tDoclists.GetLength () )
-			return FailCut ( "vxd" );
-	return true;
-}
-
-bool CVexIndex_VLN::FailCut ( const char * sExt )
-{
-	return vexFail ( m_sLastError, "%s: the end of the file is missing", GetIndexFileName ( sExt ).scstr () );
+	CVexAutofile tFile;
+	if ( tFile.Open ( GetIndexFileName ( "vxk" ), O_RDONLY, m_sLastError ) < 0 ||
+		 !m_tKillList.Setup ( tFile, m_sLastError ) )
+		return false;
+	const bool bCut = tFile.GetSize () % int64_t ( sizeof ( uint64_t ) ) ||
+					  ( m_bKillListCounted && m_tKillList.GetLength () < m_uKillListSize );
+	return !bCut || FailCut ( "vxk" );
 }
 
 bool CVexIndex_VLN::LoadRows ()
@@ -191,7 +181,8 @@ bool CVexIndex_VLN::LoadRows ()
 	if ( m_bDebugCheck )
 		return LoadRowCounts ( iBytes / int64_t ( sizeof ( uint32_t ) ) );
 
-	if ( !m_tAttr.Setup ( sRows, m_sLastError, true ) || !LoadRowCounts ( m_tAttr.GetLength () ) )
+	if ( !m_tAttr.Setup ( sRows, m_sLastError, true ) || !LoadRowCounts ( m_tAttr.GetLength () ) ||
+		 !CheckRowsEnd ( iBytes ) )
 		return false;
 	if ( iBytes > DOCINFO_HASH_BYTES && !m_tRowBuckets.Alloc ( m_sLastError ) )
 		return false;
@@ -202,34 +193,6 @@ bool CVexIndex_VLN::LoadRows ()
 		vexWarning ( "MVA update disabled (loaded MVA %li, should be less %d)", long ( m_tMva.GetLength () ), INT_MAX );
 	return ( m_uVersion < 17 || m_tString.Setup ( GetIndexFileName ( "vxs" ), m_sLastError, true ) ) &&
 		   CheckPoolEnds ();
-}
-
-/// A copy that broke off leaves out the end of a file, and searches don't look where a value ends. The last values of
-/// the last rows lie there.
-bool CVexIndex_VLN::CheckPoolEnds ()
-{
-	static constexpr int64_t LAST_ROWS = 1000;
-	const int64_t iFirst = std::max<int64_t> ( m_tRows.GetRows () - LAST_ROWS, 0 );
-	for ( int i = 0; i < m_tSchema.GetAttrsCount (); i++ )
-	{
-		const CVexColumnInfo & tAttr = m_tSchema.GetAttr ( i );
-		const bool bList = vexIsMvaAttr ( tAttr.m_eAttrType );
-		if ( !bList && tAttr.m_eAttrType != VEX_ATTR_STRING && tAttr.m_eAttrType != VEX_ATTR_JSON )
-			continue;
-		uint64_t uOffset = 0;
-		VecTraits_T<const uint32_t> dList;
-		for ( int64_t iRow = m_tRows.GetRows () - 1; !uOffset && iRow >= iFirst; iRow-- )
-		{
-			uOffset = GetRowAttr ( vexRowAttrs ( m_tRows.GetRow ( iRow ) ), tAttr.m_tLocator );
-			if ( bList && vexIsArenaList ( uOffset, m_bArenaProhibit ) )
-				uOffset = 0; // an updated list lies elsewhere
-		}
-		VecTraits_T<const uint8_t> dValue;
-		if ( uOffset &&
-			 !( bList ? vexGetPoolList ( m_tMva, uOffset, dList ) : vexGetPoolValue ( m_tString, uOffset, dValue ) ) )
-			return FailCut ( bList ? "vxm" : "vxs" );
-	}
-	return true;
 }
 
 /// Divides the words of the attribute file between the rows and the block index behind them.

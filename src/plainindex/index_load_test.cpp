@@ -13,6 +13,8 @@
 #include <thread>
 #include <unistd.h>
 
+using namespace std::string_literals;
+
 namespace
 {
 class Bytes_c
@@ -301,20 +303,40 @@ TEST_F ( PlainIndexLoad, RefusesAHeaderCutAnywhere )
 	}
 }
 
-TEST_F ( PlainIndexLoad, RefusesPoolsCutAnywhere )
+TEST_F ( PlainIndexLoad, RefusesFilesCutAnywhere )
 {
 	BuildTest_t tTest;
-	ASSERT_TRUE (
-		tTest.Build ( "title:field cats:mva tag:string", "1\tred\t5,3\talpha\n2\tfox\t7\tbeta\n3\tdog\t\t\n" ) );
-	for ( const char * sName : { "t.vxm", "t.vxs" } )
+	const auto fnLoad = [&] ( const char * sName, const std::string & sFile )
 	{
-		const std::string sFile = tTest.m_tFolder.ReadText ( sName );
-		for ( size_t uLength = 0; uLength <= sFile.size (); uLength++ )
+		tTest.m_tFolder.Write ( sName, sFile );
+		CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
+		return tIndex.Prealloc ( false ) ? "" : std::string ( tIndex.GetLastError ().scstr () );
+	};
+	for ( int iFormat = 0; iFormat < 8; iFormat++ )
+	{
+		const bool bInline = iFormat & 4;
+		tTest.m_tSettings.m_eDocinfo = bInline ? VEX_DOCINFO_INLINE : VEX_DOCINFO_EXTERN;
+		tTest.m_tSettings.m_eHitFormat = iFormat & 2 ? VEX_HIT_FORMAT_INLINE : VEX_HIT_FORMAT_PLAIN;
+		tTest.m_tDictSettings.m_bKeywordsDict = iFormat & 1;
+		TestSource_c tSource ( bInline ? "title:field a:uint b:uint" : "title:field cats:mva tag:string",
+			"1\tred red\t5,3\talpha\n2\tfox dog fox\t7\tbeta\n3\tdog\t\t\n" );
+		tSource.m_dKillList = { 7, 8, 9 };
+		ASSERT_TRUE ( tTest.Build ( tSource ) ) << tTest.m_sError;
+		for ( const char * sName : { "t.vxp", "t.vxk", "t.vxa", "t.vxm", "t.vxs" } )
 		{
-			tTest.m_tFolder.Write ( sName, sFile.substr ( 0, uLength ) );
-			CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
-			EXPECT_EQ ( uLength == sFile.size (), tIndex.Prealloc ( false ) ) << sName << " " << uLength;
-			EXPECT_EQ ( uLength < sFile.size (), tIndex.GetLastError ().Ends ( ": the end of the file is missing" ) );
+			if ( bInline && !strcmp ( sName, "t.vxa" ) )
+				break; // it is all in the doclists
+			const std::string sFile = tTest.m_tFolder.ReadText ( sName );
+			const std::string sCut = tTest.m_tFolder.Path ( sName ).cstr () + ": the end of the file is missing"s;
+			constexpr size_t ROWS = 3 * 16;
+			for ( size_t uLength = 0; uLength < sFile.size (); uLength++ )
+				EXPECT_EQ (
+					!strcmp ( sName, "t.vxa" ) && uLength < ROWS ? "precomputed chunk size check mismatch" : sCut,
+					fnLoad ( sName, sFile.substr ( 0, uLength ) ) )
+					<< iFormat << " " << uLength;
+			if ( !strcmp ( sName, "t.vxa" ) )
+				EXPECT_EQ ( sCut, fnLoad ( sName, sFile + sFile ) );
+			EXPECT_EQ ( "", fnLoad ( sName, sFile ) ) << iFormat;
 		}
 	}
 }

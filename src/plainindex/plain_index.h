@@ -153,6 +153,8 @@ protected:
 	uint32_t m_uVersion;
 	CVexSourceStats m_tStats;
 	int m_iTotalDups = 0;
+	uint32_t m_uKillListSize = 0;
+	bool m_bKillListCounted = true;		   ///< that is its size; not where it changes without the header
 	vex::Vector_T<uint32_t> m_dMinRow;	   ///< docinfo=inline: what the attributes in the doclists are relative to
 	uint64_t m_uMinDocid = 0;			   ///< what the ids in the doclists are relative to
 	CVexFixedVector<int64_t> m_dFieldLens; ///< with index_field_lengths: the words of each field
@@ -231,9 +233,12 @@ private:
 	bool IsOneSet ( const CVexAutofile & tHeader ) const;
 	[[nodiscard]] bool LoadRows ();
 	[[nodiscard]] bool LoadRowCounts ( int64_t iWords );
-	// Whether a copy of the files broke off.
+	[[nodiscard]] bool LoadKillList ();
+	// file_ends.cpp
+	[[nodiscard]] bool CheckRowsEnd ( int64_t iBytes );
 	[[nodiscard]] bool CheckPoolEnds ();
-	[[nodiscard]] bool CheckDoclistEnd ();
+	[[nodiscard]] bool CheckPostingEnds ();
+	[[nodiscard]] bool CheckHitlistEnd ( int64_t iDoclist );
 	bool FailCut ( const char * sExt );
 	/// The block index of a format that has none in its files.
 	[[nodiscard]] bool PrecomputeMinMax ();

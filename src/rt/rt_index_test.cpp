@@ -570,6 +570,24 @@ TEST ( RtIndex, TakesOverTheFilesOfAnotherUser )
 		EXPECT_FALSE ( tEntry.is_symlink () ) << tEntry.path ();
 }
 
+// Of what a delta hides the live index keeps only the documents that it has.
+TEST ( RtIndex, OpensAChunkWithFewerKillsThanItsHeaderTells )
+{
+	LiveFixture_c tBuilt, tLive;
+	tBuilt.Open ();
+	tBuilt.AddAnimals ();
+	ASSERT_TRUE ( tBuilt.Index ().ForceDiskChunk ( tBuilt.m_sError ) ) << tBuilt.m_sError.scstr ();
+	tBuilt.Close ();
+	const std::unique_ptr<CVexIndex> pDelta ( vexCreateIndexPhrase ( "", tBuilt.m_tFolder.Path ( "rt.0" ).cstr () ) );
+	const uint64_t dHidden[] = { 7, 8 };
+	ASSERT_TRUE ( pDelta->Prealloc ( false ) && pDelta->ReplaceKillList ( dHidden, 2 ) );
+	tLive.Open ();
+	ASSERT_TRUE ( tLive.Index ().AttachDiskIndex ( *pDelta, tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	tLive.Open ();
+	EXPECT_EQ ( 0, tLive.Index ().GetDiskChunk ( 0 )->GetKillListSize () );
+	EXPECT_EQ ( ( Ids_t{ 1, 2, 3 } ), tLive.Ids () );
+}
+
 TEST ( RtIndex, DeletesWhatAKilledServerLeftAndNothingElse )
 {
 	// with how many chunks they are no longer there after the next start; 9 for those that are not ours to delete

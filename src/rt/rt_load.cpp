@@ -64,7 +64,8 @@ class DiskChunk_c : public CVexIndex_VLN
 public:
 	explicit DiskChunk_c ( const CVexString & sPath ) : CVexIndex_VLN ( sPath.cstr (), sPath.cstr () )
 	{
-		m_bBinlog = false; // the live index logs updates for all its parts
+		m_bBinlog = false;			// the live index logs updates for all its parts
+		m_bKillListCounted = false; // it changes with the neighbours
 	}
 	void SetBase ( const char * sNewBase ) override { m_sIndexName = m_sFilename = sNewBase; }
 };

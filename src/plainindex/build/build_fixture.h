@@ -69,7 +69,10 @@ struct BuildTest_t
 			return tIndex.GetLastError ().scstr ();
 		int iFails = 0;
 		const std::string sPrinted = PrintedBy ( [&] ( FILE * fp ) { iFails = tIndex.DebugCheck ( fp ); } );
-		return iFails ? sPrinted : "";
+		if ( iFails )
+			return sPrinted;
+		CVexIndex_VLN tSearched ( sName, m_tFolder.Path ( sName ).cstr () );
+		return tSearched.Prealloc ( false ) ? "" : tSearched.GetLastError ().scstr ();
 	}
 	template <typename FN> static std::string PrintedBy ( FN && fnPrint )
 	{

@@ -519,14 +519,15 @@ TEST ( PlainIndexMerge, RefusesDamagedAndForeignIndexes )
 		EXPECT_NE ( std::string::npos, tTest.m_sError.find ( tCase.sError ) ) << tTest.m_sError;
 	}
 
-	for ( const char * sFile : { "delta.vxd", "delta.vxp" } )
+	for ( const auto & [sFile, sError] :
+		{ std::pair ( "delta.vxd", "unexpected eof" ), std::pair ( "delta.vxp", "the end of the file is missing" ) } )
 	{
 		MergeTest_t tTest;
 		tTest.BuildBoth ( COLUMNS, MAIN, DELTA );
 		std::string sText = tTest.m_tFolder.ReadText ( sFile );
 		tTest.m_tFolder.Write ( sFile, sText.substr ( 0, sText.size () - 1 ) );
 		EXPECT_FALSE ( tTest.Merge () ) << sFile;
-		EXPECT_NE ( std::string::npos, tTest.m_sError.find ( "unexpected eof" ) ) << tTest.m_sError;
+		EXPECT_NE ( std::string::npos, tTest.m_sError.find ( sError ) ) << tTest.m_sError;
 	}
 
 	MergeTest_t tTest;
