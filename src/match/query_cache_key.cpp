@@ -6,6 +6,8 @@
 #include "query/filter_factory.h"
 #include "query/query_context.h"
 
+#include <algorithm>
+
 template <typename T> static uint64_t HashOf ( const T & tValue, uint64_t uPrev )
 {
 	return vexFNV64 ( &tValue, sizeof ( tValue ), uPrev );
@@ -18,7 +20,11 @@ bool CanCacheQuery ( const CVexQueryContext & tCtx )
 	const bool bWantsMore = tQuery.m_eRanker == VEX_RANK_EXPORT || tQuery.m_bZSlist || tCtx.m_uPackedFactorFlags;
 	const bool bDependsOnMore = tCtx.m_pCounts || tCtx.m_pLocalDocs || !tQuery.m_dOverrides.IsEmpty () ||
 								!tQuery.m_sQueryTokenFilterLib.IsEmpty () || !tQuery.m_sQueryTokenFilterName.IsEmpty ();
-	return bWords && !bWantsMore && !bDependsOnMore && !tCtx.m_bSkipQCache;
+	// these may pass other documents next time
+	const auto fnMayChange = [] ( const CVexFilterSettings & tFilter )
+	{ return tFilter.m_eType == FILTER_EXPRESSION || tFilter.m_eType == FILTER_USERVAR; };
+	return bWords && !bWantsMore && !bDependsOnMore && !tCtx.m_bSkipQCache &&
+		   std::none_of ( tQuery.m_dFilters.begin (), tQuery.m_dFilters.end (), fnMayChange );
 }
 
 uint64_t QcacheGetKey ( int64_t iIndexId, const CVexQuery & tQuery, const CVexSchema & tIndexSchema )
@@ -64,8 +70,6 @@ uint64_t QcacheGetKey ( int64_t iIndexId, const CVexQuery & tQuery, const CVexSc
 static bool AddFilter (
 	vex::Vector_T<uint64_t> & dHashes, const CVexFilterSettings & tFilter, const IVexSchema & tSchema )
 {
-	if ( tFilter.m_eType == FILTER_EXPRESSION || tFilter.m_eType == FILTER_USERVAR )
-		return false;
 	const uint64_t uValue = vexHashFilterValue ( tFilter, tSchema );
 	dHashes.Add ( HashOf ( uValue, tFilter.GetHash () ) );
 	return uValue;

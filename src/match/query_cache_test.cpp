@@ -200,13 +200,13 @@ TEST_F ( QueryCache, ServesSearchesThatFindLess )
 
 	m_tQuery.m_dFilters.Resize ( 0 );
 	EXPECT_FALSE ( Find ( "cat" ) );
-	for ( const auto & [sColumn, eType] : { std::pair ( "gid", FILTER_USERVAR ), std::pair ( "gid", FILTER_EXPRESSION ),
-			  std::pair ( "rand()", FILTER_INTRANGE ) } )
+	AddFilter ( "rand()", FILTER_INTRANGE, 0 );
+	Keep ( "changing" );
+	EXPECT_FALSE ( Find ( "changing" ) );
+	for ( FilterType_e eType : { FILTER_INTRANGE, FILTER_USERVAR, FILTER_EXPRESSION } )
 	{
-		m_tQuery.m_dFilters.Resize ( 0 );
-		AddFilter ( sColumn, eType, 0 );
-		Keep ( "changing" );
-		EXPECT_FALSE ( Find ( "changing" ) ) << sColumn << " " << eType;
+		m_tQuery.m_dFilters[0].m_eType = eType;
+		EXPECT_EQ ( eType == FILTER_INTRANGE, CanCacheQuery ( m_tCtx ) ) << eType;
 	}
 }
 

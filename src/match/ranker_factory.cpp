@@ -201,29 +201,62 @@ static void SetIDFs (
 	}
 }
 
+/// Nanoseconds that a condition takes for a document, or more; -1 where the document decides.
+static int64_t GetFilterTime ( const CVexFilterSettings & tFilter, const IVexSchema & tSchema )
+{
+	static constexpr int64_t NUMBER = 200; // is compared, or looked up among others
+	static constexpr int64_t BYTE = 20;	   // of a text
+	if ( tFilter.m_sAttrName == "@id" || tFilter.m_sAttrName == "@weight" )
+		return NUMBER;
+	const CVexColumnInfo * pColumn = vexFindFilterColumn ( tSchema, tFilter.m_sAttrName );
+	const bool bTags = tFilter.m_eType == FILTER_STRINGLIST && tFilter.m_eMvaFunc != MVA_FUNC_NONE;
+	if ( !pColumn || pColumn->m_pExpr || bTags )
+		return -1;
+	// Of two lists the shorter one is looked up in the other. The first steps in a long one wait for the memory.
+	if ( pColumn->m_eAttrType == VEX_ATTR_UINT32SET || pColumn->m_eAttrType == VEX_ATTR_INT64SET )
+		return NUMBER * ( 10 + tFilter.GetValues ().GetLength () );
+	// and of a long text no more is read than the condition has
+	int64_t iTime = NUMBER;
+	for ( const CVexString & sText : tFilter.m_dStrings )
+		iTime += BYTE * ( 1 + sText.Length () );
+	return iTime;
+}
+
 /// Whether a search may take as long as those that the query cache keeps. To note all matches takes as long as to find
-/// them. But only of plain words it is sure: others may take seconds with few documents.
+/// them, and none can be left out. But only of plain words it is sure: others may take seconds with few documents.
 static bool CanBeSlow ( const XQQuery_t & tXQ, const ExtQwordsHash_t & hQwords, const CVexQueryContext & tCtx,
 	const IVexSchema & tSorterSchema )
 {
-	const EVexRankMode eRanker = tCtx.m_tQuery.m_eRanker;
+	const CVexQuery & tQuery = tCtx.m_tQuery;
 	int iWords = 0;
-	if ( eRanker == VEX_RANK_EXPR || eRanker == VEX_RANK_PLUGIN || tCtx.m_bComputes || !tXQ.m_pRoot ||
+	if ( tQuery.m_eRanker == VEX_RANK_EXPR || tQuery.m_eRanker == VEX_RANK_PLUGIN || tCtx.m_bComputes || !tXQ.m_pRoot ||
 		 !IsOfPlainWords ( *tXQ.m_pRoot, &iWords ) || iWords != hQwords.GetLength () )
 		return true;
-	// nanoseconds for a document or a hit, which is more than any took: each operator may hand on what others found
-	int64_t iTime = 50 * iWords;
-	for ( const CVexFilterSettings & tFilter : tCtx.m_tQuery.m_dFilters )
-	{
-		const CVexColumnInfo * pColumn = vexFindFilterColumn ( tSorterSchema, tFilter.m_sAttrName );
-		if ( tFilter.m_eType >= FILTER_STRINGLIST || !pColumn || pColumn->m_pExpr )
-			return true;
-		iTime += 1000;
-	}
 	int64_t iRead = 0;
+	int64_t iDocs = 0;
+	int64_t iAllDocs = tCtx.m_iTotalDocs;
 	for ( const auto & tEntry : hQwords )
-		iRead += int64_t ( tEntry.m_tValue.m_iDocs ) + tEntry.m_tValue.m_iHits;
-	return iRead * iTime >= int64_t ( QcacheGetThreshMsec () ) * 1000000;
+	{
+		const int64_t iDocsOfWord = tEntry.m_tValue.m_iDocs;
+		iRead += iDocsOfWord + tEntry.m_tValue.m_iHits;
+		iDocs += iDocsOfWord;
+		iAllDocs = std::max ( iAllDocs, iDocsOfWord );
+	}
+	// All in nanoseconds, and at least twice what any took. Documents and hits cost more where operators hand on what
+	// others found: up to 15 for one word, 50 for five, 90 for twenty.
+	int64_t iTime = iRead * std::min ( 50 * iWords, 100 + 10 * iWords );
+	// A match takes more where many are kept, and one for each field. Groups may take any time, but a kept answer would
+	// not spare it.
+	int64_t iTimeOfMatch = 2 * tCtx.m_iWeights + ( tQuery.m_iMaxMatches > 1000 ? 300 : 0 );
+	for ( const CVexFilterSettings & tFilter : tQuery.m_dFilters )
+	{
+		const int64_t iTimeOfFilter = GetFilterTime ( tFilter, tSorterSchema );
+		if ( iTimeOfFilter < 0 )
+			return true;
+		iTimeOfMatch += iTimeOfFilter;
+	}
+	iTime += std::min ( iDocs, iAllDocs ) * iTimeOfMatch;
+	return iTime >= int64_t ( QcacheGetThreshMsec () ) * 1000000;
 }
 
 /// In the order of the query. Words that a wildcard stands for are not listed. The cache entry can be null.

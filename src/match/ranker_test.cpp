@@ -270,6 +270,7 @@ TEST_F ( Ranker, NotesAnswersThatMayBeSlow )
 	for ( uint64_t uDocid = 1; uDocid <= 12000; uDocid++ )
 		m_tPostings.AddDoc ( uDocid, "red fox" );
 	m_tColumns.AddAttr ( CVexColumnInfo ( "gid", VEX_ATTR_INTEGER ), false );
+	m_tColumns.AddAttr ( CVexColumnInfo ( "cats", VEX_ATTR_UINT32SET ), false );
 	m_tQuery.m_sQuery = "any";
 	const struct
 	{
@@ -279,6 +280,8 @@ TEST_F ( Ranker, NotesAnswersThatMayBeSlow )
 		const char * m_sCondition = nullptr;
 		EVexRankMode m_eRanker = VEX_RANK_BM25;
 		FilterType_e m_eCondition = FILTER_INTVALUES;
+		int m_iValues = 0; ///< of the condition, or bytes of its text
+		int m_iMaxMatches = 1000;
 	} dCases[] = {
 		{ "red", 3000, false },
 		{ "red", 0, true },
@@ -286,6 +289,9 @@ TEST_F ( Ranker, NotesAnswersThatMayBeSlow )
 		{ "red", 1, true },
 		{ "red", 2, false },
 		{ "(or red fox)", 4, true },
+		{ "(or red fox)", 5, false },
+		{ "(or red fox a b c d e f g h)", 9, true },
+		{ "(or red fox a b c d e f g h)", 10, false },
 		{ "(maybe red (andnot fox blue))", 3000, false },
 		{ "(and red red)", 3000, true },
 		{ "(andnot red (phrase fox red))", 3000, true },
@@ -294,9 +300,16 @@ TEST_F ( Ranker, NotesAnswersThatMayBeSlow )
 		{ "red*", 3000, true },
 		{ "red", 3000, true, nullptr, VEX_RANK_EXPR },
 		{ "red", 3000, false, "GID" },
-		{ "red", 20, true, "gid" },
+		{ "red", 3, true, "gid" },
+		{ "red", 4, false, "gid" },
+		{ "red", 4, false, "@id" },
+		{ "red", 4, true, "gid", VEX_RANK_BM25, FILTER_INTVALUES, 0, 100000 },
 		{ "red", 3000, true, "gid+1" },
 		{ "red", 3000, true, "gid", VEX_RANK_BM25, FILTER_STRINGLIST },
+		{ "red", 100, true, "gid", VEX_RANK_BM25, FILTER_STRING, 1000 },
+		// a number is looked up, while each of a list may have to be
+		{ "red", 4, false, "gid", VEX_RANK_BM25, FILTER_INTVALUES, 2000 },
+		{ "red", 3000, true, "cats", VEX_RANK_BM25, FILTER_INTVALUES, 2000 },
 	};
 	const QcacheStatus_t tUsual = QcacheGetStatus ();
 	for ( const auto & tCase : dCases )
@@ -304,11 +317,18 @@ TEST_F ( Ranker, NotesAnswersThatMayBeSlow )
 		QcacheSetup ( tUsual.m_iMaxBytes, tCase.m_iThreshMsec, tUsual.m_iTtlSec );
 		m_tQuery.m_eRanker = tCase.m_eRanker;
 		m_tQuery.m_sRankerExpr = "1";
+		m_tQuery.m_iMaxMatches = tCase.m_iMaxMatches;
 		m_tQuery.m_dFilters.Reset ();
 		if ( tCase.m_sCondition )
 		{
-			m_tQuery.m_dFilters.Add ().m_sAttrName = tCase.m_sCondition;
-			m_tQuery.m_dFilters[0].m_eType = tCase.m_eCondition;
+			CVexFilterSettings & tFilter = m_tQuery.m_dFilters.Add ();
+			tFilter.m_sAttrName = tCase.m_sCondition;
+			tFilter.m_eType = tCase.m_eCondition;
+			tFilter.m_eMvaFunc = MVA_FUNC_ANY;
+			if ( tCase.m_eCondition == FILTER_STRING )
+				tFilter.m_dStrings.Add ( std::string ( size_t ( tCase.m_iValues ), 'x' ).c_str () );
+			else
+				tFilter.m_dValues.Resize ( tCase.m_iValues );
 		}
 		EXPECT_EQ ( 12000, Count ( Search ( tCase.m_sQuery ) ) ) << tCase.m_sQuery;
 		EXPECT_EQ ( tCase.m_bNotes, m_bCaches ) << tCase.m_sQuery << " " << tCase.m_iThreshMsec;
