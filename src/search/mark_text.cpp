@@ -71,6 +71,11 @@ struct Reader_t final : IVexQword
 };
 
 /// A text as the only document of an index.
+///
+///   Parse (), Expect ()    tell which words to keep: all of them would take most of the time
+///   Read ()
+///   Parse ()               again if it HasWildcards (), which stand for words of the text
+///   Mark (), GetMarks ()
 class TextIndex_c final : public IVexQwordSetup, public IVexWordlist
 {
 public:
@@ -87,9 +92,17 @@ public:
 		m_pLimits = &m_tLimits;
 		m_bAsWritten = tSettings.m_bIndexExactWords || !m_pDict->GetSettings ().m_bKeywordsDict;
 	}
-	bool Read ( std::string sText, CVexString & sError );
 	bool Parse ( XQQuery_t & tParsed, CVexString & sError ) const;
-	void Mark ( XQNode_t & tNode );
+	bool HasWildcards () const { return m_bWildcards; }
+	void Expect ( XQNode_t & tNode )
+	{
+		ForEachPart ( tNode, [this] ( const XQNode_t & tPart ) { delete CVexHitMarker::Create ( &tPart, *this ); } );
+	}
+	bool Read ( std::string sText, CVexString & sError );
+	void Mark ( XQNode_t & tNode )
+	{
+		ForEachPart ( tNode, [this] ( const XQNode_t & tPart ) { MarkPart ( tPart ); } );
+	}
 	/// Of the text as it was given to Read().
 	std::vector<TextMark_t> GetMarks ( const std::string & sText ) const;
 
@@ -108,7 +121,12 @@ private:
 	bool m_bAsWritten;					 ///< wildcards stand for words as written, which are here, too
 	std::vector<StrippedFrom_t> m_dFrom; ///< where the bytes of places lie in the text; empty when it has no markup
 	std::vector<Place_t> m_dPlaces;
-	std::unordered_map<std::string, Places_t> m_hWords;
+	bool m_bRead = false;			   ///< the text
+	mutable bool m_bWildcards = false; ///< the query has some, so it may ask for any word
+	mutable uint64_t m_uWanted = 0;	   ///< a bit for each word that it asks for: most others are known by theirs
+	/// Those that the query asks for, or all.
+	mutable std::unordered_map<std::string, Places_t> m_hWords;
+	std::vector<std::pair<std::string, uint32_t>> m_dLastWords; ///< of the last place, or of all within a blended word
 	/// The places of all words that match. A tree with a node for each of these words would take as much memory as the
 	/// text for each wildcard.
 	mutable std::unordered_map<std::string, Places_t> m_hWildcards;
@@ -117,12 +135,13 @@ private:
 
 	bool StripMarkup ( std::string & sText, CVexString & sError );
 	/// At the last place.
-	void AddWord ( std::string_view sWord )
+	void AddWord ( std::string_view sWord );
+	static uint64_t GetBit ( std::string_view sWord )
 	{
-		Places_t & dPlaces = m_hWords[std::string ( sWord.substr ( 0, VEX_MAX_KEYWORD ) )];
-		if ( dPlaces.empty () || m_dPlaces[dPlaces.back ()].m_uHit != m_dPlaces.back ().m_uHit )
-			dPlaces.push_back ( uint32_t ( m_dPlaces.size () - 1 ) );
+		return uint64_t ( 1 ) << ( sWord.empty () ? 0 : ( sWord.size () * 8 + uint8_t ( sWord.back () ) ) & 63 );
 	}
+	template <typename FN> void ForEachPart ( XQNode_t & tNode, const FN & fnPart );
+	void MarkPart ( const XQNode_t & tPart );
 };
 
 bool TextIndex_c::StripMarkup ( std::string & sText, CVexString & sError )
@@ -152,15 +171,20 @@ bool TextIndex_c::Read ( std::string sText, CVexString & sError )
 		 ( !tSettings.m_sIndexZones.IsEmpty () && !pTokenizer->EnableZoneIndexing ( sError ) ) )
 		return false;
 
+	m_bRead = true;
 	WordPositions_c tPositions (
 		0, tSettings.m_iStopwordStep, tSettings.m_iOvershortStep, tSettings.m_iPhraseBoundaryStep );
 	size_t uLast = 0;	   // where the places of the last word begin, with its parts if it is a blended one
 	bool bBlended = false; // it is
+	std::string sWritten ( 1, char ( MAGIC_WORD_HEAD_NONSTEMMED ) );
 	const auto fnAddPlace = [&] ( size_t uStart, size_t uEnd, bool bWhole )
 	{
 		const uint32_t uPos = tPositions.GetPos ();
 		if ( ( bWhole || !bBlended ) && !m_dPlaces.empty () && m_dPlaces[uLast].m_uHit != uPos )
+		{
 			uLast = m_dPlaces.size ();
+			m_dLastWords.clear ();
+		}
 		m_dPlaces.push_back ( { uPos, uint32_t ( uStart ), uint32_t ( uEnd ) } );
 		tPositions.SetStored ();
 	};
@@ -181,9 +205,10 @@ bool TextIndex_c::Read ( std::string sText, CVexString & sError )
 		}
 
 		const int iMorph = pTokenizer->GetTokenMorph ();
-		const std::string sWritten = reinterpret_cast<const char *> ( sToken );
+		sWritten.resize ( 1 );
+		sWritten += reinterpret_cast<const char *> ( sToken );
 		uint8_t dWord[VEX_WORD_BUFFER];
-		memcpy ( dWord, sWritten.c_str (), sWritten.size () + 1 );
+		memcpy ( dWord, sWritten.c_str () + 1, sWritten.size () );
 		if ( !( iMorph == MORPH_LEMMA ? m_pDict->GetWordIDNonStemmed ( dWord ) : m_pDict->GetWordID ( dWord ) ) )
 			continue; // a stopword
 		bBlended = pTokenizer->TokenIsBlended () || ( bBlended && pTokenizer->TokenIsBlendedPart () );
@@ -192,13 +217,35 @@ bool TextIndex_c::Read ( std::string sText, CVexString & sError )
 		if ( iMorph != MORPH_AS_WRITTEN )
 			AddWord ( reinterpret_cast<const char *> ( dWord ) );
 		if ( m_bAsWritten && iMorph != MORPH_LEMMA )
-			AddWord ( char ( MAGIC_WORD_HEAD_NONSTEMMED ) + sWritten );
+			AddWord ( sWritten );
 	}
-	for ( const auto & [sWord, dPlaces] : m_hWords )
-		if ( dPlaces.back () >= uLast )
-			m_dPlaces[dPlaces.back ()].m_uHit |= HitPos::END_FLAG;
+	// each of them ends the text, whether the query asks for it or not: it may share its place with one that does
+	std::unordered_map<std::string_view, uint32_t> hLast;
+	for ( const auto & [sWord, uPlace] : m_dLastWords )
+	{
+		const auto [tWord, bNew] = hLast.try_emplace ( sWord, uPlace );
+		if ( !bNew && m_dPlaces[tWord->second].m_uHit != m_dPlaces[uPlace].m_uHit )
+			tWord->second = uPlace;
+	}
+	for ( const auto & [sWord, uPlace] : hLast )
+		m_dPlaces[uPlace].m_uHit |= HitPos::END_FLAG;
 	m_dMarked.resize ( m_dPlaces.size () );
 	return true;
+}
+
+void TextIndex_c::AddWord ( std::string_view sWord )
+{
+	sWord = sWord.substr ( 0, VEX_MAX_KEYWORD );
+	const uint32_t uPlace = uint32_t ( m_dPlaces.size () - 1 );
+	m_dLastWords.emplace_back ( sWord, uPlace );
+	if ( !( m_uWanted & GetBit ( sWord ) ) )
+		return;
+	const std::string sKey ( sWord );
+	if ( !m_bWildcards && !m_hWords.contains ( sKey ) )
+		return;
+	Places_t & dPlaces = m_hWords[sKey];
+	if ( dPlaces.empty () || m_dPlaces[dPlaces.back ()].m_uHit != m_dPlaces[uPlace].m_uHit )
+		dPlaces.push_back ( uPlace );
 }
 
 bool TextIndex_c::Parse ( XQQuery_t & tParsed, CVexString & sError ) const
@@ -215,12 +262,19 @@ bool TextIndex_c::Parse ( XQQuery_t & tParsed, CVexString & sError ) const
 		tWords.m_pExpansion = &tExpansion;
 	CVexQueryResult tResult;
 	CVexScopedPayload dNone;
-	return vexParseIndexQuery ( m_tQuery, tWords, tResult, dNone, tParsed ) ||
-		   vexFail ( sError, "%s", tResult.m_sError.scstr () );
+	if ( !vexParseIndexQuery ( m_tQuery, tWords, tResult, dNone, tParsed ) )
+		return vexFail ( sError, "%s", tResult.m_sError.scstr () );
+	if ( tParsed.m_pRoot )
+		tParsed.m_pRoot->ClearFieldMask ();
+	return true;
 }
 
 void TextIndex_c::GetPrefixedWords ( const char *, int, const char * sWildcard, Args_t & tArgs ) const
 {
+	m_bWildcards = true;
+	m_uWanted = UINT64_MAX;
+	if ( !m_bRead )
+		return;
 	const std::string sKey = std::string ( sWildcard ).substr ( 0, VEX_MAX_KEYWORD );
 	const auto [tEntry, bNew] = m_hWildcards.try_emplace ( sKey );
 	Places_t & dAll = tEntry->second;
@@ -240,6 +294,15 @@ void TextIndex_c::GetPrefixedWords ( const char *, int, const char * sWildcard, 
 
 bool TextIndex_c::QwordSetup ( IVexQword * pQword ) const
 {
+	if ( !m_bRead )
+	{
+		// as if it were there, or the rest of a phrase might not be asked for
+		const std::string sWord = pQword->m_sDictWord.scstr ();
+		static_cast<Reader_t *> ( pQword )->m_pPlaces = &m_hWords[sWord];
+		m_uWanted |= GetBit ( sWord );
+		pQword->m_iDocs = pQword->m_iHits = 1;
+		return true;
+	}
 	const auto & hWords = pQword->m_bExpanded ? m_hWildcards : m_hWords;
 	const auto tWord = hWords.find ( pQword->m_sDictWord.scstr () );
 	if ( tWord == hWords.end () || tWord->second.empty () )
@@ -252,17 +315,17 @@ bool TextIndex_c::QwordSetup ( IVexQword * pQword ) const
 }
 
 /// What the operands of most operators find may stand in different fields, so they are looked for one by one.
-void TextIndex_c::Mark ( XQNode_t & tNode )
+template <typename FN> void TextIndex_c::ForEachPart ( XQNode_t & tNode, const FN & fnPart )
 {
 	if ( m_tLimits.MustStop () )
 		return;
 	const XQOperator_e eOp = tNode.GetOp ();
 	if ( eOp == VEX_QUERY_ANDNOT )
-		return Mark ( *tNode.m_dChildren[0] );
+		return ForEachPart ( *tNode.m_dChildren[0], fnPart );
 	if ( !tNode.m_dChildren.IsEmpty () && ( eOp == VEX_QUERY_AND || eOp == VEX_QUERY_OR || eOp == VEX_QUERY_MAYBE ) )
 	{
 		for ( XQNode_t * pChild : tNode.m_dChildren )
-			Mark ( *pChild );
+			ForEachPart ( *pChild, fnPart );
 		return;
 	}
 	if ( eOp == VEX_QUERY_QUORUM )
@@ -270,9 +333,13 @@ void TextIndex_c::Mark ( XQNode_t & tNode )
 		tNode.m_iOpArg = 1;
 		tNode.m_bPercentOp = false;
 	}
+	fnPart ( tNode );
+}
 
+void TextIndex_c::MarkPart ( const XQNode_t & tPart )
+{
 	m_dAsked.clear ();
-	const std::unique_ptr<CVexHitMarker> pMarker ( CVexHitMarker::Create ( &tNode, *this ) );
+	const std::unique_ptr<CVexHitMarker> pMarker ( CVexHitMarker::Create ( &tPart, *this ) );
 	vex::Vector_T<VexHitMark_t> dFound;
 	if ( pMarker )
 		pMarker->Mark ( dFound );
@@ -348,13 +415,21 @@ bool vexMarkText ( const CVexIndex & tIndex, const CVexQuery & tQuery, const std
 	if ( !tIndex.CheckLoaded ( sError ) )
 		return false;
 	TextIndex_c tText ( tIndex, tQuery );
-	XQQuery_t tParsed;
-	if ( !tText.Read ( sText, sError ) || !tText.Parse ( tParsed, sError ) )
+	auto pParsed = std::make_unique<XQQuery_t> ();
+	if ( !tText.Parse ( *pParsed, sError ) )
 		return false;
-	if ( !tParsed.m_pRoot )
-		return true;
-	tParsed.m_pRoot->ClearFieldMask ();
-	tText.Mark ( *tParsed.m_pRoot );
+	if ( pParsed->m_pRoot && !tText.HasWildcards () )
+		tText.Expect ( *pParsed->m_pRoot );
+	if ( !tText.Read ( sText, sError ) )
+		return false;
+	if ( tText.HasWildcards () )
+	{
+		pParsed = std::make_unique<XQQuery_t> ();
+		if ( !tText.Parse ( *pParsed, sError ) )
+			return false;
+	}
+	if ( pParsed->m_pRoot )
+		tText.Mark ( *pParsed->m_pRoot );
 	dMarks = tText.GetMarks ( sText );
 	return true;
 }

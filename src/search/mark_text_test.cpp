@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <ctime>
+#include <random>
 #include <sys/resource.h>
 #include <thread>
 
@@ -83,6 +84,32 @@ TEST ( MarkText, GoesOnWhileALiveIndexChanges )
 						  tStored.Index ().Reconfigure ( tSetup, tStored.m_sError ) )
 				<< tStored.m_sError.scstr ();
 		} );
+}
+
+/// Of most queries only their own words are kept, of one with a wildcard all of the text.
+TEST ( MarkText, NeedsNoOtherWords )
+{
+	LiveFixture_c tLive ( "min_prefix_len = 3\nmorphology = stem_en\nindex_exact_words = 1\nblend_chars = -" );
+	tLive.Open ();
+	std::mt19937 tRandom ( 82 );
+	static const char * const dWords[] = { "red", "reds", "fox", "foxes", "red-fox", "fox-red-fox", "an", "a-a" };
+	static const char * const dForms[] = { "%s", "=%s", "%s$", "^=%s", "\"%s fox\"", "\"%s reds a\"~4", "\"%s a an\"/2",
+		"(%s NEAR/3 fox)", "(%s << red)", "(a -%s)", "(fox MAYBE %s)" };
+	const auto fnOneOf = [&] ( const auto & dAll ) { return dAll[tRandom () % std::size ( dAll )]; };
+	int iMarked = 0;
+	for ( int i = 0; i < 3000; i++ )
+	{
+		std::string sText;
+		for ( size_t uWords = tRandom () % 8; uWords; uWords-- )
+			sText += std::string ( fnOneOf ( dWords ) ) + ( tRandom () % 4 ? " " : "-" );
+		std::string sQuery;
+		for ( size_t uParts = 1 + tRandom () % 3; uParts; uParts-- )
+			sQuery += std::string ( vexFormat ( fnOneOf ( dForms ), fnOneOf ( dWords ) ).cstr () ) + " ";
+		const std::string sMarked = Mark ( tLive.Index (), sQuery, sText );
+		ASSERT_EQ ( Mark ( tLive.Index (), sQuery + "absent*", sText ), sMarked ) << sQuery;
+		iMarked += sMarked != sText;
+	}
+	EXPECT_LT ( 1500, iMarked );
 }
 
 /// Each wildcard stands for all words, whose nodes would take gigabytes.
