@@ -402,14 +402,15 @@ std::string Server_c::Search ( const std::string & sTyped )
 	CVexQuery tQuery;
 	CVexQueryResult tResult;
 	tQuery.m_sQuery = PlainText ( sTyped );
+	// All that is kept gets a copy of its texts, which may take longer than the search: no more than the page, then.
+	// But groups need the default. Who orders by a column and shows no weight takes VEX_RANK_NONE, too.
+	tQuery.m_iMaxMatches = tQuery.m_iOffset + tQuery.m_iLimit;
 	if ( !Find ( tQuery, tResult ) )
 		return Failed ( tResult.m_sError );
 	std::ostringstream tAnswer;
 	tAnswer << tResult.m_iTotalMatches << " found\n";
 	const CVexAttrLocator tTitle = tResult.m_tSchema.GetAttr ( "title" )->m_tLocator;
-	// these are up to m_iMaxMatches; to cut the page out of them is up to the caller
-	const int64_t iEnd = std::min<int64_t> ( tQuery.m_iOffset + tQuery.m_iLimit, tResult.m_dMatches.GetLength () );
-	for ( int64_t i = tQuery.m_iOffset; i < iEnd; i++ )
+	for ( int64_t i = tQuery.m_iOffset; i < tResult.m_dMatches.GetLength (); i++ )
 	{
 		const uint8_t * pText = nullptr;
 		const CVexMatch & tMatch = tResult.m_dMatches[i];

@@ -86,6 +86,15 @@ TEST_F ( ExampleServer, AsksBothIndexesAsOne )
 	for ( const auto & tCase : dCases )
 		EXPECT_EQ ( tCase.sAnswer, tServer.Ask ( tCase.sRequest ) ) << tCase.sRequest;
 
+	// all are counted, and the first page is shown
+	std::string sPage = "30 found\n";
+	for ( int iID = 100; iID < 130; iID++ )
+	{
+		EXPECT_EQ ( "done\n", tServer.Ask ( "replace " + std::to_string ( iID ) + " emu" ) );
+		sPage += iID < 120 ? std::to_string ( iID ) + " emu\n" : "";
+	}
+	EXPECT_EQ ( sPage, tServer.Ask ( "search emu" ) );
+
 	// whatever a stranger types is found, or not, but never wrong
 	static const std::vector<std::string> PIECES{ "owl", "NEAR/3", "MAYBE", "ZONE:h1", "SENTENCE", "the", "5", "ü",
 		"中", " ", " ", "\"", "-", "!", "|", "(", ")", "@", "@name", "~3", "/", "/2", "<<", "=", "^", "$", "*", "?",
