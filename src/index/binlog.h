@@ -52,7 +52,7 @@ public:
 		int64_t * pTID, const char * sIndexName, const uint64_t * pQueries, int iCount, const char * sTags ) = 0;
 };
 
-/// Null for an index that the server does not have. Live ones that are set up are found without it.
+/// Null for an index that the server does not have. Live ones that are set up are found without it, so it may be empty.
 using FindIndex_fn = std::function<CVexIndex *( const CVexString & )>;
 
 enum ReplayFlags_e : uint32_t

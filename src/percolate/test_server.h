@@ -41,12 +41,12 @@ public:
 	/// Once all indexes are open. The log finds them by itself, too.
 	void Start ( bool bTell = true )
 	{
-		vexReplayBinlog (
-			[&] ( const CVexString & sName )
-			{
-				const auto tFound = m_hIndexes.find ( sName.cstr () );
-				return !bTell || tFound == m_hIndexes.end () ? nullptr : tFound->second.get ();
-			} );
+		const FindIndex_fn fnFind = [&] ( const CVexString & sName )
+		{
+			const auto tFound = m_hIndexes.find ( sName.cstr () );
+			return tFound == m_hIndexes.end () ? nullptr : tFound->second.get ();
+		};
+		vexReplayBinlog ( bTell ? fnFind : nullptr );
 	}
 	/// Not opened yet.
 	std::unique_ptr<IVexRtIndex> Create ( const std::string & sName, bool bStored, const std::string & sFolder = "" )

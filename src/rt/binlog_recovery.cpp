@@ -44,7 +44,7 @@ int64_t BinlogRecovery_c::Start (
 	m_bExpecting = false; // whoever came later would lack what the first files have
 	const FindIndex_fn fnFind = [&] ( const CVexString & sName )
 	{
-		CVexIndex * pIndex = fnFindIndex ( sName );
+		CVexIndex * pIndex = fnFindIndex ? fnFindIndex ( sName ) : nullptr;
 		if ( CVexString sReason; !pIndex || !pIndex->CheckLoaded ( sReason ) )
 			pIndex = FindExpected ( sName ); // without one the log keeps the changes until it can be opened
 		if ( pIndex )

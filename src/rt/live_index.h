@@ -8,7 +8,11 @@
 //
 // PostSetup(), which vexFixupIndexSettings() calls, belongs before vexReplayBinlog(). An index that comes later gets
 // the changes of the log as well, but reads all of it for itself, which takes minutes with hundreds of them. One that
-// another thread opens while vexReplayBinlog() runs loses its logged changes, and none may be closed then.
+// another thread opens while vexReplayBinlog() runs loses its logged changes, and none may be closed then. The
+// function that it takes may be empty in a server without plain indexes: the log finds live ones by itself.
+//
+// A server that goes into the background by fork() does so before it opens an index: a child process lacks the disk
+// chunks, and crashes at the first change.
 //
 // Only one object can have the files: Prealloc() of a second one fails until the first is deleted or dropped. So an
 // index that serves is not opened anew. New settings get to it by Reconfigure(), where a second vexFixupIndexSettings()
@@ -67,7 +71,8 @@ public:
 	[[nodiscard]] virtual bool ForceDiskChunk ( CVexString & sError ) = 0;
 	/// For an index that is dropped, before its files are deleted: waits for whoever writes them, and from then on this
 	/// object writes none and takes no changes. Nor does the log keep any for a later index of the name. That one can
-	/// be opened while searches still have this object.
+	/// be opened while searches still have this object. Not before vexReplayBinlog(): it would give a later
+	/// index of the name what was dropped.
 	virtual void ProhibitSave () = 0;
 
 	// Maintenance
