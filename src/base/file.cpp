@@ -3,8 +3,10 @@
 #include "base/index_progress.h"
 #include "base/io_throttle.h"
 #include "base/leftovers.h"
+#include "base/locks.h"
 #include "base/log.h"
 #include "base/utf8_text.h"
+#include "base/vector.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -235,14 +237,60 @@ bool vexLockUn ( int iFD )
 	return false;
 }
 
-bool vexLockOpening ( int iFD )
+namespace
 {
-	return SetLock ( iFD, F_OFD_SETLK, F_WRLCK );
+/// Where no lock belongs to an opening, as in some containers and WSL 1, that of the process keeps others out. It
+/// doesn't keep this one out, and ends when any opening of the file is closed.
+struct ProcessLock_t
+{
+	int m_iFD;
+	pid_t m_iProcess; ///< a child has the list, but not the locks
+	FileIdentity_c m_tFile;
+};
+CVexMutex g_tProcessLocksLock;
+vex::Vector_T<ProcessLock_t> g_dProcessLocks;
+} // namespace
+
+int vexOpenLocked ( const CVexString & sPath, CVexString & sError )
+{
+	const char * sName = sPath.scstr ();
+	const auto fnFail = [&] ( const char * sStep )
+	{
+		vexFail ( sError, "failed to %s %s: %s", sStep, sName, strerrorm ( errno ) );
+		return -1;
+	};
+	CVexScopedLock<CVexMutex> tLock ( g_tProcessLocksLock );
+	for ( const ProcessLock_t & tOwn : g_dProcessLocks ) // before it is opened: it would have to be closed again
+		if ( tOwn.m_iProcess == ::getpid () && tOwn.m_tFile.IsAt ( sName ) )
+		{
+			errno = EAGAIN;
+			return fnFail ( "lock" );
+		}
+	int iFD = ::open ( sName, O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, FILE_MODE );
+	if ( iFD < 0 )
+		return fnFail ( "open" );
+	if ( SetLock ( iFD, F_OFD_SETLK, F_WRLCK ) )
+		return iFD;
+	if ( errno == EINVAL && vexLockEx ( iFD, false ) )
+	{
+		g_dProcessLocks.Add ( { iFD, ::getpid (), FileIdentity_c ( iFD ) } );
+		return iFD;
+	}
+	fnFail ( "lock" );
+	SafeClose ( iFD );
+	return -1;
 }
 
-void vexUnlockOpening ( int iFD )
+void vexCloseLocked ( int & iFD )
 {
-	SetLock ( iFD, F_OFD_SETLK, F_UNLCK );
+	if ( iFD < 0 )
+		return;
+	CVexScopedLock<CVexMutex> tLock ( g_tProcessLocksLock );
+	SetLock ( iFD, F_OFD_SETLK, F_UNLCK ); // a child process has the file until its exec()
+	for ( int64_t i = g_dProcessLocks.GetLength (); i--; )
+		if ( g_dProcessLocks[i].m_iFD == iFD )
+			g_dProcessLocks.Remove ( i );
+	SafeClose ( iFD );
 }
 
 void vexSleepMsec ( int iMsec )

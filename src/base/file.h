@@ -97,10 +97,11 @@ bool vexLockEx ( int iFD, bool bWait );
 /// Right after vexLockEx() has failed: another process has the lock.
 bool vexIsLockTaken ();
 bool vexLockUn ( int iFD );
-/// The same lock, but it belongs to this opening of the file: others of the same process are refused, too, and closing
-/// them drops nothing. Give it back before closing: a child process has the file until its exec().
-bool vexLockOpening ( int iFD );
-void vexUnlockOpening ( int iFD );
+/// Opens a file, made if it is missing, that nobody else has opened so: no other process, nor this one. -1 with the
+/// reason.
+int vexOpenLocked ( const CVexString & sPath, CVexString & sError );
+/// Lets others have it, and sets the descriptor to -1.
+void vexCloseLocked ( int & iFD );
 
 void vexSleepMsec ( int iMsec );
 /// True when one write(2) took all bytes.

@@ -4,9 +4,17 @@
 #include "percolate/test_server.h"
 #include "text/tokenizer.h"
 
+#include <cerrno>
+#include <cstddef>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
 #include <thread>
+#include <unistd.h>
 
 TEST ( LiveInterface, LeadsATransactionToItsEnd )
 {
@@ -97,7 +105,9 @@ TEST ( LiveInterface, GivesItsFilesToOneObjectAtATime )
 		const TestFolder_c tFolder;
 		TestServer_c tServer ( tFolder.Folder () );
 		ServeOneDocument ( tServer, bStored );
-		EXPECT_TRUE ( IsRefused ( *tServer.Create ( "a", bStored ) ) );
+		std::filesystem::create_directory_symlink ( ".", tFolder.Folder () + "/link" );
+		for ( const char * sFolder : { "", "link/" } )
+			EXPECT_TRUE ( IsRefused ( *tServer.Create ( "a", bStored, sFolder ) ) );
 		EXPECT_TRUE ( IsRefused ( tServer.Index ( "a" ) ) );
 		EXPECT_EXIT ( _exit ( !IsRefused ( *tServer.Create ( "a", bStored ) ) ), testing::ExitedWithCode ( 0 ), "" );
 		EXPECT_TRUE ( tServer.Put ( "a", 2 ) ) << tServer.m_sError.scstr ();
@@ -173,4 +183,33 @@ TEST ( LiveInterface, LeavesItsPlaceWhenItIsDropped )
 		EXPECT_EQ ( "1 ", tServer.List ( *pDropped ) );
 		EXPECT_EQ ( "2 ", tServer.List ( tServer.Index ( "a" ) ) );
 	}
+}
+
+/// Takes them from this process and those that it starts.
+static bool RefuseLocksOfOpenings ()
+{
+	sock_filter dFilter[] = {
+		BPF_STMT ( BPF_LD | BPF_W | BPF_ABS, offsetof ( seccomp_data, nr ) ),
+		BPF_JUMP ( BPF_JMP | BPF_JEQ | BPF_K, SYS_fcntl, 0, 3 ),
+		BPF_STMT ( BPF_LD | BPF_W | BPF_ABS, offsetof ( seccomp_data, args[1] ) ),
+		BPF_JUMP ( BPF_JMP | BPF_JEQ | BPF_K, F_OFD_SETLK, 0, 1 ),
+		BPF_STMT ( BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EINVAL ),
+		BPF_STMT ( BPF_RET | BPF_K, SECCOMP_RET_ALLOW ),
+	};
+	const sock_fprog tProgram = { std::size ( dFilter ), dFilter };
+	prctl ( PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0 );
+	prctl ( PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &tProgram );
+	return fcntl ( 0, F_OFD_SETLK, nullptr ) && errno == EINVAL;
+}
+
+TEST ( LiveInterface, DoesAllOfThisWhereNoLockBelongsToAnOpening )
+{
+	EXPECT_EXIT (
+		{
+			if ( RefuseLocksOfOpenings () )
+				execl (
+					"/proc/self/exe", "percolate_test", "--gtest_filter=LiveInterface.*-*.DoesAllOfThis*", nullptr );
+			_exit ( 1 );
+		},
+		testing::ExitedWithCode ( 0 ), "" );
 }

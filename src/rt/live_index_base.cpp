@@ -4,7 +4,6 @@
 #include "base/file_switch.h"
 #include "base/log.h"
 #include "base/reader.h"
-#include "base/utf8_text.h"
 #include "base/writer.h"
 #include "index/binlog.h"
 #include "plainindex/index_header.h"
@@ -18,12 +17,9 @@
 #include "text/morphology/lemmatize_word.h"
 #include "text/tokenizer.h"
 
-#include <cerrno>
-#include <unistd.h>
-
 LiveIndexBase_c::~LiveIndexBase_c ()
 {
-	UnlockFiles ();
+	vexCloseLocked ( m_iLockFile );
 }
 
 void LiveIndexBase_c::Leave ()
@@ -41,24 +37,8 @@ bool LiveIndexBase_c::LockFiles ()
 	if ( HasLock () ) // an earlier call has succeeded, but not the set-up behind it
 		return true;
 	m_bHadFiles = false;
-	int iFile = ::open ( sLock.scstr (), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644 );
-	if ( iFile < 0 )
-		return vexFail ( m_sLastError, "failed to open %s: %s", sLock.scstr (), strerrorm ( errno ) );
-	if ( !vexLockOpening ( iFile ) )
-	{
-		vexFail ( m_sLastError, "failed to lock %s: %s", sLock.scstr (), strerrorm ( errno ) );
-		SafeClose ( iFile );
-		return false;
-	}
-	m_iLockFile = iFile;
-	return m_bHadFiles = true;
-}
-
-void LiveIndexBase_c::UnlockFiles ()
-{
-	if ( HasLock () )
-		vexUnlockOpening ( m_iLockFile );
-	SafeClose ( m_iLockFile );
+	m_iLockFile = vexOpenLocked ( sLock, m_sLastError );
+	return m_bHadFiles = HasLock ();
 }
 
 bool LiveIndexBase_c::Prealloc ( bool bStripPath )
@@ -68,7 +48,7 @@ bool LiveIndexBase_c::Prealloc ( bool bStripPath )
 	m_iTID = 0; // a first try may have read another file
 	m_bPreallocated = FileSwitch_c::Finish ( m_sFilename, m_sLastError ) && LoadFiles ( bStripPath );
 	if ( !m_bPreallocated )
-		UnlockFiles ();
+		vexCloseLocked ( m_iLockFile );
 	return m_bPreallocated;
 }
 
@@ -91,7 +71,8 @@ void LiveIndexBase_c::Drop ()
 		g_pBinlog->Leave ( *this );
 		g_pBinlog->DropIndex ( *this, m_bHadFiles );
 	}
-	UnlockFiles (); // searches may have this object for long, and the next index of the name must not wait for them
+	// searches may have this object for long, and the next index of the name must not wait for them
+	vexCloseLocked ( m_iLockFile );
 }
 
 /// The index that this thread brings up to date. Other threads take the locks of log and index the other way round, so
@@ -109,7 +90,7 @@ void LiveIndexBase_c::CatchUp ()
 	m_bLoaded = m_bPreallocated = !g_pBinlog || g_pBinlog->CatchUp ( *this, m_sLastError );
 	t_pCatchingUp = nullptr;
 	if ( !m_bLoaded )
-		UnlockFiles ();
+		vexCloseLocked ( m_iLockFile );
 }
 
 bool LiveIndexBase_c::CheckSchemaVersion ( int64_t iMade, int64_t iVersion, CVexString & sError ) const

@@ -92,5 +92,4 @@ private:
 	bool m_bHadFiles = false; ///< the last Prealloc() got the lock, even if it gave it back
 
 	[[nodiscard]] bool LockFiles ();
-	void UnlockFiles ();
 };

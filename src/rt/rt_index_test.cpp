@@ -515,7 +515,8 @@ TEST ( RtIndex, LeavesTheFilesOfAnotherProcessAlone )
 	{
 		std::map<std::string, std::string> hFiles;
 		for ( const auto & tFile : std::filesystem::directory_iterator ( tLive.m_tFolder.Folder () ) )
-			hFiles[tFile.path ().filename ()] = tLive.m_tFolder.Hex ( tFile.path ().filename ().c_str () );
+			if ( tFile.path ().extension () != ".lock" ) // on some systems, who closes it loses the lock
+				hFiles[tFile.path ().filename ()] = tLive.m_tFolder.Hex ( tFile.path ().filename ().c_str () );
 		return hFiles;
 	};
 	const auto hBefore = fnFiles ();
