@@ -10,6 +10,7 @@
 #include <functional>
 #include <random>
 #include <set>
+#include <thread>
 
 static std::string CopyOfKilled ( const TestFolder_c & tFolder, const std::string & sServer, const std::string & sCopy )
 {
@@ -52,6 +53,40 @@ TEST ( LoggedChanges, LeavesNothingOfADroppedIndex )
 			EXPECT_EQ ( bNewDocument ? "9 " : "", tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
 			EXPECT_EQ ( "5 ", tServer.List ( tServer.Index ( "other" ) ) );
 		}
+}
+
+TEST ( LoggedChanges, StayWhenTheIndexBeforeIsDroppedAgain )
+{
+	for ( bool bStored : { false, true } )
+	{
+		const TestFolder_c tFolder;
+		const std::string sServer = tFolder.Folder () + "/server";
+		{
+			TestServer_c tServer ( sServer );
+			tServer.Open ( "a", bStored );
+			tServer.Start ();
+			EXPECT_TRUE ( tServer.Put ( "a", 1 ) && tServer.Put ( "a", 2 ) ) << tServer.m_sError.scstr ();
+		}
+		std::string sKilled;
+		{
+			TestServer_c tServer ( sServer ); // its log begins anew, and so does the next index, at change 1
+			tServer.Open ( "a", bStored );
+			tServer.Start ();
+			IVexRtIndex & tIndex = tServer.Index ( "a" );
+			std::thread tOther ( [&] { tIndex.ProhibitSave (); } );
+			tIndex.ProhibitSave ();
+			tServer.DeleteFiles ( "a" );
+			const std::unique_ptr<IVexRtIndex> pDropped = tServer.Open ( "a", bStored );
+			tOther.join ();
+			EXPECT_TRUE ( tServer.Put ( "a", 9 ) ) << tServer.m_sError.scstr ();
+			pDropped->ProhibitSave ();
+			sKilled = CopyOfKilled ( tFolder, "server", "killed" );
+		}
+		TestServer_c tServer ( sKilled );
+		tServer.Open ( "a", bStored );
+		tServer.Start ();
+		EXPECT_EQ ( "9 ", tServer.List ( tServer.Index ( "a" ) ) ) << bStored;
+	}
 }
 
 /// The folder of a killed server, whose log alone has what is in its index "a", but for number 9.

@@ -257,12 +257,13 @@ int PercolateIndex_c::DeleteQueries ( const CVexString & sTags, CVexString & sEr
 
 void PercolateIndex_c::ProhibitSave ()
 {
-	{
-		CVexScopedLock<CVexMutex> tSave ( m_tSaveLock );
-		WriteLock_t tLock ( m_tListLock );
-		m_bDropped = true;
-	}
-	Drop ();
+	Drop (
+		[this]
+		{
+			CVexScopedLock<CVexMutex> tSave ( m_tSaveLock );
+			WriteLock_t tLock ( m_tListLock );
+			m_bDropped = true;
+		} );
 }
 
 bool PercolateIndex_c::AttachDiskIndex ( const CVexIndex &, CVexString & sError )

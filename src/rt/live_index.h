@@ -71,8 +71,8 @@ public:
 	[[nodiscard]] virtual bool ForceDiskChunk ( CVexString & sError ) = 0;
 	/// For an index that is dropped, before its files are deleted: waits for whoever writes them, and from then on this
 	/// object writes none and takes no changes. Nor does the log keep any for a later index of the name. That one can
-	/// be opened while searches still have this object. Not before vexReplayBinlog(): it would give a later
-	/// index of the name what was dropped.
+	/// be opened while searches still have this object. A second call does nothing. Not before vexReplayBinlog(): it
+	/// would give a later index of the name what was dropped.
 	virtual void ProhibitSave () = 0;
 
 	// Maintenance

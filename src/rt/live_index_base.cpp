@@ -64,15 +64,20 @@ bool LiveIndexBase_c::CanSave ( CVexString & sError ) const
 	return CheckLoaded ( sError );
 }
 
-void LiveIndexBase_c::Drop ()
+void LiveIndexBase_c::Drop ( const std::function<void ()> & fnStopSaves )
 {
-	if ( g_pBinlog )
+	const auto fnDrop = [&]
 	{
-		g_pBinlog->Leave ( *this );
-		g_pBinlog->DropIndex ( *this, m_bHadFiles );
-	}
-	// searches may have this object for long, and the next index of the name must not wait for them
-	vexCloseLocked ( m_iLockFile );
+		fnStopSaves ();
+		if ( g_pBinlog )
+		{
+			g_pBinlog->Leave ( *this );
+			g_pBinlog->DropIndex ( *this, m_bHadFiles );
+		}
+		// searches may have this object for long, and the next index of the name must not wait for them
+		vexCloseLocked ( m_iLockFile );
+	};
+	std::call_once ( m_tDropOnce, fnDrop ); // later the name is another one's
 }
 
 /// The index that this thread brings up to date. Other threads take the locks of log and index the other way round, so

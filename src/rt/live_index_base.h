@@ -6,6 +6,8 @@
 #include "index/index.h"
 
 #include <atomic>
+#include <functional>
+#include <mutex>
 
 class CVexMatch;
 class CVexReader;
@@ -65,8 +67,9 @@ protected:
 	CVexString Path ( const char * sExt ) const;
 	/// False with the reason.
 	[[nodiscard]] bool CanSave ( CVexString & sError ) const;
-	/// The end of ProhibitSave(), without locks: the log forgets the changes, and others may have the files.
-	void Drop ();
+	/// ProhibitSave(): behind the function, without locks, the log forgets the changes, and others may have the files.
+	/// A second call only waits for the end of the first one.
+	void Drop ( const std::function<void ()> & fnStopSaves );
 	/// The end of PostSetup(), without locks: makes the changes that only the log has. After a failure the index has
 	/// some of them, so it stays unloaded and is never saved; a new object can be opened. GetLastError() has the
 	/// reason.
@@ -89,6 +92,7 @@ protected:
 private:
 	std::atomic<bool> m_bLoaded{ false }; ///< so has PostSetup(): no answers or saves before
 	int m_iLockFile = -1;
+	std::once_flag m_tDropOnce;
 	bool m_bHadFiles = false; ///< the last Prealloc() got the lock, even if it gave it back
 
 	[[nodiscard]] bool LockFiles ();

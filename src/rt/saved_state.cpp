@@ -260,14 +260,15 @@ int64_t RtIndex_t::GetFlushAge () const
 
 void RtIndex_t::ProhibitSave ()
 {
-	{
-		const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
-		CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
-		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
-		m_bDropped = true;
-	}
-	Drop ();
+	Drop (
+		[this]
+		{
+			const OptimizeStop_c tStop ( m_iOptimizeStops, m_tMaintenanceLock );
+			CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
+			CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
+			CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+			m_bDropped = true;
+		} );
 }
 
 void RtIndex_t::NoteFailedSave ()
