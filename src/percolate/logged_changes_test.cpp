@@ -222,6 +222,45 @@ TEST ( LoggedChanges, WaitForTheNextObjectWhenOneWasOnlyChecked )
 		}
 }
 
+TEST ( LoggedChanges, AreNotSavedByAnObjectThatOnlyChecks )
+{
+	for ( bool bBefore : { false, true } )
+	{
+		const TestFolder_c tFolder;
+		std::string sKilled;
+		{
+			TestServer_c tServer ( tFolder.Folder () + "/server" );
+			tServer.Open ( "a", false );
+			tServer.Start ();
+			IVexRtIndex & tIndex = tServer.Index ( "a" );
+			const uint64_t uDeleted = 1;
+			EXPECT_TRUE ( tServer.Put ( "a", 1 ) && tServer.Put ( "a", 2 ) &&
+						  tIndex.ForceDiskChunk ( tServer.m_sError ) &&
+						  tIndex.DeleteDocument ( { &uDeleted, 1 }, tServer.m_sError ) &&
+						  tIndex.Commit ( nullptr, tServer.m_sError ) && tServer.Put ( "a", 3 ) )
+				<< tServer.m_sError.scstr ();
+			sKilled = CopyOfKilled ( tFolder, "server", "killed" );
+		}
+		TestServer_c tServer ( sKilled );
+		std::unique_ptr<IVexRtIndex> pChecked = tServer.Create ( "a", false, "", 1 ); // the log fills its memory
+		pChecked->SetDebugCheck ();
+		if ( !bBefore )
+			tServer.Start ();
+		EXPECT_TRUE ( pChecked->Prealloc ( false ) && tServer.SetUp ( *pChecked ) ) << tServer.m_sError.scstr ();
+		if ( bBefore )
+			tServer.Start ();
+		for ( auto fnSave : { &IVexRtIndex::ForceDiskChunk, &IVexRtIndex::Optimize, &IVexRtIndex::Truncate } )
+		{
+			EXPECT_FALSE ( ( *pChecked.*fnSave ) ( tServer.m_sError ) );
+			EXPECT_STREQ ( "index 'a' was opened only to be checked", tServer.m_sError.scstr () );
+		}
+		EXPECT_FALSE ( pChecked->ForceRamFlush ( false, tServer.m_sError ) );
+		pChecked.reset ();
+		tServer.Open ( "a", false );
+		EXPECT_EQ ( "2 3 ", tServer.List ( tServer.Index ( "a" ) ) ) << bBefore;
+	}
+}
+
 TEST ( LoggedChanges, AreMadeAnewWhenTheLogCouldntBeReadToItsEnd )
 {
 	for ( const auto & [bStored, bAnother] :

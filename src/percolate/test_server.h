@@ -49,7 +49,8 @@ public:
 		vexReplayBinlog ( bTell ? fnFind : nullptr );
 	}
 	/// Not opened yet.
-	std::unique_ptr<IVexRtIndex> Create ( const std::string & sName, bool bStored, const std::string & sFolder = "" )
+	std::unique_ptr<IVexRtIndex> Create (
+		const std::string & sName, bool bStored, const std::string & sFolder = "", int64_t iRamBudget = 1 << 20 )
 	{
 		CVexSchema tSchema ( sName.c_str () );
 		CVexIndexSettings tSettings;
@@ -60,7 +61,7 @@ public:
 		if ( bStored )
 			pIndex.reset ( CreateIndexPercolate ( tSchema, sName.c_str (), sPath.c_str () ) );
 		else
-			pIndex.reset ( vexCreateIndexRT ( tSchema, sName.c_str (), 1 << 20, sPath.c_str (), true ) );
+			pIndex.reset ( vexCreateIndexRT ( tSchema, sName.c_str (), iRamBudget, sPath.c_str (), true ) );
 		pIndex->Setup ( tSettings );
 		return pIndex;
 	}

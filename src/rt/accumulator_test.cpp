@@ -114,6 +114,7 @@ TEST_F ( TransactionLimit, BringsBackLongerOnesAsDiskChunks )
 	ASSERT_EQ ( 0, tLive.Commit () );
 	tTest.Kill ();
 	RtAccum_t::m_iMaxBytes /= 10;
+	tTest.Check ();
 	tTest.Start ();
 	EXPECT_EQ ( 21u, tLive.Ids ().size () );
 	EXPECT_EQ ( 1, tLive.Index ().GetReaderChunks ().m_dDiskChunks.GetLength () );

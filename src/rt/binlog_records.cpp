@@ -66,8 +66,8 @@ public:
 			return Replayed_e::FAILED;
 		// nothing limited the transactions of earlier servers: such a segment can be a disk chunk, but not be saved and
 		// loaded as memory
-		return MadeIf (
-			!m_pSegment || m_pSegment->GetUsedRam () <= RtAccum_t::m_iMaxBytes || pLive->ForceDiskChunk ( sError ) );
+		return MadeIf ( !m_pSegment || m_pSegment->GetUsedRam () <= RtAccum_t::m_iMaxBytes || pLive->IsOnlyChecked () ||
+						pLive->ForceDiskChunk ( sError ) );
 	}
 
 private:
@@ -218,7 +218,8 @@ public:
 		CVexReconfigureSetup tSetup;
 		if ( !pLive )
 			return Replayed_e::UNFIT;
-		if ( pLive->IsSameSettings ( m_tSettings, tSetup, sError ) )
+		if ( pLive->IsOnlyChecked () || // new settings need a save
+			 pLive->IsSameSettings ( m_tSettings, tSetup, sError ) )
 			return Replayed_e::MADE;
 		pLive->m_iTID--; // the index saves what it has before it changes, and counts this change itself
 		return MadeIf ( pLive->Reconfigure ( tSetup, sError ) );

@@ -482,6 +482,7 @@ TEST ( RtBinlog, HasNewSettingsThatNoOtherFileHas )
 								"020a000000612e2e7a2c20552b324401" + fnZeros ( 82 ) +
 								"01000000010000000000010000000600000071203d3e2078";
 	EXPECT_NE ( std::string::npos, tLive.m_tFolder.Hex ( "log/binlog.002" ).find ( sRecord ) );
+	tTest.Check ();
 	for ( int i = 0; i < 2; i++ )
 	{
 		tTest.Start ();

@@ -100,6 +100,8 @@ static int64_t GetMaxTexts ()
 /// Replaced segments and those that are being saved don't count: nothing here can free them.
 int64_t RtIndex_t::GetRamLeft ( const vex::Vector_T<SegmentPtr_t> & dWorking ) const
 {
+	if ( m_bCheckMode )
+		return INT64_MAX / 2; // it has to hold all that the log has
 	int64_t iLeft = m_iRamBudget;
 	int64_t iTexts = 0;
 	for ( const SegmentPtr_t & pSegment : dWorking )

@@ -28,7 +28,9 @@ class LiveFixture_c
 {
 public:
 	TestFolder_c m_tFolder;
-	bool m_bPoolsOnDisk = false; ///< from the next opening on
+	// from the next opening on
+	bool m_bPoolsOnDisk = false;
+	bool m_bOnlyCheck = false;
 	// of the last call of this thread
 	inline static thread_local CVexString m_sError;
 	inline static thread_local CVexString m_sWarning;
@@ -60,6 +62,8 @@ public:
 			new RtIndex_t ( tSchema, "rt", m_iRamBudget, m_tFolder.Path ( "rt" ).cstr (), tDict.m_bKeywordsDict ) );
 		pIndex->Setup ( tSettings );
 		pIndex->SetMemorySettings ( false, false, m_bPoolsOnDisk );
+		if ( m_bOnlyCheck )
+			pIndex->SetDebugCheck ();
 		if ( !pIndex->Prealloc ( false ) )
 		{
 			m_sError = pIndex->GetLastError ();

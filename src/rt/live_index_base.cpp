@@ -57,11 +57,17 @@ CVexString LiveIndexBase_c::Path ( const char * sExt ) const
 	return vexFormat ( "%s.%s", m_sFilename.scstr (), sExt );
 }
 
-bool LiveIndexBase_c::CanSave ( CVexString & sError ) const
+bool LiveIndexBase_c::CanChange ( CVexString & sError ) const
 {
 	if ( m_bDropped )
 		return vexFail ( sError, "index '%s' was dropped", GetName () );
 	return CheckLoaded ( sError );
+}
+
+bool LiveIndexBase_c::CanSave ( CVexString & sError ) const
+{
+	return CanChange ( sError ) &&
+		   ( !m_bCheckMode || vexFail ( sError, "index '%s' was opened only to be checked", GetName () ) );
 }
 
 void LiveIndexBase_c::Drop ( const std::function<void ()> & fnStopSaves )

@@ -58,6 +58,7 @@ protected:
 	bool m_bLacksCopies = false;						   ///< ".meta" only names some files of words
 	bool m_bPreallocated = false;						   ///< Prealloc() has succeeded
 	bool m_bDropped = false;							   ///< no more saves: ProhibitSave() was called
+	bool m_bCheckMode = false;							   ///< no saves at all: it can't look into its chunks
 
 	/// The rest of Prealloc(). What an earlier try has read is still there.
 	[[nodiscard]] virtual bool LoadFiles ( bool bStripPath ) = 0;
@@ -65,7 +66,8 @@ protected:
 	void Leave ();
 	bool HasLock () const { return m_iLockFile >= 0; }
 	CVexString Path ( const char * sExt ) const;
-	/// False with the reason.
+	// False with the reason
+	[[nodiscard]] bool CanChange ( CVexString & sError ) const;
 	[[nodiscard]] bool CanSave ( CVexString & sError ) const;
 	/// ProhibitSave(): behind the function, without locks, the log forgets the changes, and others may have the files.
 	/// A second call only waits for the end of the first one.

@@ -36,6 +36,14 @@ public:
 		vexReplayBinlog (
 			[this] ( const CVexString & sName ) { return sName == "rt" ? &m_tLive.Index () : nullptr; }, uReplayFlags );
 	}
+	/// A server that opens the index only to check it. The next one finds all as it was.
+	void Check ()
+	{
+		m_tLive.m_bOnlyCheck = true;
+		Start ();
+		Stop ();
+		m_tLive.m_bOnlyCheck = false;
+	}
 	void Stop ()
 	{
 		m_tLive.Close ();

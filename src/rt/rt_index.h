@@ -95,6 +95,7 @@ public:
 	/// For the replay of the log: the ids are ascending and unique, and the segment has no other owner.
 	[[nodiscard]] bool CommitReplayable (
 		const SegmentPtr_t & pSegment, const vex::Vector_T<uint64_t> & dKilled, int * pKilled, CVexString & sError );
+	bool IsOnlyChecked () const { return m_bCheckMode; }
 
 	// For searches
 	VexChunkGuard_t GetReaderChunks () const;
@@ -133,6 +134,7 @@ public:
 	// CVexIndex
 	bool IsRT () const override { return true; }
 	void SetMemorySettings ( bool bMlock, bool bOndiskAttrs, bool bOndiskPool ) override;
+	/// Before Prealloc(). Such an index is never saved: the log keeps what it has for the next one.
 	void SetDebugCheck () override { m_bCheckMode = true; }
 	void PostSetup () override;
 	bool Rename ( const char * ) override { return true; }
@@ -223,7 +225,6 @@ private:
 	int64_t m_iChanges = 0;			   ///< counts them without a log, too
 	std::atomic<bool> m_bNew{ false }; ///< there is no ".meta" yet
 	bool m_bStripPath = false;
-	bool m_bCheckMode = false;
 	CVexString m_sLoadFault; ///< what loading has set right; checks tell it until the next save
 	bool m_bLockMemory = false;
 	bool m_bAttrsOnDisk = false;

@@ -284,7 +284,7 @@ void RtIndex_t::CheckRamFlush ()
 	if ( !m_tRamSaveLock.TimedLock ( 0 ) )
 		return;
 	CVexString sError;
-	if ( !m_bDropped && vexMicroTimer () >= m_tmNextSave && !SaveRam ( true, sError ) )
+	if ( !m_bDropped && !m_bCheckMode && vexMicroTimer () >= m_tmNextSave && !SaveRam ( true, sError ) )
 	{
 		NoteFailedSave ();
 		vexWarning ( "rt: index %s: ramchunk save FAILED! (error=%s)", GetName (), sError.scstr () );

@@ -95,7 +95,7 @@ int RtIndex_t::UpdateAttributes ( const CVexAttrUpdate & tAll, int iIndex, CVexS
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	Update_t tFound ( tUpd );
 	const UpdateCheck_c & tCheck = tFound.m_tCheck;
-	if ( !CanSave ( sError ) || !tFound.FindAttrs ( m_tSchema, sError ) || !CheckUpdate ( tFound, sError ) ||
+	if ( !CanChange ( sError ) || !tFound.FindAttrs ( m_tSchema, sError ) || !CheckUpdate ( tFound, sError ) ||
 		 !tCheck.Finish ( sError, sWarning ) )
 		return -1;
 	if ( !tCheck.GetDocs () )
