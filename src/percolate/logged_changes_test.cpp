@@ -14,7 +14,7 @@
 
 static std::string CopyOfKilled ( const TestFolder_c & tFolder, const std::string & sServer, const std::string & sCopy )
 {
-	const std::string sKilled = tFolder.Folder () + "/" + sCopy;
+	std::string sKilled = tFolder.Folder () + "/" + sCopy;
 	std::filesystem::copy ( tFolder.Folder () + "/" + sServer, sKilled, std::filesystem::copy_options::recursive );
 	return sKilled;
 }
