@@ -164,6 +164,8 @@ public:
 	virtual int Flatten ( CVexMatch * pTo, int iTag ) = 0;
 	/// Where the sorter always has the address of its worst match.
 	virtual const CVexMatch * const * GetWorst () const { return nullptr; }
+	/// False when matches may get their weights after they were pushed.
+	virtual bool ReadsWeights () const { return true; }
 	/// Lighter matches with greater ids than this one would only be counted.
 	virtual int GetLeastWeight ( uint64_t /* uDocid */ ) const { return INT_MIN; }
 

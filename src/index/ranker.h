@@ -3,6 +3,8 @@
 
 #pragma once
 
+#include "base/vector.h"
+
 #include <climits>
 #include <cstdint>
 
@@ -55,6 +57,15 @@ public:
 	virtual int GetMatches () = 0;
 	/// Starts anew over another segment of the index.
 	virtual void Reset ( const IVexQwordSetup & tSetup ) = 0;
+
+	// For a caller who keeps the newest, say, and needs the weights of these alone.
+	/// Before a batch: so many are kept at most, and so many came with their weights. True when others come without
+	/// until the next start.
+	virtual bool StopWeighing ( int64_t /* iKept */, int64_t /* iWeighed */ ) { return false; }
+	/// Then, behind the last batch: weighs those that were kept. They ascend by id, and are looked up in the same
+	/// segment.
+	virtual void Weigh ( VecTraits_T<CVexMatch *>, const IVexQwordSetup & ) {}
+
 	virtual bool IsCache () const { return false; }
 	/// Documents are weighed by their attributes too, so the early filter must look these up.
 	virtual bool ReadsAttributes () const { return false; }

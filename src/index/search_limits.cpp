@@ -39,6 +39,8 @@ bool SearchLimits_c::IsTimeUp ()
 
 bool SearchLimits_c::MustStop ( bool bBudget )
 {
+	if ( m_bLifted )
+		return false;
 	if ( IsTimeUp () )
 		m_sReason = "query time exceeded max_query_time";
 	else if ( bBudget && m_bPredicted && m_iNanoBudget < 0 )
@@ -53,6 +55,8 @@ bool SearchLimits_c::MustStop ( bool bBudget )
 bool SearchLimits_c::LookIfOverdue ()
 {
 	m_iSteps = 0;
+	if ( m_bLifted )
+		return false;
 	m_bOverdue = vexInterrupted () || ( m_iDeadline && vexMicroTimer () >= m_iDeadline + RESPITE );
 	return m_bOverdue && MustStop ( false ); // which notes the reason
 }

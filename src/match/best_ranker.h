@@ -1,5 +1,6 @@
-// The default ranker, for queries of plain words. Of documents that are too light to be among the best, whatever order
-// their words stand in, it reads no hits.
+// The default ranker, for queries of plain words. It reads no hits of documents that are too light to be among the
+// best, whatever order their words stand in. When others than the heaviest are wanted, as the newest, it finds
+// documents without weighing them, and walks the tree again for those that are left.
 
 #pragma once
 
@@ -9,23 +10,33 @@
 class ExtRankerOfBest_c final : public ExtRanker_T<RankerState_Proximity_fn<true, false>>
 {
 public:
+	bool m_bOnlyWords = false; ///< set by the factory: excluded are plain words, too, which are soon found again
+
 	/// Only for queries without repeated words, whose documents have a hit for each word that makes them heavier.
 	using ExtRanker_T::ExtRanker_T;
 
 	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
 	[[nodiscard]] bool InitState ( const CVexQueryContext & tCtx, CVexString & sError ) override;
+	void Reset ( const IVexQwordSetup & tSetup ) override;
+	bool StopWeighing ( int64_t iKept, int64_t iWeighed ) override;
+	void Weigh ( VecTraits_T<CVexMatch *> dMatches, const IVexQwordSetup & tSetup ) override;
 
 private:
+	/// Are weighed sooner than found again.
+	static constexpr int64_t FEW = 1000;
 	/// After so many matches the caller may know a greater least weight. Asked more often it takes longer than it
 	/// saves.
 	static constexpr int ENOUGH = 32;
 
 	bool m_bChooses = false;
+	bool m_bWeighs = true;
+	const ExtDoc_t * m_pUnweighed = nullptr; ///< the next one of a chunk that is not weighed
 	FieldSums_c m_tFieldSums;
 	/// The least that so many words and more, beginning with one, add to the weight of a document. Ascending.
 	vex::Vector_T<float> m_dLeastOfWords;
 	ExtDoc_t m_dChosen[MAX_MATCHES];
 
+	int RankDocs () override;
 	const ExtDoc_t * ChooseDocs ( const ExtDoc_t * pDocs ) override;
 	bool IsHeavyEnough ( const ExtDoc_t & tDoc ) const;
 };

@@ -91,12 +91,19 @@ struct RankerArgs_t
 		if ( m_bDupes )
 			return Make<ExtRanker_T<RankerState_Proximity_fn<USE_BM25, true>>> ();
 		if ( USE_BM25 && CanChoose () )
-			return Make<ExtRankerOfBest_c> ();
+			return MakeOfBest ();
 		return Make<ExtRanker_T<RankerState_Proximity_fn<USE_BM25, false>>> ();
 	}
 	ExtRanker_c * MakePlugin () const;
 
 private:
+	ExtRanker_c * MakeOfBest () const
+	{
+		ExtRanker_c * pRanker = Make<ExtRankerOfBest_c> ();
+		int iWords = 0;
+		static_cast<ExtRankerOfBest_c *> ( pRanker )->m_bOnlyWords = IsOfPlainWords ( *m_tXQ.m_pRoot, &iWords );
+		return pRanker;
+	}
 	bool CanChoose () const
 	{
 		return m_tXQ.m_pRoot && !m_tXQ.m_bKeepZoneSpans && !m_tTree.m_tSetup.m_pLimits->IsPredicted () &&

@@ -31,6 +31,8 @@ protected:
 	/// Those of a chunk that are to be weighed; null for none.
 	virtual const ExtDoc_t * ChooseDocs ( const ExtDoc_t * pDocs ) { return pDocs; }
 
+	/// A chunk was weighed in part.
+	bool IsInChunk () const { return m_pHits; }
 	int RankDocs () override
 	{
 		const int iMatches = m_bKeepZoneSpans ? RankDocsT<true> () : RankDocsT<false> ();

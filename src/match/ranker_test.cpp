@@ -14,6 +14,7 @@
 #include "query/fulltext/test_language.h"
 #include "query/query_context.h"
 
+#include <deque>
 #include <random>
 
 namespace
@@ -31,6 +32,9 @@ protected:
 	int64_t m_iDocs = 20;
 	int m_iLeastWeight = INT_MIN;
 	int64_t m_iLeftOut = 0;
+	int m_iWeighedBatches = INT_MAX; ///< of what follows them, only every second match gets a weight
+	int64_t m_iUnweighed = 0;
+	bool m_bWaits = false;	///< behind the first batch, until the time is up
 	bool m_bCaches = false; ///< the last search noted its answer
 
 	void SetUp () override
@@ -79,14 +83,39 @@ protected:
 		m_bCaches = static_cast<ExtRanker_c &> ( *pRanker ).GetCacheEntry ();
 		pRanker->m_iLeastWeight = m_iLeastWeight;
 		std::string sFound;
-		while ( const int iMatches = pRanker->GetMatches () )
-			for ( int i = 0; i < iMatches; i++ )
-			{
-				const CVexMatch & tMatch = pRanker->GetMatchesBuffer ()[i];
-				sFound += ( sFound.empty () ? "" : " " ) + std::to_string ( tMatch.m_uDocID ) + ":" +
-						  std::to_string ( tMatch.m_iWeight );
-			}
+		const auto fnAdd = [&sFound] ( const CVexMatch & tMatch )
+		{
+			sFound += ( sFound.empty () ? "" : " " ) + std::to_string ( tMatch.m_uDocID ) + ":" +
+					  std::to_string ( tMatch.m_iWeight );
+		};
+		std::deque<CVexMatch> dLate;
+		int64_t iLate = 0;
+		bool bLate = false;
+		for ( int iBatch = 0;; iBatch++ )
+		{
+			bLate |= iBatch == m_iWeighedBatches && pRanker->StopWeighing ( 0, INT64_MAX );
+			const int iMatches = pRanker->GetMatches ();
+			if ( !iMatches )
+				break;
+			for ( const CVexMatch & tMatch : VecTraits_T ( pRanker->GetMatchesBuffer (), iMatches ) )
+				if ( !bLate )
+					fnAdd ( tMatch );
+				else if ( ++iLate % 2 )
+					dLate.emplace_back ().m_uDocID = tMatch.m_uDocID;
+			while ( m_bWaits && !tLimits.MustStop ( false ) )
+				;
+		}
+		vex::Vector_T<CVexMatch *> dWeighed;
+		for ( CVexMatch & tMatch : dLate )
+			dWeighed.Add ( &tMatch );
+		tLimits.Lift ( true );
+		if ( bLate )
+			pRanker->Weigh ( dWeighed, m_tPostings );
+		tLimits.Lift ( false );
+		for ( const CVexMatch & tMatch : dLate )
+			fnAdd ( tMatch );
 		m_iLeftOut = pRanker->m_iLeftOut;
+		m_iUnweighed = iLate / 2;
 		tLimits.Report ( m_tResult );
 		return sFound;
 	}
@@ -217,6 +246,7 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 	}
 	m_tPostings.AddDoc ( 601, "a b c d e f g h" ); // weighs no more than its words have to
 	int64_t iPassed = 0;
+	int64_t iUnweighed = 0;
 	for ( int i = 0; i < 2000; i++ )
 	{
 		m_iDocs = 601 + int64_t ( fnBelow ( 300 ) );
@@ -260,8 +290,21 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 		for ( const auto & [sMatch, iWeight] : hAll )
 			ASSERT_TRUE ( iWeight < m_iLeastWeight || hBest.contains ( sMatch ) ) << sQuery << " " << sMatch;
 		iPassed += m_iLeftOut;
+
+		// the others can get their weights late
+		m_iLeastWeight = INT_MIN;
+		m_iWeighedBatches = int ( fnBelow ( 3 ) );
+		ExtNode_i::m_iMaxChunk = std::array{ 1, 7, 40, ExtNode_i::MAX_CHUNK }[fnBelow ( 4 )];
+		const std::map<std::string, int> hSome = fnSearch ();
+		m_iWeighedBatches = INT_MAX;
+		ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
+		for ( const auto & [sMatch, iWeight] : hSome )
+			ASSERT_TRUE ( hAll.contains ( sMatch ) ) << sQuery << " " << sMatch;
+		ASSERT_EQ ( std::ssize ( hAll ), std::ssize ( hSome ) + m_iUnweighed ) << sQuery;
+		iUnweighed += m_iUnweighed;
 	}
 	EXPECT_LT ( 50000, iPassed );
+	EXPECT_LT ( 20000, iUnweighed );
 }
 
 /// The query cache keeps slow answers only, and to note others takes as long as to find them.
@@ -362,6 +405,21 @@ TEST_F ( Ranker, FindsNothingWrongWhenTheTimeIsUp )
 	EXPECT_STREQ ( "predicted query time exceeded max_predicted_time", m_tResult.m_sWarning.cstr () );
 	for ( const char * sQuery : { "(andnot red blue)", "(notnear/3 red blue)" } )
 		EXPECT_EQ ( "", Search ( sQuery ) ) << sQuery;
+
+	// what was found in time gets its weight nevertheless
+	m_tQuery.m_eRanker = VEX_RANK_PROXIMITY_BM25;
+	m_tQuery.m_iMaxPredictedMsec = 0;
+	const std::string sAll = " " + Search ( "(or red blue)" ) + " ";
+	m_iWeighedBatches = 0;
+	std::string sFound;
+	m_bWaits = true;
+	for ( m_tQuery.m_uMaxQueryMsec = 50; sFound.empty (); m_tQuery.m_uMaxQueryMsec *= 2 )
+		sFound = Search ( "(or red blue)" ); // a busy machine may not get to the first one
+	EXPECT_STREQ ( "query time exceeded max_query_time", m_tResult.m_sWarning.cstr () );
+	EXPECT_GT ( 1000, Count ( sFound ) );
+	std::istringstream tFound ( sFound );
+	for ( std::string sMatch; tFound >> sMatch; )
+		ASSERT_NE ( std::string::npos, sAll.find ( " " + sMatch + " " ) ) << sMatch;
 }
 
 TEST_F ( Ranker, CountsEveryWordInManyDocuments )

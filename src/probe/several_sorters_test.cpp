@@ -147,7 +147,7 @@ private:
 };
 
 /// The same documents in three indexes, and stored queries.
-void Build ( const TestProbe_c & tProbe )
+void Build ( const TestProbe_c & tProbe, int iDocs, const Texts_t & dTitles )
 {
 	const auto fnSource = [] ( const char * sName, const char * sCommand, const char * sMore )
 	{
@@ -169,10 +169,10 @@ void Build ( const TestProbe_c & tProbe )
 	sConfig += "index stored {\ntype = percolate\nrt_field = title\n" + sPath + "stored\n}\n";
 	std::string sRows, sRequests;
 	std::mt19937 tRandom ( 4 );
-	for ( int i = 1; i <= 200; i++ )
+	for ( int i = 1; i <= iDocs; i++ )
 	{
 		const std::string sID = std::to_string ( i );
-		const std::string sTitle = tRandom () % 3 ? "red fox" : "red";
+		const std::string & sTitle = dTitles[tRandom () % dTitles.size ()];
 		const std::string sGid = std::to_string ( tRandom () % 7 );
 		const std::string sSize = std::to_string ( tRandom () % 4 );
 		const std::string sPrice = std::to_string ( tRandom () % 9 ) + ".5";
@@ -188,10 +188,10 @@ void Build ( const TestProbe_c & tProbe )
 		if ( i % 9 == 0 )
 			sRequests += R"({"do":"commit","index":"live"})"
 						 "\n";
-		if ( i == 50 || i == 100 )
+		if ( i == iDocs / 4 || i == iDocs / 2 )
 			sRequests += R"({"do":"chunk","index":"live"})"
 						 "\n";
-		if ( i == 200 )
+		if ( i == iDocs )
 			sRequests += R"({"do":"commit","index":"live"})"
 						 "\n";
 		sRequests += R"({"do":"store","index":"stored","query":")" + sTitle + R"(","tags":")" + sName + "\"}\n";
@@ -207,7 +207,7 @@ void Build ( const TestProbe_c & tProbe )
 TEST ( SeveralSorters, FindWhatEachFindsAlone )
 {
 	const TestProbe_c tProbe;
-	ASSERT_NO_FATAL_FAILURE ( Build ( tProbe ) );
+	ASSERT_NO_FATAL_FAILURE ( Build ( tProbe, 200, { "red", "red fox", "red fox" } ) );
 	CVexConfigParser tParser;
 	ASSERT_TRUE ( tParser.Parse ( tProbe.Path ( "x.conf" ).cstr () ) );
 	Engine_c tEngine ( tParser.m_tConfig, tProbe.Path ( "x.conf" ).cstr () );
@@ -245,4 +245,35 @@ TEST ( SeveralSorters, FindWhatEachFindsAlone )
 	const ServedIndex_t * pPlain = tEngine.Open ( "plain", sError );
 	EXPECT_EQ ( Texts_t{ "attribute override: the query of the first sorter lacks that of 'gid'" },
 		Search ( *pPlain->m_pIndex, { "{}", R"({"overrides":[{"attr":"gid","values":{"4":9}}]})" } ) );
+}
+
+/// A sorter that doesn't order by them gets those of its last matches alone, unless another one wants all.
+TEST ( SeveralSorters, SeeTheSameWeights )
+{
+	const TestProbe_c tProbe;
+	ASSERT_NO_FATAL_FAILURE ( Build ( tProbe, 12000,
+		{ "red", "fox red", "red fox", "old red fox", "owl red red old fox", "owl", "old owl", "fox old red owl" } ) );
+	CVexConfigParser tParser;
+	ASSERT_TRUE ( tParser.Parse ( tProbe.Path ( "x.conf" ).cstr () ) );
+	Engine_c tEngine ( tParser.m_tConfig, tProbe.Path ( "x.conf" ).cstr () );
+	for ( const char * sIndex : { "plain", "inline", "live" } )
+	{
+		CVexString sError;
+		const ServedIndex_t * pServed = tEngine.Open ( sIndex, sError );
+		ASSERT_TRUE ( pServed ) << sError.scstr ();
+		for ( const char * sQuery : { "red | fox", "red fox", "red MAYBE (fox | owl)", "(red | owl) (old | fox)",
+				  "red -owl", "red -\\\"old red\\\"", "red | fox | old | owl", "@title red old" } )
+			for ( const char * sSort : { "gid desc", "id desc", "size asc, price desc", "gid desc, @weight asc" } )
+				for ( const char * sMore :
+					{ R"(,"max_matches":5)", R"(,"max_matches":200)",
+						R"(,"max_matches":50,"select":"*, weight()*2 as w","filters":[{"attr":"size","range":[1,3]}])",
+						R"(,"max_matches":50,"filters":[{"attr":"@weight","range":[1600,null]}])" } )
+				{
+					const std::string sRequest =
+						R"({"query":")" + std::string ( sQuery ) + R"(","sort":")" + sSort + "\"" + sMore + "}";
+					EXPECT_EQ ( Search ( *pServed->m_pIndex, { sRequest, sRequest } )[0],
+						Search ( *pServed->m_pIndex, { sRequest } )[0] )
+						<< sIndex << " " << sRequest;
+				}
+	}
 }

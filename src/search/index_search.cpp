@@ -295,6 +295,30 @@ int IndexSearch_c::AttachRows ( VecTraits_T<CVexMatch> dMatches )
 	return iFound;
 }
 
+void IndexSearch_c::WeighKept ( uint64_t uLastWeighed )
+{
+	struct Kept_t : IVexMatchProcessor
+	{
+		int m_iTag;
+		uint64_t m_uLastWeighed;
+		vex::Vector_T<CVexMatch *> m_dMatches;
+
+		Kept_t ( int iTag, uint64_t uLastWeighed ) : m_iTag ( iTag ), m_uLastWeighed ( uLastWeighed ) {}
+		void Process ( CVexMatch * pMatch ) override
+		{
+			if ( pMatch->m_iTag == m_iTag && pMatch->m_uDocID > m_uLastWeighed )
+				m_dMatches.Add ( pMatch );
+		}
+	} tKept ( m_iFirstTag + m_iPart, uLastWeighed );
+	m_dSorters[0]->Finalize ( tKept, false );
+	std::ranges::sort ( tKept.m_dMatches, {}, &CVexMatch::m_uDocID );
+	m_tLimits.Lift ( true );
+	m_pRanker->Weigh ( tKept.m_dMatches, *m_pSetup );
+	m_tLimits.Lift ( false );
+	for ( CVexMatch * pMatch : tKept.m_dMatches )
+		pMatch->m_iWeight = int ( uint32_t ( pMatch->m_iWeight ) * uint32_t ( m_tArgs.m_iIndexWeight ) );
+}
+
 /// False when enough were found.
 bool IndexSearch_c::MatchPart ()
 {
@@ -307,16 +331,28 @@ bool IndexSearch_c::MatchPart ()
 	// and only those that have a chance
 	const bool bOnlyBest =
 		bPlain && m_dOthers.empty () && !m_dSorters[0]->m_bRandomize && !m_tCtx.m_bLookupSort && uIndexWeight == 1;
+	// or a weight that somebody will see
+	const bool bOnlyKept = bPlain && m_dOthers.empty () && !m_dSorters[0]->ReadsWeights ();
+	int64_t iWeighed = 0;
+	uint64_t uLastWeighed = DOCID_MAX;
 	uint64_t uLastDocid = 0;
 	while ( true )
 	{
 		if ( bOnlyBest )
 			tRanker.m_iLeastWeight = m_dSorters[0]->GetLeastWeight ( uLastDocid );
+		if ( bOnlyKept && uLastWeighed == DOCID_MAX &&
+			 tRanker.StopWeighing ( m_dSorters[0]->m_iMatchCapacity, iWeighed ) )
+			uLastWeighed = uLastDocid;
 		int iMatches = tRanker.GetMatches ();
 		if ( bOnlyBest )
 			m_dSorters[0]->m_iTotal += std::exchange ( tRanker.m_iLeftOut, 0 );
 		if ( iMatches <= 0 )
+		{
+			if ( uLastWeighed != DOCID_MAX )
+				WeighKept ( uLastWeighed );
 			return true;
+		}
+		iWeighed += iMatches;
 		uLastDocid = pMatches[iMatches - 1].m_uDocID;
 		SwitchState ( VEX_QSTATE_SORT );
 		iMatches = AttachRows ( { pMatches, iMatches } );

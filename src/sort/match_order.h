@@ -22,6 +22,7 @@ enum EVexSortFunc : int
 template <typename COMP> class MatchComparator_T : public IVexMatchComparator
 {
 public:
+	static bool ReadsWeights ( const CVexMatchComparatorState & ) { return true; }
 	bool VirtualIsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState ) const final
 	{
 		return COMP::IsLess ( a, b, tState );
@@ -210,6 +211,11 @@ private:
 template <int KEYS> class MatchGeneric_T : public MatchComparator_T<MatchGeneric_T<KEYS>>
 {
 public:
+	static bool ReadsWeights ( const CVexMatchComparatorState & tState )
+	{
+		return std::find ( tState.m_eKeypart, tState.m_eKeypart + KEYS, VEX_KEYPART_WEIGHT ) !=
+			   tState.m_eKeypart + KEYS;
+	}
 	[[gnu::always_inline]] static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
 	{
 		return RankOfKey ( tMatch, tState, 0, tState.m_uAttrDesc & 1 );

@@ -51,6 +51,7 @@ public:
 	bool IsGroupby () const override { return false; }
 	const CVexMatch * const * GetWorst () const override { return &m_pWorst; }
 	bool PushGrouped ( const CVexMatch &, bool ) override { return false; }
+	bool ReadsWeights () const override { return NOTIFY || COMP::ReadsWeights ( m_tState ); }
 	int GetLeastWeight ( uint64_t uDocid ) const override
 	{
 		if ( NOTIFY || !std::is_same_v<COMP, MatchRelevanceLt_fn> || m_iUsed < m_iSize )
