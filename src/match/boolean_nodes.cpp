@@ -123,6 +123,7 @@ const ExtHit_t * ExtAnd_c::GetHitsChunk ( const ExtDoc_t * pDocs )
 
 const ExtDoc_t * ExtOr_c::GetDocsChunk ()
 {
+	m_iListed = 0;
 	int iDocs = 0;
 	uint8_t uUsed = 0; // who has documents in this chunk, and must not go on to the next one
 	while ( iDocs < m_iMaxChunk )
@@ -169,15 +170,15 @@ const ExtHit_t * ExtOr_c::GetHitsChunk ( const ExtDoc_t * pDocs )
 	{
 		int iLeft = 0;
 		int iRight = 0;
-		for ( int i = 0; m_dDocs[i].m_uDocid != DOCID_MAX; i++ )
+		for ( ; pDocs->m_uDocid != DOCID_MAX; pDocs++ )
 		{
-			while ( pDocs->m_uDocid < m_dDocs[i].m_uDocid )
-				pDocs++;
-			if ( pDocs->m_uDocid != m_dDocs[i].m_uDocid )
+			while ( m_dDocs[m_iListed].m_uDocid < pDocs->m_uDocid )
+				m_iListed++;
+			if ( pDocs->m_uDocid != m_dDocs[m_iListed].m_uDocid )
 				continue;
-			if ( m_dSides[i] & LEFT )
+			if ( m_dSides[m_iListed] & LEFT )
 				m_dLeftWanted[iLeft++].m_uDocid = pDocs->m_uDocid;
-			if ( m_dSides[i] & RIGHT )
+			if ( m_dSides[m_iListed] & RIGHT )
 				m_dRightWanted[iRight++].m_uDocid = pDocs->m_uDocid;
 		}
 		m_dLeftWanted[iLeft].m_uDocid = m_dRightWanted[iRight].m_uDocid = DOCID_MAX;
@@ -194,6 +195,7 @@ void ExtMaybe_c::Reset ( const IVexQwordSetup & tSetup )
 /// One document a chunk, so that the right operand may go on to its next chunk at any time.
 const ExtDoc_t * ExtMaybe_c::GetDocsChunk ()
 {
+	m_iListed = 0;
 	if ( !m_pLeftDoc )
 		m_pLeftDoc = m_pLeft->GetDocsChunk ();
 	if ( !m_pLeftDoc )

@@ -102,6 +102,7 @@ protected:
 		RIGHT = 2
 	};
 	uint8_t m_dSides[MAX_CHUNK]; ///< of each document of the chunk: who reported it
+	int m_iListed = 0;			 ///< in the chunk: lists of documents whose hits are wanted have got so far
 
 private:
 	ExtDoc_t m_dLeftWanted[MAX_CHUNK + 1];
