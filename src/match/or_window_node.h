@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "match/doc_window.h"
 #include "match/long_or_node.h"
 
 class ExtOrWindow_c final : public ExtLongOr_c
@@ -10,7 +11,6 @@ class ExtOrWindow_c final : public ExtLongOr_c
 public:
 	/// Takes over the operands. Their documents must have no attributes.
 	ExtOrWindow_c ( const vex::Vector_T<ExtNode_i *> & dOperands, const IVexQwordSetup & tSetup );
-	~ExtOrWindow_c () override;
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	void HintDocid ( uint64_t uMinID ) override;
@@ -19,14 +19,18 @@ public:
 	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtOrWindow", iLevel ); }
 
 private:
-	class Window_c;
-	std::unique_ptr<Window_c> m_pWindow;
+	struct Cell_t
+	{
+		float m_fWeight = -0.0f; ///< unlike 0, it leaves every number as it is
+		uint32_t m_uFields = 0;
+	};
+	std::unique_ptr<DocWindow_T<Cell_t>> m_pWindow;
 	/// The next document of each operand: apart from the operands, since all are looked at for each window. 0 when it
 	/// is not known yet.
 	std::vector<uint64_t> m_dNext;
 	uint64_t m_uNext = 0; ///< the least of them
 
-	void EmptyWindow ();
+	int TakeDocs ( int iFirst, int iWanted );
 	void FillWindow ();
 	uint64_t AddDocs ( Operand_t & tOperand );
 };
