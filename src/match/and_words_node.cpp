@@ -1,7 +1,5 @@
 #include "match/and_words_node.h"
 
-#include "text/word_hit.h"
-
 #include <typeinfo>
 #include <unordered_map>
 
@@ -30,6 +28,7 @@ ExtAndWords_c::ExtAndWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t
 		if ( i )
 			m_iAtomPos = vexJoinAtomPos ( *this, *dOperands[i] );
 	}
+	constexpr int FEW_WORDS = 8;
 	if ( m_iWords > FEW_WORDS )
 		ShareHits ();
 }
@@ -118,15 +117,14 @@ inline void ExtAndWords_c::ReadHits ( Word_t & tWord, uint64_t uHitlist )
 
 void ExtAndWords_c::OpenHits ( int iDoc )
 {
-	m_tNextHits.Reset ();
+	m_tHits.Start ();
 	for ( int i = 0; i < m_iWords; i++ )
 	{
 		Word_t & tWord = m_dWords[i];
-		tWord.m_iHit = 0;
 		ReadHits ( tWord, i ? tWord.m_dKept[iDoc].m_uHitlist : m_dDocs[iDoc].m_uHitlistOffset );
-		if ( m_iWords > FEW_WORDS && !tWord.m_pHits->IsEmpty () )
-			m_tNextHits.Add ( GetHitKey ( i ) );
+		m_tHits.Add ( *tWord.m_pHits, tWord.m_pTerm->m_iAtomPos, tWord.m_uNodepos );
 	}
+	m_tHits.Merge ();
 }
 
 /// Of two words, where both stand at their distances from the last one.
@@ -170,65 +168,9 @@ VecTraits_T<const uint32_t> ExtAndWords_c::FindPhrases ( const ExtDoc_t & tDoc, 
 	return m_dPhrases;
 }
 
-uint64_t ExtAndWords_c::GetHitKey ( int iWord ) const
-{
-	const Word_t & tWord = m_dWords[iWord];
-	return uint64_t ( ( *tWord.m_pHits )[tWord.m_iHit] & ~HitPos::END_FLAG ) << 32 |
-		   uint32_t ( uint16_t ( tWord.m_pTerm->m_iAtomPos ) ) << 16 | uint16_t ( iWord );
-}
-
-bool ExtAndWords_c::MergeManyHits ( uint64_t uDocid, int & iHits )
-{
-	while ( iHits < m_iMaxChunk )
-	{
-		if ( m_tNextHits.IsEmpty () )
-			return true;
-		const uint64_t uKey = m_tNextHits.Top ();
-		const int iWord = uint16_t ( uKey );
-		Word_t & tWord = m_dWords[iWord];
-		m_dHits[iHits++] = {
-			uDocid, ( *tWord.m_pHits )[tWord.m_iHit++], uint16_t ( uKey >> 16 ), tWord.m_uNodepos, 1, 1, 1, 0 };
-		if ( tWord.m_iHit < tWord.m_pHits->GetLength () )
-			m_tNextHits.ReplaceTop ( GetHitKey ( iWord ) );
-		else
-			m_tNextHits.RemoveTop ();
-	}
-	return false;
-}
-
-bool ExtAndWords_c::MergeHits ( uint64_t uDocid, int & iHits )
-{
-	if ( m_iWords > FEW_WORDS )
-		return MergeManyHits ( uDocid, iHits );
-	while ( iHits < m_iMaxChunk )
-	{
-		// the first place, there the first word of the query, and of the same words the first operand
-		uint64_t uFirst = UINT64_MAX;
-		Word_t * pFirst = nullptr;
-		for ( int i = 0; i < m_iWords; i++ )
-		{
-			Word_t & tWord = m_dWords[i];
-			if ( tWord.m_iHit == tWord.m_dHits.GetLength () )
-				continue;
-			const uint64_t uPlace = uint64_t ( tWord.m_dHits[tWord.m_iHit] & ~HitPos::END_FLAG ) << 16 |
-									uint16_t ( tWord.m_pTerm->m_iAtomPos );
-			if ( uPlace < uFirst )
-			{
-				uFirst = uPlace;
-				pFirst = &tWord;
-			}
-		}
-		if ( !pFirst )
-			return true;
-		m_dHits[iHits++] = {
-			uDocid, pFirst->m_dHits[pFirst->m_iHit++], uint16_t ( uFirst ), pFirst->m_uNodepos, 1, 1, 1, 0 };
-	}
-	return false;
-}
-
 const ExtHit_t * ExtAndWords_c::GetHitsChunk ( const ExtDoc_t * pDocs )
 {
 	return ReadHitsChunk (
 		pDocs, m_tHitDoc, [this] ( int iDoc ) { OpenHits ( iDoc ); },
-		[this] ( uint64_t uDocid, int & iHits ) { return MergeHits ( uDocid, iHits ); } );
+		[this] ( uint64_t uDocid, int & iHits ) { return m_tHits.Read ( uDocid, m_dHits, iHits, m_iMaxChunk ); } );
 }

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "match/merge_heap.h"
+#include "match/merged_hits.h"
 #include "match/operator_node.h"
 #include "match/position_matchers.h"
 #include "match/term_nodes.h"
@@ -37,16 +37,13 @@ private:
 		// of the document whose hits are read
 		vex::Vector_T<uint32_t> m_dHits;
 		const vex::Vector_T<uint32_t> * m_pHits; ///< the same, or those of an earlier operand with the same word
-		int64_t m_iHit;
 	};
 	int m_iWords;
 	std::unique_ptr<Word_t[]> m_dWords;
 	const bool m_bReadsHits; ///< somebody may ask for them
 	vex::Vector_T<uint32_t> m_dPhrases;
 	HitDoc_t m_tHitDoc;
-	/// Up to so many words a look at each of them is the fastest way to the next hit.
-	static constexpr int FEW_WORDS = 8;
-	MergeHeap_c<uint64_t> m_tNextHits; ///< of more words
+	MergedHits_c m_tHits;
 
 	ExtAndWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, const uint16_t * pNodepos );
 	ExtNode_i * GetOperand ( size_t uOperand ) const override
@@ -61,9 +58,4 @@ private:
 	void ShareHits ();
 	void ReadHits ( Word_t & tWord, uint64_t uHitlist );
 	void OpenHits ( int iDoc );
-	/// Adds hits to the chunk; false when it is full before the document ends.
-	bool MergeHits ( uint64_t uDocid, int & iHits );
-	bool MergeManyHits ( uint64_t uDocid, int & iHits );
-	/// The order of hits: by place, at one place by that of the query, and of the same words the first operand.
-	uint64_t GetHitKey ( int iWord ) const;
 };

@@ -1,0 +1,109 @@
+#include "match/merged_hits.h"
+
+#include "text/word_hit.h"
+
+/// By which hits are sorted. The number is greater for later operands.
+static uint64_t GetKey ( uint32_t uHitpos, uint16_t uQuerypos, uint32_t uNumber )
+{
+	return uint64_t ( uHitpos & ~HitPos::END_FLAG ) << 32 | uint32_t ( uQuerypos ) << 16 | uNumber;
+}
+
+/// Has all that is to be known of a hit.
+static uint64_t GetFullKey ( uint32_t uHitpos, uint16_t uQuerypos, int iWord )
+{
+	return GetKey ( uHitpos, uQuerypos, uint32_t ( iWord << 1 | int ( HitPos::IsEnd ( uHitpos ) ) ) );
+}
+
+void MergedHits_c::MergeWords ()
+{
+	if ( m_dWords.size () > FEW_WORDS )
+	{
+		m_tNextHits.Reset ();
+		for ( int i = 0; i < int ( m_dWords.size () ); i++ )
+			m_tNextHits.Add ( GetKey ( *m_dWords[i].m_pNext, m_dWords[i].m_uQuerypos, uint32_t ( i ) ) );
+		return;
+	}
+	m_iLongest = 0;
+	for ( int i = 1; i < int ( m_dWords.size () ); i++ )
+		if ( m_dWords[i].m_pEnd - m_dWords[i].m_pNext > m_dWords[m_iLongest].m_pEnd - m_dWords[m_iLongest].m_pNext )
+			m_iLongest = i;
+	m_dOthers.assign ( 1, 0 );
+	m_uOther = 1;
+	for ( int i = 0; i < int ( m_dWords.size () ); i++ )
+		if ( i != m_iLongest )
+			AddToOthers ( i );
+}
+
+/// Merges from the last one on, so that all find room. Which list goes on is anybody's guess, so there is no branch on
+/// it.
+void MergedHits_c::AddToOthers ( int iWord )
+{
+	const Word_t & tWord = m_dWords[iWord];
+	size_t uOld = m_dOthers.size () - 1;
+	m_dOthers.resize ( m_dOthers.size () + size_t ( tWord.m_pEnd - tWord.m_pNext ) );
+	uint64_t * pPlace = &m_dOthers.back ();
+	const uint64_t * pOld = &m_dOthers[uOld];
+	const uint32_t * pHit = tWord.m_pEnd - 1;
+	while ( pHit >= tWord.m_pNext )
+	{
+		const uint64_t uOldKey = *pOld;
+		const uint64_t uKey = GetFullKey ( *pHit, tWord.m_uQuerypos, iWord );
+		const bool bOld = uOldKey > uKey;
+		*pPlace-- = bOld ? uOldKey : uKey;
+		pOld -= bOld;
+		pHit -= !bOld;
+	}
+}
+
+bool MergedHits_c::ReadFew ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax )
+{
+	if ( m_dWords.empty () )
+		return true;
+	Word_t & tLongest = m_dWords[m_iLongest];
+	const uint32_t * pHit = tLongest.m_pNext;
+	const uint64_t * pOther = m_dOthers.data () + m_uOther;
+	const uint64_t * const pOtherEnd = m_dOthers.data () + m_dOthers.size ();
+	ExtHit_t * pTo = pHits + iHits;
+	ExtHit_t * const pToEnd = pHits + iMax;
+	const auto fnMake = [&] ( uint64_t uKey )
+	{
+		const uint32_t uHitpos = uint32_t ( uKey >> 32 ) | ( uKey & 1 ? HitPos::END_FLAG : 0 );
+		*pTo++ = { uDocid, uHitpos, uint16_t ( uKey >> 16 ), m_dWords[uint16_t ( uKey ) >> 1].m_uNodepos, 1, 1, 1, 0 };
+	};
+	while ( pTo < pToEnd && pHit < tLongest.m_pEnd && pOther < pOtherEnd )
+	{
+		const uint64_t uOther = *pOther;
+		const uint64_t uKey = GetFullKey ( *pHit, tLongest.m_uQuerypos, m_iLongest );
+		const bool bOther = uOther < uKey;
+		fnMake ( bOther ? uOther : uKey );
+		pOther += bOther;
+		pHit += !bOther;
+	}
+	if ( pOther == pOtherEnd )
+		for ( ; pTo < pToEnd && pHit < tLongest.m_pEnd; pHit++ )
+			*pTo++ = { uDocid, *pHit, tLongest.m_uQuerypos, tLongest.m_uNodepos, 1, 1, 1, 0 };
+	else if ( pHit == tLongest.m_pEnd )
+		while ( pTo < pToEnd && pOther < pOtherEnd )
+			fnMake ( *pOther++ );
+	tLongest.m_pNext = pHit;
+	m_uOther = size_t ( pOther - m_dOthers.data () );
+	iHits = int ( pTo - pHits );
+	return pHit == tLongest.m_pEnd && pOther == pOtherEnd;
+}
+
+bool MergedHits_c::ReadMany ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax )
+{
+	while ( iHits < iMax )
+	{
+		if ( m_tNextHits.IsEmpty () )
+			return true;
+		const uint64_t uKey = m_tNextHits.Top ();
+		Word_t & tWord = m_dWords[uint16_t ( uKey )];
+		pHits[iHits++] = { uDocid, *tWord.m_pNext++, tWord.m_uQuerypos, tWord.m_uNodepos, 1, 1, 1, 0 };
+		if ( tWord.m_pNext < tWord.m_pEnd )
+			m_tNextHits.ReplaceTop ( GetKey ( *tWord.m_pNext, tWord.m_uQuerypos, uint16_t ( uKey ) ) );
+		else
+			m_tNextHits.RemoveTop ();
+	}
+	return false;
+}
