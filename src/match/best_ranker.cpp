@@ -1,5 +1,7 @@
 #include "match/best_ranker.h"
 
+#include "match/or_words_node.h"
+
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
@@ -35,11 +37,18 @@ bool ExtRankerOfBest_c::InitState ( const CVexQueryContext & tCtx, CVexString & 
 	for ( int i = 0; i < tCtx.m_iWeights; i++ )
 		m_bChooses &= tCtx.m_dWeights[i] >= 0 && tCtx.m_dWeights[i] <= INT_MAX / 32; // or their sum may begin anew at 0
 	m_bChooses &= m_pRoot && !m_pRoot->GotHitless ();
+	if ( auto * pWords = dynamic_cast<ExtOrWords_c *> ( m_pRoot.get () ) )
+	{
+		pWords->TellFieldSums ( m_tFieldSums );
+		m_bWords = true;
+	}
 	return ExtRanker_T::InitState ( tCtx, sError );
 }
 
 inline bool ExtRankerOfBest_c::IsHeavyEnough ( const ExtDoc_t & tDoc ) const
 {
+	if ( m_bWords )
+		return WeightOfWords ( tDoc ) + 1000 * int64_t ( tDoc.m_uHitlistOffset ) >= m_iLeastWeight;
 	// a run is no longer than the number of words that the document has
 	const int64_t iWeightOfWord = 1000 * int64_t ( m_tFieldSums.Get ( tDoc.m_uDocFields ) );
 	int64_t iMissing = int64_t ( m_iLeastWeight ) - WeightOfWords ( tDoc );

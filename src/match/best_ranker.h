@@ -31,6 +31,7 @@ private:
 	bool m_bChooses = false;
 	bool m_bWeighs = true;
 	const ExtDoc_t * m_pUnweighed = nullptr; ///< the next one of a chunk that is not weighed
+	bool m_bWords = false;
 	FieldSums_c m_tFieldSums;
 	/// The least that so many words and more, beginning with one, add to the weight of a document. Ascending.
 	vex::Vector_T<float> m_dLeastOfWords;

@@ -6,6 +6,7 @@
 #include "match/many_or_node.h"
 #include "match/notnear_node.h"
 #include "match/or_window_node.h"
+#include "match/or_words_node.h"
 #include "match/payload_node.h"
 #include "match/phrase_near_node.h"
 #include "match/position_filter_nodes.h"
@@ -191,6 +192,8 @@ static ExtNode_i * JoinOr ( const ExtOperands_t & dNodes, bool bSingleWords, con
 {
 	if ( dNodes.GetLength () > 1 && !tArgs.m_bReadsHits && !tArgs.m_tSetup.m_iInlineRowitems )
 		return new ExtOrWindow_c ( dNodes, tArgs.m_tSetup );
+	if ( ExtNode_i * pWords = ExtOrWords_c::Create ( dNodes, tArgs ) )
+		return pWords;
 	if ( dNodes.GetLength () >= ExtManyOr_c::MIN_OPERANDS && bSingleWords )
 		return new ExtManyOr_c ( dNodes, tArgs.m_tSetup );
 	return FoldInto<ExtOr_c> ( dNodes, tArgs );
@@ -251,6 +254,27 @@ static bool IsExcluded ( const XQNode_t & tNode )
 	return !pNode->m_dWords.IsEmpty () && pNode->m_dWords[0].m_bExcluded;
 }
 
+/// Of different plain words. Null for others.
+static ExtNode_i * CreateQuorumOfWords (
+	const ExtOperands_t & dNodes, const XQNode_t & tNode, const TreeArgs_t & tArgs )
+{
+	ExtOperands_t dOrder;
+	vex::Vector_T<uint64_t> dWordIDs;
+	dOrder.Append ( dNodes );
+	for ( const ExtNode_i * pNode : dNodes )
+		dWordIDs.Add ( pNode->GetWordID () );
+	dWordIDs.Uniq ();
+	if ( dWordIDs.GetLength () < dNodes.GetLength () )
+		return nullptr;
+	std::stable_sort ( dOrder.begin (), dOrder.end (),
+		[] ( const ExtNode_i * a, const ExtNode_i * b ) { return a->m_iAtomPos < b->m_iAtomPos; } );
+	ExtNode_i * pWords = ExtOrWords_c::Create (
+		dOrder, tArgs, std::max ( ExtQuorum_c::GetThreshold ( tNode, int ( dNodes.GetLength () ) ), 1 ) );
+	if ( pWords )
+		pWords->m_iAtomPos = dNodes[0]->m_iAtomPos;
+	return pWords;
+}
+
 /// Operands whose places are unknown can't take part in a phrase; the document must have them anyway. A quorum only
 /// counts its operands, so it keeps them all.
 template <typename NODE>
@@ -284,6 +308,9 @@ template <typename NODE>
 		return nullptr;
 	}
 
+	if constexpr ( QUORUM )
+		if ( ExtNode_i * pWords = CreateQuorumOfWords ( dNodes, tNode, tArgs ) )
+			return pWords;
 	ExtNode_i * pResult = new NODE ( dNodes, tNode, tArgs );
 	if ( const XQLimitSpec_t * pLimit = FindZonespan ( tNode ) )
 		pResult = LimitToSpan ( pResult, pLimit->m_dZones, tArgs );

@@ -48,19 +48,22 @@ static bool HasDupes ( const XQNode_t * pRoot, EVexRankMode eRanker )
 	return HasDupes ( pRoot, hWords );
 }
 
-/// True for nothing but words, joined by operators that look at documents alone. What ANDNOT excludes may be anything,
+/// True for nothing but words, joined by operators that need no places of them. What ANDNOT excludes may be anything,
 /// unless somebody wants to know how many words there are.
 static bool IsOfPlainWords ( const XQNode_t & tNode, int * pWords )
 {
-	if ( tNode.m_dWords.GetLength () == 1 )
+	const XQWords_t & dWords = tNode.m_dWords;
+	if ( dWords.GetLength () == 1 || ( !dWords.IsEmpty () && tNode.GetOp () == VEX_QUERY_QUORUM ) )
 	{
 		if ( pWords )
-			++*pWords;
-		const XQKeyword_t & tWord = tNode.m_dWords[0];
-		return !tNode.m_bNotWeighted && !tWord.m_pPayload && !PlaceLimits_c::IsLimited ( tNode.m_dSpec, tWord );
+			*pWords += int ( dWords.GetLength () );
+		return !tNode.m_bNotWeighted &&
+			   std::all_of ( dWords.begin (), dWords.end (),
+				   [&] ( const XQKeyword_t & tWord )
+				   { return !tWord.m_pPayload && !PlaceLimits_c::IsLimited ( tNode.m_dSpec, tWord ); } );
 	}
 	const vex::Vector_T<XQNode_t *> & dChildren = tNode.m_dChildren;
-	if ( dChildren.IsEmpty () || tNode.GetOp () > VEX_QUERY_ANDNOT )
+	if ( dChildren.IsEmpty () || ( tNode.GetOp () > VEX_QUERY_ANDNOT && tNode.GetOp () != VEX_QUERY_QUORUM ) )
 		return false;
 	const bool bFirst = tNode.GetOp () == VEX_QUERY_ANDNOT && !pWords;
 	return std::all_of ( dChildren.begin (), bFirst ? dChildren.begin () + 1 : dChildren.end (),

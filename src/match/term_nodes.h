@@ -29,6 +29,12 @@ public:
 	// For a node that joins words by itself. Their documents can't be read in any other way then.
 	/// False when it takes more than the first fields of a document to tell whether the word counts there.
 	bool CanJoin () const { return !m_bWideFields && !m_iStride; }
+	/// The next documents, in the chunk of the word itself. None at the end.
+	VecTraits_T<const ExtDoc_t> ReadChunk ( int iWanted )
+	{
+		ReturnDocsChunk ( ReadDocs ( m_dDocs, iWanted ) );
+		return { m_dDocs, m_iDocs };
+	}
 	/// The next documents; 0 at the end, and when the search has to stop.
 	int ReadDocs ( ExtDoc_t * pDocs, int iWanted );
 	/// Of ascending documents, leaves those that have the word.

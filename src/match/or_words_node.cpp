@@ -1,0 +1,265 @@
+#include "match/or_words_node.h"
+
+#include "match/ranker.h"
+
+#include <typeinfo>
+
+static constexpr uint64_t ONE_WORD = 1ull << 40;
+static_assert ( uint64_t ( ExtOrWords_c::MAX_WORDS ) * UINT32_MAX < ONE_WORD );
+
+static constexpr ExtDoc_t NO_DOCS = { DOCID_MAX, nullptr, 0, 0, 0.0f };
+
+ExtOrWords_c * ExtOrWords_c::Create ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, int iThreshold )
+{
+	if ( !m_bEnabled || dOperands.GetLength () <= iThreshold || dOperands.GetLength () > MAX_WORDS ||
+		 tArgs.m_tSetup.m_pLimits->IsPredicted () )
+		return nullptr;
+	for ( const ExtNode_i * pOperand : dOperands )
+		if ( typeid ( *pOperand ) != typeid ( ExtTerm_c ) || !static_cast<const ExtTerm_c *> ( pOperand )->CanJoin () )
+			return nullptr;
+	return new ExtOrWords_c ( dOperands, tArgs, iThreshold );
+}
+
+ExtOrWords_c::ExtOrWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, int iThreshold )
+	: ExtOperator_c ( tArgs.m_tSetup ), m_iWords ( int ( dOperands.GetLength () ) ),
+	  m_dWords ( new Word_t[size_t ( m_iWords )] ), m_uThreshold ( uint64_t ( iThreshold ) * ONE_WORD )
+{
+	m_iAtomPos = dOperands[0]->m_iAtomPos;
+	for ( int i = 0; i < m_iWords; i++ )
+	{
+		m_dWords[i].m_pTerm.reset ( static_cast<ExtTerm_c *> ( dOperands[i] ) );
+		m_dWords[i].Start ();
+		m_iAtomPos = vexJoinAtomPos ( *this, *dOperands[i] );
+	}
+}
+
+void ExtOrWords_c::Word_t::Start ()
+{
+	m_pDoc = m_pHitDoc = m_pEnd = &NO_DOCS;
+	m_bLastChunk = false;
+}
+
+void ExtOrWords_c::Word_t::Skip ( const ExtDoc_t *& pDoc, const ExtDoc_t * pEnd, uint64_t uMinID )
+{
+	if ( pDoc->m_uDocid >= uMinID )
+		return;
+	// to the last one below the id: in ever longer steps, then in ever shorter ones
+	int64_t iStep = 1;
+	for ( ; iStep < pEnd - pDoc && pDoc[iStep].m_uDocid < uMinID; iStep *= 2 )
+		pDoc += iStep;
+	while ( iStep /= 2 )
+		if ( iStep < pEnd - pDoc && pDoc[iStep].m_uDocid < uMinID )
+			pDoc += iStep;
+	pDoc++;
+}
+
+void ExtOrWords_c::Reset ( const IVexQwordSetup & tSetup )
+{
+	for ( int i = 0; i < m_iWords; i++ )
+	{
+		m_dWords[i].m_pTerm->Reset ( tSetup );
+		m_dWords[i].Start ();
+	}
+	m_uNext = m_uEnd = m_uReadFrom = 0;
+	m_iRead = FEW;
+	if ( m_pWindow )
+		m_pWindow->Empty ();
+	m_dDocs[0].m_uDocid = DOCID_MAX;
+	m_tHitDoc = {};
+}
+
+void ExtOrWords_c::HintDocid ( uint64_t uMinID )
+{
+	if ( m_pWindow && !m_pWindow->IsEmpty () )
+	{
+		if ( uMinID < m_pWindow->GetEnd () )
+			return; // what it has is passed over faster than taken out
+		m_pWindow->Empty ();
+	}
+	if ( uMinID <= m_uNext && m_uNext < m_uEnd )
+		return;
+	// that is more than what was read last
+	if ( uMinID > m_uEnd && uMinID - m_uEnd > m_uEnd - m_uReadFrom )
+		m_iRead = FEW;
+	m_uNext = DOCID_MAX;
+	for ( int i = 0; i < m_iWords; i++ )
+	{
+		Word_t & tWord = m_dWords[i];
+		Word_t::Skip ( tWord.m_pDoc, tWord.m_pEnd, uMinID );
+		m_uNext = std::min ( m_uNext, tWord.m_pDoc->m_uDocid );
+		if ( tWord.m_pDoc == tWord.m_pEnd && !tWord.m_bLastChunk )
+			tWord.m_pTerm->HintDocid ( uMinID );
+	}
+}
+
+bool ExtOrWords_c::ReadChunks ()
+{
+	uint64_t uWithDocs = 0;
+	m_uNext = m_uEnd = DOCID_MAX;
+	for ( int i = 0; i < m_iWords; i++ )
+	{
+		Word_t & tWord = m_dWords[i];
+		if ( tWord.m_pDoc == tWord.m_pEnd && !tWord.m_bLastChunk )
+		{
+			const VecTraits_T<const ExtDoc_t> dDocs = tWord.m_pTerm->ReadChunk ( std::min ( m_iRead, m_iMaxChunk ) );
+			tWord.m_pDoc = tWord.m_pHitDoc = dDocs.begin ();
+			tWord.m_pEnd = dDocs.end ();
+			tWord.m_bLastChunk = dDocs.IsEmpty () || tWord.m_pTerm->IsAtEnd ();
+		}
+		if ( tWord.m_pDoc != tWord.m_pEnd )
+			uWithDocs += ONE_WORD;
+		m_uNext = std::min ( m_uNext, tWord.m_pDoc->m_uDocid );
+		if ( !tWord.m_bLastChunk )
+			m_uEnd = std::min ( m_uEnd, tWord.m_pEnd[-1].m_uDocid + 1 );
+	}
+	m_uReadFrom = m_uNext;
+	m_iRead = std::min ( m_iRead * 2, MAX_CHUNK );
+	m_bUsesWindow = m_iWords > 2 && IsDense ();
+	return uWithDocs >= m_uThreshold;
+}
+
+/// Merged one by one, documents take longer, unless a window would have few.
+bool ExtOrWords_c::IsDense () const
+{
+	constexpr float MANY = 80;
+	constexpr float SIZE = DocWindow_T<Cell_t>::SIZE;
+	float fDocs = 0.0f;
+	for ( int i = 0; i < m_iWords; i++ )
+		if ( const Word_t & tWord = m_dWords[i]; tWord.m_pDoc != tWord.m_pEnd )
+			fDocs +=
+				float ( tWord.m_pEnd - tWord.m_pDoc ) * SIZE / ( float ( tWord.m_pEnd[-1].m_uDocid - m_uNext ) + SIZE );
+	return fDocs >= MANY;
+}
+
+inline uint64_t ExtOrWords_c::GetShare ( const ExtDoc_t & tDoc ) const
+{
+	return ONE_WORD + ( m_pFieldSums ? m_pFieldSums->Get ( tDoc.m_uDocFields ) : 0 );
+}
+
+int ExtOrWords_c::MergeTwo ()
+{
+	const ExtDoc_t * pLeft = m_dWords[0].m_pDoc;
+	const ExtDoc_t * pRight = m_dWords[1].m_pDoc;
+	const uint64_t uEnd = m_uEnd;
+	int iDocs = 0;
+	while ( iDocs < m_iMaxChunk )
+	{
+		// whose document comes next is anybody's guess, so there is no branch on it
+		const uint64_t uLeft = pLeft->m_uDocid;
+		const uint64_t uRight = pRight->m_uDocid;
+		const ExtDoc_t & tFirst = *( uLeft <= uRight ? pLeft : pRight );
+		if ( tFirst.m_uDocid >= uEnd )
+			break;
+		ExtDoc_t & tDoc = m_dDocs[iDocs++];
+		tDoc = { tFirst.m_uDocid, nullptr, GetShare ( tFirst ) % ONE_WORD, tFirst.m_uDocFields, tFirst.m_fTFIDF };
+		if ( uLeft == uRight )
+		{
+			tDoc.m_uHitlistOffset += GetShare ( *pRight ) % ONE_WORD;
+			tDoc.m_uDocFields |= pRight->m_uDocFields;
+			tDoc.m_fTFIDF += pRight->m_fTFIDF;
+		}
+		pLeft += uLeft <= uRight;
+		pRight += uRight <= uLeft;
+	}
+	m_dWords[0].m_pDoc = pLeft;
+	m_dWords[1].m_pDoc = pRight;
+	m_uNext = std::min ( pLeft->m_uDocid, pRight->m_uDocid );
+	return iDocs;
+}
+
+int ExtOrWords_c::MergeDocs ()
+{
+	int iDocs = 0;
+	uint64_t uNext = m_uNext;
+	while ( iDocs < m_iMaxChunk && uNext < m_uEnd )
+	{
+		Cell_t tSum;
+		uint64_t uBehind = DOCID_MAX;
+		for ( int i = 0; i < m_iWords; i++ )
+		{
+			const ExtDoc_t *& pDoc = m_dWords[i].m_pDoc;
+			if ( pDoc->m_uDocid == uNext )
+			{
+				tSum = { tSum.m_fWeight + pDoc->m_fTFIDF, tSum.m_uFields | pDoc->m_uDocFields,
+					tSum.m_uShares + GetShare ( *pDoc ) };
+				pDoc++;
+			}
+			uBehind = std::min ( uBehind, pDoc->m_uDocid );
+		}
+		m_dDocs[iDocs] = { uNext, nullptr, tSum.m_uShares % ONE_WORD, tSum.m_uFields, tSum.m_fWeight };
+		iDocs += tSum.m_uShares >= m_uThreshold;
+		uNext = uBehind;
+	}
+	m_uNext = uNext;
+	return iDocs;
+}
+
+int ExtOrWords_c::TakeDocs ( int iFirst )
+{
+	return m_pWindow->Take ( m_iMaxChunk - iFirst,
+		[uThreshold = m_uThreshold, pDocs = m_dDocs + iFirst] ( int iDoc, uint64_t uDocid, const Cell_t & tCell )
+		{
+			pDocs[iDoc] = { uDocid, nullptr, tCell.m_uShares % ONE_WORD, tCell.m_uFields, tCell.m_fWeight };
+			return tCell.m_uShares >= uThreshold;
+		} );
+}
+
+int ExtOrWords_c::AddUpDocs ()
+{
+	if ( !m_pWindow )
+		m_pWindow = std::make_unique<DocWindow_T<Cell_t>> ();
+	int iDocs = TakeDocs ( 0 );
+	while ( iDocs < m_iMaxChunk && m_uNext < m_uEnd )
+	{
+		m_pWindow->MoveTo ( m_uNext, m_uEnd );
+		m_uNext = DOCID_MAX;
+		// in the order of the query, which decides how weights are rounded
+		for ( int i = 0; i < m_iWords; i++ )
+		{
+			const ExtDoc_t *& pDoc = m_dWords[i].m_pDoc;
+			pDoc = m_pWindow->Add ( pDoc,
+				[this] ( Cell_t & tCell, const ExtDoc_t & tDoc )
+				{
+					tCell = { tCell.m_fWeight + tDoc.m_fTFIDF, tCell.m_uFields | tDoc.m_uDocFields,
+						tCell.m_uShares + GetShare ( tDoc ) };
+				} );
+			m_uNext = std::min ( m_uNext, pDoc->m_uDocid );
+		}
+		iDocs += TakeDocs ( iDocs );
+	}
+	return iDocs;
+}
+
+const ExtDoc_t * ExtOrWords_c::GetDocsChunk ()
+{
+	m_tHitDoc = {};
+	int iDocs;
+	do
+		iDocs = m_bUsesWindow ? AddUpDocs () : m_iWords == 2 ? MergeTwo () : MergeDocs ();
+	while ( !iDocs && ReadChunks () );
+	return ReturnDocsChunk ( iDocs );
+}
+
+void ExtOrWords_c::OpenHits ( int iDoc )
+{
+	m_tHits.Start ();
+	const uint64_t uDocid = m_dDocs[iDoc].m_uDocid;
+	for ( int i = 0; i < m_iWords; i++ )
+	{
+		Word_t & tWord = m_dWords[i];
+		Word_t::Skip ( tWord.m_pHitDoc, tWord.m_pEnd, uDocid );
+		if ( tWord.m_pHitDoc->m_uDocid != uDocid )
+			continue;
+		tWord.m_dHits.Resize ( 0 );
+		tWord.m_pTerm->ReadHits ( tWord.m_pHitDoc++->m_uHitlistOffset, tWord.m_dHits );
+		m_tHits.Add ( tWord.m_dHits, tWord.m_pTerm->m_iAtomPos );
+	}
+	m_tHits.Merge ();
+}
+
+const ExtHit_t * ExtOrWords_c::GetHitsChunk ( const ExtDoc_t * pDocs )
+{
+	return ReadHitsChunk (
+		pDocs, m_tHitDoc, [this] ( int iDoc ) { OpenHits ( iDoc ); },
+		[this] ( uint64_t uDocid, int & iHits ) { return m_tHits.Read ( uDocid, m_dHits, iHits, m_iMaxChunk ); } );
+}

@@ -1,0 +1,94 @@
+// OR of plain words for rankers that look at hits, and the quorum of such words. It finds what a chain of ExtOr_c or an
+// ExtQuorum_c finds. But each posting is looked at once, whatever the number of words, and hits are read of those
+// documents alone that somebody asks for.
+
+#pragma once
+
+#include "match/doc_window.h"
+#include "match/merged_hits.h"
+#include "match/operator_node.h"
+#include "match/position_matchers.h"
+#include "match/term_nodes.h"
+
+class FieldSums_c;
+
+class ExtOrWords_c final : public ExtOperator_c
+{
+public:
+	/// From more on ExtManyOr_c is faster.
+	static constexpr int MAX_WORDS = 256;
+	/// Tests turn it off.
+	static inline bool m_bEnabled = true;
+
+	/// Documents need so many of the operands, but not all; if more than one, these must be different words. Null when
+	/// they are not all plain words, or have to be charged as other nodes would charge them. Otherwise takes them over.
+	static ExtOrWords_c * Create ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, int iThreshold = 1 );
+
+	/// From now on documents tell in m_uHitlistOffset what their fields weigh, added up for each word that a field has.
+	/// In whatever order words stand, proximity is no greater. The sums must stay where they are.
+	void TellFieldSums ( const FieldSums_c & tSums ) { m_pFieldSums = &tSums; }
+
+	void Reset ( const IVexQwordSetup & tSetup ) override;
+	void HintDocid ( uint64_t uMinID ) override;
+	const ExtDoc_t * GetDocsChunk () override;
+	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
+	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtOrWords", iLevel ); }
+
+private:
+	/// A small first chunk tells a ranker early which documents are too light. And whoever has just jumped far ahead
+	/// may do so again.
+	static constexpr int FEW = 32;
+
+	struct Word_t
+	{
+		std::unique_ptr<ExtTerm_c> m_pTerm;
+		// in its chunk: the next document, the next one whose hits may be wanted, and the mark behind the last one
+		const ExtDoc_t * m_pDoc;
+		const ExtDoc_t * m_pHitDoc;
+		const ExtDoc_t * m_pEnd;
+		bool m_bLastChunk;
+		vex::Vector_T<uint32_t> m_dHits; ///< of the document whose hits are read
+
+		void Start ();
+		/// To the first document from an id on; many may lie before it.
+		static void Skip ( const ExtDoc_t *& pDoc, const ExtDoc_t * pEnd, uint64_t uMinID );
+	};
+	const int m_iWords;
+	std::unique_ptr<Word_t[]> m_dWords;
+	const uint64_t m_uThreshold; ///< see GetShare()
+	const FieldSums_c * m_pFieldSums = nullptr;
+
+	uint64_t m_uNext = 0;	  ///< the least of the words' next documents
+	uint64_t m_uEnd = 0;	  ///< from here on some word has documents that are in no chunk yet
+	uint64_t m_uReadFrom = 0; ///< where the chunks began when they were read last
+	int m_iRead = FEW;		  ///< so many documents of a word are read next
+
+	struct Cell_t
+	{
+		float m_fWeight = -0.0f; ///< unlike 0, it leaves every number as it is
+		uint32_t m_uFields = 0;
+		uint64_t m_uShares = 0;
+	};
+	std::unique_ptr<DocWindow_T<Cell_t>> m_pWindow; ///< made when it is needed first
+	bool m_bUsesWindow = false;
+
+	HitDoc_t m_tHitDoc;
+	MergedHits_c m_tHits;
+
+	ExtOrWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, int iThreshold );
+	ExtNode_i * GetOperand ( size_t uOperand ) const override
+	{
+		return uOperand < size_t ( m_iWords ) ? m_dWords[uOperand].m_pTerm.get () : nullptr;
+	}
+	/// What a word adds to its document: 1 in the upper part, and the sum of its fields in the lower one.
+	uint64_t GetShare ( const ExtDoc_t & tDoc ) const;
+	/// Gives words without documents their next chunk. False when too few have any.
+	bool ReadChunks ();
+	bool IsDense () const;
+	// Each moves documents from the chunks into that of this node, as far as all chunks go, and returns their number.
+	int MergeTwo ();
+	int MergeDocs ();
+	int AddUpDocs ();
+	int TakeDocs ( int iFirst );
+	void OpenHits ( int iDoc );
+};

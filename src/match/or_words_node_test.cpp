@@ -1,0 +1,63 @@
+#include "match/or_words_node.h"
+
+#include "match/test_find_all.h"
+
+#include <random>
+
+/// To the last bit of the weights.
+TEST ( OrWords, FindsWhatOtherNodesFind )
+{
+	std::mt19937 tRandom ( 82 );
+	const auto fnBelow = [&] ( size_t uLimit ) { return size_t ( tRandom () % uLimit ); };
+	int iJoined = 0;
+	for ( size_t uRound = 0; uRound < 60; uRound++ )
+	{
+		// from words of all documents to rare ones
+		MemoryPostings_c tPostings;
+		const uint64_t dGaps[] = { 1, 3, 100, 5000, 1ull << 40 };
+		const uint64_t uGap = dGaps[uRound % 5];
+		const size_t uDocs = uRound % 3 ? 100 : 3000;
+		uint64_t uDocid = uRound % 4 ? 0 : DOCID_MAX - 1 - uDocs * uGap;
+		for ( size_t i = 0; i < uDocs; i++ )
+		{
+			uDocid += 1 + fnBelow ( uGap );
+			std::string sText;
+			for ( size_t uWords = fnBelow ( 9 ); uWords > 0; uWords-- )
+				sText += std::string ( fnBelow ( 5 ) ? " " : "|" ) + char ( 'a' + fnBelow ( 1 + fnBelow ( 20 ) ) );
+			tPostings.AddDoc ( uDocid, sText );
+		}
+		for ( size_t i = 0; i < 10; i++ )
+		{
+			// 'u' and those behind it are in no document
+			std::string sWords = "abcdefghijklmnopqrstuvwx";
+			std::shuffle ( sWords.begin (), sWords.end (), tRandom );
+			sWords.resize ( 2 + fnBelow ( i % 2 ? 4 : 20 ) );
+			const bool bQuorum = sWords.size () > 2 && fnBelow ( 2 );
+			std::string sQuery = bQuorum ? "(quorum/" + std::to_string ( 2 + fnBelow ( sWords.size () - 2 ) ) : "(or";
+			if ( !bQuorum && fnBelow ( 3 ) == 0 )
+				sWords.back () = sWords.front ();
+			for ( char cWord : sWords )
+				sQuery += std::string ( " " ) + cWord;
+			const auto pTree = TreeBuilder_c::Build ( sQuery + ")" );
+			pTree->m_dSpec.m_dFieldMask.m_dMask[0] = fnBelow ( 4 ) ? UINT32_MAX : 2;
+			for ( int iChunk : { ExtNode_i::MAX_CHUNK, 1, 7 } )
+			{
+				ExtNode_i::m_iMaxChunk = iChunk;
+				const auto fnFind = [&] ( bool bJoin )
+				{
+					ExtOrWords_c::m_bEnabled = bJoin;
+					ExtNode_i * pNode = ExtNode_i::Create ( pTree.get (), { tPostings } );
+					iJoined += dynamic_cast<ExtOrWords_c *> ( pNode ) != nullptr;
+					// the second run starts in the middle of the first one
+					if ( pNode->GetDocsChunk () )
+						pNode->GetDocsChunk ();
+					pNode->Reset ( tPostings );
+					return vexFindAll ( pNode, i % 3 == 0 );
+				};
+				ASSERT_EQ ( fnFind ( false ), fnFind ( true ) ) << sQuery << " by " << iChunk;
+			}
+			ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
+		}
+	}
+	EXPECT_EQ ( 1800, iJoined );
+}
