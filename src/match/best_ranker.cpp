@@ -3,6 +3,7 @@
 #include "match/or_words_node.h"
 
 #include <algorithm>
+#include <bit>
 #include <cfloat>
 #include <cmath>
 
@@ -12,6 +13,9 @@ void ExtRankerOfBest_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
 	double fGreatest = 0.0;
 	for ( const auto & tEntry : hQwords )
 	{
+		// what no match has would be the lightest word that each may have
+		if ( !tEntry.m_tValue.m_iDocs || tEntry.m_tValue.m_bExcluded )
+			continue;
 		// a word of more than half of all documents weighs less than nothing, and most so where it stands many times
 		const float fIDF = tEntry.m_tValue.m_fIDF;
 		m_dLeastOfWords.Add ( std::min ( fIDF, vexTermWeight ( 1, fIDF ) ) );
@@ -40,25 +44,64 @@ bool ExtRankerOfBest_c::InitState ( const CVexQueryContext & tCtx, CVexString & 
 	if ( auto * pWords = dynamic_cast<ExtOrWords_c *> ( m_pRoot.get () ) )
 	{
 		pWords->TellFieldSums ( m_tFieldSums );
-		m_bWords = true;
+		m_bKnowsWords = true;
 	}
 	return ExtRanker_T::InitState ( tCtx, sError );
 }
 
-inline bool ExtRankerOfBest_c::IsHeavyEnough ( const ExtDoc_t & tDoc ) const
+bool ExtRankerOfBest_c::IsHeavyEnough ( uint32_t uFields, float fWords ) const
 {
-	if ( m_bWords )
-		return WeightOfWords ( tDoc ) + 1000 * int64_t ( tDoc.m_uHitlistOffset ) >= m_iLeastWeight;
 	// a run is no longer than the number of words that the document has
-	const int64_t iWeightOfWord = 1000 * int64_t ( m_tFieldSums.Get ( tDoc.m_uDocFields ) );
-	int64_t iMissing = int64_t ( m_iLeastWeight ) - WeightOfWords ( tDoc );
+	const int64_t iWeightOfWord = 1000 * int64_t ( m_tFieldSums.Get ( uFields ) );
+	int64_t iMissing = int64_t ( m_iLeastWeight ) - WeightOfWords ( fWords );
 	for ( const float fLeast : m_dLeastOfWords )
 	{
-		if ( iMissing <= 0 || fLeast > tDoc.m_fTFIDF )
+		if ( iMissing <= 0 || fLeast > fWords )
 			break;
 		iMissing -= iWeightOfWord;
 	}
 	return iMissing <= 0;
+}
+
+/// Heavier words make a heavier document, until no int holds the sum.
+float ExtRankerOfBest_c::FindLimit ( uint32_t uFields ) const
+{
+	// in the order of these numbers floats ascend
+	const auto fnFloat = [] ( int iNumber )
+	{ return std::bit_cast<float> ( iNumber < 0 ? iNumber ^ INT_MAX : iNumber ); };
+	int iLow = std::bit_cast<int> ( -FLT_MAX ) ^ INT_MAX;
+	int iHigh = std::bit_cast<int> ( 2000000.0f );
+	while ( iLow < iHigh )
+	{
+		const int iMiddle = int ( ( int64_t ( iLow ) + iHigh ) >> 1 );
+		if ( IsHeavyEnough ( uFields, fnFloat ( iMiddle ) ) )
+			iHigh = iMiddle;
+		else
+			iLow = iMiddle + 1;
+	}
+	return fnFloat ( iLow );
+}
+
+inline float ExtRankerOfBest_c::GetLimit ( uint32_t uFields )
+{
+	Limit_t & tLimit = m_dLimits[uFields % std::size ( m_dLimits )];
+	if ( tLimit.m_uFields != uFields ) [[unlikely]]
+		tLimit = { uFields, FindLimit ( uFields ) };
+	return tLimit.m_fLeast;
+}
+
+template <typename CHOOSE> int ExtRankerOfBest_c::ChooseDocs ( const ExtDoc_t * pDocs, const CHOOSE & fnChoose )
+{
+	int iChosen = 0;
+	const ExtDoc_t * pDoc = pDocs;
+	for ( ; pDoc->m_uDocid != DOCID_MAX; pDoc++ )
+	{
+		m_dChosen[iChosen].m_uDocid = pDoc->m_uDocid;
+		iChosen += fnChoose ( *pDoc );
+	}
+	m_dChosen[iChosen].m_uDocid = DOCID_MAX;
+	m_iLeftOut += pDoc - pDocs - iChosen;
+	return iChosen;
 }
 
 const ExtDoc_t * ExtRankerOfBest_c::ChooseDocs ( const ExtDoc_t * pDocs )
@@ -68,15 +111,17 @@ const ExtDoc_t * ExtRankerOfBest_c::ChooseDocs ( const ExtDoc_t * pDocs )
 	m_iEnough = bChooses ? ENOUGH : MAX_MATCHES;
 	if ( !bChooses )
 		return pDocs;
-	int iChosen = 0;
-	const ExtDoc_t * pDoc = pDocs;
-	for ( ; pDoc->m_uDocid != DOCID_MAX; pDoc++ )
+	int iChosen;
+	if ( m_bKnowsWords )
+		iChosen = ChooseDocs ( pDocs, [this] ( const ExtDoc_t & tDoc )
+			{ return WeightOfWords ( tDoc.m_fTFIDF ) + 1000 * int64_t ( tDoc.m_uHitlistOffset ) >= m_iLeastWeight; } );
+	else
 	{
-		m_dChosen[iChosen].m_uDocid = pDoc->m_uDocid;
-		iChosen += IsHeavyEnough ( *pDoc );
+		if ( std::exchange ( m_iLimited, m_iLeastWeight ) != m_iLeastWeight )
+			std::ranges::fill ( m_dLimits, Limit_t () );
+		iChosen = ChooseDocs (
+			pDocs, [this] ( const ExtDoc_t & tDoc ) { return tDoc.m_fTFIDF >= GetLimit ( tDoc.m_uDocFields ); } );
 	}
-	m_dChosen[iChosen].m_uDocid = DOCID_MAX;
-	m_iLeftOut += pDoc - pDocs - iChosen;
 	return iChosen ? m_dChosen : nullptr;
 }
 

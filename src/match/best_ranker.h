@@ -31,13 +31,25 @@ private:
 	bool m_bChooses = false;
 	bool m_bWeighs = true;
 	const ExtDoc_t * m_pUnweighed = nullptr; ///< the next one of a chunk that is not weighed
-	bool m_bWords = false;
+	bool m_bKnowsWords = false; ///< documents tell how many words their fields have
 	FieldSums_c m_tFieldSums;
 	/// The least that so many words and more, beginning with one, add to the weight of a document. Ascending.
 	vex::Vector_T<float> m_dLeastOfWords;
+	/// What the words of a document in these fields must weigh. Most documents share few sets of fields, and looking
+	/// for the limit takes longer than to ask for one document.
+	struct Limit_t
+	{
+		uint32_t m_uFields = 0;
+		float m_fLeast = -INFINITY;
+	};
+	Limit_t m_dLimits[32];
+	int m_iLimited = INT_MIN; ///< the least weight that these are for
 	ExtDoc_t m_dChosen[MAX_MATCHES];
 
 	int RankDocs () override;
 	const ExtDoc_t * ChooseDocs ( const ExtDoc_t * pDocs ) override;
-	bool IsHeavyEnough ( const ExtDoc_t & tDoc ) const;
+	template <typename CHOOSE> int ChooseDocs ( const ExtDoc_t * pDocs, const CHOOSE & fnChoose );
+	bool IsHeavyEnough ( uint32_t uFields, float fWords ) const;
+	float GetLimit ( uint32_t uFields );
+	float FindLimit ( uint32_t uFields ) const;
 };

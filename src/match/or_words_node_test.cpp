@@ -4,8 +4,21 @@
 
 #include <random>
 
+namespace
+{
+class OrWords : public ::testing::Test
+{
+protected:
+	void TearDown () override
+	{
+		ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
+		ExtOrWords_c::m_bEnabled = true;
+	}
+};
+} // namespace
+
 /// To the last bit of the weights.
-TEST ( OrWords, FindsWhatOtherNodesFind )
+TEST_F ( OrWords, FindsWhatOtherNodesFind )
 {
 	std::mt19937 tRandom ( 82 );
 	const auto fnBelow = [&] ( size_t uLimit ) { return size_t ( tRandom () % uLimit ); };
@@ -56,7 +69,6 @@ TEST ( OrWords, FindsWhatOtherNodesFind )
 				};
 				ASSERT_EQ ( fnFind ( false ), fnFind ( true ) ) << sQuery << " by " << iChunk;
 			}
-			ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
 		}
 	}
 	EXPECT_EQ ( 1800, iJoined );

@@ -105,7 +105,8 @@ protected:
 	const ExtDoc_t * GetFilteredDocs ();
 	/// Hits of these documents; null behind the last one.
 	const ExtHit_t * GetHits ( const ExtDoc_t * pDocs );
-	static int WeightOfWords ( const ExtDoc_t & tDoc ) { return vexWeightToInt ( ( 0.5f + tDoc.m_fTFIDF ) * 1000.0f ); }
+	static int WeightOfWords ( float fWords ) { return vexWeightToInt ( ( 0.5f + fWords ) * 1000.0f ); }
+	static int WeightOfWords ( const ExtDoc_t & tDoc ) { return WeightOfWords ( tDoc.m_fTFIDF ); }
 	/// Makes the first places of the buffer ready for use.
 	void MakeMatches ( int iCount ) { m_dMatches.Make ( iCount ); }
 	/// Moves the match of a filtered document into place iMatch of the buffer. The caller weighs it.

@@ -255,14 +255,21 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 		if ( i % 4 == 0 )
 			std::shuffle ( sWords.begin (), sWords.end (), tRandom );
 		std::string sQuery ( 1, sWords[0] );
-		const size_t uWords = 2 + fnBelow ( 4 );
-		for ( size_t j = 1; j < uWords; j++ )
-			sQuery = "(" + std::string ( std::array{ "and", "or", "or", "maybe", "andnot", "near/3" }[fnBelow ( 6 )] ) +
-					 " " + sQuery + " " + ( fnBelow ( 20 ) ? "" : "^" ) + sWords[j] + ")";
+		const bool bQuorum = !fnBelow ( 4 );
+		if ( bQuorum )
+			sQuery = "(quorum/2 " + sQuery + " " + sWords[6] + " " + sWords[7] + ")";
+		for ( size_t j = 1, uWords = 2 - bQuorum + fnBelow ( 4 ); j < uWords; j++ )
+		{
+			const std::string sOp = std::array{ "and", "or", "or", "maybe", "andnot", "near/3" }[fnBelow ( 6 )];
+			sQuery = "(" + sOp + " " + sQuery + " " + ( sOp == "andnot" ? "!" : "" ) + ( fnBelow ( 20 ) ? "" : "^" ) +
+					 ( fnBelow ( 20 ) ? sWords[j] : 'z' ) + ")";
+		}
 		XQQuery_t tXQ;
 		tXQ.m_pRoot = TreeBuilder_c::Build ( sQuery ).release ();
-		tXQ.m_pRoot->m_dChildren.Last ()->m_dWords[0].m_fBoost =
-			std::array{ 1.0f, 0.1f, 7.0f, 100000.0f, -2.0f, INFINITY }[fnBelow ( 6 )];
+		XQNode_t * pLast = tXQ.m_pRoot;
+		while ( !pLast->m_dChildren.IsEmpty () )
+			pLast = pLast->m_dChildren.Last ();
+		pLast->m_dWords.Last ().m_fBoost = std::array{ 1.0f, 0.1f, 7.0f, 100000.0f, -2.0f, INFINITY }[fnBelow ( 6 )];
 		m_dWeights[0] = std::array{ 1, 1, 10, 0, -1, 1000000 }[fnBelow ( 6 )];
 		m_tQuery.m_eRanker = i % 5 ? VEX_RANK_PROXIMITY_BM25 : VEX_RANK_MATCHANY;
 
