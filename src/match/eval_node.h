@@ -251,7 +251,11 @@ protected:
 				if ( tDoc.m_bOpen )
 					break;
 			}
-			tDoc = { tDoc.m_iDoc + 1 };
+			// most may be of no interest
+			int iNext = tDoc.m_iDoc + 1;
+			while ( m_dDocs[iNext].m_uDocid < pDocs->m_uDocid )
+				iNext++;
+			tDoc = { iNext };
 		}
 		return ReturnHitsChunk ( iHits );
 	}

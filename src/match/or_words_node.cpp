@@ -53,6 +53,18 @@ void ExtOrWords_c::Word_t::Skip ( const ExtDoc_t *& pDoc, const ExtDoc_t * pEnd,
 	pDoc++;
 }
 
+/// Places of the same word can't follow one another in the query's order, however often it has the word.
+void ExtOrWords_c::TellFieldSums ( const FieldSums_c & tSums )
+{
+	for ( int i = 0; i < m_iWords; i++ )
+	{
+		const auto fnIsSame = [&] ( const Word_t & tOther )
+		{ return tOther.m_pTerm->HasSameHits ( *m_dWords[i].m_pTerm ); };
+		if ( std::none_of ( &m_dWords[0], &m_dWords[i], fnIsSame ) )
+			m_dWords[i].m_pFieldSums = &tSums;
+	}
+}
+
 void ExtOrWords_c::Reset ( const IVexQwordSetup & tSetup )
 {
 	for ( int i = 0; i < m_iWords; i++ )
@@ -131,39 +143,52 @@ bool ExtOrWords_c::IsDense () const
 	return fDocs >= MANY;
 }
 
-inline uint64_t ExtOrWords_c::GetShare ( const ExtDoc_t & tDoc ) const
+inline uint64_t ExtOrWords_c::Word_t::GetShare ( const ExtDoc_t & tDoc ) const
 {
 	return ONE_WORD + ( m_pFieldSums ? m_pFieldSums->Get ( tDoc.m_uDocFields ) : 0 );
 }
 
 int ExtOrWords_c::MergeTwo ()
 {
-	const ExtDoc_t * pLeft = m_dWords[0].m_pDoc;
-	const ExtDoc_t * pRight = m_dWords[1].m_pDoc;
+	Word_t & tLeft = m_dWords[0];
+	Word_t & tRight = m_dWords[1];
+	const ExtDoc_t * pLeft = tLeft.m_pDoc;
+	const ExtDoc_t * pRight = tRight.m_pDoc;
+	uint64_t uLeft = pLeft->m_uDocid;
+	uint64_t uRight = pRight->m_uDocid;
 	const uint64_t uEnd = m_uEnd;
 	int iDocs = 0;
 	while ( iDocs < m_iMaxChunk )
 	{
-		// whose document comes next is anybody's guess, so there is no branch on it
-		const uint64_t uLeft = pLeft->m_uDocid;
-		const uint64_t uRight = pRight->m_uDocid;
-		const ExtDoc_t & tFirst = *( uLeft <= uRight ? pLeft : pRight );
-		if ( tFirst.m_uDocid >= uEnd )
-			break;
-		ExtDoc_t & tDoc = m_dDocs[iDocs++];
-		tDoc = { tFirst.m_uDocid, nullptr, GetShare ( tFirst ) % ONE_WORD, tFirst.m_uDocFields, tFirst.m_fTFIDF };
-		if ( uLeft == uRight )
+		ExtDoc_t & tDoc = m_dDocs[iDocs];
+		if ( uLeft < uRight )
 		{
-			tDoc.m_uHitlistOffset += GetShare ( *pRight ) % ONE_WORD;
-			tDoc.m_uDocFields |= pRight->m_uDocFields;
-			tDoc.m_fTFIDF += pRight->m_fTFIDF;
+			if ( uLeft >= uEnd )
+				break;
+			tDoc = *pLeft;
+			tDoc.m_uHitlistOffset = tLeft.GetShare ( *pLeft ) % ONE_WORD;
+			uLeft = ( ++pLeft )->m_uDocid;
 		}
-		pLeft += uLeft <= uRight;
-		pRight += uRight <= uLeft;
+		else
+		{
+			if ( uRight >= uEnd )
+				break;
+			tDoc = *pRight;
+			tDoc.m_uHitlistOffset = tRight.GetShare ( *pRight ) % ONE_WORD;
+			if ( uLeft == uRight )
+			{
+				tDoc.m_uHitlistOffset += tLeft.GetShare ( *pLeft ) % ONE_WORD;
+				tDoc.m_uDocFields |= pLeft->m_uDocFields;
+				tDoc.m_fTFIDF = pLeft->m_fTFIDF + pRight->m_fTFIDF;
+				uLeft = ( ++pLeft )->m_uDocid;
+			}
+			uRight = ( ++pRight )->m_uDocid;
+		}
+		iDocs++;
 	}
-	m_dWords[0].m_pDoc = pLeft;
-	m_dWords[1].m_pDoc = pRight;
-	m_uNext = std::min ( pLeft->m_uDocid, pRight->m_uDocid );
+	tLeft.m_pDoc = pLeft;
+	tRight.m_pDoc = pRight;
+	m_uNext = std::min ( uLeft, uRight );
 	return iDocs;
 }
 
@@ -177,11 +202,12 @@ int ExtOrWords_c::MergeDocs ()
 		uint64_t uBehind = DOCID_MAX;
 		for ( int i = 0; i < m_iWords; i++ )
 		{
+			const Word_t & tWord = m_dWords[i];
 			const ExtDoc_t *& pDoc = m_dWords[i].m_pDoc;
 			if ( pDoc->m_uDocid == uNext )
 			{
 				tSum = { tSum.m_fWeight + pDoc->m_fTFIDF, tSum.m_uFields | pDoc->m_uDocFields,
-					tSum.m_uShares + GetShare ( *pDoc ) };
+					tSum.m_uShares + tWord.GetShare ( *pDoc ) };
 				pDoc++;
 			}
 			uBehind = std::min ( uBehind, pDoc->m_uDocid );
@@ -216,14 +242,14 @@ int ExtOrWords_c::AddUpDocs ()
 		// in the order of the query, which decides how weights are rounded
 		for ( int i = 0; i < m_iWords; i++ )
 		{
-			const ExtDoc_t *& pDoc = m_dWords[i].m_pDoc;
-			pDoc = m_pWindow->Add ( pDoc,
-				[this] ( Cell_t & tCell, const ExtDoc_t & tDoc )
+			Word_t & tWord = m_dWords[i];
+			tWord.m_pDoc = m_pWindow->Add ( tWord.m_pDoc,
+				[&tWord] ( Cell_t & tCell, const ExtDoc_t & tDoc )
 				{
 					tCell = { tCell.m_fWeight + tDoc.m_fTFIDF, tCell.m_uFields | tDoc.m_uDocFields,
-						tCell.m_uShares + GetShare ( tDoc ) };
+						tCell.m_uShares + tWord.GetShare ( tDoc ) };
 				} );
-			m_uNext = std::min ( m_uNext, pDoc->m_uDocid );
+			m_uNext = std::min ( m_uNext, tWord.m_pDoc->m_uDocid );
 		}
 		iDocs += TakeDocs ( iDocs );
 	}

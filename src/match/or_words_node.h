@@ -15,8 +15,8 @@ class FieldSums_c;
 class ExtOrWords_c final : public ExtOperator_c
 {
 public:
-	/// From more on ExtManyOr_c is faster.
-	static constexpr int MAX_WORDS = 256;
+	/// Of more rare words ExtManyOr_c finds the hits faster.
+	static constexpr int MAX_WORDS = 64;
 	/// Tests turn it off.
 	static inline bool m_bEnabled = true;
 
@@ -26,7 +26,7 @@ public:
 
 	/// From now on documents tell in m_uHitlistOffset what their fields weigh, added up for each word that a field has.
 	/// In whatever order words stand, proximity is no greater. The sums must stay where they are.
-	void TellFieldSums ( const FieldSums_c & tSums ) { m_pFieldSums = &tSums; }
+	void TellFieldSums ( const FieldSums_c & tSums );
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	void HintDocid ( uint64_t uMinID ) override;
@@ -42,6 +42,7 @@ private:
 	struct Word_t
 	{
 		std::unique_ptr<ExtTerm_c> m_pTerm;
+		const FieldSums_c * m_pFieldSums = nullptr; ///< null when nobody wants to know, or an earlier word tells
 		// in its chunk: the next document, the next one whose hits may be wanted, and the mark behind the last one
 		const ExtDoc_t * m_pDoc;
 		const ExtDoc_t * m_pHitDoc;
@@ -50,13 +51,14 @@ private:
 		vex::Vector_T<uint32_t> m_dHits; ///< of the document whose hits are read
 
 		void Start ();
+		/// What the word adds to a document: 1 in the upper part, and the sum of its fields in the lower one.
+		uint64_t GetShare ( const ExtDoc_t & tDoc ) const;
 		/// To the first document from an id on; many may lie before it.
 		static void Skip ( const ExtDoc_t *& pDoc, const ExtDoc_t * pEnd, uint64_t uMinID );
 	};
 	const int m_iWords;
 	std::unique_ptr<Word_t[]> m_dWords;
 	const uint64_t m_uThreshold; ///< see GetShare()
-	const FieldSums_c * m_pFieldSums = nullptr;
 
 	uint64_t m_uNext = 0;	  ///< the least of the words' next documents
 	uint64_t m_uEnd = 0;	  ///< from here on some word has documents that are in no chunk yet
@@ -80,8 +82,6 @@ private:
 	{
 		return uOperand < size_t ( m_iWords ) ? m_dWords[uOperand].m_pTerm.get () : nullptr;
 	}
-	/// What a word adds to its document: 1 in the upper part, and the sum of its fields in the lower one.
-	uint64_t GetShare ( const ExtDoc_t & tDoc ) const;
 	/// Gives words without documents their next chunk. False when too few have any.
 	bool ReadChunks ();
 	bool IsDense () const;
