@@ -257,12 +257,17 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 		std::string sQuery ( 1, sWords[0] );
 		const bool bQuorum = !fnBelow ( 4 );
 		if ( bQuorum )
-			sQuery = "(quorum/2 " + sQuery + " " + sWords[6] + " " + sWords[7] + ")";
+			sQuery = vexFormat ( "(quorum/2 %c %c %c)", sWords[0], sWords[6], sWords[7] ).cstr ();
 		for ( size_t j = 1, uWords = 2 - bQuorum + fnBelow ( 4 ); j < uWords; j++ )
 		{
-			const std::string sOp = std::array{ "and", "or", "or", "maybe", "andnot", "near/3" }[fnBelow ( 6 )];
-			sQuery = "(" + sOp + " " + sQuery + " " + ( sOp == "andnot" ? "!" : "" ) + ( fnBelow ( 20 ) ? "" : "^" ) +
-					 ( fnBelow ( 20 ) ? sWords[j] : 'z' ) + ")";
+			const char * const dOps[] = { "(and ", "(or ", "(or ", "(maybe ", "(near/3 ", "(andnot " };
+			const size_t uOp = fnBelow ( 6 );
+			sQuery.insert ( 0, dOps[uOp] );
+			sQuery += uOp == 5 ? " !" : " ";
+			if ( !fnBelow ( 20 ) )
+				sQuery += '^';
+			sQuery += fnBelow ( 20 ) ? sWords[j] : 'z'; // which is in no document
+			sQuery += ')';
 		}
 		XQQuery_t tXQ;
 		tXQ.m_pRoot = TreeBuilder_c::Build ( sQuery ).release ();
@@ -284,6 +289,7 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 		m_iLeastWeight = INT_MIN;
 		const std::map<std::string, int> hAll = fnSearch ();
 		std::vector<int> dWeights;
+		dWeights.reserve ( hAll.size () );
 		for ( const auto & [sMatch, iWeight] : hAll )
 			dWeights.push_back ( iWeight );
 		std::ranges::sort ( dWeights, std::greater () );
