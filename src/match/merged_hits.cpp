@@ -34,12 +34,11 @@ void MergedHits_c::MergeWords ()
 			AddToOthers ( i );
 }
 
-/// Merges from the last one on, so that all find room. Which list goes on is anybody's guess, so there is no branch on
-/// it.
+/// From the last hit on, so that all find room. Whose hit comes next is anybody's guess, so there is no branch on it.
 void MergedHits_c::AddToOthers ( int iWord )
 {
 	const Word_t & tWord = m_dWords[iWord];
-	size_t uOld = m_dOthers.size () - 1;
+	const size_t uOld = m_dOthers.size () - 1;
 	m_dOthers.resize ( m_dOthers.size () + size_t ( tWord.m_pEnd - tWord.m_pNext ) );
 	uint64_t * pPlace = &m_dOthers.back ();
 	const uint64_t * pOld = &m_dOthers[uOld];
@@ -55,10 +54,33 @@ void MergedHits_c::AddToOthers ( int iWord )
 	}
 }
 
+/// Most documents have few hits of two words, for which nothing is worth preparing.
+bool MergedHits_c::ReadTwo ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax )
+{
+	while ( iHits < iMax )
+	{
+		uint64_t uFirst = UINT64_MAX;
+		Word_t * pFirst = nullptr;
+		for ( Word_t & tWord : m_dWords )
+		{
+			if ( tWord.m_pNext == tWord.m_pEnd )
+				continue;
+			const uint64_t uKey = GetKey ( *tWord.m_pNext, tWord.m_uQuerypos, 0 );
+			if ( uKey < uFirst )
+			{
+				uFirst = uKey;
+				pFirst = &tWord;
+			}
+		}
+		if ( !pFirst )
+			return true;
+		pHits[iHits++] = { uDocid, *pFirst->m_pNext++, pFirst->m_uQuerypos, pFirst->m_uNodepos, 1, 1, 1, 0 };
+	}
+	return false;
+}
+
 bool MergedHits_c::ReadFew ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax )
 {
-	if ( m_dWords.empty () )
-		return true;
 	Word_t & tLongest = m_dWords[m_iLongest];
 	const uint32_t * pHit = tLongest.m_pNext;
 	const uint64_t * pOther = m_dOthers.data () + m_uOther;

@@ -20,19 +20,14 @@ public:
 	/// When all words are there.
 	void Merge ()
 	{
-		if ( m_dWords.size () > 1 )
+		if ( m_dWords.size () > 2 )
 			MergeWords ();
 	}
 	/// Adds the next hits to those that pHits has already; false when there are iMax before the document ends.
 	bool Read ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax )
 	{
-		if ( m_dWords.size () == 1 )
-		{
-			Word_t & tWord = m_dWords[0];
-			while ( iHits < iMax && tWord.m_pNext < tWord.m_pEnd )
-				pHits[iHits++] = { uDocid, *tWord.m_pNext++, tWord.m_uQuerypos, tWord.m_uNodepos, 1, 1, 1, 0 };
-			return tWord.m_pNext == tWord.m_pEnd;
-		}
+		if ( m_dWords.size () <= 2 )
+			return ReadTwo ( uDocid, pHits, iHits, iMax );
 		return m_dWords.size () > FEW_WORDS ? ReadMany ( uDocid, pHits, iHits, iMax )
 											: ReadFew ( uDocid, pHits, iHits, iMax );
 	}
@@ -59,6 +54,7 @@ private:
 
 	void MergeWords ();
 	void AddToOthers ( int iWord );
+	bool ReadTwo ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax );
 	bool ReadFew ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax );
 	bool ReadMany ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax );
 };
