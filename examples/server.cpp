@@ -410,7 +410,8 @@ std::string Server_c::Search ( const std::string & sTyped )
 	std::ostringstream tAnswer;
 	tAnswer << tResult.m_iTotalMatches << " found\n";
 	const CVexAttrLocator tTitle = tResult.m_tSchema.GetAttr ( "title" )->m_tLocator;
-	for ( int64_t i = tQuery.m_iOffset; i < tResult.m_dMatches.GetLength (); i++ )
+	const int64_t iEnd = std::min<int64_t> ( tQuery.m_iOffset + tQuery.m_iLimit, tResult.m_dMatches.GetLength () );
+	for ( int64_t i = tQuery.m_iOffset; i < iEnd; i++ )
 	{
 		const uint8_t * pText = nullptr;
 		const CVexMatch & tMatch = tResult.m_dMatches[i];
