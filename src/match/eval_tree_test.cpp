@@ -319,7 +319,7 @@ TEST_F ( EvalTree, LosesNothingBehindAHint )
 				++tNext;
 				iFound++;
 			}
-			uHint = uNext;
+			uHint = std::max ( uHint, uNext );
 		}
 		for ( ; tNext != hAll.end (); ++tNext )
 			ASSERT_LT ( tNext->first, uHint ) << sQuery;
