@@ -93,6 +93,7 @@ public:
 
 	const ExtDoc_t * GetDocsChunk () override;
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
+	bool AddWords ( std::vector<ExtLeaf_c *> & dWords ) override { return AddAllWords ( dWords ); }
 	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtOr:", iLevel ); }
 
 protected:
@@ -117,6 +118,7 @@ public:
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	const ExtDoc_t * GetDocsChunk () override;
+	bool AddWords ( std::vector<ExtLeaf_c *> & ) override { return false; }
 	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtMaybe:", iLevel ); }
 
 private:

@@ -21,6 +21,7 @@
 #include <vector>
 
 class CVexQueryNodeCache;
+class ExtLeaf_c;
 class IVexQword;
 class IVexQwordSetup;
 class MergedList_c;
@@ -170,6 +171,9 @@ public:
 	virtual bool GotHitless () = 0;
 	virtual int GetDocsCount () { return INT_MAX; }
 	virtual int GetHitsCount () { return 0; }
+	/// For a node that matches where any of some words does: adds these. False for any other, and when nobody else can
+	/// join its words.
+	virtual bool AddWords ( std::vector<ExtLeaf_c *> & ) { return false; }
 	/// Equal for operands with the same words.
 	virtual uint64_t GetWordID () const = 0;
 	virtual void DebugDump ( int iLevel );
@@ -273,6 +277,30 @@ inline const ExtDoc_t * vexSkipDocs ( const ExtDoc_t * pDoc, uint64_t uMinID )
 	while ( pDoc && pDoc->m_uDocid < uMinID )
 		pDoc++;
 	return pDoc && pDoc->m_uDocid != DOCID_MAX ? pDoc : nullptr;
+}
+
+/// The same where many may lie before it. pEnd is the mark behind the last one, and is returned for none.
+inline const ExtDoc_t * vexSkipFar ( const ExtDoc_t * pDoc, const ExtDoc_t * pEnd, uint64_t uMinID )
+{
+	if ( pDoc->m_uDocid >= uMinID )
+		return pDoc;
+	// to the last one below the id: in ever longer steps, then in ever shorter ones
+	int64_t iStep = 1;
+	for ( ; iStep < pEnd - pDoc && pDoc[iStep].m_uDocid < uMinID; iStep *= 2 )
+		pDoc += iStep;
+	while ( iStep /= 2 )
+		if ( iStep < pEnd - pDoc && pDoc[iStep].m_uDocid < uMinID )
+			pDoc += iStep;
+	return pDoc + 1;
+}
+
+/// Documents without fields or weight. Returns their number.
+inline int vexCopyIds ( VecTraits_T<const ExtDoc_t> dDocs, ExtDoc_t * pCopies )
+{
+	int iDocs = 0;
+	for ( const ExtDoc_t & tDoc : dDocs )
+		pCopies[iDocs++] = { tDoc.m_uDocid, nullptr, 0, 0, -0.0f }; // unlike 0, it leaves every weight as it is
+	return iDocs;
 }
 
 /// Where an operator over two operands stands in the query. 0 is no place, yet a left one stays.

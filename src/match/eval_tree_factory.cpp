@@ -1,5 +1,6 @@
 #include "match/eval_node.h"
 
+#include "match/and_groups_node.h"
 #include "match/and_words_node.h"
 #include "match/before_node.h"
 #include "match/boolean_nodes.h"
@@ -178,8 +179,12 @@ template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNo
 	// in a chain each operand copies the hits of all before it
 	constexpr bool ANY_ORDER = std::is_same_v<NODE, ExtAnd_c> || std::is_same_v<NODE, ExtOr_c>;
 	if constexpr ( std::is_same_v<NODE, ExtAnd_c> )
+	{
 		if ( ExtNode_i * pWords = ExtAndWords_c::Create ( dNodes, tArgs ) )
 			return pWords;
+		if ( ExtNode_i * pGroups = ExtAndGroups_c::Create ( dNodes, tArgs ) )
+			return pGroups;
+	}
 	const auto fnJoin = [&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i *
 	{ return new NODE ( pLeft, pRight, tArgs.m_tSetup ); };
 	return ANY_ORDER && dNodes.GetLength () >= VEX_MANY_OPERANDS

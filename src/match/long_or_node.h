@@ -11,6 +11,7 @@ class ExtLongOr_c : public ExtOperator_c
 {
 public:
 	void Reset ( const IVexQwordSetup & tSetup ) override;
+	bool AddWords ( std::vector<ExtLeaf_c *> & dWords ) final { return AddAllWords ( dWords ); }
 
 protected:
 	struct Operand_t

@@ -41,6 +41,14 @@ uint64_t ExtOperator_c::GetWordID () const
 	return uHash;
 }
 
+bool ExtOperator_c::AddAllWords ( std::vector<ExtLeaf_c *> & dWords ) const
+{
+	for ( size_t i = 0; ExtNode_i * pOperand = GetOperand ( i ); i++ )
+		if ( !pOperand->AddWords ( dWords ) )
+			return false;
+	return true;
+}
+
 void ExtOperator_c::DebugDumpT ( const char * sName, int iLevel )
 {
 	DebugDumpName ( sName, iLevel );

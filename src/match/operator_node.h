@@ -18,5 +18,7 @@ public:
 protected:
 	/// Null behind the last one.
 	virtual ExtNode_i * GetOperand ( size_t uOperand ) const = 0;
+	/// AddWords() of an OR.
+	bool AddAllWords ( std::vector<ExtLeaf_c *> & dWords ) const;
 	void DebugDumpT ( const char * sName, int iLevel );
 };

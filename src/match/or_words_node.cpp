@@ -2,8 +2,6 @@
 
 #include "match/ranker.h"
 
-#include <typeinfo>
-
 static constexpr uint64_t ONE_WORD = 1ull << 40;
 static_assert ( uint64_t ( ExtOrWords_c::MAX_WORDS ) * UINT32_MAX < ONE_WORD );
 
@@ -14,8 +12,9 @@ ExtOrWords_c * ExtOrWords_c::Create ( const ExtOperands_t & dOperands, const Tre
 	if ( !m_bEnabled || dOperands.GetLength () <= iThreshold || dOperands.GetLength () > MAX_WORDS ||
 		 tArgs.m_tSetup.m_pLimits->IsPredicted () )
 		return nullptr;
-	for ( const ExtNode_i * pOperand : dOperands )
-		if ( typeid ( *pOperand ) != typeid ( ExtTerm_c ) || !static_cast<const ExtTerm_c *> ( pOperand )->CanJoin () )
+	std::vector<ExtLeaf_c *> dWords;
+	for ( ExtNode_i * pOperand : dOperands )
+		if ( !dynamic_cast<ExtLeaf_c *> ( pOperand ) || !pOperand->AddWords ( dWords ) )
 			return nullptr;
 	return new ExtOrWords_c ( dOperands, tArgs, iThreshold );
 }
@@ -27,7 +26,7 @@ ExtOrWords_c::ExtOrWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t &
 	m_iAtomPos = dOperands[0]->m_iAtomPos;
 	for ( int i = 0; i < m_iWords; i++ )
 	{
-		m_dWords[i].m_pTerm.reset ( static_cast<ExtTerm_c *> ( dOperands[i] ) );
+		m_dWords[i].m_pLeaf.reset ( static_cast<ExtLeaf_c *> ( dOperands[i] ) );
 		m_dWords[i].Start ();
 		m_iAtomPos = vexJoinAtomPos ( *this, *dOperands[i] );
 	}
@@ -35,22 +34,13 @@ ExtOrWords_c::ExtOrWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t &
 
 void ExtOrWords_c::Word_t::Start ()
 {
-	m_pDoc = m_pHitDoc = m_pEnd = &NO_DOCS;
+	m_pDoc = m_pEnd = &NO_DOCS;
 	m_bLastChunk = false;
 }
 
-void ExtOrWords_c::Word_t::Skip ( const ExtDoc_t *& pDoc, const ExtDoc_t * pEnd, uint64_t uMinID )
+bool ExtOrWords_c::AddWords ( std::vector<ExtLeaf_c *> & dWords )
 {
-	if ( pDoc->m_uDocid >= uMinID )
-		return;
-	// to the last one below the id: in ever longer steps, then in ever shorter ones
-	int64_t iStep = 1;
-	for ( ; iStep < pEnd - pDoc && pDoc[iStep].m_uDocid < uMinID; iStep *= 2 )
-		pDoc += iStep;
-	while ( iStep /= 2 )
-		if ( iStep < pEnd - pDoc && pDoc[iStep].m_uDocid < uMinID )
-			pDoc += iStep;
-	pDoc++;
+	return m_uThreshold == ONE_WORD && AddAllWords ( dWords );
 }
 
 /// Places of the same word can't follow one another in the query's order, however often it has the word.
@@ -58,8 +48,12 @@ void ExtOrWords_c::TellFieldSums ( const FieldSums_c & tSums )
 {
 	for ( int i = 0; i < m_iWords; i++ )
 	{
-		const auto fnIsSame = [&] ( const Word_t & tOther )
-		{ return tOther.m_pTerm->HasSameHits ( *m_dWords[i].m_pTerm ); };
+		const auto * pTerm = dynamic_cast<const ExtTerm_c *> ( m_dWords[i].m_pLeaf.get () );
+		const auto fnIsSame = [pTerm] ( const Word_t & tOther )
+		{
+			const auto * pOther = dynamic_cast<const ExtTerm_c *> ( tOther.m_pLeaf.get () );
+			return pTerm && pOther && pOther->HasSameHits ( *pTerm );
+		};
 		if ( std::none_of ( &m_dWords[0], &m_dWords[i], fnIsSame ) )
 			m_dWords[i].m_pFieldSums = &tSums;
 	}
@@ -69,7 +63,7 @@ void ExtOrWords_c::Reset ( const IVexQwordSetup & tSetup )
 {
 	for ( int i = 0; i < m_iWords; i++ )
 	{
-		m_dWords[i].m_pTerm->Reset ( tSetup );
+		m_dWords[i].m_pLeaf->Reset ( tSetup );
 		m_dWords[i].Start ();
 	}
 	m_uNext = m_uEnd = m_uReadFrom = 0;
@@ -97,15 +91,16 @@ void ExtOrWords_c::HintDocid ( uint64_t uMinID )
 	for ( int i = 0; i < m_iWords; i++ )
 	{
 		Word_t & tWord = m_dWords[i];
-		Word_t::Skip ( tWord.m_pDoc, tWord.m_pEnd, uMinID );
+		tWord.m_pDoc = vexSkipFar ( tWord.m_pDoc, tWord.m_pEnd, uMinID );
 		m_uNext = std::min ( m_uNext, tWord.m_pDoc->m_uDocid );
 		if ( tWord.m_pDoc == tWord.m_pEnd && !tWord.m_bLastChunk )
-			tWord.m_pTerm->HintDocid ( uMinID );
+			tWord.m_pLeaf->HintDocid ( uMinID );
 	}
 }
 
 bool ExtOrWords_c::ReadChunks ()
 {
+	const int iWanted = std::min ( m_iRead, m_iMaxChunk );
 	uint64_t uWithDocs = 0;
 	m_uNext = m_uEnd = DOCID_MAX;
 	for ( int i = 0; i < m_iWords; i++ )
@@ -113,10 +108,10 @@ bool ExtOrWords_c::ReadChunks ()
 		Word_t & tWord = m_dWords[i];
 		if ( tWord.m_pDoc == tWord.m_pEnd && !tWord.m_bLastChunk )
 		{
-			const VecTraits_T<const ExtDoc_t> dDocs = tWord.m_pTerm->ReadChunk ( std::min ( m_iRead, m_iMaxChunk ) );
-			tWord.m_pDoc = tWord.m_pHitDoc = dDocs.begin ();
+			const VecTraits_T<const ExtDoc_t> dDocs = tWord.m_pLeaf->ReadChunk ( iWanted );
+			tWord.m_pDoc = dDocs.begin ();
 			tWord.m_pEnd = dDocs.end ();
-			tWord.m_bLastChunk = dDocs.IsEmpty () || tWord.m_pTerm->IsAtEnd ();
+			tWord.m_bLastChunk = dDocs.GetLength () < iWanted;
 		}
 		if ( tWord.m_pDoc != tWord.m_pEnd )
 			uWithDocs += ONE_WORD;
@@ -271,15 +266,7 @@ void ExtOrWords_c::OpenHits ( int iDoc )
 	m_tHits.Start ();
 	const uint64_t uDocid = m_dDocs[iDoc].m_uDocid;
 	for ( int i = 0; i < m_iWords; i++ )
-	{
-		Word_t & tWord = m_dWords[i];
-		Word_t::Skip ( tWord.m_pHitDoc, tWord.m_pEnd, uDocid );
-		if ( tWord.m_pHitDoc->m_uDocid != uDocid )
-			continue;
-		tWord.m_dHits.Resize ( 0 );
-		tWord.m_pTerm->ReadHits ( tWord.m_pHitDoc++->m_uHitlistOffset, tWord.m_dHits );
-		m_tHits.Add ( tWord.m_dHits, tWord.m_pTerm->m_iAtomPos );
-	}
+		m_tHits.Add ( m_dWords[i].m_pLeaf->FindPlaces ( uDocid ), m_dWords[i].m_pLeaf->m_iAtomPos );
 	m_tHits.Merge ();
 }
 

@@ -32,6 +32,7 @@ public:
 	void HintDocid ( uint64_t uMinID ) override;
 	const ExtDoc_t * GetDocsChunk () override;
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
+	bool AddWords ( std::vector<ExtLeaf_c *> & dWords ) override;
 	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtOrWords", iLevel ); }
 
 private:
@@ -41,20 +42,16 @@ private:
 
 	struct Word_t
 	{
-		std::unique_ptr<ExtTerm_c> m_pTerm;
+		std::unique_ptr<ExtLeaf_c> m_pLeaf;
 		const FieldSums_c * m_pFieldSums = nullptr; ///< null when nobody wants to know, or an earlier word tells
-		// in its chunk: the next document, the next one whose hits may be wanted, and the mark behind the last one
+		// in its chunk: the next document, and the mark behind the last one
 		const ExtDoc_t * m_pDoc;
-		const ExtDoc_t * m_pHitDoc;
 		const ExtDoc_t * m_pEnd;
 		bool m_bLastChunk;
-		vex::Vector_T<uint32_t> m_dHits; ///< of the document whose hits are read
 
 		void Start ();
 		/// What the word adds to a document: 1 in the upper part, and the sum of its fields in the lower one.
 		uint64_t GetShare ( const ExtDoc_t & tDoc ) const;
-		/// To the first document from an id on; many may lie before it.
-		static void Skip ( const ExtDoc_t *& pDoc, const ExtDoc_t * pEnd, uint64_t uMinID );
 	};
 	const int m_iWords;
 	std::unique_ptr<Word_t[]> m_dWords;
@@ -80,7 +77,7 @@ private:
 	ExtOrWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, int iThreshold );
 	ExtNode_i * GetOperand ( size_t uOperand ) const override
 	{
-		return uOperand < size_t ( m_iWords ) ? m_dWords[uOperand].m_pTerm.get () : nullptr;
+		return uOperand < size_t ( m_iWords ) ? m_dWords[uOperand].m_pLeaf.get () : nullptr;
 	}
 	/// Gives words without documents their next chunk. False when too few have any.
 	bool ReadChunks ();

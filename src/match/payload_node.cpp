@@ -119,7 +119,7 @@ static std::shared_ptr<MergedList_c> FindList ( const XQNode_t & tNode, const Tr
 }
 
 ExtPayload_c::ExtPayload_c ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
-	: ExtNode_i ( tArgs.m_tSetup ), m_pList ( FindList ( tNode, tArgs ) ), m_tWord ( tNode.m_dWords[0] )
+	: ExtLeaf_c ( tArgs.m_tSetup ), m_pList ( FindList ( tNode, tArgs ) ), m_tWord ( tNode.m_dWords[0] )
 {
 	m_iAtomPos = m_tWord.m_iAtomPos;
 }
@@ -138,22 +138,44 @@ void ExtPayload_c::HintDocid ( uint64_t uMinID )
 	m_iNext = pNext - dFound.begin ();
 }
 
-const ExtDoc_t * ExtPayload_c::GetDocsChunk ()
+VecTraits_T<const ExtDoc_t> ExtPayload_c::ReadChunk ( int iWanted )
 {
 	const vex::Vector_T<ExtPayloadDoc_t> & dFound = m_pList->GetDocs ();
 	const vex::Vector_T<ExtPayloadEntry_t> & dEntries = m_pList->GetEntries ();
 	if ( m_iNext >= dFound.GetLength () || m_tLimits.MustStop () )
-		return nullptr;
+		return ReturnChunk ( 0 );
 	// hits of the last chunk that nobody wanted
 	while ( m_iNextHit < dEntries.GetLength () && dEntries[m_iNextHit].m_uDocid < dFound[m_iNext].m_uDocid )
 		m_iNextHit++;
 	int iDocs = 0;
-	for ( ; iDocs < m_iMaxChunk && m_iNext < dFound.GetLength (); m_iNext++ )
+	for ( ; iDocs < iWanted && m_iNext < dFound.GetLength (); m_iNext++ )
+		m_dDocs[iDocs++] = MakeDoc ( dFound[m_iNext] );
+	return ReturnChunk ( iDocs );
+}
+
+VecTraits_T<const ExtDoc_t> ExtPayload_c::FindDocs ( VecTraits_T<const ExtDoc_t> dDocs )
+{
+	const vex::Vector_T<ExtPayloadDoc_t> & dFound = m_pList->GetDocs ();
+	int iDocs = 0;
+	for ( const ExtDoc_t & tDoc : dDocs )
 	{
-		const ExtPayloadDoc_t & tDoc = dFound[m_iNext];
-		m_dDocs[iDocs++] = { tDoc.m_uDocid, nullptr, 0, tDoc.m_uFields, vexTermWeight ( tDoc.m_uHits, m_fIDF ) };
+		if ( m_iNext < dFound.GetLength () && dFound[m_iNext].m_uDocid < tDoc.m_uDocid )
+			HintDocid ( tDoc.m_uDocid );
+		if ( m_iNext == dFound.GetLength () )
+			break;
+		if ( dFound[m_iNext].m_uDocid == tDoc.m_uDocid )
+			m_dDocs[iDocs++] = MakeDoc ( dFound[m_iNext] );
 	}
-	return ReturnDocsChunk ( iDocs );
+	return ReturnChunk ( iDocs );
+}
+
+void ExtPayload_c::ReadPlaces ( const ExtDoc_t & tDoc, vex::Vector_T<uint32_t> & dPlaces )
+{
+	const vex::Vector_T<ExtPayloadEntry_t> & dEntries = m_pList->GetEntries ();
+	while ( m_iNextHit < dEntries.GetLength () && dEntries[m_iNextHit].m_uDocid < tDoc.m_uDocid )
+		m_iNextHit++;
+	for ( ; m_iNextHit < dEntries.GetLength () && dEntries[m_iNextHit].m_uDocid == tDoc.m_uDocid; m_iNextHit++ )
+		dPlaces.Add ( dEntries[m_iNextHit].m_uHitpos );
 }
 
 const ExtHit_t * ExtPayload_c::GetHitsChunk ( const ExtDoc_t * pDocs )

@@ -74,7 +74,7 @@ private:
 	void JoinEntries ();
 };
 
-class ExtPayload_c final : public ExtNode_i
+class ExtPayload_c final : public ExtLeaf_c
 {
 public:
 	/// The node has one word, with a payload.
@@ -82,8 +82,15 @@ public:
 
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	void HintDocid ( uint64_t uMinID ) override;
-	const ExtDoc_t * GetDocsChunk () override;
+	const ExtDoc_t * GetDocsChunk () override
+	{
+		ReadChunk ( m_iMaxChunk );
+		return m_iDocs ? m_dDocs : nullptr;
+	}
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
+	bool CanJoin () const override { return true; }
+	VecTraits_T<const ExtDoc_t> ReadChunk ( int iWanted ) override;
+	VecTraits_T<const ExtDoc_t> FindDocs ( VecTraits_T<const ExtDoc_t> dDocs ) override;
 	int GetQwords ( ExtQwordsHash_t & hQwords ) override;
 	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
 	void GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const override;
@@ -97,4 +104,10 @@ private:
 	float m_fIDF = -1.0f;
 	int64_t m_iNext = 0; ///< the first document of the next chunk
 	int64_t m_iNextHit = 0;
+
+	void ReadPlaces ( const ExtDoc_t & tDoc, vex::Vector_T<uint32_t> & dPlaces ) override;
+	ExtDoc_t MakeDoc ( const ExtPayloadDoc_t & tDoc ) const
+	{
+		return { tDoc.m_uDocid, nullptr, 0, tDoc.m_uFields, vexTermWeight ( tDoc.m_uHits, m_fIDF ) };
+	}
 };

@@ -11,7 +11,7 @@
 
 ExtTerm_c::ExtTerm_c (
 	IVexQword * pQword, const FieldMask_t & dFields, const IVexQwordSetup & tSetup, bool bNotWeighted )
-	: ExtNode_i ( tSetup ), m_pQword ( pQword ), m_dQueriedFields ( dFields ), m_pHitDoc ( m_dDocs ),
+	: ExtLeaf_c ( tSetup ), m_pQword ( pQword ), m_dQueriedFields ( dFields ), m_pHitDoc ( m_dDocs ),
 	  m_bNotWeighted ( bNotWeighted )
 {
 	uint32_t uBeyond = 0;
@@ -110,7 +110,7 @@ const ExtDoc_t * ExtTerm_c::GetDocsChunk ()
 	m_dDocs[0].m_uDocid = DOCID_MAX;
 	const int iWanted = std::min ( m_iChunk, m_iMaxChunk );
 	if ( CanJoin () )
-		return ReturnDocsChunk ( ReadDocs ( m_dDocs, iWanted ) );
+		return ReadChunk ( iWanted ).IsEmpty () ? nullptr : m_dDocs;
 	if ( !m_pQword->m_iDocs || m_tLimits.MustStop () )
 		return nullptr;
 
@@ -131,6 +131,15 @@ const ExtDoc_t * ExtTerm_c::GetDocsChunk ()
 	}
 	m_tLimits.ChargeDocs ( iDocs );
 	return ReturnDocsChunk ( iDocs );
+}
+
+VecTraits_T<const ExtDoc_t> ExtTerm_c::FindDocs ( VecTraits_T<const ExtDoc_t> dDocs )
+{
+	KeptDoc_t dKept[MAX_CHUNK];
+	const int iDocs = KeepDocs ( m_dDocs, vexCopyIds ( dDocs, m_dDocs ), dKept );
+	for ( int i = 0; i < iDocs; i++ )
+		m_dDocs[i].m_uHitlistOffset = dKept[i].m_uHitlist;
+	return ReturnChunk ( iDocs );
 }
 
 template <typename OPEN, typename NEXT>

@@ -6,7 +6,54 @@
 #include "match/eval_node.h"
 #include "match/posting_reader.h"
 
-class ExtTerm_c : public ExtNode_i
+/// A word, or the merged words of a wildcard. Nodes that join leaves by themselves need no more than what is here.
+class ExtLeaf_c : public ExtNode_i
+{
+public:
+	using ExtNode_i::ExtNode_i;
+
+	/// False when it takes more than the first fields of a document to tell whether the word counts there.
+	virtual bool CanJoin () const = 0;
+	bool AddWords ( std::vector<ExtLeaf_c *> & dWords ) final
+	{
+		dWords.push_back ( this );
+		return CanJoin () && !GotHitless ();
+	}
+
+	// Until Reset() documents come in one of two ways, each time as a chunk of the leaf's own.
+	/// The next ones, up to so many; none at the end.
+	virtual VecTraits_T<const ExtDoc_t> ReadChunk ( int iWanted ) = 0;
+	/// Those of ascending documents that match. Later calls go on with later documents.
+	virtual VecTraits_T<const ExtDoc_t> FindDocs ( VecTraits_T<const ExtDoc_t> dDocs ) = 0;
+
+	/// Where the word stands in a document; nowhere when the last chunk lacks it. Documents must ascend. The places
+	/// stay until the next call.
+	VecTraits_T<const uint32_t> FindPlaces ( uint64_t uDocid )
+	{
+		m_pNext = vexSkipFar ( m_pNext, m_dDocs + m_iDocs, uDocid );
+		m_dPlaces.Resize ( 0 );
+		if ( m_pNext->m_uDocid == uDocid )
+			ReadPlaces ( *m_pNext, m_dPlaces );
+		return m_dPlaces;
+	}
+
+protected:
+	/// For a new chunk.
+	VecTraits_T<const ExtDoc_t> ReturnChunk ( int iDocs )
+	{
+		ReturnDocsChunk ( iDocs );
+		m_pNext = m_dDocs;
+		return { m_dDocs, m_iDocs };
+	}
+
+private:
+	const ExtDoc_t * m_pNext = m_dDocs; ///< whose places may be wanted
+	vex::Vector_T<uint32_t> m_dPlaces;
+
+	virtual void ReadPlaces ( const ExtDoc_t & tDoc, vex::Vector_T<uint32_t> & dPlaces ) = 0;
+};
+
+class ExtTerm_c : public ExtLeaf_c
 {
 public:
 	/// Takes over the reader. Only occurrences in these fields count.
@@ -26,15 +73,14 @@ public:
 	/// For one of very many words, whose chunks would take most of the memory of a search.
 	void MakeChunksSmall () { m_iChunk = SMALL_CHUNK; }
 
-	// For a node that joins words by itself. Their documents can't be read in any other way then.
-	/// False when it takes more than the first fields of a document to tell whether the word counts there.
-	bool CanJoin () const { return !m_bWideFields && !m_iStride; }
-	/// The next documents, in the chunk of the word itself. None at the end.
-	VecTraits_T<const ExtDoc_t> ReadChunk ( int iWanted )
+	bool CanJoin () const override { return !m_bWideFields && !m_iStride; }
+	VecTraits_T<const ExtDoc_t> ReadChunk ( int iWanted ) override
 	{
-		ReturnDocsChunk ( ReadDocs ( m_dDocs, iWanted ) );
-		return { m_dDocs, m_iDocs };
+		return ReturnChunk ( ReadDocs ( m_dDocs, iWanted ) );
 	}
+	VecTraits_T<const ExtDoc_t> FindDocs ( VecTraits_T<const ExtDoc_t> dDocs ) override;
+
+	// For who keeps the documents of several words together. They can't be read in any other way then.
 	/// The next documents; 0 at the end, and when the search has to stop.
 	int ReadDocs ( ExtDoc_t * pDocs, int iWanted );
 	/// Of ascending documents, leaves those that have the word.
@@ -72,6 +118,10 @@ private:
 	bool m_bNotWeighted;
 	float m_fIDF = 0.0f;
 
+	void ReadPlaces ( const ExtDoc_t & tDoc, vex::Vector_T<uint32_t> & dPlaces ) override
+	{
+		ReadHits ( tDoc.m_uHitlistOffset, dPlaces );
+	}
 	bool IsInFields () const;
 };
 

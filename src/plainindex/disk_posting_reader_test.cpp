@@ -1,5 +1,6 @@
 #include "plainindex/disk_posting_reader.h"
 
+#include "match/and_groups_node.h"
 #include "match/and_words_node.h"
 #include "match/test_memory_postings.h"
 #include "match/test_random_query.h"
@@ -349,9 +350,9 @@ TEST ( DiskPostingReader, FindsTheSameWhenTheRarestWordLeads )
 			const DiskIndexQwordSetup_c tSetup = tIndex.GetSetup ();
 			TreeArgs_t tArgs{ tSetup };
 			tArgs.m_bReadsHits = tRandom () % 3;
-			ExtAndWords_c::m_bEnabled = false;
+			ExtAndWords_c::m_bEnabled = ExtAndGroups_c::m_bEnabled = false;
 			const std::string sExpected = PrintFound ( *pQuery, tArgs );
-			ExtAndWords_c::m_bEnabled = true;
+			ExtAndWords_c::m_bEnabled = ExtAndGroups_c::m_bEnabled = true;
 			ExtNode_i::m_iMaxChunk = i % 2 ? 1 + tMaker.Below ( 20 ) : 1 + tMaker.Below ( ExtNode_i::MAX_CHUNK );
 			ASSERT_EQ ( sExpected, PrintFound ( *pQuery, tArgs ) )
 				<< sQuery << " in chunks of " << ExtNode_i::m_iMaxChunk << iCase;
