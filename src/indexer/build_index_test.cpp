@@ -83,8 +83,9 @@ TEST ( Build, KeepsWhatAServerHasChanged )
 	using namespace std::string_literals;
 	TestProgram_c tProgram;
 	tProgram.Configure ( "tsvpipe_field = f\ntsvpipe_attr_uint = n\ntsvpipe_attr_multi = m" );
-	tProgram.Write ( "s.tsv", "1\ta\t5\t1,2\n" );
+	tProgram.Write ( "s.tsv", "1\ta a\t5\t1,2\n" );
 	EXPECT_EQ ( "[0] ", tProgram.Index () );
+	tProgram.Write ( "i.vxp", "\1" ); // the new index has all hits again
 	// n is 777 now, and m has the list of the file of updated ones
 	const std::string sRows = tProgram.ReadText ( "i.vxa" );
 	const std::string sUpdated = "\1\0\0\0\0\0\0\0\x09\x03\0\0\1\0\0\x80"s;

@@ -118,7 +118,7 @@ bool CVexIndex_VLN::LoadFiles ( bool bStripPath, CVexAutofile & tHeader )
 			"wordlist size mismatch (size=%zu, checkpoints=%d)", size_t ( iDictSize ), m_tWordlist.m_iDictCheckpoints );
 
 	m_bIsEmpty = iDictSize < 2;
-	if ( !m_bDebugCheck && !CheckPostingEnds () )
+	if ( !m_bDebugCheck && !m_bOnlyRows && !CheckPostingEnds () )
 		return false;
 	if ( m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN && !LoadRows () )
 		return false;
@@ -165,7 +165,7 @@ bool CVexIndex_VLN::LoadKillList ()
 		return false;
 	const bool bCut = tFile.GetSize () % int64_t ( sizeof ( uint64_t ) ) ||
 					  ( m_bKillListCounted && m_tKillList.GetLength () < m_uKillListSize );
-	return !bCut || FailCut ( "vxk" );
+	return !bCut || m_bOnlyRows || FailCut ( "vxk" );
 }
 
 bool CVexIndex_VLN::LoadRows ()

@@ -155,6 +155,7 @@ protected:
 	int m_iTotalDups = 0;
 	uint32_t m_uKillListSize = 0;
 	bool m_bKillListCounted = true;		   ///< that is its size; not where it changes without the header
+	bool m_bOnlyRows = false;			   ///< for who reads no more: the other files may have lost their ends
 	vex::Vector_T<uint32_t> m_dMinRow;	   ///< docinfo=inline: what the attributes in the doclists are relative to
 	uint64_t m_uMinDocid = 0;			   ///< what the ids in the doclists are relative to
 	CVexFixedVector<int64_t> m_dFieldLens; ///< with index_field_lengths: the words of each field

@@ -20,12 +20,22 @@ Kind_e KindOf ( EVexAttr eType )
 		return KIND_MVA;
 	return eType == VEX_ATTR_STRING || eType == VEX_ATTR_JSON ? KIND_STRING : KIND_PLAIN;
 }
+
+/// The build is what mends its other files.
+class OldIndex_c : public CVexIndex_VLN
+{
+public:
+	explicit OldIndex_c ( const CVexString & sPath ) : CVexIndex_VLN ( "keep-attrs", sPath.scstr () )
+	{
+		m_bOnlyRows = true;
+	}
+};
 } // namespace
 
 bool KeptAttrs_c::Load ( const CVexString & sPath, const vex::Vector_T<CVexString> & dNames, const CVexSchema & tSchema,
 	CVexString & sError )
 {
-	auto pIndex = std::make_unique<CVexIndex_VLN> ( "keep-attrs", sPath.scstr () );
+	auto pIndex = std::make_unique<OldIndex_c> ( sPath );
 	pIndex->SetMemorySettings ( false, true, true );
 	if ( !pIndex->Prealloc ( false ) )
 	{
