@@ -102,6 +102,7 @@ bool ExtOrWords_c::ReadChunks ()
 {
 	const int iWanted = std::min ( m_iRead, m_iMaxChunk );
 	uint64_t uWithDocs = 0;
+	bool bRead = false;
 	m_uNext = m_uEnd = DOCID_MAX;
 	for ( int i = 0; i < m_iWords; i++ )
 	{
@@ -112,6 +113,7 @@ bool ExtOrWords_c::ReadChunks ()
 			tWord.m_pDoc = dDocs.begin ();
 			tWord.m_pEnd = dDocs.end ();
 			tWord.m_bLastChunk = dDocs.GetLength () < iWanted;
+			bRead = true;
 		}
 		if ( tWord.m_pDoc != tWord.m_pEnd )
 			uWithDocs += ONE_WORD;
@@ -122,7 +124,8 @@ bool ExtOrWords_c::ReadChunks ()
 	m_uReadFrom = m_uNext;
 	m_iRead = std::min ( m_iRead * 2, MAX_CHUNK );
 	m_bUsesWindow = m_iWords > 2 && IsDense ();
-	return uWithDocs >= m_uThreshold;
+	// documents of a damaged list may not ascend, and then some are never taken
+	return bRead && uWithDocs >= m_uThreshold;
 }
 
 /// Merged one by one, documents take longer, unless a window would have few.

@@ -73,3 +73,19 @@ TEST_F ( OrWords, FindsWhatOtherNodesFind )
 	}
 	EXPECT_EQ ( 1800, iJoined );
 }
+
+/// Of a damaged list a part may be found, but the search must end.
+TEST_F ( OrWords, EndsWhereDocumentsDoNotAscend )
+{
+	MemoryPostings_c tPostings;
+	for ( const uint64_t uDocid : { uint64_t ( 1 ), DOCID_MAX } )
+		tPostings.AddDoc ( uDocid, "a" );
+	tPostings.AddDoc ( 5, "b c" );
+	for ( const char * sQuery : { "(or a b)", "(or a b c)" } )
+	{
+		ExtNode_i * pNode = ExtNode_i::Create ( TreeBuilder_c::Build ( sQuery ).get (), { tPostings } );
+		ASSERT_TRUE ( dynamic_cast<ExtOrWords_c *> ( pNode ) );
+		const std::string sFound = vexFindAll ( pNode, false );
+		EXPECT_EQ ( 2, std::ranges::count ( sFound, '\n' ) ) << sFound;
+	}
+}
