@@ -82,12 +82,16 @@ float ExtRankerOfBest_c::FindLimit ( uint32_t uFields ) const
 	return fnFloat ( iLow );
 }
 
-inline float ExtRankerOfBest_c::GetLimit ( uint32_t uFields )
+inline bool ExtRankerOfBest_c::IsAboveLimit ( const ExtDoc_t & tDoc )
 {
-	Limit_t & tLimit = m_dLimits[uFields % std::size ( m_dLimits )];
-	if ( tLimit.m_uFields != uFields ) [[unlikely]]
-		tLimit = { uFields, FindLimit ( uFields ) };
-	return tLimit.m_fLeast;
+	Limit_t & tLimit = m_dLimits[tDoc.m_uDocFields % std::size ( m_dLimits )];
+	if ( tLimit.m_uFields == tDoc.m_uDocFields && tLimit.m_iAsked == Limit_t::ENOUGH ) [[likely]]
+		return tDoc.m_fTFIDF >= tLimit.m_fLeast;
+	if ( tLimit.m_uFields != tDoc.m_uDocFields )
+		tLimit = { tDoc.m_uDocFields };
+	if ( ++tLimit.m_iAsked == Limit_t::ENOUGH )
+		tLimit.m_fLeast = FindLimit ( tDoc.m_uDocFields );
+	return IsHeavyEnough ( tDoc.m_uDocFields, tDoc.m_fTFIDF );
 }
 
 template <typename CHOOSE> int ExtRankerOfBest_c::ChooseDocs ( const ExtDoc_t * pDocs, const CHOOSE & fnChoose )
@@ -119,8 +123,7 @@ const ExtDoc_t * ExtRankerOfBest_c::ChooseDocs ( const ExtDoc_t * pDocs )
 	{
 		if ( std::exchange ( m_iLimited, m_iLeastWeight ) != m_iLeastWeight )
 			std::ranges::fill ( m_dLimits, Limit_t () );
-		iChosen = ChooseDocs (
-			pDocs, [this] ( const ExtDoc_t & tDoc ) { return tDoc.m_fTFIDF >= GetLimit ( tDoc.m_uDocFields ); } );
+		iChosen = ChooseDocs ( pDocs, [this] ( const ExtDoc_t & tDoc ) { return IsAboveLimit ( tDoc ); } );
 	}
 	return iChosen ? m_dChosen : nullptr;
 }

@@ -31,16 +31,18 @@ private:
 	bool m_bChooses = false;
 	bool m_bWeighs = true;
 	const ExtDoc_t * m_pUnweighed = nullptr; ///< the next one of a chunk that is not weighed
-	bool m_bKnowsWords = false; ///< documents tell how many words their fields have
+	bool m_bKnowsWords = false;				 ///< documents tell how many words their fields have
 	FieldSums_c m_tFieldSums;
 	/// The least that so many words and more, beginning with one, add to the weight of a document. Ascending.
 	vex::Vector_T<float> m_dLeastOfWords;
-	/// What the words of a document in these fields must weigh. Most documents share few sets of fields, and looking
-	/// for the limit takes longer than to ask for one document.
+	/// What the words of a document in these fields must weigh. Looking for the limit takes as long as some thirty
+	/// documents, so it has to be worth it: where there are many fields, hardly two documents may match in the same.
 	struct Limit_t
 	{
+		static constexpr int ENOUGH = 32;
 		uint32_t m_uFields = 0;
-		float m_fLeast = -INFINITY;
+		int m_iAsked = 0; ///< documents in a row that had these fields; from ENOUGH on the limit is known
+		float m_fLeast = 0.0f;
 	};
 	Limit_t m_dLimits[32];
 	int m_iLimited = INT_MIN; ///< the least weight that these are for
@@ -50,6 +52,6 @@ private:
 	const ExtDoc_t * ChooseDocs ( const ExtDoc_t * pDocs ) override;
 	template <typename CHOOSE> int ChooseDocs ( const ExtDoc_t * pDocs, const CHOOSE & fnChoose );
 	bool IsHeavyEnough ( uint32_t uFields, float fWords ) const;
-	float GetLimit ( uint32_t uFields );
+	bool IsAboveLimit ( const ExtDoc_t & tDoc );
 	float FindLimit ( uint32_t uFields ) const;
 };
