@@ -63,7 +63,7 @@ void ExtNode_i::AllocDocinfo ( const IVexQwordSetup & tSetup )
 	m_dRows.reset ( m_iStride ? new uint32_t[int64_t ( m_iStride ) * ( MAX_CHUNK + 1 )] : nullptr );
 }
 
-void ExtNode_i::NoteHint ( uint64_t uMinID )
+void ExtNode_i::NoteHint ( uint64_t uMinID, float fMany )
 {
 	if ( !m_iDocs )
 	{
@@ -76,7 +76,7 @@ void ExtNode_i::NoteHint ( uint64_t uMinID )
 	else
 		m_fDistance *= 1.125f; // a single document tells nothing, and what is known gets old
 	// what lies between would be read for nothing
-	if ( uMinID > uLast && float ( uMinID - uLast - 1 ) > m_fDistance / 2 )
+	if ( uMinID > uLast && float ( uMinID - uLast - 1 ) > m_fDistance * fMany )
 		m_iLooks = 1;
 }
 

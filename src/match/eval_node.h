@@ -221,7 +221,8 @@ protected:
 	// For nodes that take long to tell whether a document matches. Who jumps over many may want only the next one, so
 	// they look at a single document there, and then at twice as many for each chunk.
 	static constexpr int ALL = INT_MAX;
-	void NoteHint ( uint64_t uMinID );
+	/// fMany is what counts as many, in documents of the last chunk.
+	void NoteHint ( uint64_t uMinID, float fMany = 0.5f );
 	/// How many documents to look at for this chunk, unless none of them matches; ALL for a whole chunk.
 	int TakeLooks () { return std::exchange ( m_iLooks, m_iLooks < MAX_CHUNK / 2 ? m_iLooks * 2 : ALL ); }
 

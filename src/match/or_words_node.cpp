@@ -82,6 +82,7 @@ void ExtOrWords_c::HintDocid ( uint64_t uMinID )
 			return; // what it has is passed over faster than taken out
 		m_pWindow->Empty ();
 	}
+	NoteHint ( uMinID, 8.0f ); // who skips fewer gets the next ones sooner by the chunk
 	if ( uMinID <= m_uNext && m_uNext < m_uEnd )
 		return;
 	// that is more than what was read last
@@ -194,7 +195,8 @@ int ExtOrWords_c::MergeDocs ()
 {
 	int iDocs = 0;
 	uint64_t uNext = m_uNext;
-	while ( iDocs < m_iMaxChunk && uNext < m_uEnd )
+	const int iWanted = std::min ( TakeLooks (), m_iMaxChunk );
+	while ( iDocs < iWanted && uNext < m_uEnd )
 	{
 		Cell_t tSum;
 		uint64_t uBehind = DOCID_MAX;
