@@ -207,6 +207,9 @@ int DiskIndexQwordTraits_c::KeepStoredDocs (
 	constexpr int MIN_DOCS = 32;
 	if ( iDocs >= MIN_DOCS )
 	{
+		// of many words most are rare
+		if ( !m_iDocs || m_uKeepDocid > pDocs[iDocs - 1].m_uDocid )
+			return 0;
 		if ( SkipAhead ( pDocs[0].m_uDocid ) )
 			m_tBatch.m_iNext = m_tBatch.m_iEnd = 0;
 		if ( !m_tSkiplist.HasMoreUpTo ( iDocs * NEAR / VEX_SKIPLIST_BLOCK, pDocs[iDocs - 1].m_uDocid - m_uMinDocid ) )
