@@ -5,83 +5,94 @@
 
 #include "sort/group_hash.h"
 
-class CVexUniqounter
+#include <map>
+#include <vector>
+
+/// Different values. Most groups of a large search have one or two and are soon gone, some have millions.
+class DistinctValues_c
 {
 public:
-	void Add ( int64_t iGroup, int64_t iValue, int iCount )
+	/// True for a value that is new.
+	bool Add ( int64_t iValue )
 	{
-		if ( ( m_iUsed + 1 ) * 3 > m_dEntries.GetLength () * 2 )
-			Grow ( m_dEntries.GetLength () ? m_dEntries.GetLength () * 2 : 1024 );
-		Entry_t & tEntry = Place ( iGroup, iValue );
-		if ( !tEntry.m_bUsed )
+		if ( !iValue )
+			return !std::exchange ( m_bHasZero, true );
+		if ( m_iUsed <= FEW )
 		{
-			tEntry = { iGroup, iValue, iCount, true };
-			m_iUsed++;
+			for ( int64_t i = 0; i < m_iUsed; i++ )
+				if ( m_dFew[i] == iValue )
+					return false;
+			if ( m_iUsed < FEW )
+			{
+				m_dFew[m_iUsed++] = iValue;
+				return true;
+			}
 		}
-		else
-			tEntry.m_iCount = std::max ( tEntry.m_iCount, iCount );
-	}
-
-	/// Calls fnCount ( group, count ) for every value of every group; a group's sum is its number of values.
-	template <typename COUNT> void ForEach ( COUNT && fnCount ) const
-	{
-		for ( const Entry_t & tEntry : m_dEntries )
-			if ( tEntry.m_bUsed )
-				fnCount ( tEntry.m_iGroup, tEntry.m_iCount );
-	}
-
-	/// Forgets the groups for which fnIsKept ( group ) is false.
-	template <typename KEPT> void Compact ( KEPT && fnIsKept )
-	{
-		int64_t iKept = 0;
-		for ( Entry_t & tEntry : m_dEntries )
-		{
-			tEntry.m_bUsed = tEntry.m_bUsed && fnIsKept ( tEntry.m_iGroup );
-			iKept += tEntry.m_bUsed;
-		}
-		if ( iKept != m_iUsed )
-			Grow ( std::max ( int64_t ( 1024 ), int64_t ( std::bit_ceil ( uint64_t ( iKept * 2 ) ) ) ) );
-	}
-
-	void Reset ()
-	{
-		m_dEntries.Reset ( 0 );
-		m_iUsed = 0;
+		if ( ( m_iUsed + 1 ) * 3 > m_dSlots.GetLength () * 2 ) [[unlikely]]
+			Grow ();
+		int64_t & iSlot = Slot ( iValue );
+		if ( iSlot )
+			return false;
+		iSlot = iValue;
+		m_iUsed++;
+		return true;
 	}
 
 private:
-	struct Entry_t
-	{
-		int64_t m_iGroup = 0;
-		int64_t m_iValue = 0;
-		int m_iCount = 0;
-		bool m_bUsed = false;
-	};
+	static constexpr int64_t FEW = 3;
 
-	CVexFixedVector<Entry_t> m_dEntries; ///< a power of two; an entry stands at its place or behind it
+	int64_t m_dFew[FEW];			   ///< the first values
+	CVexFixedVector<int64_t> m_dSlots; ///< all, once there are more: a power of two; a value stands at its place or
+									   ///< behind it, 0 where there is none
 	int64_t m_iUsed = 0;
+	bool m_bHasZero = false;
 
-	Entry_t & Place ( int64_t iGroup, int64_t iValue )
+	int64_t & Slot ( int64_t iValue ) const
 	{
-		const uint64_t uMask = uint64_t ( m_dEntries.GetLength () - 1 );
-		uint64_t uPlace = vexMixKey ( vexMixKey ( uint64_t ( iGroup ) ) + uint64_t ( iValue ) );
-		for ( ;; uPlace++ )
+		const uint64_t uMask = uint64_t ( m_dSlots.GetLength () - 1 );
+		for ( uint64_t uPlace = vexMixKey ( uint64_t ( iValue ) );; uPlace++ )
 		{
-			Entry_t & tEntry = m_dEntries[int64_t ( uPlace & uMask )];
-			if ( !tEntry.m_bUsed || ( tEntry.m_iGroup == iGroup && tEntry.m_iValue == iValue ) )
-				return tEntry;
+			int64_t & iSlot = m_dSlots[int64_t ( uPlace & uMask )];
+			if ( !iSlot || iSlot == iValue )
+				return iSlot;
 		}
 	}
-	void Grow ( int64_t iSize )
+	void Grow ();
+};
+
+/// Groups are named by the rows that stand for them.
+class CVexUniqounter
+{
+public:
+	void Add ( int iRow, int64_t iValue, int iCount )
 	{
-		CVexFixedVector<Entry_t> dOld ( iSize );
-		dOld.SwapData ( m_dEntries );
-		m_iUsed = 0;
-		for ( const Entry_t & tEntry : dOld )
-			if ( tEntry.m_bUsed )
-			{
-				Place ( tEntry.m_iGroup, tEntry.m_iValue ) = tEntry;
-				m_iUsed++;
-			}
+		if ( iRow >= int ( m_dGroups.size () ) ) [[unlikely]]
+			m_dGroups.resize ( size_t ( iRow ) + 1 );
+		Group_t & tGroup = m_dGroups[size_t ( iRow )];
+		const bool bNew = tGroup.m_tValues.Add ( iValue );
+		if ( iCount == 1 && m_dCounts.empty () ) [[likely]]
+			tGroup.m_iCount += bNew;
+		else
+			tGroup.m_iCount += TakeCount ( { iRow, iValue }, iCount, bNew );
 	}
+	/// The sum over the group's values.
+	int64_t GetCount ( int iRow ) const { return m_dGroups[size_t ( iRow )].m_iCount; }
+
+	/// The group is gone.
+	void Forget ( int iRow );
+	void Reset () { *this = CVexUniqounter (); }
+
+private:
+	struct Group_t
+	{
+		DistinctValues_c m_tValues;
+		int64_t m_iCount = 0;
+	};
+	using Value_t = std::pair<int, int64_t>;
+
+	std::vector<Group_t> m_dGroups;	  ///< by row
+	std::map<Value_t, int> m_dCounts; ///< of values in rows; those that are missing count 1
+
+	/// By how much the sum grows.
+	int TakeCount ( const Value_t & tValue, int iCount, bool bNew );
 };

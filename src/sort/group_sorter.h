@@ -152,7 +152,7 @@ public:
 		if ( !pHead )
 			return OpenGroup ( tEntry, uKey, true );
 		if ( !bCounted )
-			Count ( *pHead, tEntry, uKey, true );
+			Count ( *pHead, tEntry, true );
 		if ( m_iPerGroup > 1 )
 			return InsertMatch ( *pHead, tEntry, uKey, true );
 		ReplaceHead ( *pHead, tEntry );
@@ -207,7 +207,7 @@ protected:
 		const int * pHead = m_tRows.FindHead ( uKey );
 		if ( !pHead )
 			return OpenGroup ( tEntry, uKey, false, pGroupValue );
-		Count ( *pHead, tEntry, uKey, false );
+		Count ( *pHead, tEntry, false );
 		if ( m_iPerGroup > 1 )
 			InsertMatch ( *pHead, tEntry, uKey, false );
 		else
@@ -259,19 +259,19 @@ private:
 	}
 
 	/// Adds a match, or with bGrouped a whole group, to what a group says.
-	void Count ( int iHead, const CVexMatch & tEntry, uint64_t uKey, bool bGrouped )
+	void Count ( int iHead, const CVexMatch & tEntry, bool bGrouped )
 	{
 		CVexMatch & tHead = m_dData[iHead];
 		AddToCount ( tHead, bGrouped ? tEntry.GetAttr ( m_tGroup.m_tLocCount ) : 1 );
 		for ( const auto & pAggregate : m_dAggregates )
 			pAggregate->Update ( tHead, tEntry, bGrouped );
-		AddDistinct ( tEntry, uKey, bGrouped );
+		AddDistinct ( iHead, tEntry, bGrouped );
 	}
 
-	void AddDistinct ( const CVexMatch & tEntry, uint64_t uKey, bool bGrouped )
+	void AddDistinct ( int iHead, const CVexMatch & tEntry, bool bGrouped )
 	{
 		if constexpr ( DISTINCT )
-			m_tDistinct.Add ( int64_t ( uKey ),
+			m_tDistinct.Add ( iHead,
 				CalcDistinctValue ( tEntry, m_tGroup.m_tDistinctLoc, m_tGroup.m_eDistinctAttr, m_tPools ),
 				bGrouped ? int ( tEntry.GetAttr ( m_tGroup.m_tLocDistinct ) ) : 1 );
 	}
@@ -304,11 +304,11 @@ private:
 			}
 			while ( iTo < iMatches && pKeys[iTo] == uKey )
 				iTo++;
-			AddRun ( *pHead, { &dMatches[iFrom], iTo - iFrom }, uKey );
+			AddRun ( *pHead, { &dMatches[iFrom], iTo - iFrom } );
 		}
 	}
 
-	void AddRun ( int iHead, VecTraits_T<const CVexMatch> dRun, uint64_t uKey )
+	void AddRun ( int iHead, VecTraits_T<const CVexMatch> dRun )
 	{
 		CVexMatch & tHead = m_dData[iHead];
 		AddToCount ( tHead, uint64_t ( dRun.GetLength () ) );
@@ -317,7 +317,7 @@ private:
 			{
 				for ( const auto & pAggregate : m_dAggregates )
 					pAggregate->Update ( tHead, tMatch, false );
-				AddDistinct ( tMatch, uKey, false );
+				AddDistinct ( iHead, tMatch, false );
 			}
 		const CVexMatch & tBest = m_pMatchComp->VirtualBest ( tHead, dRun, m_tState );
 		if ( &tBest != &tHead )
@@ -350,7 +350,7 @@ private:
 			for ( const auto & pAggregate : m_dAggregates )
 				pAggregate->Start ( tHead );
 		}
-		AddDistinct ( tEntry, uKey, bGrouped );
+		AddDistinct ( iHead, tEntry, bGrouped );
 		return true;
 	}
 
@@ -468,23 +468,15 @@ private:
 			{
 				NoteDropped ( iRow );
 				m_pSchema->FreeDataPtrs ( m_dData[iRow] );
+				if constexpr ( DISTINCT )
+					m_tDistinct.Forget ( iRow );
 			} );
-		if constexpr ( DISTINCT )
-			m_tDistinct.Compact (
-				[this] ( int64_t iKey ) { return m_tRows.FindHead ( uint64_t ( iKey ) ) != nullptr; } );
 	}
 
 	void CountDistinct ()
 	{
 		for ( int iHead : m_tRows.GetHeads () )
-			m_dData[iHead].SetAttr ( m_tGroup.m_tLocDistinct, 0 );
-		m_tDistinct.ForEach (
-			[this] ( int64_t iKey, int iCount )
-			{
-				CVexMatch & tHead = m_dData[*m_tRows.FindHead ( uint64_t ( iKey ) )];
-				tHead.SetAttr (
-					m_tGroup.m_tLocDistinct, tHead.GetAttr ( m_tGroup.m_tLocDistinct ) + uint64_t ( iCount ) );
-			} );
+			m_dData[iHead].SetAttr ( m_tGroup.m_tLocDistinct, uint64_t ( m_tDistinct.GetCount ( iHead ) ) );
 	}
 
 	void NotePools ( int iRow )

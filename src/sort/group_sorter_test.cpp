@@ -251,6 +251,21 @@ TEST ( GroupSorter, CountsAllMatchesOfSeveralIndexes )
 	EXPECT_EQ ( "3:3 1:1 ", tGroups.Flatten ( { "@count" } ) );
 }
 
+/// As it counts its matches anew.
+TEST ( GroupSorter, CountsTheValuesOfAGroupAnewWhenItWasCut )
+{
+	const struct
+	{
+		int iKey;
+		uint32_t uValue;
+	} dPushes[] = { { 1, 5 }, { 2, 5 }, { 3, 5 }, { 4, 5 }, { 5, 5 }, { 4, 7 }, { 4, 8 }, { 4, 7 } };
+	Groups_t tGroups ( 1, 1, false, { BY_COUNT, BY_ID } );
+	uint64_t uDocid = 0;
+	for ( const auto & tPush : dPushes )
+		tGroups.Push ( ++uDocid, tPush.iKey, tPush.uValue );
+	EXPECT_EQ ( "6:4:3:2 ", tGroups.Flatten ( { "@groupby", "@count", "@distinct" } ) );
+}
+
 TEST ( GroupSorter, CountsTheValuesOfMergedResultsOnce )
 {
 	for ( int iPerGroup : { 2, 3, 4 } )

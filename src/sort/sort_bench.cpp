@@ -130,12 +130,14 @@ void CountByDay ( benchmark::State & tState )
 	tState.SetItemsProcessed ( tState.iterations () * MATCHES );
 }
 
-/// 100 groups with 1,000 values.
+constexpr int GROUPS = 100;
+
+/// Each group has 1,000 values.
 template <typename ADD> void EachValue ( ADD && fnAdd )
 {
 	vexSrand ( 2 );
 	for ( int i = 0; i < MATCHES; i++ )
-		fnAdd ( int64_t ( vexRand () % 100 ), int64_t ( vexRand () % 1000 ) );
+		fnAdd ( int64_t ( vexRand () % GROUPS ), int64_t ( vexRand () % 1000 ) );
 }
 
 void CountDistinct ( benchmark::State & tState )
@@ -143,9 +145,10 @@ void CountDistinct ( benchmark::State & tState )
 	for ( auto _ : tState )
 	{
 		CVexUniqounter tCounter;
-		EachValue ( [&] ( int64_t iGroup, int64_t iValue ) { tCounter.Add ( iGroup, iValue, 1 ); } );
+		EachValue ( [&] ( int64_t iGroup, int64_t iValue ) { tCounter.Add ( int ( iGroup ), iValue, 1 ); } );
 		int64_t iSum = 0;
-		tCounter.ForEach ( [&] ( int64_t, int iCount ) { iSum += iCount; } );
+		for ( int i = 0; i < GROUPS; i++ )
+			iSum += tCounter.GetCount ( i );
 		benchmark::DoNotOptimize ( iSum );
 	}
 	tState.SetItemsProcessed ( tState.iterations () * MATCHES );
