@@ -226,6 +226,24 @@ TEST_F ( EvalTree, ComesToAnEndAtImpossiblePlaces )
 	}
 }
 
+/// A damaged list may have a document whose number means that a list has ended. The others are found all the same.
+TEST_F ( EvalTree, FindsTheOthersBesideADocumentThatLooksLikeTheEnd )
+{
+	std::mt19937 tRandom ( 86 );
+	RandomQuery_c tMaker ( tRandom );
+	for ( int i = 0; i < 5000; i++ )
+	{
+		MemoryPostings_c tPostings;
+		for ( uint64_t uDocid = 1; uDocid <= 8; uDocid++ )
+			tPostings.AddDoc ( uDocid, tMaker.Document () );
+		const std::string sQuery = tMaker.Make ( 1 + i % 3 );
+		ExtNode_i::m_iMaxChunk = i % 2 ? 1 + i % 5 : ExtNode_i::MAX_CHUNK;
+		const Found_t hFound = Search ( tPostings, sQuery );
+		tPostings.AddDoc ( DOCID_MAX, tMaker.Document () );
+		ASSERT_EQ ( hFound, Search ( tPostings, sQuery ) ) << sQuery;
+	}
+}
+
 /// What a document gives must not depend on the documents around it, on the size of chunks, or on what a filter drops.
 TEST_F ( EvalTree, FindsTheSameInChunksOfAnySize )
 {

@@ -120,7 +120,7 @@ bool ExtOrWords_c::ReadChunks ()
 			uWithDocs += ONE_WORD;
 		m_uNext = std::min ( m_uNext, tWord.m_pDoc->m_uDocid );
 		if ( !tWord.m_bLastChunk )
-			m_uEnd = std::min ( m_uEnd, tWord.m_pEnd[-1].m_uDocid + 1 );
+			m_uEnd = std::min ( m_uEnd, std::min ( tWord.m_pEnd[-1].m_uDocid, DOCID_MAX - 1 ) + 1 );
 	}
 	m_uReadFrom = m_uNext;
 	m_iRead = std::min ( m_iRead * 2, MAX_CHUNK );
