@@ -45,6 +45,18 @@ public:
 	}
 	/// The search ended before its documents did: what was read is not all there is.
 	bool IsStopped () const { return m_sReason && !m_bLifted; }
+	/// Neither documents nor words are missing: others may get the same answer.
+	bool IsWhole () const { return !m_sReason && !m_bWordsMissing; }
+
+	// Looking for the words of a wildcard, and for their documents, may take as long as a search. Both end early enough
+	// for what comes next. Words that exclude documents are needed whole, so MustStop() is for them.
+	bool IsTimed () const { return m_iDeadline != 0; }
+	void BeginWords ( bool bRead );
+	/// Looks at the clock. True when there is no time for more: what was found will take so many nanoseconds.
+	bool MustEndWords ( int64_t iNanos ) { return m_iDeadline && LookAtWords ( iNanos ); }
+	/// The words of a part of the index are read. If they took longer than expected, the rest of the search does so,
+	/// too.
+	void BeginDocs ();
 
 	bool HasCutoff () const { return m_iWanted >= 0; }
 	/// Notes a match that is new to a sorter. False when enough were found.
@@ -87,8 +99,15 @@ private:
 	const char * m_sReason = nullptr;
 	CVexQueryStats m_tStats;
 
+	bool m_bWordsMissing = false;
+	int64_t m_iForDocs = 0;		///< microseconds that words leave; 0 until the first wildcard of a part
+	int64_t m_iLeastWords = 0;	///< each wildcard may go on until then, since others may need some of its words
+	int64_t m_iNanos = 0;		///< for what was found
+	int64_t m_iNanosBefore = 0; ///< and by wildcards before, while none is read
+
 	bool IsTimeUp ();
 	bool LookIfOverdue ();
+	bool LookAtWords ( int64_t iNanos );
 	void Charge ( int64_t iCount, int64_t iCost, int & iTotal )
 	{
 		if ( !m_bPredicted )

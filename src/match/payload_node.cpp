@@ -19,7 +19,7 @@ bool MergedList_c::Serves ( const XQNode_t & tNode, bool bReadsHits ) const
 {
 	const XQKeyword_t & tWord = tNode.m_dWords[0];
 	return tWord.m_sWord == m_tWord.m_sWord && tWord.m_bMorphed == m_tWord.m_bMorphed &&
-		   ( m_bReadsHits || !bReadsHits ) &&
+		   tWord.m_pPayload->m_bMayBeCut == m_tWord.m_pPayload->m_bMayBeCut && ( m_bReadsHits || !bReadsHits ) &&
 		   std::ranges::equal ( tNode.m_dSpec.m_dFieldMask.m_dMask, m_dFields.m_dMask );
 }
 
@@ -97,10 +97,15 @@ void MergedList_c::Read ( const IVexQwordSetup & tSetup, bool bFirst )
 	m_dFound.Reserve ( std::clamp ( pQword->m_iDocs, 0, MOST ) );
 	if ( m_bReadsHits )
 		m_dEntries.Reserve ( std::clamp ( pQword->m_iHits, 0, MOST ) );
-	while ( const uint64_t uDocid = pQword->GetNextDoc ( nullptr ).m_uDocID )
+	constexpr int64_t JOINING = 100; // nanoseconds for each document
+	const bool bMayBeCut = m_tWord.m_pPayload->m_bMayBeCut;
+	if ( bMayBeCut )
+		tSetup.m_pLimits->BeginWords ( true );
+	for ( int64_t i = 1; const uint64_t uDocid = pQword->GetNextDoc ( nullptr ).m_uDocID; i++ )
 	{
 		ReadDoc ( *pQword, uDocid );
-		if ( tSetup.m_pLimits->IsOverdue ( 1 + pQword->m_uMatchHits ) )
+		if ( tSetup.m_pLimits->IsOverdue ( 1 + pQword->m_uMatchHits ) ||
+			 ( bMayBeCut && i % 512 == 0 && tSetup.m_pLimits->MustEndWords ( i * JOINING ) ) )
 			break;
 	}
 	m_bReadsHits ? JoinEntries () : JoinDocs ();

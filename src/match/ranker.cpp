@@ -90,7 +90,7 @@ void ExtRanker_c::FinalizeCache ( const IVexSchema & tSorterSchema )
 		return;
 	CVexScopedProfile tProfile ( m_pCtx->m_pProfile, VEX_QSTATE_QCACHE_FINAL );
 	// a part of the answer is none
-	if ( m_bComplete && !m_tLimits.IsStopped () )
+	if ( m_bComplete && m_tLimits.IsWhole () )
 		QcacheAdd ( *m_pCtx, m_pCacheEntry.Ptr (), tSorterSchema, m_pIndex->GetMatchSchema () );
 	m_pCacheEntry = nullptr;
 }

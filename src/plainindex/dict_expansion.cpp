@@ -18,6 +18,14 @@ template <typename T> struct ExpandedOrderDesc_T
 	bool IsLess ( const T & a, const T & b ) const { return Weight ( a ) > Weight ( b ); }
 };
 
+int64_t vexGuessReading ( int64_t iWords, int64_t iOwn, int iExpansionLimit )
+{
+	// most of it goes into memory that is used for the first time
+	constexpr int64_t MERGED = 100;
+	constexpr int64_t OWN = 15000;
+	return iWords * MERGED + ( iExpansionLimit > 0 ? std::min<int64_t> ( iOwn, iExpansionLimit ) : iOwn ) * OWN;
+}
+
 DictEntryDiskPayload_t::DictEntryDiskPayload_t ( bool bPayload, EVexHitless eHitless )
 	: m_bPayload ( bPayload ), m_eHitless ( eHitless )
 {
@@ -52,7 +60,7 @@ template <typename T> static void LimitWords ( vex::Vector_T<T> & dWords, int iL
 
 void DictEntryDiskPayload_t::Convert ( IVexWordlist::Args_t & tArgs )
 {
-	if ( m_dWordExpand.IsEmpty () && m_dWordPayload.IsEmpty () )
+	if ( ( m_dWordExpand.IsEmpty () && m_dWordPayload.IsEmpty () ) || tArgs.IsInVain () )
 		return;
 	int64_t iTotalDocs = 0;
 	int64_t iTotalHits = 0;
@@ -102,6 +110,10 @@ public:
 		if ( m_tPattern.Matches ( tWord.GetWord () + iSkip ) )
 			m_tFound.Add ( tWord, tWord.GetWordLen () );
 	}
+	bool MustEnd ( IVexWordlist::Args_t & tArgs ) const
+	{
+		return vexInterrupted () || tArgs.MustEnd ( m_tFound.GuessReading ( tArgs.m_iExpansionLimit ) );
+	}
 	void Convert ( IVexWordlist::Args_t & tArgs ) { m_tFound.Convert ( tArgs ); }
 
 private:
@@ -118,7 +130,7 @@ void CWordlist::GetPrefixedWords ( const char * sPrefix, int iLength, const char
 	const int iSkip = iLength && uint8_t ( *sPrefix ) < 0x20;
 	const CVexWordlistCheckpoint * pCheckpoint = FindCheckpoint ( sPrefix, iLength, 0, true );
 	bool bMore = pCheckpoint != nullptr;
-	while ( bMore && !vexInterrupted () )
+	while ( bMore && !tMatcher.MustEnd ( tArgs ) )
 	{
 		KeywordsBlockReader_c tBlock ( AcquireDict ( pCheckpoint ), m_bHaveSkips );
 		while ( tBlock.UnpackWord () )
@@ -144,7 +156,7 @@ void CWordlist::GetInfixedWords ( const char * sInfix, int iLength, const char *
 	WordCollector_c tMatcher ( sWildcard, tArgs );
 	for ( uint32_t uBlock : dBlocks )
 	{
-		if ( vexInterrupted () )
+		if ( tMatcher.MustEnd ( tArgs ) )
 			break;
 		KeywordsBlockReader_c tBlock ( AcquireBlock ( uBlock ), m_bHaveSkips );
 		while ( tBlock.UnpackWord () )

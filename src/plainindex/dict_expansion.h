@@ -21,11 +21,20 @@ struct DiskExpandedPayload_t
 	int m_iDoclistHint;
 };
 
+/// What a search will need for the words of a wildcard, in nanoseconds. Some of them are read on their own, the others
+/// are merged.
+int64_t vexGuessReading ( int64_t iWords, int64_t iOwn, int iExpansionLimit );
+
 class DictEntryDiskPayload_t
 {
 public:
 	DictEntryDiskPayload_t ( bool bPayload, EVexHitless eHitless );
 	void Add ( const CVexDictEntry & tWord, int iWordLen );
+	int64_t GuessReading ( int iExpansionLimit ) const
+	{
+		const int64_t iOwn = m_dWordExpand.GetLength ();
+		return vexGuessReading ( iOwn + m_dWordPayload.GetLength (), iOwn, iExpansionLimit );
+	}
 	/// Leaves the arguments alone when nothing was found.
 	void Convert ( IVexWordlist::Args_t & tArgs );
 

@@ -7,6 +7,7 @@
 
 #include "base/refcount.h"
 #include "base/vector.h"
+#include "index/search_limits.h"
 #include "query/query_keyword.h"
 #include "text/index_settings.h"
 
@@ -27,13 +28,16 @@ public:
 		const int m_iExpansionLimit; ///< for words, and apart from them for what the payload merges; 0 for none
 		const bool m_bHasExactForms; ///< the words of interest begin with the mark of exact forms
 		const EVexHitless m_eHitless;
-		const void * const m_pIndexData; ///< for the source's own use
+		const void * const m_pIndexData;	  ///< for the source's own use
+		SearchLimits_c * m_pLimits = nullptr; ///< of the search, if it is one
+		bool m_bNeedsAll = false;			  ///< without some of the words its answer would be wrong
 
 		// what was found
 		vex::Vector_T<VexExpanded_t> m_dExpanded;
 		CVexScopedPtr<IVexExpansionPayload> m_pPayload;
 		int m_iTotalDocs = 0;
 		int m_iTotalHits = 0;
+		bool m_bCut = false; ///< there was no time for more
 
 		Args_t (
 			bool bPayload, int iExpansionLimit, bool bHasExactForms, EVexHitless eHitless, const void * pIndexData )
@@ -51,6 +55,15 @@ public:
 			memcpy ( pText, pWord, size_t ( iLength ) );
 			pText[iLength] = '\0';
 		}
+		/// To be asked for each block of words. Reading what was found so far will take so many nanoseconds.
+		bool MustEnd ( int64_t iNanos )
+		{
+			if ( m_pLimits && !m_bCut )
+				m_bCut = m_bNeedsAll ? m_pLimits->MustStop ( false ) : m_pLimits->MustEndWords ( iNanos );
+			return m_bCut;
+		}
+		/// What was found is no use.
+		bool IsInVain () const { return m_bCut && m_bNeedsAll; }
 		/// Until the next AddExpanded().
 		const char * GetWordExpanded ( int i ) const { return m_sBuf.Begin () + m_dExpanded[i].m_iNameOff; }
 

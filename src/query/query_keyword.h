@@ -8,6 +8,7 @@
 class IVexExpansionPayload
 {
 public:
+	bool m_bMayBeCut = false; ///< when time is short, some of its documents are better than none
 	virtual ~IVexExpansionPayload () = default;
 };
 

@@ -11,8 +11,17 @@ void DictEntryRtPayload_t::Add ( const RtWord_t & tWord, int iSegment )
 	m_dNames.Append ( { tWord.m_sWord, *tWord.m_sWord + 1 } );
 }
 
+bool DictEntryRtPayload_t::MustEnd ( IVexWordlist::Args_t & tArgs ) const
+{
+	// they are collected twice; hardly any is frequent in one segment
+	const int64_t iWords = m_dFound.GetLength ();
+	return tArgs.MustEnd ( vexGuessReading ( iWords * 2, tArgs.m_bPayload ? 0 : iWords, tArgs.m_iExpansionLimit ) );
+}
+
 void DictEntryRtPayload_t::Convert ( IVexWordlist::Args_t & tArgs, int iSegments )
 {
+	if ( tArgs.IsInVain () )
+		return;
 	if ( iSegments > 1 )
 		std::stable_sort ( m_dFound.begin (), m_dFound.end (),
 			[this] ( const Entry_t & a, const Entry_t & b ) { return GetName ( a ) < GetName ( b ); } );
@@ -59,9 +68,10 @@ void RtIndex_t::GetPrefixedWords ( const char * sPrefix, int iLength, const char
 	const SegmentFormat_t & tFormat = tGuard.GetSetup ().m_tFormat;
 	const auto & dSegments = tGuard.m_dRamSegs;
 	DictEntryRtPayload_t tFound;
-	for ( int i = 0; i < dSegments.GetLength (); i++ )
-		vexFindPrefixedWords ( *dSegments[i]->m_pStreams, tFormat.m_iCheckpointStep, { sPrefix, size_t ( iLength ) },
-			sWildcard, [&] ( const RtWord_t & tWord ) { tFound.Add ( tWord, i ); } );
+	for ( int i = 0; i < dSegments.GetLength () && !tArgs.m_bCut; i++ )
+		vexFindPrefixedWords (
+			*dSegments[i]->m_pStreams, tFormat.m_iCheckpointStep, { sPrefix, size_t ( iLength ) }, sWildcard,
+			[&] ( const RtWord_t & tWord ) { tFound.Add ( tWord, i ); }, [&] { return tFound.MustEnd ( tArgs ); } );
 	tFound.Convert ( tArgs, int ( dSegments.GetLength () ) );
 }
 
@@ -71,9 +81,10 @@ void RtIndex_t::GetInfixedWords ( const char * sInfix, int iLength, const char *
 	const SegmentFormat_t & tFormat = tGuard.GetSetup ().m_tFormat;
 	const auto & dSegments = tGuard.m_dRamSegs;
 	DictEntryRtPayload_t tFound;
-	for ( int i = 0; i < dSegments.GetLength (); i++ )
-		vexFindInfixedWords ( *dSegments[i]->m_pStreams, tFormat.m_iCheckpointStep, { sInfix, size_t ( iLength ) },
-			sWildcard, tArgs.m_bHasExactForms, tFormat.m_bUtf8,
-			[&] ( const RtWord_t & tWord ) { tFound.Add ( tWord, i ); } );
+	for ( int i = 0; i < dSegments.GetLength () && !tArgs.m_bCut; i++ )
+		vexFindInfixedWords (
+			*dSegments[i]->m_pStreams, tFormat.m_iCheckpointStep, { sInfix, size_t ( iLength ) }, sWildcard,
+			tArgs.m_bHasExactForms, tFormat.m_bUtf8, [&] ( const RtWord_t & tWord ) { tFound.Add ( tWord, i ); },
+			[&] { return tFound.MustEnd ( tArgs ); } );
 	tFound.Convert ( tArgs, int ( dSegments.GetLength () ) );
 }

@@ -23,6 +23,8 @@ class DictEntryRtPayload_t
 {
 public:
 	void Add ( const RtWord_t & tWord, int iSegment );
+	/// Whether the search has no time for more words.
+	bool MustEnd ( IVexWordlist::Args_t & tArgs ) const;
 	/// Leaves the arguments alone when nothing was found.
 	void Convert ( IVexWordlist::Args_t & tArgs, int iSegments );
 

@@ -236,6 +236,7 @@ bool IndexSearch_c::CreateRanker ( const XQQuery_t & tParsed, IVexQwordSetup & t
 
 bool IndexSearch_c::MatchExtended ()
 {
+	m_tLimits.BeginDocs ();
 	if ( m_tCtx.m_uPackedFactorFlags & 1 && m_tQuery.m_eRanker != VEX_RANK_EXPR )
 		m_tResult.m_sWarning = "packedfactors() and bm25f() requires using an expression ranker";
 	if ( m_dParts.IsEmpty () )

@@ -160,6 +160,10 @@ private:
 {
 	IVexWordlist::Args_t tArgs ( tContext.m_bAllowPayload && tNode.m_dSpec.m_dZones.IsEmpty (),
 		tContext.m_iExpansionLimit, tContext.m_bHasExactForms, tContext.m_eHitless, tContext.m_pIndexData );
+	tArgs.m_pLimits = tContext.m_pLimits;
+	if ( tArgs.m_pLimits )
+		tArgs.m_pLimits->BeginWords ( false );
+	tArgs.m_bNeedsAll = tContext.m_bExcludes;
 	XQKeyword_t tWord = tNode.m_dWords[0];
 	if ( !vexExpandGetWords ( tWord.m_sWord.cstr (), tContext, tArgs ) )
 	{
@@ -186,6 +190,7 @@ private:
 	}
 	if ( !tArgs.m_pPayload )
 		return;
+	tArgs.m_pPayload->m_bMayBeCut = tArgs.m_pLimits && tArgs.m_pLimits->IsTimed () && !tArgs.m_bNeedsAll;
 	tWord.m_bExpanded = true;
 	tWord.m_pPayload = tArgs.m_pPayload.Ptr ();
 	tContext.m_pPayloads->Add ( std::move ( tArgs.m_pPayload ) );
@@ -199,14 +204,24 @@ private:
 	pMerged->m_dWords.Add ( std::move ( tWord ) );
 	tNode.AddChild ( pMerged );
 }
+
+bool ExcludesBy ( const XQNode_t & tNode, int64_t iChild )
+{
+	return iChild && ( tNode.GetOp () == VEX_QUERY_ANDNOT || tNode.GetOp () == VEX_QUERY_NOTNEAR );
+}
 } // namespace
 
 XQNode_t * vexExpandXQNode ( XQNode_t * pNode, ExpansionContext_t & tContext )
 {
 	if ( !pNode->m_dWords.IsEmpty () && vexIsPhraseLike ( pNode->GetOp () ) )
 		vexMoveWordsToChildren ( *pNode );
+	const bool bExcludes = tContext.m_bExcludes;
 	for ( int64_t i = 0; i < pNode->m_dChildren.GetLength (); i++ )
+	{
+		tContext.m_bExcludes = bExcludes || ExcludesBy ( *pNode, i );
 		ReplaceChild ( *pNode, i, vexExpandXQNode ( pNode->m_dChildren[i], tContext ) );
+	}
+	tContext.m_bExcludes = bExcludes;
 	// a look through the dictionary may take as long as a search
 	if ( !pNode->m_dWords.IsEmpty () && vexHasExpandableWildcards ( pNode->m_dWords[0].m_sWord.cstr () ) &&
 		 !( tContext.m_pLimits && tContext.m_pLimits->MustStop () ) )

@@ -47,6 +47,7 @@ struct ExpansionContext_t
 	const void * m_pIndexData = nullptr;
 	CVexScopedPayload * m_pPayloads = nullptr; ///< lives as long as the tree
 	SearchLimits_c * m_pLimits = nullptr;	   ///< of the search, if it is one
+	bool m_bExcludes = false;				   ///< the part of the tree that is looked at takes documents away
 };
 
 XQNode_t * vexExpandXQNode ( XQNode_t * pNode, ExpansionContext_t & tContext );
