@@ -1,5 +1,6 @@
 #include "match/ranker.h"
 
+#include "match/killed_docs.h"
 #include "match/query_cache.h"
 #include "match/query_cache_entry.h"
 #include "query/fulltext/query_tree.h"
@@ -48,6 +49,8 @@ void ExtRanker_c::Reset ( const IVexQwordSetup & tSetup )
 	if ( m_pRoot )
 		m_pRoot->Reset ( tSetup );
 	m_tZones.Reset ( tSetup );
+	if ( m_pKilled )
+		m_pKilled->Restart ();
 	m_uLastDocid = 0;
 	m_bComplete = false;
 	if ( m_pCacheEntry )
@@ -118,6 +121,18 @@ int ExtRanker_c::GetMatches ()
 	return iMatches;
 }
 
+/// The others of a chunk, where nothing else is asked of them; null for none.
+const ExtDoc_t * ExtRanker_c::DropKilled ( const ExtDoc_t * pDocs )
+{
+	if ( !m_pKilled )
+		m_pKilled = std::make_unique<KilledDocs_c> ( *m_pCtx->m_pKillList );
+	int64_t iDocs = 0;
+	while ( pDocs[iDocs].m_uDocid != DOCID_MAX )
+		iDocs++;
+	const VecTraits_T<const ExtDoc_t> dOthers = m_pKilled->Drop ( { pDocs, iDocs }, m_dFiltered );
+	return dOthers.IsEmpty () ? nullptr : dOthers.begin ();
+}
+
 void ExtRanker_c::NoteChunk ( int iDocs, uint64_t uLastDocid )
 {
 	m_tLimits.ChargeMatches ( iDocs );
@@ -141,6 +156,8 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 			return nullptr;
 		if ( m_bUnfiltered )
 		{
+			if ( m_pCtx->m_bOnlyKills && !( pDoc = DropKilled ( pDoc ) ) )
+				continue;
 			if ( pProfile )
 				pProfile->Switch ( VEX_QSTATE_RANK );
 			const ExtDoc_t * pLast = pDoc;

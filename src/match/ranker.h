@@ -15,6 +15,7 @@
 #include <xmmintrin.h>
 #endif
 
+class KilledDocs_c;
 class QcacheEntry_c;
 struct XQQuery_t;
 
@@ -133,8 +134,9 @@ private:
 	const int m_iDynamicRowitems;
 	ZoneSpans_c m_tZones;
 	uint64_t m_uLastDocid = 0; ///< of the last chunk
-	/// Documents of the tree are handed on where they lie, since nothing refuses any.
+	/// Documents of the tree are handed on as they are, since no match has to be made to tell which ones pass.
 	bool m_bUnfiltered = false;
+	std::unique_ptr<KilledDocs_c> m_pKilled; ///< made when it is needed first
 	int m_iFiltered = 0;
 	bool m_dTaken[MAX_MATCHES];
 	ExtDoc_t m_dFiltered[MAX_MATCHES];
@@ -147,6 +149,7 @@ private:
 
 	/// What a chunk costs and where it ends.
 	void NoteChunk ( int iDocs, uint64_t uLastDocid );
+	const ExtDoc_t * DropKilled ( const ExtDoc_t * pDocs );
 	void FreeLeftMatches ();
 	template <typename APPEND> void UpdateQcache ( const APPEND & fnAppend );
 };

@@ -187,26 +187,33 @@ private:
 	}
 };
 
-/// For one search, which asks on one thread.
+/// For one search, which asks on one thread, or never: rankers that ask nothing else pass whole chunks along the lists.
 class Filter_KillList final : public IVexFilter
 {
 public:
-	explicit Filter_KillList ( const vex::Vector_T<KillListTrait_t> & dKillLists )
+	explicit Filter_KillList ( const vex::Vector_T<KillListTrait_t> & dKillLists ) : m_dKillLists ( dKillLists )
 	{
 		m_bUsesAttrs = false;
-		m_dCursors.Reserve ( dKillLists.GetLength () );
-		for ( const KillListTrait_t & dList : dKillLists )
-			if ( !dList.IsEmpty () )
-				m_dCursors.Add ( KillCursor_c ( dList ) );
 	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
+		if ( m_dCursors.IsEmpty () ) [[unlikely]]
+			MakeCursors ();
 		return std::none_of ( m_dCursors.begin (), m_dCursors.end (),
 			[&] ( KillCursor_c & tCursor ) { return tCursor.Has ( tMatch.m_uDocID ); } );
 	}
 
 private:
-	vex::Vector_T<KillCursor_c> m_dCursors;
+	const vex::Vector_T<KillListTrait_t> & m_dKillLists;
+	mutable vex::Vector_T<KillCursor_c> m_dCursors;
+
+	void MakeCursors () const
+	{
+		m_dCursors.Reserve ( m_dKillLists.GetLength () );
+		for ( const KillListTrait_t & dList : m_dKillLists )
+			if ( !dList.IsEmpty () )
+				m_dCursors.Add ( KillCursor_c ( dList ) );
+	}
 };
 } // namespace
 

@@ -38,5 +38,5 @@ IVexFilter * vexJoinFilters ( IVexFilter * pFirst, IVexFilter * pSecond );
 IVexFilter * vexCreateFilterAnd ( IVexFilter * pLeft, IVexFilter * pRight );
 IVexFilter * vexCreateFilterOr ( IVexFilter * pLeft, IVexFilter * pRight );
 IVexFilter * vexCreateFilterNot ( IVexFilter * pFilter );
-/// Passes documents that no list has. The lists stay the caller's.
+/// Passes documents that no list has. The lists stay the caller's, and so does what names them.
 IVexFilter * vexCreateFilter ( const vex::Vector_T<KillListTrait_t> & dKillLists );

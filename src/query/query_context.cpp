@@ -121,6 +121,7 @@ bool CVexQueryContext::CreateFilters ( CreateFilterContext_t & tCtx, CVexString 
 		m_dCalcSort.Resize ( 0 );
 	}
 	m_pFilter = std::move ( tCtx.m_pFilter );
+	m_bOnlyKills = !bFilters;
 	m_pWeightFilter = std::move ( tCtx.m_pWeightFilter );
 	m_dUserVals = std::move ( tCtx.m_dUserVals );
 	return true;

@@ -48,6 +48,7 @@ public:
 	vex::Vector_T<CVexRefcountedPtr<UservarIntSet_c>> m_dUserVals; ///< the filters read them
 	std::unique_ptr<IVexFilter> m_pFilter;						   ///< for matches that have no weight yet
 	std::unique_ptr<IVexFilter> m_pWeightFilter;				   ///< for weighted ones
+	bool m_bOnlyKills = false;									   ///< the first filter asks for the kill-lists alone
 	vex::Vector_T<CalcItem_t> m_dCalcFilter;					   ///< before filtering
 	vex::Vector_T<CalcItem_t> m_dCalcSort;						   ///< before sorting
 	vex::Vector_T<CalcItem_t> m_dCalcFinal;						   ///< for the matches that are left
@@ -91,8 +92,11 @@ public:
 	/// True when a document does not pass the filter for matches without a weight. Else the match has what later steps
 	/// need: its row, if it was looked up, and the first columns.
 	bool EarlyReject ( CVexMatch & tMatch );
-	/// False when all matches of a search would pass as they are.
-	bool NeedsEarlyReject () const { return m_bLookupFilter || m_pFilter || !m_dCalcFilter.IsEmpty (); }
+	/// False when all matches of a search would pass as they are, but for those that a kill-list has.
+	bool NeedsEarlyReject () const
+	{
+		return m_bLookupFilter || ( m_pFilter && !m_bOnlyKills ) || !m_dCalcFilter.IsEmpty ();
+	}
 
 	// For all expressions and filters. Searches of several segments set the pools again for each.
 	void SetStringPool ( const uint8_t * pStrings );

@@ -1,0 +1,76 @@
+#include "match/killed_docs.h"
+
+#include <algorithm>
+
+KilledDocs_c::KilledDocs_c ( const KillListVector & dLists )
+{
+	m_dLists.reserve ( size_t ( dLists.GetLength () ) );
+	for ( const KillListTrait_t & dIds : dLists )
+		if ( !dIds.IsEmpty () )
+			m_dLists.push_back ( { dIds, dIds.begin () } );
+}
+
+void KilledDocs_c::Restart ()
+{
+	for ( List_t & tList : m_dLists )
+		tList.m_pNext = tList.m_dIds.begin ();
+}
+
+static uint64_t GetID ( uint64_t uID )
+{
+	return uID;
+}
+
+static uint64_t GetID ( const ExtDoc_t & tDoc )
+{
+	return tDoc.m_uDocid;
+}
+
+/// To the first one that is not below an id. A list may have a thousand ids for each document: these steps take about
+/// as long as the best way for each distance.
+template <typename T> static const T * SkipTo ( const T * pNext, const T * pEnd, uint64_t uMinID )
+{
+	for ( const int64_t iStep : { 256, 16, 1 } )
+		while ( pEnd - pNext >= iStep && GetID ( pNext[iStep - 1] ) < uMinID )
+			pNext += iStep;
+	return pNext;
+}
+
+bool KilledDocs_c::Mark ( List_t & tList, VecTraits_T<const ExtDoc_t> dDocs )
+{
+	const uint64_t * pID = SkipTo ( tList.m_pNext, tList.m_dIds.end (), dDocs[0].m_uDocid );
+	const uint64_t * const pEnd = tList.m_dIds.end ();
+	const ExtDoc_t * pDoc = dDocs.begin ();
+	bool bAny = false;
+	while ( pID < pEnd )
+	{
+		pDoc = SkipTo ( pDoc, dDocs.end (), *pID );
+		if ( pDoc == dDocs.end () )
+			break;
+		pID = SkipTo ( pID, pEnd, pDoc->m_uDocid );
+		if ( pID == pEnd || *pID != pDoc->m_uDocid )
+			continue;
+		bAny = m_dKilled[pDoc++ - dDocs.begin ()] = true;
+		pID++;
+	}
+	tList.m_pNext = pID;
+	return bAny;
+}
+
+VecTraits_T<const ExtDoc_t> KilledDocs_c::Drop ( VecTraits_T<const ExtDoc_t> dDocs, ExtDoc_t * pOthers )
+{
+	std::fill_n ( m_dKilled, dDocs.GetLength (), false );
+	bool bAny = false;
+	for ( List_t & tList : m_dLists )
+		bAny |= Mark ( tList, dDocs );
+	if ( !bAny )
+		return dDocs;
+	int64_t iOthers = 0;
+	for ( int64_t i = 0; i < dDocs.GetLength (); i++ )
+	{
+		pOthers[iOthers] = dDocs[i];
+		iOthers += !m_dKilled[i]; // a branch would often be guessed wrong
+	}
+	pOthers[iOthers].m_uDocid = DOCID_MAX;
+	return { pOthers, iOthers };
+}

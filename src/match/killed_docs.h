@@ -1,0 +1,34 @@
+// Chunks of documents without those that other indexes hide. Documents and lists both ascend, so each list is passed
+// along once, a chunk at a time.
+
+#pragma once
+
+#include "index/query.h"
+#include "match/eval_node.h"
+
+#include <vector>
+
+class KilledDocs_c
+{
+public:
+	/// The lists must stay where they are.
+	explicit KilledDocs_c ( const KillListVector & dLists );
+
+	/// Documents ascend anew, as those of another segment.
+	void Restart ();
+	/// Of a chunk with the mark behind it. Returns the others: where they are, or copied into pOthers with a mark of
+	/// their own. There may be none.
+	VecTraits_T<const ExtDoc_t> Drop ( VecTraits_T<const ExtDoc_t> dDocs, ExtDoc_t * pOthers );
+
+private:
+	struct List_t
+	{
+		KillListTrait_t m_dIds;
+		const uint64_t * m_pNext; ///< the first one that may be in the next chunk
+	};
+	std::vector<List_t> m_dLists;
+	bool m_dKilled[ExtNode_i::MAX_CHUNK]; ///< of a chunk
+
+	/// True when the list has any.
+	bool Mark ( List_t & tList, VecTraits_T<const ExtDoc_t> dDocs );
+};
