@@ -2,7 +2,9 @@
 
 #include "match/ranker.h"
 
-static constexpr uint64_t ONE_WORD = 1ull << 40;
+#include <bit>
+
+static constexpr uint64_t ONE_WORD = 1ull << 40; ///< in shares that count them
 static_assert ( uint64_t ( ExtOrWords_c::MAX_WORDS ) * UINT32_MAX < ONE_WORD );
 
 static constexpr ExtDoc_t NO_DOCS = { DOCID_MAX, nullptr, 0, 0, 0.0f };
@@ -21,15 +23,27 @@ ExtOrWords_c * ExtOrWords_c::Create ( const ExtOperands_t & dOperands, const Tre
 
 ExtOrWords_c::ExtOrWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, int iThreshold )
 	: ExtOperator_c ( tArgs.m_tSetup ), m_iWords ( int ( dOperands.GetLength () ) ),
-	  m_dWords ( new Word_t[size_t ( m_iWords )] ), m_uThreshold ( uint64_t ( iThreshold ) * ONE_WORD )
+	  m_dWords ( new Word_t[size_t ( m_iWords )] ),
+	  m_uThreshold ( iThreshold > 1 ? uint64_t ( iThreshold ) * ONE_WORD : 1 )
 {
 	m_iAtomPos = dOperands[0]->m_iAtomPos;
 	for ( int i = 0; i < m_iWords; i++ )
 	{
 		m_dWords[i].m_pLeaf.reset ( static_cast<ExtLeaf_c *> ( dOperands[i] ) );
+		m_dWords[i].m_tShare = { 1ull << i, nullptr };
 		m_dWords[i].Start ();
 		m_iAtomPos = vexJoinAtomPos ( *this, *dOperands[i] );
 	}
+	if ( iThreshold > 1 )
+		CountWords ();
+}
+
+void ExtOrWords_c::CountWords ()
+{
+	for ( int i = 0; i < m_iWords; i++ )
+		m_dWords[i].m_tShare.m_uWord = ONE_WORD;
+	m_uTold = ONE_WORD - 1;
+	m_uUnknown = UINT64_MAX;
 }
 
 void ExtOrWords_c::Word_t::Start ()
@@ -40,12 +54,13 @@ void ExtOrWords_c::Word_t::Start ()
 
 bool ExtOrWords_c::AddWords ( std::vector<ExtLeaf_c *> & dWords )
 {
-	return m_uThreshold == ONE_WORD && AddAllWords ( dWords );
+	return m_uThreshold == 1 && AddAllWords ( dWords );
 }
 
 /// Places of the same word can't follow one another in the query's order, however often it has the word.
 void ExtOrWords_c::TellFieldSums ( const FieldSums_c & tSums )
 {
+	CountWords ();
 	for ( int i = 0; i < m_iWords; i++ )
 	{
 		const auto * pTerm = dynamic_cast<const ExtTerm_c *> ( m_dWords[i].m_pLeaf.get () );
@@ -55,7 +70,7 @@ void ExtOrWords_c::TellFieldSums ( const FieldSums_c & tSums )
 			return pTerm && pOther && pOther->HasSameHits ( *pTerm );
 		};
 		if ( std::none_of ( &m_dWords[0], &m_dWords[i], fnIsSame ) )
-			m_dWords[i].m_pFieldSums = &tSums;
+			m_dWords[i].m_tShare.m_pFieldSums = &tSums;
 	}
 }
 
@@ -117,7 +132,7 @@ bool ExtOrWords_c::ReadChunks ()
 			bRead = true;
 		}
 		if ( tWord.m_pDoc != tWord.m_pEnd )
-			uWithDocs += ONE_WORD;
+			uWithDocs += tWord.m_tShare.m_uWord;
 		m_uNext = std::min ( m_uNext, tWord.m_pDoc->m_uDocid );
 		if ( !tWord.m_bLastChunk )
 			m_uEnd = std::min ( m_uEnd, std::min ( tWord.m_pEnd[-1].m_uDocid, DOCID_MAX - 1 ) + 1 );
@@ -142,9 +157,9 @@ bool ExtOrWords_c::IsDense () const
 	return fDocs >= MANY;
 }
 
-inline uint64_t ExtOrWords_c::Word_t::GetShare ( const ExtDoc_t & tDoc ) const
+inline uint64_t ExtOrWords_c::Share_t::Get ( const ExtDoc_t & tDoc ) const
 {
-	return ONE_WORD + ( m_pFieldSums ? m_pFieldSums->Get ( tDoc.m_uDocFields ) : 0 );
+	return m_uWord + ( m_pFieldSums ? m_pFieldSums->Get ( tDoc.m_uDocFields ) : 0 );
 }
 
 int ExtOrWords_c::MergeTwo ()
@@ -156,6 +171,10 @@ int ExtOrWords_c::MergeTwo ()
 	uint64_t uLeft = pLeft->m_uDocid;
 	uint64_t uRight = pRight->m_uDocid;
 	const uint64_t uEnd = m_uEnd;
+	// documents are written in between, so members would be read again for each
+	const uint64_t uTold = m_uTold;
+	const Share_t tLeftShare = tLeft.m_tShare;
+	const Share_t tRightShare = tRight.m_tShare;
 	int iDocs = 0;
 	while ( iDocs < m_iMaxChunk )
 	{
@@ -165,7 +184,7 @@ int ExtOrWords_c::MergeTwo ()
 			if ( uLeft >= uEnd )
 				break;
 			tDoc = *pLeft;
-			tDoc.m_uHitlistOffset = tLeft.GetShare ( *pLeft ) % ONE_WORD;
+			tDoc.m_uHitlistOffset = tLeftShare.Get ( *pLeft ) & uTold;
 			uLeft = ( ++pLeft )->m_uDocid;
 		}
 		else
@@ -173,10 +192,10 @@ int ExtOrWords_c::MergeTwo ()
 			if ( uRight >= uEnd )
 				break;
 			tDoc = *pRight;
-			tDoc.m_uHitlistOffset = tRight.GetShare ( *pRight ) % ONE_WORD;
+			tDoc.m_uHitlistOffset = tRightShare.Get ( *pRight ) & uTold;
 			if ( uLeft == uRight )
 			{
-				tDoc.m_uHitlistOffset += tLeft.GetShare ( *pLeft ) % ONE_WORD;
+				tDoc.m_uHitlistOffset += tLeftShare.Get ( *pLeft ) & uTold;
 				tDoc.m_uDocFields |= pLeft->m_uDocFields;
 				tDoc.m_fTFIDF = pLeft->m_fTFIDF + pRight->m_fTFIDF;
 				uLeft = ( ++pLeft )->m_uDocid;
@@ -207,12 +226,12 @@ int ExtOrWords_c::MergeDocs ()
 			if ( pDoc->m_uDocid == uNext )
 			{
 				tSum = { tSum.m_fWeight + pDoc->m_fTFIDF, tSum.m_uFields | pDoc->m_uDocFields,
-					tSum.m_uShares + tWord.GetShare ( *pDoc ) };
+					tSum.m_uShares + tWord.m_tShare.Get ( *pDoc ) };
 				pDoc++;
 			}
 			uBehind = std::min ( uBehind, pDoc->m_uDocid );
 		}
-		m_dDocs[iDocs] = { uNext, nullptr, tSum.m_uShares % ONE_WORD, tSum.m_uFields, tSum.m_fWeight };
+		m_dDocs[iDocs] = { uNext, nullptr, tSum.m_uShares & m_uTold, tSum.m_uFields, tSum.m_fWeight };
 		iDocs += tSum.m_uShares >= m_uThreshold;
 		uNext = uBehind;
 	}
@@ -223,9 +242,10 @@ int ExtOrWords_c::MergeDocs ()
 int ExtOrWords_c::TakeDocs ( int iFirst )
 {
 	return m_pWindow->Take ( m_iMaxChunk - iFirst,
-		[uThreshold = m_uThreshold, pDocs = m_dDocs + iFirst] ( int iDoc, uint64_t uDocid, const Cell_t & tCell )
+		[uThreshold = m_uThreshold, uTold = m_uTold, pDocs = m_dDocs + iFirst] (
+			int iDoc, uint64_t uDocid, const Cell_t & tCell )
 		{
-			pDocs[iDoc] = { uDocid, nullptr, tCell.m_uShares % ONE_WORD, tCell.m_uFields, tCell.m_fWeight };
+			pDocs[iDoc] = { uDocid, nullptr, tCell.m_uShares & uTold, tCell.m_uFields, tCell.m_fWeight };
 			return tCell.m_uShares >= uThreshold;
 		} );
 }
@@ -244,10 +264,10 @@ int ExtOrWords_c::AddUpDocs ()
 		{
 			Word_t & tWord = m_dWords[i];
 			tWord.m_pDoc = m_pWindow->Add ( tWord.m_pDoc,
-				[&tWord] ( Cell_t & tCell, const ExtDoc_t & tDoc )
+				[tShare = tWord.m_tShare] ( Cell_t & tCell, const ExtDoc_t & tDoc )
 				{
 					tCell = { tCell.m_fWeight + tDoc.m_fTFIDF, tCell.m_uFields | tDoc.m_uDocFields,
-						tCell.m_uShares + tWord.GetShare ( tDoc ) };
+						tCell.m_uShares + tShare.Get ( tDoc ) };
 				} );
 			m_uNext = std::min ( m_uNext, tWord.m_pDoc->m_uDocid );
 		}
@@ -270,8 +290,13 @@ void ExtOrWords_c::OpenHits ( int iDoc )
 {
 	m_tHits.Start ();
 	const uint64_t uDocid = m_dDocs[iDoc].m_uDocid;
-	for ( int i = 0; i < m_iWords; i++ )
-		m_tHits.Add ( m_dWords[i].m_pLeaf->FindPlaces ( uDocid ), m_dWords[i].m_pLeaf->m_iAtomPos );
+	// a damaged list that names a document twice sets the bit behind its own, and that may be no word's
+	const uint64_t uAll = UINT64_MAX >> ( MAX_WORDS - m_iWords );
+	for ( uint64_t uWords = ( m_dDocs[iDoc].m_uHitlistOffset | m_uUnknown ) & uAll; uWords; uWords &= uWords - 1 )
+	{
+		ExtLeaf_c & tWord = *m_dWords[std::countr_zero ( uWords )].m_pLeaf;
+		m_tHits.Add ( tWord.FindPlaces ( uDocid ), tWord.m_iAtomPos );
+	}
 	m_tHits.Merge ();
 }
 

@@ -40,22 +40,32 @@ private:
 	/// may do so again.
 	static constexpr int FEW = 32;
 
+	/// What a word adds to the shares of a document.
+	struct Share_t
+	{
+		uint64_t m_uWord;
+		const FieldSums_c * m_pFieldSums; ///< null when nobody wants to know, or an earlier word tells
+
+		uint64_t Get ( const ExtDoc_t & tDoc ) const;
+	};
 	struct Word_t
 	{
 		std::unique_ptr<ExtLeaf_c> m_pLeaf;
-		const FieldSums_c * m_pFieldSums = nullptr; ///< null when nobody wants to know, or an earlier word tells
+		Share_t m_tShare;
 		// in its chunk: the next document, and the mark behind the last one
 		const ExtDoc_t * m_pDoc;
 		const ExtDoc_t * m_pEnd;
 		bool m_bLastChunk;
 
 		void Start ();
-		/// What the word adds to a document: 1 in the upper part, and the sum of its fields in the lower one.
-		uint64_t GetShare ( const ExtDoc_t & tDoc ) const;
 	};
 	const int m_iWords;
 	std::unique_ptr<Word_t[]> m_dWords;
-	const uint64_t m_uThreshold; ///< see GetShare()
+	// The shares of a document are a bit for each word that it has. Where words must be counted, or fields are summed
+	// up, they are the number of its words in the upper part, and the sum in the lower one.
+	const uint64_t m_uThreshold;
+	uint64_t m_uTold = UINT64_MAX; ///< the part that documents keep in m_uHitlistOffset
+	uint64_t m_uUnknown = 0;	   ///< words that documents may have though no bit says so: none or all
 
 	uint64_t m_uNext = 0;	  ///< the least of the words' next documents
 	uint64_t m_uEnd = 0;	  ///< from here on some word has documents that are in no chunk yet
@@ -82,6 +92,7 @@ private:
 	/// Gives words without documents their next chunk. False when too few have any.
 	bool ReadChunks ();
 	bool IsDense () const;
+	void CountWords ();
 	// Each moves documents from the chunks into that of this node, as far as all chunks go, and returns their number.
 	int MergeTwo ();
 	int MergeDocs ();

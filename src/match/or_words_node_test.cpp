@@ -41,10 +41,10 @@ TEST_F ( OrWords, FindsWhatOtherNodesFind )
 		}
 		for ( size_t i = 0; i < 10; i++ )
 		{
-			// 'u' and those behind it are in no document
-			std::string sWords = "abcdefghijklmnopqrstuvwx";
+			// 'u' and those behind it are in no document, but may move the others far back
+			std::string sWords = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_-";
 			std::shuffle ( sWords.begin (), sWords.end (), tRandom );
-			sWords.resize ( 2 + fnBelow ( i % 2 ? 4 : 20 ) );
+			sWords.resize ( 2 + fnBelow ( i % 2 ? 4 : i % 3 ? 20 : ExtOrWords_c::MAX_WORDS - 1 ) );
 			const bool bQuorum = sWords.size () > 2 && fnBelow ( 2 );
 			std::string sQuery = bQuorum ? "(quorum/" + std::to_string ( 2 + fnBelow ( sWords.size () - 2 ) ) : "(or";
 			if ( !bQuorum && fnBelow ( 3 ) == 0 )
@@ -88,4 +88,39 @@ TEST_F ( OrWords, EndsWhereDocumentsDoNotAscend )
 		const std::string sFound = vexFindAll ( pNode, false );
 		EXPECT_EQ ( 2, std::ranges::count ( sFound, '\n' ) ) << sFound;
 	}
+}
+
+/// All words find the same documents, one of them twice.
+TEST_F ( OrWords, EndsWhereListsRepeatDocuments )
+{
+	struct Postings_t : MemoryPostings_c
+	{
+		struct Reader_t : IVexQword
+		{
+			CVexMatch m_tDoc;
+			std::vector<uint64_t> m_dLeft = { 5, 4, 5, 3 };
+			bool m_bHit = false;
+
+			const CVexMatch & GetNextDoc ( uint32_t * ) override
+			{
+				m_tDoc.m_uDocID = m_dLeft.empty () ? 0 : m_dLeft.back ();
+				if ( !m_dLeft.empty () )
+					m_dLeft.pop_back ();
+				m_dQwordFields.Set ( 0 );
+				m_uMatchHits = 1;
+				return m_tDoc;
+			}
+			void SeekHitlist ( int64_t ) override { m_bHit = true; }
+			uint32_t GetNextHit () override { return std::exchange ( m_bHit, false ) ? HitPos::Create ( 0, 1 ) : 0; }
+		};
+		IVexQword * QwordSpawn ( const XQKeyword_t & ) const override { return new Reader_t; }
+		bool QwordSetup ( IVexQword * pQword ) const override { return ( pQword->m_iDocs = 4 ); }
+	} tPostings;
+	std::string sQuery = "(or";
+	for ( int i = 0; i < 40; i++ )
+		sQuery += " w" + std::to_string ( i );
+	ExtNode_i * pNode = ExtNode_i::Create ( TreeBuilder_c::Build ( sQuery + ")" ).get (), { tPostings } );
+	ASSERT_TRUE ( dynamic_cast<ExtOrWords_c *> ( pNode ) );
+	const std::string sFound = vexFindAll ( pNode, false );
+	EXPECT_EQ ( 3, std::ranges::count ( sFound, '\n' ) ) << sFound;
 }
