@@ -195,10 +195,13 @@ template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNo
 /// Each kind wins where it is used. Null for no nodes.
 static ExtNode_i * JoinOr ( const ExtOperands_t & dNodes, bool bSingleWords, const TreeArgs_t & tArgs )
 {
-	if ( dNodes.GetLength () > 1 && !tArgs.m_bReadsHits && !tArgs.m_tSetup.m_iInlineRowitems )
+	const bool bOnlyDocs = dNodes.GetLength () > 1 && !tArgs.m_bReadsHits && !tArgs.m_tSetup.m_iInlineRowitems;
+	// two lists are merged sooner than added up in a window
+	if ( !bOnlyDocs || dNodes.GetLength () == 2 )
+		if ( ExtNode_i * pWords = ExtOrWords_c::Create ( dNodes, tArgs ) )
+			return pWords;
+	if ( bOnlyDocs )
 		return new ExtOrWindow_c ( dNodes, tArgs.m_tSetup );
-	if ( ExtNode_i * pWords = ExtOrWords_c::Create ( dNodes, tArgs ) )
-		return pWords;
 	if ( dNodes.GetLength () >= ExtManyOr_c::MIN_OPERANDS && bSingleWords )
 		return new ExtManyOr_c ( dNodes, tArgs.m_tSetup );
 	return FoldInto<ExtOr_c> ( dNodes, tArgs );

@@ -114,7 +114,7 @@ TEST_F ( OrWindow, HasNoHits )
 	tPostings.AddDoc ( 1, "a b" );
 	TreeArgs_t tArgs{ tPostings };
 	tArgs.m_bReadsHits = false;
-	const auto pTree = TreeBuilder_c::Build ( "(or a b)" );
+	const auto pTree = TreeBuilder_c::Build ( "(or a b c)" );
 	const std::unique_ptr<ExtNode_i> pRoot ( ExtNode_i::Create ( pTree.get (), tArgs ) );
 	const ExtDoc_t * pDocs = pRoot->GetDocsChunk ();
 	ASSERT_TRUE ( pDocs );

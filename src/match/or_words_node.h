@@ -1,6 +1,6 @@
-// OR of plain words for rankers that look at hits, and the quorum of such words. It finds what a chain of ExtOr_c or an
-// ExtQuorum_c finds. But each posting is looked at once, whatever the number of words, and hits are read of those
-// documents alone that somebody asks for.
+// OR of plain words for rankers that look at hits, the quorum of such words, and the OR of two for all rankers. It
+// finds what a chain of ExtOr_c or an ExtQuorum_c finds. But each posting is looked at once, whatever the number of
+// words, and hits are read of those documents alone that somebody asks for.
 
 #pragma once
 
