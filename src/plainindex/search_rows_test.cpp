@@ -4,10 +4,13 @@
 #include "plainindex/build/build_fixture.h"
 #include "sort/sorter_factory.h"
 
+#include <algorithm>
+#include <random>
+
 namespace
 {
 /// The ids found, in the order of the result, then the total and the documents read.
-std::string Search ( const CVexIndex_VLN & tIndex, const CVexQuery & tQuery )
+std::string Search ( const CVexIndex_VLN & tIndex, const CVexQuery & tQuery, const KillListVector & dKilled = {} )
 {
 	CVexString sError;
 	VexQueueSettings_t tSettings ( tQuery, tIndex.GetMatchSchema (), sError );
@@ -16,8 +19,7 @@ std::string Search ( const CVexIndex_VLN & tIndex, const CVexQuery & tQuery )
 		return sError.scstr ();
 	IVexMatchSorter * pOne = pSorter.Ptr ();
 	CVexQueryResult tResult;
-	const KillListVector dNone;
-	if ( !tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( dNone, 1 ) ) )
+	if ( !tIndex.MultiQuery ( &tQuery, &tResult, 1, &pOne, CVexMultiQueryArgs ( dKilled, 1 ) ) )
 		return tResult.m_sError.scstr ();
 	const int64_t iTotal = pOne->GetTotalCount ();
 	vexFlattenQueue ( pOne, &tResult, 0 );
@@ -82,6 +84,91 @@ TEST ( SearchRows, PassesOverBlocksThatCannotMatch )
 		CVexQuery tQuery;
 		tCase.fnSet ( tQuery );
 		EXPECT_EQ ( tCase.sFound, Search ( tIndex, tQuery ) );
+	}
+}
+
+// Lists of all lengths, as users write them. Documents come in the order of a scan, but those that are asked for by
+// nothing else in that of the list; a search that ends early shows which came first.
+TEST ( SearchRows, AreFoundByTheirIdsOnceAndInOrder )
+{
+	constexpr uint64_t HIGH = 1ull << 63;
+	constexpr int ROWS = 1000;
+	const auto fnID = [] ( int iRow )
+	{ return iRow < ROWS / 2 ? uint64_t ( iRow + 1 ) * 2 : HIGH + uint64_t ( iRow ); };
+	const auto fnGid = [] ( int iRow ) { return iRow % 3; };
+	std::string sLines;
+	for ( int i = 0; i < ROWS; i++ )
+		sLines += std::to_string ( fnID ( i ) ) + "\tx\t" + std::to_string ( fnGid ( i ) ) + "\n";
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", sLines ) );
+	CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
+	ASSERT_TRUE ( tIndex.Prealloc ( false ) );
+
+	std::mt19937 tRandom ( 7 );
+	const auto fnBelow = [&] ( int iEnd ) { return int ( tRandom () % uint32_t ( iEnd ) ); };
+	for ( int iQuery = 0; iQuery < 2000; iQuery++ )
+	{
+		CVexQuery tQuery;
+		tQuery.m_bReverseScan = fnBelow ( 2 );
+		tQuery.m_iCutoff = fnBelow ( 2 ) ? fnBelow ( 6 ) : 0;
+		tQuery.m_iMaxMatches = fnBelow ( 2 ) ? 2 : 1000;
+		const int iLists = 1 + fnBelow ( 3 ) / 2;
+		for ( int iList = 0; iList < iLists; iList++ )
+		{
+			CVexFilterSettings & tIds = tQuery.m_dFilters.Add ();
+			tIds.m_sAttrName = "@id";
+			tIds.m_bExclude = !fnBelow ( 5 );
+			const int iIds = fnBelow ( fnBelow ( 2 ) ? 9 : ROWS );
+			for ( int i = 0; i < iIds; i++ )
+				tIds.m_dValues.Add ( int64_t ( fnBelow ( 9 ) ? fnID ( fnBelow ( ROWS ) ) : fnBelow ( 9 ) ) );
+			if ( fnBelow ( 2 ) )
+				tIds.m_dValues.Uniq ();
+		}
+		const bool bGid = !fnBelow ( 3 );
+		if ( bGid )
+			tQuery.m_dFilters.Add ( RangeFilter ( "gid", 1, 2 ) );
+		const bool bTree = tQuery.m_dFilters.GetLength () == 2 && fnBelow ( 2 );
+		const bool bOr = bTree && fnBelow ( 2 );
+		if ( bTree )
+			tQuery.m_dFilterTree = { { -1, -1, 0 }, { -1, -1, 1 }, { 0, 1, -1, bOr } };
+		vex::Vector_T<uint64_t> dKilled;
+		for ( int i = fnBelow ( 3 ) ? 0 : fnBelow ( ROWS ); i; i-- )
+			dKilled.Add ( fnID ( fnBelow ( ROWS ) ) );
+		dKilled.Uniq ();
+		KillListVector dKillLists;
+		if ( !dKilled.IsEmpty () )
+			dKillLists.Add ( dKilled );
+
+		const auto fnPasses = [&] ( const CVexFilterSettings & tFilter, int iRow )
+		{
+			return tFilter.m_eType == FILTER_INTRANGE
+					   ? fnGid ( iRow ) > 0
+					   : tFilter.m_dValues.Contains ( int64_t ( fnID ( iRow ) ) ) != tFilter.m_bExclude;
+		};
+		std::vector<uint64_t> dFound;
+		for ( int i = 0; i < ROWS; i++ )
+		{
+			const int iRow = tQuery.m_bReverseScan ? ROWS - 1 - i : i;
+			const auto fnOf = [&] ( const CVexFilterSettings & tFilter ) { return fnPasses ( tFilter, iRow ); };
+			const auto & dFilters = tQuery.m_dFilters;
+			if ( !dKilled.Contains ( fnID ( iRow ) ) &&
+				 ( bOr ? std::ranges::any_of ( dFilters, fnOf ) : std::ranges::all_of ( dFilters, fnOf ) ) )
+				dFound.push_back ( fnID ( iRow ) );
+		}
+		const CVexFilterSettings & tFirst = tQuery.m_dFilters[0];
+		if ( tQuery.m_dFilters.GetLength () == 1 && !tFirst.m_bExclude && dKilled.IsEmpty () )
+			std::ranges::sort ( dFound, {},
+				[&] ( uint64_t uID )
+				{ return std::ranges::find ( tFirst.m_dValues, int64_t ( uID ) ) - tFirst.m_dValues.begin (); } );
+		if ( tQuery.m_iCutoff )
+			dFound.resize ( std::min ( dFound.size (), size_t ( tQuery.m_iCutoff ) ) );
+		const std::string sTotal = "total " + std::to_string ( dFound.size () );
+		std::ranges::sort ( dFound );
+		std::string sExpected;
+		for ( size_t i = 0; i < std::min ( { dFound.size (), size_t ( tQuery.m_iMaxMatches ), size_t ( 5 ) } ); i++ )
+			sExpected += std::to_string ( dFound[i] ) + " ";
+		const std::string sFound = Search ( tIndex, tQuery, dKillLists );
+		ASSERT_EQ ( sExpected + sTotal, sFound.substr ( 0, sFound.find ( ',' ) ) ) << iQuery;
 	}
 }
 

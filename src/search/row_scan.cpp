@@ -1,7 +1,9 @@
-// Searches without words: every row is looked at, but for blocks that cannot match.
+// Searches without words: every row is looked at, but for blocks that cannot match. Few documents are found by their
+// ids.
 
 #include "index/query.h"
 #include "search/index_search.h"
+#include "search/wanted_ids.h"
 
 #include <algorithm>
 #include <utility>
@@ -34,28 +36,13 @@ private:
 	const bool m_bReverse;
 	int64_t m_iNext;
 };
-
-/// The ids asked for, when the query has no other condition.
-const CVexFilterSettings * OnlyIds ( const CVexQuery & tQuery, const CVexMultiQueryArgs & tArgs )
-{
-	if ( tQuery.m_dFilters.GetLength () != 1 || !tArgs.m_dKillList.IsEmpty () || !tQuery.m_dFilterTree.IsEmpty () )
-		return nullptr;
-	const CVexFilterSettings & tFilter = tQuery.m_dFilters[0];
-	return tFilter.m_eType == FILTER_INTVALUES && !tFilter.m_bExclude && tFilter.m_sAttrName == "@id" ? &tFilter
-																									  : nullptr;
-}
 } // namespace
 
 /// One match that visits the rows.
 class IndexSearch_c::RowScan_c
 {
 public:
-	explicit RowScan_c ( IndexSearch_c & tSearch ) : m_tSearch ( tSearch )
-	{
-		tSearch.PrepareMatch ( m_tMatch );
-		for ( CVexMatch & tMatch : m_dBatch )
-			tMatch.m_pDynamic = m_tMatch.m_pDynamic;
-	}
+	explicit RowScan_c ( IndexSearch_c & tSearch ) : m_tSearch ( tSearch ) { tSearch.PrepareMatch ( m_tMatch ); }
 	~RowScan_c ()
 	{
 		for ( CVexMatch & tMatch : m_dBatch )
@@ -63,17 +50,17 @@ public:
 	}
 
 	// Of the selected part. False when the scan is over.
-	bool ScanIds ( VecTraits_T<const int64_t> dIds )
+	bool ScanIds ( WantedIds_c & tIds )
 	{
 		const SearchPart_t & tPart = Part ();
-		m_tSearch.m_tLimits.CountRows ( dIds.GetLength () );
-		for ( int64_t i = 0; i < dIds.GetLength (); i++ )
+		const bool bFar = tIds.AreFewOf ( tPart.m_tRows );
+		m_tSearch.m_tLimits.CountRows ( tIds.Get ().GetLength () );
+		for ( const uint64_t uID : tIds.Get () )
 		{
 			if ( m_tSearch.m_tLimits.GetUntilLook () <= 0 && m_tSearch.m_tLimits.MustStop () )
 				return false;
 			m_tSearch.m_tLimits.CountTested ( 1 );
-			const uint64_t uID = uint64_t ( dIds[i] );
-			const uint32_t * pRow = tPart.m_tRows.Find ( uID );
+			const uint32_t * pRow = bFar ? tPart.m_tRows.Find ( uID ) : m_tSearch.m_tCtx.m_tRows.Find ( uID );
 			if ( pRow && !std::binary_search ( tPart.m_dKilled.begin (), tPart.m_dKilled.end (), uID ) &&
 				 !OfferRow ( pRow ) )
 				return false;
@@ -82,8 +69,13 @@ public:
 	}
 	bool ScanRows ()
 	{
+		if ( m_dBatch.IsEmpty () && m_bPlain && m_bBatches )
+			m_dBatch.Reset ( BLOCK_ROWS * 2 );
 		for ( CVexMatch & tMatch : m_dBatch )
+		{
+			tMatch.m_pDynamic = m_tMatch.m_pDynamic;
 			tMatch.m_iTag = m_tSearch.m_iFirstTag + m_tSearch.m_iPart;
+		}
 		const bool bGoesOn = ScanBlocks ();
 		PushBatch ();
 		return bGoesOn;
@@ -93,7 +85,7 @@ private:
 	IndexSearch_c & m_tSearch;
 	CVexMatch m_tMatch;
 	/// All have the computed row of m_tMatch, which stays empty then.
-	CVexMatch m_dBatch[BLOCK_ROWS * 2];
+	CVexFixedVector<CVexMatch> m_dBatch;
 	int64_t m_iBatch = 0;
 	const bool m_bReverse = m_tSearch.m_tQuery.m_bReverseScan;
 	/// Nothing to do for a row but to filter and push it.
@@ -186,6 +178,7 @@ private:
 		if ( BATCH && m_iBatch > BLOCK_ROWS )
 			PushBatch ();
 		int64_t iBatch = m_iBatch;
+		CVexMatch * const pBatch = m_dBatch.Begin ();
 		for ( int64_t i = 0; i < iCount; i++, pRow += iStep )
 		{
 			m_tMatch.m_uDocID = vexRowDocid ( pRow );
@@ -199,9 +192,9 @@ private:
 			{
 				// a branch would often be guessed wrong
 				const bool bPasses = !pFilter || pFilter->Eval ( m_tMatch );
-				m_dBatch[iBatch].m_uDocID = m_tMatch.m_uDocID;
-				m_dBatch[iBatch].m_pStatic = m_tMatch.m_pStatic;
-				m_dBatch[iBatch].m_iWeight = m_tMatch.m_iWeight;
+				pBatch[iBatch].m_uDocID = m_tMatch.m_uDocID;
+				pBatch[iBatch].m_pStatic = m_tMatch.m_pStatic;
+				pBatch[iBatch].m_iWeight = m_tMatch.m_iWeight;
 				iBatch += bPasses;
 				continue;
 			}
@@ -214,7 +207,7 @@ private:
 	void PushBatch ()
 	{
 		if ( m_iBatch )
-			m_tSearch.PushAll ( { m_dBatch, std::exchange ( m_iBatch, 0 ) } );
+			m_tSearch.PushAll ( { m_dBatch.Begin (), std::exchange ( m_iBatch, 0 ) } );
 	}
 };
 
@@ -227,7 +220,7 @@ bool IndexSearch_c::MultiScan ()
 	if ( !CreateFilters ( true ) )
 		return false;
 	SwitchState ( VEX_QSTATE_FULLSCAN );
-	const CVexFilterSettings * pIds = OnlyIds ( m_tQuery, m_tArgs );
+	WantedIds_c tIds ( m_tQuery, m_tArgs );
 	RowScan_c tScan ( *this );
 	const int iParts = int ( m_dParts.GetLength () );
 	for ( int i = 0; i < iParts; i++ )
@@ -236,7 +229,8 @@ bool IndexSearch_c::MultiScan ()
 		if ( !CanMatchBlock ( m_dParts[iPart], m_dParts[iPart].m_iBlocks ) )
 			continue;
 		SelectPart ( iPart );
-		if ( !( pIds ? tScan.ScanIds ( pIds->GetValues () ) : tScan.ScanRows () ) )
+		const bool bByIds = tIds.AreBetterFound ( m_dParts[iPart].m_tRows );
+		if ( !( bByIds ? tScan.ScanIds ( tIds ) : tScan.ScanRows () ) )
 			break;
 	}
 	return true;
