@@ -132,6 +132,7 @@ public:
 	/// ".tmpnew", in its place. With bNeedSwap there must be an old one. The index's own changes go through
 	/// FileSwitch_c.
 	[[nodiscard]] bool JuggleFile ( const char * sExt, CVexString & sError, bool bNeedSwap ) const;
+	const RowTable_c & GetRows () const { return m_tRows; }
 	/// The attribute row of a document, its id first; null when there is none.
 	const uint32_t * FindDocinfo ( uint64_t uDocid ) const { return m_tRows.Find ( uDocid ); }
 	/// The ids of the words that the hitless_words files list, ascending.

@@ -161,7 +161,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	}
 	if ( !tPlain.SaveAttributes ( sError ) || !SaveRest ( sError ) )
 		return false;
-	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	std::optional<CVexScopedLock<CVexMutex>> tUpdate ( std::in_place, m_tUpdateLock );
 	if ( !SaveLastAttrs ( sError ) ) // the log forgets the updates that came before the new ".meta"
 		return false;
 	tReplaced.Update ( *m_pContents );
@@ -209,5 +209,8 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	tNew.Publish ();
 	QcacheDeleteIndex ( m_iIndexId );
 	Saved ( std::move ( tState ) );
+	tUpdate.reset ();
+	tCommit.reset ();
+	ListHidden ();
 	return true;
 }

@@ -132,6 +132,7 @@ inline std::vector<uint64_t> LiveFixture_c::Ids ()
 {
 	std::vector<uint64_t> dIds;
 	const VexChunkGuard_t tGuard = m_pIndex->GetReaderChunks ();
+	const HiddenDocs_t & dHidden = tGuard.m_pContents->m_dHidden;
 	for ( const SegmentPtr_t & pSegment : tGuard.m_dRamSegs )
 		for ( int i = 0; i < pSegment->m_pRows->m_iRowCount; i++ )
 			if ( const uint64_t uID = vexRowDocid ( pSegment->m_pRows->GetRow ( i ) ); pSegment->FindAliveRow ( uID ) )
@@ -142,19 +143,28 @@ inline std::vector<uint64_t> LiveFixture_c::Ids ()
 		int64_t iIds = 0;
 		CVexString sError;
 		EXPECT_TRUE ( tGuard.m_dDiskChunks[iChunk]->BuildDocList ( &pIds, &iIds, &sError ) ) << sError.scstr ();
+		std::vector<uint64_t> dListed;
 		for ( int64_t i = 0; i < iIds; i++ )
 		{
 			bool bKilled = tGuard.GetChunkKills ().Contains ( pIds[i] );
+			bool bListed = false;
 			for ( int64_t iNewer = iChunk + 1; iNewer < tGuard.m_dDiskChunks.GetLength (); iNewer++ )
 			{
 				const CVexIndex & tNewer = *tGuard.m_dDiskChunks[iNewer];
-				bKilled |= std::binary_search (
+				const bool bHides = std::binary_search (
 					tNewer.GetKillList (), tNewer.GetKillList () + tNewer.GetKillListSize (), pIds[i] );
+				bKilled |= bHides;
+				bListed |= bHides && iNewer < dHidden.GetLength ();
 			}
 			if ( !bKilled )
 				dIds.push_back ( pIds[i] );
+			if ( bListed )
+				dListed.push_back ( pIds[i] );
 		}
 		delete[] pIds;
+		if ( iChunk < dHidden.GetLength () ) // what searches take for these kill-lists
+			EXPECT_EQ (
+				dListed, std::vector<uint64_t> ( dHidden[iChunk]->m_dIds.begin (), dHidden[iChunk]->m_dIds.end () ) );
 	}
 	std::sort ( dIds.begin (), dIds.end () );
 	return dIds;

@@ -9,6 +9,7 @@
 #include "rt/chunk_copy.h"
 #include "rt/chunk_files.h"
 #include "rt/disk_chunk_writer.h"
+#include "rt/hidden_docs.h"
 #include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 #include "rt/rt_module.h"
@@ -246,6 +247,7 @@ bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 		dOld[tMerge.m_iOlder]->GetFilename (), dOld[tMerge.m_iNewer]->GetFilename (),
 		tMerge.m_pMerged->GetFilename () );
 
+	const HiddenDocs_t dHidden = vexFindHidden ( dChunks );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	for ( const ChunkPtr_t & pNew : dNew )
@@ -255,6 +257,7 @@ bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 	}
 	ContentsChange_c tContents ( *this );
 	tContents->m_dChunks = dChunks;
+	tContents->m_dHidden = dHidden;
 	tContents.Publish ();
 	return true;
 }

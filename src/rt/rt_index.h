@@ -12,6 +12,7 @@
 //   save_disk_chunk.cpp  memory to disk
 //   disk_chunk_writer.h  makes the files of a chunk, chunk_files.h moves them
 //   optimize.cpp         merges chunks
+//   hidden_docs.h        what chunks hide in older ones
 //   attach.cpp           takes over a plain index, truncate.cpp removes everything
 //   search.cpp           searches, over rt_posting_readers.h
 //   rt_expansion.h       words for wildcards, rt_keywords.cpp what the dictionary tells of words
@@ -302,6 +303,9 @@ private:
 	ChunkPtr_t WriteDiskChunk ( const RtSavedState_t & tState, CVexString & sError );
 	ChunkPtr_t ListNewChunk ( const RtSavedState_t & tState, const ChunkPtr_t & pChunk, CVexString & sError );
 	void AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChunk );
+	/// Tells searches which documents new chunks hide in each of the others, those of SaveRest() with the next save.
+	/// Under the save lock alone: it takes a while.
+	void ListHidden ();
 
 	// optimize.cpp
 	ChunkList_t GetChunks () const { return GetContents ()->m_dChunks; }

@@ -8,6 +8,7 @@
 #include "plainindex/index_texts.h"
 #include "plainindex/plain_index.h"
 #include "rt/chunk_files.h"
+#include "rt/hidden_docs.h"
 #include "rt/infix_bloom.h"
 #include "rt/reconfigure.h"
 #include "rt/rt_index.h"
@@ -227,6 +228,7 @@ bool RtIndex_t::LoadFiles ( bool bStripPath )
 	}
 	if ( !LoadKillList ( tNew->m_tChunkKills ) || !LoadRamChunk ( *tNew, uVersion, bRebuildInfixes ) )
 		return false;
+	tNew->m_dHidden = vexFindHidden ( tNew->m_dChunks );
 	CountFieldLens ( *tNew );
 	tNew.Publish ();
 	m_tSaved.m_iTID = m_iTID;

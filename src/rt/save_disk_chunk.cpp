@@ -4,6 +4,7 @@
 #include "base/utf8_text.h"
 #include "rt/chunk_files.h"
 #include "rt/disk_chunk_writer.h"
+#include "rt/hidden_docs.h"
 #include "rt/reconfigure.h"
 #include "rt/rt_index.h"
 #include "rt/update_notes.h"
@@ -34,6 +35,7 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError )
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 		AddDiskChunk ( tState, pChunk );
 	}
+	ListHidden ();
 	FreeRetired ();
 	malloc_trim ( 0 ); // the segments lay between others, so their memory would stay with the process
 	return pChunk != nullptr;
@@ -122,4 +124,16 @@ void RtIndex_t::AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChun
 	m_dKilledDuringSave.Reset ();
 	tState.m_dChunkKills.Reset (); // the chunk has them
 	Saved ( std::move ( tState ) );
+}
+
+void RtIndex_t::ListHidden ()
+{
+	const RtContentsPtr_t pContents = GetContents ();
+	if ( pContents->m_dHidden.GetLength () == pContents->m_dChunks.GetLength () )
+		return;
+	HiddenDocs_t dHidden = vexFindHidden ( pContents->m_dChunks, pContents->m_dHidden );
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
+	ContentsChange_c tNew ( *this );
+	tNew->m_dHidden.SwapData ( dHidden );
+	tNew.Publish ();
 }

@@ -172,12 +172,18 @@ bool LiveSearch_c::SearchChunks ()
 	for ( const KlistRefcounted_t * pList : m_tGuard.GetChunkKills ().GetLists () )
 		if ( !pList->m_dIds.IsEmpty () )
 			dKilled.Add ( pList->m_dIds );
+	const HiddenDocs_t & dHidden = m_tGuard.m_pContents->m_dHidden;
 	for ( int i = int ( m_tGuard.m_dDiskChunks.GetLength () ) - 1; i >= 0; i-- )
 	{
+		const bool bListed = i < dHidden.GetLength ();
+		const int64_t iLists = dKilled.GetLength ();
+		if ( bListed && !dHidden[i]->m_dIds.IsEmpty () )
+			dKilled.Add ( dHidden[i]->m_dIds );
 		if ( !SearchChunk ( i, dKilled ) )
 			return false;
+		dKilled.Resize ( iLists );
 		const CVexIndex & tChunk = *m_tGuard.m_dDiskChunks[i];
-		if ( tChunk.GetKillListSize () )
+		if ( !bListed && tChunk.GetKillListSize () ) // nobody has sought its ids in the others yet
 			dKilled.Add ( { tChunk.GetKillList (), tChunk.GetKillListSize () } );
 		if ( m_tLimits.IsFull () || ( i && m_tLimits.MustStop () ) )
 			break;

@@ -58,6 +58,8 @@ private:
 /// may have other names by then, or none.
 using ChunkPtr_t = std::shared_ptr<CVexIndex>;
 using ChunkList_t = vex::Vector_T<ChunkPtr_t>;
+/// For each chunk, those of its own documents that later ones hide.
+using HiddenDocs_t = vex::Vector_T<KlistPtr_t>;
 
 /// All that a live index holds. It never changes once others can see it: RtIndex_t::ContentsChange_c puts another in
 /// its place, and searches keep the one that they began with.
@@ -66,6 +68,9 @@ struct RtContents_t : public IVexRefcountedMT
 	std::shared_ptr<const LiveSetup_c> m_pSetup; ///< of all that follows
 	vex::Vector_T<SegmentPtr_t> m_dSegments;
 	ChunkList_t m_dChunks;
+	/// Of the first chunks, and only what these hide in each other. RtIndex_t::ListHidden() adds new ones a little
+	/// later: until then searches read their kill-lists.
+	HiddenDocs_t m_dHidden;
 	CVexKilllist m_tChunkKills; ///< applies to all disk chunks, and to no segment
 	CVexSourceStats m_tTotals;
 	vex::Vector_T<int64_t> m_dFieldLens; ///< the words of each field in all documents; none without index_field_lengths
