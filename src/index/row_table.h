@@ -97,6 +97,15 @@ public:
 			return m_tTable.GetRow ( int64_t ( uRow ) );
 		return FindAmongGaps ( uDocid );
 	}
+	/// Its row will be asked for soon.
+	void Prefetch ( uint64_t uDocid ) const
+	{
+		const uint64_t uRow = uDocid - m_uOffset;
+		if ( uRow < m_uDenseRows ) [[likely]]
+			__builtin_prefetch ( m_tTable.GetRow ( int64_t ( uRow ) ) );
+		else if ( m_fRowsPerID != 0.0 )
+			__builtin_prefetch ( m_tTable.GetRow ( Guess ( uDocid ) ) );
+	}
 	/// Gives many matches their rows, up to the first one without. Returns its place.
 	int AttachNext ( VecTraits_T<CVexMatch> dMatches );
 

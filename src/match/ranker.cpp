@@ -121,15 +121,20 @@ int ExtRanker_c::GetMatches ()
 	return iMatches;
 }
 
+static VecTraits_T<const ExtDoc_t> GetChunk ( const ExtDoc_t * pDocs )
+{
+	int64_t iDocs = 0;
+	while ( pDocs[iDocs].m_uDocid != DOCID_MAX )
+		iDocs++;
+	return { pDocs, iDocs };
+}
+
 /// The others of a chunk, where nothing else is asked of them; null for none.
 const ExtDoc_t * ExtRanker_c::DropKilled ( const ExtDoc_t * pDocs )
 {
 	if ( !m_pKilled )
 		m_pKilled = std::make_unique<KilledDocs_c> ( *m_pCtx->m_pKillList );
-	int64_t iDocs = 0;
-	while ( pDocs[iDocs].m_uDocid != DOCID_MAX )
-		iDocs++;
-	const VecTraits_T<const ExtDoc_t> dOthers = m_pKilled->Drop ( { pDocs, iDocs }, m_dFiltered );
+	const VecTraits_T<const ExtDoc_t> dOthers = m_pKilled->Drop ( GetChunk ( pDocs ), m_dFiltered );
 	return dOthers.IsEmpty () ? nullptr : dOthers.begin ();
 }
 
@@ -139,11 +144,82 @@ void ExtRanker_c::NoteChunk ( int iDocs, uint64_t uLastDocid )
 	m_uLastDocid = uLastDocid;
 }
 
+/// Calls the function for each, while the rows of those behind come from the memory. False when the search has to stop.
+template <typename TEST> bool ExtRanker_c::TestDocs ( VecTraits_T<const ExtDoc_t> dDocs, const TEST & fnTest )
+{
+	constexpr int64_t AHEAD = 16;
+	const int64_t iDocs = dDocs.GetLength ();
+	RowCursor_c & tRows = m_pCtx->m_tRows;
+	for ( int64_t i = 0; i < std::min ( AHEAD, iDocs ); i++ )
+		tRows.Prefetch ( dDocs[i].m_uDocid );
+	for ( int64_t i = 0; i < iDocs; )
+	{
+		if ( m_tLimits.GetUntilLook () <= 0 && m_tLimits.MustStop ( false ) )
+			return false;
+		const int64_t iEnd = std::min ( iDocs, i + m_tLimits.GetUntilLook () );
+		m_tLimits.CountTested ( iEnd - i );
+		for ( ; i < iEnd; i++ )
+		{
+			if ( i + AHEAD < iDocs )
+				tRows.Prefetch ( dDocs[i + AHEAD].m_uDocid );
+			fnTest ( dDocs[i] );
+		}
+	}
+	return true;
+}
+
+/// Where conditions read nothing but rows, only documents that pass get a match.
+bool ExtRanker_c::TestRows ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed )
+{
+	const IVexFilter * const pFilter = m_pCtx->m_pFilter.get ();
+	if ( !m_tTest.m_pDynamic )
+		m_tTest.Reset ( m_iDynamicRowitems );
+	return TestDocs ( dDocs,
+		[&, this] ( const ExtDoc_t & tDoc )
+		{
+			const uint32_t * pRow = m_pCtx->m_tRows.Find ( tDoc.m_uDocid );
+			if ( !pRow ) [[unlikely]]
+			{
+				m_pCtx->m_iBadRows++;
+				return;
+			}
+			m_tTest.m_uDocID = tDoc.m_uDocid;
+			m_tTest.m_pStatic = vexRowAttrs ( pRow );
+			// a branch would often be guessed wrong
+			m_dFiltered[iPassed] = tDoc;
+			m_dRows[iPassed] = m_tTest.m_pStatic;
+			iPassed += !pFilter || pFilter->Eval ( m_tTest );
+		} );
+}
+
+bool ExtRanker_c::TestMatches ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed )
+{
+	return TestDocs ( dDocs,
+		[&, this] ( const ExtDoc_t & tDoc )
+		{
+			if ( !m_tTest.m_pDynamic )
+				m_tTest.Reset ( m_iDynamicRowitems );
+			m_tTest.m_uDocID = tDoc.m_uDocid;
+			m_tTest.m_pStatic = nullptr;
+			if ( tDoc.m_pDocinfo )
+				memcpy ( m_tTest.m_pDynamic, tDoc.m_pDocinfo, m_iInlineRowitems * sizeof ( uint32_t ) );
+			if ( m_pCtx->EarlyReject ( m_tTest ) )
+				return;
+			m_dFiltered[iPassed] = tDoc;
+			m_dTaken[iPassed] = false;
+			m_dFilteredMatches.Make ( iPassed + 1 );
+			m_dFilteredMatches[iPassed++].Swap ( m_tTest );
+		} );
+}
+
 const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 {
 	FreeLeftMatches ();
 	m_tZones.Forget ( m_uLastDocid );
-	m_bUnfiltered = !m_iInlineRowitems && !m_pCtx->NeedsEarlyReject ();
+	const bool bUnfiltered = !m_iInlineRowitems && !m_pCtx->NeedsEarlyReject ();
+	m_bRows = m_pCtx->m_bLookupFilter && m_pCtx->m_tRows.GetTable ().HasRows () && m_pCtx->m_dCalcFilter.IsEmpty () &&
+			  !m_pCtx->m_pOverrides;
+	m_bMatches = !bUnfiltered && !m_bRows;
 	CVexQueryProfile * pProfile = m_pCtx->m_pProfile;
 	while ( true )
 	{
@@ -154,7 +230,7 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 			pProfile->Switch ( pDoc ? VEX_QSTATE_FILTER : VEX_QSTATE_RANK );
 		if ( !pDoc )
 			return nullptr;
-		if ( m_bUnfiltered )
+		if ( bUnfiltered )
 		{
 			if ( m_pCtx->m_bOnlyKills && !( pDoc = DropKilled ( pDoc ) ) )
 				continue;
@@ -169,40 +245,15 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 		}
 
 		int iDocs = 0;
-		bool bStopped = false;
-		int64_t iUntilLook = 0; // counted all at once
-		for ( ; pDoc->m_uDocid != DOCID_MAX; pDoc++ )
-		{
-			if ( !iUntilLook )
-			{
-				bStopped = m_tLimits.GetUntilLook () <= 0 && m_tLimits.MustStop ( false );
-				if ( bStopped )
-					break;
-				iUntilLook = m_tLimits.GetUntilLook ();
-				m_tLimits.CountTested ( iUntilLook );
-			}
-			iUntilLook--;
-			if ( !m_tTest.m_pDynamic )
-				m_tTest.Reset ( m_iDynamicRowitems );
-			m_tTest.m_uDocID = pDoc->m_uDocid;
-			m_tTest.m_pStatic = nullptr;
-			if ( pDoc->m_pDocinfo )
-				memcpy ( m_tTest.m_pDynamic, pDoc->m_pDocinfo, m_iInlineRowitems * sizeof ( uint32_t ) );
-			if ( m_pCtx->EarlyReject ( m_tTest ) )
-				continue;
-			m_dFiltered[iDocs] = *pDoc;
-			m_dTaken[iDocs] = false;
-			m_dFilteredMatches.Make ( iDocs + 1 );
-			m_dFilteredMatches[iDocs++].Swap ( m_tTest );
-		}
-		m_tLimits.CountTested ( -iUntilLook );
+		const VecTraits_T<const ExtDoc_t> dChunk = GetChunk ( pDoc );
+		const bool bStopped = !( m_bRows ? TestRows ( dChunk, iDocs ) : TestMatches ( dChunk, iDocs ) );
 		if ( pProfile )
 			pProfile->Switch ( VEX_QSTATE_RANK );
 		if ( !iDocs && bStopped )
 			return nullptr;
 		if ( !iDocs )
 			continue;
-		m_iFiltered = iDocs;
+		m_iFiltered = m_bMatches ? iDocs : 0;
 		NoteChunk ( iDocs, m_dFiltered[iDocs - 1].m_uDocid );
 		m_dFiltered[iDocs].m_uDocid = DOCID_MAX;
 		return m_dFiltered;

@@ -113,13 +113,13 @@ protected:
 	/// Moves the match of a filtered document into place iMatch of the buffer. The caller weighs it.
 	CVexMatch & TakeMatch ( const ExtDoc_t * pDoc, int iMatch )
 	{
-		if ( m_bUnfiltered )
+		if ( !m_bMatches )
 		{
 			CVexMatch & tMatch = m_dMatches[iMatch];
 			if ( !tMatch.m_pDynamic && m_iDynamicRowitems ) [[unlikely]]
 				tMatch.Reset ( m_iDynamicRowitems );
 			tMatch.m_uDocID = pDoc->m_uDocid;
-			tMatch.m_pStatic = nullptr;
+			tMatch.m_pStatic = m_bRows ? m_dRows[pDoc - m_dFiltered] : nullptr;
 			return tMatch;
 		}
 		const int64_t iDoc = pDoc - m_dFiltered;
@@ -134,12 +134,14 @@ private:
 	const int m_iDynamicRowitems;
 	ZoneSpans_c m_tZones;
 	uint64_t m_uLastDocid = 0; ///< of the last chunk
-	/// Documents of the tree are handed on as they are, since no match has to be made to tell which ones pass.
-	bool m_bUnfiltered = false;
+	// What is known of the documents that were handed on last; nothing, where no condition needs more than their ids.
+	bool m_bRows = false;					 ///< their rows
+	bool m_bMatches = false;				 ///< whole matches
 	std::unique_ptr<KilledDocs_c> m_pKilled; ///< made when it is needed first
 	int m_iFiltered = 0;
 	bool m_dTaken[MAX_MATCHES];
 	ExtDoc_t m_dFiltered[MAX_MATCHES];
+	const uint32_t * m_dRows[MAX_MATCHES];
 	// they get their rows when they are needed first
 	CVexMatch m_tTest;
 	MatchBuffer_c m_dMatches;
@@ -150,6 +152,10 @@ private:
 	/// What a chunk costs and where it ends.
 	void NoteChunk ( int iDocs, uint64_t uLastDocid );
 	const ExtDoc_t * DropKilled ( const ExtDoc_t * pDocs );
+	// These put documents that pass into m_dFiltered. False when the search has to stop.
+	bool TestRows ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );
+	bool TestMatches ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );
+	template <typename TEST> bool TestDocs ( VecTraits_T<const ExtDoc_t> dDocs, const TEST & fnTest );
 	void FreeLeftMatches ();
 	template <typename APPEND> void UpdateQcache ( const APPEND & fnAppend );
 };

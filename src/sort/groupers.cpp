@@ -226,6 +226,18 @@ public:
 		const int iLength = GetText ( uint64_t ( iValue ), m_eType, m_pStrings, &pText );
 		return iLength ? m_tHash.Hash ( pText, iLength, VEX_FNV64_SEED ) : 0;
 	}
+	/// Texts of later matches come from the memory meanwhile.
+	void KeysFromMatches ( VecTraits_T<const CVexMatch> dMatches, uint64_t * pKeys ) const override
+	{
+		constexpr int64_t AHEAD = 16;
+		const int64_t iAhead = m_eType == VEX_ATTR_STRING && m_pStrings ? dMatches.GetLength () - AHEAD : 0;
+		for ( int64_t i = 0; i < dMatches.GetLength (); i++ )
+		{
+			if ( i < iAhead )
+				__builtin_prefetch ( m_pStrings + uint32_t ( dMatches[i + AHEAD].GetAttr ( m_tLocator ) ) );
+			pKeys[i] = KeyFromValue ( int64_t ( dMatches[i].GetAttr ( m_tLocator ) ) );
+		}
+	}
 	EVexAttr GetResultType () const override { return VEX_ATTR_BIGINT; }
 	void SetStringPool ( const uint8_t * pStrings ) override { m_pStrings = pStrings; }
 	const uint8_t * GetStringPool () const override { return m_pStrings; }
