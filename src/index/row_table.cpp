@@ -24,6 +24,7 @@ void RowBuckets_c::Build ( const RowTable_c & tRows )
 			pBuckets[++uBucket] = uint32_t ( i );
 	}
 	pBuckets[++uBucket] = uint32_t ( iRows );
+	m_uCrowd = uint64_t ( iRows ) / uBucket * 4 + 16;
 	m_bBuilt = true;
 }
 
@@ -66,11 +67,20 @@ int64_t RowTable_c::FindNumber ( uint64_t uDocid ) const
 	return -1;
 }
 
+/// Most guesses are only a few rows off.
+static constexpr int64_t NEAR = 2;
+
 /// Some row, whatever the id.
 int64_t RowCursor_c::Guess ( uint64_t uDocid ) const
 {
+	int64_t iFirst = 0;
+	int64_t iLast = m_tTable.m_iRows - 1;
+	const uint64_t uAhead = uDocid - m_uFirstID;
+	const RowBuckets_c * pBuckets = m_tTable.m_pBuckets;
+	if ( pBuckets && pBuckets->IsBuilt () && uAhead <= m_uRange && pBuckets->Guess ( uAhead, iFirst, iLast ) )
+		return std::min ( iFirst, m_tTable.m_iRows - 1 );
 	const double fRow = double ( m_iLastRow ) + GetDistance ( uDocid ) * m_fRowsPerID + 0.5;
-	return int64_t ( std::clamp ( fRow, 0.0, double ( m_tTable.m_iRows - 1 ) ) );
+	return int64_t ( std::clamp ( fRow, double ( iFirst ), double ( iLast ) ) );
 }
 
 const uint32_t * RowCursor_c::FindAmongGaps ( uint64_t uDocid )
@@ -81,12 +91,12 @@ const uint32_t * RowCursor_c::FindAmongGaps ( uint64_t uDocid )
 		return nullptr;
 	if ( m_fRowsPerID == 0.0 && iRows > 1 )
 	{
-		m_uLastID = m_tTable.GetID ( 0 );
+		m_uLastID = m_uFirstID = m_tTable.GetID ( 0 );
+		m_uRange = m_tTable.GetID ( iRows - 1 ) - m_uFirstID;
 		m_fRowsPerID = double ( iRows - 1 ) / std::max ( GetDistance ( m_tTable.GetID ( iRows - 1 ) ), 1.0 );
 	}
 
-	// the row is among these, or there is none; most guesses are only a few rows off
-	static constexpr int64_t NEAR = 2;
+	// the row is among these, or there is none
 	const int64_t iGuess = Guess ( uDocid );
 	int64_t iFirst = std::max<int64_t> ( iGuess - NEAR, 0 );
 	int64_t iEnd = std::min ( iGuess + NEAR, iRows );
@@ -168,7 +178,12 @@ int RowCursor_c::AttachNext ( VecTraits_T<CVexMatch> dMatches )
 	for ( int i = 0; i < iMatches; i++ )
 	{
 		if ( i + AHEAD < iMatches )
-			__builtin_prefetch ( m_tTable.GetRow ( Guess ( dMatches[i + AHEAD].m_uDocID ) ) );
+		{
+			// where the search will look first
+			const int64_t iGuess = Guess ( dMatches[i + AHEAD].m_uDocID );
+			__builtin_prefetch ( m_tTable.GetRow ( std::max<int64_t> ( iGuess - NEAR, 0 ) ) );
+			__builtin_prefetch ( m_tTable.GetRow ( std::min ( iGuess + NEAR, m_tTable.m_iRows - 1 ) ) );
+		}
 		const uint32_t * pRow = Find ( dMatches[i].m_uDocID );
 		if ( !pRow )
 			return i;

@@ -32,12 +32,24 @@ public:
 		iLast = int64_t ( pBucket[1] ) - 1;
 		return uAhead & ( ( uint64_t ( 1 ) << m_iShift ) - 1 );
 	}
+	/// The same, and moves iFirst on to where the row is to be expected. False where many ids lie close together: their
+	/// bucket doesn't tell.
+	bool Guess ( uint64_t uAhead, int64_t & iFirst, int64_t & iLast ) const
+	{
+		const uint64_t uInBucket = Narrow ( uAhead, iFirst, iLast );
+		const uint64_t uRows = uint64_t ( iLast + 1 - iFirst );
+		if ( uRows > m_uCrowd )
+			return false;
+		iFirst += int64_t ( uRows * uInBucket >> m_iShift );
+		return true;
+	}
 
 private:
 	static constexpr uint32_t MAX_BUCKET = 0x3FFFF;
 
 	CVexLargeBuffer<uint32_t> m_dFirstRows; ///< of each bucket, and the number of rows behind the last
 	int m_iShift = 0;						///< turns an id into its bucket
+	uint64_t m_uCrowd = 0;					///< more rows than most buckets have where ids are spread evenly
 	bool m_bBuilt = false;
 };
 
@@ -77,8 +89,8 @@ private:
 	const RowBuckets_c * m_pBuckets = nullptr;
 };
 
-/// Finds the rows of ascending ids. Each search begins where the last one lets expect the row, and widens from there in
-/// doubling steps; so no order of ids costs much more than a search from the top.
+/// Finds the rows of ascending ids. Each search begins where buckets or the last one let expect the row, and widens
+/// from there in doubling steps; so no order of ids costs much more than a search from the top.
 class RowCursor_c
 {
 public:
@@ -113,6 +125,8 @@ private:
 	RowTable_c m_tTable;
 	uint64_t m_uOffset = 1;	   ///< between the last found id and its row; the first row mostly has id 1
 	uint64_t m_uDenseRows = 0; ///< all rows while ids lie as many rows apart as they differ, else none
+	uint64_t m_uFirstID = 0;   ///< of the table; known once there was a search among gaps
+	uint64_t m_uRange = 0;	   ///< from there to the last one
 	// where the last search among gaps ended, and what the last one that began far off says of the rows behind it
 	uint64_t m_uLastID = 0;
 	int64_t m_iLastRow = 0;

@@ -1,5 +1,6 @@
 #include "index/row_table.h"
 
+#include <array>
 #include <functional>
 #include <gtest/gtest.h>
 #include <random>
@@ -27,6 +28,17 @@ struct Rows_t
 	{
 		const auto pFound = std::lower_bound ( m_dIds.begin (), m_dIds.end (), uDocid );
 		return pFound != m_dIds.end () && *pFound == uDocid ? pFound - m_dIds.begin () : -1;
+	}
+};
+
+struct TestBuckets_t : RowBuckets_c
+{
+	TestBuckets_t ( const Rows_t & tRows, bool bBuild )
+	{
+		CVexString sError;
+		EXPECT_TRUE ( Alloc ( sError ) );
+		if ( bBuild )
+			Build ( tRows.Table () );
 	}
 };
 
@@ -83,9 +95,11 @@ TEST ( RowCursor, FindsRowsInAnyOrderOfIds )
 {
 	std::mt19937_64 tRandom ( 4 );
 	for ( const Rows_t & tRows : AllKinds () )
-		for ( unsigned uSteps : { 1u, 7u, 900u } )
+		for ( unsigned uCase = 0; uCase < 6; uCase++ )
 		{
-			RowCursor_c tCursor ( tRows.Table () );
+			const unsigned uSteps = std::array{ 1u, 7u, 900u }[uCase / 2];
+			const TestBuckets_t tBuckets ( tRows, uCase % 2 );
+			RowCursor_c tCursor ( tRows.Table ( &tBuckets ) );
 			// ascending ones, of which some are absent, some lie before the first and behind the last; then from the
 			// top
 			for ( int iRound = 0; iRound < 3; iRound++ )
@@ -107,7 +121,8 @@ TEST ( RowCursor, AttachesRowsUpToTheFirstIdWithout )
 	for ( const Rows_t & tRows : AllKinds () )
 		for ( int iRound = 0; iRound < 20; iRound++ )
 		{
-			RowCursor_c tCursor ( tRows.Table () );
+			const TestBuckets_t tBuckets ( tRows, iRound % 4 > 1 );
+			RowCursor_c tCursor ( tRows.Table ( &tBuckets ) );
 			std::vector<CVexMatch> dMatches ( tRows.m_dIds.size () );
 			size_t uMatches = 0;
 			for ( size_t i = tRandom () % 50; i < tRows.m_dIds.size (); i += iRound % 2 ? 1 + tRandom () % 20 : 1 )
