@@ -51,6 +51,10 @@ bool DiskIndexQwordTraits_c::FillBatch ()
 	const uint8_t * pData = dBytes.Begin ();
 	m_tBatch.m_iNext = 0;
 	m_tBatch.m_iEnd = g_tDoclistDecoder.m_fnReadPostings ( pData, dBytes.end (), std::span ( m_tBatch.m_dPostings ) );
+	m_tBatch.m_bFar = !m_tBatch.m_iEnd;
+	if ( m_tBatch.m_bFar )
+		m_tBatch.m_iEnd = g_tDoclistDecoder.m_fnReadFarPostings (
+			pData, dBytes.end (), m_tDoc.m_uDocID, std::span ( m_tBatch.m_dPostings ), m_tBatch.m_dFarDocids );
 	m_rdDoclist.PassBuffered ( pData - dBytes.Begin () );
 	return m_tBatch.m_iEnd;
 }
@@ -67,45 +71,52 @@ template <bool INLINE_HITS> void DiskIndexQwordTraits_c::StandOn ( const StoredP
 	}
 }
 
+template <bool INLINE_HITS, bool READS_HITS, bool FAR>
+inline bool DiskIndexQwordTraits_c::SeekInBatch ( uint64_t uFrom )
+{
+	int64_t & iHitlist = INLINE_HITS ? m_iHitPos : m_iHitlistPos;
+	uint64_t uDocid = m_tDoc.m_uDocID;
+	uint64_t uHitlist = uint64_t ( iHitlist );
+	const StoredPosting_t * pPosting = m_tBatch.m_dPostings + m_tBatch.m_iNext;
+	const StoredPosting_t * pEnd = m_tBatch.m_dPostings + m_tBatch.m_iEnd;
+	if constexpr ( !READS_HITS && !FAR )
+		while ( pEnd - pPosting >= 4 )
+		{
+			const uint64_t uFourth =
+				uDocid + pPosting[0].m_uGap + pPosting[1].m_uGap + pPosting[2].m_uGap + pPosting[3].m_uGap;
+			if ( uFourth >= uFrom )
+				break;
+			uDocid = uFourth;
+			pPosting += 4;
+		}
+	while ( pPosting < pEnd && uDocid < uFrom )
+	{
+		if constexpr ( READS_HITS )
+			uHitlist += GetHitlistStep<INLINE_HITS> ( *pPosting, m_bHasHitlist );
+		uDocid = m_tBatch.GetDocid<FAR> ( pPosting++, uDocid );
+	}
+	m_tBatch.m_iNext = int ( pPosting - m_tBatch.m_dPostings );
+	m_tDoc.m_uDocID = uDocid;
+	iHitlist = int64_t ( uHitlist );
+	if ( uDocid < uFrom )
+		return false;
+	StandOn<INLINE_HITS> ( pPosting[-1], uHitlist );
+	return true;
+}
+
 template <bool INLINE_HITS, bool READS_HITS> uint64_t DiskIndexQwordTraits_c::SeekDoc ( uint64_t uFrom )
 {
 	if ( SkipAhead ( uFrom ) )
 		m_tBatch.m_iNext = m_tBatch.m_iEnd = 0;
-	int64_t & iHitlist = INLINE_HITS ? m_iHitPos : m_iHitlistPos;
 	while ( true )
 	{
-		uint64_t uDocid = m_tDoc.m_uDocID;
-		uint64_t uHitlist = uint64_t ( iHitlist );
-		const StoredPosting_t * pPosting = m_tBatch.m_dPostings + m_tBatch.m_iNext;
-		const StoredPosting_t * pEnd = m_tBatch.m_dPostings + m_tBatch.m_iEnd;
-		if constexpr ( !READS_HITS )
-			while ( pEnd - pPosting >= 4 )
-			{
-				const uint64_t uFourth =
-					uDocid + pPosting[0].m_uGap + pPosting[1].m_uGap + pPosting[2].m_uGap + pPosting[3].m_uGap;
-				if ( uFourth >= uFrom )
-					break;
-				uDocid = uFourth;
-				pPosting += 4;
-			}
-		while ( pPosting < pEnd && uDocid < uFrom )
-		{
-			if constexpr ( READS_HITS )
-				uHitlist += GetHitlistStep<INLINE_HITS> ( *pPosting, m_bHasHitlist );
-			uDocid += pPosting++->m_uGap;
-		}
-		m_tBatch.m_iNext = int ( pPosting - m_tBatch.m_dPostings );
-		m_tDoc.m_uDocID = uDocid;
-		iHitlist = int64_t ( uHitlist );
-		if ( uDocid >= uFrom )
-		{
-			StandOn<INLINE_HITS> ( pPosting[-1], uHitlist );
-			return uDocid;
-		}
+		if ( m_tBatch.m_bFar ? SeekInBatch<INLINE_HITS, READS_HITS, true> ( uFrom )
+							 : SeekInBatch<INLINE_HITS, READS_HITS, false> ( uFrom ) )
+			return m_tDoc.m_uDocID;
 		if ( FillBatch () )
 			continue;
 		// large numbers, or the end of the buffer or of the list
-		uDocid = GetNextDoc ( nullptr ).m_uDocID;
+		const uint64_t uDocid = GetNextDoc ( nullptr ).m_uDocID;
 		if ( !uDocid || uDocid >= uFrom )
 			return uDocid;
 	}
@@ -141,7 +152,7 @@ public:
 			}
 			if ( m_tQword.m_tBatch.m_iNext < m_tQword.m_tBatch.m_iEnd || m_tQword.FillBatch () )
 			{
-				FindWanted ();
+				m_tQword.m_tBatch.m_bFar ? FindWanted<true> () : FindWanted<false> ();
 				continue;
 			}
 			m_iHitlist = int64_t ( m_uHitlist );
@@ -170,7 +181,7 @@ private:
 	uint8_t m_dWanted[1 << 14]; ///< by the last bits of the id, so a few others pass too
 
 	/// In the batch, up to the first one that is not below the last wanted one.
-	void FindWanted ()
+	template <bool FAR> void FindWanted ()
 	{
 		Batch_t & tBatch = m_tQword.m_tBatch;
 		const StoredPosting_t * pPosting = tBatch.m_dPostings + tBatch.m_iNext;
@@ -180,7 +191,7 @@ private:
 		int iFound = 0;
 		while ( pPosting < pEnd && uDocid < m_uLast )
 		{
-			uDocid += pPosting->m_uGap;
+			uDocid = tBatch.GetDocid<FAR> ( pPosting, uDocid );
 			if constexpr ( READS_HITS )
 				uHitlist += GetHitlistStep<INLINE_HITS> ( *pPosting, m_tQword.m_bHasHitlist );
 			m_dFound[iFound] = { uDocid, uHitlist, pPosting++ };

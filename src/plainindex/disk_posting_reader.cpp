@@ -162,17 +162,29 @@ int DiskIndexQword_c<INLINE_HITS, INLINE_DOCINFO, SEQUENTIAL_HITLIST>::ReadDocs 
 		if constexpr ( !INLINE_DOCINFO )
 		{
 			StoredPosting_t dPostings[128];
+			uint64_t dFarDocids[std::size ( dPostings )];
+			const std::span dRoom ( dPostings, std::min<size_t> ( std::size ( dPostings ), iWanted - iDocs ) );
 			const VecTraits_T<const uint8_t> dBytes = m_rdDoclist.GetBuffered ();
 			const uint8_t * pData = dBytes.Begin ();
-			const size_t uPostings = size_t ( g_tDoclistDecoder.m_fnReadPostings (
-				pData, dBytes.end (), { dPostings, std::min<size_t> ( std::size ( dPostings ), iWanted - iDocs ) } ) );
-			m_rdDoclist.PassBuffered ( pData - dBytes.Begin () );
-			DoclistPlace_t tPlace = { m_tDoc.m_uDocID, iHitlist };
-			iDocs += fnMakeDocs ( { dPostings, uPostings }, tPlace, { m_bHasHitlist, uFields, fIDF }, pDocs + iDocs );
-			m_tDoc.m_uDocID = tPlace.m_uDocid;
-			iHitlist = tPlace.m_iHitlist;
-			if ( uPostings )
+			int iPostings = g_tDoclistDecoder.m_fnReadPostings ( pData, dBytes.end (), dRoom );
+			const bool bFar = !iPostings;
+			if ( bFar )
+				iPostings =
+					g_tDoclistDecoder.m_fnReadFarPostings ( pData, dBytes.end (), m_tDoc.m_uDocID, dRoom, dFarDocids );
+			if ( iPostings )
+			{
+				m_rdDoclist.PassBuffered ( pData - dBytes.Begin () );
+				// those that lie far apart are numbered from 0 on first
+				DoclistPlace_t tPlace = { bFar ? UINT64_MAX : m_tDoc.m_uDocID, iHitlist };
+				ExtDoc_t * pNew = pDocs + iDocs;
+				iDocs +=
+					fnMakeDocs ( dRoom.first ( size_t ( iPostings ) ), tPlace, { m_bHasHitlist, uFields, fIDF }, pNew );
+				for ( ; bFar && pNew < pDocs + iDocs; pNew++ )
+					pNew->m_uDocid = dFarDocids[pNew->m_uDocid];
+				m_tDoc.m_uDocID = bFar ? dFarDocids[iPostings - 1] : tPlace.m_uDocid;
+				iHitlist = tPlace.m_iHitlist;
 				continue;
+			}
 		}
 		// what is hard to read rarely stands alone
 		int iHard = 16;

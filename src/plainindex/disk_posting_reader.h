@@ -65,7 +65,14 @@ private:
 		static constexpr int SIZE = 32;
 		int m_iNext = 0;
 		int m_iEnd = 0;
+		bool m_bFar = false; ///< the ids lie too far apart for their gaps to fit
 		StoredPosting_t m_dPostings[SIZE];
+		uint64_t m_dFarDocids[SIZE];
+
+		template <bool FAR> uint64_t GetDocid ( const StoredPosting_t * pPosting, uint64_t uPrevious ) const
+		{
+			return FAR ? m_dFarDocids[pPosting - m_dPostings] : uPrevious + pPosting->m_uGap;
+		}
 	};
 	Batch_t m_tBatch;
 	uint8_t m_dDoclistBuf[MINIBUFFER_LEN];
@@ -76,6 +83,8 @@ private:
 	/// False when the next posting has to be read alone.
 	bool FillBatch ();
 	template <bool INLINE_HITS> void StandOn ( const StoredPosting_t & tPosting, uint64_t uHitlist );
+	/// In the batch, to the first document from this one on. False when it has none.
+	template <bool INLINE_HITS, bool READS_HITS, bool FAR> bool SeekInBatch ( uint64_t uFrom );
 	/// To the first document from this one on; 0 at the end.
 	template <bool INLINE_HITS, bool READS_HITS> uint64_t SeekDoc ( uint64_t uFrom );
 	template <bool INLINE_HITS, bool READS_HITS>

@@ -61,11 +61,14 @@ public:
 	std::string m_sLines;
 	std::map<std::string, Postings_t> m_hWords;
 
-	Corpus_c ()
+	/// The second half may lie in the upper half of all ids, 1 << 50 and more apart.
+	explicit Corpus_c ( bool bFar = false )
 	{
 		for ( uint64_t uDoc = 0; uDoc < 2000; uDoc++ )
 		{
-			const uint64_t uDocID = 3 + uDoc % 200 * 3 + ( uDoc / 200 << 14 );
+			uint64_t uDocID = 3 + uDoc % 200 * 3 + ( uDoc / 200 << 14 );
+			if ( bFar && uDoc >= 1000 )
+				uDocID = ( 1ull << 63 ) + ( uDoc << 50 ) + uDoc % 7 * ( 1ull << 40 );
 			std::string sLine = std::to_string ( uDocID );
 			for ( uint32_t uField = 0; uField < 2; uField++ )
 			{
@@ -275,13 +278,13 @@ static std::string PrintFound ( const XQNode_t & tQuery, const TreeArgs_t & tArg
 /// Operators send readers ahead, and read hits of some documents only.
 TEST ( DiskPostingReader, AnswersQueriesLikeListsInMemory )
 {
-	const Corpus_c tCorpus;
-	MemoryPostings_c tMemory;
-	for ( const auto & [sWord, dPostings] : tCorpus.m_hWords )
-		for ( const Posting_t & tPosting : dPostings )
-			tMemory.m_hWords[sWord][tPosting.m_uDocID] = tPosting.m_dHits;
-	for ( int iCase = 0; iCase < 4; iCase++ )
+	for ( int iCase = 0; iCase < 8; iCase++ )
 	{
+		const Corpus_c tCorpus ( iCase & 4 );
+		MemoryPostings_c tMemory;
+		for ( const auto & [sWord, dPostings] : tCorpus.m_hWords )
+			for ( const Posting_t & tPosting : dPostings )
+				tMemory.m_hWords[sWord][tPosting.m_uDocID] = tPosting.m_dHits;
 		BuildTest_t tTest;
 		tTest.m_tSettings.m_eHitFormat = iCase & 1 ? VEX_HIT_FORMAT_INLINE : VEX_HIT_FORMAT_PLAIN;
 		tTest.m_tSettings.m_eDocinfo = iCase & 2 ? VEX_DOCINFO_INLINE : VEX_DOCINFO_EXTERN;
@@ -322,11 +325,11 @@ static void LimitSomeWords ( XQNode_t & tNode, std::mt19937 & tRandom )
 /// Documents, hits and weights are those of the tree of two operands a node.
 TEST ( DiskPostingReader, FindsTheSameWhenTheRarestWordLeads )
 {
-	const Corpus_c tCorpus;
 	std::mt19937 tRandom ( 3 );
 	RandomQuery_c tMaker ( tRandom, { "all", "most", "some", "few", "nothing" } );
-	for ( int iCase = 0; iCase < 4; iCase++ )
+	for ( int iCase = 0; iCase < 8; iCase++ )
 	{
+		const Corpus_c tCorpus ( iCase & 4 );
 		BuildTest_t tTest;
 		tTest.m_tSettings.m_eHitFormat = iCase & 1 ? VEX_HIT_FORMAT_INLINE : VEX_HIT_FORMAT_PLAIN;
 		tTest.m_tSettings.m_eDocinfo = iCase & 2 ? VEX_DOCINFO_INLINE : VEX_DOCINFO_EXTERN;

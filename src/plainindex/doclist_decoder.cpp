@@ -10,18 +10,35 @@ static constexpr uint64_t INLINE_HIT = 1ull << 63;
 /// Four distances must fit an int.
 static constexpr uint64_t MAX_DISTANCE = UINT32_MAX / 4;
 
-static bool ReadPosting ( const uint8_t *& pData, const uint8_t * pEnd, StoredPosting_t & tPosting )
+/// Ids ascend, and the greatest number is none.
+static bool IsAhead ( uint64_t uDocid, uint64_t uGap )
+{
+	return uGap && uGap < DOCID_MAX - uDocid;
+}
+
+/// All but the gap, which may be any, goes into the posting.
+static bool ReadNumbers ( const uint8_t *& pData, const uint8_t * pEnd, uint64_t & uGap, StoredPosting_t & tPosting )
 {
 	ByteCursor_c tData ( { pData, pEnd } );
 	const uint64_t dNumbers[] = {
 		tData.UnzipOffset (), tData.UnzipOffset (), tData.UnzipOffset (), tData.UnzipOffset () };
 	// the field mask alone may take all 32 bits, and has one of the two places in the middle
-	if ( !dNumbers[0] || dNumbers[0] > MAX_DISTANCE || dNumbers[1] > MAX_DISTANCE || dNumbers[2] > UINT32_MAX ||
-		 dNumbers[3] > MAX_DISTANCE || tData.IsEof () )
+	if ( dNumbers[1] > MAX_DISTANCE || dNumbers[2] > UINT32_MAX || dNumbers[3] > MAX_DISTANCE || tData.IsEof () )
 		return false;
-	tPosting = {
-		uint32_t ( dNumbers[0] ), { uint32_t ( dNumbers[1] ), uint32_t ( dNumbers[2] ), uint32_t ( dNumbers[3] ) } };
+	uGap = dNumbers[0];
+	tPosting = { 1, { uint32_t ( dNumbers[1] ), uint32_t ( dNumbers[2] ), uint32_t ( dNumbers[3] ) } };
 	pData = tData.GetPtr ();
+	return true;
+}
+
+static bool ReadPosting ( const uint8_t *& pData, const uint8_t * pEnd, StoredPosting_t & tPosting )
+{
+	const uint8_t * pNext = pData;
+	uint64_t uGap;
+	if ( !ReadNumbers ( pNext, pEnd, uGap, tPosting ) || !uGap || uGap > MAX_DISTANCE )
+		return false;
+	tPosting.m_uGap = uint32_t ( uGap );
+	pData = pNext;
 	return true;
 }
 
@@ -42,6 +59,27 @@ static int ReadPostings ( const uint8_t *& pData, const uint8_t * pEnd, std::spa
 		else if ( !ReadPosting ( pData, pEnd, tPosting ) )
 			break;
 		iPostings++;
+	}
+	return iPostings;
+}
+
+/// Then, where ids lie close together again, the other way is faster.
+static constexpr int MIN_FAR_POSTINGS = 16;
+
+static int ReadFarPostings ( const uint8_t *& pData, const uint8_t * pEnd, uint64_t uDocid,
+	std::span<StoredPosting_t> dPostings, uint64_t * pDocids )
+{
+	int iPostings = 0;
+	for ( StoredPosting_t & tPosting : dPostings )
+	{
+		const uint8_t * pNext = pData;
+		uint64_t uGap;
+		if ( !ReadNumbers ( pNext, pEnd, uGap, tPosting ) || !IsAhead ( uDocid, uGap ) )
+			break;
+		pData = pNext;
+		pDocids[iPostings++] = uDocid += uGap;
+		if ( uGap <= MAX_DISTANCE && iPostings >= MIN_FAR_POSTINGS )
+			break;
 	}
 	return iPostings;
 }
@@ -81,7 +119,7 @@ static int MakeDocs ( std::span<const StoredPosting_t> dPostings, DoclistPlace_t
 }
 
 const DoclistDecoder_t g_tPlainDoclistDecoder = {
-	ReadPostings, { MakeDocs<HITS_APART>, MakeDocs<HITS_INLINE>, MakeDocs<HITS_IN_SEGMENT> } };
+	ReadPostings, ReadFarPostings, { MakeDocs<HITS_APART>, MakeDocs<HITS_INLINE>, MakeDocs<HITS_IN_SEGMENT> } };
 
 #ifdef __x86_64__
 #include "plainindex/number_shuffles.h"
@@ -91,6 +129,12 @@ const DoclistDecoder_t g_tPlainDoclistDecoder = {
 /// The last byte of a number is its lowest.
 static constexpr auto g_dShuffles =
 	vexMakeShuffles ( { 0, 1, 2, 3 }, [] ( int, int iEnd, int i ) { return iEnd - i; } );
+
+/// One bit for each byte.
+AVX2 static uint64_t GetHighBits ( __m256i tLow, __m256i tHigh )
+{
+	return uint32_t ( _mm256_movemask_epi8 ( tLow ) ) | uint64_t ( uint32_t ( _mm256_movemask_epi8 ( tHigh ) ) ) << 32;
+}
 
 AVX2 static int ReadPostingsAvx2 ( const uint8_t *& pData, const uint8_t * pEnd, std::span<StoredPosting_t> dPostings )
 {
@@ -103,12 +147,9 @@ AVX2 static int ReadPostingsAvx2 ( const uint8_t *& pData, const uint8_t * pEnd,
 	{
 		const __m256i tLow = _mm256_loadu_si256 ( reinterpret_cast<const __m256i *> ( pData ) );
 		const __m256i tHigh = _mm256_loadu_si256 ( reinterpret_cast<const __m256i *> ( pData + 32 ) );
-		const uint64_t uGoOn =
-			uint32_t ( _mm256_movemask_epi8 ( tLow ) ) | uint64_t ( uint32_t ( _mm256_movemask_epi8 ( tHigh ) ) ) << 32;
-		const uint64_t uZeros =
-			uint32_t ( _mm256_movemask_epi8 ( _mm256_cmpeq_epi8 ( tLow, _mm256_setzero_si256 () ) ) ) |
-			uint64_t ( uint32_t ( _mm256_movemask_epi8 ( _mm256_cmpeq_epi8 ( tHigh, _mm256_setzero_si256 () ) ) ) )
-				<< 32;
+		const uint64_t uGoOn = GetHighBits ( tLow, tHigh );
+		const uint64_t uZeros = GetHighBits (
+			_mm256_cmpeq_epi8 ( tLow, _mm256_setzero_si256 () ), _mm256_cmpeq_epi8 ( tHigh, _mm256_setzero_si256 () ) );
 		const uint64_t uEnds = ~uGoOn;
 		uint64_t uPostings = _pdep_u64 ( 0x8888888888888888, uEnds ); // each fourth end
 		const uint64_t uListEnd = uZeros & ( uPostings << 1 | 1 );
@@ -136,6 +177,61 @@ AVX2 static int ReadPostingsAvx2 ( const uint8_t *& pData, const uint8_t * pEnd,
 		pData += uBegin;
 	}
 	return int ( pPosting - dPostings.data () );
+}
+
+AVX2 static int ReadFarPostingsAvx2 ( const uint8_t *& pData, const uint8_t * pEnd, uint64_t uDocid,
+	std::span<StoredPosting_t> dPostings, uint64_t * pDocids )
+{
+	const __m128i tSevenBits = _mm_set1_epi8 ( 0x7F );
+	const __m128i tGroups = _mm_set1_epi16 ( int16_t ( 0x8001 ) );
+	int iMax = int ( dPostings.size () );
+	int iPostings = 0;
+	while ( iPostings < iMax && pEnd - pData >= 64 + 8 )
+	{
+		const auto * pHalves = reinterpret_cast<const __m256i *> ( pData );
+		const uint64_t uGoOn = GetHighBits ( _mm256_loadu_si256 ( pHalves ), _mm256_loadu_si256 ( pHalves + 1 ) );
+		const uint64_t uLong = uGoOn & uGoOn >> 1; // where numbers of three bytes and more begin
+		uint32_t uBegin = 0;
+		for ( uint64_t uEnds = _pdep_u64 ( 0x8888888888888888, ~uGoOn ); uEnds && iPostings < iMax;
+			  uEnds = _blsr_u64 ( uEnds ) )
+		{
+			const uint32_t uGapBytes = uint32_t ( _tzcnt_u64 ( ~uGoOn >> uBegin ) ) + 1;
+			const uint32_t uRest = uBegin + uGapBytes;
+			const uint32_t uNext = uint32_t ( _tzcnt_u64 ( uEnds ) ) + 1;
+			if ( uGapBytes > 8 || _bzhi_u64 ( uLong, uNext ) >> uRest ) [[unlikely]]
+				break;
+			uint64_t uBytes;
+			memcpy ( &uBytes, pData + uBegin, sizeof ( uBytes ) );
+			const uint64_t uGap =
+				_pext_u64 ( __builtin_bswap64 ( uBytes ) >> ( 64 - 8 * uGapBytes ), 0x7F7F7F7F7F7F7F7F );
+			if ( !IsAhead ( uDocid, uGap ) )
+				break;
+			const __m128i tBytes = _mm_loadl_epi64 ( reinterpret_cast<const __m128i *> ( pData + uRest ) );
+			const auto & tShuffle = g_dShuffles[uint8_t ( ~uGoOn >> uRest )];
+			const __m128i tNumbers =
+				_mm_shuffle_epi8 ( tBytes, _mm_load_si128 ( reinterpret_cast<const __m128i *> ( &tShuffle ) ) );
+			// three numbers; what looks like a fourth one makes room for the gap
+			const __m128i tRest =
+				_mm_slli_si128 ( _mm_maddubs_epi16 ( tGroups, _mm_and_si128 ( tNumbers, tSevenBits ) ), 4 );
+			_mm_store_si128 ( reinterpret_cast<__m128i *> ( &dPostings[size_t ( iPostings )] ),
+				_mm_or_si128 ( tRest, _mm_set_epi32 ( 0, 0, 0, 1 ) ) );
+			pDocids[iPostings++] = uDocid += uGap;
+			uBegin = uNext;
+			if ( uGap <= MAX_DISTANCE && iPostings >= MIN_FAR_POSTINGS )
+				iMax = iPostings;
+		}
+		pData += uBegin;
+		if ( !uBegin )
+		{
+			// a longer gap, or a number of three bytes
+			const int iRead = ReadFarPostings (
+				pData, pEnd, uDocid, dPostings.subspan ( size_t ( iPostings ), 1 ), pDocids + iPostings );
+			if ( !iRead )
+				break;
+			uDocid = pDocids[iPostings++];
+		}
+	}
+	return iPostings;
 }
 
 /// Each one becomes the sum of those up to it.
@@ -230,8 +326,8 @@ AVX2 static int MakeDocsAvx2 ( std::span<const StoredPosting_t> dPostings, Docli
 	return int ( pDoc - pDocs ) + MakeDocs<HITS> ( dPostings, tPlace, tWanted, pDoc );
 }
 
-static constexpr DoclistDecoder_t AVX2_DECODER = {
-	ReadPostingsAvx2, { MakeDocsAvx2<HITS_APART>, MakeDocsAvx2<HITS_INLINE>, MakeDocsAvx2<HITS_IN_SEGMENT> } };
+static constexpr DoclistDecoder_t AVX2_DECODER = { ReadPostingsAvx2, ReadFarPostingsAvx2,
+	{ MakeDocsAvx2<HITS_APART>, MakeDocsAvx2<HITS_INLINE>, MakeDocsAvx2<HITS_IN_SEGMENT> } };
 const DoclistDecoder_t & g_tDoclistDecoder =
 	__builtin_cpu_supports ( "avx2" ) && __builtin_cpu_supports ( "bmi2" ) ? AVX2_DECODER : g_tPlainDoclistDecoder;
 

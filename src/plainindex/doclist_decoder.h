@@ -60,6 +60,10 @@ struct DoclistDecoder_t
 	/// Returns the number of postings, and moves pData behind them. Some are left to readers that take one at a time:
 	/// the last ones before pEnd, and those with large numbers; so is the end of the list.
 	int ( *m_fnReadPostings ) ( const uint8_t *& pData, const uint8_t * pEnd, std::span<StoredPosting_t> dPostings );
+	/// The same for ids that lie far apart: those of the documents, which count from uDocid, go to pDocids, and each
+	/// gap is 1. Ends where ids would not ascend.
+	int ( *m_fnReadFarPostings ) ( const uint8_t *& pData, const uint8_t * pEnd, uint64_t uDocid,
+		std::span<StoredPosting_t> dPostings, uint64_t * pDocids );
 	/// Returns the number of documents, for which pDocs has room as if all were wanted. By StoredHits_e.
 	int ( *m_dMakeDocs[3] ) ( std::span<const StoredPosting_t> dPostings, DoclistPlace_t & tPlace,
 		const DocsWanted_t & tWanted, ExtDoc_t * pDocs );

@@ -98,3 +98,73 @@ TEST ( DoclistDecoder, ReadsWhatOnePostingAfterTheOtherGives )
 		}
 	EXPECT_LT ( 100000, iRead );
 }
+
+/// With all that can stand where ids lie far apart: distances of any length, numbers of three bytes, ids up to the last
+/// one, and what a damaged list has behind it.
+TEST ( DoclistDecoder, ReadsIdsThatLieFarApart )
+{
+	std::mt19937_64 tRandom ( 4 );
+	int iRead = 0;
+	int iLast = 0;
+	for ( int iCase = 0; iCase < 3000; iCase++ )
+		for ( const DoclistDecoder_t * pDecoder : { &g_tPlainDoclistDecoder, &g_tDoclistDecoder } )
+		{
+			const int iGapBits = 20 + int ( tRandom () % 45 );
+			const uint64_t uFirst = tRandom () % 2 ? DOCID_MAX - ( 1ull << 62 ) : 5;
+			std::vector<uint8_t> dBytes;
+			std::vector<std::array<uint64_t, 4>> dStored;
+			uint64_t uDocid = uFirst;
+			for ( int i = 0; i < 60; i++ )
+			{
+				uint64_t uGap = ( tRandom () >> ( 64 - iGapBits ) ) + 1;
+				if ( iCase % 4 == 0 && i == 40 )
+					uGap = DOCID_MAX - 1 - uDocid + tRandom () % 3; // the last document, none, and one beyond
+				dStored.push_back ( { uGap, tRandom () % 3, 1 + tRandom () % 3, tRandom () % 300 } );
+				if ( tRandom () % 20 == 0 )
+					dStored.back ()[1 + tRandom () % 3] = tRandom () >> ( 64 - 29 );
+				for ( uint64_t uNumber : dStored.back () )
+					Zip ( dBytes, uNumber );
+				uDocid += uGap;
+			}
+			dBytes.push_back ( 0 );
+			dBytes.resize ( dBytes.size () + 100, 0x81 );
+			// a copy, so that a read behind its end shows
+			const std::vector<uint8_t> dCut ( dBytes.begin (), dBytes.end () - int ( tRandom () % dBytes.size () ) );
+
+			uDocid = uFirst;
+			const uint8_t * pData = dCut.data ();
+			const uint8_t * pExpected = pData;
+			size_t uNext = 0;
+			while ( true )
+			{
+				StoredPosting_t dPostings[50];
+				uint64_t dDocids[std::size ( dPostings )];
+				const int iPostings = pDecoder->m_fnReadFarPostings ( pData, dCut.data () + dCut.size (), uDocid,
+					{ dPostings, 1 + tRandom () % std::size ( dPostings ) }, dDocids );
+				if ( !iPostings )
+					break;
+				for ( int i = 0; i < iPostings; i++ )
+				{
+					ASSERT_LT ( uNext, dStored.size () );
+					const auto & [uGap, uSecond, uThird, uFourth] = dStored[uNext++];
+					ASSERT_LT ( uDocid, uDocid + uGap );
+					uDocid += uGap;
+					ASSERT_EQ ( uDocid, dDocids[i] );
+					ASSERT_NE ( DOCID_MAX, uDocid );
+					iLast += uDocid == DOCID_MAX - 1;
+					const auto & [uFirstRest, uSecondRest, uThirdRest] = dPostings[i].m_dRest;
+					ASSERT_EQ ( ( std::array<uint64_t, 4>{ 1, uSecond, uThird, uFourth } ),
+						( std::array<uint64_t, 4>{ dPostings[i].m_uGap, uFirstRest, uSecondRest, uThirdRest } ) );
+					for ( int iNumber = 0; iNumber < 4; iNumber++ )
+						vexUnzipOffset ( pExpected );
+				}
+				ASSERT_EQ ( pExpected, pData );
+				iRead += iPostings;
+			}
+			// the last ones before the end are left to others
+			if ( dCut.size () == dBytes.size () && iCase % 4 && uDocid < DOCID_MAX - ( 1ull << 62 ) && iGapBits < 56 )
+				EXPECT_EQ ( dStored.size (), uNext );
+		}
+	EXPECT_LT ( 100000, iRead );
+	EXPECT_LT ( 50, iLast );
+}
