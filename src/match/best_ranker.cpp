@@ -111,7 +111,7 @@ template <typename CHOOSE> int ExtRankerOfBest_c::ChooseDocs ( const ExtDoc_t * 
 const ExtDoc_t * ExtRankerOfBest_c::ChooseDocs ( const ExtDoc_t * pDocs )
 {
 	// the query cache wants all matches
-	const bool bChooses = m_bChooses && m_iLeastWeight > INT_MIN && !GetCacheEntry ();
+	const bool bChooses = m_bChooses && m_iLeastWeight > INT_MIN && !WantsAll ( pDocs );
 	m_iEnough = bChooses ? ENOUGH : MAX_MATCHES;
 	if ( !bChooses )
 		return pDocs;

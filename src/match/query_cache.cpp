@@ -32,7 +32,7 @@ public:
 	}
 	CVexRefcountedPtr<QcacheEntry_c> Find (
 		int64_t iIndexId, const CVexQueryContext & tCtx, const IVexSchema & tSchema, const CVexSchema & tIndexSchema );
-	void Add ( const CVexQueryContext & tCtx, QcacheEntry_c & tEntry, const IVexSchema & tSchema,
+	bool Add ( const CVexQueryContext & tCtx, QcacheEntry_c & tEntry, const IVexSchema & tSchema,
 		const CVexSchema & tIndexSchema );
 	void DeleteIndex ( int64_t iIndexId );
 
@@ -135,15 +135,15 @@ CVexRefcountedPtr<QcacheEntry_c> Qcache_c::Find (
 	return {};
 }
 
-void Qcache_c::Add (
+bool Qcache_c::Add (
 	const CVexQueryContext & tCtx, QcacheEntry_c & tEntry, const IVexSchema & tSchema, const CVexSchema & tIndexSchema )
 {
 	if ( tEntry.GetMsec () < m_iThreshMsec )
-		return;
+		return false;
 	tEntry.Finish ();
 	tEntry.m_uKey = QcacheGetKey ( tEntry.m_iIndexId, tCtx.m_tQuery, tIndexSchema );
 	if ( !tEntry.m_uKey || tEntry.GetSize () > m_iMaxBytes || !CalcFilterHashes ( tEntry.m_dFilters, tCtx, tSchema ) )
-		return;
+		return false;
 
 	CVexScopedLock<CVexMutex> tLock ( m_tMutex );
 	m_dEntries.push_front ( CVexRefcountedPtr<QcacheEntry_c>::Share ( &tEntry ) );
@@ -151,6 +151,7 @@ void Qcache_c::Add (
 	m_iCachedQueries++;
 	m_tStatus.m_iUsedBytes += tEntry.GetSize ();
 	EnforceSize ();
+	return true;
 }
 
 void Qcache_c::DeleteIndex ( int64_t iIndexId )
@@ -187,10 +188,10 @@ QcacheEntry_c * QcacheFind (
 	return g_tQcache.Find ( iIndexId, tCtx, tSchema, tIndexSchema ).Leak ();
 }
 
-void QcacheAdd (
+bool QcacheAdd (
 	const CVexQueryContext & tCtx, QcacheEntry_c * pEntry, const IVexSchema & tSchema, const CVexSchema & tIndexSchema )
 {
-	g_tQcache.Add ( tCtx, *pEntry, tSchema, tIndexSchema );
+	return g_tQcache.Add ( tCtx, *pEntry, tSchema, tIndexSchema );
 }
 
 void QcacheDeleteIndex ( int64_t iIndexId )

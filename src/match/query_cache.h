@@ -38,8 +38,9 @@ int QcacheGetThreshMsec ();
 /// The caller owns a reference; null when nothing fits.
 QcacheEntry_c * QcacheFind (
 	int64_t iIndexId, const CVexQueryContext & tCtx, const IVexSchema & tSchema, const CVexSchema & tIndexSchema );
-/// Nothing can be appended to the entry any more. The caller keeps its own reference.
-void QcacheAdd ( const CVexQueryContext & tCtx, QcacheEntry_c * pEntry, const IVexSchema & tSchema,
+/// Nothing can be appended to the entry any more. The caller keeps its own reference. False when the cache doesn't take
+/// it.
+bool QcacheAdd ( const CVexQueryContext & tCtx, QcacheEntry_c * pEntry, const IVexSchema & tSchema,
 	const CVexSchema & tIndexSchema );
 
 /// Drops every entry of the index.

@@ -16,7 +16,7 @@ ExtRanker_c::ExtRanker_c ( const XQQuery_t & tQuery, const TreeArgs_t & tArgs, b
 	  m_iDynamicRowitems ( tArgs.m_tSetup.m_iDynamicRowitems )
 {
 	if ( !bSkipQCache && QcacheGetMaxBytes () > 0 )
-		m_pCacheEntry = new QcacheEntry_c ( m_pIndex->GetIndexId () );
+		m_tNote.Begin ( m_pIndex->GetIndexId () );
 	TreeArgs_t tTree = tArgs;
 	tTree.m_pZoneChecker = this;
 	MergedLists_t dMerged;
@@ -53,23 +53,23 @@ void ExtRanker_c::Reset ( const IVexQwordSetup & tSetup )
 		m_pKilled->Restart ();
 	m_uLastDocid = 0;
 	m_bComplete = false;
-	if ( m_pCacheEntry )
-		m_pCacheEntry->RankerReset ();
+	if ( GetCacheEntry () )
+		GetCacheEntry ()->RankerReset ();
 }
 
-template <typename APPEND> void ExtRanker_c::UpdateQcache ( const APPEND & fnAppend )
+template <typename APPEND> void ExtRanker_c::UpdateQcache ( int iMatches, uint64_t uLastDocid, const APPEND & fnAppend )
 {
-	if ( !m_pCacheEntry )
+	if ( !m_tNote.Takes ( iMatches, uLastDocid, *m_pCtx, *m_pIndex ) )
 		return;
 	CVexScopedProfile tProfile ( m_pCtx->m_pProfile, VEX_QSTATE_QCACHE_UP );
-	fnAppend ( *m_pCacheEntry );
-	if ( m_pCacheEntry->GetPackedBytes () > QcacheGetMaxBytes () )
-		m_pCacheEntry = nullptr;
+	fnAppend ( *GetCacheEntry () );
 }
 
 void ExtRanker_c::Remember ( const ExtDoc_t * pDocs, const int * pWeights, int iDocs )
 {
-	UpdateQcache (
+	if ( !GetCacheEntry () || !iDocs )
+		return;
+	UpdateQcache ( iDocs, pDocs[iDocs - 1].m_uDocid,
 		[=] ( QcacheEntry_c & tEntry )
 		{
 			for ( int i = 0; i < iDocs; i++ )
@@ -79,7 +79,9 @@ void ExtRanker_c::Remember ( const ExtDoc_t * pDocs, const int * pWeights, int i
 
 void ExtRanker_c::RememberMatches ( int iMatches )
 {
-	UpdateQcache (
+	if ( !GetCacheEntry () || !iMatches )
+		return;
+	UpdateQcache ( iMatches, m_dMatches[iMatches - 1].m_uDocID,
 		[this, iMatches] ( QcacheEntry_c & tEntry )
 		{
 			for ( int i = 0; i < iMatches; i++ )
@@ -87,20 +89,22 @@ void ExtRanker_c::RememberMatches ( int iMatches )
 		} );
 }
 
-void ExtRanker_c::FinalizeCache ( const IVexSchema & tSorterSchema )
+bool ExtRanker_c::WantsAll ( const ExtDoc_t * pDocs )
 {
-	if ( !m_pCacheEntry )
-		return;
-	CVexScopedProfile tProfile ( m_pCtx->m_pProfile, VEX_QSTATE_QCACHE_FINAL );
-	// a part of the answer is none
-	if ( m_bComplete && m_tLimits.IsWhole () )
-		QcacheAdd ( *m_pCtx, m_pCacheEntry.Ptr (), tSorterSchema, m_pIndex->GetMatchSchema () );
-	m_pCacheEntry = nullptr;
+	if ( !GetCacheEntry () )
+		return false;
+	const ExtDoc_t * pEnd = pDocs;
+	while ( pEnd->m_uDocid != DOCID_MAX )
+		pEnd++;
+	m_tNote.Review ( pEnd - pDocs, pEnd[-1].m_uDocid, *m_pCtx, *m_pIndex );
+	return GetCacheEntry ();
 }
 
-void ExtRanker_c::ForgetAnswer ()
+void ExtRanker_c::FinalizeCache ( const IVexSchema & tSorterSchema )
 {
-	m_pCacheEntry = nullptr;
+	CVexScopedProfile tProfile ( GetCacheEntry () ? m_pCtx->m_pProfile : nullptr, VEX_QSTATE_QCACHE_FINAL );
+	// a part of the answer is none
+	m_tNote.Finish ( m_bComplete && m_tLimits.IsWhole (), *m_pCtx, tSorterSchema, *m_pIndex );
 }
 
 void ExtRanker_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )

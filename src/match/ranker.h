@@ -5,6 +5,7 @@
 
 #include "index/index.h"
 #include "match/posting_reader.h"
+#include "match/query_cache_note.h"
 #include "match/zone_spans.h"
 #include "query/query_context.h"
 
@@ -16,7 +17,6 @@
 #endif
 
 class KilledDocs_c;
-class QcacheEntry_c;
 struct XQQuery_t;
 
 /// Truncates; what no int holds, NaN too, becomes the least one.
@@ -70,9 +70,11 @@ public:
 	int GetMatches () final;
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	void FinalizeCache ( const IVexSchema & tSorterSchema ) final;
-	/// What the query cache may keep; null when it must not.
-	QcacheEntry_c * GetCacheEntry () const { return m_pCacheEntry.Ptr (); }
-	void ForgetAnswer ();
+	/// What is noted for the query cache, which wants all matches with their weights; null when nothing is. It can
+	/// become null behind any match.
+	QcacheEntry_c * GetCacheEntry () const { return m_tNote.GetEntry (); }
+	/// The cache must not keep it.
+	void ForgetAnswer () { m_tNote.Forget (); }
 
 	// Set-up, in this order. The hash has the words of the query and their weights.
 	/// Returns the greatest position of a word in the query, -1 for none.
@@ -101,6 +103,8 @@ protected:
 	void Remember ( const ExtDoc_t * pDocs, const int * pWeights, int iDocs );
 	/// The matches in the buffer.
 	void RememberMatches ( int iMatches );
+	/// For who could leave some of a chunk out. False once nothing is noted; that may begin here.
+	bool WantsAll ( const ExtDoc_t * pDocs );
 
 	/// The next documents that pass the query's filters; null at the end.
 	const ExtDoc_t * GetFilteredDocs ();
@@ -146,8 +150,8 @@ private:
 	CVexMatch m_tTest;
 	MatchBuffer_c m_dMatches;
 	MatchBuffer_c m_dFilteredMatches;
-	CVexRefcountedPtr<QcacheEntry_c> m_pCacheEntry; ///< null when the answer is not to be kept
-	bool m_bComplete = false;						///< all matches were handed out
+	QcacheNote_c m_tNote;
+	bool m_bComplete = false; ///< all matches were handed out
 
 	/// What a chunk costs and where it ends.
 	void NoteChunk ( int iDocs, uint64_t uLastDocid );
@@ -157,7 +161,7 @@ private:
 	bool TestMatches ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );
 	template <typename TEST> bool TestDocs ( VecTraits_T<const ExtDoc_t> dDocs, const TEST & fnTest );
 	void FreeLeftMatches ();
-	template <typename APPEND> void UpdateQcache ( const APPEND & fnAppend );
+	template <typename APPEND> void UpdateQcache ( int iMatches, uint64_t uLastDocid, const APPEND & fnAppend );
 };
 
 /// Weighs documents without a look at their hits, a chunk at a time.

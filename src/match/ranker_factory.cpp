@@ -12,7 +12,6 @@
 #include "match/query_cache_key.h"
 #include "match/ranker_match_loop.h"
 #include "match/ranking_states.h"
-#include "query/filter_factory.h"
 #include "query/fulltext/query_tree.h"
 
 #include <algorithm>
@@ -211,78 +210,21 @@ static void SetIDFs (
 	}
 }
 
-/// Nanoseconds that a condition takes for a document, or more; -1 where the document decides.
-static int64_t GetFilterTime ( const CVexFilterSettings & tFilter, const IVexSchema & tSchema )
+/// In the order of the query. Words that a wildcard stands for are not listed. The cache entry can be null; it takes
+/// the texts over, since few are ever read.
+static void AddStats ( ExtQwordsHash_t & hQwords, CVexQueryResult & tResult, QcacheEntry_c * pEntry )
 {
-	static constexpr int64_t NUMBER = 200; // is compared, or looked up among others
-	static constexpr int64_t BYTE = 20;	   // of a text
-	if ( tFilter.m_sAttrName == "@id" || tFilter.m_sAttrName == "@weight" )
-		return NUMBER;
-	const CVexColumnInfo * pColumn = vexFindFilterColumn ( tSchema, tFilter.m_sAttrName );
-	const bool bTags = tFilter.m_eType == FILTER_STRINGLIST && tFilter.m_eMvaFunc != MVA_FUNC_NONE;
-	if ( !pColumn || pColumn->m_pExpr || bTags )
-		return -1;
-	// Of two lists the shorter one is looked up in the other. The first steps in a long one wait for the memory.
-	if ( pColumn->m_eAttrType == VEX_ATTR_UINT32SET || pColumn->m_eAttrType == VEX_ATTR_INT64SET )
-		return NUMBER * ( 10 + tFilter.GetValues ().GetLength () );
-	// and of a long text no more is read than the condition has
-	int64_t iTime = NUMBER;
-	for ( const CVexString & sText : tFilter.m_dStrings )
-		iTime += BYTE * ( 1 + sText.Length () );
-	return iTime;
-}
-
-/// Whether a search may take as long as those that the query cache keeps. To note all matches takes as long as to find
-/// them, and none can be left out. But only of plain words it is sure: others may take seconds with few documents.
-static bool CanBeSlow ( const XQQuery_t & tXQ, const ExtQwordsHash_t & hQwords, const CVexQueryContext & tCtx,
-	const IVexSchema & tSorterSchema )
-{
-	const CVexQuery & tQuery = tCtx.m_tQuery;
-	int iWords = 0;
-	if ( tQuery.m_eRanker == VEX_RANK_EXPR || tQuery.m_eRanker == VEX_RANK_PLUGIN || tCtx.m_bComputes || !tXQ.m_pRoot ||
-		 !IsOfPlainWords ( *tXQ.m_pRoot, &iWords ) || iWords != hQwords.GetLength () )
-		return true;
-	int64_t iRead = 0;
-	int64_t iDocs = 0;
-	int64_t iAllDocs = tCtx.m_iTotalDocs;
-	for ( const auto & tEntry : hQwords )
-	{
-		const int64_t iDocsOfWord = tEntry.m_tValue.m_iDocs;
-		iRead += iDocsOfWord + tEntry.m_tValue.m_iHits;
-		iDocs += iDocsOfWord;
-		iAllDocs = std::max ( iAllDocs, iDocsOfWord );
-	}
-	// All in nanoseconds, and at least twice what any took. Documents and hits cost more where operators hand on what
-	// others found: up to 15 for one word, 50 for five, 90 for twenty.
-	int64_t iTime = iRead * std::min ( 50 * iWords, 100 + 10 * iWords );
-	// A match takes more where many are kept, and one for each field. Groups may take any time, but a kept answer would
-	// not spare it.
-	int64_t iTimeOfMatch = 2 * tCtx.m_iWeights + ( tQuery.m_iMaxMatches > 1000 ? 300 : 0 );
-	for ( const CVexFilterSettings & tFilter : tQuery.m_dFilters )
-	{
-		const int64_t iTimeOfFilter = GetFilterTime ( tFilter, tSorterSchema );
-		if ( iTimeOfFilter < 0 )
-			return true;
-		iTimeOfMatch += iTimeOfFilter;
-	}
-	iTime += std::min ( iDocs, iAllDocs ) * iTimeOfMatch;
-	return iTime >= int64_t ( QcacheGetThreshMsec () ) * 1000000;
-}
-
-/// In the order of the query. Words that a wildcard stands for are not listed. The cache entry can be null.
-static void AddStats ( const ExtQwordsHash_t & hQwords, CVexQueryResult & tResult, QcacheEntry_c * pEntry )
-{
-	vex::Vector_T<const ExtQword_t *> dQwords;
-	for ( const auto & tEntry : hQwords )
+	vex::Vector_T<ExtQword_t *> dQwords;
+	for ( auto & tEntry : hQwords )
 		if ( !tEntry.m_tValue.m_bExpanded )
 			dQwords.Add ( &tEntry.m_tValue );
 	std::stable_sort ( dQwords.begin (), dQwords.end (),
 		[] ( const ExtQword_t * a, const ExtQword_t * b ) { return a->m_iQueryPos < b->m_iQueryPos; } );
-	for ( const ExtQword_t * pQword : dQwords )
+	for ( ExtQword_t * pQword : dQwords )
 	{
 		tResult.AddStat ( pQword->m_sDictWord, pQword->m_iDocs, pQword->m_iHits );
 		if ( pEntry )
-			pEntry->m_dWords.Add ( { pQword->m_sDictWord, pQword->m_iDocs, pQword->m_iHits } );
+			pEntry->m_dWords.Add ( { std::move ( pQword->m_sDictWord ), pQword->m_iDocs, pQword->m_iHits } );
 	}
 }
 
@@ -314,12 +256,10 @@ IVexRanker * vexCreateRanker ( const XQQuery_t & tXQ, const CVexQuery * pQuery, 
 	pRanker->m_uPayloadMask = uPayloadMask;
 	ExtQwordsHash_t hQwords;
 	pRanker->m_iMaxQpos = pRanker->GetQwords ( hQwords );
-	if ( pRanker->GetCacheEntry () && !CanBeSlow ( tXQ, hQwords, tCtx, tSorterSchema ) )
-		pRanker->ForgetAnswer ();
 	SetIDFs ( hQwords, *pQuery, tCtx, tIndex );
-	AddStats ( hQwords, *pResult, pRanker->GetCacheEntry () );
 	pRanker->SetQwordsIDF ( hQwords );
 	if ( tArgs.m_bDupes )
 		pRanker->SetTermDupes ( hQwords, pRanker->m_iMaxQpos );
+	AddStats ( hQwords, *pResult, pRanker->GetCacheEntry () );
 	return pRanker->InitState ( tCtx, pResult->m_sError ) ? pRanker.release () : nullptr;
 }

@@ -13,17 +13,25 @@
 #include "query/fulltext/common_subtrees.h"
 #include "query/fulltext/test_language.h"
 #include "query/query_context.h"
+#include "query/template_index.h"
 
 #include <deque>
 #include <random>
+#include <unistd.h>
 
 namespace
 {
+struct CountedIndex_t : CVexTokenizerIndex
+{
+	CVexSourceStats m_tStats;
+	const CVexSourceStats & GetStats () const override { return m_tStats; }
+};
+
 /// Searches documents in memory.
 class Ranker : public ::testing::Test
 {
 protected:
-	std::unique_ptr<CVexIndex> m_pIndex{ vexCreateIndexTemplate () };
+	CountedIndex_t m_tIndex;
 	MemoryPostings_c m_tPostings;
 	CVexSchema m_tColumns;
 	CVexQuery m_tQuery;
@@ -34,13 +42,22 @@ protected:
 	int64_t m_iLeftOut = 0;
 	int m_iWeighedBatches = INT_MAX; ///< of what follows them, only every second match gets a weight
 	int64_t m_iUnweighed = 0;
-	bool m_bWaits = false;	///< behind the first batch, until the time is up
-	bool m_bCaches = false; ///< the last search noted its answer
+	bool m_bWaits = false; ///< behind the first batch, until the time is up
+	RowTable_c m_tRows;
+	int m_iStartMsec = 0;		   ///< that pass before the first batch
+	int m_iQuickBatches = INT_MAX; ///< behind them the query cache keeps any answer, however fast
+	int m_iSlowBatches = INT_MAX;  ///< behind them it keeps none
+	int64_t m_iNoted = 0;		   ///< matches of the last search that were noted for it
 
 	void SetUp () override
 	{
-		m_tPostings.m_pIndex = m_pIndex.get ();
+		m_tPostings.m_pIndex = &m_tIndex;
 		m_tQuery.m_bNormalizedTFIDF = false;
+	}
+	void TearDown () override
+	{
+		const QcacheStatus_t tUsual;
+		QcacheSetup ( tUsual.m_iMaxBytes, tUsual.m_iThreshMsec, tUsual.m_iTtlSec );
 	}
 	void AddPets ()
 	{
@@ -72,6 +89,7 @@ protected:
 		CVexQueryContext tCtx ( m_tQuery );
 		tCtx.m_iTotalDocs = m_iDocs;
 		tCtx.m_iWeights = 2;
+		tCtx.m_tRows = RowCursor_c ( m_tRows );
 		std::copy_n ( m_dWeights, 2, tCtx.m_dWeights );
 		m_tPostings.m_pCtx = &tCtx;
 		SearchLimits_c tLimits ( m_tQuery );
@@ -80,7 +98,8 @@ protected:
 			vexCreateRanker ( tXQ, &m_tQuery, &m_tResult, m_tPostings, tCtx, m_tColumns, pNodeCache ) );
 		if ( !pRanker )
 			return m_tResult.m_sError.cstr ();
-		m_bCaches = static_cast<ExtRanker_c &> ( *pRanker ).GetCacheEntry ();
+		m_iNoted = 0;
+		usleep ( uint32_t ( m_iStartMsec ) * 1000 );
 		pRanker->m_iLeastWeight = m_iLeastWeight;
 		std::string sFound;
 		const auto fnAdd = [&sFound] ( const CVexMatch & tMatch )
@@ -93,10 +112,14 @@ protected:
 		bool bLate = false;
 		for ( int iBatch = 0;; iBatch++ )
 		{
+			if ( iBatch == m_iQuickBatches || iBatch == m_iSlowBatches )
+				SetThreshold ( iBatch == m_iQuickBatches ? 0 : INT_MAX );
 			bLate |= iBatch == m_iWeighedBatches && pRanker->StopWeighing ( 0, INT64_MAX );
 			const int iMatches = pRanker->GetMatches ();
 			if ( !iMatches )
 				break;
+			if ( !pRanker->IsCache () && static_cast<ExtRanker_c &> ( *pRanker ).GetCacheEntry () )
+				m_iNoted += iMatches;
 			for ( const CVexMatch & tMatch : VecTraits_T ( pRanker->GetMatchesBuffer (), iMatches ) )
 				if ( !bLate )
 					fnAdd ( tMatch );
@@ -117,7 +140,13 @@ protected:
 		m_iLeftOut = pRanker->m_iLeftOut;
 		m_iUnweighed = iLate / 2;
 		tLimits.Report ( m_tResult );
+		pRanker->FinalizeCache ( m_tColumns );
 		return sFound;
+	}
+	static void SetThreshold ( int iMsec )
+	{
+		const QcacheStatus_t tNow = QcacheGetStatus ();
+		QcacheSetup ( tNow.m_iMaxBytes, iMsec, tNow.m_iTtlSec );
 	}
 	static int64_t Count ( const std::string & sFound ) { return std::count ( sFound.begin (), sFound.end (), ':' ); }
 };
@@ -246,6 +275,7 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 	}
 	m_tPostings.AddDoc ( 601, "a b c d e f g h" ); // weighs no more than its words have to
 	int64_t iPassed = 0;
+	int64_t iNoted = 0;
 	int64_t iUnweighed = 0;
 	for ( int i = 0; i < 2000; i++ )
 	{
@@ -298,7 +328,19 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 		m_iLeastWeight = dWeights[fnBelow ( std::min<size_t> ( dWeights.size (), 20 ) )];
 		if ( const auto tLight = hAll.lower_bound ( "601:" ); i % 3 && tLight != hAll.end () && tLight->first < "602" )
 			m_iLeastWeight = tLight->second;
+		// or all of them are wanted at first, until the query cache has seen enough
+		if ( !fnBelow ( 3 ) )
+		{
+			m_tQuery.m_sQuery = vexFormat ( "%d", i );
+			m_iQuickBatches = 0;
+			m_iSlowBatches = 1;
+			ExtNode_i::m_iMaxChunk = std::array{ 7, 40, ExtNode_i::MAX_CHUNK }[fnBelow ( 3 )];
+		}
 		const std::map<std::string, int> hBest = fnSearch ();
+		m_tQuery.m_sQuery = "";
+		m_iQuickBatches = m_iSlowBatches = INT_MAX;
+		ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
+		iNoted += m_iNoted;
 		ASSERT_EQ ( std::ssize ( hAll ), std::ssize ( hBest ) + m_iLeftOut ) << sQuery;
 		for ( const auto & [sMatch, iWeight] : hAll )
 			ASSERT_TRUE ( iWeight < m_iLeastWeight || hBest.contains ( sMatch ) ) << sQuery << " " << sMatch;
@@ -317,79 +359,131 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 		iUnweighed += m_iUnweighed;
 	}
 	EXPECT_LT ( 50000, iPassed );
+	EXPECT_LT ( 50000, iNoted );
 	EXPECT_LT ( 20000, iUnweighed );
 }
 
 /// The query cache keeps slow answers only, and to note others takes as long as to find them.
-TEST_F ( Ranker, NotesAnswersThatMayBeSlow )
+TEST_F ( Ranker, NotesAnswersOnTheWayToBeSlow )
 {
-	for ( uint64_t uDocid = 1; uDocid <= 12000; uDocid++ )
-		m_tPostings.AddDoc ( uDocid, "red fox" );
-	m_tColumns.AddAttr ( CVexColumnInfo ( "gid", VEX_ATTR_INTEGER ), false );
-	m_tColumns.AddAttr ( CVexColumnInfo ( "cats", VEX_ATTR_UINT32SET ), false );
-	m_tQuery.m_sQuery = "any";
+	// half of the documents stand in the first thousandth of all rows, the others in the last one
+	static constexpr uint32_t ROWS = 1000000;
+	std::vector<uint32_t> dRows;
+	for ( uint32_t uDocid = 1; uDocid <= ROWS; uDocid++ )
+		dRows.insert ( dRows.end (), { uDocid, 0 } );
+	for ( uint32_t i = 0; i < 1022; i++ )
+	{
+		m_tPostings.AddDoc ( i + 1, "red fox" );
+		m_tPostings.AddDoc ( ROWS - i, "red fox" );
+	}
 	const struct
 	{
-		const char * m_sQuery;
+		int m_iStartMsec;
 		int m_iThreshMsec;
-		bool m_bNotes;
-		const char * m_sCondition = nullptr;
-		EVexRankMode m_eRanker = VEX_RANK_BM25;
-		FilterType_e m_eCondition = FILTER_INTVALUES;
-		int m_iValues = 0; ///< of the condition, or bytes of its text
-		int m_iMaxMatches = 1000;
+		bool m_bRows;
+		int m_iNoted;
 	} dCases[] = {
-		{ "red", 3000, false },
-		{ "red", 0, true },
-		// 24,000 documents and hits each
-		{ "red", 1, true },
-		{ "red", 2, false },
-		{ "(or red fox)", 4, true },
-		{ "(or red fox)", 5, false },
-		{ "(or red fox a b c d e f g h)", 9, true },
-		{ "(or red fox a b c d e f g h)", 10, false },
-		{ "(maybe red (andnot fox blue))", 3000, false },
-		{ "(and red red)", 3000, true },
-		{ "(andnot red (phrase fox red))", 3000, true },
-		{ "(near/3 red fox)", 3000, true },
-		{ "fox$", 3000, true },
-		{ "red*", 3000, true },
-		{ "red", 3000, true, nullptr, VEX_RANK_EXPR },
-		{ "red", 3000, false, "GID" },
-		{ "red", 3, true, "gid" },
-		{ "red", 4, false, "gid" },
-		{ "red", 4, false, "@id" },
-		{ "red", 4, true, "gid", VEX_RANK_BM25, FILTER_INTVALUES, 0, 100000 },
-		{ "red", 3000, true, "gid+1" },
-		{ "red", 3000, true, "gid", VEX_RANK_BM25, FILTER_STRINGLIST },
-		{ "red", 100, true, "gid", VEX_RANK_BM25, FILTER_STRING, 1000 },
-		// a number is looked up, while each of a list may have to be
-		{ "red", 4, false, "gid", VEX_RANK_BM25, FILTER_INTVALUES, 2000 },
-		{ "red", 3000, true, "cats", VEX_RANK_BM25, FILTER_INTVALUES, 2000 },
+		{ 0, INT_MAX, true, 0 },
+		{ 0, 0, true, 2044 },
+		{ 20, 20, true, 2044 },
+		// the first 512 matches lie in a 2000th of all rows: the search would take 39 seconds
+		{ 20, 15000, true, 512 },
+		// without rows at least as many documents lie behind as match
+		{ 20, 5000, false, 2044 },
 	};
-	const QcacheStatus_t tUsual = QcacheGetStatus ();
+	m_tIndex.m_tStats.m_iTotalDocuments = ROWS;
+	for ( const char * sQuery : { "red", "(or red fox)" } )
+		for ( const auto & tCase : dCases )
+		{
+			m_tQuery.m_sQuery = vexFormat ( "%s %d", sQuery, int ( &tCase - dCases ) );
+			m_tRows = tCase.m_bRows ? RowTable_c ( dRows.data (), ROWS, 2 ) : RowTable_c ();
+			m_iStartMsec = tCase.m_iStartMsec;
+			SetThreshold ( tCase.m_iThreshMsec );
+			const std::string sFound = Search ( sQuery );
+			EXPECT_EQ ( 2044, Count ( sFound ) );
+			EXPECT_EQ ( tCase.m_iNoted, m_iNoted ) << m_tQuery.m_sQuery.cstr ();
+			const uint64_t uHits = QcacheGetStatus ().m_uHits;
+			EXPECT_EQ ( sFound, Search ( sQuery ) );
+			const bool bKept = tCase.m_iThreshMsec <= tCase.m_iStartMsec;
+			EXPECT_EQ ( uHits + bKept, QcacheGetStatus ().m_uHits ) << m_tQuery.m_sQuery.cstr ();
+		}
+}
+
+/// As where short texts stand before long ones.
+TEST_F ( Ranker, NotesAllOnceASearchWasSlowWithoutANote )
+{
+	for ( uint64_t uDocid = 1; uDocid <= 2000; uDocid++ )
+		m_tPostings.AddDoc ( uDocid, "red fox" );
+	m_tQuery.m_sQuery = "red";
+	const auto fnSearch = [this] ( int iThreshMsec, int iQuickBatches )
+	{
+		SetThreshold ( iThreshMsec );
+		m_iQuickBatches = iQuickBatches;
+		EXPECT_EQ ( 2000, Count ( Search ( "red" ) ) );
+		return m_iNoted;
+	};
+	EXPECT_EQ ( 0, fnSearch ( INT_MAX, 4 ) );
+	m_tQuery.m_dFilters.Add ().m_sAttrName = "@id"; // another search
+	EXPECT_EQ ( 0, fnSearch ( INT_MAX, INT_MAX ) );
+	m_tQuery.m_dFilters.Reset ();
+	// now it is fast, so the next one isn't noted
+	EXPECT_EQ ( 2000, fnSearch ( INT_MAX, INT_MAX ) );
+	EXPECT_EQ ( 0, fnSearch ( INT_MAX, 4 ) );
+	EXPECT_EQ ( 2000, fnSearch ( INT_MAX, 4 ) );
+	const uint64_t uHits = QcacheGetStatus ().m_uHits;
+	EXPECT_EQ ( 0, fnSearch ( 0, INT_MAX ) );
+	EXPECT_EQ ( uHits + 1, QcacheGetStatus ().m_uHits );
+	// its answer is gone, as after a minute
+	EXPECT_EQ ( 2000, fnSearch ( INT_MAX, 4 ) );
+
+	// a part of an answer tells nothing
+	m_tQuery.m_sQuery = "part";
+	m_tQuery.m_iMaxPredictedMsec = 1;
+	for ( uint64_t uDocid = 2001; uDocid <= 20000; uDocid++ )
+		m_tPostings.AddDoc ( uDocid, "red fox" );
+	SetThreshold ( INT_MAX );
+	for ( int i = 0; i < 2; i++ )
+	{
+		EXPECT_GT ( 20000, Count ( Search ( "red" ) ) );
+		EXPECT_EQ ( 0, m_iNoted );
+		SetThreshold ( INT_MAX );
+	}
+}
+
+TEST_F ( Ranker, NotesNoMoreThanTheCacheHolds )
+{
+	// a match takes two bytes, and 65,536 are packed at once
+	static constexpr int64_t PACK = 65536;
+	std::vector<uint32_t> dRows;
+	for ( uint32_t uDocid = 1; uDocid <= 10 * PACK; uDocid++ )
+		dRows.insert ( dRows.end (), { uDocid, 0 } );
+	auto & hDocs = m_tPostings.m_hWords["red"];
+	for ( uint64_t uDocid = 1; uDocid <= 3 * PACK; uDocid++ )
+		hDocs.emplace_hint ( hDocs.end (), uDocid, MemoryPostings_c::Hits_t{ HitPos::Create ( 0, 1 ) } );
+	m_tQuery.m_eRanker = VEX_RANK_NONE;
+	const struct
+	{
+		int64_t m_iRows;
+		int m_iMaxBytes;
+		int64_t m_iNoted[3]; ///< when asked again and again
+	} dCases[] = {
+		{ 3 * PACK, 500000, { 3 * PACK, 0, 0 } },
+		// looks as if there were ten times as many; the next time it is known that they are not
+		{ 10 * PACK, 500000, { 2 * PACK, 3 * PACK, 0 } },
+		{ 10 * PACK, 300000, { 2 * PACK, 3 * PACK, 2 * PACK } },
+	};
 	for ( const auto & tCase : dCases )
 	{
-		QcacheSetup ( tUsual.m_iMaxBytes, tCase.m_iThreshMsec, tUsual.m_iTtlSec );
-		m_tQuery.m_eRanker = tCase.m_eRanker;
-		m_tQuery.m_sRankerExpr = "1";
-		m_tQuery.m_iMaxMatches = tCase.m_iMaxMatches;
-		m_tQuery.m_dFilters.Reset ();
-		if ( tCase.m_sCondition )
+		m_tQuery.m_sQuery = vexFormat ( "large %d", int ( &tCase - dCases ) );
+		m_tRows = RowTable_c ( dRows.data (), tCase.m_iRows, 2 );
+		QcacheSetup ( tCase.m_iMaxBytes, 0, 60 );
+		for ( const int64_t iNoted : tCase.m_iNoted )
 		{
-			CVexFilterSettings & tFilter = m_tQuery.m_dFilters.Add ();
-			tFilter.m_sAttrName = tCase.m_sCondition;
-			tFilter.m_eType = tCase.m_eCondition;
-			tFilter.m_eMvaFunc = MVA_FUNC_ANY;
-			if ( tCase.m_eCondition == FILTER_STRING )
-				tFilter.m_dStrings.Add ( std::string ( size_t ( tCase.m_iValues ), 'x' ).c_str () );
-			else
-				tFilter.m_dValues.Resize ( tCase.m_iValues );
+			EXPECT_EQ ( 3 * PACK, Count ( Search ( "red" ) ) );
+			EXPECT_NEAR ( double ( iNoted ), double ( m_iNoted ), IVexRanker::MAX_MATCHES )
+				<< m_tQuery.m_sQuery.cstr ();
 		}
-		EXPECT_EQ ( 12000, Count ( Search ( tCase.m_sQuery ) ) ) << tCase.m_sQuery;
-		EXPECT_EQ ( tCase.m_bNotes, m_bCaches ) << tCase.m_sQuery << " " << tCase.m_iThreshMsec;
 	}
-	QcacheSetup ( tUsual.m_iMaxBytes, tUsual.m_iThreshMsec, tUsual.m_iTtlSec );
 }
 
 /// A run of words ends with its field, however far away the next one is.

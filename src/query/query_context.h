@@ -41,7 +41,6 @@ public:
 	RowCursor_c m_tRows;				 ///< of the part of the index that is searched at the moment
 	bool m_bLookupFilter = false;		 ///< rows are needed before the early filter
 	bool m_bLookupSort = false;			 ///< rows are needed before sorting
-	bool m_bComputes = false;			 ///< columns of all matches, for this query or one that shares its search
 	uint32_t m_uPackedFactorFlags = 0;
 	bool m_bSkipQCache = false;
 	const KillListVector * m_pKillList = nullptr;				   ///< documents that other indexes hide; null for none

@@ -105,7 +105,6 @@ bool IndexSearch_c::Setup ( const CVexSchema & tIndexSchema, VecTraits_T<const S
 		if ( !tCtx.SetupCalc ( &m_tResult, tSchema, tIndexSchema ) ||
 			 !tCtx.SetupOverrides ( &m_tQuery, &m_tResult, tIndexSchema, tSchema ) )
 			return false;
-		m_tCtx.m_bComputes |= !tCtx.m_dCalcFilter.IsEmpty () || !tCtx.m_dCalcSort.IsEmpty ();
 		m_iDynamicWords = std::max ( m_iDynamicWords, tSchema.GetDynamicSize () );
 		m_bOthersCompute |=
 			i && ( !tCtx.m_dCalcFilter.IsEmpty () || !tCtx.m_dCalcSort.IsEmpty () || tCtx.m_pOverrides );
