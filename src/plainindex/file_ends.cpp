@@ -52,11 +52,13 @@ bool CVexIndex_VLN::CheckPoolEnds ()
 	return true;
 }
 
-/// The last words of the dictionary tell, unless little is missing. Merges and live indexes write lists in its order.
-/// Builds with dict=keywords go by checksums, so the lists of the last words lie anywhere, and many words are asked.
+/// Words of the whole dictionary tell, unless little is missing. Merges and live indexes write lists in its order, so
+/// most of those that are asked stand near its end. Builds with dict=keywords go by checksums, so their last lists
+/// belong to any words. And where one kind of words has no hitlists, as part numbers that stand once in a text, others
+/// do.
 bool CVexIndex_VLN::CheckPostingEnds ()
 {
-	static constexpr int64_t LAST_BLOCKS = 256;
+	static constexpr int64_t MAX_BLOCKS = 256;
 	const auto & dCheckpoints = m_tWordlist.GetCheckpoints ();
 	CVexReader tReader;
 	tReader.SetMemory ( m_tWordlist.GetBuffer () );
@@ -64,25 +66,30 @@ bool CVexIndex_VLN::CheckPostingEnds ()
 	const ScannedWord_t & tWord = tScanner.m_tWord;
 	const bool bHitlists = m_uVersion >= 3 && m_tSettings.m_eHitless != VEX_HITLESS_ALL;
 	const bool bInlineHits = m_tSettings.m_eHitFormat == VEX_HIT_FORMAT_INLINE;
-	int64_t iLast = 0; // the doclist of the last word with hitlists
+	CVexDictEntry tLast; // the last word with hitlists
 	const int64_t iBlocks = dCheckpoints.GetLength ();
-	for ( int64_t i = std::max<int64_t> ( iBlocks - LAST_BLOCKS, 0 ); i < iBlocks; i++ )
+	for ( int64_t i = std::min ( iBlocks, MAX_BLOCKS ); i--; )
 	{
-		tReader.SeekTo ( dCheckpoints[i].m_iWordlistOffset, 0 );
+		const int64_t iFromEnd = std::max ( i, i * i * ( iBlocks - 1 ) / ( ( MAX_BLOCKS - 1 ) * ( MAX_BLOCKS - 1 ) ) );
+		tReader.SeekTo ( dCheckpoints[iBlocks - 1 - iFromEnd].m_iWordlistOffset, 0 );
 		while ( tScanner.Next () == DictScanner_c::WORD )
 		{
 			if ( tWord.m_iDoclistOffset >= m_tDoclists.GetLength () )
 				return FailCut ( "vxd" );
-			if ( bHitlists && !tWord.m_bHitless && tWord.m_iHits > ( bInlineHits ? tWord.m_iDocs : 0 ) )
-				iLast = std::max ( iLast, tWord.m_iDoclistOffset );
+			if ( !bHitlists || tWord.m_bHitless || tWord.m_iHits <= ( bInlineHits ? tWord.m_iDocs : 0 ) ||
+				 tWord.m_iDoclistOffset <= tLast.m_iDoclistOffset )
+				continue;
+			tLast.m_iDoclistOffset = tWord.m_iDoclistOffset;
+			tLast.m_iSkiplistOffset = tWord.m_iSkiplistOffset;
+			tLast.m_iDocs = tWord.m_iDocs;
 		}
 	}
-	return !iLast || CheckHitlistEnd ( iLast );
+	return !tLast.m_iDoclistOffset || CheckHitlistEnd ( tLast );
 }
 
-bool CVexIndex_VLN::CheckHitlistEnd ( int64_t iDoclist )
+bool CVexIndex_VLN::CheckHitlistEnd ( const CVexDictEntry & tWord )
 {
-	static constexpr int MAX_DOCS = 100000; // a word may be in all documents
+	static constexpr int MAX_DOCS = 100000; // old formats can't skip, and a word may be in all documents
 	const bool bInlineDocinfo = m_tSettings.m_eDocinfo == VEX_DOCINFO_INLINE;
 	const std::unique_ptr<DiskIndexQwordTraits_c> pQword (
 		vexCreateDiskQword ( m_tSettings.m_eHitFormat == VEX_HIT_FORMAT_INLINE, bInlineDocinfo, false, false, false ) );
@@ -92,9 +99,18 @@ bool CVexIndex_VLN::CheckHitlistEnd ( int64_t iDoclist )
 	pQword->m_pInlineFixup = m_dMinRow.Begin ();
 	pQword->m_rdDoclist.SetMapping ( m_tDoclists, m_tDoclistFile.GetFilename () );
 	pQword->m_rdHitlist.SetMapping ( m_tHitlists, m_tHitlistFile.GetFilename () );
-	pQword->m_rdDoclist.SeekTo ( iDoclist, 0 );
+	pQword->m_rdDoclist.SeekTo ( tWord.m_iDoclistOffset, 0 );
+	if ( tWord.m_iSkiplistOffset > 0 && tWord.m_iSkiplistOffset < m_tSkiplists.GetLength () )
+		pQword->m_tSkiplist = { { m_tSkiplists.Begin () + tWord.m_iSkiplistOffset, m_tSkiplists.end () },
+			tWord.m_iDoclistOffset, tWord.m_iDocs / VEX_SKIPLIST_BLOCK - 1 };
+	if ( pQword->m_tSkiplist.SkipTo ( DOCID_MAX ) )
+	{
+		const SkiplistEntry_t & tEntry = pQword->m_tSkiplist.GetEntry ();
+		pQword->m_rdDoclist.SeekTo ( tEntry.m_iOffset, 0 );
+		pQword->m_iHitlistPos = pQword->m_iHitPos = tEntry.m_iBaseHitlistPos;
+	}
 
-	int64_t iHitlist = 0;
+	int64_t iHitlist = pQword->m_iHitPos;
 	for ( int i = 0; i < MAX_DOCS && pQword->GetNextDoc ( dRow.Begin () ).m_uDocID; i++ )
 		if ( pQword->m_uMatchHits && pQword->m_iHitlistPos >= 0 ) // a single hit may lie in the doclist
 			iHitlist = pQword->m_iHitlistPos;

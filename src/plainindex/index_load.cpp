@@ -118,17 +118,14 @@ bool CVexIndex_VLN::LoadFiles ( bool bStripPath, CVexAutofile & tHeader )
 			"wordlist size mismatch (size=%zu, checkpoints=%d)", size_t ( iDictSize ), m_tWordlist.m_iDictCheckpoints );
 
 	m_bIsEmpty = iDictSize < 2;
+	if ( !m_bDebugCheck && m_bHaveSkips && !m_tSkiplists.Setup ( GetIndexFileName ( "vxe" ), m_sLastError ) )
+		return false;
 	if ( !m_bDebugCheck && !m_bOnlyRows && !CheckPostingEnds () )
 		return false;
 	if ( m_tSettings.m_eDocinfo == VEX_DOCINFO_EXTERN && !LoadRows () )
 		return false;
-	if ( !m_bDebugCheck )
-	{
-		if ( m_uVersion >= 10 && !LoadKillList () )
-			return false;
-		if ( m_bHaveSkips && !m_tSkiplists.Setup ( GetIndexFileName ( "vxe" ), m_sLastError ) )
-			return false;
-	}
+	if ( !m_bDebugCheck && m_uVersion >= 10 && !LoadKillList () )
+		return false;
 	m_bPassedAlloc = true;
 	m_iIndexTag = ++m_iIndexTagSeq;
 	if ( m_bDebugCheck )

@@ -341,6 +341,34 @@ TEST_F ( PlainIndexLoad, RefusesFilesCutAnywhere )
 	}
 }
 
+// Part numbers stand once in a text, so they have no hitlists that could tell.
+TEST_F ( PlainIndexLoad, RefusesCutHitlistsWhateverTheLastWordsAre )
+{
+	std::string sLines;
+	for ( int i = 0; i < 300; i++ )
+	{
+		sLines += std::to_string ( i + 1 ) + "\ttwice twice";
+		for ( int iPart = 0; iPart < 60; iPart++ )
+			sLines += " z" + std::to_string ( i * 60 + iPart );
+		sLines += "\n";
+	}
+	for ( int iFormat = 0; iFormat < 4; iFormat++ )
+	{
+		BuildTest_t tTest;
+		tTest.m_tSettings.m_eHitFormat = iFormat & 1 ? VEX_HIT_FORMAT_PLAIN : VEX_HIT_FORMAT_INLINE;
+		tTest.m_tDictSettings.m_bKeywordsDict = iFormat & 2;
+		ASSERT_TRUE ( tTest.Build ( "title:field", sLines ) ) << tTest.m_sError;
+		const std::string sFile = tTest.m_tFolder.ReadText ( "t.vxp" );
+		for ( size_t uLost : { size_t ( 1 ), size_t ( 100 ), sFile.size () / 2, sFile.size () } )
+		{
+			tTest.m_tFolder.Write ( "t.vxp", sFile.substr ( 0, sFile.size () - uLost ) );
+			CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
+			EXPECT_FALSE ( tIndex.Prealloc ( false ) ) << iFormat << " " << uLost;
+			EXPECT_TRUE ( tIndex.GetLastError ().Ends ( "t.vxp: the end of the file is missing" ) );
+		}
+	}
+}
+
 TEST_F ( PlainIndexLoad, SurvivesAnyDamagedByte )
 {
 	TestFolder_c tFolder;

@@ -240,7 +240,7 @@ private:
 	[[nodiscard]] bool CheckRowsEnd ( int64_t iBytes );
 	[[nodiscard]] bool CheckPoolEnds ();
 	[[nodiscard]] bool CheckPostingEnds ();
-	[[nodiscard]] bool CheckHitlistEnd ( int64_t iDoclist );
+	[[nodiscard]] bool CheckHitlistEnd ( const CVexDictEntry & tWord );
 	bool FailCut ( const char * sExt );
 	/// The block index of a format that has none in its files.
 	[[nodiscard]] bool PrecomputeMinMax ();
