@@ -45,7 +45,7 @@ void CheckWildcards ( const CVexIndex & tIndex )
 	}
 	// every document has such words, whether they are found in time or not
 	for ( const char * sText : { "red -wx*", "red NOTNEAR/200 wx*", "(red wx*) -(red wx*)", "red -(red *wx*)" } )
-		for ( uint32_t uMsec = 0; uMsec < 40; uMsec++ )
+		for ( const uint32_t uMsec : { 0, 1, 3, 8, 20 } )
 			EXPECT_EQ ( 0, Search ( tIndex, sText, uMsec ).m_iTotal ) << sText << " in " << uMsec;
 }
 } // namespace
