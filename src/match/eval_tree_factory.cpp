@@ -1,5 +1,6 @@
 #include "match/eval_node.h"
 
+#include "index/index.h"
 #include "match/and_groups_node.h"
 #include "match/and_words_node.h"
 #include "match/before_node.h"
@@ -192,12 +193,21 @@ template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNo
 			   : Fold ( dNodes, fnJoin );
 }
 
+/// Two lists are merged sooner than added up in a window, unless both words are frequent: then whose document comes
+/// next is anybody's guess.
+static bool IsMergedSooner ( const ExtOperands_t & dNodes, const IVexQwordSetup & tSetup )
+{
+	constexpr int64_t MANY = 20; // a word is frequent that one of so many documents has
+	return dNodes.GetLength () == 2 &&
+		   ( !tSetup.m_pIndex || std::min ( dNodes[0]->GetDocsCount (), dNodes[1]->GetDocsCount () ) * MANY <
+									 tSetup.m_pIndex->GetStats ().m_iTotalDocuments );
+}
+
 /// Each kind wins where it is used. Null for no nodes.
 static ExtNode_i * JoinOr ( const ExtOperands_t & dNodes, bool bSingleWords, const TreeArgs_t & tArgs )
 {
 	const bool bOnlyDocs = dNodes.GetLength () > 1 && !tArgs.m_bReadsHits && !tArgs.m_tSetup.m_iInlineRowitems;
-	// two lists are merged sooner than added up in a window
-	if ( !bOnlyDocs || dNodes.GetLength () == 2 )
+	if ( !bOnlyDocs || IsMergedSooner ( dNodes, tArgs.m_tSetup ) )
 		if ( ExtNode_i * pWords = ExtOrWords_c::Create ( dNodes, tArgs ) )
 			return pWords;
 	if ( bOnlyDocs )

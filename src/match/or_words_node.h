@@ -1,4 +1,4 @@
-// OR of plain words for rankers that look at hits, the quorum of such words, and the OR of two for all rankers. It
+// OR of plain words for rankers that look at hits, the quorum of such words, and that of two words for all rankers. It
 // finds what a chain of ExtOr_c or an ExtQuorum_c finds. But each posting is looked at once, whatever the number of
 // words, and hits are read of those documents alone that somebody asks for.
 
