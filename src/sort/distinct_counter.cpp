@@ -1,18 +1,5 @@
 #include "sort/distinct_counter.h"
 
-void DistinctValues_c::Grow ()
-{
-	CVexFixedVector<int64_t> dOld ( std::max<int64_t> ( 16, m_dSlots.GetLength () * 2 ) );
-	dOld.Fill ( 0 );
-	dOld.SwapData ( m_dSlots );
-	if ( m_iUsed == FEW )
-		for ( int64_t iValue : m_dFew )
-			Slot ( iValue ) = iValue;
-	for ( int64_t iValue : dOld )
-		if ( iValue )
-			Slot ( iValue ) = iValue;
-}
-
 int CVexUniqounter::TakeCount ( const Value_t & tValue, int iCount, bool bNew )
 {
 	int & iGreatest = m_dCounts.try_emplace ( tValue, 1 ).first->second;

@@ -6,9 +6,52 @@
 #include "sort/group_hash.h"
 
 #include <map>
+#include <memory>
 #include <vector>
 
-/// Different values. Most groups of a large search have one or two and are soon gone, some have millions.
+/// Different values other than 0, which marks free slots.
+template <typename VALUE> class ValueTable_T
+{
+public:
+	/// True for a value that is new.
+	bool Add ( VALUE tValue )
+	{
+		if ( ( m_iUsed + 1 ) * 3 > m_dSlots.GetLength () * 2 ) [[unlikely]]
+			Grow ();
+		VALUE & tSlot = Slot ( tValue );
+		if ( tSlot )
+			return false;
+		tSlot = tValue;
+		m_iUsed++;
+		return true;
+	}
+
+private:
+	CVexFixedVector<VALUE> m_dSlots; ///< a power of two; a value stands at its place or behind it
+	int64_t m_iUsed = 0;
+
+	VALUE & Slot ( VALUE tValue ) const
+	{
+		const uint64_t uMask = uint64_t ( m_dSlots.GetLength () - 1 );
+		for ( uint64_t uPlace = vexMixKey ( uint64_t ( tValue ) );; uPlace++ )
+		{
+			VALUE & tSlot = m_dSlots[int64_t ( uPlace & uMask )];
+			if ( !tSlot || tSlot == tValue )
+				return tSlot;
+		}
+	}
+	[[gnu::noinline]] void Grow ()
+	{
+		CVexFixedVector<VALUE> dOld ( std::max<int64_t> ( 16, m_dSlots.GetLength () * 2 ) );
+		dOld.Fill ( 0 );
+		dOld.SwapData ( m_dSlots );
+		for ( VALUE tValue : dOld )
+			if ( tValue )
+				Slot ( tValue ) = tValue;
+	}
+};
+
+/// Of one group. Most groups of a large search have one or two values and are soon gone, some have millions.
 class DistinctValues_c
 {
 public:
@@ -17,47 +60,41 @@ public:
 	{
 		if ( !iValue )
 			return !std::exchange ( m_bHasZero, true );
-		if ( m_iUsed <= FEW )
+		if ( m_iFew <= FEW )
 		{
-			for ( int64_t i = 0; i < m_iUsed; i++ )
+			for ( int i = 0; i < m_iFew; i++ )
 				if ( m_dFew[i] == iValue )
 					return false;
-			if ( m_iUsed < FEW )
+			if ( m_iFew < FEW )
 			{
-				m_dFew[m_iUsed++] = iValue;
+				m_dFew[m_iFew++] = iValue;
 				return true;
 			}
+			for ( int64_t iFirst : m_dFew )
+				AddToTable ( iFirst );
+			m_iFew++;
 		}
-		if ( ( m_iUsed + 1 ) * 3 > m_dSlots.GetLength () * 2 ) [[unlikely]]
-			Grow ();
-		int64_t & iSlot = Slot ( iValue );
-		if ( iSlot )
-			return false;
-		iSlot = iValue;
-		m_iUsed++;
-		return true;
+		return AddToTable ( iValue );
 	}
 
 private:
-	static constexpr int64_t FEW = 3;
+	static constexpr int FEW = 2;
 
-	int64_t m_dFew[FEW];			   ///< the first values
-	CVexFixedVector<int64_t> m_dSlots; ///< all, once there are more: a power of two; a value stands at its place or
-									   ///< behind it, 0 where there is none
-	int64_t m_iUsed = 0;
+	int64_t m_dFew[FEW]; ///< the first values; once there are more, tables have all of them
+	int m_iFew = 0;		 ///< FEW + 1 from then on
 	bool m_bHasZero = false;
+	ValueTable_T<uint32_t> m_tNarrow; ///< takes half of the memory, and most values fit
+	std::unique_ptr<ValueTable_T<uint64_t>> m_pWide;
 
-	int64_t & Slot ( int64_t iValue ) const
+	bool AddToTable ( int64_t iValue )
 	{
-		const uint64_t uMask = uint64_t ( m_dSlots.GetLength () - 1 );
-		for ( uint64_t uPlace = vexMixKey ( uint64_t ( iValue ) );; uPlace++ )
-		{
-			int64_t & iSlot = m_dSlots[int64_t ( uPlace & uMask )];
-			if ( !iSlot || iSlot == iValue )
-				return iSlot;
-		}
+		const uint64_t uValue = uint64_t ( iValue );
+		if ( uValue <= UINT32_MAX )
+			return m_tNarrow.Add ( uint32_t ( uValue ) );
+		if ( !m_pWide )
+			m_pWide = std::make_unique<ValueTable_T<uint64_t>> ();
+		return m_pWide->Add ( uValue );
 	}
-	void Grow ();
 };
 
 /// Groups are named by the rows that stand for them.
