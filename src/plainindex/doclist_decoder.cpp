@@ -186,7 +186,7 @@ AVX2 static int ReadFarPostingsAvx2 ( const uint8_t *& pData, const uint8_t * pE
 	const __m128i tGroups = _mm_set1_epi16 ( int16_t ( 0x8001 ) );
 	int iMax = int ( dPostings.size () );
 	int iPostings = 0;
-	while ( iPostings < iMax && pEnd - pData >= 64 + 8 )
+	while ( iPostings < iMax && pEnd - pData >= 64 + 8 && *pData ) // most lists are short, and end here
 	{
 		const auto * pHalves = reinterpret_cast<const __m256i *> ( pData );
 		const uint64_t uGoOn = GetHighBits ( _mm256_loadu_si256 ( pHalves ), _mm256_loadu_si256 ( pHalves + 1 ) );
