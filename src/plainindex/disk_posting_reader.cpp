@@ -149,6 +149,32 @@ const CVexMatch & DiskIndexQword_c<INLINE_HITS, INLINE_DOCINFO, SEQUENTIAL_HITLI
 	return m_tDoc;
 }
 
+template <bool INLINE_HITS>
+[[gnu::noinline]] bool DiskIndexQwordTraits_c::ReadFarDocs (
+	ExtDoc_t * pDocs, int & iDocs, int iWanted, const DocsWanted_t & tWanted )
+{
+	StoredPosting_t dPostings[128];
+	uint64_t dDocids[std::size ( dPostings )];
+	const VecTraits_T<const uint8_t> dBytes = m_rdDoclist.GetBuffered ();
+	const uint8_t * pData = dBytes.Begin ();
+	const int iPostings = g_tDoclistDecoder.m_fnReadFarPostings ( pData, dBytes.end (), m_tDoc.m_uDocID,
+		{ dPostings, std::min<size_t> ( std::size ( dPostings ), iWanted - iDocs ) }, dDocids );
+	if ( !iPostings )
+		return false;
+	m_rdDoclist.PassBuffered ( pData - dBytes.Begin () );
+	m_tDoc.m_uDocID = dDocids[iPostings - 1];
+
+	// the documents are numbered from 0 on first
+	int64_t & iHitlist = INLINE_HITS ? m_iHitPos : m_iHitlistPos;
+	DoclistPlace_t tPlace = { UINT64_MAX, iHitlist };
+	ExtDoc_t * pDoc = pDocs + iDocs;
+	iDocs += g_tDoclistDecoder.m_dMakeDocs[INLINE_HITS]( { dPostings, size_t ( iPostings ) }, tPlace, tWanted, pDoc );
+	iHitlist = tPlace.m_iHitlist;
+	for ( ; pDoc < pDocs + iDocs; pDoc++ )
+		pDoc->m_uDocid = dDocids[pDoc->m_uDocid];
+	return true;
+}
+
 template <bool INLINE_HITS, bool INLINE_DOCINFO, bool SEQUENTIAL_HITLIST>
 int DiskIndexQword_c<INLINE_HITS, INLINE_DOCINFO, SEQUENTIAL_HITLIST>::ReadDocs (
 	ExtDoc_t * pDocs, int iWanted, uint32_t uFields, float fIDF )
@@ -162,29 +188,17 @@ int DiskIndexQword_c<INLINE_HITS, INLINE_DOCINFO, SEQUENTIAL_HITLIST>::ReadDocs 
 		if constexpr ( !INLINE_DOCINFO )
 		{
 			StoredPosting_t dPostings[128];
-			uint64_t dFarDocids[std::size ( dPostings )];
-			const std::span dRoom ( dPostings, std::min<size_t> ( std::size ( dPostings ), iWanted - iDocs ) );
 			const VecTraits_T<const uint8_t> dBytes = m_rdDoclist.GetBuffered ();
 			const uint8_t * pData = dBytes.Begin ();
-			int iPostings = g_tDoclistDecoder.m_fnReadPostings ( pData, dBytes.end (), dRoom );
-			const bool bFar = !iPostings;
-			if ( bFar )
-				iPostings =
-					g_tDoclistDecoder.m_fnReadFarPostings ( pData, dBytes.end (), m_tDoc.m_uDocID, dRoom, dFarDocids );
-			if ( iPostings )
-			{
-				m_rdDoclist.PassBuffered ( pData - dBytes.Begin () );
-				// those that lie far apart are numbered from 0 on first
-				DoclistPlace_t tPlace = { bFar ? UINT64_MAX : m_tDoc.m_uDocID, iHitlist };
-				ExtDoc_t * pNew = pDocs + iDocs;
-				iDocs +=
-					fnMakeDocs ( dRoom.first ( size_t ( iPostings ) ), tPlace, { m_bHasHitlist, uFields, fIDF }, pNew );
-				for ( ; bFar && pNew < pDocs + iDocs; pNew++ )
-					pNew->m_uDocid = dFarDocids[pNew->m_uDocid];
-				m_tDoc.m_uDocID = bFar ? dFarDocids[iPostings - 1] : tPlace.m_uDocid;
-				iHitlist = tPlace.m_iHitlist;
+			const size_t uPostings = size_t ( g_tDoclistDecoder.m_fnReadPostings (
+				pData, dBytes.end (), { dPostings, std::min<size_t> ( std::size ( dPostings ), iWanted - iDocs ) } ) );
+			m_rdDoclist.PassBuffered ( pData - dBytes.Begin () );
+			DoclistPlace_t tPlace = { m_tDoc.m_uDocID, iHitlist };
+			iDocs += fnMakeDocs ( { dPostings, uPostings }, tPlace, { m_bHasHitlist, uFields, fIDF }, pDocs + iDocs );
+			m_tDoc.m_uDocID = tPlace.m_uDocid;
+			iHitlist = tPlace.m_iHitlist;
+			if ( uPostings || ReadFarDocs<INLINE_HITS> ( pDocs, iDocs, iWanted, { m_bHasHitlist, uFields, fIDF } ) )
 				continue;
-			}
 		}
 		// what is hard to read rarely stands alone
 		int iHard = 16;

@@ -40,6 +40,9 @@ protected:
 	bool SkipAhead ( uint64_t uFrom );
 	/// Passes the documents below the id, as far as they can be read by the batch.
 	template <bool INLINE_HITS> void PassDocs ( uint64_t uMinID );
+	/// Adds documents whose ids lie far apart. False when the next posting has to be read alone.
+	template <bool INLINE_HITS>
+	bool ReadFarDocs ( ExtDoc_t * pDocs, int & iDocs, int iWanted, const DocsWanted_t & tWanted );
 	/// Without bMove the hitlists are visited in the order of the file.
 	void SeekHitlist ( int64_t iPos, bool bMove );
 	/// The way of KeepDocs() when no attributes lie in the doclists.
