@@ -13,9 +13,10 @@ void DictEntryRtPayload_t::Add ( const RtWord_t & tWord, int iSegment )
 
 bool DictEntryRtPayload_t::MustEnd ( IVexWordlist::Args_t & tArgs ) const
 {
-	// they are collected twice; hardly any is frequent in one segment
+	// those of several segments are put in order by their texts, which takes eight times as long as merging does;
+	// hardly any is frequent in one segment
 	const int64_t iWords = m_dFound.GetLength ();
-	return tArgs.MustEnd ( vexGuessReading ( iWords * 2, tArgs.m_bPayload ? 0 : iWords, tArgs.m_iExpansionLimit ) );
+	return tArgs.MustEnd ( vexGuessReading ( iWords * 8, tArgs.m_bPayload ? 0 : iWords, tArgs.m_iExpansionLimit ) );
 }
 
 void DictEntryRtPayload_t::Convert ( IVexWordlist::Args_t & tArgs, int iSegments )
