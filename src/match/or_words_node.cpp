@@ -159,7 +159,9 @@ bool ExtOrWords_c::IsDense () const
 
 inline uint64_t ExtOrWords_c::Share_t::Get ( const ExtDoc_t & tDoc ) const
 {
-	return m_uWord + ( m_pFieldSums ? m_pFieldSums->Get ( tDoc.m_uDocFields ) : 0 );
+	if ( !m_pFieldSums ) [[unlikely]] // who reads all hits takes longer anyway
+		return m_uWord;
+	return m_uWord + m_pFieldSums->Get ( tDoc.m_uDocFields );
 }
 
 int ExtOrWords_c::MergeTwo ()
@@ -172,9 +174,8 @@ int ExtOrWords_c::MergeTwo ()
 	uint64_t uRight = pRight->m_uDocid;
 	const uint64_t uEnd = m_uEnd;
 	// documents are written in between, so members would be read again for each
-	const uint64_t uTold = m_uTold;
-	const Share_t tLeftShare = tLeft.m_tShare;
-	const Share_t tRightShare = tRight.m_tShare;
+	const Share_t tLeftShare = { tLeft.m_tShare.m_uWord & m_uTold, tLeft.m_tShare.m_pFieldSums };
+	const Share_t tRightShare = { tRight.m_tShare.m_uWord & m_uTold, tRight.m_tShare.m_pFieldSums };
 	int iDocs = 0;
 	while ( iDocs < m_iMaxChunk )
 	{
@@ -184,7 +185,7 @@ int ExtOrWords_c::MergeTwo ()
 			if ( uLeft >= uEnd )
 				break;
 			tDoc = *pLeft;
-			tDoc.m_uHitlistOffset = tLeftShare.Get ( *pLeft ) & uTold;
+			tDoc.m_uHitlistOffset = tLeftShare.Get ( *pLeft );
 			uLeft = ( ++pLeft )->m_uDocid;
 		}
 		else
@@ -192,10 +193,10 @@ int ExtOrWords_c::MergeTwo ()
 			if ( uRight >= uEnd )
 				break;
 			tDoc = *pRight;
-			tDoc.m_uHitlistOffset = tRightShare.Get ( *pRight ) & uTold;
+			tDoc.m_uHitlistOffset = tRightShare.Get ( *pRight );
 			if ( uLeft == uRight )
 			{
-				tDoc.m_uHitlistOffset += tLeftShare.Get ( *pLeft ) & uTold;
+				tDoc.m_uHitlistOffset += tLeftShare.Get ( *pLeft );
 				tDoc.m_uDocFields |= pLeft->m_uDocFields;
 				tDoc.m_fTFIDF = pLeft->m_fTFIDF + pRight->m_fTFIDF;
 				uLeft = ( ++pLeft )->m_uDocid;
