@@ -133,6 +133,7 @@ bool CVexIndex_VLN::LoadHeader (
 		SetupBigramWords ( m_tSettings, *m_pTokenizer );
 	}
 
+	m_iKillListSizeAt = tReader.GetPos ();
 	m_uKillListSize = m_uVersion >= 10 ? tReader.GetDword () : 0;
 	if ( m_uVersion >= 33 )
 		m_iMinMaxIndex = tReader.GetOffset ();

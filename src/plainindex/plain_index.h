@@ -114,6 +114,10 @@ public:
 	bool AddRemoveAttribute (
 		bool bAddAttr, const CVexString & sAttrName, EVexAttr eAttrType, CVexString & sError ) override;
 	bool ReplaceKillList ( const uint64_t * pKillist, int iCount ) override;
+	/// Whether the header tells of more killed documents than there are.
+	bool LacksKills () const { return m_tKillList.GetLength () < m_uKillListSize; }
+	/// Lets the header of a freshly loaded index tell their number. All else stays as it is there.
+	[[nodiscard]] bool CountKillList ( CVexString & sError );
 	/// Whether the header only names some files of words.
 	bool LacksCopies () const { return m_bLacksCopies; }
 	/// Puts copies of any size into it, as disk chunks of live indexes need them.
@@ -155,6 +159,7 @@ protected:
 	CVexSourceStats m_tStats;
 	int m_iTotalDups = 0;
 	uint32_t m_uKillListSize = 0;
+	int64_t m_iKillListSizeAt = 0;		   ///< in the header's file
 	bool m_bKillListCounted = true;		   ///< that is its size; not where it changes without the header
 	bool m_bOnlyRows = false;			   ///< for who reads no more: the other files may have lost their ends
 	vex::Vector_T<uint32_t> m_dMinRow;	   ///< docinfo=inline: what the attributes in the doclists are relative to

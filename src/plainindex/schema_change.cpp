@@ -2,6 +2,7 @@
 
 #include "plainindex/plain_index.h"
 
+#include "base/file.h"
 #include "base/file_hashes.h"
 #include "base/file_switch.h"
 #include "base/writer.h"
@@ -11,6 +12,7 @@
 #include "plainindex/row_conversion.h"
 #include "plainindex/update_arena.h"
 
+#include <cstring>
 #include <unistd.h>
 
 namespace
@@ -234,6 +236,34 @@ bool CVexIndex_VLN::EmbedFiles ( CVexString & sError )
 		return false;
 	m_uVersion = INDEX_FORMAT_VERSION;
 	m_bLacksCopies = false;
+	return true;
+}
+
+bool CVexIndex_VLN::CountKillList ( CVexString & sError )
+{
+	const CVexString sHeader = GetIndexFileName ( "vex" );
+	CVexAutofile tOld;
+	if ( tOld.Open ( sHeader, O_RDONLY, sError ) < 0 )
+		return false;
+	vex::Vector_T<uint8_t> dHeader;
+	dHeader.Resize ( tOld.GetSize () );
+	if ( !tOld.Read ( dHeader.Begin (), size_t ( dHeader.GetLength () ), sError ) )
+		return false;
+	const uint32_t uKills = uint32_t ( m_tKillList.GetLength () );
+	uint8_t * pKills = dHeader.Begin () + m_iKillListSizeAt;
+	if ( dHeader.end () - pKills < int64_t ( sizeof ( uKills ) ) ||
+		 memcmp ( pKills, &m_uKillListSize, sizeof ( uKills ) ) )
+		return vexFail ( sError, "%s has changed", sHeader.scstr () );
+	memcpy ( pKills, &uKills, sizeof ( uKills ) );
+
+	NewFiles_c tFiles ( *this );
+	CVexWriter tWriter;
+	if ( !tWriter.OpenFile ( tFiles.Add ( "vex" ), sError ) )
+		return false;
+	tWriter.PutBytes ( dHeader.Begin (), dHeader.GetLength () );
+	if ( !tWriter.CloseFile () || !tFiles.Commit ( sError ) )
+		return false;
+	m_uKillListSize = uKills;
 	return true;
 }
 

@@ -181,9 +181,8 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	const ChunkPtr_t pChunk = LoadDiskChunk ( tLinked.GetBase (), sError );
 	if ( !pChunk )
 		return false;
-	const auto & tChunk = static_cast<const CVexIndex_VLN &> ( *pChunk );
-	const bool bLacksCopies = tChunk.LacksCopies ();
-	if ( !KeepWords ( *pChunk, vexHasLostFiles ( tPlain ) ? *this : tPlain, sError ) )
+	if ( !static_cast<CVexIndex_VLN &> ( *pChunk ).CountKillList ( sError ) ||
+		 !KeepWords ( *pChunk, vexHasLostFiles ( tPlain ) ? *this : tPlain, sError ) )
 		return false;
 	pChunk->SetBase ( tFiles.GetBase ().cstr () );
 	ContentsChange_c tNew ( *this );
@@ -196,9 +195,8 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	tSwitch.Delete ( Path ( "ram" ) );
 	tSwitch.Delete ( Path ( "kill" ) );
 	tPlainFiles.Move ( tFiles, tSwitch );
-	tSwitch.Move ( tLinked.Path ( "vxk" ), tFiles.Path ( "vxk" ) );
-	if ( bLacksCopies && !tChunk.LacksCopies () )
-		tSwitch.Move ( tLinked.Path ( "vex" ), tFiles.Path ( "vex" ) );
+	for ( const char * sExt : { "vxk", "vex" } )
+		tSwitch.Move ( tLinked.Path ( sExt ), tFiles.Path ( sExt ) );
 	RtSavedState_t tState = TakeState ( *tNew );
 	if ( !CommitFiles ( tSwitch, tState, tNew->m_dChunks, tSetup, sError ) )
 		return false;

@@ -292,6 +292,9 @@ private:
 	[[nodiscard]] bool KeepWords ( CVexIndex & tChunk, const CVexIndex & tKnown, CVexString & sError ) const;
 	/// The same for ".meta".
 	[[nodiscard]] bool KeepWords ( CVexString & sError ) const;
+	/// Attached indexes once kept the number of all documents that they had killed. Who opens such files alone, as to
+	/// save what is left, takes their list for cut off.
+	void CountKills ( CVexIndex & tChunk ) const;
 
 	// save_disk_chunk.cpp
 	/// Under the save lock.

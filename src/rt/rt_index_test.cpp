@@ -571,8 +571,9 @@ TEST ( RtIndex, TakesOverTheFilesOfAnotherUser )
 		EXPECT_FALSE ( tEntry.is_symlink () ) << tEntry.path ();
 }
 
-// Of what a delta hides the live index keeps only the documents that it has.
-TEST ( RtIndex, OpensAChunkWithFewerKillsThanItsHeaderTells )
+// Of what a delta hides the live index keeps only the documents that it has. Whoever opens the chunk alone, to save
+// what is left, takes a list for cut off that is shorter than its header tells.
+TEST ( RtIndex, KeepsAnAttachedChunkReadableByItself )
 {
 	LiveFixture_c tBuilt, tLive;
 	tBuilt.Open ();
@@ -587,6 +588,30 @@ TEST ( RtIndex, OpensAChunkWithFewerKillsThanItsHeaderTells )
 	tLive.Open ();
 	EXPECT_EQ ( 0, tLive.Index ().GetDiskChunk ( 0 )->GetKillListSize () );
 	EXPECT_EQ ( ( Ids_t{ 1, 2, 3 } ), tLive.Ids () );
+	tLive.Close ();
+
+	const std::string sPath = tLive.m_tFolder.Path ( "rt.0" ).cstr ();
+	const std::unique_ptr<CVexIndex> pChunk ( vexCreateIndexPhrase ( "", sPath.c_str () ) );
+	EXPECT_TRUE ( pChunk->Prealloc ( false ) ) << pChunk->GetLastError ().scstr ();
+
+	// as the header was left before
+	ASSERT_TRUE ( pChunk->ReplaceKillList ( dHidden, 2 ) );
+	const std::string sHeader = tLive.m_tFolder.ReadText ( "rt.0.vex" );
+	tLive.m_tFolder.Write ( "rt.0.vxk", "" );
+	EXPECT_FALSE ( pChunk->Prealloc ( false ) );
+	vexSetLogger ( vexLogToStdout );
+	testing::internal::CaptureStdout ();
+	tLive.Open ();
+	EXPECT_NE ( std::string::npos, testing::internal::GetCapturedStdout ().find ( "told of more killed documents" ) );
+	EXPECT_EQ ( ( Ids_t{ 1, 2, 3 } ), tLive.Ids () );
+	tLive.Close ();
+	EXPECT_TRUE ( pChunk->Prealloc ( false ) ) << pChunk->GetLastError ().scstr ();
+	std::string sMended = tLive.m_tFolder.ReadText ( "rt.0.vex" );
+	ASSERT_EQ ( sHeader.size (), sMended.size () );
+	const auto [pTold, pCounted] = std::ranges::mismatch ( sHeader, sMended );
+	ASSERT_TRUE ( pTold != sHeader.end () && *pTold == 2 && !*pCounted );
+	*pCounted = 2;
+	EXPECT_EQ ( sHeader, sMended );
 }
 
 TEST ( RtIndex, DeletesWhatAKilledServerLeftAndNothingElse )

@@ -156,6 +156,20 @@ ChunkPtr_t RtIndex_t::LoadDiskChunk ( const CVexString & sPath, CVexString & sEr
 	return pChunk;
 }
 
+void RtIndex_t::CountKills ( CVexIndex & tChunk ) const
+{
+	auto & tFiles = static_cast<CVexIndex_VLN &> ( tChunk );
+	if ( m_bCheckMode || !tFiles.LacksKills () )
+		return;
+	CVexString sError;
+	if ( tFiles.CountKillList ( sError ) )
+		vexWarning ( "index '%s': the header of %s told of more killed documents than the %d that are listed, and was "
+					 "corrected. Unless the chunk came by ATTACH, its list has lost the end.",
+			GetName (), tChunk.GetFilename (), tChunk.GetKillListSize () );
+	else
+		vexWarning ( "index '%s': %s", GetName (), sError.scstr () );
+}
+
 bool RtIndex_t::KeepWords ( CVexIndex & tChunk, const CVexIndex & tKnown, CVexString & sError ) const
 {
 	auto & tFiles = static_cast<CVexIndex_VLN &> ( tChunk );
@@ -220,6 +234,7 @@ bool RtIndex_t::LoadFiles ( bool bStripPath )
 		const ChunkPtr_t pChunk = LoadDiskChunk ( sPath, sError );
 		if ( !pChunk )
 			vexDie ( "%s", sError.scstr () );
+		CountKills ( *pChunk );
 		if ( !KeepWords ( *pChunk, *this, sError ) )
 			vexWarning ( "index '%s': %s", GetName (), sError.scstr () );
 		tNew->m_dChunks.Add ( pChunk );
