@@ -107,11 +107,13 @@ bool CVexIndex_VLN::MultiQueryEx ( int iQueries, const CVexQuery * pQueries, CVe
 bool CVexIndex_VLN::RunBatch (
 	VecTraits_T<BatchedQuery_t> dBatch, XQQuery_t * pParsed, const CVexMultiQueryArgs & tArgs ) const
 {
-	if ( !m_bPassedAlloc )
+	if ( !m_bPassedAlloc || m_bDebugCheck )
 	{
+		const CVexString sReason =
+			m_bPassedAlloc ? vexFormat ( "index '%s' was opened only to be checked", GetName () ) : "index not preread";
 		for ( BatchedQuery_t & tBatched : dBatch )
 			if ( !tBatched.m_dSorters.IsEmpty () )
-				tBatched.m_pResult->m_sError = "index not preread";
+				tBatched.m_pResult->m_sError = sReason;
 		return false;
 	}
 	const ArenaReader_c tReader;

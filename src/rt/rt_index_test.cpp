@@ -614,6 +614,32 @@ TEST ( RtIndex, KeepsAnAttachedChunkReadableByItself )
 	EXPECT_EQ ( sHeader, sMended );
 }
 
+TEST ( RtIndex, SearchesNoChunkThatItOpenedOnlyToCheck )
+{
+	LiveFixture_c tLive;
+	tLive.Open ();
+	tLive.AddAnimals ();
+	tLive.Close ();
+	tLive.m_bOnlyCheck = true;
+	tLive.Open ();
+	CVexQuery tQuery;
+	EXPECT_EQ ( "1 2 3", tLive.Search ( tQuery ) ); // memory is read as ever
+	tLive.Close ();
+	tLive.m_bOnlyCheck = false;
+	tLive.Open ();
+	ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) ) << tLive.m_sError.scstr ();
+	tLive.Close ();
+	tLive.m_bOnlyCheck = true;
+	tLive.Open ();
+	for ( const char * sText : { "", "fox" } )
+	{
+		tQuery.m_sQuery = sText;
+		EXPECT_EQ (
+			"index '" + std::string ( tLive.m_tFolder.Path ( "rt.0" ).cstr () ) + "' was opened only to be checked",
+			tLive.Search ( tQuery ) );
+	}
+}
+
 TEST ( RtIndex, DeletesWhatAKilledServerLeftAndNothingElse )
 {
 	// with how many chunks they are no longer there after the next start; 9 for those that are not ours to delete
