@@ -35,8 +35,8 @@ bool RtIndex_t::SaveDiskChunk ( CVexString & sError )
 		CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 		AddDiskChunk ( tState, pChunk );
 	}
-	ListHidden ();
 	FreeRetired ();
+	ListHidden ();
 	malloc_trim ( 0 ); // the segments lay between others, so their memory would stay with the process
 	return pChunk != nullptr;
 }
@@ -128,10 +128,17 @@ void RtIndex_t::AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChun
 
 void RtIndex_t::ListHidden ()
 {
-	const RtContentsPtr_t pContents = GetContents ();
-	if ( pContents->m_dHidden.GetLength () == pContents->m_dChunks.GetLength () )
+	ChunkList_t dChunks;
+	HiddenDocs_t dHidden;
+	{
+		// not for longer: it keeps segments that are replaced meanwhile
+		const RtContentsPtr_t pContents = GetContents ();
+		dChunks = pContents->m_dChunks;
+		dHidden = pContents->m_dHidden;
+	}
+	if ( dHidden.GetLength () == dChunks.GetLength () )
 		return;
-	HiddenDocs_t dHidden = vexFindHidden ( pContents->m_dChunks, pContents->m_dHidden );
+	dHidden = vexFindHidden ( dChunks, dHidden );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	ContentsChange_c tNew ( *this );
 	tNew->m_dHidden.SwapData ( dHidden );
