@@ -66,3 +66,13 @@ HiddenDocs_t vexFindHidden ( const ChunkList_t & dChunks, const HiddenDocs_t & d
 	}
 	return dHidden;
 }
+
+KlistPtr_t vexFindHiddenIn ( const ChunkList_t & dChunks, int64_t iChunk )
+{
+	const RowTable_c & tRows = static_cast<const CVexIndex_VLN &> ( *dChunks[iChunk] ).GetRows ();
+	vex::Vector_T<uint64_t> dHidden;
+	for ( int64_t i = iChunk + 1; i < dChunks.GetLength (); i++ )
+		dHidden.Append ( FindOwn ( tRows, { dChunks[i]->GetKillList (), dChunks[i]->GetKillListSize () } ) );
+	dHidden.Uniq ();
+	return KlistPtr_t ( new KlistRefcounted_t ( dHidden ) );
+}

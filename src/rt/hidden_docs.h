@@ -8,3 +8,5 @@
 /// Lists for all chunks; those of the first ones may be known, up to what these hide in each other. Takes a while, so
 /// not under the locks that commits wait for.
 HiddenDocs_t vexFindHidden ( const ChunkList_t & dChunks, const HiddenDocs_t & dKnown = {} );
+/// The list of one chunk that is new among older and later ones.
+KlistPtr_t vexFindHiddenIn ( const ChunkList_t & dChunks, int64_t iChunk );

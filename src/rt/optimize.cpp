@@ -247,7 +247,11 @@ bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 		dOld[tMerge.m_iOlder]->GetFilename (), dOld[tMerge.m_iNewer]->GetFilename (),
 		tMerge.m_pMerged->GetFilename () );
 
-	const HiddenDocs_t dHidden = vexFindHidden ( dChunks );
+	// in the other chunks the same documents stay hidden
+	ListHidden ();
+	HiddenDocs_t dHidden = GetContents ()->m_dHidden;
+	dHidden[tMerge.m_iNewer] = vexFindHiddenIn ( dChunks, tMerge.m_iNewer - 1 );
+	dHidden.Remove ( tMerge.m_iOlder );
 	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	for ( const ChunkPtr_t & pNew : dNew )
