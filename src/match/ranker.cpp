@@ -51,7 +51,10 @@ void ExtRanker_c::Reset ( const IVexQwordSetup & tSetup )
 	m_tZones.Reset ( tSetup );
 	if ( m_pKilled )
 		m_pKilled->Restart ();
-	m_uLastDocid = 0;
+	m_uLastDocid = m_uReadDocid = 0;
+	m_tIds = { 0, 0 };
+	m_fIdsRead = 0.0;
+	m_iDocsRead = 0;
 	m_bComplete = false;
 	if ( GetCacheEntry () )
 		GetCacheEntry ()->RankerReset ();
@@ -216,6 +219,50 @@ bool ExtRanker_c::TestMatches ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed
 		} );
 }
 
+/// Leads the tree to the next document that conditions on ids may pass. False when there is none.
+bool ExtRanker_c::SkipToIds ()
+{
+	// each hint takes as long as some documents, and some nodes read fewer at once behind it
+	constexpr double MANY = 64;
+	// whoever charges the tree for what it reads wants the same documents read
+	if ( !m_pCtx->m_pFilter || m_tLimits.IsPredicted () )
+		return true;
+	const uint64_t uNext = m_uReadDocid + 1;
+	if ( uNext > m_tIds.m_uLast )
+		m_tIds = m_pCtx->m_pFilter->GetNextIds ( uNext );
+	if ( m_tIds.m_uFirst == DOCID_MAX )
+		return false;
+	if ( m_tIds.m_uFirst <= uNext || double ( m_tIds.m_uFirst - uNext ) * double ( m_iDocsRead ) < m_fIdsRead * MANY )
+		return true;
+	m_pRoot->HintDocid ( m_tIds.m_uFirst );
+	m_uReadDocid = m_tIds.m_uFirst - 1;
+	return true;
+}
+
+/// Those of a chunk that conditions on ids may pass.
+VecTraits_T<const ExtDoc_t> ExtRanker_c::KeepIds ( VecTraits_T<const ExtDoc_t> dDocs )
+{
+	const uint64_t uLast = dDocs.Last ().m_uDocid;
+	if ( uLast > m_uReadDocid ) // else the tree took no hint
+		m_fIdsRead += double ( uLast - m_uReadDocid );
+	m_iDocsRead += dDocs.GetLength ();
+	m_uReadDocid = uLast;
+	const IVexFilter * const pFilter = m_pCtx->m_pFilter.get ();
+	if ( !pFilter || ( m_tIds.m_uFirst <= dDocs[0].m_uDocid && uLast <= m_tIds.m_uLast ) )
+		return dDocs;
+	int64_t iKept = 0;
+	for ( const ExtDoc_t * pDoc = dDocs.begin (); pDoc < dDocs.end (); )
+	{
+		if ( pDoc->m_uDocid > m_tIds.m_uLast )
+			m_tIds = pFilter->GetNextIds ( pDoc->m_uDocid );
+		if ( pDoc->m_uDocid >= m_tIds.m_uFirst )
+			m_dFiltered[iKept++] = *pDoc++;
+		else
+			pDoc = vexSkipFar ( pDoc, dDocs.end (), m_tIds.m_uFirst );
+	}
+	return { m_dFiltered, iKept };
+}
+
 const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 {
 	FreeLeftMatches ();
@@ -229,7 +276,7 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 	{
 		if ( pProfile )
 			pProfile->Switch ( VEX_QSTATE_GET_DOCS );
-		const ExtDoc_t * pDoc = m_pRoot->GetDocsChunk ();
+		const ExtDoc_t * pDoc = bUnfiltered || SkipToIds () ? m_pRoot->GetDocsChunk () : nullptr;
 		if ( pProfile )
 			pProfile->Switch ( pDoc ? VEX_QSTATE_FILTER : VEX_QSTATE_RANK );
 		if ( !pDoc )
@@ -249,7 +296,7 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 		}
 
 		int iDocs = 0;
-		const VecTraits_T<const ExtDoc_t> dChunk = GetChunk ( pDoc );
+		const VecTraits_T<const ExtDoc_t> dChunk = KeepIds ( GetChunk ( pDoc ) );
 		const bool bStopped = !( m_bRows ? TestRows ( dChunk, iDocs ) : TestMatches ( dChunk, iDocs ) );
 		if ( pProfile )
 			pProfile->Switch ( VEX_QSTATE_RANK );

@@ -138,6 +138,11 @@ private:
 	const int m_iDynamicRowitems;
 	ZoneSpans_c m_tZones;
 	uint64_t m_uLastDocid = 0; ///< of the last chunk
+	IdRun_t m_tIds = { 0, 0 }; ///< those that conditions may pass next
+	uint64_t m_uReadDocid = 0; ///< the tree's last document, or the id behind which it was told to go on
+	// how close its documents lie, where none were passed over
+	double m_fIdsRead = 0.0;
+	int64_t m_iDocsRead = 0;
 	// What is known of the documents that were handed on last; nothing, where no condition needs more than their ids.
 	bool m_bRows = false;					 ///< their rows
 	bool m_bMatches = false;				 ///< whole matches
@@ -156,6 +161,8 @@ private:
 	/// What a chunk costs and where it ends.
 	void NoteChunk ( int iDocs, uint64_t uLastDocid );
 	const ExtDoc_t * DropKilled ( const ExtDoc_t * pDocs );
+	bool SkipToIds ();
+	VecTraits_T<const ExtDoc_t> KeepIds ( VecTraits_T<const ExtDoc_t> dDocs );
 	// These put documents that pass into m_dFiltered. False when the search has to stop.
 	bool TestRows ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );
 	bool TestMatches ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );

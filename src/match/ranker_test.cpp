@@ -10,6 +10,7 @@
 #include "match/ranking_states.h"
 #include "match/subtree_cache.h"
 #include "match/test_memory_postings.h"
+#include "query/filter_factory.h"
 #include "query/fulltext/common_subtrees.h"
 #include "query/fulltext/test_language.h"
 #include "query/query_context.h"
@@ -48,6 +49,7 @@ protected:
 	int m_iQuickBatches = INT_MAX; ///< behind them the query cache keeps any answer, however fast
 	int m_iSlowBatches = INT_MAX;  ///< behind them it keeps none
 	int64_t m_iNoted = 0;		   ///< matches of the last search that were noted for it
+	vex::Vector_T<CVexFilterSettings> m_dFilters;
 
 	void SetUp () override
 	{
@@ -101,6 +103,10 @@ protected:
 		m_iNoted = 0;
 		usleep ( uint32_t ( m_iStartMsec ) * 1000 );
 		pRanker->m_iLeastWeight = m_iLeastWeight;
+		CreateFilterContext_t tFilters;
+		tFilters.m_pFilters = &m_dFilters;
+		tFilters.m_pSchema = &m_tColumns;
+		EXPECT_TRUE ( tCtx.CreateFilters ( tFilters, m_tResult.m_sError, m_tResult.m_sWarning ) );
 		std::string sFound;
 		const auto fnAdd = [&sFound] ( const CVexMatch & tMatch )
 		{
@@ -255,6 +261,58 @@ TEST_F ( Ranker, WeighsWordsInABatchAsAlone )
 				<< dQueries[j];
 	}
 	EXPECT_LT ( 1000, iShared );
+}
+
+/// The tree is led to the next id that may pass, which no operator may take for more than it is.
+TEST_F ( Ranker, FindsDocumentsByTheirIds )
+{
+	std::mt19937 tRandom ( 17 );
+	const auto fnBelow = [&] ( size_t uLimit ) { return size_t ( tRandom () % uLimit ); };
+	constexpr uint64_t DOCS = 3000;
+	for ( uint64_t uDocid = 1; uDocid <= DOCS; uDocid++ )
+	{
+		std::string sText;
+		for ( size_t i = 1 + fnBelow ( 9 ); i; i-- )
+			sText += { ' ', "aaaabbbccd.|"[fnBelow ( 12 )] };
+		m_tPostings.AddDoc ( uDocid, sText );
+	}
+	m_iDocs = DOCS;
+	const char * const dQueries[] = { "a", "d", "(and a b)", "(and (or a d) (or b c))", "(or a b)", "(or a (and b c))",
+		"(or a b c d)", "(maybe (and a b) c)", "(maybe a (phrase b c))", "(andnot a b)", "(andnot (phrase a b) c)",
+		"(before a b)", "(phrase a b)", "(proximity/3 a b c)", "(quorum/2 a b c)", "(near/3 a b)", "(notnear/2 a b)",
+		"(sentence a b)", "(and ^a b$)", "(or a* (and b* c))" };
+	int64_t iFound = 0;
+	for ( const EVexRankMode eMode : { VEX_RANK_PROXIMITY_BM25, VEX_RANK_BM25, VEX_RANK_WORDCOUNT } )
+		for ( const char * sQuery : dQueries )
+			for ( int i = 0; i < 12; i++ )
+			{
+				m_tQuery.m_eRanker = eMode;
+				m_dFilters.Reset ();
+				std::istringstream tAll ( Search ( sQuery ) );
+				CVexFilterSettings & tFilter = m_dFilters.Add ();
+				tFilter.m_sAttrName = "@id";
+				const auto fnID = [&] { return int64_t ( 1 + fnBelow ( DOCS ) ); };
+				if ( i % 3 )
+					for ( size_t uIds = 1 + fnBelow ( i % 2 ? 9 : 900 ); uIds; uIds-- )
+						tFilter.m_dValues.Add ( fnID () );
+				else
+				{
+					tFilter.m_eType = FILTER_INTRANGE;
+					tFilter.m_iMinValue = fnID ();
+					tFilter.m_iMaxValue = tFilter.m_iMinValue + fnID () / 4;
+				}
+				std::string sExpected;
+				for ( std::string sMatch; tAll >> sMatch; )
+				{
+					const int64_t iID = std::stoll ( sMatch );
+					if ( i % 3 ? std::ranges::count ( tFilter.m_dValues, iID ) > 0
+							   : iID >= tFilter.m_iMinValue && iID <= tFilter.m_iMaxValue )
+						sExpected += ( sExpected.empty () ? "" : " " ) + sMatch;
+				}
+				ASSERT_EQ ( sExpected, Search ( sQuery ) ) << sQuery;
+				iFound += Count ( sExpected );
+			}
+	EXPECT_LT ( 10000, iFound );
 }
 
 /// Documents are passed over by what they may weigh at most, which nothing that makes them heavier must exceed.

@@ -35,6 +35,18 @@ public:
 		return std::all_of ( m_dFilters.begin (), m_dFilters.end (),
 			[&] ( const auto & pFilter ) { return pFilter->EvalBlock ( pMin, pMax ); } );
 	}
+	IdRun_t GetNextIds ( uint64_t uFrom ) const override
+	{
+		IdRun_t tCommon = { uFrom, DOCID_MAX };
+		for ( auto & pFilter : m_dFilters )
+		{
+			const IdRun_t tRun = pFilter->GetNextIds ( tCommon.m_uFirst );
+			// the earlier ones know nothing of what lies behind theirs
+			const bool bBehind = tRun.m_uFirst > tCommon.m_uLast;
+			tCommon = { tRun.m_uFirst, bBehind ? tRun.m_uLast : std::min ( tRun.m_uLast, tCommon.m_uLast ) };
+		}
+		return tCommon;
+	}
 
 protected:
 	FILTERS m_dFilters;

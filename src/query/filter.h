@@ -9,6 +9,13 @@
 
 class RowTable_c;
 
+/// From the first one to the last.
+struct IdRun_t
+{
+	uint64_t m_uFirst;
+	uint64_t m_uLast;
+};
+
 class IVexFilter
 {
 public:
@@ -28,6 +35,9 @@ public:
 	/// False when no row of a block can pass. The rows have the least and the greatest values of the block; the id
 	/// comes first.
 	virtual bool EvalBlock ( const uint32_t *, const uint32_t * ) const { return true; }
+	/// The next ids that may pass, from one on: none before them does. What lies behind them is not known yet. Without
+	/// any the first one is DOCID_MAX.
+	virtual IdRun_t GetNextIds ( uint64_t uFrom ) const { return { uFrom, DOCID_MAX }; }
 	/// Returns what passes if both do; it owns the other filter, and replaces this one.
 	virtual IVexFilter * Join ( IVexFilter * pFilter );
 };

@@ -236,6 +236,59 @@ TEST ( Filter, FindsKilledDocumentsInAnyOrder )
 		}
 }
 
+/// Whoever skips the others must lose none, in any combination of conditions and up to the greatest ids.
+TEST ( Filter, KnowsTheNextIdsThatMayPass )
+{
+	std::mt19937 tRandom ( 3 );
+	std::vector<uint64_t> dIds;
+	for ( const uint64_t uFirst : { uint64_t ( 1 ), ( uint64_t ( 1 ) << 63 ) - 10, DOCID_MAX - 20 } )
+		for ( uint64_t i = 0; i < 20; i++ )
+			dIds.push_back ( uFirst + i );
+	const auto fnID = [&] { return int64_t ( tRandom () % 9 ? dIds[tRandom () % dIds.size ()] : tRandom () % 2 - 1 ); };
+	Table_t tTable;
+	const std::vector<uint32_t> dRow = tTable.Row ( 1, 10, 3, 2.5f, -5 );
+	CVexMatch tMatch;
+	tMatch.m_pStatic = vexRowAttrs ( dRow.data () );
+	int iSkipped = 0;
+	for ( int iRound = 0; iRound < 5000; iRound++ )
+	{
+		vex::Vector_T<CVexFilterSettings> dFilters;
+		for ( uint32_t i = 0; i <= tRandom () % 4; i++ )
+		{
+			CVexFilterSettings & tFilter = dFilters.Add ( RangeFilter ( "@id", fnID (), fnID () ) );
+			if ( tRandom () % 2 )
+				tFilter = Values ( "@id", { fnID (), fnID (), fnID () } );
+			else if ( tRandom () % 8 == 0 )
+				tFilter = RangeFilter ( "gid", 1, 20 );
+			tFilter.m_bExclude = tRandom () % 8 == 0;
+			tFilter.m_bHasEqualMin = tRandom () % 3;
+			tFilter.m_bHasEqualMax = tRandom () % 3;
+			tFilter.m_bOpenLeft = tRandom () % 3 == 0;
+			tFilter.m_bOpenRight = tRandom () % 3 == 0;
+		}
+		const vex::Vector_T<FilterTreeItem_t> dTree = {
+			{ -1, -1, 0, false }, { -1, -1, 1, false }, { 0, 1, -1, tRandom () % 2 == 0 } };
+		CreateFilterContext_t tCtx;
+		tCtx.m_pSchema = &tTable.m_tSchema;
+		tCtx.m_pFilters = &dFilters;
+		tCtx.m_pFilterTree = dFilters.GetLength () == 2 ? &dTree : nullptr;
+		CVexString sError;
+		ASSERT_TRUE ( vexCreateFilters ( tCtx, sError ) ) << sError.cstr ();
+		for ( size_t i = 0; i < dIds.size (); i++ )
+		{
+			const IdRun_t tRun = tCtx.m_pFilter->GetNextIds ( dIds[i] );
+			ASSERT_LE ( dIds[i], tRun.m_uFirst );
+			ASSERT_LE ( tRun.m_uFirst, tRun.m_uLast );
+			for ( size_t j = i; j < dIds.size () && dIds[j] < tRun.m_uFirst; j++, iSkipped++ )
+			{
+				tMatch.m_uDocID = dIds[j];
+				ASSERT_FALSE ( tCtx.m_pFilter->Eval ( tMatch ) ) << iRound << ", " << dIds[j];
+			}
+		}
+	}
+	EXPECT_LT ( 1000000, iSkipped );
+}
+
 TEST ( Filter, ReadsLikeAQuery )
 {
 	const auto fnExclude = [] ( CVexFilterSettings & t ) { t.m_bExclude = true; };

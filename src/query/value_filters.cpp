@@ -54,10 +54,13 @@ private:
 	const int m_iWord;
 };
 
+/// For one search, which asks on one thread.
 class Filter_IdValues final : public IFilter_Values
 {
 public:
-	explicit Filter_IdValues ( const CVexFilterSettings & tSettings ) : IFilter_Values ( tSettings )
+	explicit Filter_IdValues ( const CVexFilterSettings & tSettings )
+		: IFilter_Values ( tSettings ),
+		  m_iNegative ( vexCountFirst ( m_tValues, [] ( int64_t iValue ) { return iValue < 0; } ) )
 	{
 		m_bUsesAttrs = false;
 	}
@@ -65,6 +68,35 @@ public:
 	bool EvalBlock ( const uint32_t * pMin, const uint32_t * pMax ) const override
 	{
 		return m_tValues.HasBetween ( vexRowDocid ( pMin ), vexRowDocid ( pMax ) );
+	}
+	IdRun_t GetNextIds ( uint64_t uFrom ) const override
+	{
+		// ids mostly ascend from call to call, so the next one is near
+		int64_t iNext = m_iNext && GetID ( m_iNext - 1 ) >= uFrom ? 0 : m_iNext;
+		const auto fnPass = [&] ( int64_t iIds )
+		{
+			const bool bPass = iNext + iIds <= m_tValues.GetLength () && GetID ( iNext + iIds - 1 ) < uFrom;
+			iNext += bPass ? iIds : 0;
+			return bPass;
+		};
+		int64_t iStep = 1;
+		while ( fnPass ( iStep ) )
+			iStep *= 2;
+		while ( iStep /= 2 )
+			fnPass ( iStep );
+		m_iNext = iNext;
+		const uint64_t uNext = iNext < m_tValues.GetLength () ? GetID ( iNext ) : DOCID_MAX;
+		return { uNext, uNext };
+	}
+
+private:
+	const int64_t m_iNegative;	 ///< values: the greatest ids, which come first
+	mutable int64_t m_iNext = 0; ///< among ascending ids: the first that was not below the last one asked for
+
+	uint64_t GetID ( int64_t i ) const
+	{
+		const int64_t iPositive = m_tValues.GetLength () - m_iNegative;
+		return uint64_t ( m_tValues[i < iPositive ? i + m_iNegative : i - iPositive] );
 	}
 };
 
@@ -124,6 +156,16 @@ public:
 	{
 		return TEST::HasBlock (
 			vexRowDocid ( pMin ), vexRowDocid ( pMax ), uint64_t ( m_iMinValue ), uint64_t ( m_iMaxValue ) );
+	}
+	/// With the bounds, even where these don't belong to the range.
+	IdRun_t GetNextIds ( uint64_t uFrom ) const override
+	{
+		const uint64_t uMin = uint64_t ( m_iMinValue );
+		const uint64_t uMax = uint64_t ( m_iMaxValue );
+		const uint64_t uFirst = TEST::IsAboveMin ( uFrom, uMin ) ? uFrom : uMin;
+		if ( !TEST::IsBelowMax ( uFirst, uMax ) && uFirst != uMax )
+			return { DOCID_MAX, DOCID_MAX };
+		return { uFirst, TEST::IsBelowMax ( DOCID_MAX, uMax ) ? DOCID_MAX : uMax };
 	}
 };
 
