@@ -53,8 +53,7 @@ void ExtRanker_c::Reset ( const IVexQwordSetup & tSetup )
 		m_pKilled->Restart ();
 	m_uLastDocid = m_uReadDocid = 0;
 	m_tIds = { 0, 0 };
-	m_fIdsRead = 0.0;
-	m_iDocsRead = 0;
+	m_uIdsRead = m_uDocsRead = 0;
 	m_bComplete = false;
 	if ( GetCacheEntry () )
 		GetCacheEntry ()->RankerReset ();
@@ -157,7 +156,7 @@ template <typename TEST> bool ExtRanker_c::TestDocs ( VecTraits_T<const ExtDoc_t
 	constexpr int64_t AHEAD = 16;
 	const int64_t iDocs = dDocs.GetLength ();
 	RowCursor_c & tRows = m_pCtx->m_tRows;
-	for ( int64_t i = 0; i < std::min ( AHEAD, iDocs ); i++ )
+	for ( int64_t i = 1; i < std::min ( AHEAD, iDocs ); i++ )
 		tRows.Prefetch ( dDocs[i].m_uDocid );
 	for ( int64_t i = 0; i < iDocs; )
 	{
@@ -192,10 +191,11 @@ bool ExtRanker_c::TestRows ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed )
 			}
 			m_tTest.m_uDocID = tDoc.m_uDocid;
 			m_tTest.m_pStatic = vexRowAttrs ( pRow );
+			const bool bPasses = !pFilter || pFilter->Eval ( m_tTest );
 			// a branch would often be guessed wrong
 			m_dFiltered[iPassed] = tDoc;
 			m_dRows[iPassed] = m_tTest.m_pStatic;
-			iPassed += !pFilter || pFilter->Eval ( m_tTest );
+			iPassed += bPasses;
 		} );
 }
 
@@ -224,15 +224,18 @@ bool ExtRanker_c::SkipToIds ()
 {
 	// each hint takes as long as some documents, and some nodes read fewer at once behind it
 	constexpr double MANY = 64;
+	const uint64_t uNext = m_uReadDocid + 1;
+	if ( m_tIds.m_uFirst <= uNext && uNext <= m_tIds.m_uLast )
+		return true;
 	// whoever charges the tree for what it reads wants the same documents read
 	if ( !m_pCtx->m_pFilter || m_tLimits.IsPredicted () )
 		return true;
-	const uint64_t uNext = m_uReadDocid + 1;
 	if ( uNext > m_tIds.m_uLast )
 		m_tIds = m_pCtx->m_pFilter->GetNextIds ( uNext );
 	if ( m_tIds.m_uFirst == DOCID_MAX )
 		return false;
-	if ( m_tIds.m_uFirst <= uNext || double ( m_tIds.m_uFirst - uNext ) * double ( m_iDocsRead ) < m_fIdsRead * MANY )
+	if ( m_tIds.m_uFirst <= uNext ||
+		 double ( m_tIds.m_uFirst - uNext ) * double ( m_uDocsRead ) < double ( m_uIdsRead ) * MANY )
 		return true;
 	m_pRoot->HintDocid ( m_tIds.m_uFirst );
 	m_uReadDocid = m_tIds.m_uFirst - 1;
@@ -244,8 +247,8 @@ VecTraits_T<const ExtDoc_t> ExtRanker_c::KeepIds ( VecTraits_T<const ExtDoc_t> d
 {
 	const uint64_t uLast = dDocs.Last ().m_uDocid;
 	if ( uLast > m_uReadDocid ) // else the tree took no hint
-		m_fIdsRead += double ( uLast - m_uReadDocid );
-	m_iDocsRead += dDocs.GetLength ();
+		m_uIdsRead += uLast - m_uReadDocid;
+	m_uDocsRead += uint64_t ( dDocs.GetLength () );
 	m_uReadDocid = uLast;
 	const IVexFilter * const pFilter = m_pCtx->m_pFilter.get ();
 	if ( !pFilter || ( m_tIds.m_uFirst <= dDocs[0].m_uDocid && uLast <= m_tIds.m_uLast ) )
@@ -263,14 +266,20 @@ VecTraits_T<const ExtDoc_t> ExtRanker_c::KeepIds ( VecTraits_T<const ExtDoc_t> d
 	return { m_dFiltered, iKept };
 }
 
+void ExtRanker_c::ChooseTest ()
+{
+	m_bRows = m_pCtx->m_bLookupFilter && m_pCtx->m_tRows.GetTable ().HasRows () && m_pCtx->m_dCalcFilter.IsEmpty () &&
+			  !m_pCtx->m_pOverrides;
+	m_bMatches = !m_bRows && ( m_iInlineRowitems || m_pCtx->NeedsEarlyReject () );
+}
+
 const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 {
 	FreeLeftMatches ();
 	m_tZones.Forget ( m_uLastDocid );
-	const bool bUnfiltered = !m_iInlineRowitems && !m_pCtx->NeedsEarlyReject ();
-	m_bRows = m_pCtx->m_bLookupFilter && m_pCtx->m_tRows.GetTable ().HasRows () && m_pCtx->m_dCalcFilter.IsEmpty () &&
-			  !m_pCtx->m_pOverrides;
-	m_bMatches = !bUnfiltered && !m_bRows;
+	if ( !m_uReadDocid ) // at the beginning of a part: some operators hand out one document at a time
+		ChooseTest ();
+	const bool bUnfiltered = !m_bRows && !m_bMatches;
 	CVexQueryProfile * pProfile = m_pCtx->m_pProfile;
 	while ( true )
 	{

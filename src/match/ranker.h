@@ -141,8 +141,8 @@ private:
 	IdRun_t m_tIds = { 0, 0 }; ///< those that conditions may pass next
 	uint64_t m_uReadDocid = 0; ///< the tree's last document, or the id behind which it was told to go on
 	// how close its documents lie, where none were passed over
-	double m_fIdsRead = 0.0;
-	int64_t m_iDocsRead = 0;
+	uint64_t m_uIdsRead = 0;
+	uint64_t m_uDocsRead = 0;
 	// What is known of the documents that were handed on last; nothing, where no condition needs more than their ids.
 	bool m_bRows = false;					 ///< their rows
 	bool m_bMatches = false;				 ///< whole matches
@@ -161,6 +161,7 @@ private:
 	/// What a chunk costs and where it ends.
 	void NoteChunk ( int iDocs, uint64_t uLastDocid );
 	const ExtDoc_t * DropKilled ( const ExtDoc_t * pDocs );
+	void ChooseTest ();
 	bool SkipToIds ();
 	VecTraits_T<const ExtDoc_t> KeepIds ( VecTraits_T<const ExtDoc_t> dDocs );
 	// These put documents that pass into m_dFiltered. False when the search has to stop.
