@@ -150,8 +150,11 @@ void ExtRanker_c::NoteChunk ( int iDocs, uint64_t uLastDocid )
 	m_uLastDocid = uLastDocid;
 }
 
+// Those that most searches need are inline, since some operators hand out one document at a time.
+
 /// Calls the function for each, while the rows of those behind come from the memory. False when the search has to stop.
-template <typename TEST> bool ExtRanker_c::TestDocs ( VecTraits_T<const ExtDoc_t> dDocs, const TEST & fnTest )
+template <typename TEST>
+[[gnu::always_inline]] inline bool ExtRanker_c::TestDocs ( VecTraits_T<const ExtDoc_t> dDocs, const TEST & fnTest )
 {
 	constexpr int64_t AHEAD = 16;
 	const int64_t iDocs = dDocs.GetLength ();
@@ -175,9 +178,10 @@ template <typename TEST> bool ExtRanker_c::TestDocs ( VecTraits_T<const ExtDoc_t
 }
 
 /// Where conditions read nothing but rows, only documents that pass get a match.
-bool ExtRanker_c::TestRows ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed )
+[[gnu::always_inline]] inline bool ExtRanker_c::TestRows ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed )
 {
 	const IVexFilter * const pFilter = m_pCtx->m_pFilter.get ();
+	const bool bSingle = dDocs.GetLength () == 1;
 	if ( !m_tTest.m_pDynamic )
 		m_tTest.Reset ( m_iDynamicRowitems );
 	return TestDocs ( dDocs,
@@ -192,7 +196,9 @@ bool ExtRanker_c::TestRows ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed )
 			m_tTest.m_uDocID = tDoc.m_uDocid;
 			m_tTest.m_pStatic = vexRowAttrs ( pRow );
 			const bool bPasses = !pFilter || pFilter->Eval ( m_tTest );
-			// a branch would often be guessed wrong
+			// a branch would often be guessed wrong, but a single document is not worth waiting for its row
+			if ( bSingle && !bPasses )
+				return;
 			m_dFiltered[iPassed] = tDoc;
 			m_dRows[iPassed] = m_tTest.m_pStatic;
 			iPassed += bPasses;
@@ -220,7 +226,7 @@ bool ExtRanker_c::TestMatches ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed
 }
 
 /// Leads the tree to the next document that conditions on ids may pass. False when there is none.
-bool ExtRanker_c::SkipToIds ()
+[[gnu::always_inline]] inline bool ExtRanker_c::SkipToIds ()
 {
 	// each hint takes as long as some documents, and some nodes read fewer at once behind it
 	constexpr double MANY = 64;
@@ -243,7 +249,7 @@ bool ExtRanker_c::SkipToIds ()
 }
 
 /// Those of a chunk that conditions on ids may pass.
-VecTraits_T<const ExtDoc_t> ExtRanker_c::KeepIds ( VecTraits_T<const ExtDoc_t> dDocs )
+[[gnu::always_inline]] inline VecTraits_T<const ExtDoc_t> ExtRanker_c::KeepIds ( VecTraits_T<const ExtDoc_t> dDocs )
 {
 	const uint64_t uLast = dDocs.Last ().m_uDocid;
 	if ( uLast > m_uReadDocid ) // else the tree took no hint
