@@ -169,7 +169,9 @@ private:
 		return true;
 	}
 
-	template <bool DEAD, bool BATCH> void PushRows ( const uint32_t * pRow, int64_t iCount, DeadRows_c & tDead )
+	/// Apart from its callers, which would leave the loop too few registers.
+	template <bool DEAD, bool BATCH>
+	[[gnu::noinline]] void PushRows ( const uint32_t * pRow, int64_t iCount, DeadRows_c & tDead )
 	{
 		const int64_t iStep = GetStep ();
 		const IVexFilter * const pFilter = m_tSearch.m_tCtx.m_pFilter.get ();
