@@ -247,7 +247,8 @@ const ExtDoc_t * ExtAndNot_c::GetDocsChunk ()
 		const uint64_t uDocid = m_pLeftDoc->m_uDocid;
 		while ( !m_bPassThrough && ( !m_pRightDoc || m_pRightDoc->m_uDocid < uDocid ) )
 		{
-			if ( m_pRightDoc && ( ++m_pRightDoc )->m_uDocid != DOCID_MAX )
+			m_pRightDoc = vexSkipDocs ( m_pRightDoc, uDocid );
+			if ( m_pRightDoc )
 				continue;
 			m_pRight->HintDocid ( uDocid );
 			m_pRightDoc = m_pRight->GetDocsChunk ();
