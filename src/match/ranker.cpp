@@ -54,7 +54,6 @@ void ExtRanker_c::Reset ( const IVexQwordSetup & tSetup )
 	m_uLastDocid = m_uReadDocid = 0;
 	m_tIds = { 0, 0 };
 	m_uIdsRead = m_uDocsRead = 0;
-	m_bComplete = false;
 	if ( GetCacheEntry () )
 		GetCacheEntry ()->RankerReset ();
 }

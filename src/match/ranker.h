@@ -156,7 +156,7 @@ private:
 	MatchBuffer_c m_dMatches;
 	MatchBuffer_c m_dFilteredMatches;
 	QcacheNote_c m_tNote;
-	bool m_bComplete = false; ///< all matches were handed out
+	bool m_bComplete = false; ///< all matches were handed out; some may get their weights behind that
 
 	/// What a chunk costs and where it ends.
 	void NoteChunk ( int iDocs, uint64_t uLastDocid );

@@ -494,6 +494,17 @@ TEST_F ( Ranker, NotesAllOnceASearchWasSlowWithoutANote )
 	// its answer is gone, as after a minute
 	EXPECT_EQ ( 2000, fnSearch ( INT_MAX, 4 ) );
 
+	// the newest are weighed behind the others, and that was not the end
+	m_tQuery.m_sQuery = "newest";
+	for ( const int iNoted : { 0, 2000 } )
+	{
+		SetThreshold ( INT_MAX );
+		m_iWeighedBatches = 1;
+		EXPECT_LE ( 1000, Count ( Search ( "(and red fox)" ) ) );
+		EXPECT_EQ ( iNoted, m_iNoted );
+	}
+	m_iWeighedBatches = INT_MAX;
+
 	// a part of an answer tells nothing
 	m_tQuery.m_sQuery = "part";
 	m_tQuery.m_iMaxPredictedMsec = 1;
