@@ -36,10 +36,21 @@ template <typename T> static const T * SkipTo ( const T * pNext, const T * pEnd,
 	return pNext;
 }
 
+/// The same where a million may lie before it.
+static const uint64_t * SkipFar ( const uint64_t * pNext, const uint64_t * pEnd, uint64_t uMinID )
+{
+	int64_t iStep = 1;
+	for ( ; iStep < pEnd - pNext && pNext[iStep] < uMinID; iStep *= 4 )
+		pNext += iStep;
+	return std::lower_bound ( pNext, pNext + std::min ( iStep, pEnd - pNext ), uMinID );
+}
+
 bool KilledDocs_c::Mark ( List_t & tList, VecTraits_T<const ExtDoc_t> dDocs )
 {
-	const uint64_t * pID = SkipTo ( tList.m_pNext, tList.m_dIds.end (), dDocs[0].m_uDocid );
-	const uint64_t * const pEnd = tList.m_dIds.end ();
+	constexpr int64_t FAR = 100; // ids for each document
+	const uint64_t * pID = SkipFar ( tList.m_pNext, tList.m_dIds.end (), dDocs[0].m_uDocid );
+	const uint64_t * const pEnd = SkipFar ( pID, tList.m_dIds.end (), dDocs.Last ().m_uDocid + 1 );
+	const bool bFar = pEnd - pID > dDocs.GetLength () * FAR;
 	const ExtDoc_t * pDoc = dDocs.begin ();
 	bool bAny = false;
 	while ( pID < pEnd )
@@ -47,7 +58,7 @@ bool KilledDocs_c::Mark ( List_t & tList, VecTraits_T<const ExtDoc_t> dDocs )
 		pDoc = SkipTo ( pDoc, dDocs.end (), *pID );
 		if ( pDoc == dDocs.end () )
 			break;
-		pID = SkipTo ( pID, pEnd, pDoc->m_uDocid );
+		pID = bFar ? SkipFar ( pID, pEnd, pDoc->m_uDocid ) : SkipTo ( pID, pEnd, pDoc->m_uDocid );
 		if ( pID == pEnd || *pID != pDoc->m_uDocid )
 			continue;
 		bAny = m_dKilled[pDoc++ - dDocs.begin ()] = true;
