@@ -53,9 +53,7 @@ HiddenDocs_t vexFindHidden ( const ChunkList_t & dChunks, const HiddenDocs_t & d
 		if ( i >= dKnown.GetLength () )
 		{
 			dHidden[i] = new KlistRefcounted_t ( dOwn );
-			const int64_t iOthers = dKilled.GetLength ();
-			dKilled.Append ( { tChunk.GetKillList (), tChunk.GetKillListSize () } );
-			std::inplace_merge ( dKilled.begin (), dKilled.begin () + iOthers, dKilled.end () );
+			dKilled = vexJoinIds ( dKilled, { tChunk.GetKillList (), tChunk.GetKillListSize () } );
 			continue;
 		}
 		const KlistRefcounted_t & tOld = *dHidden[i];
