@@ -29,6 +29,8 @@ static vex::Vector_T<uint64_t> FindOwn ( const RowTable_c & tRows, VecTraits_T<c
 		const uint64_t uID = dIds[i];
 		if ( uRow < uID )
 			iRow = SkipTo ( uID, iRow, tRows.GetRows (), [&] ( int64_t iAt ) { return tRows.GetID ( iAt ); } );
+		else if ( uID < uRow && iRow + 1 < tRows.GetRows () && tRows.GetID ( iRow + 1 ) <= uRow )
+			iRow++; // a damaged id: it would pass over those of all documents behind it
 		else if ( uID < uRow )
 			i = SkipTo ( uRow, i, dIds.GetLength (), [&] ( int64_t iAt ) { return dIds[iAt]; } );
 		else

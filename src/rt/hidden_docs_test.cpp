@@ -161,3 +161,26 @@ TEST ( HiddenDocs, AreNeverFoundWhileChunksComeAndGo )
 	EXPECT_EQ ( dAll, Find ( tLive, "fox" ) );
 	EXPECT_EQ ( dAll, tLive.Ids () );
 }
+
+TEST ( HiddenDocs, StayHiddenBehindARowWithADamagedId )
+{
+	constexpr uint64_t DOCUMENTS = 100;
+	LiveFixture_c tLive;
+	tLive.Open ();
+	for ( int iChunk = 0; iChunk < 2; iChunk++ )
+	{
+		for ( uint64_t uID = 1; uID <= DOCUMENTS; uID++ )
+			ASSERT_TRUE ( tLive.Add ( { uID, "red fox" }, true ) );
+		ASSERT_LE ( 0, tLive.Commit () );
+		ASSERT_TRUE ( tLive.Index ().ForceDiskChunk ( tLive.m_sError ) );
+	}
+	tLive.Close ();
+	std::string sRows = tLive.m_tFolder.ReadText ( "rt.0.vxa" );
+	const size_t uStride = sRows.find ( '\2' ); // behind the row of document 1
+	const size_t uRow = 10 * uStride;
+	ASSERT_EQ ( 11, sRows[uRow] );
+	sRows[uRow + 6] = 1;
+	tLive.m_tFolder.Write ( "rt.0.vxa", sRows );
+	tLive.Open ();
+	EXPECT_GE ( DOCUMENTS + 1, Find ( tLive, "fox" ).size () );
+}
