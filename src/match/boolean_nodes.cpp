@@ -145,9 +145,7 @@ const ExtDoc_t * ExtOr_c::GetDocsChunk ()
 
 		const uint64_t uLeft = m_pLeftDoc ? m_pLeftDoc->m_uDocid : DOCID_MAX;
 		const uint64_t uRight = m_pRightDoc ? m_pRightDoc->m_uDocid : DOCID_MAX;
-		// a damaged list may have a document with the number of the mark
-		const uint8_t uSides =
-			( m_pLeftDoc && uLeft <= uRight ? LEFT : 0 ) | ( m_pRightDoc && uRight <= uLeft ? RIGHT : 0 );
+		const uint8_t uSides = ( uLeft <= uRight ? LEFT : 0 ) | ( uRight <= uLeft ? RIGHT : 0 );
 		uUsed |= uSides;
 		m_dSides[iDocs] = uSides;
 		ExtDoc_t & tDoc = CopyDoc ( iDocs++, uSides & LEFT ? *m_pLeftDoc : *m_pRightDoc );

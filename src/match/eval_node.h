@@ -209,8 +209,11 @@ protected:
 	{
 		m_iDocs = m_tLimits.IsOverdue ( iCount + 1 ) ? 0 : iCount;
 		m_dDocs[m_iDocs].m_uDocid = DOCID_MAX;
-		return m_iDocs ? m_dDocs : nullptr;
+		return GetLastChunk ();
 	}
+	/// Null for one without documents. A damaged list may name one with the number of the mark, even as the first: then
+	/// it has ended.
+	const ExtDoc_t * GetLastChunk () const { return m_dDocs[0].m_uDocid == DOCID_MAX ? nullptr : m_dDocs; }
 	const ExtHit_t * ReturnHitsChunk ( int iCount )
 	{
 		if ( m_tLimits.IsOverdue ( iCount + 1 ) )

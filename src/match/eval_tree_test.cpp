@@ -63,6 +63,7 @@ template <typename FILTER> Found_t Search ( ExtNode_i * pRoot, FILTER && fnPasse
 	while ( const ExtDoc_t * pDocs = pRoot ? pRoot->GetDocsChunk () : nullptr )
 	{
 		std::vector<ExtDoc_t> dWanted;
+		EXPECT_NE ( DOCID_MAX, pDocs->m_uDocid );
 		for ( ; pDocs->m_uDocid != DOCID_MAX; pDocs++ )
 		{
 			EXPECT_LT ( uLast, pDocs->m_uDocid );

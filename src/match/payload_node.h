@@ -85,7 +85,7 @@ public:
 	const ExtDoc_t * GetDocsChunk () override
 	{
 		ReadChunk ( m_iMaxChunk );
-		return m_iDocs ? m_dDocs : nullptr;
+		return GetLastChunk ();
 	}
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
 	bool CanJoin () const override { return true; }

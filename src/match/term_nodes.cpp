@@ -110,7 +110,10 @@ const ExtDoc_t * ExtTerm_c::GetDocsChunk ()
 	m_dDocs[0].m_uDocid = DOCID_MAX;
 	const int iWanted = std::min ( m_iChunk, m_iMaxChunk );
 	if ( CanJoin () )
-		return ReadChunk ( iWanted ).IsEmpty () ? nullptr : m_dDocs;
+	{
+		ReadChunk ( iWanted );
+		return GetLastChunk ();
+	}
 	if ( !m_pQword->m_iDocs || m_tLimits.MustStop () )
 		return nullptr;
 
