@@ -12,6 +12,8 @@ WantedIds_c::WantedIds_c ( const CVexQuery & tQuery, const CVexMultiQueryArgs & 
 	  m_bAsListed (
 		  tQuery.m_dFilters.GetLength () == 1 && tQuery.m_dFilterTree.IsEmpty () && tArgs.m_dKillList.IsEmpty () )
 {
+	if ( tQuery.m_dFilters.IsEmpty () )
+		return; // nobody has looked whether the tree is sound
 	if ( !tQuery.m_dFilterTree.IsEmpty () )
 		AddRequired ( tQuery, int ( tQuery.m_dFilterTree.GetLength () ) - 1 );
 	else
