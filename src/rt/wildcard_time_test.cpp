@@ -6,6 +6,13 @@ namespace
 constexpr int DOCS = 2000;
 constexpr int WORDS = 100; ///< of each document, and in no other one
 
+/// It keeps every search, but none from before.
+void StartCache ()
+{
+	QcacheSetup ( 0, 0, 60 );
+	QcacheSetup ( 64 << 20, 0, 60 );
+}
+
 struct Answer_t
 {
 	int64_t m_iTotal = 0;
@@ -35,7 +42,10 @@ void CheckWildcards ( const CVexIndex & tIndex )
 	{
 		Answer_t tCut;
 		for ( uint32_t i = 0; i < 1000 && ( !tCut.m_iTotal || tCut.m_iTotal == DOCS ); i++ )
+		{
+			StartCache (); // else a whole answer stays the answer
 			tCut = Search ( tIndex, sText, i % 8 + 1 );
+		}
 		EXPECT_LT ( 0, tCut.m_iTotal ) << sText;
 		EXPECT_GT ( DOCS, tCut.m_iTotal ) << sText;
 		EXPECT_EQ ( "query time exceeded max_query_time", tCut.m_sWarning ) << sText;
@@ -53,7 +63,6 @@ void CheckWildcards ( const CVexIndex & tIndex )
 TEST ( WildcardTime, FindsDocumentsOfTheWordsThatAreFoundInTime )
 {
 	const QcacheStatus_t tUsual;
-	QcacheSetup ( 64 << 20, 0, 60 );
 	LiveFixture_c tLive ( "min_infix_len = 2" );
 	tLive.Open ();
 	for ( int i = 0; i < DOCS; i++ )
