@@ -53,7 +53,10 @@ TEST ( SearchRows, PassesOverBlocksThatCannotMatch )
 		const char * sFound;
 	} dCases[] = {
 		{ [] ( CVexQuery & ) {}, "1 2 3 4 5 total 300, read 300" },
-		{ [] ( CVexQuery & t ) { t.m_dFilterTree = { { -1, -1, 0 } }; }, "1 2 3 4 5 total 300, read 300" },
+		{ [] ( CVexQuery & t ) {
+			 t.m_dFilterTree = { { -1, -1, 0 } };
+		 },
+			"1 2 3 4 5 total 300, read 300" },
 		{ [] ( CVexQuery & t ) { t.m_dFilters.Add ( RangeFilter ( "gid", 200, 210 ) ); },
 			"200 201 202 203 204 total 11, read 128" },
 		{ [] ( CVexQuery & t ) { t.m_dFilters.Add ( RangeFilter ( "gid", 400, 500 ) ); }, "total 0, read 0" },

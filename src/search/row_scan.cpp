@@ -53,14 +53,13 @@ public:
 	bool ScanIds ( WantedIds_c & tIds )
 	{
 		const SearchPart_t & tPart = Part ();
-		const bool bFar = tIds.AreFewOf ( tPart.m_tRows );
 		m_tSearch.m_tLimits.CountRows ( tIds.Get ().GetLength () );
 		for ( const uint64_t uID : tIds.Get () )
 		{
 			if ( m_tSearch.m_tLimits.GetUntilLook () <= 0 && m_tSearch.m_tLimits.MustStop () )
 				return false;
 			m_tSearch.m_tLimits.CountTested ( 1 );
-			const uint32_t * pRow = bFar ? tPart.m_tRows.Find ( uID ) : m_tSearch.m_tCtx.m_tRows.Find ( uID );
+			const uint32_t * pRow = m_tSearch.m_tCtx.m_tRows.Find ( uID );
 			if ( pRow && !std::binary_search ( tPart.m_dKilled.begin (), tPart.m_dKilled.end (), uID ) &&
 				 !OfferRow ( pRow ) )
 				return false;

@@ -40,14 +40,6 @@ void WantedIds_c::Add ( const CVexFilterSettings & tFilter )
 		m_pIds = &tFilter;
 }
 
-bool WantedIds_c::AreFewOf ( const RowTable_c & tRows ) const
-{
-	static constexpr int64_t FEW = 32;
-	static constexpr int64_t ROWS_PER_ID = 1024; // a scan takes longer to pass over the blocks without any of them
-	const int64_t iIds = m_pIds->GetValues ().GetLength ();
-	return iIds <= FEW || iIds * ROWS_PER_ID <= tRows.GetRows ();
-}
-
 static int64_t CountBelow ( const RowTable_c & tRows, uint64_t uID )
 {
 	int64_t iFirst = 0;
@@ -64,18 +56,19 @@ static int64_t CountBelow ( const RowTable_c & tRows, uint64_t uID )
 
 bool WantedIds_c::AreBetterFound ( const RowTable_c & tRows ) const
 {
-	static constexpr int64_t ROWS_PER_ID = 3;
-	if ( !m_pIds || AreFewOf ( tRows ) )
-		return m_pIds;
-	const VecTraits_T<const int64_t> dIds = m_pIds->GetValues ();
-	if ( m_bAsListed && ( m_bReverse || dIds[0] < 0 || !std::ranges::is_sorted ( dIds ) ) )
-		return true;
-	const int64_t iWanted = dIds.GetLength () * ROWS_PER_ID;
-	if ( iWanted > tRows.GetRows () )
+	static constexpr int64_t FEW = 32;
+	if ( !m_pIds )
 		return false;
-	// a scan reads only the blocks that can have one of them, and these may lie close together
+	const VecTraits_T<const int64_t> dIds = m_pIds->GetValues ();
+	const int64_t iIds = dIds.GetLength ();
+	if ( iIds <= FEW || ( m_bAsListed && ( m_bReverse || dIds[0] < 0 || !std::ranges::is_sorted ( dIds ) ) ) )
+		return true;
+	// a scan tests the rows from the least id to the greatest, each in a little less time than it takes to find one;
+	// and it takes a while to pass over the others
+	static constexpr int64_t ROWS_PASSED = 512;
 	const auto [uLeast, uGreatest] = std::minmax ( { uint64_t ( dIds[0] ), uint64_t ( dIds.Last () ) } );
-	return iWanted <= CountBelow ( tRows, uGreatest ) - CountBelow ( tRows, uLeast );
+	return iIds + iIds / 4 <=
+		   CountBelow ( tRows, uGreatest ) - CountBelow ( tRows, uLeast ) + tRows.GetRows () / ROWS_PASSED;
 }
 
 const vex::Vector_T<uint64_t> & WantedIds_c::Get ()

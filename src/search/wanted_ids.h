@@ -17,8 +17,6 @@ public:
 
 	/// Whether a scan takes longer than to look the documents up, or finds them in another order. False without ids.
 	bool AreBetterFound ( const RowTable_c & tRows ) const;
-	/// So few of these rows that each lies far from the last one.
-	bool AreFewOf ( const RowTable_c & tRows ) const;
 	/// Each once, in the order in which the documents come: that of a scan. But who asks for ids and nothing else gets
 	/// them as he lists them, which a search shows that ends early.
 	const vex::Vector_T<uint64_t> & Get ();
