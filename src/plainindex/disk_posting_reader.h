@@ -102,6 +102,8 @@ public:
 
 	void HintDocid ( uint64_t uMinID ) override
 	{
+		if ( !m_iDocs ) // there may be no list at all
+			return;
 		SkipAhead ( uMinID );
 		if constexpr ( !INLINE_DOCINFO )
 			PassDocs<INLINE_HITS> ( uMinID );

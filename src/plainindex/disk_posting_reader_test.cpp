@@ -175,6 +175,14 @@ TEST ( DiskPostingReader, ReadsEveryFormatAndSkipsAhead )
 				}
 				EXPECT_EQ ( 0u, pQword->GetNextDoc ( &uAttr ).m_uDocID );
 			}
+
+		// a word that the index lacks has nothing to be read
+		const std::unique_ptr<DiskIndexQwordTraits_c> pQword (
+			vexCreateDiskQword ( bInlineHits, bInlineDocinfo, bSequential, true, false ) );
+		pQword->m_sWord = pQword->m_sDictWord = "missing";
+		EXPECT_FALSE ( tSetup.QwordSetup ( pQword.get () ) );
+		pQword->HintDocid ( 1000 );
+		EXPECT_FALSE ( pQword->m_rdDoclist.IsError () ) << iCase;
 	}
 	vexSetLogger ( vexLogToStdout );
 }
