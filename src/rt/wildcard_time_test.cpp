@@ -1,6 +1,8 @@
 #include "match/query_cache.h"
 #include "rt/live_fixture.h"
 
+#include <algorithm>
+
 namespace
 {
 constexpr int DOCS = 2000;
@@ -41,10 +43,12 @@ void CheckWildcards ( const CVexIndex & tIndex )
 	for ( const char * sText : { "wx*", "*wx*", "red wx*", "wx??????", "wx* | *wx*" } )
 	{
 		Answer_t tCut;
-		for ( uint32_t i = 0; i < 1000 && ( !tCut.m_iTotal || tCut.m_iTotal == DOCS ); i++ )
+		uint32_t uMsec = 1;
+		for ( int i = 0; i < 1000 && ( !tCut.m_iTotal || tCut.m_iTotal == DOCS ); i++ )
 		{
 			StartCache (); // else a whole answer stays the answer
-			tCut = Search ( tIndex, sText, i % 8 + 1 );
+			tCut = Search ( tIndex, sText, uMsec );
+			uMsec = tCut.m_iTotal ? std::max ( uMsec * 3 / 4, 1u ) : uMsec + uMsec / 4 + 1;
 		}
 		EXPECT_LT ( 0, tCut.m_iTotal ) << sText;
 		EXPECT_GT ( DOCS, tCut.m_iTotal ) << sText;
