@@ -51,6 +51,7 @@ public:
 	// Looking for the words of a wildcard, and for their documents, may take as long as a search. Both end early enough
 	// for what comes next. Words that exclude documents are needed whole, so MustStop() is for them.
 	bool IsTimed () const { return m_iDeadline != 0; }
+	/// Before the words of each wildcard are sought. Then, with bRead, before the documents of each are read.
 	void BeginWords ( bool bRead );
 	/// Looks at the clock. True when there is no time for more: what was found will take so many nanoseconds.
 	bool MustEndWords ( int64_t iNanos ) { return m_iDeadline && LookAtWords ( iNanos ); }
