@@ -45,12 +45,39 @@ static const uint64_t * SkipFar ( const uint64_t * pNext, const uint64_t * pEnd,
 	return std::lower_bound ( pNext, pNext + std::min ( iStep, pEnd - pNext ), uMinID );
 }
 
+/// Where documents lie close together, a bit for each id spares the steps from one to the next.
+bool KilledDocs_c::MarkClose ( VecTraits_T<const uint64_t> dIds, VecTraits_T<const ExtDoc_t> dDocs )
+{
+	const uint64_t uFirst = dDocs[0].m_uDocid;
+	// those of damaged files may lie anywhere
+	const auto fnWord = [&] ( uint64_t uID ) -> uint64_t &
+	{ return m_dBits[( uID - uFirst ) / 64 % std::size ( m_dBits )]; };
+	std::fill_n ( m_dBits, ( dDocs.Last ().m_uDocid - uFirst ) / 64 + 1, 0 );
+	for ( const uint64_t uID : dIds )
+		fnWord ( uID ) |= 1ull << ( uID - uFirst ) % 64;
+	bool bAny = false;
+	for ( int64_t i = 0; i < dDocs.GetLength (); i++ )
+	{
+		const uint64_t uID = dDocs[i].m_uDocid;
+		const bool bKilled = fnWord ( uID ) >> ( uID - uFirst ) % 64 & 1;
+		m_dKilled[i] |= bKilled;
+		bAny |= bKilled;
+	}
+	return bAny;
+}
+
 bool KilledDocs_c::Mark ( List_t & tList, VecTraits_T<const ExtDoc_t> dDocs )
 {
+	constexpr int64_t FEW = 32;	 // ids
 	constexpr int64_t FAR = 100; // ids for each document
+	const uint64_t uLast = dDocs.Last ().m_uDocid;
 	const uint64_t * pID = SkipFar ( tList.m_pNext, tList.m_dIds.end (), dDocs[0].m_uDocid );
-	const uint64_t * const pEnd = SkipFar ( pID, tList.m_dIds.end (), dDocs.Last ().m_uDocid + 1 );
-	const bool bFar = pEnd - pID > dDocs.GetLength () * FAR;
+	const uint64_t * const pEnd = SkipFar ( pID, tList.m_dIds.end (), uLast + 1 );
+	tList.m_pNext = pEnd;
+	const int64_t iIds = pEnd - pID;
+	if ( iIds > FEW && uLast - dDocs[0].m_uDocid < std::size ( m_dBits ) * 64 )
+		return MarkClose ( { pID, iIds }, dDocs );
+	const bool bFar = iIds > dDocs.GetLength () * FAR;
 	const ExtDoc_t * pDoc = dDocs.begin ();
 	bool bAny = false;
 	while ( pID < pEnd )
@@ -64,7 +91,6 @@ bool KilledDocs_c::Mark ( List_t & tList, VecTraits_T<const ExtDoc_t> dDocs )
 		bAny = m_dKilled[pDoc++ - dDocs.begin ()] = true;
 		pID++;
 	}
-	tList.m_pNext = pID;
 	return bAny;
 }
 

@@ -28,7 +28,9 @@ private:
 	};
 	std::vector<List_t> m_dLists;
 	bool m_dKilled[ExtNode_i::MAX_CHUNK]; ///< of a chunk
+	uint64_t m_dBits[512];				  ///< of the ids from its first document to its last
 
-	/// True when the list has any.
+	// True when the list has any.
 	bool Mark ( List_t & tList, VecTraits_T<const ExtDoc_t> dDocs );
+	bool MarkClose ( VecTraits_T<const uint64_t> dIds, VecTraits_T<const ExtDoc_t> dDocs );
 };
