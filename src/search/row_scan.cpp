@@ -53,13 +53,17 @@ public:
 	bool ScanIds ( WantedIds_c & tIds )
 	{
 		const SearchPart_t & tPart = Part ();
-		m_tSearch.m_tLimits.CountRows ( tIds.Get ().GetLength () );
-		for ( const uint64_t uID : tIds.Get () )
+		const vex::Vector_T<uint64_t> & dIds = tIds.Get ();
+		const int64_t iIds = dIds.GetLength ();
+		// then each lies far from the last one, or in no row of this part
+		const bool bFew = iIds <= 32 || iIds * 1024 <= tPart.m_tRows.GetRows ();
+		m_tSearch.m_tLimits.CountRows ( iIds );
+		for ( const uint64_t uID : dIds )
 		{
 			if ( m_tSearch.m_tLimits.GetUntilLook () <= 0 && m_tSearch.m_tLimits.MustStop () )
 				return false;
 			m_tSearch.m_tLimits.CountTested ( 1 );
-			const uint32_t * pRow = m_tSearch.m_tCtx.m_tRows.Find ( uID );
+			const uint32_t * pRow = bFew ? tPart.m_tRows.Find ( uID ) : m_tSearch.m_tCtx.m_tRows.Find ( uID );
 			if ( pRow && !std::binary_search ( tPart.m_dKilled.begin (), tPart.m_dKilled.end (), uID ) &&
 				 !OfferRow ( pRow ) )
 				return false;
