@@ -49,17 +49,17 @@ static const uint64_t * SkipFar ( const uint64_t * pNext, const uint64_t * pEnd,
 bool KilledDocs_c::MarkClose ( VecTraits_T<const uint64_t> dIds, VecTraits_T<const ExtDoc_t> dDocs )
 {
 	const uint64_t uFirst = dDocs[0].m_uDocid;
+	const uint64_t uRange = dDocs.Last ().m_uDocid - uFirst;
+	std::fill_n ( m_dBits, uRange / 64 + 1, 0 );
 	// those of damaged files may lie anywhere
-	const auto fnWord = [&] ( uint64_t uID ) -> uint64_t &
-	{ return m_dBits[( uID - uFirst ) / 64 % std::size ( m_dBits )]; };
-	std::fill_n ( m_dBits, ( dDocs.Last ().m_uDocid - uFirst ) / 64 + 1, 0 );
 	for ( const uint64_t uID : dIds )
-		fnWord ( uID ) |= 1ull << ( uID - uFirst ) % 64;
+		if ( const uint64_t uBit = uID - uFirst; uBit <= uRange )
+			m_dBits[uBit / 64] |= 1ull << uBit % 64;
 	bool bAny = false;
 	for ( int64_t i = 0; i < dDocs.GetLength (); i++ )
 	{
-		const uint64_t uID = dDocs[i].m_uDocid;
-		const bool bKilled = fnWord ( uID ) >> ( uID - uFirst ) % 64 & 1;
+		const uint64_t uBit = dDocs[i].m_uDocid - uFirst;
+		const bool bKilled = uBit <= uRange && m_dBits[uBit / 64] >> uBit % 64 & 1;
 		m_dKilled[i] |= bKilled;
 		bAny |= bKilled;
 	}
@@ -69,13 +69,14 @@ bool KilledDocs_c::MarkClose ( VecTraits_T<const uint64_t> dIds, VecTraits_T<con
 bool KilledDocs_c::Mark ( List_t & tList, VecTraits_T<const ExtDoc_t> dDocs )
 {
 	constexpr int64_t FEW = 32;	 // ids
-	constexpr int64_t FAR = 100; // ids for each document
+	constexpr int64_t MANY = 8;	 // for each document: to mark them takes longer than the steps
+	constexpr int64_t FAR = 100; // for each document
 	const uint64_t uLast = dDocs.Last ().m_uDocid;
 	const uint64_t * pID = SkipFar ( tList.m_pNext, tList.m_dIds.end (), dDocs[0].m_uDocid );
 	const uint64_t * const pEnd = SkipFar ( pID, tList.m_dIds.end (), uLast + 1 );
 	tList.m_pNext = pEnd;
 	const int64_t iIds = pEnd - pID;
-	if ( iIds > FEW && uLast - dDocs[0].m_uDocid < std::size ( m_dBits ) * 64 )
+	if ( iIds > FEW && iIds <= dDocs.GetLength () * MANY && uLast - dDocs[0].m_uDocid < std::size ( m_dBits ) * 64 )
 		return MarkClose ( { pID, iIds }, dDocs );
 	const bool bFar = iIds > dDocs.GetLength () * FAR;
 	const ExtDoc_t * pDoc = dDocs.begin ();
