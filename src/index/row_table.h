@@ -137,6 +137,11 @@ private:
 		return uDocid >= m_uLastID ? double ( uDocid - m_uLastID ) : -double ( m_uLastID - uDocid );
 	}
 	int64_t Guess ( uint64_t uDocid ) const;
+	int64_t GuessWindow ( uint64_t uDocid ) const;
+	int64_t FindInWindow ( int64_t iRow, uint64_t uDocid ) const;
+	int64_t FindFar ( uint64_t uDocid );
 	const uint32_t * FindAmongGaps ( uint64_t uDocid );
+	int AttachClose ( VecTraits_T<CVexMatch> dMatches );
+	int AttachByBuckets ( VecTraits_T<CVexMatch> dMatches );
 	int AttachAmongGaps ( VecTraits_T<CVexMatch> dMatches );
 };

@@ -143,3 +143,27 @@ TEST ( RowCursor, AttachesRowsUpToTheFirstIdWithout )
 	CVexMatch tMatch;
 	EXPECT_EQ ( 0, RowCursor_c ().AttachNext ( { &tMatch, 1 } ) );
 }
+
+TEST ( RowCursor, StaysWithinTheMatchesWhenADamagedTableRepeatsAnId )
+{
+	// every second row has a match, then each one; the last id comes many times
+	constexpr uint32_t ROWS = 260;
+	constexpr uint32_t LAST = 780;
+	std::vector<uint32_t> dRows;
+	std::vector<CVexMatch> dMatches ( 151 );
+	size_t uMatches = 0;
+	for ( uint32_t i = 0; i < ROWS + 50; i++ )
+	{
+		const uint32_t uID = std::min ( 3 * ( i + 1 ), LAST );
+		dRows.insert ( dRows.end (), { uID, 0, i } );
+		if ( i < ROWS && ( i % 2 || i > 218 ) )
+			dMatches[uMatches++].m_uDocID = uID;
+	}
+	ASSERT_EQ ( 150, uMatches );
+	dMatches[uMatches].m_uDocID = LAST; // not given
+	RowCursor_c tCursor ( { dRows.data (), ROWS + 50, 3 } );
+	EXPECT_EQ ( 150, tCursor.AttachNext ( { dMatches.data (), 150 } ) );
+	for ( size_t i = 0; i < uMatches; i++ )
+		EXPECT_EQ ( dMatches[i].m_uDocID, vexRowDocid ( dMatches[i].m_pStatic - 2 ) );
+	EXPECT_EQ ( nullptr, dMatches[uMatches].m_pStatic );
+}
