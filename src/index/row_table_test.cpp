@@ -1,4 +1,4 @@
-#include "index/row_table.h"
+#include "index/row_cursor.h"
 
 #include <array>
 #include <functional>

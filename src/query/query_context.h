@@ -15,7 +15,7 @@
 #include "index/query.h"
 #include "index/query_result.h"
 #include "index/ranker.h"
-#include "index/row_table.h"
+#include "index/row_cursor.h"
 #include "query/filter.h"
 #include "query/user_variables.h"
 
