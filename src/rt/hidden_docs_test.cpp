@@ -10,10 +10,14 @@
 
 namespace
 {
-/// The ids that a search finds, ascending.
-std::vector<uint64_t> Find ( LiveFixture_c & tLive, const char * sText )
+/// The ids that a search finds, ascending; only of some documents, if any are given.
+std::vector<uint64_t> Find ( LiveFixture_c & tLive, const char * sText, const std::vector<uint64_t> & dWanted = {} )
 {
 	CVexQuery tQuery;
+	if ( !dWanted.empty () )
+		tQuery.m_dFilters.Add ().m_sAttrName = "@id";
+	for ( uint64_t uID : dWanted )
+		tQuery.m_dFilters[0].m_dValues.Add ( int64_t ( uID ) );
 	tQuery.m_sQuery = sText;
 	tQuery.m_iMaxMatches = 10000;
 	std::istringstream tFound ( tLive.Search ( tQuery ) );
@@ -103,6 +107,9 @@ TEST ( HiddenDocs, AreListedWhateverBecomesOfTheChunks )
 		ASSERT_EQ ( dExpected, tLive.Ids () ) << iStep << " " << uKind;
 		ASSERT_EQ ( dExpected, Find ( tLive, "" ) ) << iStep << " " << uKind;
 		ASSERT_EQ ( dExpected, Find ( tLive, "fox" ) ) << iStep << " " << uKind;
+		const std::vector<uint64_t> dWanted{ 1 + tRandom () % DOCUMENTS, 1 + tRandom () % DOCUMENTS, DOCUMENTS + 1 };
+		std::erase_if ( dExpected, [&] ( uint64_t uID ) { return !std::ranges::count ( dWanted, uID ); } );
+		ASSERT_EQ ( dExpected, Find ( tLive, "", dWanted ) ) << iStep << " " << uKind;
 		const RtContentsPtr_t pContents = tLive.Index ().GetContents ();
 		ASSERT_EQ ( pContents->m_dChunks.GetLength (), pContents->m_dHidden.GetLength () ) << uKind;
 		for ( const KlistPtr_t & pList : pContents->m_dHidden )

@@ -4,6 +4,7 @@
 
 #include "index/keywords.h"
 #include "index/query.h"
+#include "plainindex/plain_index.h"
 #include "plainindex/update_arena.h"
 #include "query/fulltext/keyword_expansion.h"
 #include "query/fulltext/query_parser.h"
@@ -13,6 +14,7 @@
 #include "rt/rt_posting_readers.h"
 #include "search/index_query.h"
 #include "search/index_search.h"
+#include "search/wanted_ids.h"
 
 #include <optional>
 
@@ -92,6 +94,7 @@ private:
 	std::optional<KnownWords_c> m_tCounts; ///< of the words in all parts, or in all indexes of the caller
 	vex::Vector_T<ValuePools_t> m_dPools;  ///< by the tags of matches
 	CVexFixedVector<uint32_t> m_dNoRow;	   ///< attributes of zeros
+	std::optional<WantedIds_c> m_tIds;	   ///< of a search without words, once a chunk has found the conditions sound
 
 	// the words of the oldest chunk, and of indexes before this one; those of the newest chunk
 	VexWordStatChecker_t m_tOldWords;
@@ -193,14 +196,16 @@ bool LiveSearch_c::SearchChunks ()
 
 bool LiveSearch_c::SearchChunk ( int iChunk, const KillListVector & dKilled )
 {
+	const auto & tChunk = static_cast<const CVexIndex_VLN &> ( *m_tGuard.m_dDiskChunks[iChunk] );
+	if ( m_tIds && m_tIds->AreElsewhere ( tChunk.GetRows () ) )
+		return true;
 	SwitchState ( VEX_QSTATE_INIT );
 	CVexQueryResult tResult;
 	tResult.m_pProfile = m_tResult.m_pProfile;
 	CVexMultiQueryArgs tArgs = MakeArgs ( dKilled );
 	tArgs.m_iTag = GetFirstChunkTag () + iChunk;
 	tArgs.m_pLimits = &m_tLimits;
-	if ( !m_tGuard.m_dDiskChunks[iChunk]->MultiQuery (
-			 &m_tQuery, &tResult, int ( m_dSorters.GetLength () ), m_dSorters.Begin (), tArgs ) )
+	if ( !tChunk.MultiQuery ( &m_tQuery, &tResult, int ( m_dSorters.GetLength () ), m_dSorters.Begin (), tArgs ) )
 		return vexFail ( m_tResult.m_sError, "%s", tResult.m_sError.scstr () );
 
 	if ( !tResult.m_sWarning.IsEmpty () )
@@ -212,6 +217,8 @@ bool LiveSearch_c::SearchChunk ( int iChunk, const KillListVector & dKilled )
 		m_tOldWords.Set ( tResult.m_hWordStats );
 	m_dPools[tArgs.m_iTag] = { tResult.m_pMva, tResult.m_pStrings, tResult.m_bArenaProhibit };
 	m_tResult.m_iBadRows += tResult.m_iBadRows;
+	if ( !m_tIds && tChunk.GetRows ().GetRows () && vexGetQueryParser ( m_tQuery ).IsFullscan ( m_tQuery ) )
+		m_tIds.emplace ( m_tQuery, m_tArgs );
 	return true;
 }
 

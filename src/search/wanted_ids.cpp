@@ -54,9 +54,17 @@ static int64_t CountBelow ( const RowTable_c & tRows, uint64_t uID )
 	return iFirst;
 }
 
+static constexpr int64_t FEW = 32;
+
+bool WantedIds_c::AreElsewhere ( const RowTable_c & tRows ) const
+{
+	return m_pIds && m_pIds->GetValues ().GetLength () <= FEW &&
+		   std::ranges::none_of (
+			   m_pIds->GetValues (), [&] ( int64_t iID ) { return tRows.Find ( uint64_t ( iID ) ); } );
+}
+
 bool WantedIds_c::AreBetterFound ( const RowTable_c & tRows ) const
 {
-	static constexpr int64_t FEW = 32;
 	if ( !m_pIds )
 		return false;
 	const VecTraits_T<const int64_t> dIds = m_pIds->GetValues ();
