@@ -98,8 +98,8 @@ bool IndexSearch_c::Setup ( const CVexSchema & tIndexSchema, VecTraits_T<const S
 	for ( int64_t i = 0; i < m_dSorters.GetLength (); i++ )
 	{
 		if ( i )
-			m_dOthers.emplace_back (
-				*m_dSorters[i], m_tQuery, bBatches && m_dSorters[i]->LikesBatches () && !m_dSorters[i]->m_bRandomize );
+			m_dOthers.push_back ( std::make_unique<OtherSorter_t> ( *m_dSorters[i], m_tQuery,
+				bBatches && m_dSorters[i]->LikesBatches () && !m_dSorters[i]->m_bRandomize ) );
 		CVexQueryContext & tCtx = ContextOf ( i );
 		const IVexSchema & tSchema = *m_dSorters[i]->GetSchema ();
 		if ( !tCtx.SetupCalc ( &m_tResult, tSchema, tIndexSchema ) ||
@@ -109,7 +109,7 @@ bool IndexSearch_c::Setup ( const CVexSchema & tIndexSchema, VecTraits_T<const S
 		m_bOthersCompute |=
 			i && ( !tCtx.m_dCalcFilter.IsEmpty () || !tCtx.m_dCalcSort.IsEmpty () || tCtx.m_pOverrides );
 		if ( m_dSorters.GetLength () > 1 && !tCtx.m_pOverrides ) // those lie elsewhere in each row
-			tKnown.Share ( tCtx, i ? m_dOthers.back ().m_pMatch : m_pMatch );
+			tKnown.Share ( tCtx, i ? m_dOthers.back ()->m_pMatch : m_pMatch );
 	}
 	if ( !m_dParts.IsEmpty () )
 		SelectPart ( 0 );
@@ -127,8 +127,8 @@ void IndexSearch_c::SelectPart ( int iPart )
 {
 	if ( iPart == m_iPart )
 		return;
-	for ( OtherSorter_t & tOther : m_dOthers )
-		PushBatch ( tOther );
+	for ( const auto & pOther : m_dOthers )
+		PushBatch ( *pOther );
 	m_iPart = iPart;
 	const SearchPart_t & tPart = m_dParts[iPart];
 	m_tCtx.m_tRows = RowCursor_c ( tPart.m_tRows );
@@ -400,8 +400,9 @@ bool IndexSearch_c::PushComputed ( CVexMatch & tMatch, int iTag )
 {
 	m_pMatch = &tMatch;
 	bool bNew = false;
-	for ( OtherSorter_t & tOther : m_dOthers )
+	for ( const auto & pOther : m_dOthers )
 	{
+		OtherSorter_t & tOther = *pOther;
 		CVexMatch & tOwn = tOther.m_dMatches[tOther.m_iMatches++];
 		tOther.m_pMatch = &tOwn;
 		if ( !tOwn.m_pDynamic )
@@ -478,8 +479,8 @@ private:
 void IndexSearch_c::Finish ()
 {
 	SwitchState ( VEX_QSTATE_FINALIZE );
-	for ( OtherSorter_t & tOther : m_dOthers )
-		PushBatch ( tOther );
+	for ( const auto & pOther : m_dOthers )
+		PushBatch ( *pOther );
 	for ( int64_t i = 0; i < m_dSorters.GetLength (); i++ )
 	{
 		CVexQueryContext & tCtx = ContextOf ( i );

@@ -17,8 +17,8 @@
 #include "query/query_context.h"
 #include "search/thread_priority.h"
 
-#include <deque>
 #include <memory>
+#include <vector>
 
 class CVexQueryNodeCache;
 class IVexQwordSetup;
@@ -113,7 +113,7 @@ private:
 
 	const CVexSchema * m_pIndexSchema = nullptr;
 	const IVexSchema * m_pSchema = nullptr; ///< that of the query's own sorter, the first
-	std::deque<OtherSorter_t> m_dOthers;
+	std::vector<std::unique_ptr<OtherSorter_t>> m_dOthers;
 	const CVexMatch * m_pMatch = nullptr; ///< that is pushed to them
 	bool m_bOthersCompute = false;		  ///< before they sort; else all sorters can take the same match
 	int m_iDynamicWords = 0;			  ///< the most that a sorter copies of a match
@@ -132,7 +132,7 @@ private:
 	/// That computes the columns of a sorter.
 	CVexQueryContext & ContextOf ( int64_t iSorter )
 	{
-		return iSorter ? m_dOthers[size_t ( iSorter - 1 )].m_tCtx : m_tCtx;
+		return iSorter ? m_dOthers[size_t ( iSorter - 1 )]->m_tCtx : m_tCtx;
 	}
 	[[nodiscard]] bool CreateFilters ( bool bScan );
 	void UsePools ( CVexQueryContext & tCtx, int iPart ) const;
