@@ -218,8 +218,8 @@ static void AddStats ( ExtQwordsHash_t & hQwords, CVexQueryResult & tResult, Qca
 	for ( auto & tEntry : hQwords )
 		if ( !tEntry.m_tValue.m_bExpanded )
 			dQwords.Add ( &tEntry.m_tValue );
-	std::stable_sort ( dQwords.begin (), dQwords.end (),
-		[] ( const ExtQword_t * a, const ExtQword_t * b ) { return a->m_iQueryPos < b->m_iQueryPos; } );
+	if ( !std::ranges::is_sorted ( dQwords, {}, &ExtQword_t::m_iQueryPos ) )
+		std::ranges::stable_sort ( dQwords, {}, &ExtQword_t::m_iQueryPos );
 	for ( ExtQword_t * pQword : dQwords )
 	{
 		tResult.AddStat ( pQword->m_sDictWord, pQword->m_iDocs, pQword->m_iHits );
