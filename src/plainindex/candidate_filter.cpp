@@ -51,10 +51,18 @@ bool DiskIndexQwordTraits_c::FillBatch ()
 	const uint8_t * pData = dBytes.Begin ();
 	m_tBatch.m_iNext = 0;
 	m_tBatch.m_iEnd = g_tDoclistDecoder.m_fnReadPostings ( pData, dBytes.end (), std::span ( m_tBatch.m_dPostings ) );
-	m_tBatch.m_bFar = !m_tBatch.m_iEnd;
-	if ( m_tBatch.m_bFar )
-		m_tBatch.m_iEnd = g_tDoclistDecoder.m_fnReadFarPostings (
-			pData, dBytes.end (), m_tDoc.m_uDocID, std::span ( m_tBatch.m_dPostings ), m_tBatch.m_dFarDocids );
+	m_tBatch.m_bFar = false;
+	m_rdDoclist.PassBuffered ( pData - dBytes.Begin () );
+	return m_tBatch.m_iEnd || FillFarBatch ();
+}
+
+[[gnu::noinline]] bool DiskIndexQwordTraits_c::FillFarBatch ()
+{
+	const VecTraits_T<const uint8_t> dBytes = m_rdDoclist.GetBuffered ();
+	const uint8_t * pData = dBytes.Begin ();
+	m_tBatch.m_iEnd = g_tDoclistDecoder.m_fnReadFarPostings (
+		pData, dBytes.end (), m_tDoc.m_uDocID, std::span ( m_tBatch.m_dPostings ), m_tBatch.m_dFarDocids );
+	m_tBatch.m_bFar = true;
 	m_rdDoclist.PassBuffered ( pData - dBytes.Begin () );
 	return m_tBatch.m_iEnd;
 }
@@ -104,13 +112,19 @@ inline bool DiskIndexQwordTraits_c::SeekInBatch ( uint64_t uFrom )
 	return true;
 }
 
+template <bool INLINE_HITS, bool READS_HITS>
+[[gnu::noinline]] bool DiskIndexQwordTraits_c::SeekInFarBatch ( uint64_t uFrom )
+{
+	return SeekInBatch<INLINE_HITS, READS_HITS, true> ( uFrom );
+}
+
 template <bool INLINE_HITS, bool READS_HITS> uint64_t DiskIndexQwordTraits_c::SeekDoc ( uint64_t uFrom )
 {
 	if ( SkipAhead ( uFrom ) )
 		m_tBatch.m_iNext = m_tBatch.m_iEnd = 0;
 	while ( true )
 	{
-		if ( m_tBatch.m_bFar ? SeekInBatch<INLINE_HITS, READS_HITS, true> ( uFrom )
+		if ( m_tBatch.m_bFar ? SeekInFarBatch<INLINE_HITS, READS_HITS> ( uFrom )
 							 : SeekInBatch<INLINE_HITS, READS_HITS, false> ( uFrom ) )
 			return m_tDoc.m_uDocID;
 		if ( FillBatch () )
@@ -152,7 +166,7 @@ public:
 			}
 			if ( m_tQword.m_tBatch.m_iNext < m_tQword.m_tBatch.m_iEnd || m_tQword.FillBatch () )
 			{
-				m_tQword.m_tBatch.m_bFar ? FindWanted<true> () : FindWanted<false> ();
+				m_tQword.m_tBatch.m_bFar ? FindFarWanted () : FindWanted<false> ();
 				continue;
 			}
 			m_iHitlist = int64_t ( m_uHitlist );
@@ -180,6 +194,7 @@ private:
 	Found_t m_dFound[Batch_t::SIZE];
 	uint8_t m_dWanted[1 << 14]; ///< by the last bits of the id, so a few others pass too
 
+	[[gnu::noinline]] void FindFarWanted () { FindWanted<true> (); }
 	/// In the batch, up to the first one that is not below the last wanted one.
 	template <bool FAR> void FindWanted ()
 	{

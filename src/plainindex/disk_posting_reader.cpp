@@ -197,7 +197,9 @@ int DiskIndexQword_c<INLINE_HITS, INLINE_DOCINFO, SEQUENTIAL_HITLIST>::ReadDocs 
 			iDocs += fnMakeDocs ( { dPostings, uPostings }, tPlace, { m_bHasHitlist, uFields, fIDF }, pDocs + iDocs );
 			m_tDoc.m_uDocID = tPlace.m_uDocid;
 			iHitlist = tPlace.m_iHitlist;
-			if ( uPostings || ReadFarDocs<INLINE_HITS> ( pDocs, iDocs, iWanted, { m_bHasHitlist, uFields, fIDF } ) )
+			const bool bEnds = pData < dBytes.end () && !*pData; // most lists are short
+			if ( uPostings ||
+				 ( !bEnds && ReadFarDocs<INLINE_HITS> ( pDocs, iDocs, iWanted, { m_bHasHitlist, uFields, fIDF } ) ) )
 				continue;
 		}
 		// what is hard to read rarely stands alone

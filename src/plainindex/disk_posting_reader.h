@@ -85,9 +85,13 @@ private:
 
 	/// False when the next posting has to be read alone.
 	bool FillBatch ();
+	/// For ids that lie far apart. What is done for these has functions of its own, which leave the others all
+	/// registers.
+	bool FillFarBatch ();
 	template <bool INLINE_HITS> void StandOn ( const StoredPosting_t & tPosting, uint64_t uHitlist );
 	/// In the batch, to the first document from this one on. False when it has none.
 	template <bool INLINE_HITS, bool READS_HITS, bool FAR> bool SeekInBatch ( uint64_t uFrom );
+	template <bool INLINE_HITS, bool READS_HITS> bool SeekInFarBatch ( uint64_t uFrom );
 	/// To the first document from this one on; 0 at the end.
 	template <bool INLINE_HITS, bool READS_HITS> uint64_t SeekDoc ( uint64_t uFrom );
 	template <bool INLINE_HITS, bool READS_HITS>

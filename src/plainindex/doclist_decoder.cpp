@@ -17,7 +17,8 @@ static bool IsAhead ( uint64_t uDocid, uint64_t uGap )
 }
 
 /// All but the gap, which may be any, goes into the posting.
-static bool ReadNumbers ( const uint8_t *& pData, const uint8_t * pEnd, uint64_t & uGap, StoredPosting_t & tPosting )
+[[gnu::always_inline]] static inline bool ReadNumbers (
+	const uint8_t *& pData, const uint8_t * pEnd, uint64_t & uGap, StoredPosting_t & tPosting )
 {
 	ByteCursor_c tData ( { pData, pEnd } );
 	const uint64_t dNumbers[] = {
