@@ -55,77 +55,96 @@ void MergedHits_c::AddToOthers ( int iWord )
 }
 
 /// Most documents have few hits of two words, for which nothing is worth preparing.
-bool MergedHits_c::ReadTwo ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax )
+template <bool REPEATS> bool MergedHits_c::ReadTwo ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax )
 {
-	while ( iHits < iMax )
+	Word_t & tLeft = m_dWords[0];
+	Word_t & tRight = m_dWords[1];
+	const uint32_t uTie = tRight.m_uQuerypos < tLeft.m_uQuerypos; // then the right one comes first
+	const uint32_t * pLeft = tLeft.m_pNext;
+	const uint32_t * pRight = tRight.m_pNext;
+	ExtHit_t * pTo = pHits + iHits;
+	ExtHit_t * const pLast = GetLastPlace<REPEATS> ( pHits, iMax );
+	while ( pTo <= pLast && pLeft < tLeft.m_pEnd && pRight < tRight.m_pEnd )
 	{
-		uint64_t uFirst = UINT64_MAX;
-		Word_t * pFirst = nullptr;
-		for ( Word_t & tWord : m_dWords )
-		{
-			if ( tWord.m_pNext == tWord.m_pEnd )
-				continue;
-			const uint64_t uKey = GetKey ( *tWord.m_pNext, tWord.m_uQuerypos, 0 );
-			if ( uKey < uFirst )
-			{
-				uFirst = uKey;
-				pFirst = &tWord;
-			}
-		}
-		if ( !pFirst )
-			return true;
-		pHits[iHits++] = { uDocid, *pFirst->m_pNext++, pFirst->m_uQuerypos, pFirst->m_uNodepos, 1, 1, 1, 0 };
+		const uint32_t uLeft = *pLeft;
+		const uint32_t uRight = *pRight;
+		const bool bRight = ( uRight & ~HitPos::END_FLAG ) < ( uLeft & ~HitPos::END_FLAG ) + uTie;
+		const Word_t & tWord = m_dWords[bRight];
+		pTo = Write<REPEATS> (
+			pTo, { uDocid, bRight ? uRight : uLeft, tWord.m_uQuerypos, tWord.m_uNodepos, 1, 1, 1, 0 }, tWord.m_iTimes );
+		pLeft += !bRight;
+		pRight += bRight;
 	}
-	return false;
+	tLeft.m_pNext = pLeft;
+	tRight.m_pNext = pRight;
+	iHits = int ( pTo - pHits );
+	return ReadWord<REPEATS> ( pLeft == tLeft.m_pEnd ? tRight : tLeft, uDocid, pHits, iHits, iMax );
 }
 
-bool MergedHits_c::ReadFew ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax )
+template <bool REPEATS> bool MergedHits_c::ReadFew ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax )
 {
 	Word_t & tLongest = m_dWords[m_iLongest];
 	const uint32_t * pHit = tLongest.m_pNext;
 	const uint64_t * pOther = m_dOthers.data () + m_uOther;
 	const uint64_t * const pOtherEnd = m_dOthers.data () + m_dOthers.size ();
 	ExtHit_t * pTo = pHits + iHits;
-	ExtHit_t * const pToEnd = pHits + iMax;
-	const auto fnMake = [&] ( uint64_t uKey )
+	ExtHit_t * const pLast = GetLastPlace<REPEATS> ( pHits, iMax );
+	const auto fnWrite = [&] ( uint64_t uKey )
 	{
 		const uint32_t uHitpos = uint32_t ( uKey >> 32 ) | ( uKey & 1 ? HitPos::END_FLAG : 0 );
-		*pTo++ = { uDocid, uHitpos, uint16_t ( uKey >> 16 ), m_dWords[uint16_t ( uKey ) >> 1].m_uNodepos, 1, 1, 1, 0 };
+		const Word_t & tWord = m_dWords[uint16_t ( uKey ) >> 1];
+		pTo = Write<REPEATS> (
+			pTo, { uDocid, uHitpos, uint16_t ( uKey >> 16 ), tWord.m_uNodepos, 1, 1, 1, 0 }, tWord.m_iTimes );
 	};
-	while ( pTo < pToEnd && pHit < tLongest.m_pEnd && pOther < pOtherEnd )
+	while ( pTo <= pLast && pHit < tLongest.m_pEnd && pOther < pOtherEnd )
 	{
 		const uint64_t uOther = *pOther;
 		const uint64_t uKey = GetFullKey ( *pHit, tLongest.m_uQuerypos, m_iLongest );
 		const bool bOther = uOther < uKey;
-		fnMake ( bOther ? uOther : uKey );
+		fnWrite ( bOther ? uOther : uKey );
 		pOther += bOther;
 		pHit += !bOther;
 	}
-	if ( pOther == pOtherEnd )
-		for ( ; pTo < pToEnd && pHit < tLongest.m_pEnd; pHit++ )
-			*pTo++ = { uDocid, *pHit, tLongest.m_uQuerypos, tLongest.m_uNodepos, 1, 1, 1, 0 };
-	else if ( pHit == tLongest.m_pEnd )
-		while ( pTo < pToEnd && pOther < pOtherEnd )
-			fnMake ( *pOther++ );
+	if ( pHit == tLongest.m_pEnd )
+		while ( pTo <= pLast && pOther < pOtherEnd )
+			fnWrite ( *pOther++ );
 	tLongest.m_pNext = pHit;
 	m_uOther = size_t ( pOther - m_dOthers.data () );
 	iHits = int ( pTo - pHits );
-	return pHit == tLongest.m_pEnd && pOther == pOtherEnd;
+	return pOther == pOtherEnd && ReadWord<REPEATS> ( tLongest, uDocid, pHits, iHits, iMax );
 }
 
-bool MergedHits_c::ReadMany ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax )
+template <bool REPEATS> bool MergedHits_c::ReadMany ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax )
 {
-	while ( iHits < iMax )
+	ExtHit_t * pTo = pHits + iHits;
+	ExtHit_t * const pLast = GetLastPlace<REPEATS> ( pHits, iMax );
+	while ( pTo <= pLast && !m_tNextHits.IsEmpty () )
 	{
-		if ( m_tNextHits.IsEmpty () )
-			return true;
 		const uint64_t uKey = m_tNextHits.Top ();
 		Word_t & tWord = m_dWords[uint16_t ( uKey )];
-		pHits[iHits++] = { uDocid, *tWord.m_pNext++, tWord.m_uQuerypos, tWord.m_uNodepos, 1, 1, 1, 0 };
+		pTo = Write<REPEATS> (
+			pTo, { uDocid, *tWord.m_pNext++, tWord.m_uQuerypos, tWord.m_uNodepos, 1, 1, 1, 0 }, tWord.m_iTimes );
 		if ( tWord.m_pNext < tWord.m_pEnd )
 			m_tNextHits.ReplaceTop ( GetKey ( *tWord.m_pNext, tWord.m_uQuerypos, uint16_t ( uKey ) ) );
 		else
 			m_tNextHits.RemoveTop ();
 	}
-	return false;
+	iHits = int ( pTo - pHits );
+	return m_tNextHits.IsEmpty ();
 }
+
+template <bool REPEATS> bool MergedHits_c::ReadWords ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax )
+{
+	switch ( m_dWords.size () )
+	{
+	case 0: return true;
+	case 1: return ReadWord<REPEATS> ( m_dWords[0], uDocid, pHits, iHits, iMax );
+	case 2: return ReadTwo<REPEATS> ( uDocid, pHits, iHits, iMax );
+	default:
+		return m_dWords.size () > FEW_WORDS ? ReadMany<REPEATS> ( uDocid, pHits, iHits, iMax )
+											: ReadFew<REPEATS> ( uDocid, pHits, iHits, iMax );
+	}
+}
+
+template bool MergedHits_c::ReadWords<false> ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax );
+template bool MergedHits_c::ReadWords<true> ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax );

@@ -74,6 +74,54 @@ TEST_F ( OrWords, FindsWhatOtherNodesFind )
 	EXPECT_EQ ( 1800, iJoined );
 }
 
+/// As where words are sought in several forms at once, most of which stand at the same places.
+TEST_F ( OrWords, FindsEachFormOfAWord )
+{
+	std::mt19937 tRandom ( 87 );
+	const auto fnBelow = [&] ( size_t uLimit ) { return size_t ( tRandom () % uLimit ); };
+	for ( size_t uRound = 0; uRound < 300; uRound++ )
+	{
+		MemoryPostings_c tPostings;
+		for ( uint64_t uDocid = 1; uDocid < 60; uDocid++ )
+		{
+			std::string sText;
+			for ( size_t uWords = fnBelow ( 30 ); uWords > 0; uWords-- )
+				sText += std::string ( fnBelow ( 9 ) ? " " : "|" ) + char ( 'a' + fnBelow ( 1 + fnBelow ( 5 ) ) );
+			tPostings.AddDoc ( uDocid, sText );
+		}
+		// 'f' is 'a' as it was written, here and there in another form
+		for ( const auto & [uDocid, dHits] : tPostings.m_hWords["a"] )
+			for ( uint32_t uHit : dHits )
+				if ( fnBelow ( 9 ) )
+					tPostings.m_hWords["f"][uDocid].push_back ( uHit );
+		std::string sQuery = "(or";
+		std::vector<int> dPlaces;
+		for ( size_t uForms = 2 + fnBelow ( uRound % 2 ? 4 : 20 ); uForms > 0; uForms-- )
+		{
+			const char cWord = char ( 'a' + fnBelow ( 6 ) );
+			const int iPlace = 1 + int ( fnBelow ( 3 ) );
+			for ( size_t uTimes = 1 + fnBelow ( 6 ); uTimes > 0 && dPlaces.size () < 60; uTimes-- )
+			{
+				sQuery += std::string ( " " ) + cWord;
+				dPlaces.push_back ( iPlace );
+			}
+		}
+		const auto pTree = TreeBuilder_c::Build ( sQuery + ")" );
+		for ( size_t i = 0; i < dPlaces.size (); i++ )
+			pTree->m_dChildren[int64_t ( i )]->m_dWords[0].m_iAtomPos = dPlaces[i];
+		for ( int iChunk : { ExtNode_i::MAX_CHUNK, 1, 4, 7 } )
+		{
+			ExtNode_i::m_iMaxChunk = iChunk;
+			const auto fnFind = [&] ( bool bJoin )
+			{
+				ExtOrWords_c::m_bEnabled = bJoin;
+				return vexFindAll ( ExtNode_i::Create ( pTree.get (), { tPostings } ), false );
+			};
+			ASSERT_EQ ( fnFind ( false ), fnFind ( true ) ) << sQuery << " by " << iChunk;
+		}
+	}
+}
+
 /// Of a damaged list a part may be found, but the search must end.
 TEST_F ( OrWords, EndsWhereDocumentsDoNotAscend )
 {
