@@ -83,15 +83,10 @@ int ExtTerm_c::ReadDocs ( ExtDoc_t * pDocs, int iWanted )
 	return iDocs;
 }
 
-void ExtTerm_c::ReadHits ( uint64_t uHitlist, vex::Vector_T<uint32_t> & dHits )
+void ExtTerm_c::DropOtherFields ( int64_t iFrom, vex::Vector_T<uint32_t> & dHits ) const
 {
-	const int64_t iBefore = dHits.GetLength ();
-	m_pQword->ReadHits ( int64_t ( uHitlist ), dHits );
-	m_tLimits.IsOverdue ( dHits.GetLength () - iBefore );
-	if ( m_bAllFields )
-		return;
-	int64_t iKept = iBefore;
-	for ( int64_t i = iBefore; i < dHits.GetLength (); i++ )
+	int64_t iKept = iFrom;
+	for ( int64_t i = iFrom; i < dHits.GetLength (); i++ )
 		if ( m_dQueriedFields.Test ( HitPos::GetField ( dHits[i] ) ) )
 			dHits[iKept++] = dHits[i];
 	dHits.Resize ( iKept );

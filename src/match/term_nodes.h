@@ -90,7 +90,14 @@ public:
 	}
 	bool IsAtEnd () const { return !m_pQword->m_iDocs; }
 	/// The places of a document.
-	void ReadHits ( uint64_t uHitlist, vex::Vector_T<uint32_t> & dHits );
+	void ReadHits ( uint64_t uHitlist, vex::Vector_T<uint32_t> & dHits )
+	{
+		const int64_t iBefore = dHits.GetLength ();
+		m_pQword->ReadHits ( int64_t ( uHitlist ), dHits );
+		m_tLimits.IsOverdue ( dHits.GetLength () - iBefore );
+		if ( !m_bAllFields )
+			DropOtherFields ( iBefore, dHits );
+	}
 	bool HasSameHits ( const ExtTerm_c & tOther ) const;
 
 	int GetDocsCount () override { return m_pQword->m_iDocs; }
@@ -123,6 +130,7 @@ private:
 		ReadHits ( tDoc.m_uHitlistOffset, dPlaces );
 	}
 	bool IsInFields () const;
+	void DropOtherFields ( int64_t iFrom, vex::Vector_T<uint32_t> & dHits ) const;
 };
 
 /// A word of which the index knows only the documents. It stands at the end of each of its fields.
