@@ -135,6 +135,12 @@ template <bool REPEATS> bool MergedHits_c::ReadMany ( uint64_t uDocid, ExtHit_t 
 
 template <bool REPEATS> bool MergedHits_c::ReadWords ( uint64_t uDocid, ExtHit_t * pHits, int & iHits, int iMax )
 {
+	if ( !m_bMerges )
+	{
+		while ( !m_dWords.empty () && ReadWord<REPEATS> ( m_dWords.back (), uDocid, pHits, iHits, iMax ) )
+			m_dWords.pop_back ();
+		return m_dWords.empty ();
+	}
 	switch ( m_dWords.size () )
 	{
 	case 0: return true;

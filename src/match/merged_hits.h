@@ -9,6 +9,9 @@
 class MergedHits_c
 {
 public:
+	/// From now on hits come word by word: for who takes those of a document in any order.
+	void LeaveUnmerged () { m_bMerges = false; }
+
 	/// For the next document.
 	void Start ()
 	{
@@ -32,7 +35,7 @@ public:
 	/// When all words are there.
 	void Merge ()
 	{
-		if ( m_dWords.size () > 2 )
+		if ( m_bMerges && m_dWords.size () > 2 )
 			MergeWords ();
 	}
 	/// Adds the next hits to those that pHits has already. False when the document has more than fit: there is room for
@@ -62,6 +65,7 @@ private:
 		int m_iTimes; ///< so many operands in a row have the same hits, as where a word is sought in several forms
 	};
 	std::vector<Word_t> m_dWords;
+	bool m_bMerges = true;
 	bool m_bRepeats = false; ///< some have them several times
 	// of few words
 	int m_iLongest = 0;				 ///< has the most hits

@@ -28,6 +28,9 @@ public:
 	/// In whatever order words stand, proximity is no greater. The sums must stay where they are.
 	void TellFieldSums ( const FieldSums_c & tSums );
 
+	/// From now on the hits of a document come word by word: for who takes them in any order.
+	void LeaveHitsUnmerged () { m_tHits.LeaveUnmerged (); }
+
 	void Reset ( const IVexQwordSetup & tSetup ) override;
 	void HintDocid ( uint64_t uMinID ) override;
 	const ExtDoc_t * GetDocsChunk () override;

@@ -2,6 +2,7 @@
 
 #include "match/test_find_all.h"
 
+#include <iterator>
 #include <random>
 
 namespace
@@ -119,6 +120,41 @@ TEST_F ( OrWords, FindsEachFormOfAWord )
 			};
 			ASSERT_EQ ( fnFind ( false ), fnFind ( true ) ) << sQuery << " by " << iChunk;
 		}
+	}
+}
+
+/// Nobody who only counts hits needs them in order.
+TEST_F ( OrWords, HandsOutHitsWordByWord )
+{
+	MemoryPostings_c tPostings;
+	tPostings.AddDoc ( 1, "a b a c b a" );
+	tPostings.AddDoc ( 2, "b" );
+	tPostings.AddDoc ( 3, "c b a|a c" );
+	const auto pTree = TreeBuilder_c::Build ( "(or a b c)" );
+	const auto fnFind = [&] ( bool bMerged )
+	{
+		auto * pNode = dynamic_cast<ExtOrWords_c *> ( ExtNode_i::Create ( pTree.get (), { tPostings } ) );
+		if ( !bMerged )
+			pNode->LeaveHitsUnmerged ();
+		std::istringstream tFound ( vexFindAll ( pNode, false ) );
+		std::vector<std::vector<std::string>> dFound;
+		for ( std::string sDoc; std::getline ( tFound, sDoc ); )
+		{
+			std::istringstream tDoc ( sDoc );
+			dFound.emplace_back ( std::istream_iterator<std::string> ( tDoc ), std::istream_iterator<std::string> () );
+		}
+		return dFound;
+	};
+	for ( int iChunk : { ExtNode_i::MAX_CHUNK, 1, 4 } )
+	{
+		ExtNode_i::m_iMaxChunk = iChunk;
+		auto dMerged = fnFind ( true );
+		auto dByWord = fnFind ( false );
+		EXPECT_NE ( dMerged, dByWord );
+		for ( auto * pFound : { &dMerged, &dByWord } )
+			for ( auto & dDoc : *pFound )
+				std::ranges::sort ( dDoc );
+		EXPECT_EQ ( dMerged, dByWord ) << iChunk;
 	}
 }
 
