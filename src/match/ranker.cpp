@@ -1,6 +1,7 @@
 #include "match/ranker.h"
 
 #include "match/killed_docs.h"
+#include "match/or_words_node.h"
 #include "match/query_cache.h"
 #include "match/query_cache_entry.h"
 #include "query/fulltext/query_tree.h"
@@ -106,6 +107,12 @@ void ExtRanker_c::FinalizeCache ( const IVexSchema & tSorterSchema )
 	CVexScopedProfile tProfile ( GetCacheEntry () ? m_pCtx->m_pProfile : nullptr, VEX_QSTATE_QCACHE_FINAL );
 	// a part of the answer is none
 	m_tNote.Finish ( m_bComplete && m_tLimits.IsWhole (), *m_pCtx, tSorterSchema, *m_pIndex );
+}
+
+void ExtRanker_c::TakeAnyOrder ()
+{
+	if ( auto * pWords = dynamic_cast<ExtOrWords_c *> ( m_pRoot.get () ); pWords && !m_bKeepZoneSpans )
+		pWords->LeaveHitsUnmerged ();
 }
 
 void ExtRanker_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )

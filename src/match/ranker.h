@@ -62,6 +62,9 @@ public:
 	int m_iQwords = 0;			 ///< distinct words
 	int m_iMaxQpos = 0;			 ///< the greatest position of a word in the query
 
+	/// For who weighs the hits of a document in whatever order they come: these are there sooner.
+	void TakeAnyOrder ();
+
 	/// The arguments are for the tree; the ranker itself knows the zones.
 	ExtRanker_c ( const XQQuery_t & tQuery, const TreeArgs_t & tArgs, bool bSkipQCache );
 	~ExtRanker_c () override;

@@ -155,9 +155,10 @@ struct RankerState_Wordcount_fn : IVexExtra
 	uint32_t m_uRank = 0;
 	FieldWeights_t m_tWeights;
 
-	bool Init ( int iFields, const int * pWeights, ExtRanker_c &, CVexString & )
+	bool Init ( int iFields, const int * pWeights, ExtRanker_c & tRanker, CVexString & )
 	{
 		m_tWeights.Set ( iFields, pWeights );
+		tRanker.TakeAnyOrder ();
 		return true;
 	}
 	void Update ( const ExtHit_t & tHit ) { m_uRank += m_tWeights.Get ( HitPos::GetField ( tHit.m_uHitpos ) ); }
@@ -168,7 +169,11 @@ struct RankerState_Fieldmask_fn : IVexExtra
 {
 	uint32_t m_uRank = 0;
 
-	bool Init ( int, const int *, ExtRanker_c &, CVexString & ) { return true; }
+	bool Init ( int, const int *, ExtRanker_c & tRanker, CVexString & )
+	{
+		tRanker.TakeAnyOrder ();
+		return true;
+	}
 	void Update ( const ExtHit_t & tHit ) { m_uRank |= vexFieldBit ( HitPos::GetField ( tHit.m_uHitpos ) ); }
 	int Finalize ( const CVexMatch & ) { return int ( std::exchange ( m_uRank, 0 ) ); }
 };
