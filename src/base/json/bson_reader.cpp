@@ -90,28 +90,32 @@ int vexJsonFieldLength ( EVexJsonType eType, const uint8_t * pValue )
 	}
 }
 
-EVexJsonType vexJsonFindByKey (
-	EVexJsonType eType, const uint8_t ** ppValue, const void * pKey, int iLength, uint32_t uMask )
+/// Keys are short. A call would take longer, and memcmp() reads 32 bytes at once: where they reach into the next cache
+/// line, it waits for the memory.
+static bool IsSameKey ( const uint8_t * pKey, const uint8_t * pOther, int iLength )
 {
-	if ( eType != VEX_JSON_OBJECT && eType != VEX_JSON_ROOT )
-		return VEX_JSON_END;
-	const uint8_t * p = *ppValue;
-	if ( eType == VEX_JSON_OBJECT )
-		vexJsonUnpackInt ( &p );
-	if ( ( vexJsonLoadFixed<uint32_t> ( p ) & uMask ) != uMask )
-		return VEX_JSON_END;
+	for ( const uint8_t * pEnd = pKey + iLength; pKey < pEnd; )
+		if ( *pKey++ != *pOther++ )
+			return false;
+	return true;
+}
 
-	EVexJsonType eFound = VEX_JSON_END;
-	WalkEntries ( p + 4,
-		[&] ( EVexJsonType eEntry, const uint8_t * pEntryKey, int iEntryKey, const uint8_t * pValue )
+EVexJsonType vexJsonFindEntry ( const uint8_t * pEntries, const uint8_t ** ppValue, const void * pKey, int iLength )
+{
+	const uint8_t * p = pEntries;
+	while ( const EVexJsonType eType = EVexJsonType ( *p++ ) )
+	{
+		const int iEntryKey = int ( vexJsonUnpackInt ( &p ) );
+		const uint8_t * pEntryKey = p;
+		p += iEntryKey;
+		if ( iEntryKey == iLength && IsSameKey ( pEntryKey, static_cast<const uint8_t *> ( pKey ), iLength ) )
 		{
-			if ( iEntryKey != iLength || ( iLength && memcmp ( pEntryKey, pKey, iLength ) != 0 ) )
-				return false;
-			eFound = eEntry;
-			*ppValue = pValue;
-			return true;
-		} );
-	return eFound;
+			*ppValue = p;
+			return eType;
+		}
+		vexJsonSkipNode ( eType, &p );
+	}
+	return VEX_JSON_END;
 }
 
 EVexJsonType vexJsonFindByIndex ( EVexJsonType eType, const uint8_t ** ppValue, int iIndex )

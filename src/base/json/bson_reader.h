@@ -46,8 +46,20 @@ inline int vexJsonSkipNode ( EVexJsonType eType, const uint8_t ** ppData )
 /// Elements of an array, entries of an object, 1 for a number, 0 for anything else.
 int vexJsonFieldLength ( EVexJsonType eType, const uint8_t * pValue );
 
-EVexJsonType vexJsonFindByKey (
-	EVexJsonType eType, const uint8_t ** ppValue, const void * pKey, int iLength, uint32_t uMask );
+/// Among the entries of an object, which follow its mask.
+EVexJsonType vexJsonFindEntry ( const uint8_t * pEntries, const uint8_t ** ppValue, const void * pKey, int iLength );
+inline EVexJsonType vexJsonFindByKey (
+	EVexJsonType eType, const uint8_t ** ppValue, const void * pKey, int iLength, uint32_t uMask )
+{
+	if ( eType != VEX_JSON_OBJECT && eType != VEX_JSON_ROOT )
+		return VEX_JSON_END;
+	const uint8_t * p = *ppValue;
+	if ( eType == VEX_JSON_OBJECT )
+		vexJsonUnpackInt ( &p );
+	if ( ( vexJsonLoadFixed<uint32_t> ( p ) & uMask ) != uMask )
+		return VEX_JSON_END;
+	return vexJsonFindEntry ( p + sizeof ( uint32_t ), ppValue, pKey, iLength );
+}
 EVexJsonType vexJsonFindByIndex ( EVexJsonType eType, const uint8_t ** ppValue, int iIndex );
 
 /// Cuts "column.path" and "column[path]" in two; the path keeps its bracket. Either result may be null. False for any
