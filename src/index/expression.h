@@ -23,7 +23,8 @@ enum EVexExprCommand
 	VEX_EXPR_SET_STRING_POOL = 1,	 ///< the first byte of the index's string pool
 	VEX_EXPR_SET_EXTRA_DATA = 2,	 ///< IVexExtra * of a search that starts
 	VEX_EXPR_GET_DEPENDENT_COLS = 3, ///< vex::Vector_T<int> * that gets the schema index of each attribute that is read
-	VEX_EXPR_GET_UDF = 4			 ///< bool * that becomes true when a user function is called
+	VEX_EXPR_GET_UDF = 4,			 ///< bool * that becomes true when a user function is called
+	VEX_EXPR_PREFETCH = 5			 ///< const RowList_t *: these are asked for next, so texts can be on their way
 };
 
 struct ExprMvaPool_t

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/attr_types.h"
+#include "base/vector.h"
 
 #include <atomic>
 #include <bit>
@@ -70,6 +71,9 @@ public:
 	/// The list's length word, its values behind it; null for an empty list.
 	const uint32_t * GetAttrMVA ( const CVexAttrLocator & tLoc, const uint32_t * pPool, bool bArenaProhibit ) const;
 };
+
+/// The stored rows of some matches.
+using RowList_t = VecTraits_T<const uint32_t * const>;
 
 /// Gets every match that a finished query keeps, once, and may rewrite it.
 class IVexMatchProcessor

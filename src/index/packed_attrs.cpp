@@ -2,6 +2,7 @@
 
 #include "base/reader.h"
 
+#include <algorithm>
 #include <bit>
 
 int vexZipToPtr ( uint32_t uValue, uint8_t * pOut )
@@ -11,6 +12,25 @@ int vexZipToPtr ( uint32_t uValue, uint8_t * pOut )
 		*pOut++ = uint8_t ( uValue >> iShift | 0x80 );
 	*pOut++ = uint8_t ( uValue & 0x7F );
 	return int ( pOut - pStart );
+}
+
+void vexPrefetchTexts ( const uint8_t * pPool, const CVexAttrLocator & tLocator, RowList_t dRows, int64_t iBytes )
+{
+	constexpr int64_t CACHE_LINE = 64;
+	constexpr int64_t MAX_BYTES = 4 * CACHE_LINE; // what follows comes without being called
+	const auto fnPlace = [&] ( const uint32_t * pRow ) { return GetRowAttr ( pRow, tLocator ); };
+	// so do texts that lie side by side
+	if ( dRows.IsEmpty () || tLocator.m_bDynamic ||
+		 fnPlace ( dRows.Last () ) - fnPlace ( dRows[0] ) < uint64_t ( dRows.GetLength () * CACHE_LINE ) )
+		return;
+	iBytes = std::min ( iBytes, MAX_BYTES );
+	for ( const uint32_t * pRow : dRows )
+	{
+		const uint8_t * pText = pPool + fnPlace ( pRow );
+		for ( int64_t i = 0; i < iBytes; i += CACHE_LINE )
+			__builtin_prefetch ( pText + i );
+		__builtin_prefetch ( pText + iBytes );
+	}
 }
 
 int vexCalcPackedLength ( int iLength )

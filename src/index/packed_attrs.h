@@ -47,6 +47,9 @@ inline int vexUnpackStr ( const uint8_t * pRow, const uint8_t ** ppStr )
 	return iLength;
 }
 
+/// Lets the values that rows have in a string pool come from the memory together, before they are read so far.
+void vexPrefetchTexts ( const uint8_t * pPool, const CVexAttrLocator & tLocator, RowList_t dRows, int64_t iBytes );
+
 // Owned blocks: the length in groups of 7 bits, highest first, then the bytes. Length 0 is a null pointer. Blocks are
 // freed with vexDeallocatePacked().
 

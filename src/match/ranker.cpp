@@ -211,6 +211,57 @@ template <typename TEST>
 		} );
 }
 
+/// The same where conditions read texts, too: those of many documents come from the memory together. Apart from its
+/// caller, which would leave the others too few registers.
+[[gnu::noinline]] bool ExtRanker_c::TestTexts ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed )
+{
+	constexpr int64_t BATCH = 64;
+	const IVexFilter & tFilter = *m_pCtx->m_pFilter;
+	RowCursor_c & tRows = m_pCtx->m_tRows;
+	const int64_t iDocs = dDocs.GetLength ();
+	if ( !m_tTest.m_pDynamic )
+		m_tTest.Reset ( m_iDynamicRowitems );
+	for ( int64_t i = 1; i < std::min ( BATCH, iDocs ); i++ )
+		tRows.Prefetch ( dDocs[i].m_uDocid );
+	for ( int64_t iNext = 0; iNext < iDocs; )
+	{
+		if ( m_tLimits.GetUntilLook () <= 0 && m_tLimits.MustStop ( false ) )
+			return false;
+		const int64_t iBatch = std::min ( { BATCH, iDocs - iNext, m_tLimits.GetUntilLook () } );
+		const uint32_t * dRows[BATCH];
+		int64_t iRows = 0;
+		for ( ; iRows < iBatch; iRows++ )
+		{
+			const int64_t iDoc = iNext + iRows;
+			if ( iDoc + BATCH < iDocs )
+				tRows.Prefetch ( dDocs[iDoc + BATCH].m_uDocid );
+			const uint32_t * pRow = tRows.Find ( dDocs[iDoc].m_uDocid );
+			if ( !pRow ) [[unlikely]]
+				break;
+			dRows[iRows] = vexRowAttrs ( pRow );
+		}
+		tFilter.PrefetchTexts ( { dRows, iRows } );
+		for ( int64_t i = 0; i < iRows; i++ )
+		{
+			const ExtDoc_t & tDoc = dDocs[iNext + i];
+			m_tTest.m_uDocID = tDoc.m_uDocid;
+			m_tTest.m_pStatic = dRows[i];
+			const bool bPasses = tFilter.Eval ( m_tTest );
+			m_dFiltered[iPassed] = tDoc;
+			m_dRows[iPassed] = dRows[i];
+			iPassed += bPasses;
+		}
+		if ( iRows < iBatch ) [[unlikely]]
+		{
+			m_pCtx->m_iBadRows++;
+			iRows++;
+		}
+		m_tLimits.CountTested ( iRows );
+		iNext += iRows;
+	}
+	return true;
+}
+
 bool ExtRanker_c::TestMatches ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed )
 {
 	return TestDocs ( dDocs,
@@ -282,6 +333,7 @@ void ExtRanker_c::ChooseTest ()
 {
 	m_bRows = m_pCtx->m_bLookupFilter && m_pCtx->m_tRows.GetTable ().HasRows () && m_pCtx->m_dCalcFilter.IsEmpty () &&
 			  !m_pCtx->m_pOverrides;
+	m_bTexts = m_bRows && m_pCtx->m_pFilter && m_pCtx->m_pFilter->PrefetchTexts ( {} );
 	m_bMatches = !m_bRows && ( m_iInlineRowitems || m_pCtx->NeedsEarlyReject () );
 }
 
@@ -318,7 +370,10 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 
 		int iDocs = 0;
 		const VecTraits_T<const ExtDoc_t> dChunk = KeepIds ( GetChunk ( pDoc ) );
-		const bool bStopped = !( m_bRows ? TestRows ( dChunk, iDocs ) : TestMatches ( dChunk, iDocs ) );
+		const bool bTexts = m_bTexts && dChunk.GetLength () > 1;
+		const bool bStopped = !( bTexts	   ? TestTexts ( dChunk, iDocs )
+								 : m_bRows ? TestRows ( dChunk, iDocs )
+										   : TestMatches ( dChunk, iDocs ) );
 		if ( pProfile )
 			pProfile->Switch ( VEX_QSTATE_RANK );
 		if ( !iDocs && bStopped )

@@ -148,6 +148,7 @@ private:
 	uint64_t m_uDocsRead = 0;
 	// What is known of the documents that were handed on last; nothing, where no condition needs more than their ids.
 	bool m_bRows = false;					 ///< their rows
+	bool m_bTexts = false;					 ///< conditions read more than these
 	bool m_bMatches = false;				 ///< whole matches
 	std::unique_ptr<KilledDocs_c> m_pKilled; ///< made when it is needed first
 	int m_iFiltered = 0;
@@ -169,6 +170,7 @@ private:
 	VecTraits_T<const ExtDoc_t> KeepIds ( VecTraits_T<const ExtDoc_t> dDocs );
 	// These put documents that pass into m_dFiltered. False when the search has to stop.
 	bool TestRows ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );
+	bool TestTexts ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );
 	bool TestMatches ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );
 	template <typename TEST> bool TestDocs ( VecTraits_T<const ExtDoc_t> dDocs, const TEST & fnTest );
 	void FreeLeftMatches ();

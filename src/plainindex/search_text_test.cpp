@@ -1,3 +1,4 @@
+#include "index/filter_fixture.h"
 #include "index/keywords.h"
 #include "index/packed_attrs.h"
 #include "index/query.h"
@@ -313,6 +314,82 @@ TEST ( SearchText, GivesZerosToDocumentsWithoutAttributes )
 	EXPECT_EQ ( "2=1 7=1 bad rows 1", tSearch.Find ( tQuery ) );
 	tQuery.m_sRankerExpr = "sum(lcs)*gid";
 	EXPECT_EQ ( "2=6 bad rows 1", tSearch.Find ( tQuery ) );
+}
+
+/// Their texts and lists are asked for many documents at a time, some of which have no attributes.
+TEST ( SearchText, TestsWhatLiesOutsideOfRows )
+{
+	struct Doc_t
+	{
+		bool m_bFrequent, m_bRare;
+		int m_iGid, m_iKey, m_iTag, m_iCat; ///< negative for none
+	};
+	BuildTest_t tTest;
+	tTest.m_tDictSettings.m_bKeywordsDict = true;
+	tTest.m_bSound = false;
+	std::mt19937 tRandom ( 23 );
+	const auto fnBelow = [&] ( int iLimit ) { return int ( tRandom () % unsigned ( iLimit ) ); };
+	std::string sLines;
+	std::vector<std::pair<uint64_t, std::string>> dJoined;
+	std::vector<Doc_t> dDocs;
+	for ( int i = 0; i < 3000; i++ )
+	{
+		const Doc_t tDoc = { fnBelow ( 10 ) > 0, fnBelow ( 12 ) == 0, fnBelow ( 100 ), fnBelow ( 9 ) - 1, fnBelow ( 4 ),
+			fnBelow ( 5 ) - 1 };
+		const std::string sID = std::to_string ( i + 1 );
+		if ( i % 250 == 99 )
+			dJoined.emplace_back ( i + 1, "frequent rare" );
+		else
+			sLines += sID + "\t" + ( tDoc.m_bFrequent ? "frequent " : "" ) + ( tDoc.m_bRare ? "rare" : "" ) + "\t" +
+					  std::to_string ( tDoc.m_iGid ) + "\t{\"pad\":\"" +
+					  std::string ( size_t ( fnBelow ( 300 ) ), 'x' ) + "\"" +
+					  ( tDoc.m_iKey < 0 ? "" : ",\"key\":" + std::to_string ( tDoc.m_iKey ) ) + "}\ttag" +
+					  std::to_string ( tDoc.m_iTag ) + "\t" +
+					  ( tDoc.m_iCat < 0 ? "" : std::to_string ( tDoc.m_iCat ) + ",70" ) + "\n";
+		dDocs.push_back ( tDoc );
+	}
+	TestSource_c tSource ( "title:field gid:uint j:json tag:string cats:mva", sLines );
+	tSource.m_dJoined = dJoined;
+	ASSERT_TRUE ( tTest.Build ( tSource ) );
+	SearchTest_c tSearch ( tTest );
+
+	CVexFilterSettings tKeys, tTag, tCats, tExpr;
+	tKeys.m_sAttrName = "j.key";
+	tKeys.m_dValues = { 3, 4 };
+	tTag.m_sAttrName = "tag";
+	tTag.m_eType = FILTER_STRING;
+	tTag.m_dStrings.Add ( "tag2" );
+	tCats.m_sAttrName = "cats";
+	tCats.m_dValues = { 1, 3 };
+	tCats.m_eMvaFunc = MVA_FUNC_ANY;
+	tExpr.m_sAttrName = "j.key+gid>50";
+	tExpr.m_eType = FILTER_EXPRESSION;
+	const std::pair<CVexFilterSettings, bool ( * ) ( const Doc_t & )> dFilters[] = {
+		{ tKeys, [] ( const Doc_t & t ) { return t.m_iKey == 3 || t.m_iKey == 4; } },
+		{ RangeFilter ( "j.key", 2, 5 ), [] ( const Doc_t & t ) { return t.m_iKey >= 2 && t.m_iKey <= 5; } },
+		{ tTag, [] ( const Doc_t & t ) { return t.m_iTag == 2; } },
+		{ tCats, [] ( const Doc_t & t ) { return t.m_iCat == 1 || t.m_iCat == 3; } },
+		{ tExpr, [] ( const Doc_t & t ) { return std::max ( t.m_iKey, 0 ) + t.m_iGid > 50; } },
+		{ RangeFilter ( "gid", 0, 9 ), [] ( const Doc_t & t ) { return t.m_iGid < 10; } } };
+	for ( const char * sQuery : { "frequent", "rare", "frequent | rare" } )
+		for ( const auto & [tFirst, fnFirst] : dFilters )
+			for ( const auto & [tSecond, fnSecond] : dFilters )
+			{
+				CVexQuery tQuery;
+				tQuery.m_sQuery = sQuery;
+				tQuery.m_eSort = VEX_SORT_EXTENDED;
+				tQuery.m_sSortBy = "@id asc";
+				tQuery.m_iMaxMatches = 3000;
+				tQuery.m_dFilters = { tFirst, tSecond };
+				std::string sExpected;
+				for ( size_t i = 0; i < dDocs.size (); i++ )
+					if ( i % 250 != 99 && fnFirst ( dDocs[i] ) && fnSecond ( dDocs[i] ) &&
+						 ( ( dDocs[i].m_bFrequent && *sQuery == 'f' ) ||
+							 ( dDocs[i].m_bRare && strstr ( sQuery, "rare" ) ) ) )
+						sExpected += std::to_string ( i + 1 ) + " ";
+				ASSERT_EQ ( sExpected + "bad rows 12", tSearch.Find ( tQuery, false ) )
+					<< sQuery << " " << tFirst.m_sAttrName.cstr () << " " << tSecond.m_sAttrName.cstr ();
+			}
 }
 
 TEST ( SearchText, ListsKeywords )

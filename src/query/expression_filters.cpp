@@ -25,13 +25,29 @@ public:
 	}
 	void SetStringStorage ( const uint8_t * pStrings ) override
 	{
-		m_bStrings = pStrings;
+		m_pStrings = pStrings;
 		m_pExpr->Command ( VEX_EXPR_SET_STRING_POOL, const_cast<uint8_t *> ( pStrings ) );
+	}
+	bool PrefetchTexts ( RowList_t dRows ) const override
+	{
+		if ( m_tAsked.IsOften ( dRows.GetLength () ) )
+			m_pExpr->Command ( VEX_EXPR_PREFETCH, &dRows );
+		return true;
 	}
 
 protected:
+	const uint8_t * m_pStrings = nullptr;
+
+	/// For one more match.
+	const IVexExpr & GetExpr () const
+	{
+		m_tAsked.Count ();
+		return *m_pExpr;
+	}
+
+private:
 	const CVexRefcountedPtr<IVexExpr> m_pExpr;
-	bool m_bStrings = false; ///< the pool is known
+	AskedRows_c m_tAsked;
 };
 
 class ExprFilterValues_c final : public ExprFilter_T<IFilter_Values>
@@ -45,12 +61,12 @@ public:
 	{
 		if ( m_bFloat )
 		{
-			const float fValue = m_pExpr->Eval ( tMatch );
+			const float fValue = GetExpr ().Eval ( tMatch );
 			const int64_t iWhole = vexFloatToInt64 ( fValue );
 			return float ( iWhole ) == fValue && m_tValues.Has ( iWhole );
 		}
 		float fRest;
-		return m_tValues.Has ( m_pExpr->GetNumber ( tMatch, fRest ) ) && fRest == 0.0f;
+		return m_tValues.Has ( GetExpr ().GetNumber ( tMatch, fRest ) ) && fRest == 0.0f;
 	}
 
 private:
@@ -65,7 +81,7 @@ public:
 	{
 		using Number_t = std::pair<int64_t, float>;
 		Number_t tValue;
-		tValue.first = m_pExpr->GetNumber ( tMatch, tValue.second );
+		tValue.first = GetExpr ().GetNumber ( tMatch, tValue.second );
 		if ( tValue.first != m_iMinValue && tValue.first != m_iMaxValue )
 			return TEST::Has ( tValue.first, m_iMinValue, m_iMaxValue );
 		return TEST::Has ( tValue, Number_t{ m_iMinValue, 0 }, Number_t{ m_iMaxValue, 0 } );
@@ -78,7 +94,7 @@ public:
 	using ExprFilter_T::ExprFilter_T;
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		return TEST::Has ( m_pExpr->Eval ( tMatch ), m_fMinValue, m_fMaxValue );
+		return TEST::Has ( GetExpr ().Eval ( tMatch ), m_fMinValue, m_fMaxValue );
 	}
 };
 
@@ -91,7 +107,7 @@ public:
 	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		const ExprText_c tText ( *m_pExpr, tMatch );
+		const ExprText_c tText ( GetExpr (), tMatch );
 		const int iRes = m_fnStrCmp ( tText.Begin (), reinterpret_cast<const uint8_t *> ( m_sRef.scstr () ),
 			StringSource_e::PLAIN, tText.GetLength (), int ( m_sRef.Length () ) );
 		return ( iRes == 0 ) == m_bEqual;
@@ -110,7 +126,7 @@ public:
 	ExprFilterNull_c ( IVexExpr * pExpr, bool bIsNull ) : ExprFilter_T ( pExpr ), m_bIsNull ( bIsNull ) {}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		const uint64_t uValue = m_bStrings ? uint64_t ( m_pExpr->Int64Eval ( tMatch ) ) : 0;
+		const uint64_t uValue = m_pStrings ? uint64_t ( GetExpr ().Int64Eval ( tMatch ) ) : 0;
 		const int iType = int ( uValue >> 32 & 0xFF );
 		return ( iType == VEX_JSON_END || iType == VEX_JSON_NULL ) == m_bIsNull;
 	}
@@ -152,7 +168,7 @@ public:
 	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		m_pFound->m_iValue = m_bStrings ? m_pExpr->Int64Eval ( tMatch ) : 0;
+		m_pFound->m_iValue = m_pStrings ? GetExpr ().Int64Eval ( tMatch ) : 0;
 		return m_pFound->m_iValue && m_pCondition->Eval ( tMatch ) != m_bExclude;
 	}
 
@@ -195,16 +211,16 @@ public:
 	{
 		switch ( m_eType )
 		{
-		case VEX_ATTR_INTEGER: return m_pExpr->IntEval ( tMatch ) > 0;
+		case VEX_ATTR_INTEGER: return GetExpr ().IntEval ( tMatch ) > 0;
 		case VEX_ATTR_UINT32SET:
 		case VEX_ATTR_INT64SET:
 		{
-			const uint32_t * pList = m_pExpr->MvaEval ( tMatch );
+			const uint32_t * pList = GetExpr ().MvaEval ( tMatch );
 			return pList && *pList;
 		}
 		case VEX_ATTR_BIGINT:
-		case VEX_ATTR_JSON_FIELD: return m_pExpr->Int64Eval ( tMatch ) > 0;
-		default: return m_pExpr->Eval ( tMatch ) > 0.0f;
+		case VEX_ATTR_JSON_FIELD: return GetExpr ().Int64Eval ( tMatch ) > 0;
+		default: return GetExpr ().Eval ( tMatch ) > 0.0f;
 		}
 	}
 

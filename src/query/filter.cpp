@@ -25,6 +25,13 @@ public:
 		for ( auto & pFilter : m_dFilters )
 			pFilter->Prefetch ( tRows );
 	}
+	bool PrefetchTexts ( RowList_t dRows ) const override
+	{
+		bool bTexts = false;
+		for ( auto & pFilter : m_dFilters )
+			bTexts |= pFilter->PrefetchTexts ( dRows );
+		return bTexts;
+	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		return std::all_of (
@@ -124,6 +131,11 @@ public:
 		m_pLeft->Prefetch ( tRows );
 		m_pRight->Prefetch ( tRows );
 	}
+	bool PrefetchTexts ( RowList_t dRows ) const override
+	{
+		const bool bLeft = m_pLeft->PrefetchTexts ( dRows );
+		return m_pRight->PrefetchTexts ( dRows ) || bLeft;
+	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
 		return m_pLeft->Eval ( tMatch ) || m_pRight->Eval ( tMatch );
@@ -149,6 +161,7 @@ public:
 	}
 	void SetStringStorage ( const uint8_t * pStrings ) override { m_pFilter->SetStringStorage ( pStrings ); }
 	void Prefetch ( const RowTable_c & tRows ) const override { m_pFilter->Prefetch ( tRows ); }
+	bool PrefetchTexts ( RowList_t dRows ) const override { return m_pFilter->PrefetchTexts ( dRows ); }
 	bool Eval ( const CVexMatch & tMatch ) const override { return !m_pFilter->Eval ( tMatch ); }
 
 private:

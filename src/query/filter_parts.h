@@ -26,6 +26,22 @@ protected:
 	uint64_t GetBlockAttr ( const uint32_t * pRow ) const { return GetRowAttr ( vexRowAttrs ( pRow ), m_tLocator ); }
 };
 
+/// Behind other conditions a filter may be asked for few rows: then it is not worth while to get the texts of all.
+class AskedRows_c
+{
+public:
+	void Count () const { m_iAsked++; }
+	/// Whether it was so for many of the last rows. These come next.
+	bool IsOften ( int64_t iNextRows ) const
+	{
+		return std::exchange ( m_iAsked, 0 ) >= std::exchange ( m_iRows, iNextRows ) / 8;
+	}
+
+private:
+	mutable int64_t m_iAsked = 0;
+	mutable int64_t m_iRows = 0;
+};
+
 class IFilter_Values : public IVexFilter
 {
 public:

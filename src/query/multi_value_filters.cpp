@@ -13,16 +13,27 @@ public:
 		m_pMvaStorage = pMva;
 		m_bArenaProhibit = bArenaProhibit;
 	}
+	bool PrefetchTexts ( RowList_t dRows ) const override
+	{
+		if ( m_tAsked.IsOften ( dRows.GetLength () ) && m_pMvaStorage && this->IsKnownOfBlocks () )
+			for ( const uint32_t * pRow : dRows )
+				if ( const uint64_t uList = GetRowAttr ( pRow, this->m_tLocator );
+					 !vexIsArenaList ( uList, m_bArenaProhibit ) )
+					__builtin_prefetch ( m_pMvaStorage + uList );
+		return true;
+	}
 
 protected:
 	MvaValues_T<T> LoadMVA ( const CVexMatch & tMatch ) const
 	{
+		m_tAsked.Count ();
 		return MvaValues_T<T> ( tMatch.GetAttrMVA ( this->m_tLocator, m_pMvaStorage, m_bArenaProhibit ) );
 	}
 
 private:
 	const uint32_t * m_pMvaStorage = nullptr;
 	bool m_bArenaProhibit = false;
+	AskedRows_c m_tAsked;
 };
 
 template <typename T> class Filter_MVAValues_Any final : public IFilter_MVA<T, IFilter_Values>

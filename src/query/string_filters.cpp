@@ -2,6 +2,7 @@
 
 #include "base/checksum.h"
 #include "base/utilities.h"
+#include "index/packed_attrs.h"
 #include "index/row_table.h"
 #include "query/ascending_lists.h"
 #include "query/filter_parts.h"
@@ -23,9 +24,7 @@ public:
 	void Prefetch ( const RowTable_c & tRows ) const override
 	{
 		const int64_t iRows = tRows.GetRows ();
-		// behind other conditions it may be asked for few of them
-		const bool bOften = std::exchange ( m_iAsked, 0 ) >= iRows / 8;
-		if ( !bOften || !m_pStrings || !IsKnownOfBlocks () )
+		if ( !m_tAsked.IsOften ( iRows ) || !m_pStrings || !IsKnownOfBlocks () )
 			return;
 		const auto fnPlace = [&] ( int64_t iRow )
 		{ return GetRowAttr ( vexRowAttrs ( tRows.GetRow ( iRow ) ), m_tLocator ); };
@@ -36,13 +35,19 @@ public:
 		for ( int64_t i = 0; i < iRows; i++ )
 			__builtin_prefetch ( m_pStrings + fnPlace ( i ) );
 	}
+	bool PrefetchTexts ( RowList_t dRows ) const override
+	{
+		if ( m_tAsked.IsOften ( dRows.GetLength () ) && m_pStrings )
+			vexPrefetchTexts ( m_pStrings, m_tLocator, dRows, 0 );
+		return true;
+	}
 
 protected:
 	/// A text in the pool of an index is out of reach as long as there is none.
 	bool HasStorage () const { return m_pStrings || m_eSource != StringSource_e::STATIC; }
 	std::string_view GetStr ( const CVexMatch & tMatch ) const
 	{
-		m_iAsked++;
+		m_tAsked.Count ();
 		const uint64_t uValue = tMatch.GetAttr ( m_tLocator );
 		const uint8_t * pStr = nullptr;
 		if ( uValue )
@@ -55,7 +60,7 @@ protected:
 private:
 	const StringSource_e m_eSource;
 	const uint8_t * m_pStrings = nullptr;
-	mutable int64_t m_iAsked = 0; ///< for how many texts since the last call of Prefetch()
+	AskedRows_c m_tAsked;
 };
 
 /// The text is one of the strings, or with bEqual unset none of them.

@@ -8,15 +8,50 @@
 
 namespace
 {
-class Expr_JsonField_c : public Expr_WithLocator_c
+/// A raw accessor.
+class Expr_JsonColumn_c : public Expr_WithLocator_c
+{
+public:
+	using Expr_WithLocator_c::Expr_WithLocator_c;
+	float Eval ( const CVexMatch & ) const override { return 0; }
+	int IntEval ( const CVexMatch & ) const override { return 0; }
+	bool IsJson ( bool & bConverted ) const override
+	{
+		bConverted = false;
+		return true;
+	}
+	void Command ( EVexExprCommand eCmd, void * pArg ) override
+	{
+		Expr_WithLocator_c::Command ( eCmd, pArg );
+		if ( eCmd == VEX_EXPR_SET_STRING_POOL )
+			m_pStrings = static_cast<const uint8_t *> ( pArg );
+		if ( eCmd == VEX_EXPR_PREFETCH && m_pStrings && m_eColumn == VEX_ATTR_JSON )
+			vexPrefetchTexts ( m_pStrings, m_tLocator, *static_cast<const RowList_t *> ( pArg ), m_iReach );
+	}
+
+protected:
+	const uint8_t * m_pStrings = nullptr;
+
+	/// What was found in a blob.
+	int64_t Refer ( const BsonNode_t & tNode, const uint8_t * pBlob ) const
+	{
+		if ( tNode.m_eType == VEX_JSON_END )
+			return 0;
+		m_iReach = tNode.m_pValue - pBlob;
+		return vexJsonRef ( tNode.m_eType, tNode.m_pValue, m_pStrings );
+	}
+
+private:
+	mutable int64_t m_iReach = 0; ///< where the last value was found in its blob
+};
+
+class Expr_JsonField_c : public Expr_JsonColumn_c
 {
 public:
 	Expr_JsonField_c ( const ExprLocatorTraits_t & tAttr, JsonPath_t tPath )
-		: Expr_WithLocator_c ( tAttr ), m_tPath ( std::move ( tPath ) )
+		: Expr_JsonColumn_c ( tAttr ), m_tPath ( std::move ( tPath ) )
 	{
 	}
-	float Eval ( const CVexMatch & ) const override { return 0; }
-	int IntEval ( const CVexMatch & ) const override { return 0; }
 	int64_t Int64Eval ( const CVexMatch & tMatch ) const override
 	{
 		const uint64_t uValue = tMatch.GetAttr ( m_tLocator );
@@ -31,11 +66,6 @@ public:
 		const EVexJsonType eType = vexJsonFindFirst ( &pBlob );
 		return Walk ( { pBlob, eType }, tMatch );
 	}
-	bool IsJson ( bool & bConverted ) const override
-	{
-		bConverted = false;
-		return true;
-	}
 	void FixupLocator ( const IVexSchema * pOldSchema, const IVexSchema * pNewSchema ) override
 	{
 		Expr_WithLocator_c::FixupLocator ( pOldSchema, pNewSchema );
@@ -44,9 +74,7 @@ public:
 	}
 	void Command ( EVexExprCommand eCmd, void * pArg ) override
 	{
-		Expr_WithLocator_c::Command ( eCmd, pArg );
-		if ( eCmd == VEX_EXPR_SET_STRING_POOL )
-			m_pStrings = static_cast<const uint8_t *> ( pArg );
+		Expr_JsonColumn_c::Command ( eCmd, pArg );
 		for ( ExprPtr_t & pKey : m_tPath.m_dKeys )
 			pKey->Command ( eCmd, pArg );
 	}
@@ -60,13 +88,12 @@ public:
 	}
 
 protected:
-	const uint8_t * m_pStrings = nullptr;
-
 	int64_t Walk ( BsonNode_t tNode, const CVexMatch & tMatch ) const
 	{
+		const uint8_t * pBlob = tNode.m_pValue;
 		for ( size_t i = 0; i < m_tPath.m_dKeys.size () && tNode.m_eType != VEX_JSON_END; i++ )
 			tNode.m_eType = Step ( tNode, *m_tPath.m_dKeys[i], m_tPath.m_dTypes[i], tMatch );
-		return vexJsonRef ( tNode.m_eType, tNode.m_pValue, m_pStrings );
+		return Refer ( tNode, pBlob );
 	}
 
 private:
@@ -126,15 +153,13 @@ private:
 	const int64_t * m_pElement;
 };
 
-class Expr_JsonFastKey_c final : public Expr_WithLocator_c
+class Expr_JsonFastKey_c final : public Expr_JsonColumn_c
 {
 public:
 	Expr_JsonFastKey_c ( const ExprLocatorTraits_t & tAttr, const CVexString & sKey )
-		: Expr_WithLocator_c ( tAttr ), m_tKey ( sKey.scstr (), sKey.Length () )
+		: Expr_JsonColumn_c ( tAttr ), m_tKey ( sKey.scstr (), sKey.Length () )
 	{
 	}
-	float Eval ( const CVexMatch & ) const override { return 0; }
-	int IntEval ( const CVexMatch & ) const override { return 0; }
 	int64_t Int64Eval ( const CVexMatch & tMatch ) const override
 	{
 		const uint64_t uOffset = tMatch.GetAttr ( m_tLocator );
@@ -144,23 +169,12 @@ public:
 		if ( !vexUnpackStr ( m_pStrings + uint32_t ( uOffset ), &pBlob ) )
 			return 0;
 		// no bits: the top value is no object
-		const uint32_t uMask = vexJsonLoadFixed<uint32_t> ( pBlob );
-		if ( !uMask || ( uMask & m_tKey.m_uMask ) != m_tKey.m_uMask )
+		if ( !vexJsonLoadFixed<uint32_t> ( pBlob ) )
 			return 0;
-		const EVexJsonType eType =
-			vexJsonFindByKey ( VEX_JSON_ROOT, &pBlob, m_tKey.m_sKey.cstr (), m_tKey.m_iLength, m_tKey.m_uMask );
-		return vexJsonRef ( eType, pBlob, m_pStrings );
-	}
-	bool IsJson ( bool & bConverted ) const override
-	{
-		bConverted = false;
-		return true;
-	}
-	void Command ( EVexExprCommand eCmd, void * pArg ) override
-	{
-		Expr_WithLocator_c::Command ( eCmd, pArg );
-		if ( eCmd == VEX_EXPR_SET_STRING_POOL )
-			m_pStrings = static_cast<const uint8_t *> ( pArg );
+		BsonNode_t tNode = { pBlob, VEX_JSON_ROOT };
+		tNode.m_eType = vexJsonFindByKey (
+			VEX_JSON_ROOT, &tNode.m_pValue, m_tKey.m_sKey.cstr (), m_tKey.m_iLength, m_tKey.m_uMask );
+		return Refer ( tNode, pBlob );
 	}
 	uint64_t GetHash ( const IVexSchema & tSchema, uint64_t uPrevHash, bool & bDisable ) override
 	{
@@ -169,7 +183,6 @@ public:
 	}
 
 private:
-	const uint8_t * m_pStrings = nullptr;
 	JsonKey_t m_tKey;
 };
 
