@@ -1,9 +1,8 @@
 #include "query/expression_filters.h"
 
-#include "base/json/bson_format.h"
 #include "query/collation.h"
 #include "query/expr/build_expr.h"
-#include "query/expr/node_bases.h"
+#include "query/expr/json_nodes.h"
 #include "query/filter_parts.h"
 
 #include <memory>
@@ -50,41 +49,48 @@ private:
 	AskedRows_c m_tAsked;
 };
 
-class ExprFilterValues_c final : public ExprFilter_T<IFilter_Values>
+// Conditions on a number, which has a rest when it is none of 64 bits (IVexExpr::GetNumber()).
+class NumberValues_c : public IFilter_Values
 {
-public:
-	ExprFilterValues_c ( IVexExpr * pExpr, const CVexFilterSettings & tSettings, bool bFloat )
-		: ExprFilter_T ( pExpr, tSettings ), m_bFloat ( bFloat )
-	{
-	}
-	bool Eval ( const CVexMatch & tMatch ) const override
-	{
-		if ( m_bFloat )
-		{
-			const float fValue = GetExpr ().Eval ( tMatch );
-			const int64_t iWhole = vexFloatToInt64 ( fValue );
-			return float ( iWhole ) == fValue && m_tValues.Has ( iWhole );
-		}
-		float fRest;
-		return m_tValues.Has ( GetExpr ().GetNumber ( tMatch, fRest ) ) && fRest == 0.0f;
-	}
-
-private:
-	const bool m_bFloat;
+protected:
+	using IFilter_Values::IFilter_Values;
+	bool Passes ( int64_t iValue, float fRest ) const { return m_tValues.Has ( iValue ) && fRest == 0.0f; }
 };
 
-template <typename TEST> class ExprFilterRange_c final : public ExprFilter_T<IFilter_Range>
+template <typename TEST> class NumberRange_T : public IFilter_Range
+{
+protected:
+	using IFilter_Range::IFilter_Range;
+	bool Passes ( int64_t iValue, float fRest ) const
+	{
+		using Number_t = std::pair<int64_t, float>;
+		if ( iValue != m_iMinValue && iValue != m_iMaxValue )
+			return TEST::Has ( iValue, m_iMinValue, m_iMaxValue );
+		return TEST::Has ( Number_t{ iValue, fRest }, Number_t{ m_iMinValue, 0 }, Number_t{ m_iMaxValue, 0 } );
+	}
+};
+
+template <typename CONDITION> class ExprFilterNumber_T final : public ExprFilter_T<CONDITION>
+{
+public:
+	using ExprFilter_T<CONDITION>::ExprFilter_T;
+	bool Eval ( const CVexMatch & tMatch ) const override
+	{
+		float fRest;
+		const int64_t iValue = this->GetExpr ().GetNumber ( tMatch, fRest );
+		return this->Passes ( iValue, fRest );
+	}
+};
+
+class ExprFilterFloatValues_c final : public ExprFilter_T<IFilter_Values>
 {
 public:
 	using ExprFilter_T::ExprFilter_T;
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		using Number_t = std::pair<int64_t, float>;
-		Number_t tValue;
-		tValue.first = GetExpr ().GetNumber ( tMatch, tValue.second );
-		if ( tValue.first != m_iMinValue && tValue.first != m_iMaxValue )
-			return TEST::Has ( tValue.first, m_iMinValue, m_iMaxValue );
-		return TEST::Has ( tValue, Number_t{ m_iMinValue, 0 }, Number_t{ m_iMaxValue, 0 } );
+		const float fValue = GetExpr ().Eval ( tMatch );
+		const int64_t iWhole = vexFloatToInt64 ( fValue );
+		return float ( iWhole ) == fValue && m_tValues.Has ( iWhole );
 	}
 };
 
@@ -178,6 +184,28 @@ private:
 	const bool m_bExclude;
 };
 
+/// The same for numbers, without the calls between expressions that take most of the time.
+template <typename CONDITION> class JsonFilterNumber_T final : public ExprFilter_T<CONDITION>
+{
+public:
+	JsonFilterNumber_T ( IVexExpr * pExpr, const CVexFilterSettings & tSettings )
+		: ExprFilter_T<CONDITION> ( pExpr, tSettings ), m_bExclude ( tSettings.m_bExclude )
+	{
+	}
+	bool Eval ( const CVexMatch & tMatch ) const override
+	{
+		const int64_t iFound = this->m_pStrings ? this->GetExpr ().Int64Eval ( tMatch ) : 0;
+		if ( !iFound )
+			return false;
+		float fRest;
+		const int64_t iValue = vexJsonNumber ( vexJsonDeref ( iFound, this->m_pStrings ), fRest );
+		return this->Passes ( iValue, fRest ) != m_bExclude;
+	}
+
+private:
+	const bool m_bExclude;
+};
+
 /// Numbers are never null.
 class Filter_Const_c final : public IVexFilter
 {
@@ -268,7 +296,9 @@ IVexFilter * CreateExprFilter ( IVexExpr * pExpr, const CVexFilterSettings & tSe
 			break;
 		if ( bFloat && bSingle )
 			return vexWithRange ( tSettings, fnFloatRange );
-		return new ExprFilterValues_c ( pArg, tSettings, bFloat );
+		if ( bFloat )
+			return new ExprFilterFloatValues_c ( pArg, tSettings );
+		return new ExprFilterNumber_T<NumberValues_c> ( pArg, tSettings );
 	case FILTER_INTRANGE:
 		if ( !IsNumber ( eType ) )
 			break;
@@ -276,7 +306,7 @@ IVexFilter * CreateExprFilter ( IVexExpr * pExpr, const CVexFilterSettings & tSe
 			return vexWithRange ( tSettings, fnFloatRange );
 		return vexWithRange ( tSettings,
 			[&] ( auto tTest ) -> IVexFilter *
-			{ return new ExprFilterRange_c<decltype ( tTest )> ( pArg, tSettings ); } );
+			{ return new ExprFilterNumber_T<NumberRange_T<decltype ( tTest )>> ( pArg, tSettings ); } );
 	case FILTER_FLOATRANGE:
 		if ( !IsNumber ( eType ) )
 			break;
@@ -302,6 +332,12 @@ IVexFilter * CreateJsonFilter ( IVexExpr * pExpr, const CVexFilterSettings & tSe
 {
 	if ( tSettings.m_eType == FILTER_NULL )
 		return CreateExprFilter ( pExpr, tSettings, sError, eCollation, eType );
+	if ( eType == VEX_ATTR_JSON_FIELD && tSettings.m_eType == FILTER_INTVALUES )
+		return new JsonFilterNumber_T<NumberValues_c> ( pExpr, tSettings );
+	if ( eType == VEX_ATTR_JSON_FIELD && tSettings.m_eType == FILTER_INTRANGE )
+		return vexWithRange ( tSettings,
+			[&] ( auto tTest ) -> IVexFilter *
+			{ return new JsonFilterNumber_T<NumberRange_T<decltype ( tTest )>> ( pExpr, tSettings ); } );
 	const CVexRefcountedPtr<FoundValue_c> pFound ( new FoundValue_c );
 	IVexFilter * pCondition = CreateExprFilter ( pFound.Ptr (), tSettings, sError, eCollation, eType );
 	return pCondition ? new ExprFilterJson_c ( pExpr, pFound, pCondition, tSettings.m_bExclude ) : nullptr;

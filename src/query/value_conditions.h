@@ -36,6 +36,13 @@ public:
 
 	bool Has ( int64_t iValue ) const
 	{
+		if ( m_iCount <= FEW )
+		{
+			bool bHas = false;
+			for ( const int64_t iListed : *this )
+				bHas |= iListed == iValue;
+			return bHas;
+		}
 		const uint64_t uBit = GetSieveBit ( iValue );
 		return ( m_dSieve.IsEmpty () || ( m_dSieve[uBit / 64] >> uBit % 64 & 1 ) ) && vexHasValue ( *this, iValue );
 	}
@@ -65,6 +72,7 @@ public:
 	}
 
 private:
+	static constexpr int64_t FEW = 4;		 ///< are compared sooner than cut in halves
 	static constexpr int64_t MIN_SIEVE = 64; ///< shorter lists are searched as fast
 	vex::Vector_T<int64_t> m_dSorted;
 	/// Of a long list: a bit for the hash of each value. Most values that are not listed are known by it, without a

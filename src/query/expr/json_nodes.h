@@ -25,9 +25,17 @@ inline std::string_view vexJsonText ( const uint8_t * pValue )
 	return { reinterpret_cast<const char *> ( pValue ), uLength };
 }
 
+/// Of any type but 32 bits.
+int64_t vexJsonOtherNumber ( const BsonNode_t & tNode, float & fRest );
 /// What a value is as a number, 0 where it is none: the whole part, and the rest, which is more than a fraction for a
 /// number that needs more than 64 bits.
-int64_t vexJsonNumber ( const BsonNode_t & tNode, float & fRest );
+inline int64_t vexJsonNumber ( const BsonNode_t & tNode, float & fRest )
+{
+	fRest = 0;
+	if ( tNode.m_eType == VEX_JSON_INT32 ) [[likely]]
+		return vexJsonLoad<int32_t> ( tNode.m_pValue );
+	return vexJsonOtherNumber ( tNode, fRest );
+}
 
 /// The base of nodes that take what a raw accessor refers to.
 class Expr_JsonFieldConv_c : public Expr_Unary_c

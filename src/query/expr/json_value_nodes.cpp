@@ -272,11 +272,8 @@ int64_t Expr_JsonFieldConv_c::Int64Eval ( const CVexMatch & tMatch ) const
 		} );
 }
 
-int64_t vexJsonNumber ( const BsonNode_t & tNode, float & fRest )
+int64_t vexJsonOtherNumber ( const BsonNode_t & tNode, float & fRest )
 {
-	fRest = 0;
-	if ( tNode.m_eType == VEX_JSON_INT32 ) [[likely]]
-		return vexJsonLoad<int32_t> ( tNode.m_pValue );
 	return ConvertNumber<int64_t> ( tNode,
 		[&] ( auto tValue )
 		{
