@@ -215,33 +215,36 @@ template <typename TEST>
 /// caller, which would leave the others too few registers.
 [[gnu::noinline]] bool ExtRanker_c::TestTexts ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed )
 {
-	constexpr int64_t BATCH = 64;
+	constexpr int BATCH = 64;
 	const IVexFilter & tFilter = *m_pCtx->m_pFilter;
-	RowCursor_c & tRows = m_pCtx->m_tRows;
-	const int64_t iDocs = dDocs.GetLength ();
+	const int iDocs = int ( dDocs.GetLength () );
 	if ( !m_tTest.m_pDynamic )
 		m_tTest.Reset ( m_iDynamicRowitems );
-	for ( int64_t i = 1; i < std::min ( BATCH, iDocs ); i++ )
-		tRows.Prefetch ( dDocs[i].m_uDocid );
-	for ( int64_t iNext = 0; iNext < iDocs; )
+	m_dFilteredMatches.Make ( iDocs );
+	CVexMatch * const pMatches = m_dFilteredMatches.Begin ();
+	for ( int i = 0; i < iDocs; i++ )
+		pMatches[i].m_uDocID = dDocs[i].m_uDocid;
+	int iNext = 0;
+	int iKnown = 0; // have their rows
+	while ( iNext < iDocs )
 	{
 		if ( m_tLimits.GetUntilLook () <= 0 && m_tLimits.MustStop ( false ) )
 			return false;
-		const int64_t iBatch = std::min ( { BATCH, iDocs - iNext, m_tLimits.GetUntilLook () } );
-		const uint32_t * dRows[BATCH];
-		int64_t iRows = 0;
-		for ( ; iRows < iBatch; iRows++ )
+		if ( iKnown == iNext )
+			iKnown += m_pCtx->m_tRows.AttachNext ( { pMatches + iNext, iDocs - iNext } );
+		if ( iKnown == iNext ) [[unlikely]]
 		{
-			const int64_t iDoc = iNext + iRows;
-			if ( iDoc + BATCH < iDocs )
-				tRows.Prefetch ( dDocs[iDoc + BATCH].m_uDocid );
-			const uint32_t * pRow = tRows.Find ( dDocs[iDoc].m_uDocid );
-			if ( !pRow ) [[unlikely]]
-				break;
-			dRows[iRows] = vexRowAttrs ( pRow );
+			m_pCtx->m_iBadRows++;
+			m_tLimits.CountTested ( 1 );
+			iKnown = ++iNext;
+			continue;
 		}
-		tFilter.PrefetchTexts ( { dRows, iRows } );
-		for ( int64_t i = 0; i < iRows; i++ )
+		const int iBatch = int ( std::min<int64_t> ( std::min ( BATCH, iKnown - iNext ), m_tLimits.GetUntilLook () ) );
+		const uint32_t * dRows[BATCH];
+		for ( int i = 0; i < iBatch; i++ )
+			dRows[i] = pMatches[iNext + i].m_pStatic;
+		tFilter.PrefetchTexts ( { dRows, iBatch } );
+		for ( int i = 0; i < iBatch; i++ )
 		{
 			const ExtDoc_t & tDoc = dDocs[iNext + i];
 			m_tTest.m_uDocID = tDoc.m_uDocid;
@@ -251,13 +254,8 @@ template <typename TEST>
 			m_dRows[iPassed] = dRows[i];
 			iPassed += bPasses;
 		}
-		if ( iRows < iBatch ) [[unlikely]]
-		{
-			m_pCtx->m_iBadRows++;
-			iRows++;
-		}
-		m_tLimits.CountTested ( iRows );
-		iNext += iRows;
+		m_tLimits.CountTested ( iBatch );
+		iNext += iBatch;
 	}
 	return true;
 }
@@ -333,12 +331,12 @@ void ExtRanker_c::ChooseTest ()
 {
 	m_bRows = m_pCtx->m_bLookupFilter && m_pCtx->m_tRows.GetTable ().HasRows () && m_pCtx->m_dCalcFilter.IsEmpty () &&
 			  !m_pCtx->m_pOverrides;
-	m_bTexts = m_bRows && m_pCtx->m_pFilter && m_pCtx->m_pFilter->PrefetchTexts ( {} );
 	m_bMatches = !m_bRows && ( m_iInlineRowitems || m_pCtx->NeedsEarlyReject () );
 }
 
 const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 {
+	constexpr int64_t MANY = 8; // fewer documents are tested one by one
 	FreeLeftMatches ();
 	m_tZones.Forget ( m_uLastDocid );
 	if ( !m_uReadDocid ) // at the beginning of a part: some operators hand out one document at a time
@@ -370,7 +368,8 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 
 		int iDocs = 0;
 		const VecTraits_T<const ExtDoc_t> dChunk = KeepIds ( GetChunk ( pDoc ) );
-		const bool bTexts = m_bTexts && dChunk.GetLength () > 1;
+		const bool bTexts = m_bRows && dChunk.GetLength () >= MANY && m_pCtx->m_pFilter &&
+							m_pCtx->m_pFilter->ReadsTexts ( dChunk.GetLength () );
 		const bool bStopped = !( bTexts	   ? TestTexts ( dChunk, iDocs )
 								 : m_bRows ? TestRows ( dChunk, iDocs )
 										   : TestMatches ( dChunk, iDocs ) );

@@ -148,7 +148,6 @@ private:
 	uint64_t m_uDocsRead = 0;
 	// What is known of the documents that were handed on last; nothing, where no condition needs more than their ids.
 	bool m_bRows = false;					 ///< their rows
-	bool m_bTexts = false;					 ///< conditions read more than these
 	bool m_bMatches = false;				 ///< whole matches
 	std::unique_ptr<KilledDocs_c> m_pKilled; ///< made when it is needed first
 	int m_iFiltered = 0;

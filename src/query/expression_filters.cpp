@@ -27,11 +27,11 @@ public:
 		m_pStrings = pStrings;
 		m_pExpr->Command ( VEX_EXPR_SET_STRING_POOL, const_cast<uint8_t *> ( pStrings ) );
 	}
-	bool PrefetchTexts ( RowList_t dRows ) const override
+	bool ReadsTexts ( int64_t iRows ) const override { return m_tAsked.Expect ( iRows ); }
+	void PrefetchTexts ( RowList_t dRows ) const override
 	{
-		if ( m_tAsked.IsOften ( dRows.GetLength () ) )
+		if ( m_tAsked.AreMany () )
 			m_pExpr->Command ( VEX_EXPR_PREFETCH, &dRows );
-		return true;
 	}
 
 protected:

@@ -25,12 +25,17 @@ public:
 		for ( auto & pFilter : m_dFilters )
 			pFilter->Prefetch ( tRows );
 	}
-	bool PrefetchTexts ( RowList_t dRows ) const override
+	bool ReadsTexts ( int64_t iRows ) const override
 	{
 		bool bTexts = false;
 		for ( auto & pFilter : m_dFilters )
-			bTexts |= pFilter->PrefetchTexts ( dRows );
+			bTexts |= pFilter->ReadsTexts ( iRows );
 		return bTexts;
+	}
+	void PrefetchTexts ( RowList_t dRows ) const override
+	{
+		for ( auto & pFilter : m_dFilters )
+			pFilter->PrefetchTexts ( dRows );
 	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
@@ -131,10 +136,15 @@ public:
 		m_pLeft->Prefetch ( tRows );
 		m_pRight->Prefetch ( tRows );
 	}
-	bool PrefetchTexts ( RowList_t dRows ) const override
+	bool ReadsTexts ( int64_t iRows ) const override
 	{
-		const bool bLeft = m_pLeft->PrefetchTexts ( dRows );
-		return m_pRight->PrefetchTexts ( dRows ) || bLeft;
+		const bool bLeft = m_pLeft->ReadsTexts ( iRows );
+		return m_pRight->ReadsTexts ( iRows ) || bLeft;
+	}
+	void PrefetchTexts ( RowList_t dRows ) const override
+	{
+		m_pLeft->PrefetchTexts ( dRows );
+		m_pRight->PrefetchTexts ( dRows );
 	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
@@ -161,7 +171,8 @@ public:
 	}
 	void SetStringStorage ( const uint8_t * pStrings ) override { m_pFilter->SetStringStorage ( pStrings ); }
 	void Prefetch ( const RowTable_c & tRows ) const override { m_pFilter->Prefetch ( tRows ); }
-	bool PrefetchTexts ( RowList_t dRows ) const override { return m_pFilter->PrefetchTexts ( dRows ); }
+	bool ReadsTexts ( int64_t iRows ) const override { return m_pFilter->ReadsTexts ( iRows ); }
+	void PrefetchTexts ( RowList_t dRows ) const override { m_pFilter->PrefetchTexts ( dRows ); }
 	bool Eval ( const CVexMatch & tMatch ) const override { return !m_pFilter->Eval ( tMatch ); }
 
 private:

@@ -31,9 +31,11 @@ public:
 	virtual IVexFilter * Optimize () { return this; }
 	/// For scans: these rows are asked for next. What a filter reads outside of them can be on its way by then.
 	virtual void Prefetch ( const RowTable_c & ) const {}
-	/// The same for rows that lie apart, as those of documents that have a word. False for a filter that reads nothing
-	/// but rows.
-	virtual bool PrefetchTexts ( RowList_t ) const { return false; }
+	// The same for rows that lie apart, as those of documents that have a word.
+	/// So many are asked for next. False when hardly more than the rows themselves will be read.
+	virtual bool ReadsTexts ( int64_t /* iRows */ ) const { return false; }
+	/// Some of them.
+	virtual void PrefetchTexts ( RowList_t ) const {}
 	virtual bool Eval ( const CVexMatch & tMatch ) const = 0;
 	/// False when no row of a block can pass. The rows have the least and the greatest values of the block; the id
 	/// comes first.

@@ -31,13 +31,16 @@ class AskedRows_c
 {
 public:
 	void Count () const { m_iAsked++; }
-	/// Whether it was so for many of the last rows. These come next.
-	bool IsOften ( int64_t iNextRows ) const
+	/// So many rows come next. True when it was asked for many of the last ones.
+	bool Expect ( int64_t iRows ) const
 	{
-		return std::exchange ( m_iAsked, 0 ) >= std::exchange ( m_iRows, iNextRows ) / 8;
+		m_bMany = std::exchange ( m_iAsked, 0 ) >= std::exchange ( m_iRows, iRows ) / 8;
+		return m_bMany;
 	}
+	bool AreMany () const { return m_bMany; }
 
 private:
+	mutable bool m_bMany = false;
 	mutable int64_t m_iAsked = 0;
 	mutable int64_t m_iRows = 0;
 };

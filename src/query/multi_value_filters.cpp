@@ -13,14 +13,14 @@ public:
 		m_pMvaStorage = pMva;
 		m_bArenaProhibit = bArenaProhibit;
 	}
-	bool PrefetchTexts ( RowList_t dRows ) const override
+	bool ReadsTexts ( int64_t iRows ) const override { return m_tAsked.Expect ( iRows ); }
+	void PrefetchTexts ( RowList_t dRows ) const override
 	{
-		if ( m_tAsked.IsOften ( dRows.GetLength () ) && m_pMvaStorage && this->IsKnownOfBlocks () )
+		if ( m_tAsked.AreMany () && m_pMvaStorage && this->IsKnownOfBlocks () )
 			for ( const uint32_t * pRow : dRows )
 				if ( const uint64_t uList = GetRowAttr ( pRow, this->m_tLocator );
 					 !vexIsArenaList ( uList, m_bArenaProhibit ) )
 					__builtin_prefetch ( m_pMvaStorage + uList );
-		return true;
 	}
 
 protected:

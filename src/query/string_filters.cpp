@@ -24,7 +24,7 @@ public:
 	void Prefetch ( const RowTable_c & tRows ) const override
 	{
 		const int64_t iRows = tRows.GetRows ();
-		if ( !m_tAsked.IsOften ( iRows ) || !m_pStrings || !IsKnownOfBlocks () )
+		if ( !m_tAsked.Expect ( iRows ) || !m_pStrings || !IsKnownOfBlocks () )
 			return;
 		const auto fnPlace = [&] ( int64_t iRow )
 		{ return GetRowAttr ( vexRowAttrs ( tRows.GetRow ( iRow ) ), m_tLocator ); };
@@ -35,11 +35,11 @@ public:
 		for ( int64_t i = 0; i < iRows; i++ )
 			__builtin_prefetch ( m_pStrings + fnPlace ( i ) );
 	}
-	bool PrefetchTexts ( RowList_t dRows ) const override
+	bool ReadsTexts ( int64_t iRows ) const override { return m_tAsked.Expect ( iRows ); }
+	void PrefetchTexts ( RowList_t dRows ) const override
 	{
-		if ( m_tAsked.IsOften ( dRows.GetLength () ) && m_pStrings )
+		if ( m_tAsked.AreMany () && m_pStrings )
 			vexPrefetchTexts ( m_pStrings, m_tLocator, dRows, 0 );
-		return true;
 	}
 
 protected:
