@@ -150,14 +150,20 @@ int ExtRankerOfBest_c::RankDocs ()
 	if ( m_bWeighs || IsInChunk () )
 		return ExtRanker_T::RankDocs ();
 	int iMatches = 0;
-	for ( ; iMatches < MAX_MATCHES; m_pUnweighed++ )
+	while ( iMatches < MAX_MATCHES )
 	{
 		if ( !m_pUnweighed || m_pUnweighed->m_uDocid == DOCID_MAX )
 			m_pUnweighed = GetFilteredDocs ();
 		if ( !m_pUnweighed )
 			break;
-		MakeMatches ( iMatches + 1 );
-		TakeMatch ( m_pUnweighed, iMatches++ ).m_iWeight = 0;
+		// matches are written in between, so the member would be read again for each
+		const ExtDoc_t * pDoc = m_pUnweighed;
+		for ( ; iMatches < MAX_MATCHES && pDoc->m_uDocid != DOCID_MAX; pDoc++ )
+		{
+			MakeMatches ( iMatches + 1 );
+			TakeMatch ( pDoc, iMatches++ ).m_iWeight = 0;
+		}
+		m_pUnweighed = pDoc;
 	}
 	return iMatches;
 }

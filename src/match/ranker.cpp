@@ -53,6 +53,7 @@ void ExtRanker_c::Reset ( const IVexQwordSetup & tSetup )
 	if ( m_pKilled )
 		m_pKilled->Restart ();
 	m_uLastDocid = m_uReadDocid = 0;
+	m_bTestChosen = false;
 	m_tIds = { 0, 0 };
 	m_uIdsRead = m_uDocsRead = 0;
 	if ( GetCacheEntry () )
@@ -329,6 +330,7 @@ bool ExtRanker_c::TestMatches ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed
 
 void ExtRanker_c::ChooseTest ()
 {
+	m_bTestChosen = true;
 	m_bRows = m_pCtx->m_bLookupFilter && m_pCtx->m_tRows.GetTable ().HasRows () && m_pCtx->m_dCalcFilter.IsEmpty () &&
 			  !m_pCtx->m_pOverrides;
 	m_bMatches = !m_bRows && ( m_iInlineRowitems || m_pCtx->NeedsEarlyReject () );
@@ -339,7 +341,7 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 	constexpr int64_t MANY = 8; // fewer documents are tested one by one
 	FreeLeftMatches ();
 	m_tZones.Forget ( m_uLastDocid );
-	if ( !m_uReadDocid ) // at the beginning of a part: some operators hand out one document at a time
+	if ( !m_bTestChosen ) // once for a part: some operators hand out one document at a time
 		ChooseTest ();
 	const bool bUnfiltered = !m_bRows && !m_bMatches;
 	CVexQueryProfile * pProfile = m_pCtx->m_pProfile;

@@ -146,6 +146,7 @@ private:
 	// how close its documents lie, where none were passed over
 	uint64_t m_uIdsRead = 0;
 	uint64_t m_uDocsRead = 0;
+	bool m_bTestChosen = false;
 	// What is known of the documents that were handed on last; nothing, where no condition needs more than their ids.
 	bool m_bRows = false;					 ///< their rows
 	bool m_bMatches = false;				 ///< whole matches
