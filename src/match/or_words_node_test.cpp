@@ -130,7 +130,9 @@ TEST_F ( OrWords, HandsOutHitsWordByWord )
 	tPostings.AddDoc ( 1, "a b a c b a" );
 	tPostings.AddDoc ( 2, "b" );
 	tPostings.AddDoc ( 3, "c b a|a c" );
-	const auto pTree = TreeBuilder_c::Build ( "(or a b c)" );
+	tPostings.AddDoc ( 4, "b c b c" );
+	const auto pTree = TreeBuilder_c::Build ( "(or a a b c)" );
+	pTree->m_dChildren[1]->m_dWords[0].m_iAtomPos = 1; // another form of the first one
 	const auto fnFind = [&] ( bool bMerged )
 	{
 		auto * pNode = dynamic_cast<ExtOrWords_c *> ( ExtNode_i::Create ( pTree.get (), { tPostings } ) );
