@@ -20,6 +20,8 @@ int64_t RowCursor_c::Guess ( uint64_t uDocid ) const
 }
 
 static constexpr int64_t WINDOW = 8;
+/// Matches for which it is not worth while to look how close their rows lie.
+static constexpr int64_t FEW = 32;
 
 /// The first of some rows that have this id where ids are spread evenly. Negative where buckets don't tell.
 inline int64_t RowCursor_c::GuessWindow ( uint64_t uDocid ) const
@@ -105,11 +107,18 @@ const uint32_t * RowCursor_c::FindAmongGaps ( uint64_t uDocid )
 int RowCursor_c::AttachNext ( VecTraits_T<CVexMatch> dMatches )
 {
 	static constexpr int AHEAD = 64;
+	const int iMatches = int ( dMatches.GetLength () );
+	int i = 0;
 	// there may have been a single gap
-	for ( int64_t i = 0; i < 2 && i < dMatches.GetLength () && !m_uDenseRows; i++ )
-		Find ( dMatches[i].m_uDocID );
+	for ( ; i < 2 && i < iMatches && !m_uDenseRows; i++ )
+	{
+		const uint32_t * pRow = Find ( dMatches[i].m_uDocID );
+		if ( !pRow )
+			return i;
+		dMatches[i].m_pStatic = vexRowAttrs ( pRow );
+	}
 	if ( !m_uDenseRows )
-		return AttachAmongGaps ( dMatches );
+		return i + AttachAmongGaps ( { dMatches.Begin () + i, iMatches - i } );
 	// in copies, since members would be read again after each match that is written
 	uint64_t uOffset = m_uOffset;
 	const auto fnGuess = [&uOffset, pRows = m_tTable.m_pRows, uRows = uint64_t ( m_tTable.m_iRows ),
@@ -118,9 +127,7 @@ int RowCursor_c::AttachNext ( VecTraits_T<CVexMatch> dMatches )
 		const uint64_t uRow = tMatch.m_uDocID - uOffset;
 		return uRow < uRows ? pRows + int64_t ( uRow ) * iStride : nullptr;
 	};
-	const int iMatches = int ( dMatches.GetLength () );
 	int iWrong = -2;
-	int i = 0;
 	for ( ; i < iMatches; i++ )
 	{
 		CVexMatch & tMatch = dMatches[i];
@@ -246,7 +253,6 @@ int RowCursor_c::AttachByBuckets ( VecTraits_T<CVexMatch> dMatches )
 [[gnu::noinline]] int RowCursor_c::AttachAmongGaps ( VecTraits_T<CVexMatch> dMatches )
 {
 	static constexpr int AHEAD = 12;
-	static constexpr int64_t FEW = 32;
 	if ( !m_tTable.m_pRows || m_tTable.m_iRows < 1 )
 		return 0;
 	const int iMatches = int ( dMatches.GetLength () );
