@@ -20,8 +20,6 @@ int64_t RowCursor_c::Guess ( uint64_t uDocid ) const
 }
 
 static constexpr int64_t WINDOW = 8;
-/// Matches for which it is not worth while to look how close their rows lie.
-static constexpr int64_t FEW = 32;
 
 /// The first of some rows that have this id where ids are spread evenly. Negative where buckets don't tell.
 inline int64_t RowCursor_c::GuessWindow ( uint64_t uDocid ) const
@@ -191,9 +189,9 @@ int RowCursor_c::AttachClose ( VecTraits_T<CVexMatch> dMatches )
 	static constexpr int64_t CLOSE = 4; ///< rows for each match
 	const int64_t iStride = m_tTable.m_iStride;
 	const int64_t iMatches = dMatches.GetLength ();
-	// few tables have much more rows here than on average
+	// most tables have as many here as on average, and to find the rows below in vain takes longer than they would save
 	if ( double ( dMatches.Last ().m_uDocID - dMatches[0].m_uDocID ) * double ( m_tTable.m_iRows ) >
-		 double ( m_uRange ) * double ( 2 * CLOSE * iMatches ) )
+		 double ( m_uRange ) * double ( CLOSE * iMatches ) )
 		return 0;
 	Places_t dStarts; // of the parts, and the last match
 	for ( int i = 0; i <= PARTS; i++ )
@@ -253,6 +251,7 @@ int RowCursor_c::AttachByBuckets ( VecTraits_T<CVexMatch> dMatches )
 [[gnu::noinline]] int RowCursor_c::AttachAmongGaps ( VecTraits_T<CVexMatch> dMatches )
 {
 	static constexpr int AHEAD = 12;
+	static constexpr int64_t FEW = 32;
 	if ( !m_tTable.m_pRows || m_tTable.m_iRows < 1 )
 		return 0;
 	const int iMatches = int ( dMatches.GetLength () );
