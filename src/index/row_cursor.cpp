@@ -183,12 +183,15 @@ static Places_t StepAll ( Places_t dPlaces, int64_t iSteps, int64_t iStride )
 	return { tFirst, tSecond, tThird, tFourth, tEnd };
 }
 
-/// Where most rows have a match, all of them are looked at. Attaches nothing where rows lie further apart.
+/// Where most rows have a match, all of them are looked at. Attaches nothing where rows lie further apart, or once a
+/// document had none: each such one would end this early.
 int RowCursor_c::AttachClose ( VecTraits_T<CVexMatch> dMatches )
 {
 	static constexpr int64_t CLOSE = 4; ///< rows for each match
 	const int64_t iStride = m_tTable.m_iStride;
 	const int64_t iMatches = dMatches.GetLength ();
+	if ( m_bRowMissing )
+		return 0;
 	// most tables have as many here as on average, and to find the rows below in vain takes longer than they would save
 	if ( double ( dMatches.Last ().m_uDocID - dMatches[0].m_uDocID ) * double ( m_tTable.m_iRows ) >
 		 double ( m_uRange ) * double ( CLOSE * iMatches ) )
@@ -203,7 +206,8 @@ int RowCursor_c::AttachClose ( VecTraits_T<CVexMatch> dMatches )
 	for ( int i = 0; i <= PARTS; i++ )
 	{
 		dStarts[i].m_pRow = Find ( dStarts[i].m_pMatch->m_uDocID );
-		if ( !dStarts[i].m_pRow || dStarts[i].m_pRow - dStarts[0].m_pRow > CLOSE * iMatches * iStride )
+		m_bRowMissing = !dStarts[i].m_pRow;
+		if ( m_bRowMissing || dStarts[i].m_pRow - dStarts[0].m_pRow > CLOSE * iMatches * iStride )
 			return 0;
 		if ( i )
 			iSteps = std::min ( iSteps, ( dStarts[i].m_pRow - dStarts[i - 1].m_pRow ) / iStride );
@@ -215,7 +219,8 @@ int RowCursor_c::AttachClose ( VecTraits_T<CVexMatch> dMatches )
 		const Place_t & tEnd = dStarts[i + 1];
 		while ( tPlace.m_pRow < tEnd.m_pRow && tPlace.m_pMatch < tEnd.m_pMatch )
 			tPlace.Step ( iStride, tEnd.m_pMatch );
-		if ( tPlace.m_pMatch < tEnd.m_pMatch )
+		m_bRowMissing = tPlace.m_pMatch < tEnd.m_pMatch;
+		if ( m_bRowMissing )
 			return int ( tPlace.m_pMatch - dMatches.Begin () );
 		tEnd.m_pMatch->m_pStatic = vexRowAttrs ( tEnd.m_pRow ); // it got the rows behind the last match before it
 	}

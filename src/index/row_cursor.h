@@ -46,6 +46,7 @@ private:
 	uint64_t m_uLastID = 0;
 	int64_t m_iLastRow = 0;
 	double m_fRowsPerID = 0.0;
+	bool m_bRowMissing = false; ///< of a document among others whose rows lie close together
 
 	double GetDistance ( uint64_t uDocid ) const
 	{
