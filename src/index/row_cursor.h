@@ -16,6 +16,8 @@ public:
 	}
 	const RowTable_c & GetTable () const { return m_tTable; }
 
+	/// As far as is known, ids lie as many rows apart as they differ: Find() reads nothing but the row.
+	bool IsDense () const { return m_uDenseRows; }
 	/// Null when no document has this id.
 	const uint32_t * Find ( uint64_t uDocid )
 	{

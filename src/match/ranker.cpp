@@ -212,38 +212,52 @@ template <typename TEST>
 		} );
 }
 
+/// Gives the filtered matches the rows of these documents, up to the first one without. Returns its place.
+int ExtRanker_c::AttachRows ( VecTraits_T<const ExtDoc_t> dDocs )
+{
+	const int iDocs = int ( dDocs.GetLength () );
+	m_dFilteredMatches.Make ( iDocs );
+	for ( int i = 0; i < iDocs; i++ )
+		m_dFilteredMatches[i].m_uDocID = dDocs[i].m_uDocid;
+	return m_pCtx->m_tRows.AttachNext ( { m_dFilteredMatches.Begin (), iDocs } );
+}
+
 /// The same where conditions read texts, too: those of many documents come from the memory together. Apart from its
 /// caller, which would leave the others too few registers.
 [[gnu::noinline]] bool ExtRanker_c::TestTexts ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed )
 {
 	constexpr int BATCH = 64;
 	const IVexFilter & tFilter = *m_pCtx->m_pFilter;
+	RowCursor_c & tRows = m_pCtx->m_tRows;
 	const int iDocs = int ( dDocs.GetLength () );
 	if ( !m_tTest.m_pDynamic )
 		m_tTest.Reset ( m_iDynamicRowitems );
-	m_dFilteredMatches.Make ( iDocs );
-	CVexMatch * const pMatches = m_dFilteredMatches.Begin ();
-	for ( int i = 0; i < iDocs; i++ )
-		pMatches[i].m_uDocID = dDocs[i].m_uDocid;
-	int iNext = 0;
-	int iKnown = 0; // have their rows
-	while ( iNext < iDocs )
+	// rows among gaps are found sooner together, others one by one
+	const int iAttached = tRows.IsDense () ? 0 : AttachRows ( dDocs );
+	int iCalled = iAttached; // their rows are on their way
+	for ( int iNext = 0; iNext < iDocs; )
 	{
 		if ( m_tLimits.GetUntilLook () <= 0 && m_tLimits.MustStop ( false ) )
 			return false;
-		if ( iKnown == iNext )
-			iKnown += m_pCtx->m_tRows.AttachNext ( { pMatches + iNext, iDocs - iNext } );
-		if ( iKnown == iNext ) [[unlikely]]
-		{
-			m_pCtx->m_iBadRows++;
-			m_tLimits.CountTested ( 1 );
-			iKnown = ++iNext;
-			continue;
-		}
-		const int iBatch = int ( std::min<int64_t> ( std::min ( BATCH, iKnown - iNext ), m_tLimits.GetUntilLook () ) );
+		const int iEnd = int ( std::min<int64_t> (
+			std::min ( iNext + BATCH, iNext < iAttached ? iAttached : iDocs ), iNext + m_tLimits.GetUntilLook () ) );
 		const uint32_t * dRows[BATCH];
-		for ( int i = 0; i < iBatch; i++ )
-			dRows[i] = pMatches[iNext + i].m_pStatic;
+		int iBatch = 0;
+		if ( iNext < iAttached )
+			for ( ; iNext + iBatch < iEnd; iBatch++ )
+				dRows[iBatch] = m_dFilteredMatches[iNext + iBatch].m_pStatic;
+		else
+		{
+			for ( ; iCalled < std::min ( iEnd + BATCH, iDocs ); iCalled++ )
+				tRows.Prefetch ( dDocs[iCalled].m_uDocid );
+			for ( ; iNext + iBatch < iEnd; iBatch++ )
+			{
+				const uint32_t * pRow = tRows.Find ( dDocs[iNext + iBatch].m_uDocid );
+				if ( !pRow ) [[unlikely]]
+					break;
+				dRows[iBatch] = vexRowAttrs ( pRow );
+			}
+		}
 		tFilter.PrefetchTexts ( { dRows, iBatch } );
 		for ( int i = 0; i < iBatch; i++ )
 		{
@@ -254,6 +268,11 @@ template <typename TEST>
 			m_dFiltered[iPassed] = tDoc;
 			m_dRows[iPassed] = dRows[i];
 			iPassed += bPasses;
+		}
+		if ( iNext + iBatch < iEnd ) [[unlikely]]
+		{
+			m_pCtx->m_iBadRows++;
+			iBatch++;
 		}
 		m_tLimits.CountTested ( iBatch );
 		iNext += iBatch;

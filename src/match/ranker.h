@@ -168,6 +168,7 @@ private:
 	void ChooseTest ();
 	bool SkipToIds ();
 	VecTraits_T<const ExtDoc_t> KeepIds ( VecTraits_T<const ExtDoc_t> dDocs );
+	int AttachRows ( VecTraits_T<const ExtDoc_t> dDocs );
 	// These put documents that pass into m_dFiltered. False when the search has to stop.
 	bool TestRows ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );
 	bool TestTexts ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );

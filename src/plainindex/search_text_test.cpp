@@ -316,9 +316,9 @@ TEST ( SearchText, GivesZerosToDocumentsWithoutAttributes )
 	EXPECT_EQ ( "2=6 bad rows 1", tSearch.Find ( tQuery ) );
 }
 
-/// Their texts and lists are asked for many documents at a time, some of which have no attributes.
-TEST ( SearchText, TestsWhatLiesOutsideOfRows )
+static void TestWhatLiesOutsideOfRows ( bool bGaps )
 {
+	const auto fnID = [=] ( size_t iDoc ) { return uint64_t ( bGaps ? iDoc * iDoc + 1 : iDoc + 1 ); };
 	struct Doc_t
 	{
 		bool m_bFrequent, m_bRare;
@@ -336,9 +336,9 @@ TEST ( SearchText, TestsWhatLiesOutsideOfRows )
 	{
 		const Doc_t tDoc = { fnBelow ( 10 ) > 0, fnBelow ( 12 ) == 0, fnBelow ( 100 ), fnBelow ( 9 ) - 1, fnBelow ( 4 ),
 			fnBelow ( 5 ) - 1 };
-		const std::string sID = std::to_string ( i + 1 );
+		const std::string sID = std::to_string ( fnID ( size_t ( i ) ) );
 		if ( i % 250 == 99 )
-			dJoined.emplace_back ( i + 1, "frequent rare" );
+			dJoined.emplace_back ( fnID ( size_t ( i ) ), "frequent rare" );
 		else
 			sLines += sID + "\t" + ( tDoc.m_bFrequent ? "frequent " : "" ) + ( tDoc.m_bRare ? "rare" : "" ) + "\t" +
 					  std::to_string ( tDoc.m_iGid ) + "\t{\"pad\":\"" +
@@ -386,10 +386,17 @@ TEST ( SearchText, TestsWhatLiesOutsideOfRows )
 					if ( i % 250 != 99 && fnFirst ( dDocs[i] ) && fnSecond ( dDocs[i] ) &&
 						 ( ( dDocs[i].m_bFrequent && *sQuery == 'f' ) ||
 							 ( dDocs[i].m_bRare && strstr ( sQuery, "rare" ) ) ) )
-						sExpected += std::to_string ( i + 1 ) + " ";
+						sExpected += std::to_string ( fnID ( i ) ) + " ";
 				ASSERT_EQ ( sExpected + "bad rows 12", tSearch.Find ( tQuery, false ) )
 					<< sQuery << " " << tFirst.m_sAttrName.cstr () << " " << tSecond.m_sAttrName.cstr ();
 			}
+}
+
+/// Their texts and lists are asked for many documents at a time, some of which have no attributes.
+TEST ( SearchText, TestsWhatLiesOutsideOfRows )
+{
+	TestWhatLiesOutsideOfRows ( false );
+	TestWhatLiesOutsideOfRows ( true );
 }
 
 TEST ( SearchText, ListsKeywords )
