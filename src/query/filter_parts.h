@@ -39,10 +39,37 @@ public:
 	}
 	bool AreMany () const { return m_bMany; }
 
+	/// For IVexFilter::ReadsTexts(). Texts that lie side by side come from the memory without being called: then it is
+	/// quicker to test one document after the other.
+	bool ReadsTexts ( int64_t iRows ) const
+	{
+		constexpr uint32_t LOOK_AGAIN = 16;
+		const bool bLook = !( m_uCalls++ % LOOK_AGAIN );
+		m_bApart &= !bLook;
+		return Expect ( iRows ) && ( bLook || m_bApart );
+	}
+	/// Whether the texts of these rows are worth calling. A cache line has so many of the units that places count.
+	bool LieApart ( RowList_t dRows, const CVexAttrLocator & tLocator, int64_t iCacheLine ) const
+	{
+		if ( dRows.IsEmpty () )
+			return false;
+		const uint32_t * pFirst = dRows[0];
+		const uint32_t * pLast = dRows.Last ();
+		const auto fnID = [] ( const uint32_t * pAttrs ) { return vexRowDocid ( pAttrs - ROW_ID_WORDS ); };
+		// rows of ids with gaps are sooner found together
+		m_bApart |= fnID ( pLast ) - fnID ( pFirst ) > uint64_t ( pLast - pFirst );
+		const bool bApart = !tLocator.m_bDynamic && GetRowAttr ( pLast, tLocator ) - GetRowAttr ( pFirst, tLocator ) >=
+														uint64_t ( dRows.GetLength () * iCacheLine );
+		m_bApart |= bApart;
+		return bApart;
+	}
+
 private:
 	mutable bool m_bMany = false;
 	mutable int64_t m_iAsked = 0;
 	mutable int64_t m_iRows = 0;
+	mutable bool m_bApart = false; ///< some texts, when they were last looked at
+	mutable uint32_t m_uCalls = 0;
 };
 
 class IFilter_Values : public IVexFilter

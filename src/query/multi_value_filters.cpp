@@ -13,27 +13,16 @@ public:
 		m_pMvaStorage = pMva;
 		m_bArenaProhibit = bArenaProhibit;
 	}
-	bool ReadsTexts ( int64_t iRows ) const override
-	{
-		constexpr int LOOK_AGAIN = 16;
-		const bool bLook = !( m_uCalls++ % LOOK_AGAIN );
-		m_bApart &= !bLook;
-		return m_tAsked.Expect ( iRows ) && ( bLook || m_bApart );
-	}
+	bool ReadsTexts ( int64_t iRows ) const override { return m_tAsked.ReadsTexts ( iRows ); }
 	void PrefetchTexts ( RowList_t dRows ) const override
 	{
 		constexpr int64_t CACHE_LINE = 64 / sizeof ( uint32_t );
-		const auto fnPlace = [&] ( const uint32_t * pRow ) { return GetRowAttr ( pRow, this->m_tLocator ); };
-		if ( dRows.IsEmpty () || !m_tAsked.AreMany () || !m_pMvaStorage || !this->IsKnownOfBlocks () )
-			return;
-		// rows of ids with gaps are sooner found together
-		m_bApart |= GetID ( dRows.Last () ) - GetID ( dRows[0] ) > uint64_t ( dRows.Last () - dRows[0] );
-		if ( fnPlace ( dRows.Last () ) - fnPlace ( dRows[0] ) < uint64_t ( dRows.GetLength () * CACHE_LINE ) )
-			return;
-		m_bApart = true;
-		for ( const uint32_t * pRow : dRows )
-			if ( const uint64_t uList = fnPlace ( pRow ); !vexIsArenaList ( uList, m_bArenaProhibit ) )
-				__builtin_prefetch ( m_pMvaStorage + uList );
+		if ( m_tAsked.AreMany () && m_pMvaStorage && this->IsKnownOfBlocks () &&
+			 m_tAsked.LieApart ( dRows, this->m_tLocator, CACHE_LINE ) )
+			for ( const uint32_t * pRow : dRows )
+				if ( const uint64_t uList = GetRowAttr ( pRow, this->m_tLocator );
+					 !vexIsArenaList ( uList, m_bArenaProhibit ) )
+					__builtin_prefetch ( m_pMvaStorage + uList );
 	}
 
 protected:
@@ -47,12 +36,6 @@ private:
 	const uint32_t * m_pMvaStorage = nullptr;
 	bool m_bArenaProhibit = false;
 	AskedRows_c m_tAsked;
-	/// Lists that lie side by side come from the memory without being called: then it is quicker to test one document
-	/// after the other. This is how they lay when some were last looked at.
-	mutable bool m_bApart = false;
-	mutable uint32_t m_uCalls = 0;
-
-	static uint64_t GetID ( const uint32_t * pAttrs ) { return vexRowDocid ( pAttrs - ROW_ID_WORDS ); }
 };
 
 template <typename T> class Filter_MVAValues_Any final : public IFilter_MVA<T, IFilter_Values>

@@ -35,10 +35,11 @@ public:
 		for ( int64_t i = 0; i < iRows; i++ )
 			__builtin_prefetch ( m_pStrings + fnPlace ( i ) );
 	}
-	bool ReadsTexts ( int64_t iRows ) const override { return m_tAsked.Expect ( iRows ); }
+	bool ReadsTexts ( int64_t iRows ) const override { return m_tAsked.ReadsTexts ( iRows ); }
 	void PrefetchTexts ( RowList_t dRows ) const override
 	{
-		if ( m_tAsked.AreMany () && m_pStrings )
+		constexpr int64_t CACHE_LINE = 64;
+		if ( m_tAsked.AreMany () && m_pStrings && m_tAsked.LieApart ( dRows, m_tLocator, CACHE_LINE ) )
 			vexPrefetchTexts ( m_pStrings, m_tLocator, dRows, 0 );
 	}
 
