@@ -176,7 +176,6 @@ private:
 	template <bool DEAD, bool BATCH>
 	[[gnu::noinline]] void PushRows ( const uint32_t * pRow, int64_t iCount, DeadRows_c & tDead )
 	{
-		static constexpr int64_t AHEAD = 32; // rows: the processor alone fetches too few of them
 		const int64_t iStep = GetStep ();
 		const IVexFilter * const pFilter = m_tSearch.m_tCtx.m_pFilter.get ();
 		IVexMatchSorter & tSorter = *m_tSearch.m_dSorters[0];
@@ -187,7 +186,6 @@ private:
 		CVexMatch * const pBatch = m_dBatch.Begin ();
 		for ( int64_t i = 0; i < iCount; i++, pRow += iStep )
 		{
-			__builtin_prefetch ( pRow + AHEAD * iStep );
 			m_tMatch.m_uDocID = vexRowDocid ( pRow );
 			if ( DEAD && tDead.Contains ( m_tMatch.m_uDocID ) )
 			{
