@@ -222,9 +222,9 @@ int ExtRanker_c::AttachRows ( VecTraits_T<const ExtDoc_t> dDocs )
 	return m_pCtx->m_tRows.AttachNext ( { m_dFilteredMatches.Begin (), iDocs } );
 }
 
-/// The same where conditions read texts, too: those of many documents come from the memory together. Apart from its
-/// caller, which would leave the others too few registers.
-[[gnu::noinline]] bool ExtRanker_c::TestTexts ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed )
+/// The same where rows lie among gaps, or conditions read texts, too: those of many documents come from the memory
+/// together. Apart from its caller, which would leave the others too few registers.
+[[gnu::noinline]] bool ExtRanker_c::TestTogether ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed )
 {
 	constexpr int BATCH = 64;
 	const IVexFilter & tFilter = *m_pCtx->m_pFilter;
@@ -389,9 +389,9 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 
 		int iDocs = 0;
 		const VecTraits_T<const ExtDoc_t> dChunk = KeepIds ( GetChunk ( pDoc ) );
-		const bool bTexts = m_bRows && dChunk.GetLength () >= MANY && m_pCtx->m_pFilter &&
-							m_pCtx->m_pFilter->ReadsTexts ( dChunk.GetLength () );
-		const bool bStopped = !( bTexts	   ? TestTexts ( dChunk, iDocs )
+		const bool bTogether = m_bRows && dChunk.GetLength () >= MANY && m_pCtx->m_pFilter &&
+							   ( m_pCtx->m_pFilter->ReadsTexts ( dChunk.GetLength () ) || !m_pCtx->m_tRows.IsDense () );
+		const bool bStopped = !( bTogether ? TestTogether ( dChunk, iDocs )
 								 : m_bRows ? TestRows ( dChunk, iDocs )
 										   : TestMatches ( dChunk, iDocs ) );
 		if ( pProfile )

@@ -171,7 +171,7 @@ private:
 	int AttachRows ( VecTraits_T<const ExtDoc_t> dDocs );
 	// These put documents that pass into m_dFiltered. False when the search has to stop.
 	bool TestRows ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );
-	bool TestTexts ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );
+	bool TestTogether ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );
 	bool TestMatches ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );
 	template <typename TEST> bool TestDocs ( VecTraits_T<const ExtDoc_t> dDocs, const TEST & fnTest );
 	void FreeLeftMatches ();

@@ -53,13 +53,9 @@ public:
 	{
 		if ( dRows.IsEmpty () )
 			return false;
-		const uint32_t * pFirst = dRows[0];
-		const uint32_t * pLast = dRows.Last ();
-		const auto fnID = [] ( const uint32_t * pAttrs ) { return vexRowDocid ( pAttrs - ROW_ID_WORDS ); };
-		// rows of ids with gaps are sooner found together
-		m_bApart |= fnID ( pLast ) - fnID ( pFirst ) > uint64_t ( pLast - pFirst );
-		const bool bApart = !tLocator.m_bDynamic && GetRowAttr ( pLast, tLocator ) - GetRowAttr ( pFirst, tLocator ) >=
-														uint64_t ( dRows.GetLength () * iCacheLine );
+		const bool bApart =
+			!tLocator.m_bDynamic && GetRowAttr ( dRows.Last (), tLocator ) - GetRowAttr ( dRows[0], tLocator ) >=
+										uint64_t ( dRows.GetLength () * iCacheLine );
 		m_bApart |= bApart;
 		return bApart;
 	}
