@@ -222,8 +222,8 @@ int ExtRanker_c::AttachRows ( VecTraits_T<const ExtDoc_t> dDocs )
 	return m_pCtx->m_tRows.AttachNext ( { m_dFilteredMatches.Begin (), iDocs } );
 }
 
-/// The same where rows lie among gaps, or conditions read texts, too: those of many documents come from the memory
-/// together. Apart from its caller, which would leave the others too few registers.
+/// Like TestRows(), where rows lie among gaps or conditions read texts, too: those of many documents come from the
+/// memory together. Apart from its caller, which would leave the others too few registers.
 [[gnu::noinline]] bool ExtRanker_c::TestTogether ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed )
 {
 	constexpr int BATCH = 64;

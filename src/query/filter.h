@@ -32,7 +32,7 @@ public:
 	/// For scans: these rows are asked for next. What a filter reads outside of them can be on its way by then.
 	virtual void Prefetch ( const RowTable_c & ) const {}
 	// The same for rows that lie apart, as those of documents that have a word.
-	/// So many are asked for next. False when hardly more than the rows themselves will be read.
+	/// So many are asked for next. False when it is not worth while to call what lies outside of them.
 	virtual bool ReadsTexts ( int64_t /* iRows */ ) const { return false; }
 	/// Some of them.
 	virtual void PrefetchTexts ( RowList_t ) const {}

@@ -51,12 +51,12 @@ public:
 	/// Whether the texts of these rows are worth calling. A cache line has so many of the units that places count.
 	bool LieApart ( RowList_t dRows, const CVexAttrLocator & tLocator, int64_t iCacheLine ) const
 	{
-		if ( dRows.IsEmpty () )
+		if ( dRows.IsEmpty () || tLocator.m_bDynamic )
 			return false;
-		const bool bApart =
-			!tLocator.m_bDynamic && GetRowAttr ( dRows.Last (), tLocator ) - GetRowAttr ( dRows[0], tLocator ) >=
-										uint64_t ( dRows.GetLength () * iCacheLine );
-		m_bApart |= bApart;
+		const uint64_t uFirst = GetRowAttr ( dRows[0], tLocator );
+		const uint64_t uLast = GetRowAttr ( dRows.Last (), tLocator );
+		const bool bApart = uLast - uFirst >= uint64_t ( dRows.GetLength () * iCacheLine );
+		m_bApart |= bApart && uFirst && uLast; // empty ones have no place
 		return bApart;
 	}
 
