@@ -152,6 +152,8 @@ namespace
 /// A match and the row that may be its own.
 struct Place_t
 {
+	static constexpr int64_t AHEAD = 32; ///< the processor alone would ask for rows too late
+
 	CVexMatch * m_pMatch = nullptr;
 	const uint32_t * m_pRow = nullptr;
 
@@ -161,6 +163,7 @@ struct Place_t
 		m_pMatch->m_pStatic = vexRowAttrs ( m_pRow );
 		// a branch would often be guessed wrong
 		m_pMatch += int ( vexRowDocid ( m_pRow ) == m_pMatch->m_uDocID ) & int ( m_pMatch < pLast );
+		__builtin_prefetch ( m_pRow + AHEAD * iStride );
 		m_pRow += iStride;
 	}
 };
@@ -183,18 +186,21 @@ static Places_t StepAll ( Places_t dPlaces, int64_t iSteps, int64_t iStride )
 	return { tFirst, tSecond, tThird, tFourth, tEnd };
 }
 
-/// Where most rows have a match, all of them are looked at. Attaches nothing where rows lie further apart, or once a
-/// document had none: each such one would end this early.
+/// Where matches lie close together, all rows between them are looked at. Attaches nothing where these take longer than
+/// a search for each match, or once a document had no row: each such one would end this early.
 int RowCursor_c::AttachClose ( VecTraits_T<CVexMatch> dMatches )
 {
-	static constexpr int64_t CLOSE = 4; ///< rows for each match
+	static constexpr int64_t CLOSE = 4;			 ///< rows for each match
+	static constexpr int64_t SEARCH_WORDS = 448; ///< of rows that pass by while one is found without buckets
 	const int64_t iStride = m_tTable.m_iStride;
+	const bool bBuckets = m_tTable.m_pBuckets && m_tTable.m_pBuckets->IsBuilt ();
+	const int64_t iClose = std::max ( CLOSE, bBuckets ? 0 : SEARCH_WORDS / iStride );
 	const int64_t iMatches = dMatches.GetLength ();
 	if ( m_bRowMissing )
 		return 0;
 	// most tables have as many here as on average, and to find the rows below in vain takes longer than they would save
 	if ( double ( dMatches.Last ().m_uDocID - dMatches[0].m_uDocID ) * double ( m_tTable.m_iRows ) >
-		 double ( m_uRange ) * double ( CLOSE * iMatches ) )
+		 double ( m_uRange ) * double ( iClose * iMatches ) )
 		return 0;
 	Places_t dStarts; // of the parts, and the last match
 	for ( int i = 0; i <= PARTS; i++ )
@@ -202,12 +208,12 @@ int RowCursor_c::AttachClose ( VecTraits_T<CVexMatch> dMatches )
 		dStarts[i].m_pMatch = &dMatches[( iMatches - 1 ) * i / PARTS];
 		Prefetch ( dStarts[i].m_pMatch->m_uDocID );
 	}
-	int64_t iSteps = CLOSE * iMatches;
+	int64_t iSteps = iClose * iMatches;
 	for ( int i = 0; i <= PARTS; i++ )
 	{
 		dStarts[i].m_pRow = Find ( dStarts[i].m_pMatch->m_uDocID );
 		m_bRowMissing = !dStarts[i].m_pRow;
-		if ( m_bRowMissing || dStarts[i].m_pRow - dStarts[0].m_pRow > CLOSE * iMatches * iStride )
+		if ( m_bRowMissing || dStarts[i].m_pRow - dStarts[0].m_pRow > iClose * iMatches * iStride )
 			return 0;
 		if ( i )
 			iSteps = std::min ( iSteps, ( dStarts[i].m_pRow - dStarts[i - 1].m_pRow ) / iStride );
@@ -230,24 +236,28 @@ int RowCursor_c::AttachClose ( VecTraits_T<CVexMatch> dMatches )
 /// Of many rows at once, so that none waits for the memory.
 int RowCursor_c::AttachByBuckets ( VecTraits_T<CVexMatch> dMatches )
 {
-	static constexpr int BATCH = 32;
-	int64_t dWindows[BATCH];
+	static constexpr int AHEAD = 32;
+	int64_t dWindows[AHEAD]; // of the next matches
 	const int iMatches = int ( dMatches.GetLength () );
+	const auto fnAskFor = [&] ( int i )
+	{
+		const int64_t iWindow = GuessWindow ( dMatches[i].m_uDocID );
+		// where the search may look in its first two steps; the last one stays close
+		for ( const int64_t iRow : { WINDOW / 4, WINDOW / 2, WINDOW * 3 / 4 } )
+			__builtin_prefetch ( m_tTable.GetRow ( std::max<int64_t> ( iWindow, 0 ) + iRow ) );
+		dWindows[i % AHEAD] = iWindow;
+	};
+	for ( int i = 0; i < std::min ( iMatches, AHEAD ); i++ )
+		fnAskFor ( i );
 	for ( int i = 0; i < iMatches; i++ )
 	{
-		if ( i % BATCH == 0 )
-			for ( int j = 0; j < std::min ( iMatches - i, BATCH ); j++ )
-			{
-				dWindows[j] = GuessWindow ( dMatches[i + j].m_uDocID );
-				const uint32_t * pRow = m_tTable.GetRow ( std::max<int64_t> ( dWindows[j], 0 ) );
-				__builtin_prefetch ( pRow + 3 * m_tTable.m_iStride );
-				__builtin_prefetch ( pRow + 6 * m_tTable.m_iStride );
-			}
-		const int64_t iRow = FindInWindow ( dWindows[i % BATCH], dMatches[i].m_uDocID );
+		const int64_t iRow = FindInWindow ( dWindows[i % AHEAD], dMatches[i].m_uDocID );
 		const uint32_t * pRow = iRow < 0 ? Find ( dMatches[i].m_uDocID ) : m_tTable.GetRow ( iRow );
 		if ( !pRow )
 			return i;
 		dMatches[i].m_pStatic = vexRowAttrs ( pRow );
+		if ( i + AHEAD < iMatches )
+			fnAskFor ( i + AHEAD );
 	}
 	return iMatches;
 }
