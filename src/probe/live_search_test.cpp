@@ -466,6 +466,59 @@ TEST ( LiveSearch, TakesAJsonNullForNoValue )
 	EXPECT_TRUE ( sFound.starts_with ( R"({"total":2,)" ) ) << sFound;
 }
 
+TEST ( LiveSearch, FindsDocumentsByTheirIdsAsAmongAllOthers )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", IndexConfig ( "live", "" ) );
+	Requests_c tRequests;
+	const auto fnPut = [&] ( const std::vector<int> & dIds )
+	{
+		for ( int iID : dIds )
+			tRequests.Put ( "live", iID, "", "", "tag " + std::to_string ( tRequests.GetCount () ) );
+		tRequests.Do ( "live", "commit" );
+	};
+	for ( const std::vector<int> & dIds : { std::vector<int>{ 1, 2, 3, 4, 5, 6 }, { 2, 4, 7 }, { 8, 9 } } )
+	{
+		fnPut ( dIds );
+		tRequests.Do ( "live", "chunk" );
+	}
+	// those of the newest chunk come first, and against the order of the list only where one is hidden
+	const struct
+	{
+		const char * m_sIds;
+		bool m_bReverse;
+		int m_iFirst;
+	} dFirst[] = { { "1,8,9", false, 8 }, { "1,8,9", true, 8 }, { "1,3", false, 1 }, { "1,3", true, 3 } };
+	const size_t uFirst = tRequests.GetCount ();
+	for ( const auto & tCase : dFirst )
+		tRequests.Do ( "live", "search",
+			std::string ( R"("cutoff":1,"filters":[{"attr":"@id","values":[)" ) + tCase.m_sIds +
+				R"(]}],"reverse_scan":)" + ( tCase.m_bReverse ? "true" : "false" ) );
+
+	fnPut ( { 6, 10 } ); // these stay in memory
+	tRequests.Do ( "live", "delete", R"("ids":[5,7])" );
+	tRequests.Do ( "live", "commit" );
+	const size_t uPairs = tRequests.GetCount ();
+	for ( const char * sIds : { "2", "5,7,99", "9,5,2,9,1,3", "10,9,8,7,6,5,4,3,2,1", "-3,6" } )
+		for ( const char * sMore : { R"("sort":"tag desc")", R"("group":"gid","group_sort":"tag asc")",
+				  R"("select":"*, gid*2 g","sort":"g desc","kill":[2])",
+				  R"("overrides":[{"attr":"gid","values":{"1":9,"2":8}}])" } )
+			for ( const char * sSecond : { "", R"(,{"attr":"gid","range":[1,4]})",
+					  R"(,{"attr":"tag","string":"tag 8"})", R"(,{"attr":"none","values":[1]})" } )
+				for ( const std::string & sFirst : { R"("attr":"@id","values":[)" + std::string ( sIds ) + "]",
+						  R"("attr":"in(id,)" + std::string ( sIds ) + ")\",\"expr\":true" } )
+					tRequests.Do ( "live", "search", R"("filters":[{)" + sFirst + "}" + sSecond + "]," + sMore );
+	const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) );
+	ASSERT_EQ ( tRequests.GetCount (), dAnswers.size () );
+	for ( size_t i = 0; i < std::size ( dFirst ); i++ )
+		EXPECT_TRUE ( dAnswers[uFirst + i].starts_with (
+			R"({"total":1,"matches":[{"id":)" + std::to_string ( dFirst[i].m_iFirst ) + "," ) )
+			<< dAnswers[uFirst + i];
+	EXPECT_TRUE ( dAnswers[uPairs].starts_with ( R"({"total":1,"matches":[{"id":2,)" ) ) << dAnswers[uPairs];
+	for ( size_t i = uPairs; i < dAnswers.size (); i += 2 )
+		EXPECT_EQ ( dAnswers[i + 1], dAnswers[i] ) << ( i - uPairs ) / 2;
+}
+
 TEST ( LiveSearch, EqualsThatOfAPlainIndex )
 {
 	const char * const dWords[] = { "apple", "apples", "maple", "ample", "run", "running", "rerun", "fox", "foxes",

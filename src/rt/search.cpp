@@ -16,7 +16,9 @@
 #include "search/index_search.h"
 #include "search/wanted_ids.h"
 
+#include <algorithm>
 #include <optional>
+#include <utility>
 
 namespace
 {
@@ -91,10 +93,9 @@ private:
 	SearchLimits_c m_tLimits;	  ///< all parts draw on them
 	int64_t m_iTotalDocs;
 	const SnapshotWords_c m_tOwnCounts;
-	std::optional<KnownWords_c> m_tCounts; ///< of the words in all parts, or in all indexes of the caller
-	vex::Vector_T<ValuePools_t> m_dPools;  ///< by the tags of matches
-	CVexFixedVector<uint32_t> m_dNoRow;	   ///< attributes of zeros
-	std::optional<WantedIds_c> m_tIds;	   ///< of a search without words, once a chunk has found the conditions sound
+	std::optional<KnownWords_c> m_tCounts;	///< of the words in all parts, or in all indexes of the caller
+	CVexFixedVector<ValuePools_t> m_dPools; ///< by the tags of matches
+	CVexFixedVector<uint32_t> m_dNoRow;		///< attributes of zeros
 
 	// the words of the oldest chunk, and of indexes before this one; those of the newest chunk
 	VexWordStatChecker_t m_tOldWords;
@@ -110,8 +111,10 @@ private:
 	CVexMultiQueryArgs MakeArgs ( const KillListVector & dKilled ) const;
 	void ShareCounts ();
 	void WarnOfOtherWords ();
+	bool IsSoundScan () const;
 	[[nodiscard]] bool SearchChunks ();
 	[[nodiscard]] bool SearchChunk ( int iChunk, const KillListVector & dKilled );
+	[[nodiscard]] bool SearchByIds ( VecTraits_T<const uint64_t> dIds, const CVexMultiQueryArgs & tArgs );
 	void AddWords ( const CVexQueryResult & tChunk );
 	[[nodiscard]] bool SearchSegments ();
 	[[nodiscard]] bool ParseText ( CVexDict & tDict, CVexScopedPayload & dPayloads, XQQuery_t & tParsed );
@@ -123,7 +126,8 @@ LiveSearch_c::LiveSearch_c ( const RtIndex_t & tIndex, const CVexQuery & tQuery,
 	: m_tIndex ( tIndex ), m_tQuery ( tQuery ), m_tResult ( tResult ), m_dSorters ( dSorters ), m_tArgs ( tArgs ),
 	  m_tGuard ( tIndex.GetReaderChunks () ), m_tSetup ( m_tGuard.GetSetup () ), m_tLimits ( tQuery ),
 	  m_iTotalDocs ( tArgs.m_iTotalDocs ? tArgs.m_iTotalDocs : m_tGuard.GetTotalDocs () ),
-	  m_tOwnCounts ( tIndex, m_tGuard ), m_dNoRow ( m_tSetup.GetMatchSchema ().GetRowSize () )
+	  m_tOwnCounts ( tIndex, m_tGuard ), m_dPools ( GetFirstChunkTag () + m_tGuard.m_dDiskChunks.GetLength () ),
+	  m_dNoRow ( m_tSetup.GetMatchSchema ().GetRowSize () )
 {
 	m_dNoRow.Fill ( 0 );
 }
@@ -168,6 +172,15 @@ void LiveSearch_c::WarnOfOtherWords ()
 		pWords->DumpDiffer ( m_tResult.m_hWordStats, m_tIndex.GetName (), m_tResult.m_sWarning );
 }
 
+/// Without words, nor what makes a search of the chunks fail before it looks at conditions.
+bool LiveSearch_c::IsSoundScan () const
+{
+	CVexString sFault; // filters tell it
+	return vexGetQueryParser ( m_tQuery ).IsFullscan ( m_tQuery ) && m_tSetup.GetMatchSchema ().GetAttrsCount () &&
+		   ( m_tQuery.m_dFilterTree.IsEmpty () ||
+			   vexIsFilterTreeSound ( m_tQuery.m_dFilterTree, m_tQuery.m_dFilters.GetLength (), sFault ) );
+}
+
 bool LiveSearch_c::SearchChunks ()
 {
 	m_tOldWords.Set ( m_tResult.m_hWordStats );
@@ -175,6 +188,13 @@ bool LiveSearch_c::SearchChunks ()
 	for ( const KlistRefcounted_t * pList : m_tGuard.GetChunkKills ().GetLists () )
 		if ( !pList->m_dIds.IsEmpty () )
 			dKilled.Add ( pList->m_dIds );
+	if ( !m_tGuard.m_dDiskChunks.IsEmpty () && IsSoundScan () )
+	{
+		const CVexMultiQueryArgs tArgs = MakeArgs ( dKilled );
+		WantedIds_c tIds ( m_tQuery, tArgs );
+		if ( tIds.AreFew () )
+			return SearchByIds ( tIds.Get (), tArgs );
+	}
 	const HiddenDocs_t & dHidden = m_tGuard.m_pContents->m_dHidden;
 	for ( int i = int ( m_tGuard.m_dDiskChunks.GetLength () ) - 1; i >= 0; i-- )
 	{
@@ -197,8 +217,6 @@ bool LiveSearch_c::SearchChunks ()
 bool LiveSearch_c::SearchChunk ( int iChunk, const KillListVector & dKilled )
 {
 	const auto & tChunk = static_cast<const CVexIndex_VLN &> ( *m_tGuard.m_dDiskChunks[iChunk] );
-	if ( m_tIds && m_tIds->AreElsewhere ( tChunk.GetRows () ) )
-		return true;
 	SwitchState ( VEX_QSTATE_INIT );
 	CVexQueryResult tResult;
 	tResult.m_pProfile = m_tResult.m_pProfile;
@@ -217,8 +235,42 @@ bool LiveSearch_c::SearchChunk ( int iChunk, const KillListVector & dKilled )
 		m_tOldWords.Set ( tResult.m_hWordStats );
 	m_dPools[tArgs.m_iTag] = { tResult.m_pMva, tResult.m_pStrings, tResult.m_bArenaProhibit };
 	m_tResult.m_iBadRows += tResult.m_iBadRows;
-	if ( !m_tIds && tChunk.GetRows ().GetRows () && vexGetQueryParser ( m_tQuery ).IsFullscan ( m_tQuery ) )
-		m_tIds.emplace ( m_tQuery, m_tArgs );
+	return true;
+}
+
+/// One search for all chunks: to set up one for each that has such a document takes longer than to find all of them.
+bool LiveSearch_c::SearchByIds ( VecTraits_T<const uint64_t> dIds, const CVexMultiQueryArgs & tArgs )
+{
+	const RtContents_t & tContents = *m_tGuard.m_pContents;
+	CVexFixedVector<SearchPart_t> dParts ( m_tGuard.m_dDiskChunks.GetLength () );
+	vex::Vector_T<FoundRow_t> dRows;
+	dRows.Reserve ( dIds.GetLength () );
+	for ( const uint64_t uID : dIds )
+	{
+		int64_t iChunk;
+		const uint32_t * pRow = tContents.FindInChunks ( uID, iChunk );
+		if ( !pRow )
+			continue;
+		const auto & tChunk = static_cast<const CVexIndex_VLN &> ( *m_tGuard.m_dDiskChunks[iChunk] );
+		dParts[iChunk].m_tRows = tChunk.GetRows ();
+		dParts[iChunk].m_tPools = m_dPools[GetFirstChunkTag () + iChunk] = tChunk.GetPools ();
+		dRows.Add ( { int ( iChunk ), pRow } );
+	}
+	if ( dRows.IsEmpty () && !m_tGuard.m_dRamSegs.IsEmpty () )
+		return true; // the search of these finds the faults of the query
+	// as searches of the chunks would come to them: those that have hidden documents don't take ids as they are listed
+	const auto fnOrder = [&] ( const FoundRow_t & tRow )
+	{
+		const HiddenDocs_t & dHidden = tContents.m_dHidden;
+		const bool bAsListed = tRow.m_iPart >= dHidden.GetLength () || dHidden[tRow.m_iPart]->m_dIds.IsEmpty ();
+		const uint64_t uID = vexRowDocid ( tRow.m_pRow );
+		return std::pair ( -tRow.m_iPart, bAsListed ? 0 : m_tQuery.m_bReverseScan ? ~uID : uID );
+	};
+	std::ranges::stable_sort ( dRows, {}, fnOrder );
+	IndexSearch_c tSearch ( m_tSetup, m_tQuery, m_tResult, m_dSorters, tArgs, m_tLimits );
+	if ( !tSearch.Setup ( m_tSetup.GetMatchSchema (), dParts, GetFirstChunkTag () ) || !tSearch.ScanRows ( dRows ) )
+		return false;
+	tSearch.Finish ();
 	return true;
 }
 
@@ -304,7 +356,6 @@ bool LiveSearch_c::Run ()
 	const CVexScopedProfile tProfile ( m_tResult.m_pProfile, VEX_QSTATE_INIT );
 	const int iSegments = int ( m_tGuard.m_dRamSegs.GetLength () );
 	const bool bChunks = !m_tGuard.m_dDiskChunks.IsEmpty ();
-	m_dPools.Resize ( GetFirstChunkTag () + m_tGuard.m_dDiskChunks.GetLength () );
 	m_dPools[0] = { m_tResult.m_pMva, m_tResult.m_pStrings, m_tResult.m_bArenaProhibit }; // of an index before this one
 	for ( int i = 0; i < iSegments; i++ )
 	{

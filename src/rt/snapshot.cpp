@@ -55,8 +55,11 @@ const uint32_t * RtContents_t::FindInChunks ( uint64_t uID, int64_t & iChunk ) c
 	for ( iChunk = m_dChunks.GetLength (); iChunk--; )
 	{
 		const CVexIndex_VLN & tChunk = static_cast<const CVexIndex_VLN &> ( *m_dChunks[iChunk] );
+		const bool bListed = iChunk < m_dHidden.GetLength ();
 		if ( const uint32_t * pRow = tChunk.FindDocinfo ( uID ) )
-			return pRow;
+			return bListed && m_dHidden[iChunk]->Contains ( uID ) ? nullptr : pRow;
+		if ( bListed )
+			continue;
 		const uint64_t * pKilled = tChunk.GetKillList ();
 		if ( std::binary_search ( pKilled, pKilled + tChunk.GetKillListSize (), uID ) )
 			return nullptr;

@@ -49,6 +49,13 @@ struct SearchPart_t
 	VecTraits_T<const uint64_t> m_dKilled; ///< ids of dead rows, ascending; readers of words know them, too
 };
 
+/// A document without words, and the part that has it.
+struct FoundRow_t
+{
+	int m_iPart;
+	const uint32_t * m_pRow;
+};
+
 /// Those that are not null.
 vex::Vector_T<IVexMatchSorter *> vexCollectSorters ( IVexMatchSorter ** ppSorters, int iSorters );
 /// For the search of a whole index. False with the reason when they have matches of others that it can't go on with.
@@ -71,6 +78,8 @@ public:
 	const IVexSchema & GetSchema () const { return *m_pSchema; }
 
 	[[nodiscard]] bool MultiScan ();
+	/// The same where no other documents can match. They are alive.
+	[[nodiscard]] bool ScanRows ( VecTraits_T<const FoundRow_t> dRows );
 	/// For rows that are made one by one, after a scan of the part that they belong to. False when enough were found.
 	bool Offer ( CVexMatch & tMatch );
 	/// Gives a match room for all computed columns.
@@ -135,6 +144,7 @@ private:
 		return iSorter ? m_dOthers[size_t ( iSorter - 1 )]->m_tCtx : m_tCtx;
 	}
 	[[nodiscard]] bool CreateFilters ( bool bScan );
+	[[nodiscard]] bool BeginScan ();
 	void UsePools ( CVexQueryContext & tCtx, int iPart ) const;
 	void SelectPart ( int iPart );
 	/// False when no row of a block can pass. The number of blocks asks for all of them.

@@ -60,9 +60,8 @@ public:
 		m_tSearch.m_tLimits.CountRows ( iIds );
 		for ( const uint64_t uID : dIds )
 		{
-			if ( m_tSearch.m_tLimits.GetUntilLook () <= 0 && m_tSearch.m_tLimits.MustStop () )
+			if ( MustStop () )
 				return false;
-			m_tSearch.m_tLimits.CountTested ( 1 );
 			const uint32_t * pRow = bFew ? tPart.m_tRows.Find ( uID ) : m_tSearch.m_tCtx.m_tRows.Find ( uID );
 			if ( pRow && !std::binary_search ( tPart.m_dKilled.begin (), tPart.m_dKilled.end (), uID ) &&
 				 !OfferRow ( pRow ) )
@@ -70,6 +69,8 @@ public:
 		}
 		return true;
 	}
+	/// False when the scan is over.
+	bool VisitRow ( const uint32_t * pRow ) { return !MustStop () && OfferRow ( pRow ); }
 	bool ScanRows ()
 	{
 		if ( m_dBatch.IsEmpty () && m_bPlain && m_bBatches )
@@ -98,6 +99,14 @@ private:
 
 	const SearchPart_t & Part () const { return m_tSearch.m_dParts[m_tSearch.m_iPart]; }
 
+	/// Before each document that is found by its id.
+	bool MustStop ()
+	{
+		if ( m_tSearch.m_tLimits.GetUntilLook () <= 0 && m_tSearch.m_tLimits.MustStop () )
+			return true;
+		m_tSearch.m_tLimits.CountTested ( 1 );
+		return false;
+	}
 	bool OfferRow ( const uint32_t * pRow )
 	{
 		m_tMatch.m_uDocID = vexRowDocid ( pRow );
@@ -216,15 +225,37 @@ private:
 	}
 };
 
-bool IndexSearch_c::MultiScan ()
+bool IndexSearch_c::BeginScan ()
 {
 	if ( m_tCtx.m_uPackedFactorFlags & 1 )
 		m_tResult.m_sWarning = "packedfactors() will not work with a fullscan; you need to specify a query";
-	if ( m_dParts.IsEmpty () )
-		return true;
-	if ( !CreateFilters ( true ) )
+	if ( !m_dParts.IsEmpty () && !CreateFilters ( true ) )
 		return false;
 	SwitchState ( VEX_QSTATE_FULLSCAN );
+	return true;
+}
+
+bool IndexSearch_c::ScanRows ( VecTraits_T<const FoundRow_t> dRows )
+{
+	if ( !BeginScan () )
+		return false;
+	RowScan_c tScan ( *this );
+	m_tLimits.CountRows ( dRows.GetLength () );
+	for ( const FoundRow_t & tRow : dRows )
+	{
+		SelectPart ( tRow.m_iPart );
+		if ( !tScan.VisitRow ( tRow.m_pRow ) )
+			break;
+	}
+	return true;
+}
+
+bool IndexSearch_c::MultiScan ()
+{
+	if ( !BeginScan () )
+		return false;
+	if ( m_dParts.IsEmpty () )
+		return true;
 	WantedIds_c tIds ( m_tQuery, m_tArgs );
 	RowScan_c tScan ( *this );
 	const int iParts = int ( m_dParts.GetLength () );

@@ -54,13 +54,9 @@ static int64_t CountBelow ( const RowTable_c & tRows, uint64_t uID )
 	return iFirst;
 }
 
-static constexpr int64_t FEW = 32;
-
-bool WantedIds_c::AreElsewhere ( const RowTable_c & tRows ) const
+bool WantedIds_c::AreFew () const
 {
-	return m_pIds && m_pIds->GetValues ().GetLength () <= FEW &&
-		   std::ranges::none_of (
-			   m_pIds->GetValues (), [&] ( int64_t iID ) { return tRows.Find ( uint64_t ( iID ) ); } );
+	return m_pIds && m_pIds->GetValues ().GetLength () <= 128;
 }
 
 bool WantedIds_c::AreBetterFound ( const RowTable_c & tRows ) const
@@ -69,6 +65,7 @@ bool WantedIds_c::AreBetterFound ( const RowTable_c & tRows ) const
 		return false;
 	const VecTraits_T<const int64_t> dIds = m_pIds->GetValues ();
 	const int64_t iIds = dIds.GetLength ();
+	static constexpr int64_t FEW = 32;
 	if ( iIds <= FEW || ( m_bAsListed && ( m_bReverse || dIds[0] < 0 || !std::ranges::is_sorted ( dIds ) ) ) )
 		return true;
 	// a scan tests the rows from the least id to the greatest, each in a little less time than it takes to find one;

@@ -12,11 +12,11 @@ struct CVexMultiQueryArgs;
 class WantedIds_c
 {
 public:
-	/// Both outlive the object. Filters were made of the conditions, so these are sound.
+	/// Both outlive the object. A tree of conditions is sound.
 	WantedIds_c ( const CVexQuery & tQuery, const CVexMultiQueryArgs & tArgs );
 
-	/// There are few, and no row has one: who asks spares the search.
-	bool AreElsewhere ( const RowTable_c & tRows ) const;
+	/// To look all of them up in the chunks of a live index is quicker than to search these. False without ids.
+	bool AreFew () const;
 	/// Whether a scan takes longer than to look the documents up, or finds them in another order. False without ids.
 	bool AreBetterFound ( const RowTable_c & tRows ) const;
 	/// Each once, in the order in which the documents come: that of a scan. But who asks for ids and nothing else gets
