@@ -268,7 +268,7 @@ bool LiveSearch_c::SearchByIds ( VecTraits_T<const uint64_t> dIds, const CVexMul
 	};
 	std::ranges::stable_sort ( dRows, {}, fnOrder );
 	IndexSearch_c tSearch ( m_tSetup, m_tQuery, m_tResult, m_dSorters, tArgs, m_tLimits );
-	if ( !tSearch.Setup ( m_tSetup.GetMatchSchema (), dParts, GetFirstChunkTag () ) || !tSearch.ScanRows ( dRows ) )
+	if ( !tSearch.Setup ( m_tSetup.GetMatchSchema (), dParts, GetFirstChunkTag () ) || !tSearch.ScanFound ( dRows ) )
 		return false;
 	tSearch.Finish ();
 	return true;

@@ -79,7 +79,7 @@ public:
 
 	[[nodiscard]] bool MultiScan ();
 	/// The same where no other documents can match. They are alive.
-	[[nodiscard]] bool ScanRows ( VecTraits_T<const FoundRow_t> dRows );
+	[[nodiscard]] bool ScanFound ( VecTraits_T<const FoundRow_t> dRows );
 	/// For rows that are made one by one, after a scan of the part that they belong to. False when enough were found.
 	bool Offer ( CVexMatch & tMatch );
 	/// Gives a match room for all computed columns.

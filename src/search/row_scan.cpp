@@ -115,7 +115,8 @@ private:
 		return m_tSearch.Offer ( m_tMatch );
 	}
 
-	bool ScanBlocks ()
+	/// Apart from its caller, for the same reason as PushRows().
+	[[gnu::noinline]] bool ScanBlocks ()
 	{
 		const SearchPart_t & tPart = Part ();
 		const int64_t iRows = tPart.m_tRows.GetRows ();
@@ -235,7 +236,7 @@ bool IndexSearch_c::BeginScan ()
 	return true;
 }
 
-bool IndexSearch_c::ScanRows ( VecTraits_T<const FoundRow_t> dRows )
+bool IndexSearch_c::ScanFound ( VecTraits_T<const FoundRow_t> dRows )
 {
 	if ( !BeginScan () )
 		return false;
