@@ -1,8 +1,11 @@
 #include "query/filter.h"
 
+#include "query/killed_ids.h"
+
 #include <algorithm>
 #include <array>
 #include <memory>
+#include <optional>
 
 namespace
 {
@@ -179,50 +182,6 @@ private:
 	std::unique_ptr<IVexFilter> m_pFilter;
 };
 
-/// An ascending list of ids, which remembers where the last one was sought: ids mostly come in one direction, so the
-/// next place is near.
-class KillCursor_c
-{
-public:
-	KillCursor_c () = default;
-	explicit KillCursor_c ( const KillListTrait_t & dIds ) : m_dIds ( dIds ), m_pNext ( dIds.begin () ) {}
-	bool Has ( uint64_t uID )
-	{
-		if ( uID - m_uFirst > m_uNext - m_uFirst )
-			Seek ( uID );
-		return uID == m_uNext;
-	}
-
-private:
-	KillListTrait_t m_dIds;
-	const uint64_t * m_pNext = nullptr; ///< the first one that is not below the last id
-	// No other one lies in this range.
-	uint64_t m_uFirst = 0;
-	uint64_t m_uNext = 0;
-
-	void Seek ( uint64_t uID )
-	{
-		constexpr int64_t GROWTH = 4; // fewer steps for a distant place, and little to search in a near one
-		const uint64_t * pFrom = m_pNext;
-		const uint64_t * pTo = m_pNext;
-		if ( pTo < m_dIds.end () && *pTo < uID )
-			for ( int64_t iStep = GROWTH; pTo < m_dIds.end () && *pTo < uID; iStep *= GROWTH )
-			{
-				pFrom = pTo + 1;
-				pTo += std::min ( iStep, m_dIds.end () - pTo );
-			}
-		else
-			for ( int64_t iStep = GROWTH; pFrom > m_dIds.begin () && pFrom[-1] >= uID; iStep *= GROWTH )
-			{
-				pTo = pFrom - 1;
-				pFrom -= std::min ( iStep, pFrom - m_dIds.begin () );
-			}
-		m_pNext = std::lower_bound ( pFrom, pTo, uID );
-		m_uFirst = m_pNext > m_dIds.begin () ? m_pNext[-1] + 1 : 0;
-		m_uNext = m_pNext < m_dIds.end () ? *m_pNext : UINT64_MAX; // no document has that id
-	}
-};
-
 /// For one search, which asks on one thread, or never: rankers that ask nothing else pass whole chunks along the lists.
 class Filter_KillList final : public IVexFilter
 {
@@ -233,23 +192,14 @@ public:
 	}
 	bool Eval ( const CVexMatch & tMatch ) const override
 	{
-		if ( m_dCursors.IsEmpty () ) [[unlikely]]
-			MakeCursors ();
-		return std::none_of ( m_dCursors.begin (), m_dCursors.end (),
-			[&] ( KillCursor_c & tCursor ) { return tCursor.Has ( tMatch.m_uDocID ); } );
+		if ( !m_tKilled ) [[unlikely]]
+			m_tKilled.emplace ( m_dKillLists );
+		return !m_tKilled->Has ( tMatch.m_uDocID );
 	}
 
 private:
 	const vex::Vector_T<KillListTrait_t> & m_dKillLists;
-	mutable vex::Vector_T<KillCursor_c> m_dCursors;
-
-	void MakeCursors () const
-	{
-		m_dCursors.Reserve ( m_dKillLists.GetLength () );
-		for ( const KillListTrait_t & dList : m_dKillLists )
-			if ( !dList.IsEmpty () )
-				m_dCursors.Add ( KillCursor_c ( dList ) );
-	}
+	mutable std::optional<KilledIds_c> m_tKilled;
 };
 } // namespace
 

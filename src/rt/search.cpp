@@ -9,6 +9,7 @@
 #include "query/fulltext/keyword_expansion.h"
 #include "query/fulltext/query_parser.h"
 #include "query/fulltext/query_tree.h"
+#include "query/killed_ids.h"
 #include "query/word_stat_checker.h"
 #include "rt/rt_index.h"
 #include "rt/rt_posting_readers.h"
@@ -245,10 +246,11 @@ bool LiveSearch_c::SearchByIds ( VecTraits_T<const uint64_t> dIds, const CVexMul
 	CVexFixedVector<SearchPart_t> dParts ( m_tGuard.m_dDiskChunks.GetLength () );
 	vex::Vector_T<FoundRow_t> dRows;
 	dRows.Reserve ( dIds.GetLength () );
+	KilledIds_c tKilled ( m_tArgs.m_dKillList );
 	for ( const uint64_t uID : dIds )
 	{
 		int64_t iChunk;
-		const uint32_t * pRow = tContents.FindInChunks ( uID, iChunk );
+		const uint32_t * pRow = tKilled.Has ( uID ) ? nullptr : tContents.FindInChunks ( uID, iChunk );
 		if ( !pRow )
 			continue;
 		const auto & tChunk = static_cast<const CVexIndex_VLN &> ( *m_tGuard.m_dDiskChunks[iChunk] );

@@ -146,7 +146,8 @@ bool IndexSearch_c::CreateFilters ( bool bScan )
 	CreateFilterContext_t tFilters;
 	tFilters.m_pFilters = &m_tQuery.m_dFilters;
 	tFilters.m_pFilterTree = &m_tQuery.m_dFilterTree;
-	tFilters.m_pKillList = &m_tArgs.m_dKillList;
+	if ( !bScan || !m_dParts[m_iPart].m_tRows.HasRows () ) // a scan of rows passes them along the lists
+		tFilters.m_pKillList = &m_tArgs.m_dKillList;
 	tFilters.m_pSchema = m_pSchema;
 	tFilters.m_pMvaPool = tPools.m_pMva;
 	tFilters.m_pStrings = tPools.m_pStrings;

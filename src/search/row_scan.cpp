@@ -2,6 +2,7 @@
 // ids.
 
 #include "index/query.h"
+#include "query/killed_ids.h"
 #include "search/index_search.h"
 #include "search/wanted_ids.h"
 
@@ -11,31 +12,6 @@
 namespace
 {
 constexpr int64_t BLOCK_ROWS = 128; ///< with least and greatest values of their own
-
-/// Tells of the ids of rows whether a list has them. They come in one direction.
-class DeadRows_c
-{
-public:
-	DeadRows_c ( VecTraits_T<const uint64_t> dIds, bool bReverse )
-		: m_dIds ( dIds ), m_bReverse ( bReverse ), m_iNext ( bReverse ? dIds.GetLength () - 1 : 0 )
-	{
-	}
-	bool Contains ( uint64_t uID )
-	{
-		if ( m_bReverse )
-			while ( m_iNext >= 0 && m_dIds[m_iNext] > uID )
-				m_iNext--;
-		else
-			while ( m_iNext < m_dIds.GetLength () && m_dIds[m_iNext] < uID )
-				m_iNext++;
-		return uint64_t ( m_iNext ) < uint64_t ( m_dIds.GetLength () ) && m_dIds[m_iNext] == uID;
-	}
-
-private:
-	const VecTraits_T<const uint64_t> m_dIds;
-	const bool m_bReverse;
-	int64_t m_iNext;
-};
 } // namespace
 
 /// One match that visits the rows.
@@ -58,13 +34,13 @@ public:
 		// then each lies far from the last one, or in no row of this part
 		const bool bFew = iIds <= 32 || iIds * 1024 <= tPart.m_tRows.GetRows ();
 		m_tSearch.m_tLimits.CountRows ( iIds );
+		KilledIds_c tDead ( m_tSearch.m_tArgs.m_dKillList, tPart.m_dKilled );
 		for ( const uint64_t uID : dIds )
 		{
 			if ( MustStop () )
 				return false;
 			const uint32_t * pRow = bFew ? tPart.m_tRows.Find ( uID ) : m_tSearch.m_tCtx.m_tRows.Find ( uID );
-			if ( pRow && !std::binary_search ( tPart.m_dKilled.begin (), tPart.m_dKilled.end (), uID ) &&
-				 !OfferRow ( pRow ) )
+			if ( pRow && !tDead.Has ( uID ) && !OfferRow ( pRow ) )
 				return false;
 		}
 		return true;
@@ -121,7 +97,7 @@ private:
 		const SearchPart_t & tPart = Part ();
 		const int64_t iRows = tPart.m_tRows.GetRows ();
 		const int64_t iBlocks = ( iRows + BLOCK_ROWS - 1 ) / BLOCK_ROWS;
-		DeadRows_c tDead ( tPart.m_dKilled, m_bReverse );
+		KilledIds_c tDead ( m_tSearch.m_tArgs.m_dKillList, tPart.m_dKilled );
 		for ( int64_t i = 0; i < iBlocks; i++ )
 		{
 			const int64_t iBlock = m_bReverse ? iBlocks - 1 - i : i;
@@ -136,7 +112,7 @@ private:
 		return true;
 	}
 
-	bool ScanBlock ( int64_t iFirst, int64_t iCount, DeadRows_c & tDead )
+	bool ScanBlock ( int64_t iFirst, int64_t iCount, KilledIds_c & tDead )
 	{
 		m_tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight;
 		m_tMatch.m_iTag = m_tSearch.m_iFirstTag + m_tSearch.m_iPart;
@@ -156,11 +132,11 @@ private:
 	int64_t GetStep () const { return m_bReverse ? -Part ().m_tRows.GetStride () : Part ().m_tRows.GetStride (); }
 
 	/// The choice lies outside the loops, which take a few nanoseconds for a row.
-	bool VisitRows ( const uint32_t * pRow, int64_t iCount, DeadRows_c & tDead )
+	bool VisitRows ( const uint32_t * pRow, int64_t iCount, KilledIds_c & tDead )
 	{
 		if ( !m_bPlain )
 			return OfferRows ( pRow, iCount, tDead );
-		const bool bDead = !Part ().m_dKilled.IsEmpty ();
+		const bool bDead = !tDead.IsEmpty ();
 		if ( m_bBatches )
 			bDead ? PushRows<true, true> ( pRow, iCount, tDead ) : PushRows<false, true> ( pRow, iCount, tDead );
 		else
@@ -168,12 +144,12 @@ private:
 		return true;
 	}
 
-	bool OfferRows ( const uint32_t * pRow, int64_t iCount, DeadRows_c & tDead )
+	bool OfferRows ( const uint32_t * pRow, int64_t iCount, KilledIds_c & tDead )
 	{
 		const int64_t iStep = GetStep ();
 		for ( ; iCount; iCount--, pRow += iStep )
 		{
-			if ( tDead.Contains ( vexRowDocid ( pRow ) ) )
+			if ( tDead.Has ( vexRowDocid ( pRow ) ) )
 				continue;
 			m_tSearch.m_tLimits.CountRows ( 1 );
 			if ( !OfferRow ( pRow ) )
@@ -184,7 +160,7 @@ private:
 
 	/// Apart from its callers, which would leave the loop too few registers.
 	template <bool DEAD, bool BATCH>
-	[[gnu::noinline]] void PushRows ( const uint32_t * pRow, int64_t iCount, DeadRows_c & tDead )
+	[[gnu::noinline]] void PushRows ( const uint32_t * pRow, int64_t iCount, KilledIds_c & tDead )
 	{
 		const int64_t iStep = GetStep ();
 		const IVexFilter * const pFilter = m_tSearch.m_tCtx.m_pFilter.get ();
@@ -197,7 +173,7 @@ private:
 		for ( int64_t i = 0; i < iCount; i++, pRow += iStep )
 		{
 			m_tMatch.m_uDocID = vexRowDocid ( pRow );
-			if ( DEAD && tDead.Contains ( m_tMatch.m_uDocID ) )
+			if ( DEAD && tDead.Has ( m_tMatch.m_uDocID ) )
 			{
 				iDead++;
 				continue;

@@ -1,0 +1,60 @@
+#include "query/killed_ids.h"
+
+#include <algorithm>
+
+KilledIds_c::KilledIds_c ( const KillListVector & dLists, const KillListTrait_t & dMore )
+{
+	const auto fnAdd = [this] ( const KillListTrait_t & dIds )
+	{
+		if ( !dIds.IsEmpty () )
+			m_dLists.push_back ( { dIds, dIds.begin () } );
+	};
+	for ( const KillListTrait_t & dIds : dLists )
+		fnAdd ( dIds );
+	fnAdd ( dMore );
+}
+
+/// The first one that is not below an id, which is sought from this one on in both directions.
+static const uint64_t * SeekFrom ( const uint64_t * pNext, const KillListTrait_t & dIds, uint64_t uID )
+{
+	constexpr int64_t GROWTH = 4; // fewer steps for a distant place, and little to search in a near one
+	const uint64_t * pFrom = pNext;
+	const uint64_t * pTo = pNext;
+	if ( pTo < dIds.end () && *pTo < uID )
+		for ( int64_t iStep = GROWTH; pTo < dIds.end () && *pTo < uID; iStep *= GROWTH )
+		{
+			pFrom = pTo + 1;
+			pTo += std::min ( iStep, dIds.end () - pTo );
+		}
+	else
+		for ( int64_t iStep = GROWTH; pFrom > dIds.begin () && pFrom[-1] >= uID; iStep *= GROWTH )
+		{
+			pTo = pFrom - 1;
+			pFrom -= std::min ( iStep, pFrom - dIds.begin () );
+		}
+	return std::lower_bound ( pFrom, pTo, uID );
+}
+
+bool KilledIds_c::Seek ( uint64_t uID )
+{
+	bool bHas = false;
+	uint64_t uFirst = 0;
+	uint64_t uNext = UINT64_MAX; // no document has that id
+	for ( List_t & tList : m_dLists )
+	{
+		const uint64_t * pNext = SeekFrom ( tList.m_pNext, tList.m_dIds, uID );
+		if ( pNext < tList.m_dIds.end () && *pNext == uID )
+		{
+			bHas = true;
+			pNext++;
+		}
+		tList.m_pNext = pNext;
+		if ( pNext > tList.m_dIds.begin () )
+			uFirst = std::max ( uFirst, pNext[-1] + 1 );
+		if ( pNext < tList.m_dIds.end () )
+			uNext = std::min ( uNext, *pNext );
+	}
+	m_uFirst = uFirst;
+	m_uOthers = std::max ( uNext, uFirst ) - uFirst; // damaged lists don't ascend
+	return bHas;
+}
