@@ -1,6 +1,15 @@
 #include "index/row_table.h"
 
 #include <algorithm>
+#include <bit>
+
+bool RowBuckets_c::Alloc ( int64_t iRows, CVexString & sError )
+{
+	constexpr uint64_t ROWS = 16; // of each bucket
+	constexpr uint64_t MAX_BUCKETS = 1 << 18;
+	m_uLastBucket = uint32_t ( std::min ( std::bit_ceil ( uint64_t ( iRows ) / ROWS + 1 ), MAX_BUCKETS ) ) - 1;
+	return m_dFirstRows.Alloc ( int64_t ( m_uLastBucket ) + 4, sError );
+}
 
 void RowBuckets_c::Build ( const RowTable_c & tRows )
 {
@@ -10,7 +19,7 @@ void RowBuckets_c::Build ( const RowTable_c & tRows )
 
 	const uint64_t uFirst = tRows.GetID ( 0 );
 	m_iShift = 0;
-	while ( ( tRows.GetID ( iRows - 1 ) - uFirst ) >> m_iShift > MAX_BUCKET )
+	while ( ( tRows.GetID ( iRows - 1 ) - uFirst ) >> m_iShift > m_uLastBucket )
 		m_iShift++;
 
 	uint32_t * pBuckets = m_dFirstRows.GetWritePtr ();
@@ -19,7 +28,7 @@ void RowBuckets_c::Build ( const RowTable_c & tRows )
 	for ( int64_t i = 1; i < iRows; i++ )
 	{
 		// ids of a damaged file may lie behind the last one
-		const uint64_t uNext = std::min<uint64_t> ( ( tRows.GetID ( i ) - uFirst ) >> m_iShift, MAX_BUCKET );
+		const uint64_t uNext = std::min<uint64_t> ( ( tRows.GetID ( i ) - uFirst ) >> m_iShift, m_uLastBucket );
 		while ( uBucket < uNext )
 			pBuckets[++uBucket] = uint32_t ( i );
 	}

@@ -13,8 +13,8 @@ class RowTable_c;
 class RowBuckets_c
 {
 public:
-	/// Makes room for the table.
-	[[nodiscard]] bool Alloc ( CVexString & sError ) { return m_dFirstRows.Alloc ( MAX_BUCKET + 4, sError ); }
+	/// Makes room for the table of so many rows.
+	[[nodiscard]] bool Alloc ( int64_t iRows, CVexString & sError );
 	/// Fills it, when there is room; that reads all ids.
 	void Build ( const RowTable_c & tRows );
 	/// The rows are others now; the room stays.
@@ -45,11 +45,10 @@ public:
 	}
 
 private:
-	static constexpr uint32_t MAX_BUCKET = 0x3FFFF;
-
 	CVexLargeBuffer<uint32_t> m_dFirstRows; ///< of each bucket, and the number of rows behind the last
-	int m_iShift = 0;						///< turns an id into its bucket
-	uint64_t m_uCrowd = 0;					///< more rows than most buckets have where ids are spread evenly
+	uint32_t m_uLastBucket = 0;
+	int m_iShift = 0;	   ///< turns an id into its bucket
+	uint64_t m_uCrowd = 0; ///< more rows than most buckets have where ids are spread evenly
 	bool m_bBuilt = false;
 };
 

@@ -36,7 +36,7 @@ struct TestBuckets_t : RowBuckets_c
 	TestBuckets_t ( const Rows_t & tRows, bool bBuild )
 	{
 		CVexString sError;
-		EXPECT_TRUE ( Alloc ( sError ) );
+		EXPECT_TRUE ( Alloc ( int64_t ( tRows.m_dIds.size () ), sError ) );
 		if ( bBuild )
 			Build ( tRows.Table () );
 	}
@@ -74,7 +74,7 @@ TEST ( RowTable, FindsExactlyTheIdsThatAreThere )
 	{
 		RowBuckets_c tBuckets;
 		CVexString sError;
-		ASSERT_TRUE ( tBuckets.Alloc ( sError ) );
+		ASSERT_TRUE ( tBuckets.Alloc ( int64_t ( tRows.m_dIds.size () ), sError ) );
 		const RowTable_c tTable = tRows.Table ( &tBuckets );
 		for ( bool bBuckets : { false, true } )
 		{

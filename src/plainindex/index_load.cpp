@@ -13,7 +13,7 @@
 #include "text/tokenizer.h"
 
 /// Attribute files from this size on get a table for the lookup of rows.
-static constexpr int64_t DOCINFO_HASH_BYTES = 8388608;
+static constexpr int64_t DOCINFO_HASH_BYTES = 1 << 17;
 
 /// While a server or another run puts a new set in place, files are missing for moments, and those that were opened
 /// before it don't belong to the others.
@@ -181,7 +181,7 @@ bool CVexIndex_VLN::LoadRows ()
 	if ( !m_tAttr.Setup ( sRows, m_sLastError, true ) || !LoadRowCounts ( m_tAttr.GetLength () ) ||
 		 !CheckRowsEnd ( iBytes ) )
 		return false;
-	if ( iBytes > DOCINFO_HASH_BYTES && !m_tRowBuckets.Alloc ( m_sLastError ) )
+	if ( iBytes > DOCINFO_HASH_BYTES && !m_tRowBuckets.Alloc ( m_tRows.GetRows (), m_sLastError ) )
 		return false;
 	if ( m_uVersion >= 4 && !m_tMva.Setup ( GetIndexFileName ( "vxm" ), m_sLastError ) )
 		return false;
