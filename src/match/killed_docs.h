@@ -24,13 +24,15 @@ private:
 	struct List_t
 	{
 		KillListTrait_t m_dIds;
-		const uint64_t * m_pNext; ///< the first one that may be in the next chunk
+		KillListTrait_t m_dNear; ///< from the first document of the chunk to its last
+
+		void Seek ( uint64_t uFirst, uint64_t uLast );
 	};
 	std::vector<List_t> m_dLists;
 	bool m_dKilled[ExtNode_i::MAX_CHUNK]; ///< of a chunk
 	uint64_t m_dBits[512];				  ///< of the ids from its first document to its last
 
-	// True when the list has any.
-	bool Mark ( List_t & tList, VecTraits_T<const ExtDoc_t> dDocs );
-	bool MarkClose ( VecTraits_T<const uint64_t> dIds, VecTraits_T<const ExtDoc_t> dDocs );
+	VecTraits_T<const ExtDoc_t> DropClose ( VecTraits_T<const ExtDoc_t> dDocs, ExtDoc_t * pOthers );
+	/// True when there are any.
+	bool Mark ( VecTraits_T<const uint64_t> dIds, VecTraits_T<const ExtDoc_t> dDocs );
 };
