@@ -123,6 +123,7 @@ using KillListVector = vex::Vector_T<KillListTrait_t>;
 struct CVexMultiQueryArgs
 {
 	const KillListVector & m_dKillList; ///< of the indexes that are searched after this one
+	KillListTrait_t m_dDeadRows{};		///< more of them for searches without words: all are documents of this index
 	const int m_iIndexWeight;
 	int m_iTag = 0;					   ///< given to every match
 	uint32_t m_uPackedFactorFlags = 0; ///< bit 0: the select list asks for ranking factors

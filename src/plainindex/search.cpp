@@ -208,6 +208,7 @@ bool CVexIndex_VLN::ParsedMultiQuery ( const BatchedQuery_t & tBatched, const XQ
 	tPart.m_pNoRow = m_dMinRow.Begin ();
 	tPart.m_pMinMax = m_pMinMax;
 	tPart.m_iBlocks = m_iMinMaxBlocks;
+	tPart.m_dKilled = tArgs.m_dDeadRows;
 
 	CVexAutofile tDoclist, tHitlist;
 	const bool bMapped = !vexGetIOStats (); // whoever counts reads wants to see them

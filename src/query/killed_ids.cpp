@@ -2,16 +2,16 @@
 
 #include <algorithm>
 
-KilledIds_c::KilledIds_c ( const KillListVector & dLists, const KillListTrait_t & dMore )
+KilledIds_c::KilledIds_c ( const KillListVector & dLists, const KillListTrait_t & dDeadRows )
 {
-	const auto fnAdd = [this] ( const KillListTrait_t & dIds )
+	const auto fnAdd = [this] ( const KillListTrait_t & dIds, bool bHaveRows )
 	{
 		if ( !dIds.IsEmpty () )
-			m_dLists.push_back ( { dIds, dIds.begin () } );
+			m_dLists.push_back ( { dIds, dIds.begin (), bHaveRows } );
 	};
 	for ( const KillListTrait_t & dIds : dLists )
-		fnAdd ( dIds );
-	fnAdd ( dMore );
+		fnAdd ( dIds, false );
+	fnAdd ( dDeadRows, true );
 }
 
 /// The first one that is not below an id, which is sought from this one on in both directions.
@@ -57,4 +57,29 @@ bool KilledIds_c::Seek ( uint64_t uID )
 	m_uFirst = uFirst;
 	m_uOthers = std::max ( uNext, uFirst ) - uFirst; // damaged lists don't ascend
 	return bHas;
+}
+
+int64_t KilledIds_c::CountAmong ( const RowTable_c & tRows )
+{
+	for ( List_t & tList : m_dLists )
+		tList.m_pNext = SeekFrom ( tList.m_pNext, tList.m_dIds, tRows.GetID ( 0 ) );
+	const uint64_t uEnd = std::min ( tRows.GetID ( tRows.GetRows () - 1 ), UINT64_MAX - 1 ) + 1;
+	for ( int64_t iKilled = 0;; )
+	{
+		// several lists may have it
+		uint64_t uID = uEnd;
+		for ( const List_t & tList : m_dLists )
+			if ( tList.m_pNext < tList.m_dIds.end () )
+				uID = std::min ( uID, *tList.m_pNext );
+		if ( uID == uEnd )
+			return iKilled;
+		bool bHasRow = false;
+		for ( List_t & tList : m_dLists )
+			if ( tList.m_pNext < tList.m_dIds.end () && *tList.m_pNext == uID )
+			{
+				tList.m_pNext++;
+				bHasRow |= tList.m_bHaveRows;
+			}
+		iKilled += bHasRow || tRows.Find ( uID );
+	}
 }

@@ -114,7 +114,7 @@ private:
 	void WarnOfOtherWords ();
 	bool IsSoundScan () const;
 	[[nodiscard]] bool SearchChunks ();
-	[[nodiscard]] bool SearchChunk ( int iChunk, const KillListVector & dKilled );
+	[[nodiscard]] bool SearchChunk ( int iChunk, const KillListVector & dKilled, KillListTrait_t dDeadRows );
 	[[nodiscard]] bool SearchByIds ( VecTraits_T<const uint64_t> dIds, const CVexMultiQueryArgs & tArgs );
 	void AddWords ( const CVexQueryResult & tChunk );
 	[[nodiscard]] bool SearchSegments ();
@@ -196,14 +196,18 @@ bool LiveSearch_c::SearchChunks ()
 		if ( tIds.AreFew () )
 			return SearchByIds ( tIds.Get (), tArgs );
 	}
+	const bool bScan = vexGetQueryParser ( m_tQuery ).IsFullscan ( m_tQuery );
 	const HiddenDocs_t & dHidden = m_tGuard.m_pContents->m_dHidden;
 	for ( int i = int ( m_tGuard.m_dDiskChunks.GetLength () ) - 1; i >= 0; i-- )
 	{
 		const bool bListed = i < dHidden.GetLength ();
 		const int64_t iLists = dKilled.GetLength ();
-		if ( bListed && !dHidden[i]->m_dIds.IsEmpty () )
-			dKilled.Add ( dHidden[i]->m_dIds );
-		if ( !SearchChunk ( i, dKilled ) )
+		KillListTrait_t dDeadRows;
+		if ( bListed )
+			dDeadRows = dHidden[i]->m_dIds;
+		if ( !bScan && !dDeadRows.IsEmpty () )
+			dKilled.Add ( std::exchange ( dDeadRows, {} ) );
+		if ( !SearchChunk ( i, dKilled, dDeadRows ) )
 			return false;
 		dKilled.Resize ( iLists );
 		const CVexIndex & tChunk = *m_tGuard.m_dDiskChunks[i];
@@ -215,13 +219,14 @@ bool LiveSearch_c::SearchChunks ()
 	return true;
 }
 
-bool LiveSearch_c::SearchChunk ( int iChunk, const KillListVector & dKilled )
+bool LiveSearch_c::SearchChunk ( int iChunk, const KillListVector & dKilled, KillListTrait_t dDeadRows )
 {
 	const auto & tChunk = static_cast<const CVexIndex_VLN &> ( *m_tGuard.m_dDiskChunks[iChunk] );
 	SwitchState ( VEX_QSTATE_INIT );
 	CVexQueryResult tResult;
 	tResult.m_pProfile = m_tResult.m_pProfile;
 	CVexMultiQueryArgs tArgs = MakeArgs ( dKilled );
+	tArgs.m_dDeadRows = dDeadRows;
 	tArgs.m_iTag = GetFirstChunkTag () + iChunk;
 	tArgs.m_pLimits = &m_tLimits;
 	if ( !tChunk.MultiQuery ( &m_tQuery, &tResult, int ( m_dSorters.GetLength () ), m_dSorters.Begin (), tArgs ) )

@@ -73,7 +73,28 @@ private:
 	/// It is quicker to give a plain queue each row at once.
 	const bool m_bBatches = !m_tSearch.m_dOthers.empty () || m_tSearch.m_dSorters[0]->LikesBatches ();
 
+	/// All rows match, and the order begins with a number of each, whose least and greatest value blocks tell.
+	const bool m_bByNumber = m_bPlain && !m_bBatches && !m_tSearch.m_tCtx.m_pFilter && IsByNumber ();
+
 	const SearchPart_t & Part () const { return m_tSearch.m_dParts[m_tSearch.m_iPart]; }
+
+	bool IsByNumber () const
+	{
+		const IVexMatchSorter & tSorter = *m_tSearch.m_dSorters[0];
+		const CVexMatchComparatorState & tOrder = tSorter.GetState ();
+		return !tSorter.m_bRandomize && tOrder.m_dAttrs[0] >= 0 && !tOrder.m_tLocator[0].m_bDynamic &&
+			   vexIsNumberAttr ( tSorter.GetSchema ()->GetAttr ( tOrder.m_dAttrs[0] ).m_eAttrType );
+	}
+	/// The queue keeps better matches than any of a block.
+	bool IsRefused ( int64_t iBlock ) const
+	{
+		const int64_t iStride = Part ().m_tRows.GetStride ();
+		CVexMatch tLeast;
+		CVexMatch tGreatest;
+		tLeast.m_pStatic = vexRowAttrs ( Part ().m_pMinMax + iBlock * 2 * iStride );
+		tGreatest.m_pStatic = tLeast.m_pStatic + iStride;
+		return m_tSearch.m_dSorters[0]->RefusesBetween ( tLeast, tGreatest );
+	}
 
 	/// Before each document that is found by its id.
 	bool MustStop ()
@@ -106,6 +127,12 @@ private:
 				continue;
 			const int64_t iFirst = iBlock * BLOCK_ROWS;
 			const int64_t iCount = std::min ( BLOCK_ROWS, iRows - iFirst );
+			if ( m_bByNumber && iBlock < tPart.m_iBlocks && IsRefused ( iBlock ) )
+			{
+				const RowTable_c tRows ( tPart.m_tRows.GetRow ( iFirst ), iCount, tPart.m_tRows.GetStride () );
+				m_tSearch.m_dSorters[0]->m_iTotal += iCount - tDead.CountAmong ( tRows );
+				continue;
+			}
 			if ( !ScanBlock ( iFirst, iCount, tDead ) )
 				return false;
 		}

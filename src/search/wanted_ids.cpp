@@ -9,8 +9,8 @@
 
 WantedIds_c::WantedIds_c ( const CVexQuery & tQuery, const CVexMultiQueryArgs & tArgs )
 	: m_bReverse ( tQuery.m_bReverseScan ),
-	  m_bAsListed (
-		  tQuery.m_dFilters.GetLength () == 1 && tQuery.m_dFilterTree.IsEmpty () && tArgs.m_dKillList.IsEmpty () )
+	  m_bAsListed ( tQuery.m_dFilters.GetLength () == 1 && tQuery.m_dFilterTree.IsEmpty () &&
+					tArgs.m_dKillList.IsEmpty () && tArgs.m_dDeadRows.IsEmpty () )
 {
 	if ( tQuery.m_dFilters.IsEmpty () )
 		return; // nobody has looked whether the tree is sound

@@ -59,6 +59,10 @@ public:
 		// the smaller id wins between equals
 		return m_pWorst->m_iWeight + int ( m_pWorst->m_uDocID <= uDocid && m_pWorst->m_iWeight < INT_MAX );
 	}
+	bool RefusesBetween ( const CVexMatch & tLeast, const CVexMatch & tGreatest ) const override
+	{
+		return std::max ( COMP::Rank ( tLeast, m_tState ), COMP::Rank ( tGreatest, m_tState ) ) < m_iWorstRank;
+	}
 
 	bool Push ( const CVexMatch & tEntry ) override
 	{
