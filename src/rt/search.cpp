@@ -1,6 +1,6 @@
-// How a live index answers: first its disk chunks, the newest first, each as the plain index that it is; then the
-// segments in memory. A match carries the number of the part that it came from: 0 for a plain index that
-// was searched into the same result before, segments from 1 on, then chunks.
+// How a live index answers: first its disk chunks, the newest first, each as the plain index that it is, or all at once
+// when few documents are sought by their ids; then the segments in memory. A match carries the number of the part that
+// it came from: 0 for a plain index that was searched into the same result before, segments from 1 on, then chunks.
 
 #include "index/keywords.h"
 #include "index/query.h"

@@ -56,6 +56,7 @@ static int64_t CountBelow ( const RowTable_c & tRows, uint64_t uID )
 
 bool WantedIds_c::AreFew () const
 {
+	// of twice as many that lie close together, scans of small chunks take less time
 	return m_pIds && m_pIds->GetValues ().GetLength () <= 128;
 }
 
