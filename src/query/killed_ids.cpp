@@ -61,6 +61,8 @@ bool KilledIds_c::Seek ( uint64_t uID )
 
 int64_t KilledIds_c::CountAmong ( const RowTable_c & tRows )
 {
+	if ( IsEmpty () )
+		return 0;
 	for ( List_t & tList : m_dLists )
 		tList.m_pNext = SeekFrom ( tList.m_pNext, tList.m_dIds, tRows.GetID ( 0 ) );
 	const uint64_t uEnd = std::min ( tRows.GetID ( tRows.GetRows () - 1 ), UINT64_MAX - 1 ) + 1;
