@@ -191,7 +191,7 @@ static Places_t StepAll ( Places_t dPlaces, int64_t iSteps, int64_t iStride )
 int RowCursor_c::AttachClose ( VecTraits_T<CVexMatch> dMatches )
 {
 	static constexpr int64_t CLOSE = 4;			 ///< rows for each match
-	static constexpr int64_t SEARCH_WORDS = 448; ///< of rows that pass by while one is found without buckets
+	static constexpr int64_t SEARCH_WORDS = 128; ///< of rows that pass by while one is found without buckets
 	const int64_t iStride = m_tTable.m_iStride;
 	const bool bBuckets = m_tTable.m_pBuckets && m_tTable.m_pBuckets->IsBuilt ();
 	const int64_t iClose = std::max ( CLOSE, bBuckets ? 0 : SEARCH_WORDS / iStride );
