@@ -66,6 +66,7 @@ int64_t KilledIds_c::CountAmong ( const RowTable_c & tRows )
 	for ( List_t & tList : m_dLists )
 		tList.m_pNext = SeekFrom ( tList.m_pNext, tList.m_dIds, tRows.GetID ( 0 ) );
 	const uint64_t uEnd = std::min ( tRows.GetID ( tRows.GetRows () - 1 ), UINT64_MAX - 1 ) + 1;
+	int64_t iRow = 0;
 	for ( int64_t iKilled = 0;; )
 	{
 		// several lists may have it
@@ -82,6 +83,13 @@ int64_t KilledIds_c::CountAmong ( const RowTable_c & tRows )
 				tList.m_pNext++;
 				bHasRow |= tList.m_bHaveRows;
 			}
-		iKilled += bHasRow || tRows.Find ( uID );
+		if ( !bHasRow )
+		{
+			// lists may have many ids for each row: to seek each takes longer than to pass all rows
+			while ( tRows.GetID ( iRow ) < uID )
+				iRow++;
+			bHasRow = tRows.GetID ( iRow ) == uID;
+		}
+		iKilled += bHasRow;
 	}
 }
