@@ -202,3 +202,31 @@ TEST ( SearchRows, EndInTimeHoweverLongEachConditionTakes )
 		EXPECT_GT ( 50, atoi ( sFound.c_str () + sFound.find ( "total" ) + 6 ) ) << sFound;
 	}
 }
+
+TEST ( SearchRows, EndInTimeHoweverLongKillListsAre )
+{
+	constexpr uint64_t ROWS = 3000;
+	constexpr uint64_t GAP = 1000;
+	std::string sLines;
+	for ( uint64_t i = 1; i <= ROWS; i++ )
+		sLines += std::to_string ( i * GAP ) + "\tx\t" + std::to_string ( i ) + "\n";
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", sLines ) );
+	CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
+	ASSERT_TRUE ( tIndex.Prealloc ( false ) );
+	vex::Vector_T<uint64_t> dKilled;
+	for ( uint64_t uID = 1; uID < ROWS * GAP; uID++ )
+		if ( uID % GAP )
+			dKilled.Add ( uID );
+	KillListVector dKillLists;
+	dKillLists.Add ( dKilled );
+
+	CVexQuery tQuery;
+	tQuery.m_eSort = VEX_SORT_EXTENDED;
+	tQuery.m_sSortBy = "gid asc";
+	tQuery.m_iMaxMatches = 1; // all blocks but the first are only counted
+	EXPECT_EQ ( "1000 total 3000, read 128", Search ( tIndex, tQuery, dKillLists ) );
+	tQuery.m_uMaxQueryMsec = 1;
+	const std::string sFound = Search ( tIndex, tQuery, dKillLists );
+	EXPECT_GT ( 3000, atoi ( sFound.c_str () + sFound.find ( "total" ) + 6 ) ) << sFound;
+}

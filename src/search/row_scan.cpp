@@ -131,6 +131,10 @@ private:
 			{
 				const RowTable_c tRows ( tPart.m_tRows.GetRow ( iFirst ), iCount, tPart.m_tRows.GetStride () );
 				m_tSearch.m_dSorters[0]->m_iTotal += iCount - tDead.CountAmong ( tRows );
+				// the lists may have millions of ids between these rows
+				m_tSearch.m_tLimits.CountTested ( tDead.IsEmpty () ? 0 : iCount );
+				if ( m_tSearch.m_tLimits.GetUntilLook () <= 0 && m_tSearch.m_tLimits.MustStop () )
+					return false;
 				continue;
 			}
 			if ( !ScanBlock ( iFirst, iCount, tDead ) )
