@@ -5,9 +5,11 @@
 
 bool RowBuckets_c::Alloc ( int64_t iRows, CVexString & sError )
 {
-	constexpr uint64_t ROWS = 16; // of each bucket
+	constexpr uint64_t ROWS = 16;		// of each bucket
+	constexpr uint64_t MIN_BUCKETS = 2; // a shift must leave a bit of any id
 	constexpr uint64_t MAX_BUCKETS = 1 << 18;
-	m_uLastBucket = uint32_t ( std::min ( std::bit_ceil ( uint64_t ( iRows ) / ROWS + 1 ), MAX_BUCKETS ) ) - 1;
+	m_uLastBucket =
+		uint32_t ( std::clamp ( std::bit_ceil ( uint64_t ( iRows ) / ROWS + 1 ), MIN_BUCKETS, MAX_BUCKETS ) ) - 1;
 	return m_dFirstRows.Alloc ( int64_t ( m_uLastBucket ) + 4, sError );
 }
 

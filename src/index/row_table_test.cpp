@@ -64,6 +64,7 @@ std::vector<Rows_t> AllKinds ()
 		dKinds.emplace_back ( hIds );
 	}
 	dKinds.emplace_back ( std::set<uint64_t>{ 5 } );
+	dKinds.emplace_back ( std::set<uint64_t>{ 1, UINT64_MAX - 1 } );
 	return dKinds;
 }
 } // namespace
