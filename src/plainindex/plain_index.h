@@ -150,6 +150,7 @@ public:
 	/// Offsets of lists never lead into the memory of updated ones.
 	bool IsArenaProhibited () const { return m_bArenaProhibit; }
 	VecTraits_T<const uint8_t> GetStringPool () const { return m_tString; }
+	/// What the matches of a result still refer to.
 	ValuePools_t GetPools () const;
 
 protected:
@@ -221,7 +222,6 @@ private:
 	[[nodiscard]] bool ParsedMultiQuery ( const BatchedQuery_t & tBatched, const XQQuery_t & tParsed,
 		const CVexRefcountedPtr<CVexDict> & pDict, const CVexMultiQueryArgs & tArgs,
 		CVexQueryNodeCache & tNodeCache ) const;
-	/// What the matches of a result still refer to.
 	/// The dictionary for the words of one request.
 	CVexRefcountedPtr<CVexDict> GetQueryDict () const;
 	ExpansionContext_t MakeExpansionContext () const;

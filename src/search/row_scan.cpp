@@ -72,7 +72,6 @@ private:
 	const bool m_bPlain = m_tSearch.IsPlain () && !m_tSearch.m_tCtx.m_pOverrides;
 	/// It is quicker to give a plain queue each row at once.
 	const bool m_bBatches = !m_tSearch.m_dOthers.empty () || m_tSearch.m_dSorters[0]->LikesBatches ();
-
 	/// All rows match, and the order begins with a number of each, whose least and greatest value blocks tell.
 	const bool m_bByNumber = m_bPlain && !m_bBatches && !m_tSearch.m_tCtx.m_pFilter && IsByNumber ();
 
