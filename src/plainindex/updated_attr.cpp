@@ -16,7 +16,7 @@ bool vexFindUpdatedAttr ( const CVexSchema & tSchema, const CVexString & sName, 
 			pColumn = tSchema.GetAttr ( sColumn.scstr () );
 		if ( !pColumn || pColumn->m_eAttrType != VEX_ATTR_JSON )
 			return bIgnoreNonexistent || vexFail ( sError, "attribute '%s' not found", sName.scstr () );
-		tAttr.m_pJsonPath = vexExprParse ( sName.scstr (), tSchema, nullptr, nullptr, sError, nullptr );
+		tAttr.m_pJsonPath = vexParseJsonPath ( sName.scstr (), tSchema, sError );
 		if ( !tAttr.m_pJsonPath )
 			return false;
 	}

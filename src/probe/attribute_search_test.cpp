@@ -109,7 +109,14 @@ TEST ( AttributeSearch, FiltersAndComputes )
 		{ R"("select":"sum(gid) AS s, s*2 AS z","group":"gid","distinct":"z")",
 			"can not count the values of 'z', which is computed from whole groups" },
 		{ R"("query":"red","select":"packedfactors() AS f","sort":"f asc")", "order by ranking factors is undefined" },
+		// orders by values within JSON
+		{ R"-("sort":"(j.p) desc")-", "2 1 3 4" },
+		{ R"-("sort":"j.a[length(cats)] desc")-", "1 2 3 4" },
+		{ R"-("query":"fox|dog","sort":"((j.a[length(cats)])) desc")-", "1 2 3 4" },
 		// groups
+		{ R"-("group":"j.a[least(cats)-2]","group_sort":"@count asc","select":"id")-", "1:-5808614047758576592 2:0" },
+		{ R"-("group":"j.a[least(cats)-2],j.p","group_func":6,"group_sort":"@id asc","select":"id")-",
+			"1:-8240983235300778516 2:3096829924998577169 3:-3750763034362895579" },
 		{ R"("select":"(price-2)*0 AS x","group":"x","distinct":"x")", "1:0:1" },
 		{ R"("select":"count(*), j.a AS t","distinct":"t")", "1:1:3" },
 		{ R"-("select":"count(*)","distinct":"cats")-", "1:1:4" },

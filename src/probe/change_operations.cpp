@@ -152,6 +152,10 @@ static bool AddValue ( const cJSON * pValue, EVexAttr eType, vex::Vector_T<uint3
 static bool UpdateOne ( CVexIndex & tIndex, const cJSON * pAttr, CVexAttrUpdate & tUpdate, int & iUpdated,
 	CVexString & sError, CVexString & sWarning )
 {
+	const auto fnFail = [&]
+	{ return vexFail ( sError, "the values of '%s' must be numbers or lists of them, by document id", pAttr->m_sKey ); };
+	if ( !cJSON_IsObject ( pAttr ) )
+		return fnFail ();
 	const EVexAttr eType = TypeOf ( pAttr );
 	tUpdate.m_dAttributes.Add ( pAttr->m_sKey );
 	vexColumnToLowercase ( const_cast<char *> ( tUpdate.m_dAttributes.Last ().cstr () ) );
@@ -163,8 +167,7 @@ static bool UpdateOne ( CVexIndex & tIndex, const cJSON * pAttr, CVexAttrUpdate 
 		tUpdate.m_dRows.Add ( nullptr );
 		tUpdate.m_dRowOffset.Add ( int ( tUpdate.m_dPool.GetLength () ) );
 		if ( eType == VEX_ATTR_NONE || *pEnd || pEnd == pValue->m_sKey || !AddValue ( pValue, eType, tUpdate.m_dPool ) )
-			return vexFail (
-				sError, "the values of '%s' must be numbers or lists of them, by document id", pAttr->m_sKey );
+			return fnFail ();
 	}
 	const int iDone = tIndex.UpdateAttributes ( tUpdate, -1, sError, sWarning );
 	iUpdated += iDone < 0 ? 0 : iDone;

@@ -132,6 +132,35 @@ TEST ( LiveChanges, KeepWordsAndValues )
 	}
 }
 
+/// The value of any other expression is no place in memory, and the log would repeat it with each start.
+TEST ( LiveChanges, UpdateValuesByPathsAlone )
+{
+	const TestProbe_c tProbe;
+	tProbe.Write ( "x.conf", Config ( std::string ( JSON ) + "\n" + LISTS ) );
+	std::string sRequests = R"({"do":"insert","index":"live","doc":{"id":1,"gid":1,"cats":[1],"j":{"a":1,"l":[5,6,7]}}}
+{"do":"commit","index":"live"}
+{"do":"chunk","index":"live"}
+{"do":"insert","index":"live","doc":{"id":2,"gid":1,"cats":[1],"j":{"a":1,"l":[5,6,7]}}}
+{"do":"commit","index":"live"}
+)",
+				sExpected = "{}\n{\"killed\":0}\n{}\n{}\n{\"killed\":0}\n";
+	for ( const std::string sName : { "j.a*10000000000", "j.a*0+4294967320", "j.a=1", "j.l[id]", "j.l[weight()]",
+			  "j.l[gid]", "j.l[greatest(cats)]" } )
+	{
+		sRequests +=
+			R"({"do":"update","index":"live","values":{")" + sName + R"(":{"1":9,"2":9}},"ignore_nonexistent":true})" + "\n";
+		sExpected += R"({"error":"attribute ')" + sName + "' not found\"}\n";
+	}
+	sRequests += R"({"do":"update","index":"live","values":{"j.l[j.a+1]":{"1":9,"2":9}}}
+{"do":"update","index":"live","values":{"gid":[5]}}
+{"do":"search","index":"live","select":"j"})";
+	sExpected += R"({"updated":2}
+{"error":"the values of 'gid' must be numbers or lists of them, by document id"}
+{"total":2,"matches":[{"id":1,"weight":1,"gid":1,"j":{"a":1,"l":[5,6,9]},"cats":[1]},{"id":2,"weight":1,"gid":1,"j":{"a":1,"l":[5,6,9]},"cats":[1]}],"words":[]}
+)";
+	EXPECT_EQ ( sExpected, tProbe.Ask ( sRequests ) );
+}
+
 TEST ( LiveChanges, MergesAnAttachedIndexWithWhatComesAfterIt )
 {
 	const TestProbe_c tProbe;

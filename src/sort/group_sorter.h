@@ -102,6 +102,7 @@ public:
 	void SetMVAPool ( const uint32_t * pPool, bool bArenaProhibit ) override
 	{
 		m_tPools.m_tMva = { pPool, 0, bArenaProhibit };
+		m_tGroup.m_pGrouper->SetMvaPool ( m_tPools.m_tMva );
 	}
 	void SetSchema ( IVexSchema * pSchema, bool bRemapCmp ) override
 	{

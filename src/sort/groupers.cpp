@@ -276,6 +276,12 @@ public:
 				tPart.m_pJson->Command ( VEX_EXPR_SET_STRING_POOL, const_cast<uint8_t *> ( pStrings ) );
 	}
 	const uint8_t * GetStringPool () const override { return m_pStrings; }
+	void SetMvaPool ( ExprMvaPool_t tMva ) override
+	{
+		for ( GroupPart_t & tPart : m_dParts )
+			if ( tPart.m_pJson )
+				tPart.m_pJson->Command ( VEX_EXPR_SET_MVA_POOL, &tMva );
+	}
 	bool CanMulti () const override { return false; }
 
 private:
@@ -329,6 +335,11 @@ public:
 			m_pExpr->Command ( VEX_EXPR_SET_STRING_POOL, const_cast<uint8_t *> ( pStrings ) );
 	}
 	const uint8_t * GetStringPool () const override { return m_pStrings; }
+	void SetMvaPool ( ExprMvaPool_t tMva ) override
+	{
+		if ( m_pExpr )
+			m_pExpr->Command ( VEX_EXPR_SET_MVA_POOL, &tMva );
+	}
 
 private:
 	const CVexAttrLocator m_tLocator;

@@ -43,6 +43,8 @@ public:
 	virtual EVexAttr GetResultType () const { return VEX_ATTR_BIGINT; }
 	virtual void SetStringPool ( const uint8_t * ) {}
 	virtual const uint8_t * GetStringPool () const { return nullptr; }
+	/// For paths within a JSON attribute that take an index from a list.
+	virtual void SetMvaPool ( ExprMvaPool_t ) {}
 	virtual bool CanMulti () const { return true; }
 };
 

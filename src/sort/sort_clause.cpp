@@ -140,14 +140,14 @@ bool ParseKey ( const CVexQuery & tQuery, const char * sKey, const IVexSchema & 
 
 	CVexString sColumn;
 	CVexString sPath;
-	const int iJson = vexJsonNameSplit ( sKey, &sColumn, &sPath ) ? tSchema.GetAttrIndex ( sColumn.scstr () ) : -1;
+	const bool bPath = vexJsonNameSplit ( sKey, &sColumn, &sPath ) && tSchema.GetAttrIndex ( sColumn.scstr () ) >= 0;
 	EVexAttr eType = VEX_ATTR_NONE;
 	CVexString sParseError;
 	CVexRefcountedPtr<IVexExpr> pExpr (
 		vexExprParse ( sKey, tSchema, &eType, nullptr, sParseError, nullptr, tQuery.m_eCollation ) );
 	if ( !pExpr )
 	{
-		if ( iJson >= 0 )
+		if ( bPath )
 			return vexFail ( sError, "%s", sParseError.scstr () );
 		const int iText = tSchema.GetAttrIndex ( vexFormat ( "@int_str2ptr_%s", sKey ).cstr () );
 		if ( iText < 0 )
@@ -159,11 +159,14 @@ bool ParseKey ( const CVexQuery & tQuery, const char * sKey, const IVexSchema & 
 
 	tState.m_tSubKeys[iKey] = JsonKey_t ( sKey, int ( strlen ( sKey ) ) );
 	tState.m_tSubExpr[iKey] = pExpr;
-	if ( iJson >= 0 && eType == VEX_ATTR_JSON_FIELD )
+	if ( eType == VEX_ATTR_JSON_FIELD )
 	{
+		// in brackets, too; the column comes first, then what the path reads besides
+		vex::Vector_T<int> dColumns;
+		pExpr->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
 		tState.m_eKeypart[iKey] = VEX_KEYPART_STRINGPTR;
-		tState.m_tLocator[iKey] = tSchema.GetAttr ( iJson ).m_tLocator;
-		tState.m_dAttrs[iKey] = iJson;
+		tState.m_tLocator[iKey] = tSchema.GetAttr ( dColumns[0] ).m_tLocator;
+		tState.m_dAttrs[iKey] = dColumns[0];
 		return true;
 	}
 	// its column comes later; whole numbers keep their sign there

@@ -68,9 +68,8 @@ public:
 	}
 	void Command ( EVexExprCommand eCommand, void * pArg ) override
 	{
-		if ( eCommand != VEX_EXPR_SET_STRING_POOL )
-			return;
-		m_pStrings = static_cast<const uint8_t *> ( pArg );
+		if ( eCommand == VEX_EXPR_SET_STRING_POOL )
+			m_pStrings = static_cast<const uint8_t *> ( pArg );
 		if ( m_pExpr )
 			m_pExpr->Command ( eCommand, pArg );
 	}

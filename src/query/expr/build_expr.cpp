@@ -29,6 +29,23 @@ IVexExpr * vexExprParse ( const char * sExpr, const IVexSchema & tSchema, EVexAt
 	return pResult.Leak ();
 }
 
+IVexExpr * vexParseJsonPath ( const char * sPath, const IVexSchema & tSchema, CVexString & sError )
+{
+	ExprParser_t tParser ( sPath, tSchema, nullptr, nullptr, VEX_COLLATION_LIBC_CI );
+	EVexAttr eType = VEX_ATTR_NONE;
+	bool bUsesWeight;
+	ExprPtr_t pPath = tParser.Parse ( &eType, &bUsesWeight, sError );
+	if ( !pPath )
+		return nullptr;
+	vex::Vector_T<int> dColumns;
+	pPath->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
+	dColumns.Uniq ();
+	if ( eType == VEX_ATTR_JSON_FIELD && dColumns.GetLength () == 1 && !bUsesWeight && !tParser.HasNode ( TOK_ID ) )
+		return pPath.Leak ();
+	(void)vexFail ( sError, "attribute '%s' not found", sPath );
+	return nullptr;
+}
+
 ExprParser_t::ExprParser_t ( const char * sExpr, const IVexSchema & tSchema, IVexExprHook * pHook,
 	CVexQueryProfile * pProfile, EVexCollation eCollation )
 	: m_sExpr ( sExpr ), m_pCur ( sExpr ), m_pLastTokenStart ( sExpr ), m_tSchema ( tSchema ), m_pHook ( pHook ),
@@ -78,14 +95,16 @@ ExprPtr_t ExprParser_t::Parse ( EVexAttr * pAttrType, bool * pUsesWeight, CVexSt
 	if ( pAttrType )
 		*pAttrType = eType;
 	if ( pUsesWeight )
-	{
-		*pUsesWeight = false;
-		for ( int i : PostOrder ( m_iRoot ) )
-			*pUsesWeight |= Node ( i ).m_iToken == TOK_WEIGHT;
-	}
+		*pUsesWeight = HasNode ( TOK_WEIGHT );
 	if ( m_pHook )
 		CheckHookNodes ();
 	return pResult;
+}
+
+bool ExprParser_t::HasNode ( int iToken ) const
+{
+	return std::ranges::any_of (
+		PostOrder ( m_iRoot ), [&] ( int i ) { return m_dNodes[size_t ( i )].m_iToken == iToken; } );
 }
 
 void ExprParser_t::CheckHookNodes ()
