@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 bool RowBuckets_c::Alloc ( int64_t iRows, CVexString & sError )
 {
@@ -27,10 +28,15 @@ void RowBuckets_c::Build ( const RowTable_c & tRows )
 	uint32_t * pBuckets = m_dFirstRows.GetWritePtr ();
 	uint32_t uBucket = 0;
 	pBuckets[0] = 0;
+	uint64_t uAhead = 0;
 	for ( int64_t i = 1; i < iRows; i++ )
 	{
-		// ids of a damaged file may lie behind the last one
-		const uint64_t uNext = std::min<uint64_t> ( ( tRows.GetID ( i ) - uFirst ) >> m_iShift, m_uLastBucket );
+		const uint64_t uLast = std::exchange ( uAhead, tRows.GetID ( i ) - uFirst );
+		const uint64_t uBehind = tRows.GetID ( std::min ( i + 1, iRows - 1 ) ) - uFirst;
+		// a wrong id of a damaged file would take all rows behind it out of their buckets
+		if ( uAhead > uBehind && uLast <= uBehind ) [[unlikely]]
+			continue;
+		const uint64_t uNext = std::min<uint64_t> ( uAhead >> m_iShift, m_uLastBucket );
 		while ( uBucket < uNext )
 			pBuckets[++uBucket] = uint32_t ( i );
 	}

@@ -92,6 +92,31 @@ TEST ( RowTable, FindsExactlyTheIdsThatAreThere )
 	EXPECT_EQ ( nullptr, RowTable_c ( nullptr, 5, 3 ).Find ( 1 ) );
 }
 
+/// As one wrong bit makes it, which must not hide all rows behind it.
+TEST ( RowTable, LosesFewRowsToAWrongId )
+{
+	for ( uint64_t uGap : { 1, 7 } )
+		for ( uint32_t uWrong : { 1u << 30, 0u } )
+		{
+			std::set<uint64_t> hIds;
+			for ( uint64_t u = 1; u <= 3000; u++ )
+				hIds.insert ( u * uGap << 32 );
+			Rows_t tRows ( hIds );
+			tRows.m_dRows[1500 * 3 + 1] = uWrong;
+			const TestBuckets_t tBuckets ( tRows, true );
+			const RowTable_c tTable = tRows.Table ( &tBuckets );
+			RowCursor_c tCursor ( tTable );
+			int iLost = 0, iLostByCursor = 0;
+			for ( uint64_t uID : tRows.m_dIds )
+			{
+				iLost += !tTable.Find ( uID );
+				iLostByCursor += !tCursor.Find ( uID );
+			}
+			EXPECT_LE ( iLost, 16 ) << uGap << " " << uWrong;
+			EXPECT_LE ( iLostByCursor, 16 ) << uGap << " " << uWrong;
+		}
+}
+
 TEST ( RowCursor, FindsRowsInAnyOrderOfIds )
 {
 	std::mt19937_64 tRandom ( 4 );
