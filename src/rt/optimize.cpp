@@ -152,8 +152,6 @@ bool RtIndex_t::MergeTwoChunks ( int iOlder, int iNewer, int & iMerged, CVexStri
 	const CVexIndex & tNewer = *dChunks[iNewer];
 	for ( int64_t i = iOlder + 1; i < dChunks.GetLength (); i++ )
 		AppendKills ( *dChunks[i], dKilled );
-	dKilled.Add ( 0 );
-	dKilled.Add ( UINT64_MAX );
 	dKilled.Uniq ();
 
 	// What the older one kills in those before it goes on with its neighbour. Behind the first chunk there is nothing.

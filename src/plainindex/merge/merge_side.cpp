@@ -5,6 +5,7 @@
 MergeSide_c::MergeSide_c (
 	const CVexIndex_VLN & tIndex, VecTraits_T<const uint64_t> dDropped, const IVexFilter * pFilter )
 	: m_tIndex ( tIndex ), m_dDropped ( dDropped ), m_pFilter ( pFilter ),
+	  m_tDropped ( reinterpret_cast<const uint32_t *> ( dDropped.Begin () ), dDropped.GetLength (), 2, &m_tDroppedBuckets ),
 	  m_tMetDropped ( tIndex.GetSettings ().m_eDocinfo == VEX_DOCINFO_EXTERN ? 0 : int ( dDropped.GetLength () ) )
 {
 }
@@ -129,6 +130,9 @@ bool MergeSide_c::MarkDropped ( CVexString & sError )
 	static constexpr uint64_t MAX_BITS = 16 * 64; // for each entry: 16 times the room of the list
 	if ( m_dDropped.IsEmpty () )
 		return true;
+	if ( !m_tDroppedBuckets.Alloc ( m_dDropped.GetLength (), sError ) )
+		return false;
+	m_tDroppedBuckets.Build ( m_tDropped );
 	const uint64_t uLast = m_dDropped.end ()[-1] - m_dDropped[0];
 	if ( uLast / MAX_BITS >= uint64_t ( m_dDropped.GetLength () ) )
 		return true;
@@ -166,11 +170,10 @@ bool MergeSide_c::IsDropped ()
 		if ( !bDropped || m_tMetDropped.IsEmpty () )
 			return bDropped;
 	}
-	SeekDropped ();
-	const bool bDropped = m_pDropped < m_dDropped.end () && *m_pDropped == m_uDocID;
-	if ( bDropped && !m_tMetDropped.IsEmpty () )
-		m_tMetDropped.SetBit ( int ( m_pDropped - m_dDropped.begin () ) );
-	return bDropped;
+	const int64_t iDropped = m_tDropped.FindNumber ( m_uDocID );
+	if ( iDropped >= 0 && !m_tMetDropped.IsEmpty () )
+		m_tMetDropped.SetBit ( int ( iDropped ) );
+	return iDropped >= 0;
 }
 
 bool MergeSide_c::IsRejected ()
