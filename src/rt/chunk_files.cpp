@@ -2,18 +2,23 @@
 
 #include "base/file.h"
 #include "base/file_switch.h"
+#include "base/locks.h"
 #include "base/utf8_text.h"
 #include "base/writer.h"
 #include "plainindex/index_files.h"
 #include "plainindex/index_header.h"
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <map>
 #include <span>
 #include <string>
 #include <unistd.h>
+#include <vector>
 
 /// With their dots.
 static std::span<const char * const> GetExts ()
@@ -94,22 +99,63 @@ bool ChunkFiles_c::Link ( const ChunkFiles_c & tTo, CVexString & sError ) const
 	return true;
 }
 
-/// Calls back for all files whose names begin with the path and a dot, with the rest of the name and the whole file.
-template <typename FN> static void ForFilesBeside ( const CVexString & sPath, FN fnFile )
+static std::vector<std::string> ListNames ( const std::string & sFolder )
+{
+	std::vector<std::string> dNames;
+	std::error_code tCode;
+	for ( const auto & tEntry : std::filesystem::directory_iterator ( sFolder, tCode ) )
+		dNames.push_back ( tEntry.path ().filename () );
+	return dNames;
+}
+
+/// The names that leftovers of any chunk may have. Thousands of live indexes can lie in one folder and open one after the
+/// other, so it is read anew only once it has changed.
+static std::vector<std::string> ListLeftovers ( const std::string & sFolder )
+{
+	using Time_t = std::filesystem::file_time_type;
+	struct Listing_t
+	{
+		Time_t m_tmChanged = Time_t::min ();
+		std::vector<std::string> m_dNames;
+	};
+	static CVexMutex tLock;
+	static std::map<std::string, Listing_t> hListings;
+	const CVexScopedLock<CVexMutex> tScope ( tLock );
+	Listing_t & tListing = hListings[sFolder];
+	std::error_code tCode;
+	const Time_t tmChanged = std::filesystem::last_write_time ( sFolder, tCode );
+	if ( !tCode && tmChanged == tListing.m_tmChanged )
+		return tListing.m_dNames;
+	// another change right behind the last one may get the same time
+	const bool bSettled = Time_t::clock::now () - tmChanged > std::chrono::seconds ( 1 );
+	tListing = { bSettled ? tmChanged : Time_t::min (), ListNames ( sFolder ) };
+	std::erase_if ( tListing.m_dNames,
+		[] ( const std::string & sName )
+		{
+			return std::ranges::none_of ( std::array{ ".tmp", ".copy", ".attach", ".vxl" },
+				[&] ( const char * sPart ) { return sName.find ( sPart ) != std::string::npos; } );
+		} );
+	return tListing.m_dNames;
+}
+
+/// Calls back for all files of a list whose names begin with the path and a dot, with the rest of the name and the whole
+/// file.
+template <typename FN>
+static void ForFilesBeside ( const CVexString & sPath, std::vector<std::string> ( *fnList ) ( const std::string & ), FN fnFile )
 {
 	const std::filesystem::path tPath ( sPath.scstr () );
+	const std::filesystem::path tFolder = tPath.has_parent_path () ? tPath.parent_path () : ".";
 	const std::string sStart = tPath.filename ().string () + ".";
-	std::error_code tCode;
-	for ( const auto & tEntry :
-		std::filesystem::directory_iterator ( tPath.has_parent_path () ? tPath.parent_path () : ".", tCode ) )
-		if ( const std::string sName = tEntry.path ().filename (); sName.starts_with ( sStart ) )
-			fnFile ( std::string_view ( sName ).substr ( sStart.size () ), tEntry.path ().c_str () );
+	for ( const std::string & sName : fnList ( tFolder ) )
+		if ( sName.starts_with ( sStart ) )
+			fnFile ( std::string_view ( sName ).substr ( sStart.size () ), ( tFolder / sName ).c_str () );
 }
 
 /// Deletes those whose names go on as the caller says.
-template <typename FN> static void RemoveBeside ( const CVexString & sPath, FN fnGoes )
+template <typename FN>
+static void RemoveBeside ( const CVexString & sPath, std::vector<std::string> ( *fnList ) ( const std::string & ), FN fnGoes )
 {
-	ForFilesBeside ( sPath,
+	ForFilesBeside ( sPath, fnList,
 		[&] ( std::string_view sRest, const char * sFile )
 		{
 			if ( fnGoes ( sRest ) )
@@ -135,7 +181,7 @@ int vexFindLastChunk ( const CVexString & sIndex )
 {
 	constexpr int MAX_CHUNK = 999; // few indexes ever get there, but many lie beside one of their year, as "news.2024"
 	int iLast = -1;
-	ForFilesBeside ( sIndex,
+	ForFilesBeside ( sIndex, ListNames,
 		[&] ( std::string_view sRest, const char * )
 		{
 			const auto [sNumber, sFile] = SplitName ( sRest );
@@ -156,7 +202,7 @@ static bool IsCopy ( std::string_view sKind )
 void ChunkFiles_c::Remove () const
 {
 	// "shop.1.5" is no file of the chunk "shop.1"
-	RemoveBeside ( m_sBase,
+	RemoveBeside ( m_sBase, ListNames,
 		[] ( std::string_view sRest )
 		{
 			const std::string_view sKind = SplitName ( sRest ).first;
@@ -170,7 +216,7 @@ void ChunkFiles_c::Remove () const
 void vexRemoveChunkLeftovers ( const CVexString & sIndex, VecTraits_T<const int> dChunks )
 {
 	const int iLast = dChunks.IsEmpty () ? -1 : dChunks.Last ();
-	RemoveBeside ( sIndex,
+	RemoveBeside ( sIndex, ListLeftovers,
 		[=] ( std::string_view sRest )
 		{
 			const auto [sNumber, sFile] = SplitName ( sRest );
