@@ -312,7 +312,7 @@ TEST ( MappedMemory, MapsFilesPrivately )
 
 	CVexLargeBuffer<uint8_t> tLarge;
 	EXPECT_FALSE ( tLarge.Alloc ( int64_t ( 1 ) << 60, sError ) );
-	EXPECT_TRUE ( strstr ( sError.scstr (), "over 2GB" ) );
+	EXPECT_TRUE ( strstr ( sError.scstr (), "vm.max_map_count is reached (length=1152921504606846976 is over 2GB" ) );
 }
 
 TEST ( MappedMemory, TellsItsFileFromOthersWithoutKeepingItOpen )

@@ -49,6 +49,12 @@ static void KeepPrivate ( void * pData, size_t uLength )
 	madvise ( pData, uLength, MADV_DONTDUMP );
 }
 
+/// The system has no other name for too many mappings, as thousands of open indexes need them.
+static const char * GetMapError ()
+{
+	return errno == ENOMEM ? "Cannot allocate memory, or vm.max_map_count is reached" : strerrorm ( errno );
+}
+
 template <typename T> bool CVexLargeBuffer<T>::Alloc ( int64_t iCount, CVexString & sError )
 {
 	Reset ();
@@ -58,7 +64,7 @@ template <typename T> bool CVexLargeBuffer<T>::Alloc ( int64_t iCount, CVexStrin
 		return vexFail ( sError,
 			iLength > INT_MAX ? "mmap() failed: %s (length=%li is over 2GB, impossible on some 32-bit systems)"
 							  : "mmap() failed: %s (length=%li)",
-			strerrorm ( errno ), (long)iLength );
+			GetMapError (), (long)iLength );
 	KeepPrivate ( pData, size_t ( iLength ) );
 	this->m_pData = static_cast<T *> ( pData );
 	this->m_iCount = iCount;
@@ -100,7 +106,7 @@ bool CVexMappedBuffer<T>::Map ( int iFD, const char * sFile, CVexString & sError
 	void * pData = mmap ( nullptr, size_t ( iSize ), iProtection, MAP_PRIVATE, iFD, 0 );
 	if ( pData == MAP_FAILED )
 	{
-		vexFail ( sError, "failed to mmap file '%s': %s (length=%li)", sFile, strerrorm ( errno ), (long)iSize );
+		vexFail ( sError, "failed to mmap file '%s': %s (length=%li)", sFile, GetMapError (), (long)iSize );
 		Reset ();
 		return false;
 	}
