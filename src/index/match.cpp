@@ -4,6 +4,7 @@
 #include <utility>
 
 std::atomic<uint32_t *> g_pMvaArena{ nullptr };
+std::atomic<int64_t> g_iMvaArenaWords{ 0 };
 
 void CVexMatch::Reset ( int iDynamicWords )
 {

@@ -13,6 +13,8 @@ constexpr uint64_t DOCID_MAX = UINT64_MAX;
 
 /// The base of the arena of updated multi-value lists; null until the first ones come.
 extern std::atomic<uint32_t *> g_pMvaArena;
+/// How much of it has lists, or had some: all behind can't be read.
+extern std::atomic<int64_t> g_iMvaArenaWords;
 /// In a row's offset of a list: the rest is its place in the arena.
 constexpr uint32_t MVA_ARENA_FLAG = 0x80000000;
 /// Every reader of rows asks this. The lists of a very large index need the bit for themselves: bArenaProhibit.

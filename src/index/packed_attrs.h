@@ -47,6 +47,33 @@ inline int vexUnpackStr ( const uint8_t * pRow, const uint8_t ** ppStr )
 	return iLength;
 }
 
+/// The text or JSON value at an offset that may be wrong; false when it does not lie in the pool.
+inline bool vexGetPoolValue ( VecTraits_T<const uint8_t> dPool, uint64_t uOffset, VecTraits_T<const uint8_t> & dValue )
+{
+	if ( uOffset >= uint64_t ( dPool.GetLength () ) )
+		return false;
+	// the length takes 1 to 3 bytes, told by the top bits of the first
+	const uint8_t * pValue = dPool.Begin () + uOffset;
+	if ( dPool.end () - pValue < 1 + ( *pValue >= 0x80 ) + ( *pValue >= 0xC0 ) )
+		return false;
+	int iLength = vexUnpackStr ( pValue, &pValue );
+	dValue = { pValue, iLength };
+	return iLength <= dPool.end () - pValue;
+}
+
+/// The words of the list at an offset that may be wrong; false when they do not lie in the pool.
+inline bool vexGetPoolList ( VecTraits_T<const uint32_t> dPool, uint64_t uOffset, VecTraits_T<const uint32_t> & dList )
+{
+	if ( uOffset >= uint64_t ( dPool.GetLength () ) )
+		return false;
+	const uint32_t * pList = dPool.Begin () + uOffset;
+	const int64_t iWords = *pList++;
+	if ( iWords > dPool.end () - pList )
+		return false;
+	dList = { pList, iWords };
+	return true;
+}
+
 /// Lets the values that rows have in a string pool come from the memory together, before they are read so far.
 void vexPrefetchTexts ( const uint8_t * pPool, const CVexAttrLocator & tLocator, RowList_t dRows, int64_t iBytes );
 

@@ -184,7 +184,7 @@ bool CVexIndex_VLN::ParseText (
 
 ValuePools_t CVexIndex_VLN::GetPools () const
 {
-	return { m_tMva.Begin (), m_tString.Begin (), m_bArenaProhibit };
+	return { m_tMva.Begin (), m_tString.Begin (), m_bArenaProhibit, m_tMva.GetLength (), m_tString.GetLength () };
 }
 
 /// Runs one query, whose tree is empty when it has no words.

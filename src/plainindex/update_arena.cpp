@@ -27,7 +27,10 @@ CVexArena::~CVexArena ()
 	if ( !m_pBase )
 		return;
 	if ( g_pMvaArena == m_pBase )
+	{
+		g_iMvaArenaWords = 0;
 		g_pMvaArena = nullptr;
+	}
 	munmap ( m_pBase, size_t ( m_iReserved ) );
 }
 
@@ -82,6 +85,8 @@ int CVexArena::TakePages ( int iPages, bool bAccepted )
 		if ( mprotect ( m_pBase, size_t ( iEnd * PAGE_SIZE ), PROT_READ | PROT_WRITE ) )
 			return -1;
 		m_dPages.Resize ( iEnd );
+		if ( g_pMvaArena == m_pBase )
+			g_iMvaArenaWords = iEnd * PAGE_SIZE / int64_t ( sizeof ( uint32_t ) );
 	}
 	m_hFreePages.erase ( tRun );
 	if ( iFree > iPages )

@@ -152,8 +152,9 @@ static bool AddValue ( const cJSON * pValue, EVexAttr eType, vex::Vector_T<uint3
 static bool UpdateOne ( CVexIndex & tIndex, const cJSON * pAttr, CVexAttrUpdate & tUpdate, int & iUpdated,
 	CVexString & sError, CVexString & sWarning )
 {
-	const auto fnFail = [&]
-	{ return vexFail ( sError, "the values of '%s' must be numbers or lists of them, by document id", pAttr->m_sKey ); };
+	const auto fnFail = [&] {
+		return vexFail ( sError, "the values of '%s' must be numbers or lists of them, by document id", pAttr->m_sKey );
+	};
 	if ( !cJSON_IsObject ( pAttr ) )
 		return fnFail ();
 	const EVexAttr eType = TypeOf ( pAttr );

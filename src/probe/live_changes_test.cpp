@@ -147,8 +147,8 @@ TEST ( LiveChanges, UpdateValuesByPathsAlone )
 	for ( const std::string sName : { "j.a*10000000000", "j.a*0+4294967320", "j.a=1", "j.l[id]", "j.l[weight()]",
 			  "j.l[gid]", "j.l[greatest(cats)]" } )
 	{
-		sRequests +=
-			R"({"do":"update","index":"live","values":{")" + sName + R"(":{"1":9,"2":9}},"ignore_nonexistent":true})" + "\n";
+		sRequests += R"({"do":"update","index":"live","values":{")" + sName +
+					 R"(":{"1":9,"2":9}},"ignore_nonexistent":true})" + "\n";
 		sExpected += R"({"error":"attribute ')" + sName + "' not found\"}\n";
 	}
 	sRequests += R"({"do":"update","index":"live","values":{"j.l[j.a+1]":{"1":9,"2":9}}}

@@ -108,8 +108,8 @@ static std::vector<std::string> ListNames ( const std::string & sFolder )
 	return dNames;
 }
 
-/// The names that leftovers of any chunk may have. Thousands of live indexes can lie in one folder and open one after the
-/// other, so it is read anew only once it has changed.
+/// The names that leftovers of any chunk may have. Thousands of live indexes can lie in one folder and open one after
+/// the other, so it is read anew only once it has changed.
 static std::vector<std::string> ListLeftovers ( const std::string & sFolder )
 {
 	using Time_t = std::filesystem::file_time_type;
@@ -138,10 +138,11 @@ static std::vector<std::string> ListLeftovers ( const std::string & sFolder )
 	return tListing.m_dNames;
 }
 
-/// Calls back for all files of a list whose names begin with the path and a dot, with the rest of the name and the whole
-/// file.
+/// Calls back for all files of a list whose names begin with the path and a dot, with the rest of the name and the
+/// whole file.
 template <typename FN>
-static void ForFilesBeside ( const CVexString & sPath, std::vector<std::string> ( *fnList ) ( const std::string & ), FN fnFile )
+static void ForFilesBeside (
+	const CVexString & sPath, std::vector<std::string> ( *fnList ) ( const std::string & ), FN fnFile )
 {
 	const std::filesystem::path tPath ( sPath.scstr () );
 	const std::filesystem::path tFolder = tPath.has_parent_path () ? tPath.parent_path () : ".";
@@ -153,7 +154,8 @@ static void ForFilesBeside ( const CVexString & sPath, std::vector<std::string> 
 
 /// Deletes those whose names go on as the caller says.
 template <typename FN>
-static void RemoveBeside ( const CVexString & sPath, std::vector<std::string> ( *fnList ) ( const std::string & ), FN fnGoes )
+static void RemoveBeside (
+	const CVexString & sPath, std::vector<std::string> ( *fnList ) ( const std::string & ), FN fnGoes )
 {
 	ForFilesBeside ( sPath, fnList,
 		[&] ( std::string_view sRest, const char * sFile )

@@ -239,7 +239,7 @@ bool LiveSearch_c::SearchChunk ( int iChunk, const KillListVector & dKilled, Kil
 		m_tNewWords.Set ( tResult.m_hWordStats );
 	if ( !iChunk )
 		m_tOldWords.Set ( tResult.m_hWordStats );
-	m_dPools[tArgs.m_iTag] = { tResult.m_pMva, tResult.m_pStrings, tResult.m_bArenaProhibit };
+	m_dPools[tArgs.m_iTag] = tChunk.GetPools ();
 	m_tResult.m_iBadRows += tResult.m_iBadRows;
 	return true;
 }
@@ -367,7 +367,9 @@ bool LiveSearch_c::Run ()
 	for ( int i = 0; i < iSegments; i++ )
 	{
 		const RtRows_t & tRows = *m_tGuard.m_dRamSegs[i]->m_pRows;
-		m_dPools[FIRST_SEGMENT + i] = { tRows.m_dMvaPool.Begin (), tRows.m_pTexts->m_dPool.Begin (), false };
+		const auto & dTexts = tRows.m_pTexts->m_dPool;
+		m_dPools[FIRST_SEGMENT + i] = {
+			tRows.m_dMvaPool.Begin (), dTexts.Begin (), false, tRows.m_dMvaPool.GetLength (), dTexts.GetLength () };
 	}
 	ShareCounts ();
 	if ( !SearchChunks () )

@@ -25,13 +25,28 @@ static int64_t CountDiskWaits ()
 
 namespace
 {
+/// In a pool, behind its length.
+struct PooledText_t
+{
+	const uint8_t * m_pText;
+	const uint8_t * m_pPoolEnd;
+
+	auto operator<=> ( const PooledText_t & ) const = default;
+	/// That of a damaged one may lie elsewhere.
+	const uint8_t * GetEnd () const
+	{
+		VecTraits_T<const uint8_t> dText;
+		return vexGetPoolValue ( { m_pText, m_pPoolEnd - m_pText }, 0, dText ) ? dText.end () : m_pText + 1;
+	}
+};
+
 /// Reads a byte of some texts, and looks at the clock. mincore() would take longer, and tells whoever doesn't own the
 /// files that all is in memory.
 class TextFinder_c final : public IVexMatchProcessor
 {
 public:
 	bool m_bCold = false; ///< some come from the disk: the next run collects all
-	vex::Vector_T<const uint8_t *> m_dTexts;
+	vex::Vector_T<PooledText_t> m_dTexts;
 
 	TextFinder_c ( VecTraits_T<IVexMatchSorter *> dSorters, VecTraits_T<const ValuePools_t> dPools )
 		: m_dSorters ( dSorters ), m_dPools ( dPools )
@@ -55,7 +70,7 @@ public:
 	void Process ( CVexMatch * pMatch ) override
 	{
 		if ( m_bCollect )
-			ForTexts ( *pMatch, [this] ( const uint8_t * pText ) { m_dTexts.Add ( pText ); } );
+			ForTexts ( *pMatch, [this] ( const PooledText_t & tText ) { m_dTexts.Add ( tText ); } );
 		else if ( m_iMatches++ == m_iNextTry )
 			Try ( *pMatch );
 	}
@@ -73,10 +88,11 @@ private:
 
 	template <typename FN> void ForTexts ( const CVexMatch & tMatch, FN && fnText ) const
 	{
-		const uint8_t * pPool = vexPoolsOf ( tMatch, m_dPools ).m_pStrings;
+		const VecTraits_T<const uint8_t> dPool = vexPoolsOf ( tMatch, m_dPools ).GetStrings ();
 		for ( const CVexAttrLocator & tColumn : m_dColumns )
-			if ( const uint32_t uOffset = uint32_t ( tMatch.GetAttr ( tColumn ) ) )
-				fnText ( pPool + uOffset );
+			if ( const uint32_t uOffset = uint32_t ( tMatch.GetAttr ( tColumn ) );
+				 uOffset && uOffset < dPool.GetLength () )
+				fnText ( PooledText_t{ dPool.Begin () + uOffset, dPool.end () } );
 	}
 	[[gnu::noinline]] void Try ( const CVexMatch & tMatch )
 	{
@@ -88,7 +104,7 @@ private:
 		if ( m_iDiskWaits < 0 && m_iMatches > MANY_MATCHES )
 			m_iDiskWaits = CountDiskWaits ();
 		const int64_t tmStart = vexMicroTimer ();
-		ForTexts ( tMatch, Touch );
+		ForTexts ( tMatch, [] ( const PooledText_t & tText ) { Touch ( tText.m_pText ); } );
 		m_bCold = vexMicroTimer () - tmStart > DISK_USEC && CountDiskWaits () != m_iDiskWaits;
 		if ( m_bCold )
 			m_iNextTry = -1;
@@ -101,13 +117,6 @@ static const uint8_t * PageOf ( const uint8_t * pByte )
 	return pByte - ( reinterpret_cast<uintptr_t> ( pByte ) & ( vexPageSize () - 1 ) );
 }
 
-static const uint8_t * GetEnd ( const uint8_t * pText )
-{
-	const uint8_t * pBytes;
-	const int iLength = vexUnpackStr ( pText, &pBytes );
-	return pBytes + iLength;
-}
-
 void vexFetchTexts ( VecTraits_T<IVexMatchSorter *> dSorters, VecTraits_T<const ValuePools_t> dPools )
 {
 	TextFinder_c tFinder ( dSorters, dPools );
@@ -115,7 +124,7 @@ void vexFetchTexts ( VecTraits_T<IVexMatchSorter *> dSorters, VecTraits_T<const 
 	if ( !tFinder.m_bCold )
 		return;
 	tFinder.Run ();
-	vex::Vector_T<const uint8_t *> & dTexts = tFinder.m_dTexts;
+	vex::Vector_T<PooledText_t> & dTexts = tFinder.m_dTexts;
 	dTexts.Uniq (); // in the order of the disk
 	// With little memory the system first drops pages that it read ahead and nobody used. So it gets to read few at a
 	// time, and these are used.
@@ -124,27 +133,27 @@ void vexFetchTexts ( VecTraits_T<IVexMatchSorter *> dSorters, VecTraits_T<const 
 	const uint8_t * pAsked = nullptr; // the last page: small texts share one, and to ask takes longer than to copy them
 	for ( int64_t iFrom = 0; iFrom < dTexts.GetLength (); iFrom += TEXTS_AT_ONCE )
 	{
-		const VecTraits_T<const uint8_t *> dSome (
+		const VecTraits_T<const PooledText_t> dSome (
 			&dTexts[iFrom], std::min ( dTexts.GetLength () - iFrom, TEXTS_AT_ONCE ) );
-		for ( const uint8_t * pText : dSome )
-			if ( const uint8_t * pPage = PageOf ( pText ); pPage != std::exchange ( pAsked, pPage ) )
+		for ( const PooledText_t & tText : dSome )
+			if ( const uint8_t * pPage = PageOf ( tText.m_pText ); pPage != std::exchange ( pAsked, pPage ) )
 				vexReadAhead ( pPage, 1 );
 		// the first page tells how long a text is; on its last one the next text may begin
 		for ( int64_t i = 0; i < dSome.GetLength (); i++ )
 		{
-			const uint8_t * pRest = PageOf ( dSome[i] ) + uPage;
-			const uint8_t * pEnd = GetEnd ( dSome[i] );
+			const uint8_t * pRest = PageOf ( dSome[i].m_pText ) + uPage;
+			const uint8_t * pEnd = dSome[i].GetEnd ();
 			if ( i + 1 < dSome.GetLength () )
-				pEnd = std::min ( pEnd, PageOf ( dSome[i + 1] ) );
+				pEnd = std::min ( pEnd, PageOf ( dSome[i + 1].m_pText ) );
 			else
 				pAsked = PageOf ( pEnd - 1 );
 			if ( pRest < pEnd )
 				vexReadAhead ( pRest, pEnd - pRest );
 		}
-		for ( const uint8_t * pText : dSome )
+		for ( const PooledText_t & tText : dSome )
 		{
-			const uint8_t * pEnd = GetEnd ( pText );
-			for ( ; pText < pEnd; pText += uPage )
+			const uint8_t * pEnd = tText.GetEnd ();
+			for ( const uint8_t * pText = tText.m_pText; pText < pEnd; pText += uPage )
 				Touch ( pText );
 			Touch ( pEnd - 1 );
 		}

@@ -44,8 +44,11 @@ public:
 	}
 
 protected:
-	const uint32_t * GetMVAPool ( const CVexMatch * pMatch ) override { return Pools ( *pMatch ).m_pMva; }
-	const uint8_t * GetStringPool ( const CVexMatch * pMatch ) override { return Pools ( *pMatch ).m_pStrings; }
+	VecTraits_T<const uint32_t> GetMVAPool ( const CVexMatch * pMatch ) override { return Pools ( *pMatch ).GetMva (); }
+	VecTraits_T<const uint8_t> GetStringPool ( const CVexMatch * pMatch ) override
+	{
+		return Pools ( *pMatch ).GetStrings ();
+	}
 	bool GetArenaProhibitFlag ( const CVexMatch * pMatch ) override { return Pools ( *pMatch ).m_bArenaProhibit; }
 
 private:

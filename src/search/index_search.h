@@ -30,6 +30,12 @@ struct ValuePools_t
 	const uint32_t * m_pMva = nullptr;
 	const uint8_t * m_pStrings = nullptr;
 	bool m_bArenaProhibit = false; ///< offsets of lists never lead into the memory of updated ones
+	// Their sizes, if known: a damaged row may lead behind the end.
+	int64_t m_iMvaWords = int64_t ( 1 ) << 33;
+	int64_t m_iStringBytes = int64_t ( 1 ) << 33;
+
+	VecTraits_T<const uint32_t> GetMva () const { return { m_pMva, m_pMva ? m_iMvaWords : 0 }; }
+	VecTraits_T<const uint8_t> GetStrings () const { return { m_pStrings, m_pStrings ? m_iStringBytes : 0 }; }
 };
 
 /// The pools are by the tags of matches, or there is one for all.

@@ -18,8 +18,8 @@ public:
 	using MatchesToNewSchema_c::MatchesToNewSchema_c;
 
 protected:
-	const uint32_t * GetMVAPool ( const CVexMatch * ) override { return nullptr; }
-	const uint8_t * GetStringPool ( const CVexMatch * ) override { return nullptr; }
+	VecTraits_T<const uint32_t> GetMVAPool ( const CVexMatch * ) override { return {}; }
+	VecTraits_T<const uint8_t> GetStringPool ( const CVexMatch * ) override { return {}; }
 	bool GetArenaProhibitFlag ( const CVexMatch * ) override { return true; }
 };
 

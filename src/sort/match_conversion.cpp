@@ -19,52 +19,64 @@ MatchesToNewSchema_c::MatchesToNewSchema_c ( const IVexSchema * pOldSchema, cons
 	vexSortGetStringRemap ( *pNewSchema, *pNewSchema, m_dRemapStrings );
 }
 
-static uint8_t * PackString ( uint32_t uOffset, const uint8_t * pPool )
+// What a damaged row names outside of the pools is empty.
+using StringPool_t = VecTraits_T<const uint8_t>;
+
+static uint8_t * PackString ( uint32_t uOffset, StringPool_t dPool )
 {
-	if ( !uOffset )
-		return nullptr;
-	const uint8_t * pText;
-	int iLength = vexUnpackStr ( pPool + uOffset, &pText );
-	return vexPackPtrAttr ( pText, iLength );
+	StringPool_t dText;
+	return uOffset && vexGetPoolValue ( dPool, uOffset, dText )
+			   ? vexPackPtrAttr ( dText.Begin (), int ( dText.GetLength () ) )
+			   : nullptr;
 }
 
-static uint8_t * PackJson ( uint32_t uOffset, const uint8_t * pPool )
+static uint8_t * PackJson ( uint32_t uOffset, StringPool_t dPool )
 {
-	const uint8_t * pJson;
-	const int iSize = uOffset ? vexUnpackStr ( pPool + uOffset, &pJson ) : 0;
-	if ( !iSize )
+	StringPool_t dJson;
+	if ( !uOffset || !vexGetPoolValue ( dPool, uOffset, dJson ) || dJson.IsEmpty () )
 		return nullptr;
 	uint8_t * pOut;
-	uint8_t * pPacked = vexPackPtrAttr ( iSize, &pOut );
-	vexCopyJson ( pOut, pJson, iSize );
+	uint8_t * pPacked = vexPackPtrAttr ( int ( dJson.GetLength () ), &pOut );
+	vexCopyJson ( pOut, dJson.Begin (), int ( dJson.GetLength () ) );
 	return pPacked;
 }
 
 /// The type of a value within a JSON attribute comes before its bytes.
-static uint8_t * PackJsonField ( uint64_t uValue, const uint8_t * pPool )
+static uint8_t * PackJsonField ( uint64_t uValue, StringPool_t dPool )
 {
 	const uint32_t uOffset = uint32_t ( uValue );
 	const EVexJsonType eType = EVexJsonType ( uValue >> 32 & 0xFF );
-	if ( !uOffset || eType == VEX_JSON_NULL )
+	if ( !uOffset || uOffset >= dPool.GetLength () || eType == VEX_JSON_NULL )
 		return nullptr;
-	const int iSize = vexJsonNodeSize ( eType, pPool + uOffset );
+	const uint8_t * pValue = dPool.Begin () + uOffset;
+	const int iSize = vexJsonNodeSize ( eType, pValue );
+	if ( iSize < 0 || iSize > dPool.end () - pValue )
+		return nullptr;
 	uint8_t * pOut;
 	uint8_t * pPacked = vexPackPtrAttr ( iSize + 1, &pOut );
 	*pOut++ = eType;
-	vexCopyJson ( pOut, pPool + uOffset, iSize );
+	vexCopyJson ( pOut, pValue, iSize );
 	return pPacked;
 }
 
-static uint8_t * PackMva ( const uint32_t * pMva )
+static uint8_t * PackMva ( uint32_t uOffset, VecTraits_T<const uint32_t> dPool, bool bArenaProhibit )
 {
-	return pMva ? vexPackPtrAttr ( reinterpret_cast<const uint8_t *> ( pMva + 1 ), int ( *pMva * sizeof ( *pMva ) ) )
-				: nullptr;
+	if ( vexIsArenaList ( uOffset, bArenaProhibit ) )
+	{
+		dPool = { g_pMvaArena, g_iMvaArenaWords };
+		uOffset &= ~MVA_ARENA_FLAG;
+	}
+	VecTraits_T<const uint32_t> dList;
+	return uOffset && vexGetPoolList ( dPool, uOffset, dList )
+			   ? vexPackPtrAttr (
+					 reinterpret_cast<const uint8_t *> ( dList.Begin () ), int ( dList.GetLengthBytes () ) )
+			   : nullptr;
 }
 
 void MatchesToNewSchema_c::Process ( CVexMatch * pMatch )
 {
-	const uint32_t * pMvaPool = GetMVAPool ( pMatch );
-	const uint8_t * pStrings = GetStringPool ( pMatch );
+	const VecTraits_T<const uint32_t> dMva = GetMVAPool ( pMatch );
+	const StringPool_t dStrings = GetStringPool ( pMatch );
 	const bool bArenaProhibit = GetArenaProhibitFlag ( pMatch );
 
 	// attributes that only the new schema has stay 0
@@ -77,13 +89,13 @@ void MatchesToNewSchema_c::Process ( CVexMatch * pMatch )
 		{
 			const uint8_t * pPacked = nullptr;
 			if ( tColumn.m_eFrom == VEX_ATTR_STRING )
-				pPacked = PackString ( uint32_t ( uValue ), pStrings );
+				pPacked = PackString ( uint32_t ( uValue ), dStrings );
 			else if ( tColumn.m_eFrom == VEX_ATTR_JSON )
-				pPacked = PackJson ( uint32_t ( uValue ), pStrings );
+				pPacked = PackJson ( uint32_t ( uValue ), dStrings );
 			else if ( tColumn.m_eFrom == VEX_ATTR_JSON_FIELD )
-				pPacked = PackJsonField ( uValue, pStrings );
+				pPacked = PackJsonField ( uValue, dStrings );
 			else if ( vexIsMvaAttr ( tColumn.m_eFrom ) )
-				pPacked = PackMva ( pMatch->GetAttrMVA ( tColumn.m_tFrom, pMvaPool, bArenaProhibit ) );
+				pPacked = PackMva ( uint32_t ( uValue ), dMva, bArenaProhibit );
 			uValue = reinterpret_cast<uint64_t> ( pPacked );
 		}
 		tNew.SetAttr ( tColumn.m_tTo, uValue );

@@ -15,8 +15,8 @@ public:
 
 protected:
 	// Where the values of a match lie. Each kind of index knows.
-	virtual const uint32_t * GetMVAPool ( const CVexMatch * pMatch ) = 0;
-	virtual const uint8_t * GetStringPool ( const CVexMatch * pMatch ) = 0;
+	virtual VecTraits_T<const uint32_t> GetMVAPool ( const CVexMatch * pMatch ) = 0;
+	virtual VecTraits_T<const uint8_t> GetStringPool ( const CVexMatch * pMatch ) = 0;
 	virtual bool GetArenaProhibitFlag ( const CVexMatch * pMatch ) = 0;
 
 private:

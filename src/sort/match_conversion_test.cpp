@@ -18,9 +18,9 @@ public:
 	const uint8_t m_dStrings[9] = { 0, 3, 'a', 'b', 'c', 1, 2, 3, 4 };
 
 protected:
-	const uint32_t * GetMVAPool ( const CVexMatch * ) override { return m_dMva; }
-	const uint8_t * GetStringPool ( const CVexMatch * ) override { return m_dStrings; }
-	bool GetArenaProhibitFlag ( const CVexMatch * ) override { return true; }
+	VecTraits_T<const uint32_t> GetMVAPool ( const CVexMatch * ) override { return { m_dMva, 6 }; }
+	VecTraits_T<const uint8_t> GetStringPool ( const CVexMatch * ) override { return { m_dStrings, 9 }; }
+	bool GetArenaProhibitFlag ( const CVexMatch * ) override { return false; }
 };
 } // namespace
 
@@ -73,4 +73,28 @@ TEST ( MatchesToNewSchema, TakesValuesOutOfThePools )
 		EXPECT_EQ ( 0u, fnValue ( sEmpty ) ) << sEmpty;
 	EXPECT_EQ ( fnValue ( "title" ), fnValue ( "@int_str2ptr_title" ) );
 	pNew->FreeDataPtrs ( tMatch );
+}
+
+/// As wrong bytes in the files of an index make them.
+TEST ( MatchesToNewSchema, HasNothingWhereARowLeadsOutOfThePools )
+{
+	const struct
+	{
+		EVexAttr m_eType;
+		uint64_t m_uValue;
+	} dCases[] = { { VEX_ATTR_STRING, 9 }, { VEX_ATTR_STRING, 0xFFFFFFFF }, { VEX_ATTR_STRING, 8 },
+		{ VEX_ATTR_JSON, 9 }, { VEX_ATTR_JSON, 8 }, { VEX_ATTR_JSON_FIELD, uint64_t ( VEX_JSON_INT32 ) << 32 | 6 },
+		{ VEX_ATTR_JSON_FIELD, uint64_t ( VEX_JSON_INT32 ) << 32 | 0xFFFFFFFF }, { VEX_ATTR_UINT32SET, 6 },
+		{ VEX_ATTR_UINT32SET, 3 }, { VEX_ATTR_INT64SET, 0x7FFFFFFF }, { VEX_ATTR_UINT32SET, 0xFFFFFFFF } };
+	for ( const auto & tCase : dCases )
+	{
+		CVexSchema tOld;
+		tOld.AddAttr ( { "x", tCase.m_eType }, true );
+		const CVexScopedPtr<CVexSchema> pNew ( vexCreateStandaloneSchema ( tOld ) );
+		CVexMatch tMatch;
+		tMatch.Reset ( tOld.GetDynamicSize () );
+		tMatch.SetAttr ( tOld.GetAttr ( 0 ).m_tLocator, tCase.m_uValue );
+		PoolConversion_c ( &tOld, pNew.Ptr () ).Process ( &tMatch );
+		EXPECT_EQ ( 0u, tMatch.GetAttr ( pNew->GetAttr ( 0 ).m_tLocator ) ) << tCase.m_eType << " " << tCase.m_uValue;
+	}
 }

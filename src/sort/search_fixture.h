@@ -99,8 +99,8 @@ public:
 			}
 
 		protected:
-			const uint32_t * GetMVAPool ( const CVexMatch * ) override { return m_tDocuments.m_dMva.Begin (); }
-			const uint8_t * GetStringPool ( const CVexMatch * ) override { return m_tDocuments.m_dStrings.Begin (); }
+			VecTraits_T<const uint32_t> GetMVAPool ( const CVexMatch * ) override { return m_tDocuments.m_dMva; }
+			VecTraits_T<const uint8_t> GetStringPool ( const CVexMatch * ) override { return m_tDocuments.m_dStrings; }
 			bool GetArenaProhibitFlag ( const CVexMatch * ) override { return true; }
 
 		private:

@@ -5,7 +5,8 @@
 MergeSide_c::MergeSide_c (
 	const CVexIndex_VLN & tIndex, VecTraits_T<const uint64_t> dDropped, const IVexFilter * pFilter )
 	: m_tIndex ( tIndex ), m_dDropped ( dDropped ), m_pFilter ( pFilter ),
-	  m_tDropped ( reinterpret_cast<const uint32_t *> ( dDropped.Begin () ), dDropped.GetLength (), 2, &m_tDroppedBuckets ),
+	  m_tDropped (
+		  reinterpret_cast<const uint32_t *> ( dDropped.Begin () ), dDropped.GetLength (), 2, &m_tDroppedBuckets ),
 	  m_tMetDropped ( tIndex.GetSettings ().m_eDocinfo == VEX_DOCINFO_EXTERN ? 0 : int ( dDropped.GetLength () ) )
 {
 }
