@@ -33,8 +33,8 @@ public:
 	{
 		if ( m_dSteps.IsEmpty () )
 			return tSets.All ();
-		typename SETS::Set_t dStack[MAX_DEPTH] = {};
-		typename SETS::Set_t * pTop = dStack - 1;
+		typename SETS::Set_t dStack[MAX_DEPTH + 1] = {}; // the first one stays empty
+		typename SETS::Set_t * pTop = dStack;
 		for ( const uint64_t * pStep = m_dSteps.begin (); pStep < m_dSteps.end (); pStep++ )
 		{
 			const uint64_t uTerm = *pStep & ~uint64_t ( 7 );
@@ -62,7 +62,7 @@ public:
 				break;
 			}
 		}
-		return *dStack;
+		return dStack[1];
 	}
 
 	int64_t CountSteps () const { return m_dSteps.GetLength (); }

@@ -179,9 +179,10 @@ void CVexHitBuilder::WriteSkiplist ()
 		{
 			const SkiplistEntry_t & tPrevious = m_dSkiplist[i - 1];
 			const SkiplistEntry_t & tEntry = m_dSkiplist[i];
+			// unsigned: places from a damaged index that is merged may differ by any number
 			m_tSkiplists.ZipOffset ( tEntry.m_uBaseDocid - tPrevious.m_uBaseDocid - VEX_SKIPLIST_BLOCK );
-			m_tSkiplists.ZipOffset ( uint64_t ( tEntry.m_iOffset - tPrevious.m_iOffset - 4 * VEX_SKIPLIST_BLOCK ) );
-			m_tSkiplists.ZipOffset ( uint64_t ( tEntry.m_iBaseHitlistPos - tPrevious.m_iBaseHitlistPos ) );
+			m_tSkiplists.ZipOffset ( uint64_t ( tEntry.m_iOffset ) - uint64_t ( tPrevious.m_iOffset ) - 4 * VEX_SKIPLIST_BLOCK );
+			m_tSkiplists.ZipOffset ( uint64_t ( tEntry.m_iBaseHitlistPos ) - uint64_t ( tPrevious.m_iBaseHitlistPos ) );
 		}
 	}
 	m_dSkiplist.Resize ( 0 );
@@ -246,14 +247,14 @@ void CVexHitBuilder::CopyDocument ( uint64_t uDocID, uint32_t uHits, uint32_t uF
 void CVexHitBuilder::CopyBlocks ( CVexReader & tDoclists, VecTraits_T<const SkiplistEntry_t> dEntries, int iDocs )
 {
 	CloseDocument ();
-	const int64_t iShift = m_tDoclists.GetPos () - tDoclists.GetPos ();
+	const uint64_t uShift = uint64_t ( m_tDoclists.GetPos () - tDoclists.GetPos () );
 	for ( const SkiplistEntry_t & tEntry : dEntries )
 	{
 		if ( tEntry.m_iBaseHitlistPos )
 			m_iLastHitlist = tEntry.m_iBaseHitlistPos;
 		// the next document adds the last one
 		if ( &tEntry < dEntries.end () - 1 )
-			m_dSkiplist.Add ( { tEntry.m_uBaseDocid, tEntry.m_iOffset + iShift, m_iLastHitlist } );
+			m_dSkiplist.Add ( { tEntry.m_uBaseDocid, int64_t ( uint64_t ( tEntry.m_iOffset ) + uShift ), m_iLastHitlist } );
 	}
 	const SkiplistEntry_t & tEnd = dEntries.Last ();
 	Copy ( tDoclists, tEnd.m_iOffset - tDoclists.GetPos (), m_tDoclists );
@@ -300,7 +301,7 @@ void CVexHitBuilder::EndDocument ()
 			WritePending ( -1 );
 		m_tHitlists.ZipInt ( 0 );
 	}
-	uint64_t uDelta = uint64_t ( m_iHitlist - m_iLastHitlist );
+	uint64_t uDelta = uint64_t ( m_iHitlist ) - uint64_t ( m_iLastHitlist );
 	m_iLastHitlist = m_iHitlist;
 	if ( bInline )
 	{

@@ -228,11 +228,11 @@ bool MergeSide_c::CopyDocuments ( CVexHitBuilder & tBuilder, uint64_t uMinDocid,
 		{
 			tBuilder.CloseDocument ();
 			m_iRunStart = iHitlist;
-			m_iRunShift = tBuilder.GetHitlistPos () - iHitlist;
+			m_uRunShift = uint64_t ( tBuilder.GetHitlistPos () - iHitlist );
 		}
 		m_iRunLast = iHitlist;
 		tBuilder.CopyDocument (
-			m_uDocID - uMinDocid, m_pQword->m_uMatchHits, m_pQword->m_dQwordFields.m_dMask[0], iHitlist + m_iRunShift );
+			m_uDocID - uMinDocid, m_pQword->m_uMatchHits, m_pQword->m_dQwordFields.m_dMask[0], int64_t ( uint64_t ( iHitlist ) + m_uRunShift ) );
 	}
 	return CopyBlocks ( tBuilder, uMinDocid, uBefore, sError );
 }
@@ -264,7 +264,7 @@ bool MergeSide_c::CopyBlocks ( CVexHitBuilder & tBuilder, uint64_t uMinDocid, ui
 		tEnd = m_tBlock;
 		iDocs = m_iBlock * VEX_SKIPLIST_BLOCK;
 		m_dBlocks.Add ( { tEnd.m_uBaseDocid + uOldMin - uMinDocid, tEnd.m_iOffset,
-			bRun ? tEnd.m_iBaseHitlistPos + m_iRunShift : 0 } );
+			bRun ? int64_t ( uint64_t ( tEnd.m_iBaseHitlistPos ) + m_uRunShift ) : 0 } );
 		m_iBlock++;
 		NextBlock ();
 	}

@@ -87,7 +87,7 @@ private:
 	// the hitlists that wait: from the first one's place to the end of the last one; 0 for none
 	int64_t m_iRunStart = 0;
 	int64_t m_iRunLast = 0;
-	int64_t m_iRunShift = 0; ///< to their place in the new file
+	uint64_t m_uRunShift = 0; ///< to their place in the new file; places of a damaged one wrap around
 	bool m_bGap = false;	 ///< a hitlist was left out since
 
 	// where the next block begins
