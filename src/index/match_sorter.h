@@ -168,7 +168,9 @@ public:
 	virtual bool ReadsWeights () const { return true; }
 	/// Lighter matches with greater ids than this one would only be counted.
 	virtual int GetLeastWeight ( uint64_t /* uDocid */ ) const { return INT_MIN; }
-	/// True when matches whose first key lies between those of two would only be counted.
+	/// True when the order puts a match behind another one.
+	virtual bool IsBehind ( const CVexMatch &, const CVexMatch & ) const { return false; }
+	/// True when matches whose keys all lie between those of two would only be counted.
 	virtual bool RefusesBetween ( const CVexMatch &, const CVexMatch & ) const { return false; }
 
 protected:

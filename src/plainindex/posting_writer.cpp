@@ -181,7 +181,8 @@ void CVexHitBuilder::WriteSkiplist ()
 			const SkiplistEntry_t & tEntry = m_dSkiplist[i];
 			// unsigned: places from a damaged index that is merged may differ by any number
 			m_tSkiplists.ZipOffset ( tEntry.m_uBaseDocid - tPrevious.m_uBaseDocid - VEX_SKIPLIST_BLOCK );
-			m_tSkiplists.ZipOffset ( uint64_t ( tEntry.m_iOffset ) - uint64_t ( tPrevious.m_iOffset ) - 4 * VEX_SKIPLIST_BLOCK );
+			m_tSkiplists.ZipOffset (
+				uint64_t ( tEntry.m_iOffset ) - uint64_t ( tPrevious.m_iOffset ) - 4 * VEX_SKIPLIST_BLOCK );
 			m_tSkiplists.ZipOffset ( uint64_t ( tEntry.m_iBaseHitlistPos ) - uint64_t ( tPrevious.m_iBaseHitlistPos ) );
 		}
 	}
@@ -254,7 +255,8 @@ void CVexHitBuilder::CopyBlocks ( CVexReader & tDoclists, VecTraits_T<const Skip
 			m_iLastHitlist = tEntry.m_iBaseHitlistPos;
 		// the next document adds the last one
 		if ( &tEntry < dEntries.end () - 1 )
-			m_dSkiplist.Add ( { tEntry.m_uBaseDocid, int64_t ( uint64_t ( tEntry.m_iOffset ) + uShift ), m_iLastHitlist } );
+			m_dSkiplist.Add (
+				{ tEntry.m_uBaseDocid, int64_t ( uint64_t ( tEntry.m_iOffset ) + uShift ), m_iLastHitlist } );
 	}
 	const SkiplistEntry_t & tEnd = dEntries.Last ();
 	Copy ( tDoclists, tEnd.m_iOffset - tDoclists.GetPos (), m_tDoclists );

@@ -521,35 +521,40 @@ TEST ( LiveSearch, FindsDocumentsByTheirIdsAsAmongAllOthers )
 
 TEST ( LiveSearch, CountsDocumentsThatAreTooOldForTheNewestFirst )
 {
-	const TestProbe_c tProbe;
-	tProbe.Write ( "x.conf", IndexConfig ( "live", "" ) );
-	Requests_c tRequests;
-	const auto fnPut = [&] ( int iFirst, int iStep, const char * sThen )
+	// dates in any order, and such that nearly follow the ids: then the last rows come first
+	for ( const bool bFollow : { false, true } )
 	{
-		for ( int iID = iFirst; iID <= 1000; iID += iStep )
-			tRequests.Do ( "live", "replace",
-				R"("doc":{"id":)" + std::to_string ( iID ) + R"(,"gid":)" + std::to_string ( iID * 7919 % 1000 ) +
-					"}" );
+		const TestProbe_c tProbe;
+		tProbe.Write ( "x.conf", IndexConfig ( "live", "" ) );
+		Requests_c tRequests;
+		const auto fnPut = [&] ( int iFirst, int iStep, const char * sThen )
+		{
+			for ( int iID = iFirst; iID <= 1000; iID += iStep )
+				tRequests.Do ( "live", "replace",
+					R"("doc":{"id":)" + std::to_string ( iID ) + R"(,"gid":)" +
+						std::to_string ( bFollow ? iID + iID * 7919 % 30 : iID * 7919 % 1000 ) + "}" );
+			tRequests.Do ( "live", "commit" );
+			tRequests.Do ( "live", sThen );
+		};
+		fnPut ( 1, 1, "chunk" );
+		fnPut ( 3, 9, "chunk" );
+		fnPut ( 5, 70, "flush" ); // these hide documents of both chunks
+		tRequests.Do ( "live", "delete", R"("ids":[500,501,502,3,12])" );
 		tRequests.Do ( "live", "commit" );
-		tRequests.Do ( "live", sThen );
-	};
-	fnPut ( 1, 1, "chunk" );
-	fnPut ( 3, 9, "chunk" );
-	fnPut ( 5, 70, "flush" ); // these hide documents of both chunks
-	tRequests.Do ( "live", "delete", R"("ids":[500,501,502,3,12])" );
-	tRequests.Do ( "live", "commit" );
-	tRequests.Do ( "live", "update", R"("values":{"gid":{"400":5000,"700":0}})" );
-	const size_t uFirst = tRequests.GetCount ();
-	for ( const char * sSort : { "gid desc", "gid asc", "gid desc, @id desc", "@id desc" } )
-		for ( const char * sMore : { "", R"(,"reverse_scan":true)", R"(,"kill":[12,400,401,500,2000])" } )
-			for ( const char * sKept : { "3", "1000" } )
-				tRequests.Do ( "live", "search",
-					std::string ( R"("limit":3,"sort":")" ) + sSort + R"(","max_matches":)" + sKept + sMore );
-	const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) );
-	ASSERT_EQ ( tRequests.GetCount (), dAnswers.size () );
-	EXPECT_TRUE ( dAnswers[uFirst].starts_with ( R"({"total":995,"matches":[{"id":400,)" ) ) << dAnswers[uFirst];
-	for ( size_t i = uFirst; i < dAnswers.size (); i += 2 )
-		EXPECT_EQ ( dAnswers[i + 1], dAnswers[i] ) << ( i - uFirst ) / 2;
+		tRequests.Do ( "live", "update", R"("values":{"gid":{"400":5000,"700":0}})" );
+		const size_t uFirst = tRequests.GetCount ();
+		for ( const char * sSort :
+			{ "gid desc", "gid asc", "gid desc, @id desc", "@id desc", "@weight desc, @id desc" } )
+			for ( const char * sMore : { "", R"(,"reverse_scan":true)", R"(,"kill":[12,400,401,500,2000])" } )
+				for ( const char * sKept : { "3", "1000" } )
+					tRequests.Do ( "live", "search",
+						std::string ( R"("limit":3,"sort":")" ) + sSort + R"(","max_matches":)" + sKept + sMore );
+		const std::vector<std::string> dAnswers = SplitLines ( tProbe.Ask ( tRequests.m_sAll ) );
+		ASSERT_EQ ( tRequests.GetCount (), dAnswers.size () );
+		EXPECT_TRUE ( dAnswers[uFirst].starts_with ( R"({"total":995,"matches":[{"id":400,)" ) ) << dAnswers[uFirst];
+		for ( size_t i = uFirst; i < dAnswers.size (); i += 2 )
+			EXPECT_EQ ( dAnswers[i + 1], dAnswers[i] ) << ( i - uFirst ) / 2;
+	}
 }
 
 TEST ( LiveSearch, EqualsThatOfAPlainIndex )

@@ -56,6 +56,7 @@ public:
 			tMatch.m_pDynamic = m_tMatch.m_pDynamic;
 			tMatch.m_iTag = m_tSearch.m_iFirstTag + m_tSearch.m_iPart;
 		}
+		m_bReverse = m_tSearch.m_tQuery.m_bReverseScan || ( m_bOrdered && HasBestLast () );
 		const bool bGoesOn = ScanBlocks ();
 		PushBatch ();
 		return bGoesOn;
@@ -67,31 +68,61 @@ private:
 	/// All have the computed row of m_tMatch, which stays empty then.
 	CVexFixedVector<CVexMatch> m_dBatch;
 	int64_t m_iBatch = 0;
-	const bool m_bReverse = m_tSearch.m_tQuery.m_bReverseScan;
+	bool m_bReverse = false; ///< from the last row on
 	/// Nothing to do for a row but to filter and push it.
 	const bool m_bPlain = m_tSearch.IsPlain () && !m_tSearch.m_tCtx.m_pOverrides;
 	/// It is quicker to give a plain queue each row at once.
 	const bool m_bBatches = !m_tSearch.m_dOthers.empty () || m_tSearch.m_dSorters[0]->LikesBatches ();
-	/// All rows match, and the order begins with a number of each, whose least and greatest value blocks tell.
-	const bool m_bByNumber = m_bPlain && !m_bBatches && !m_tSearch.m_tCtx.m_pFilter && IsByNumber ();
+	/// One queue keeps the best matches, whatever comes first, and their rows have all that it goes by.
+	const bool m_bOrdered = m_bPlain && !m_bBatches && IsOrdered ();
 
 	const SearchPart_t & Part () const { return m_tSearch.m_dParts[m_tSearch.m_iPart]; }
 
-	bool IsByNumber () const
+	bool IsOrdered () const
 	{
 		const IVexMatchSorter & tSorter = *m_tSearch.m_dSorters[0];
 		const CVexMatchComparatorState & tOrder = tSorter.GetState ();
-		return !tSorter.m_bRandomize && tOrder.m_dAttrs[0] >= 0 && !tOrder.m_tLocator[0].m_bDynamic &&
-			   vexIsNumberAttr ( tSorter.GetSchema ()->GetAttr ( tOrder.m_dAttrs[0] ).m_eAttrType );
+		for ( int i = 0; i < CVexMatchComparatorState::MAX_ATTRS; i++ )
+			if ( tOrder.m_tLocator[i].m_bDynamic ||
+				 ( tOrder.m_dAttrs[i] >= 0 &&
+					 !vexIsNumberAttr ( tSorter.GetSchema ()->GetAttr ( tOrder.m_dAttrs[i] ).m_eAttrType ) ) )
+				return false;
+		return !tSorter.m_bRandomize;
+	}
+	void SetRow ( CVexMatch & tMatch, const uint32_t * pRow ) const
+	{
+		tMatch.m_uDocID = vexRowDocid ( pRow );
+		tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight;
+		tMatch.m_pStatic = vexRowAttrs ( pRow );
+	}
+	/// As where new documents have the greatest ids and the newest are wanted: from the first row on each one would be
+	/// better than all before. Three pairs tell, since single rows may lie far from their neighbours.
+	bool HasBestLast () const
+	{
+		constexpr int PAIRS = 3;
+		const RowTable_c & tRows = Part ().m_tRows;
+		int iLater = 0;
+		for ( int i = 0; i < PAIRS && tRows.GetRows () > BLOCK_ROWS; i++ )
+		{
+			CVexMatch dPair[2];
+			for ( int j = 0; j < 2; j++ )
+			{
+				const int64_t iRow = ( tRows.GetRows () - 1 ) * ( i + j * PAIRS ) / ( PAIRS * 2 - 1 );
+				SetRow ( dPair[j], tRows.GetRow ( iRow ) );
+			}
+			iLater += m_tSearch.m_dSorters[0]->IsBehind ( dPair[0], dPair[1] );
+		}
+		return iLater > PAIRS / 2;
 	}
 	/// The queue keeps better matches than any of a block.
 	bool IsRefused ( int64_t iBlock ) const
 	{
 		const int64_t iStride = Part ().m_tRows.GetStride ();
+		const uint32_t * pLeast = Part ().m_pMinMax + iBlock * 2 * iStride;
 		CVexMatch tLeast;
 		CVexMatch tGreatest;
-		tLeast.m_pStatic = vexRowAttrs ( Part ().m_pMinMax + iBlock * 2 * iStride );
-		tGreatest.m_pStatic = tLeast.m_pStatic + iStride;
+		SetRow ( tLeast, pLeast );
+		SetRow ( tGreatest, pLeast + iStride );
 		return m_tSearch.m_dSorters[0]->RefusesBetween ( tLeast, tGreatest );
 	}
 
@@ -126,7 +157,7 @@ private:
 				continue;
 			const int64_t iFirst = iBlock * BLOCK_ROWS;
 			const int64_t iCount = std::min ( BLOCK_ROWS, iRows - iFirst );
-			if ( m_bByNumber && iBlock < tPart.m_iBlocks && IsRefused ( iBlock ) )
+			if ( m_bOrdered && !m_tSearch.m_tCtx.m_pFilter && iBlock < tPart.m_iBlocks && IsRefused ( iBlock ) )
 			{
 				const RowTable_c tRows ( tPart.m_tRows.GetRow ( iFirst ), iCount, tPart.m_tRows.GetStride () );
 				m_tSearch.m_dSorters[0]->m_iTotal += iCount - tDead.CountAmong ( tRows );

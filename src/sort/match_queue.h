@@ -59,9 +59,16 @@ public:
 		// the smaller id wins between equals
 		return m_pWorst->m_iWeight + int ( m_pWorst->m_uDocID <= uDocid && m_pWorst->m_iWeight < INT_MAX );
 	}
+	bool IsBehind ( const CVexMatch & a, const CVexMatch & b ) const override
+	{
+		return COMP::IsLess ( a, b, m_tState );
+	}
 	bool RefusesBetween ( const CVexMatch & tLeast, const CVexMatch & tGreatest ) const override
 	{
-		return std::max ( COMP::Rank ( tLeast, m_tState ), COMP::Rank ( tGreatest, m_tState ) ) < m_iWorstRank;
+		const int64_t iBest = std::max ( COMP::Rank ( tLeast, m_tState ), COMP::Rank ( tGreatest, m_tState ) );
+		return iBest < m_iWorstRank ||
+			   ( iBest == m_iWorstRank && std::max ( COMP::TieRank ( tLeast, m_tState ),
+											  COMP::TieRank ( tGreatest, m_tState ) ) < m_iWorstTie );
 	}
 
 	bool Push ( const CVexMatch & tEntry ) override

@@ -231,8 +231,8 @@ bool MergeSide_c::CopyDocuments ( CVexHitBuilder & tBuilder, uint64_t uMinDocid,
 			m_uRunShift = uint64_t ( tBuilder.GetHitlistPos () - iHitlist );
 		}
 		m_iRunLast = iHitlist;
-		tBuilder.CopyDocument (
-			m_uDocID - uMinDocid, m_pQword->m_uMatchHits, m_pQword->m_dQwordFields.m_dMask[0], int64_t ( uint64_t ( iHitlist ) + m_uRunShift ) );
+		tBuilder.CopyDocument ( m_uDocID - uMinDocid, m_pQword->m_uMatchHits, m_pQword->m_dQwordFields.m_dMask[0],
+			int64_t ( uint64_t ( iHitlist ) + m_uRunShift ) );
 	}
 	return CopyBlocks ( tBuilder, uMinDocid, uBefore, sError );
 }

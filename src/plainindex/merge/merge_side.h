@@ -88,7 +88,7 @@ private:
 	int64_t m_iRunStart = 0;
 	int64_t m_iRunLast = 0;
 	uint64_t m_uRunShift = 0; ///< to their place in the new file; places of a damaged one wrap around
-	bool m_bGap = false;	 ///< a hitlist was left out since
+	bool m_bGap = false;	  ///< a hitlist was left out since
 
 	// where the next block begins
 	ByteCursor_c m_tSkiplist;
