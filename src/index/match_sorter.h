@@ -162,8 +162,8 @@ public:
 	virtual void Finalize ( IVexMatchProcessor & tProcessor, bool bCallProcessInResultSetOrder ) = 0;
 	/// Moves what is kept to pTo, the best first, and returns the number.
 	virtual int Flatten ( CVexMatch * pTo, int iTag ) = 0;
-	/// Where the sorter always has the address of its worst match.
-	virtual const CVexMatch * const * GetWorst () const { return nullptr; }
+	/// Where the sorter has the address of its worst match from now on, behind each Push() and PushAll().
+	virtual const CVexMatch * const * GetWorst () { return nullptr; }
 	/// False when matches may get their weights after they were pushed.
 	virtual bool ReadsWeights () const { return true; }
 	/// Lighter matches with greater ids than this one would only be counted.

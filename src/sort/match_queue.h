@@ -27,8 +27,8 @@ protected:
 	int m_iUsed = 0;
 	int m_iSize; ///< matches to keep
 
-	/// Four times as many. Whoever has the address of a row must look it up again.
-	void GrowRows ();
+	/// To so many, or else four times as many. Whoever has the address of a row must look it up again.
+	void GrowRows ( int64_t iRows = 0 );
 	/// Only kept matches follow a change of schema; the rows of other slots are of the old layout and go.
 	virtual void FreeUnkeptRows ();
 	/// Frees the row of a slot with all that it owns.
@@ -49,7 +49,12 @@ public:
 	}
 
 	bool IsGroupby () const override { return false; }
-	const CVexMatch * const * GetWorst () const override { return &m_pWorst; }
+	const CVexMatch * const * GetWorst () override
+	{
+		Settle ();
+		m_bWatched = true;
+		return &m_pWorst;
+	}
 	bool PushGrouped ( const CVexMatch &, bool ) override { return false; }
 	bool ReadsWeights () const override { return NOTIFY || COMP::ReadsWeights ( m_tState ); }
 	int GetLeastWeight ( uint64_t uDocid ) const override
@@ -92,6 +97,7 @@ public:
 
 	void Finalize ( IVexMatchProcessor & tProcessor, bool bInResultOrder ) override
 	{
+		Settle ();
 		if ( !bInResultOrder )
 			for ( int i = 0; i < m_iUsed; i++ )
 				tProcessor.Process ( &m_dData[i] );
@@ -102,6 +108,7 @@ public:
 
 	int Flatten ( CVexMatch * pTo, int iTag ) override
 	{
+		Settle ();
 		for ( const RankedRow_t & tRow : SortRows () )
 		{
 			m_pSchema->FreeDataPtrs ( *pTo );
@@ -111,9 +118,17 @@ public:
 			pTo++;
 		}
 		m_tKept.Clear ();
+		m_bHeaped = true;
 		m_iWorstRank = m_iWorstTie = NO_RANK;
 		m_iTotal = 0;
 		return std::exchange ( m_iUsed, 0 );
+	}
+
+protected:
+	void FreeUnkeptRows () override
+	{
+		Settle ();
+		CVexMatchQueueTraits::FreeUnkeptRows ();
 	}
 
 private:
@@ -121,6 +136,12 @@ private:
 	static constexpr int64_t NO_RANK = INT64_MIN;
 
 	WorstRow_T<COMP> m_tKept;
+	bool m_bHeaped = true; ///< m_tKept has all that is kept
+	/// Somebody reads the worst match between batches.
+	bool m_bWatched = std::is_same_v<COMP, MatchRelevanceLt_fn>;
+	// While matches gather: first the rows of those that may be among the best, then free ones.
+	vex::Vector_T<RankedRow_t> m_dRows;
+	int m_iGathered = 0; ///< 0 when none gather
 	const CVexMatch * m_pWorst = m_dData.Begin ();
 	// a full queue refuses matches with a lower rank than its worst, and those with the same one and a lower tie rank
 	int64_t m_iWorstRank = NO_RANK;
@@ -138,13 +159,16 @@ private:
 	[[gnu::noinline, gnu::flatten]] void CompareTies ( const CVexMatch & tEntry, int64_t iRank )
 	{
 		const int64_t iTie = COMP::TieRank ( tEntry, m_tState );
-		if ( iRank > m_iWorstRank || iTie > m_iWorstTie ||
-			 ( iTie == m_iWorstTie && ( m_iUsed < m_iSize || !COMP::IsLess ( tEntry, *m_pWorst, m_tState ) ) ) )
+		if ( IsKept ( tEntry, iRank, iTie ) )
 			Insert ( tEntry, iRank, iTie );
 	}
+	/// For ranks that are not below the worst.
+	[[gnu::always_inline]] bool IsKept ( const CVexMatch & tEntry, int64_t iRank, int64_t iTie ) const
+	{
+		return iRank > m_iWorstRank || iTie > m_iWorstTie ||
+			   ( iTie == m_iWorstTie && ( m_iUsed < m_iSize || !COMP::IsLess ( tEntry, *m_pWorst, m_tState ) ) );
+	}
 
-	/// The queue ends up with the same matches, whatever the order of pushes. So where most matches are better than the
-	/// worst, as with keys that grow with the ids, those that others of the batch will displace never get in.
 	void PushBatch ( VecTraits_T<CVexMatch> dMatches )
 	{
 		const int iMatches = int ( dMatches.GetLength () );
@@ -159,25 +183,98 @@ private:
 		}
 		if ( iBest < m_iWorstRank )
 			return;
-		const int64_t iLeast = iBetter > m_iSize * 2 ? ReachedByEnough ( dRanks, iMatches ) : NO_RANK;
+		if ( m_iGathered || ( iBetter * 2 > iMatches && m_iUsed == m_iSize ) )
+		{
+			Gather ( dMatches, dRanks );
+			if ( m_bWatched )
+				Settle ();
+			return;
+		}
 		for ( int i = 0; i < iMatches; i++ )
-			if ( dRanks[i] >= iLeast )
-				Offer ( dMatches[i], dRanks[i] );
+			Offer ( dMatches[i], dRanks[i] );
 	}
 
-	/// A rank that as many matches have or exceed as the queue keeps: the least of the best ones of so many groups.
-	int64_t ReachedByEnough ( const int64_t * pRanks, int iRanks ) const
+	/// For matches that are mostly better than the worst, as where dates follow the ids and the newest are wanted. Each
+	/// would take its turn in the heap, only to be displaced soon. So as many as are kept gather beside these, and the
+	/// worse half goes at once. Until then a worst one of before decides who gets in.
+	[[gnu::noinline]] void Gather ( VecTraits_T<CVexMatch> dMatches, const int64_t * pRanks )
 	{
-		int64_t dBest[BATCH / 2] = {};
-		std::copy_n ( pRanks, m_iSize, dBest );
-		for ( int iGroups = m_iSize; iGroups < iRanks; iGroups += m_iSize )
-			for ( int i = 0; i < std::min ( m_iSize, iRanks - iGroups ); i++ )
-				dBest[i] = std::max ( dBest[i], pRanks[iGroups + i] );
-		return *std::min_element ( dBest, dBest + m_iSize );
+		if ( !m_iGathered )
+		{
+			const int iRows = m_iSize + std::max ( m_iSize, BATCH );
+			const int64_t iWorst = m_pWorst - m_dData.Begin ();
+			GrowRows ( iRows );
+			m_pWorst = &m_dData[iWorst];
+			m_dRows.Resize ( iRows );
+			for ( int i = 0; i < iRows; i++ )
+				m_dRows[i] = i < m_iSize ? Order ().Rank ( i ) : RankedRow_t{ 0, 0, i };
+			m_iGathered = m_iSize;
+			m_bHeaped = false;
+		}
+		for ( const CVexMatch & tMatch : dMatches )
+		{
+			const int64_t iRank = *pRanks++;
+			const int64_t iTie = iRank < m_iWorstRank ? 0 : COMP::TieRank ( tMatch, m_tState );
+			if ( iRank < m_iWorstRank || !IsKept ( tMatch, iRank, iTie ) )
+				continue;
+			RankedRow_t & tRow = m_dRows[m_iGathered++];
+			tRow = { iRank, iTie, tRow.m_iRow };
+			m_pSchema->CloneMatch ( m_dData[tRow.m_iRow], tMatch );
+			if ( m_iGathered == m_dRows.GetLength () )
+				DropWorst ();
+		}
+	}
+	void DropWorst ()
+	{
+		const auto tOrder = Order ();
+		const auto fnBetter = [&] ( const RankedRow_t & a, const RankedRow_t & b ) { return tOrder.IsWorse ( b, a ); };
+		const auto pWorst = m_dRows.begin () + m_iSize - 1;
+		std::nth_element ( m_dRows.begin (), pWorst, m_dRows.begin () + m_iGathered, fnBetter );
+		m_iGathered = m_iSize;
+		SetWorst ( *pWorst );
+	}
+	/// Brings the kept matches back to the first rows.
+	void Settle ()
+	{
+		if ( !m_iGathered )
+			return;
+		DropWorst ();
+		m_iGathered = 0;
+		const auto pKeptEnd = m_dRows.begin () + m_iSize;
+		auto pFree = pKeptEnd;
+		for ( auto pRow = m_dRows.begin (); pRow < pKeptEnd; pRow++ )
+			if ( pRow->m_iRow >= m_iSize )
+			{
+				while ( pFree->m_iRow >= m_iSize )
+					pFree++;
+				m_dData[pRow->m_iRow].Swap ( m_dData[pFree->m_iRow] );
+				std::swap ( pRow->m_iRow, pFree->m_iRow );
+			}
+		SetWorst ( pKeptEnd[-1] );
+	}
+	void MakeHeap ()
+	{
+		m_tKept.Clear ();
+		for ( int i = 0; i < m_iUsed; i++ )
+			m_tKept.Add ( Order ().Rank ( i ), Order () );
+		m_bHeaped = true;
+	}
+	void SetWorst ( const RankedRow_t & tWorst )
+	{
+		m_pWorst = &m_dData[tWorst.m_iRow];
+		m_iWorstRank = tWorst.m_iRank;
+		m_iWorstTie = tWorst.m_iTie;
 	}
 
 	[[gnu::noinline]] void Insert ( const CVexMatch & tEntry, int64_t iRank, int64_t iTie )
 	{
+		if ( !m_bHeaped ) [[unlikely]]
+		{
+			Settle ();
+			MakeHeap ();
+			if ( iRank < m_iWorstRank || !IsKept ( tEntry, iRank, iTie ) )
+				return;
+		}
 		int iRow = m_iUsed;
 		if ( m_iUsed == m_iSize )
 		{

@@ -211,7 +211,8 @@ TEST ( MatchQueues, SortByTimeSegments )
 	EXPECT_EQ ( "2 1 4 3 6 5 8 7 10 9 12 11 ", tQueue.Flatten () );
 }
 
-/// Batches pass over matches that later ones displace, so they are tried with keys that rise, fall and jump.
+/// Of batches that are mostly better than the worst many matches gather, so they are tried with keys that rise, fall
+/// and jump, with single matches in between, and with somebody who looks at the worst match.
 TEST ( MatchQueues, KeepTheSameOfBatches )
 {
 	vexSrand ( 2 );
@@ -220,6 +221,7 @@ TEST ( MatchQueues, KeepTheSameOfBatches )
 			for ( int iSlope : { -1, 0, 1 } )
 			{
 				const CVexMatchComparatorState tState = PriceThenGid ( vexRand () & 1 );
+				const bool bWatched = vexRand () & 1;
 				Queue_t tSingle ( EVexSortFunc ( iFunc ), false, iMaxMatches, tState, false );
 				Queue_t tBatches ( EVexSortFunc ( iFunc ), false, iMaxMatches, tState, false );
 				uint64_t uDocid = 0;
@@ -235,9 +237,13 @@ TEST ( MatchQueues, KeepTheSameOfBatches )
 						tSingle.Fill ( tMatch, uDocid, iKey, vexRand () & 3, fPrice );
 						tSingle.m_pSorter->Push ( tMatch );
 					}
-					tBatches.m_pSorter->PushAll ( dMatches );
-					EXPECT_EQ (
-						( *tSingle.m_pSorter->GetWorst () )->m_uDocID, ( *tBatches.m_pSorter->GetWorst () )->m_uDocID );
+					const int64_t iSingle = vexRand () % 4 ? 0 : dMatches.GetLength () / 2;
+					tBatches.m_pSorter->PushAll ( { &dMatches[iSingle], dMatches.GetLength () - iSingle } );
+					for ( int64_t i = 0; i < iSingle; i++ )
+						tBatches.m_pSorter->Push ( dMatches[i] );
+					if ( bWatched )
+						EXPECT_EQ ( ( *tSingle.m_pSorter->GetWorst () )->m_uDocID,
+							( *tBatches.m_pSorter->GetWorst () )->m_uDocID );
 				}
 				EXPECT_EQ ( tSingle.m_pSorter->GetTotalCount (), tBatches.m_pSorter->GetTotalCount () );
 				EXPECT_EQ ( tSingle.Flatten (), tBatches.Flatten () ) << iFunc << ' ' << iMaxMatches << ' ' << iSlope;
