@@ -56,6 +56,7 @@ void ExtRanker_c::Reset ( const IVexQwordSetup & tSetup )
 	m_bTestChosen = false;
 	m_tIds = { 0, 0 };
 	m_uIdsRead = m_uDocsRead = 0;
+	m_iRefused = m_iBlock = m_iBlocksAhead = 0;
 	if ( GetCacheEntry () )
 		GetCacheEntry ()->RankerReset ();
 }
@@ -323,6 +324,33 @@ bool ExtRanker_c::TestMatches ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed
 	return true;
 }
 
+/// Where many documents in turn were refused: leads the tree over blocks of rows whose values tell that none can pass.
+/// False behind the last one that may have any.
+[[gnu::noinline]] bool ExtRanker_c::SkipBlocks ()
+{
+	constexpr int64_t PER_BLOCK = 4; // documents, or to look at a block takes longer than to test them
+	const MinMaxBlocks_c & tBlocks = m_pCtx->m_tBlocks;
+	const int64_t iFirst = tBlocks.Find ( m_uReadDocid + 1, m_iBlock );
+	const int64_t iPassed = iFirst - std::exchange ( m_iBlock, iFirst );
+	const int64_t iRefused = std::exchange ( m_iRefused, 0 );
+	if ( iRefused < iPassed * PER_BLOCK )
+		return true;
+	// further and further, since the tree may be about to end
+	m_iBlocksAhead = std::max<int64_t> ( m_iBlocksAhead * 2, 16 );
+	const int64_t iEnd = std::min ( iFirst + m_iBlocksAhead, tBlocks.GetLength () );
+	while ( m_iBlock < iEnd &&
+			!m_pCtx->m_pFilter->EvalBlock ( tBlocks.GetLeast ( m_iBlock ), tBlocks.GetGreatest ( m_iBlock ) ) )
+		m_iBlock++;
+	if ( m_iBlock == tBlocks.GetLength () )
+		return false;
+	if ( m_iBlock == iFirst )
+		return true;
+	const uint64_t uFirst = vexRowDocid ( tBlocks.GetLeast ( m_iBlock ) );
+	m_pRoot->HintDocid ( uFirst );
+	m_uReadDocid = uFirst - 1;
+	return true;
+}
+
 /// Those of a chunk that conditions on ids may pass.
 [[gnu::always_inline]] inline VecTraits_T<const ExtDoc_t> ExtRanker_c::KeepIds ( VecTraits_T<const ExtDoc_t> dDocs )
 {
@@ -358,6 +386,7 @@ void ExtRanker_c::ChooseTest ()
 const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 {
 	constexpr int64_t MANY = 8; // fewer documents are tested one by one
+	constexpr int64_t MANY_REFUSED = 100;
 	FreeLeftMatches ();
 	m_tZones.Forget ( m_uLastDocid );
 	if ( !m_bTestChosen ) // once for a part: some operators hand out one document at a time
@@ -397,6 +426,10 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 		if ( pProfile )
 			pProfile->Switch ( VEX_QSTATE_RANK );
 		if ( !iDocs && bStopped )
+			return nullptr;
+		m_iRefused = iDocs ? 0 : m_iRefused + dChunk.GetLength ();
+		if ( m_iRefused > MANY_REFUSED && m_bRows && m_pCtx->m_tBlocks.GetLength () && m_pCtx->m_pFilter &&
+			 !m_tLimits.IsPredicted () && !SkipBlocks () )
 			return nullptr;
 		if ( !iDocs )
 			continue;

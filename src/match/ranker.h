@@ -146,6 +146,10 @@ private:
 	// how close its documents lie, where none were passed over
 	uint64_t m_uIdsRead = 0;
 	uint64_t m_uDocsRead = 0;
+	// Blocks of rows are looked at once so many documents in turn were refused.
+	int64_t m_iRefused = 0;
+	int64_t m_iBlock = 0;		///< in which these began
+	int64_t m_iBlocksAhead = 0; ///< how many may be passed over at once
 	bool m_bTestChosen = false;
 	// What is known of the documents that were handed on last; nothing, where no condition needs more than their ids.
 	bool m_bRows = false;					 ///< their rows
@@ -167,6 +171,7 @@ private:
 	const ExtDoc_t * DropKilled ( const ExtDoc_t * pDocs );
 	void ChooseTest ();
 	bool SkipToIds ();
+	bool SkipBlocks ();
 	VecTraits_T<const ExtDoc_t> KeepIds ( VecTraits_T<const ExtDoc_t> dDocs );
 	int AttachRows ( VecTraits_T<const ExtDoc_t> dDocs );
 	// These put documents that pass into m_dFiltered. False when the search has to stop.

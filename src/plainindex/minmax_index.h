@@ -5,9 +5,8 @@
 
 #pragma once
 
+#include "index/minmax_blocks.h"
 #include "index/schema.h"
-
-constexpr int VEX_MINMAX_BLOCK = 128;
 
 class AttrIndexBuilder_t
 {

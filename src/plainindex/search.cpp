@@ -206,8 +206,7 @@ bool CVexIndex_VLN::ParsedMultiQuery ( const BatchedQuery_t & tBatched, const XQ
 		tPart.m_tRows = m_tRows;
 	tPart.m_tPools = GetPools ();
 	tPart.m_pNoRow = m_dMinRow.Begin ();
-	tPart.m_pMinMax = m_pMinMax;
-	tPart.m_iBlocks = m_iMinMaxBlocks;
+	tPart.m_tBlocks = MinMaxBlocks_c ( m_pMinMax, m_iMinMaxBlocks, m_tRows.GetStride () );
 	tPart.m_dKilled = tArgs.m_dDeadRows;
 
 	CVexAutofile tDoclist, tHitlist;

@@ -12,6 +12,7 @@
 #include "base/query_profile.h"
 #include "base/refcount.h"
 #include "index/expression.h"
+#include "index/minmax_blocks.h"
 #include "index/query.h"
 #include "index/query_result.h"
 #include "index/ranker.h"
@@ -39,6 +40,7 @@ public:
 	int m_iWeights = 0;
 	int m_dWeights[VEX_MAX_FIELDS] = {}; ///< of each field
 	RowCursor_c m_tRows;				 ///< of the part of the index that is searched at the moment
+	MinMaxBlocks_c m_tBlocks;			 ///< of the same rows
 	bool m_bLookupFilter = false;		 ///< rows are needed before the early filter
 	bool m_bLookupSort = false;			 ///< rows are needed before sorting
 	uint32_t m_uPackedFactorFlags = 0;

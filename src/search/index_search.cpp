@@ -135,6 +135,7 @@ void IndexSearch_c::SelectPart ( int iPart )
 	m_iPart = iPart;
 	const SearchPart_t & tPart = m_dParts[iPart];
 	m_tCtx.m_tRows = RowCursor_c ( tPart.m_tRows );
+	m_tCtx.m_tBlocks = tPart.m_tBlocks;
 	for ( int64_t i = 0; i < m_dSorters.GetLength (); i++ )
 	{
 		UsePools ( ContextOf ( i ), iPart );
@@ -162,11 +163,10 @@ bool IndexSearch_c::CreateFilters ( bool bScan )
 
 bool IndexSearch_c::CanMatchBlock ( const SearchPart_t & tPart, int64_t iBlock ) const
 {
-	if ( !m_tCtx.m_pFilter || !tPart.m_pMinMax || !tPart.m_iBlocks || iBlock > tPart.m_iBlocks )
+	const MinMaxBlocks_c & tBlocks = tPart.m_tBlocks;
+	if ( !m_tCtx.m_pFilter || !tBlocks.GetLength () || iBlock > tBlocks.GetLength () )
 		return true;
-	const int64_t iStride = tPart.m_tRows.GetStride ();
-	const uint32_t * pMin = tPart.m_pMinMax + iBlock * 2 * iStride;
-	return m_tCtx.m_pFilter->EvalBlock ( pMin, pMin + iStride );
+	return m_tCtx.m_pFilter->EvalBlock ( tBlocks.GetLeast ( iBlock ), tBlocks.GetGreatest ( iBlock ) );
 }
 
 bool IndexSearch_c::IsPlain () const
@@ -259,7 +259,7 @@ bool IndexSearch_c::MatchExtended ()
 	for ( int i = 0; i < m_dParts.GetLength (); i++ )
 	{
 		const SearchPart_t & tPart = m_dParts[i];
-		if ( !CanMatchBlock ( tPart, tPart.m_iBlocks ) )
+		if ( !CanMatchBlock ( tPart, tPart.m_tBlocks.GetLength () ) )
 			continue;
 		SwitchState ( VEX_QSTATE_INIT_SEGMENT );
 		SelectPart ( i );

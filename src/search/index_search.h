@@ -49,9 +49,8 @@ struct SearchPart_t
 {
 	RowTable_c m_tRows; ///< none where attributes lie in the posting lists
 	ValuePools_t m_tPools;
-	const uint32_t * m_pNoRow = nullptr;   ///< attributes of zeros, for documents that have words but no row
-	const uint32_t * m_pMinMax = nullptr;  ///< the least and the greatest values of blocks of rows, then of all of them
-	int64_t m_iBlocks = 0;				   ///< 0 when nothing is known of them
+	const uint32_t * m_pNoRow = nullptr; ///< attributes of zeros, for documents that have words but no row
+	MinMaxBlocks_c m_tBlocks;
 	VecTraits_T<const uint64_t> m_dKilled; ///< ids of dead rows, ascending; readers of words know them, too
 };
 

@@ -9,10 +9,7 @@
 #include <algorithm>
 #include <utility>
 
-namespace
-{
-constexpr int64_t BLOCK_ROWS = 128; ///< with least and greatest values of their own
-} // namespace
+static constexpr int64_t BLOCK_ROWS = VEX_MINMAX_BLOCK;
 
 /// One match that visits the rows.
 class IndexSearch_c::RowScan_c
@@ -117,12 +114,10 @@ private:
 	/// The queue keeps better matches than any of a block.
 	bool IsRefused ( int64_t iBlock ) const
 	{
-		const int64_t iStride = Part ().m_tRows.GetStride ();
-		const uint32_t * pLeast = Part ().m_pMinMax + iBlock * 2 * iStride;
 		CVexMatch tLeast;
 		CVexMatch tGreatest;
-		SetRow ( tLeast, pLeast );
-		SetRow ( tGreatest, pLeast + iStride );
+		SetRow ( tLeast, Part ().m_tBlocks.GetLeast ( iBlock ) );
+		SetRow ( tGreatest, Part ().m_tBlocks.GetGreatest ( iBlock ) );
 		return m_tSearch.m_dSorters[0]->RefusesBetween ( tLeast, tGreatest );
 	}
 
@@ -153,11 +148,12 @@ private:
 		{
 			const int64_t iBlock = m_bReverse ? iBlocks - 1 - i : i;
 			// what follows the blocks is for all rows
-			if ( iBlock < tPart.m_iBlocks && !m_tSearch.CanMatchBlock ( tPart, iBlock ) )
+			if ( iBlock < tPart.m_tBlocks.GetLength () && !m_tSearch.CanMatchBlock ( tPart, iBlock ) )
 				continue;
 			const int64_t iFirst = iBlock * BLOCK_ROWS;
 			const int64_t iCount = std::min ( BLOCK_ROWS, iRows - iFirst );
-			if ( m_bOrdered && !m_tSearch.m_tCtx.m_pFilter && iBlock < tPart.m_iBlocks && IsRefused ( iBlock ) )
+			if ( m_bOrdered && !m_tSearch.m_tCtx.m_pFilter && iBlock < tPart.m_tBlocks.GetLength () &&
+				 IsRefused ( iBlock ) )
 			{
 				const RowTable_c tRows ( tPart.m_tRows.GetRow ( iFirst ), iCount, tPart.m_tRows.GetStride () );
 				m_tSearch.m_dSorters[0]->m_iTotal += iCount - tDead.CountAmong ( tRows );
@@ -300,7 +296,7 @@ bool IndexSearch_c::MultiScan ()
 	for ( int i = 0; i < iParts; i++ )
 	{
 		const int iPart = m_tQuery.m_bReverseScan ? iParts - 1 - i : i;
-		if ( !CanMatchBlock ( m_dParts[iPart], m_dParts[iPart].m_iBlocks ) )
+		if ( !CanMatchBlock ( m_dParts[iPart], m_dParts[iPart].m_tBlocks.GetLength () ) )
 			continue;
 		SelectPart ( iPart );
 		const bool bByIds = tIds.AreBetterFound ( m_dParts[iPart].m_tRows );

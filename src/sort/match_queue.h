@@ -183,21 +183,35 @@ private:
 		}
 		if ( iBest < m_iWorstRank )
 			return;
+		const int64_t iLeast = iBetter > m_iSize * 4 ? ReachedByEnough ( dRanks, iMatches ) : NO_RANK;
 		if ( m_iGathered || ( iBetter * 2 > iMatches && m_iUsed == m_iSize ) )
 		{
-			Gather ( dMatches, dRanks );
+			Gather ( dMatches, dRanks, iLeast );
 			if ( m_bWatched )
 				Settle ();
 			return;
 		}
 		for ( int i = 0; i < iMatches; i++ )
-			Offer ( dMatches[i], dRanks[i] );
+			if ( dRanks[i] >= iLeast )
+				Offer ( dMatches[i], dRanks[i] );
+	}
+
+	/// A rank that as many matches have or exceed as the queue keeps: the least of the best ones of so many groups.
+	/// Others of the batch need not get in.
+	int64_t ReachedByEnough ( const int64_t * pRanks, int iRanks ) const
+	{
+		int64_t dBest[BATCH / 4] = {};
+		std::copy_n ( pRanks, m_iSize, dBest );
+		for ( int iGroups = m_iSize; iGroups < iRanks; iGroups += m_iSize )
+			for ( int i = 0; i < std::min ( m_iSize, iRanks - iGroups ); i++ )
+				dBest[i] = std::max ( dBest[i], pRanks[iGroups + i] );
+		return *std::min_element ( dBest, dBest + m_iSize );
 	}
 
 	/// For matches that are mostly better than the worst, as where dates follow the ids and the newest are wanted. Each
 	/// would take its turn in the heap, only to be displaced soon. So as many as are kept gather beside these, and the
 	/// worse half goes at once. Until then a worst one of before decides who gets in.
-	[[gnu::noinline]] void Gather ( VecTraits_T<CVexMatch> dMatches, const int64_t * pRanks )
+	[[gnu::noinline]] void Gather ( VecTraits_T<CVexMatch> dMatches, const int64_t * pRanks, int64_t iLeast )
 	{
 		if ( !m_iGathered )
 		{
@@ -214,8 +228,10 @@ private:
 		for ( const CVexMatch & tMatch : dMatches )
 		{
 			const int64_t iRank = *pRanks++;
-			const int64_t iTie = iRank < m_iWorstRank ? 0 : COMP::TieRank ( tMatch, m_tState );
-			if ( iRank < m_iWorstRank || !IsKept ( tMatch, iRank, iTie ) )
+			if ( iRank < std::max ( iLeast, m_iWorstRank ) )
+				continue;
+			const int64_t iTie = COMP::TieRank ( tMatch, m_tState );
+			if ( !IsKept ( tMatch, iRank, iTie ) )
 				continue;
 			RankedRow_t & tRow = m_dRows[m_iGathered++];
 			tRow = { iRank, iTie, tRow.m_iRow };
