@@ -192,35 +192,44 @@ void ExtMaybe_c::Reset ( const IVexQwordSetup & tSetup )
 	m_bRightEnd = false;
 }
 
-/// One document a chunk, so that the right operand may go on to its next chunk at any time.
+/// The chunk ends where the right operand would have to go on but has documents in it.
 const ExtDoc_t * ExtMaybe_c::GetDocsChunk ()
 {
 	m_iListed = 0;
+	int iDocs = 0;
+	bool bRightUsed = false;
 	if ( !m_pLeftDoc )
 		m_pLeftDoc = m_pLeft->GetDocsChunk ();
-	if ( !m_pLeftDoc )
-		return nullptr;
-	const uint64_t uDocid = m_pLeftDoc->m_uDocid;
-	while ( !m_bRightEnd && ( !m_pRightDoc || m_pRightDoc->m_uDocid < uDocid ) )
+	while ( m_pLeftDoc && iDocs < m_iMaxChunk )
 	{
-		if ( m_pRightDoc && ( ++m_pRightDoc )->m_uDocid != DOCID_MAX )
+		const uint64_t uDocid = m_pLeftDoc->m_uDocid;
+		m_pRightDoc = vexSkipDocs ( m_pRightDoc, uDocid );
+		if ( !m_pRightDoc && !m_bRightEnd )
+		{
+			if ( bRightUsed )
+				break;
+			m_pRight->HintDocid ( uDocid );
+			m_pRightDoc = m_pRight->GetDocsChunk ();
+			m_bRightEnd = !m_pRightDoc;
 			continue;
-		m_pRight->HintDocid ( uDocid );
-		m_pRightDoc = m_pRight->GetDocsChunk ();
-		m_bRightEnd = !m_pRightDoc;
-	}
+		}
 
-	m_dDocs[0] = *m_pLeftDoc;
-	m_dSides[0] = LEFT;
-	if ( m_pRightDoc && m_pRightDoc->m_uDocid == uDocid )
-	{
-		m_dSides[0] |= RIGHT;
-		m_dDocs[0].m_uDocFields |= m_pRightDoc->m_uDocFields;
-		m_dDocs[0].m_fTFIDF += m_pRightDoc->m_fTFIDF;
+		ExtDoc_t & tDoc = m_dDocs[iDocs] = *m_pLeftDoc;
+		const bool bRight = m_pRightDoc && m_pRightDoc->m_uDocid == uDocid;
+		m_dSides[iDocs++] = bRight ? LEFT | RIGHT : LEFT;
+		if ( bRight )
+		{
+			bRightUsed = true;
+			tDoc.m_uDocFields |= m_pRightDoc->m_uDocFields;
+			tDoc.m_fTFIDF += m_pRightDoc->m_fTFIDF;
+		}
+		if ( ( ++m_pLeftDoc )->m_uDocid == DOCID_MAX )
+		{
+			m_pLeftDoc = nullptr;
+			break;
+		}
 	}
-	if ( ( ++m_pLeftDoc )->m_uDocid == DOCID_MAX )
-		m_pLeftDoc = nullptr;
-	return ReturnDocsChunk ( 1 );
+	return ReturnDocsChunk ( iDocs );
 }
 
 void ExtAndNot_c::Reset ( const IVexQwordSetup & tSetup )
