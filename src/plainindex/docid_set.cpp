@@ -15,7 +15,7 @@ bool CVexDocidList::Alloc ( int64_t iRows, CVexString & sError )
 	CVexString sAllocError;
 	const uint64_t uWords = ( m_uMaxID - m_uMinID ) / 32 + 1;
 	m_bArray = uint64_t ( iRows ) * sizeof ( uint64_t ) < uWords - 1;
-	if ( m_bArray ? m_dDocid.Alloc ( iRows, sAllocError ) : m_dBits.Alloc ( int64_t ( uWords ), sAllocError ) )
+	if ( m_bArray ? m_dDocid.Alloc ( iRows, sAllocError ) : m_tBits.Alloc ( m_uMinID, m_uMaxID, sAllocError ) )
 		return true;
 	return vexFail ( sError, "unable to allocate doc-id storage: %s", sAllocError.cstr () );
 }
@@ -27,7 +27,7 @@ void CVexDocidList::Add ( int64_t iRow, uint64_t uDocid )
 	if ( m_bArray )
 		m_dDocid[iRow] = uDocid;
 	else
-		m_dBits[int64_t ( ( uDocid - m_uMinID ) / 32 )] |= 1u << ( ( uDocid - m_uMinID ) % 32 );
+		m_tBits.Add ( uDocid );
 }
 
 bool CVexDocidList::Init ( int iRowSize, int64_t iRows, CVexReader & tAttrs, CVexString & sError )
@@ -65,5 +65,5 @@ bool CVexDocidList::Contains ( uint64_t uDocid ) const
 		return false;
 	if ( m_bArray )
 		return std::binary_search ( m_dDocid.Begin (), m_dDocid.Begin () + m_dDocid.GetLength (), uDocid );
-	return m_dBits[int64_t ( ( uDocid - m_uMinID ) / 32 )] >> ( ( uDocid - m_uMinID ) % 32 ) & 1;
+	return m_tBits.Has ( uDocid );
 }

@@ -29,7 +29,8 @@ std::vector<uint64_t> Find ( LiveFixture_c & tLive, const char * sText, const st
 }
 } // namespace
 
-TEST ( HiddenDocs, AreListedWhateverBecomesOfTheChunks )
+/// Ids far apart are looked for in lists, others by bits.
+static void ChangeAndCompare ( uint64_t uGap )
 {
 	constexpr uint64_t DOCUMENTS = 300;
 	LoggedFixture_c tTest;
@@ -43,7 +44,7 @@ TEST ( HiddenDocs, AreListedWhateverBecomesOfTheChunks )
 	{
 		for ( uint64_t uCount = tRandom () % 60; uCount; uCount-- )
 		{
-			const uint64_t uID = 1 + tRandom () % DOCUMENTS;
+			const uint64_t uID = ( 1 + tRandom () % DOCUMENTS ) * uGap;
 			if ( tRandom () % 4 )
 				ASSERT_TRUE ( tIndex.Add ( { uID, "red fox", hDocs[uID] = ++uValue }, true ) );
 			else if ( hDocs.erase ( uID ) )
@@ -107,7 +108,8 @@ TEST ( HiddenDocs, AreListedWhateverBecomesOfTheChunks )
 		ASSERT_EQ ( dExpected, tLive.Ids () ) << iStep << " " << uKind;
 		ASSERT_EQ ( dExpected, Find ( tLive, "" ) ) << iStep << " " << uKind;
 		ASSERT_EQ ( dExpected, Find ( tLive, "fox" ) ) << iStep << " " << uKind;
-		const std::vector<uint64_t> dWanted{ 1 + tRandom () % DOCUMENTS, 1 + tRandom () % DOCUMENTS, DOCUMENTS + 1 };
+		const std::vector<uint64_t> dWanted{
+			( 1 + tRandom () % DOCUMENTS ) * uGap, ( 1 + tRandom () % DOCUMENTS ) * uGap, DOCUMENTS * uGap + 1 };
 		std::erase_if ( dExpected, [&] ( uint64_t uID ) { return !std::ranges::count ( dWanted, uID ); } );
 		ASSERT_EQ ( dExpected, Find ( tLive, "", dWanted ) ) << iStep << " " << uKind;
 		const RtContentsPtr_t pContents = tLive.Index ().GetContents ();
@@ -117,6 +119,12 @@ TEST ( HiddenDocs, AreListedWhateverBecomesOfTheChunks )
 	}
 	vexSetProgressiveMerge ( true );
 	EXPECT_LT ( 500, iHidden );
+}
+
+TEST ( HiddenDocs, AreListedWhateverBecomesOfTheChunks )
+{
+	ChangeAndCompare ( 1 );
+	ChangeAndCompare ( uint64_t ( 1 ) << 40 );
 }
 
 TEST ( HiddenDocs, AreNeverFoundWhileChunksComeAndGo )

@@ -1,5 +1,6 @@
 #include "plainindex/merge/merge_side.h"
 
+#include "base/seek_near.h"
 #include "query/filter.h"
 
 MergeSide_c::MergeSide_c (
@@ -134,43 +135,30 @@ bool MergeSide_c::MarkDropped ( CVexString & sError )
 	if ( !m_tDroppedBuckets.Alloc ( m_dDropped.GetLength (), sError ) )
 		return false;
 	m_tDroppedBuckets.Build ( m_tDropped );
-	const uint64_t uLast = m_dDropped.end ()[-1] - m_dDropped[0];
-	if ( uLast / MAX_BITS >= uint64_t ( m_dDropped.GetLength () ) )
+	const uint64_t uFirst = m_dDropped[0];
+	const uint64_t uLast = m_dDropped.end ()[-1];
+	if ( ( uLast - uFirst ) / MAX_BITS >= uint64_t ( m_dDropped.GetLength () ) )
 		return true;
-	if ( !m_tDroppedIDs.Alloc ( int64_t ( uLast / 32 + 1 ), sError ) )
+	if ( !m_tDroppedIDs.Alloc ( uFirst, uLast, sError ) )
 		return false;
 	for ( uint64_t uDocid : m_dDropped )
-	{
-		const uint64_t uBit = uDocid - m_dDropped[0];
-		m_tDroppedIDs[int64_t ( uBit / 32 )] |= 1u << uBit % 32;
-	}
+		m_tDroppedIDs.Add ( uDocid );
 	return true;
 }
 
 void MergeSide_c::SeekDropped ()
 {
-	// ids ascend, so each search begins where the last one ended, and looks further and further
-	int64_t iStep = 1;
-	const uint64_t * pEnd = m_dDropped.end ();
-	while ( iStep < pEnd - m_pDropped && m_pDropped[iStep] < m_uDocID )
-	{
-		m_pDropped += iStep;
-		iStep *= 2;
-	}
-	m_pDropped =
-		std::lower_bound ( m_pDropped, m_pDropped + std::min<int64_t> ( iStep + 1, pEnd - m_pDropped ), m_uDocID );
+	// ids ascend, so each search begins where the last one ended
+	const uint64_t * const pFirst = m_dDropped.begin ();
+	m_pDropped = pFirst + vexSeekNear ( m_pDropped - pFirst, m_dDropped.GetLength (),
+							  [=, this] ( int64_t i ) { return pFirst[i] < m_uDocID; } );
 }
 
 bool MergeSide_c::IsDropped ()
 {
 	if ( !m_tDroppedIDs.IsEmpty () )
-	{
-		const uint64_t uBit = m_uDocID - m_dDropped[0];
-		const bool bDropped = uBit / 32 < uint64_t ( m_tDroppedIDs.GetLength () ) &&
-							  m_tDroppedIDs[int64_t ( uBit / 32 )] >> uBit % 32 & 1;
-		if ( !bDropped || m_tMetDropped.IsEmpty () )
+		if ( const bool bDropped = m_tDroppedIDs.Has ( m_uDocID ); !bDropped || m_tMetDropped.IsEmpty () )
 			return bDropped;
-	}
 	const int64_t iDropped = m_tDropped.FindNumber ( m_uDocID );
 	if ( iDropped >= 0 && !m_tMetDropped.IsEmpty () )
 		m_tMetDropped.SetBit ( int ( iDropped ) );

@@ -72,11 +72,11 @@ private:
 	CVexFixedVector<uint32_t> m_dRow; ///< inline attributes
 	bool m_bWord = false;
 	uint64_t m_uDocID = 0;
-	const uint64_t * m_pDropped = nullptr;	 ///< not behind the first entry that is not below the document
-	RowTable_c m_tDropped;					 ///< the same list, as rows of nothing but ids
-	RowBuckets_c m_tDroppedBuckets;			 ///< for them
-	CVexLargeBuffer<uint32_t> m_tDroppedIDs; ///< a bit for each id from the first of the list on; empty for few in many
-	CVexBitvec m_tMetDropped;				 ///< by their places in the list; no bits for an index with rows
+	const uint64_t * m_pDropped = nullptr; ///< not behind the first entry that is not below the document
+	RowTable_c m_tDropped;				   ///< the same list, as rows of nothing but ids
+	RowBuckets_c m_tDroppedBuckets;		   ///< for them
+	IdBits_c m_tDroppedIDs;				   ///< the same; empty for few in many
+	CVexBitvec m_tMetDropped;			   ///< by their places in the list; no bits for an index with rows
 	CVexHash<bool> m_hMetRejected;
 
 	// the word so far
