@@ -5,7 +5,6 @@
 #include "match/and_words_node.h"
 #include "match/before_node.h"
 #include "match/boolean_nodes.h"
-#include "match/many_or_node.h"
 #include "match/notnear_node.h"
 #include "match/or_window_node.h"
 #include "match/or_words_node.h"
@@ -204,7 +203,7 @@ static bool IsMergedSooner ( const ExtOperands_t & dNodes, const IVexQwordSetup 
 }
 
 /// Each kind wins where it is used. Null for no nodes.
-static ExtNode_i * JoinOr ( const ExtOperands_t & dNodes, bool bSingleWords, const TreeArgs_t & tArgs )
+static ExtNode_i * JoinOr ( const ExtOperands_t & dNodes, const TreeArgs_t & tArgs )
 {
 	const bool bOnlyDocs = dNodes.GetLength () > 1 && !tArgs.m_bReadsHits && !tArgs.m_tSetup.m_iInlineRowitems;
 	if ( !bOnlyDocs || IsMergedSooner ( dNodes, tArgs.m_tSetup ) )
@@ -212,9 +211,12 @@ static ExtNode_i * JoinOr ( const ExtOperands_t & dNodes, bool bSingleWords, con
 			return pWords;
 	if ( bOnlyDocs )
 		return new ExtOrWindow_c ( dNodes, tArgs.m_tSetup );
-	if ( dNodes.GetLength () >= ExtManyOr_c::MIN_OPERANDS && bSingleWords )
-		return new ExtManyOr_c ( dNodes, tArgs.m_tSetup );
-	return FoldInto<ExtOr_c> ( dNodes, tArgs );
+	if ( dNodes.GetLength () <= ExtOrWords_c::MAX_WORDS )
+		return FoldInto<ExtOr_c> ( dNodes, tArgs );
+	ExtOperands_t dHalves[2];
+	for ( int64_t i = 0; i < dNodes.GetLength (); i++ )
+		dHalves[i >= dNodes.GetLength () / 2].Add ( dNodes[i] );
+	return new ExtOr_c ( JoinOr ( dHalves[0], tArgs ), JoinOr ( dHalves[1], tArgs ), tArgs.m_tSetup );
 }
 
 /// The operands of an OR and of the ORs among them, which wildcards make: long flat lists are fast. What is kept for
@@ -237,7 +239,7 @@ static void CollectOrOperands (
 	for ( const XQNode_t * pOperand : dOperands )
 		if ( ExtNode_i * pNode = ExtNode_i::Create ( pOperand, tArgs ) )
 			dNodes.Add ( pNode );
-	return JoinOr ( dNodes, std::all_of ( dOperands.begin (), dOperands.end (), IsSingleWord ), tArgs );
+	return JoinOr ( dNodes, tArgs );
 }
 
 static ExtOperands_t CreateChildren ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
@@ -350,9 +352,7 @@ static ExtNode_i * CreateQuorumFallback ( const XQNode_t & tNode, const TreeArgs
 	for ( ExtNode_i * pChild : CreateChildren ( tNode, tArgs ) )
 		dNodes.Add ( pChild );
 	SortByDocs ( dNodes );
-	return bAll ? FoldInto<ExtAnd_c> ( dNodes, tArgs )
-				: JoinOr ( dNodes, std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (), IsSingleWord ),
-					  tArgs );
+	return bAll ? FoldInto<ExtAnd_c> ( dNodes, tArgs ) : JoinOr ( dNodes, tArgs );
 }
 
 [[gnu::noinline]] static ExtNode_i * CreateQuorum ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
@@ -531,8 +531,7 @@ static bool RepeatsMost ( const XQNode_t & tNode, const std::vector<EqualOperand
 	}
 	if ( IsAndOfWords ( tNode ) )
 		SortByDocs ( dNodes );
-	const bool bWords = std::all_of ( tNode.m_dChildren.begin (), tNode.m_dChildren.end (), IsSingleWord );
-	return bOr ? JoinOr ( dNodes, bWords, tArgs ) : FoldInto<ExtAnd_c> ( dNodes, tArgs );
+	return bOr ? JoinOr ( dNodes, tArgs ) : FoldInto<ExtAnd_c> ( dNodes, tArgs );
 }
 
 /// Joins the operands that must share a span, then these with the others.

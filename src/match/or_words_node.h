@@ -15,7 +15,7 @@ class FieldSums_c;
 class ExtOrWords_c final : public ExtOperator_c
 {
 public:
-	/// Of more rare words ExtManyOr_c finds the hits faster.
+	/// More are joined by halves.
 	static constexpr int MAX_WORDS = 64;
 	/// Tests turn it off.
 	static inline bool m_bEnabled = true;
