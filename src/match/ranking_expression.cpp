@@ -7,78 +7,62 @@
 #include <limits>
 #include <memory>
 #include <strings.h>
+#include <variant>
 
 namespace
 {
-enum Factor_e : int
-{
-	FACTOR_LCS,
-	FACTOR_USER_WEIGHT,
-	FACTOR_HIT_COUNT,
-	FACTOR_WORD_COUNT,
-	FACTOR_TF_IDF,
-	FACTOR_MIN_IDF,
-	FACTOR_MAX_IDF,
-	FACTOR_SUM_IDF,
-	FACTOR_MIN_HIT_POS,
-	FACTOR_MIN_BEST_SPAN_POS,
-	FACTOR_EXACT_HIT,
-	FACTOR_EXACT_ORDER,
-	FACTOR_MAX_WINDOW_HITS,
-	FACTOR_MIN_GAPS,
-	FACTOR_LCCS,
-	FACTOR_WLCCS,
-	FACTOR_ATC,
-	FACTOR_BM25,
-	FACTOR_MAX_LCS,
-	FACTOR_FIELD_MASK,
-	FACTOR_QUERY_WORD_COUNT,
-	FACTOR_DOC_WORD_COUNT,
-	FACTOR_BM25A,
-	FACTOR_BM25F,
-	FACTOR_SUM,
-	FACTOR_TOP
-};
-
-struct FactorName_t
-{
-	const char * m_sName;
-	const char * m_sFunction; ///< as messages have it; null for a plain name
-	uint32_t m_uNeeds;
-	bool m_bOnlyInAggregate = false;
-};
 using Factors_t = RankingFactors_c;
 
-/// By Factor_e.
-constexpr FactorName_t g_dFactors[] = {
-	{ "lcs", nullptr, Factors_t::NEED_LCS, true },
-	{ "user_weight", nullptr, 0, true },
-	{ "hit_count", nullptr, Factors_t::NEED_COUNTS, true },
-	{ "word_count", nullptr, Factors_t::NEED_COUNTS, true },
-	{ "tf_idf", nullptr, Factors_t::NEED_COUNTS, true },
-	{ "min_idf", nullptr, Factors_t::NEED_COUNTS, true },
-	{ "max_idf", nullptr, Factors_t::NEED_COUNTS, true },
-	{ "sum_idf", nullptr, Factors_t::NEED_COUNTS, true },
-	{ "min_hit_pos", nullptr, 0, true },
-	{ "min_best_span_pos", nullptr, Factors_t::NEED_LCS, true },
-	{ "exact_hit", nullptr, Factors_t::NEED_EXACT_HIT, true },
-	{ "exact_order", nullptr, Factors_t::NEED_EXACT_ORDER },
-	{ "max_window_hits", "MAX_WINDOW_HITS", Factors_t::NEED_WINDOW, true },
-	{ "min_gaps", nullptr, Factors_t::NEED_GAPS },
-	{ "lccs", nullptr, Factors_t::NEED_LCCS, true },
-	{ "wlccs", nullptr, Factors_t::NEED_LCCS, true },
-	{ "atc", nullptr, Factors_t::NEED_ATC },
-	{ "bm25", nullptr, 0 },
-	{ "max_lcs", nullptr, 0 },
-	{ "field_mask", nullptr, 0 },
-	{ "query_word_count", nullptr, 0 },
-	{ "doc_word_count", nullptr, Factors_t::NEED_COUNTS },
-	{ "bm25a", "BM25A", Factors_t::NEED_COUNTS },
-	{ "bm25f", "BM25F", Factors_t::NEED_COUNTS },
-	{ "sum", "SUM", 0 },
-	{ "top", "TOP", 0 },
+struct Factor_t
+{
+	const char * m_sName;
+	/// Of the field that the sum around it is at, or of the document.
+	std::variant<int FieldFactors_t::*, float FieldFactors_t::*, int Factors_t::*, float Factors_t::*,
+		FieldMask_t Factors_t::*>
+		m_tValue;
+	uint32_t m_uNeeds = 0;
+	bool m_bOnlyInAggregate = false;
 };
-static_assert ( std::size ( g_dFactors ) == FACTOR_TOP + 1 );
+
+constexpr Factor_t g_dFactors[] = {
+	{ "max_window_hits", &FieldFactors_t::m_iMaxWindowHits, Factors_t::NEED_WINDOW, true },
+	{ "bm25a", &Factors_t::m_fBM25A, Factors_t::NEED_COUNTS },
+	{ "bm25f", {}, Factors_t::NEED_COUNTS },
+	{ "sum", {} },
+	{ "top", {} },
+	{ "lcs", &FieldFactors_t::m_iLcs, Factors_t::NEED_LCS, true },
+	{ "user_weight", &FieldFactors_t::m_iUserWeight, 0, true },
+	{ "hit_count", &FieldFactors_t::m_iHitCount, Factors_t::NEED_COUNTS, true },
+	{ "word_count", &FieldFactors_t::m_iWordCount, Factors_t::NEED_COUNTS, true },
+	{ "tf_idf", &FieldFactors_t::m_fTFIDF, Factors_t::NEED_COUNTS, true },
+	{ "min_idf", &FieldFactors_t::m_fMinIDF, Factors_t::NEED_COUNTS, true },
+	{ "max_idf", &FieldFactors_t::m_fMaxIDF, Factors_t::NEED_COUNTS, true },
+	{ "sum_idf", &FieldFactors_t::m_fSumIDF, Factors_t::NEED_COUNTS, true },
+	{ "min_hit_pos", &FieldFactors_t::m_iMinHitPos, 0, true },
+	{ "min_best_span_pos", &FieldFactors_t::m_iMinBestSpanPos, Factors_t::NEED_LCS, true },
+	{ "exact_hit", &FieldFactors_t::m_bExactHit, Factors_t::NEED_EXACT_HIT, true },
+	{ "exact_order", &FieldFactors_t::m_bExactOrder, Factors_t::NEED_EXACT_ORDER },
+	{ "min_gaps", &FieldFactors_t::m_iMinGaps, Factors_t::NEED_GAPS },
+	{ "lccs", &FieldFactors_t::m_iLccs, Factors_t::NEED_LCCS, true },
+	{ "wlccs", &FieldFactors_t::m_fWlccs, Factors_t::NEED_LCCS, true },
+	{ "atc", &FieldFactors_t::m_fAtc, Factors_t::NEED_ATC },
+	{ "bm25", &Factors_t::m_iBM25 },
+	{ "max_lcs", &Factors_t::m_iMaxLcs },
+	{ "field_mask", &Factors_t::m_tMatched },
+	{ "query_word_count", &Factors_t::m_iQueryWordCount },
+	{ "doc_word_count", &Factors_t::m_iDocWordCount, Factors_t::NEED_COUNTS },
+};
+
+/// Those with arguments, which come first, by their places.
+enum Function_e : int
+{
+	MAX_WINDOW_HITS,
+	BM25A,
+	BM25F,
+	SUM,
+	TOP,
+	FUNCTIONS
+};
 
 /// What hashes know a factor by: its name and its arguments, which are constants.
 struct FactorHash_t
@@ -153,16 +137,6 @@ public:
 
 private:
 	const FieldMask_t & m_tMask;
-};
-
-class Expr_GetIntConst_Rank_c final : public Expr_Factor_T<Expr_Int_T<Expr_NoLocator_c>>
-{
-public:
-	Expr_GetIntConst_Rank_c ( FactorHash_t tHash, int iValue ) : Expr_Factor_T ( tHash ), m_iValue ( iValue ) {}
-	int IntEval ( const CVexMatch & ) const override { return m_iValue; }
-
-private:
-	const int m_iValue;
 };
 
 /// Over the matched fields: their sum, or the greatest one.
@@ -259,36 +233,28 @@ private:
 };
 } // namespace
 
-static int FindFactor ( const char * sName, bool bFunction )
+static int FindFactor ( const char * sName, int iFirst, int iEnd )
 {
-	for ( int i = 0; i <= FACTOR_TOP; i++ )
-		if ( bFunction == ( g_dFactors[i].m_sFunction != nullptr ) && !strcasecmp ( sName, g_dFactors[i].m_sName ) )
+	for ( int i = iFirst; i < iEnd; i++ )
+		if ( !strcasecmp ( sName, g_dFactors[i].m_sName ) )
 			return i;
 	return -1;
 }
 
 int ExprRankerHook_c::IsKnownIdent ( const char * sIdent )
 {
-	return FindFactor ( sIdent, false );
+	return FindFactor ( sIdent, FUNCTIONS, int ( std::size ( g_dFactors ) ) );
 }
 
 int ExprRankerHook_c::IsKnownFunc ( const char * sFunc )
 {
-	return FindFactor ( sFunc, true );
+	return FindFactor ( sFunc, 0, FUNCTIONS );
 }
 
 EVexAttr ExprRankerHook_c::GetIdentType ( int iId )
 {
-	switch ( iId )
-	{
-	case FACTOR_TF_IDF:
-	case FACTOR_MIN_IDF:
-	case FACTOR_MAX_IDF:
-	case FACTOR_SUM_IDF:
-	case FACTOR_WLCCS:
-	case FACTOR_ATC: return VEX_ATTR_FLOAT;
-	default: return VEX_ATTR_INTEGER;
-	}
+	return std::holds_alternative<float FieldFactors_t::*> ( g_dFactors[iId].m_tValue ) ? VEX_ATTR_FLOAT
+																						: VEX_ATTR_INTEGER;
 }
 
 /// The signature has a letter for each argument: an integer, a scalar or a hash. Others take anything.
@@ -333,16 +299,16 @@ static bool CheckArgtypes ( const vex::Vector_T<EVexAttr> & dArgs, const char * 
 EVexAttr ExprRankerHook_c::GetReturnType (
 	int iId, const vex::Vector_T<EVexAttr> & dArgs, bool bAllConst, CVexString & sError )
 {
-	const char * sFunc = iId >= 0 && iId <= FACTOR_TOP ? g_dFactors[iId].m_sFunction : nullptr;
-	const auto fnCheck = [&] ( const char * sArgs, bool bNeedConst )
+	const auto fnCheck = [&] ( const char * sFunc, const char * sArgs, bool bNeedConst )
 	{ return CheckArgtypes ( dArgs, sFunc, sArgs, bNeedConst, bAllConst, sError ); };
 	switch ( iId )
 	{
-	case FACTOR_MAX_WINDOW_HITS: return fnCheck ( "i", true ) ? VEX_ATTR_INTEGER : VEX_ATTR_NONE;
-	case FACTOR_BM25A: return fnCheck ( "ss", true ) ? VEX_ATTR_FLOAT : VEX_ATTR_NONE;
-	case FACTOR_BM25F: return fnCheck ( "ss", true ) || fnCheck ( "ssh", true ) ? VEX_ATTR_FLOAT : VEX_ATTR_NONE;
-	case FACTOR_SUM:
-	case FACTOR_TOP: return fnCheck ( "?", false ) ? dArgs[0] : VEX_ATTR_NONE;
+	case MAX_WINDOW_HITS: return fnCheck ( "MAX_WINDOW_HITS", "i", true ) ? VEX_ATTR_INTEGER : VEX_ATTR_NONE;
+	case BM25A: return fnCheck ( "BM25A", "ss", true ) ? VEX_ATTR_FLOAT : VEX_ATTR_NONE;
+	case BM25F:
+		return fnCheck ( "BM25F", "ss", true ) || fnCheck ( "BM25F", "ssh", true ) ? VEX_ATTR_FLOAT : VEX_ATTR_NONE;
+	case SUM: return fnCheck ( "SUM", "?", false ) ? dArgs[0] : VEX_ATTR_NONE;
+	case TOP: return fnCheck ( "TOP", "?", false ) ? dArgs[0] : VEX_ATTR_NONE;
 	default: sError = vexFormat ( "internal error: unknown hook function (id=%d)", iId ); return VEX_ATTR_NONE;
 	}
 }
@@ -351,7 +317,7 @@ void ExprRankerHook_c::CheckEnter ( int iId )
 {
 	if ( m_sCheckError )
 		return;
-	if ( iId == FACTOR_SUM || iId == FACTOR_TOP )
+	if ( iId == SUM || iId == TOP )
 	{
 		if ( m_bInAggregate )
 			m_sCheckError = "field aggregates can not be nested in ranking expression";
@@ -363,60 +329,48 @@ void ExprRankerHook_c::CheckEnter ( int iId )
 
 void ExprRankerHook_c::CheckExit ( int iId )
 {
-	if ( !m_sCheckError && ( iId == FACTOR_SUM || iId == FACTOR_TOP ) )
+	if ( !m_sCheckError && ( iId == SUM || iId == TOP ) )
 		m_bInAggregate = false;
 }
 
 IVexExpr * ExprRankerHook_c::CreateNode ( int iId, IVexExpr * pLeft, EVexEvalStage *, CVexString & )
 {
-	if ( iId < 0 || iId > FACTOR_TOP )
+	if ( iId < 0 || iId >= int ( std::size ( g_dFactors ) ) )
 		return nullptr;
-	m_tFactors.m_uNeeds |= g_dFactors[iId].m_uNeeds;
-	const bool bAggregate = iId == FACTOR_SUM || iId == FACTOR_TOP; // they ask their argument themselves
-	FactorHash_t tHash = { vexFNV64 ( g_dFactors[iId].m_sName ) };
+	const Factor_t & tFactor = g_dFactors[iId];
+	m_tFactors.m_uNeeds |= tFactor.m_uNeeds;
+	const bool bAggregate = iId == SUM || iId == TOP; // they ask their argument themselves
+	FactorHash_t tHash = { vexFNV64 ( tFactor.m_sName ) };
 	bool bDisable = false;
 	if ( pLeft && !bAggregate )
 		tHash.m_uHash = pLeft->GetHash ( m_tSchema, tHash.m_uHash, bDisable );
-	const auto fnField = [&]<typename T> ( T FieldFactors_t::*pValue ) -> IVexExpr *
-	{ return new Expr_FieldFactor_c<T> ( tHash, m_tFactors, pValue ); };
-	switch ( Factor_e ( iId ) )
+	switch ( iId )
 	{
-	case FACTOR_LCS: return fnField ( &FieldFactors_t::m_iLcs );
-	case FACTOR_USER_WEIGHT: return fnField ( &FieldFactors_t::m_iUserWeight );
-	case FACTOR_HIT_COUNT: return fnField ( &FieldFactors_t::m_iHitCount );
-	case FACTOR_WORD_COUNT: return fnField ( &FieldFactors_t::m_iWordCount );
-	case FACTOR_TF_IDF: return fnField ( &FieldFactors_t::m_fTFIDF );
-	case FACTOR_MIN_IDF: return fnField ( &FieldFactors_t::m_fMinIDF );
-	case FACTOR_MAX_IDF: return fnField ( &FieldFactors_t::m_fMaxIDF );
-	case FACTOR_SUM_IDF: return fnField ( &FieldFactors_t::m_fSumIDF );
-	case FACTOR_MIN_HIT_POS: return fnField ( &FieldFactors_t::m_iMinHitPos );
-	case FACTOR_MIN_BEST_SPAN_POS: return fnField ( &FieldFactors_t::m_iMinBestSpanPos );
-	case FACTOR_EXACT_HIT: return fnField ( &FieldFactors_t::m_bExactHit );
-	case FACTOR_EXACT_ORDER: return fnField ( &FieldFactors_t::m_bExactOrder );
-	case FACTOR_MIN_GAPS: return fnField ( &FieldFactors_t::m_iMinGaps );
-	case FACTOR_LCCS: return fnField ( &FieldFactors_t::m_iLccs );
-	case FACTOR_WLCCS: return fnField ( &FieldFactors_t::m_fWlccs );
-	case FACTOR_ATC: return fnField ( &FieldFactors_t::m_fAtc );
-	case FACTOR_MAX_WINDOW_HITS:
-		m_tFactors.m_iWindowSize = pLeft->GetArg ( 0 )->IntEval ( CVexMatch () );
-		return fnField ( &FieldFactors_t::m_iMaxWindowHits );
-	case FACTOR_BM25: return new Expr_IntPtr_c ( tHash, &m_tFactors.m_iBM25 );
-	case FACTOR_MAX_LCS: return new Expr_GetIntConst_Rank_c ( tHash, m_tFactors.m_iMaxLcs );
-	case FACTOR_FIELD_MASK: return new Expr_FieldMask_c ( tHash, m_tFactors.m_tMatched );
-	case FACTOR_QUERY_WORD_COUNT: return new Expr_GetIntConst_Rank_c ( tHash, m_tFactors.m_iQueryWordCount );
-	case FACTOR_DOC_WORD_COUNT: return new Expr_IntPtr_c ( tHash, &m_tFactors.m_iDocWordCount );
-	case FACTOR_BM25A:
+	case MAX_WINDOW_HITS: m_tFactors.m_iWindowSize = pLeft->GetArg ( 0 )->IntEval ( CVexMatch () ); break;
+	case BM25A:
 	{
 		const BM25Settings_t tSettings ( *pLeft );
 		m_tFactors.m_k1 = tSettings.m_k1;
 		m_tFactors.m_b = tSettings.m_b;
-		return new Expr_FloatPtr_c ( tHash, &m_tFactors.m_fBM25A );
+		break;
 	}
-	case FACTOR_BM25F: return new Expr_BM25F_c ( tHash, m_tFactors, *pLeft, m_tSchema );
-	case FACTOR_SUM: return new Expr_Aggregate_T<false> ( tHash, m_tFactors, ExprPtr_t::Share ( pLeft->GetArg ( 0 ) ) );
-	case FACTOR_TOP: return new Expr_Aggregate_T<true> ( tHash, m_tFactors, ExprPtr_t::Share ( pLeft->GetArg ( 0 ) ) );
+	case BM25F: return new Expr_BM25F_c ( tHash, m_tFactors, *pLeft, m_tSchema );
+	case SUM: return new Expr_Aggregate_T<false> ( tHash, m_tFactors, ExprPtr_t::Share ( pLeft->GetArg ( 0 ) ) );
+	case TOP: return new Expr_Aggregate_T<true> ( tHash, m_tFactors, ExprPtr_t::Share ( pLeft->GetArg ( 0 ) ) );
+	default: break;
 	}
-	return nullptr;
+	const auto fnCreate = [&]<typename T, typename OWNER> ( T OWNER::*pValue ) -> IVexExpr *
+	{
+		if constexpr ( std::is_same_v<OWNER, FieldFactors_t> )
+			return new Expr_FieldFactor_c<T> ( tHash, m_tFactors, pValue );
+		else if constexpr ( std::is_same_v<T, int> )
+			return new Expr_IntPtr_c ( tHash, &( m_tFactors.*pValue ) );
+		else if constexpr ( std::is_same_v<T, float> )
+			return new Expr_FloatPtr_c ( tHash, &( m_tFactors.*pValue ) );
+		else
+			return new Expr_FieldMask_c ( tHash, m_tFactors.*pValue );
+	};
+	return std::visit ( fnCreate, tFactor.m_tValue );
 }
 
 uint64_t vexHashRankingFormula ( const CVexString & sFormula, const IVexSchema & tSchema )
