@@ -138,7 +138,7 @@ private:
 	WorstRow_T<COMP> m_tKept;
 	bool m_bHeaped = true; ///< m_tKept has all that is kept
 	/// Somebody reads the worst match between batches.
-	bool m_bWatched = std::is_same_v<COMP, MatchRelevanceLt_fn>;
+	bool m_bWatched = false;
 	// While matches gather: first the rows of those that may be among the best, then free ones.
 	vex::Vector_T<RankedRow_t> m_dRows;
 	int m_iGathered = 0; ///< 0 when none gather
@@ -183,8 +183,12 @@ private:
 		}
 		if ( iBest < m_iWorstRank )
 			return;
-		const int64_t iLeast = iBetter > m_iSize * 4 ? ReachedByEnough ( dRanks, iMatches ) : NO_RANK;
-		if ( m_iGathered || ( iBetter * 2 > iMatches && m_iUsed == m_iSize ) )
+		// by weight nearly all come in any order, and rankers ask for the worst one
+		const bool bGathers = m_iGathered || ( !std::is_same_v<COMP, MatchRelevanceLt_fn> && m_iUsed == m_iSize &&
+												 iBetter > std::max ( iMatches / 2, BATCH / 4 ) );
+		const int64_t iLeast =
+			iBetter > m_iSize * ( bGathers ? 4 : 2 ) ? ReachedByEnough ( dRanks, iMatches ) : NO_RANK;
+		if ( bGathers )
 		{
 			Gather ( dMatches, dRanks, iLeast );
 			if ( m_bWatched )
@@ -200,7 +204,7 @@ private:
 	/// Others of the batch need not get in.
 	int64_t ReachedByEnough ( const int64_t * pRanks, int iRanks ) const
 	{
-		int64_t dBest[BATCH / 4] = {};
+		int64_t dBest[BATCH / 2] = {};
 		std::copy_n ( pRanks, m_iSize, dBest );
 		for ( int iGroups = m_iSize; iGroups < iRanks; iGroups += m_iSize )
 			for ( int i = 0; i < std::min ( m_iSize, iRanks - iGroups ); i++ )
