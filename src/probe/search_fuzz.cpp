@@ -1,15 +1,15 @@
 // What strangers may send with a search but for its words, each on a line of its own, or an empty one for none: select
 // list, condition, a value from 1 to 5, order, group, order of groups, what is counted distinct, condition on groups,
-// and how to weigh. It is asked of a live index with documents in a disk chunk and in memory, with words and without.
+// how to weigh, and a number to update. It is asked of a live index with documents in a disk chunk and in memory, with
+// words and without.
 
-#include "base/test_folder.h"
 #include "index/query_modes.h"
-#include "probe/operations.h"
-#include "text/charset_parser.h"
+#include "probe/asked_fixture.h"
 
 #include <array>
-#include <cstdlib>
-#include <memory>
+#include <cctype>
+#include <cstring>
+#include <random>
 #include <sstream>
 #include <utility>
 
@@ -41,41 +41,80 @@ static constexpr const char * IN_MEMORY[] = {
 
 namespace
 {
-class Searched_c
+class Searched_c : public AskedEngine_c
 {
 public:
-	Searched_c ()
+	Searched_c () : AskedEngine_c ( { "i", "changed" }, COLUMNS )
 	{
-		const std::string sConfig = "index i\n{\ntype = rt\npath = " + m_tFolder.Folder () + "/i" + COLUMNS + "}\n";
-		CVexString sError;
-		if ( !vexInitCharsetAliasTable ( sError ) || !m_tParser.Parse ( "i.conf", sConfig.c_str () ) )
-			abort ();
-		m_pEngine = std::make_unique<Engine_c> ( m_tParser.m_tConfig, "i.conf" );
 		for ( const char * sDocument : ON_DISK )
-			Insert ( sDocument );
-		MustDo ( R"({"do":"chunk","index":"i"})" );
+			Put ( "i", sDocument );
+		Do ( "chunk", "i" );
 		for ( const char * sDocument : IN_MEMORY )
-			Insert ( sDocument );
+			Put ( "i", sDocument );
 	}
-	JsonObj_c Ask ( const JsonObj_c & tRequest ) { return AnswerRequest ( *m_pEngine, tRequest ); }
+	/// The same number for a document on disk and one in memory.
+	void Update ( const std::string & sName )
+	{
+		Put ( "changed", ON_DISK[0] );
+		Do ( "chunk", "changed" );
+		Put ( "changed", IN_MEMORY[1] );
+		JsonObj_c tValues ( R"({"1":7,"6":7})" );
+		JsonObj_c tNames;
+		tNames.AddItem ( sName.c_str (), tValues );
+		JsonObj_c tRequest ( R"({"do":"update","index":"changed"})" );
+		tRequest.AddItem ( "values", tNames );
+		(void)Ask ( tRequest );
+		Do ( "search", "changed", R"(,"sort":"j.n desc")" );
+		Do ( "truncate", "changed" );
+	}
 
 private:
-	const TestFolder_c m_tFolder;
-	CVexConfigParser m_tParser;
-	std::unique_ptr<Engine_c> m_pEngine;
-
-	void MustDo ( const std::string & sRequest )
+	void Put ( const char * sIndex, const std::string & sDocument )
 	{
-		if ( Ask ( JsonObj_c ( sRequest.c_str () ) ).HasItem ( "error" ) )
-			abort ();
-	}
-	void Insert ( const std::string & sDocument )
-	{
-		MustDo ( R"({"do":"insert","index":"i","doc":{)" + sDocument + "}}" );
-		MustDo ( R"({"do":"commit","index":"i"})" );
+		Do ( "replace", sIndex, ",\"doc\":{" + sDocument + "}" );
+		Do ( "commit", sIndex );
 	}
 };
+
+/// They take the place of others, and of parts of each other.
+constexpr const char * PIECES[] = { "gid", "big", "price", "new", "added", "name", "cats", "wide", "j", "id", "title",
+	"weight()", "@id", "@weight", "@count", "@groupby", "count(*)", "groupby()", "a", "b", "x", "-1", "0", "2.5",
+	"'red'", "4294967296", "9223372036854775807", "j.n", "j.x", "j.s", "j.l", "j.none", "j[0]", "j.l[0]", "(j.n)",
+	"(name)", "(gid)", "j.l[gid]", "j.l[id]", "j.l[greatest(cats)]", "j.l[j.n]", "j[name]", "j.o.a[0].n", "gid+big",
+	"price*gid", "gid-1", "big%gid", "gid div 2", "gid=price", "name='Ann'", "j.n is null", "not gid", "gid and new",
+	"if(gid,j.n,price)", "in(j.n,1,2)", "in(cats,1,2)", "in(name,'Ann','red')", "interval(gid,1,2)", "length(cats)",
+	"least(wide)", "greatest(j.l)", "integer(j.n)", "double(j.x)", "to_string(gid)", "exist('gid',1)",
+	"any(x>1 for x in j.l)", "indexof(x=1 for x in j.l)", "remap(gid,big,(1,2),(3,4))", "sum(gid)", "max(price)",
+	"count(distinct name)", "group_concat(gid)", "geodist(price,gid,1,2)", "now()", "asc", "desc", "gid a", "j.n b" };
+
+bool IsPartOfName ( char c )
+{
+	return isalnum ( uint8_t ( c ) ) || c == '_' || c == '.' || c == '@';
+}
 } // namespace
+
+extern "C" [[gnu::weak]] size_t LLVMFuzzerMutate ( uint8_t * pData, size_t uSize, size_t uMax );
+
+/// Puts a piece in the place of a name or number, or behind the end of a line. Without this nearly all inputs end in
+/// the parser.
+extern "C" size_t LLVMFuzzerCustomMutator ( uint8_t * pData, size_t uSize, size_t uMax, unsigned uSeed )
+{
+	std::minstd_rand tChance ( uSeed );
+	if ( tChance () % 4 == 0 )
+		return LLVMFuzzerMutate ( pData, uSize, uMax );
+	std::string sText ( reinterpret_cast<const char *> ( pData ), uSize );
+	size_t uFrom = tChance () % ( uSize + 1 );
+	while ( uFrom && IsPartOfName ( sText[uFrom - 1] ) )
+		uFrom--;
+	size_t uEnd = uFrom;
+	while ( uEnd < uSize && IsPartOfName ( sText[uEnd] ) )
+		uEnd++;
+	sText.replace ( uFrom, uEnd - uFrom, PIECES[tChance () % std::size ( PIECES )] );
+	if ( sText.size () > uMax )
+		return LLVMFuzzerMutate ( pData, uSize, uMax );
+	memcpy ( pData, sText.data (), sText.size () );
+	return sText.size ();
+}
 
 static void AddCondition (
 	JsonObj_c & tParent, const char * sField, const char * sCondition, const std::string & sAttr )
@@ -91,10 +130,11 @@ extern "C" int LLVMFuzzerTestOneInput ( const uint8_t * pData, size_t uSize )
 {
 	static Searched_c tSearched;
 	std::istringstream tInput ( std::string ( reinterpret_cast<const char *> ( pData ), uSize ) );
-	std::array<std::string, 9> dLines;
+	std::array<std::string, 10> dLines;
 	for ( std::string & sLine : dLines )
 		std::getline ( tInput, sLine );
-	const auto & [sSelect, sWhere, sInRange, sSort, sGroup, sGroupSort, sDistinct, sHaving, sFormula] = dLines;
+	const auto & [sSelect, sWhere, sInRange, sSort, sGroup, sGroupSort, sDistinct, sHaving, sFormula, sUpdated] =
+		dLines;
 
 	for ( const std::string sWords : { "", "common | fox" } )
 	{
@@ -114,7 +154,9 @@ extern "C" int LLVMFuzzerTestOneInput ( const uint8_t * pData, size_t uSize )
 		AddCondition ( tFilters, nullptr, R"({"range":[1,5]})", sInRange );
 		tRequest.AddItem ( "filters", tFilters );
 		AddCondition ( tRequest, "having", R"({"range":[1,5]})", sHaving );
-		(void)tSearched.Ask ( tRequest ).AsString ();
+		(void)tSearched.Ask ( tRequest );
 	}
+	if ( !sUpdated.empty () )
+		tSearched.Update ( sUpdated );
 	return 0;
 }
