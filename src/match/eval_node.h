@@ -9,6 +9,7 @@
 #pragma once
 
 #include "base/ordered_hash.h"
+#include "base/seek_near.h"
 #include "base/vector.h"
 #include "index/match.h"
 #include "index/ranker.h"
@@ -286,16 +287,7 @@ inline const ExtDoc_t * vexSkipDocs ( const ExtDoc_t * pDoc, uint64_t uMinID )
 /// The same where many may lie before it. pEnd is the mark behind the last one, and is returned for none.
 inline const ExtDoc_t * vexSkipFar ( const ExtDoc_t * pDoc, const ExtDoc_t * pEnd, uint64_t uMinID )
 {
-	if ( pDoc->m_uDocid >= uMinID )
-		return pDoc;
-	// to the last one below the id: in ever longer steps, then in ever shorter ones
-	int64_t iStep = 1;
-	for ( ; iStep < pEnd - pDoc && pDoc[iStep].m_uDocid < uMinID; iStep *= 2 )
-		pDoc += iStep;
-	while ( iStep /= 2 )
-		if ( iStep < pEnd - pDoc && pDoc[iStep].m_uDocid < uMinID )
-			pDoc += iStep;
-	return pDoc + 1;
+	return pDoc + vexSeekNear ( 0, pEnd - pDoc, [=] ( int64_t i ) { return pDoc[i].m_uDocid < uMinID; } );
 }
 
 /// Documents without fields or weight. Returns their number.

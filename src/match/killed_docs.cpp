@@ -39,10 +39,7 @@ template <typename T> static const T * SkipTo ( const T * pNext, const T * pEnd,
 /// The same where a million may lie before it.
 static const uint64_t * SkipFar ( const uint64_t * pNext, const uint64_t * pEnd, uint64_t uMinID )
 {
-	int64_t iStep = 1;
-	for ( ; iStep < pEnd - pNext && pNext[iStep] < uMinID; iStep *= 4 )
-		pNext += iStep;
-	return std::lower_bound ( pNext, pNext + std::min ( iStep, pEnd - pNext ), uMinID );
+	return pNext + vexSeekNear ( 0, pEnd - pNext, [=] ( int64_t i ) { return pNext[i] < uMinID; } );
 }
 
 /// Both lie behind the documents of earlier chunks.

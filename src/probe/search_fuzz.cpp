@@ -51,13 +51,13 @@ public:
 		Do ( "chunk", "i" );
 		for ( const char * sDocument : IN_MEMORY )
 			Put ( "i", sDocument );
+		Put ( "changed", ON_DISK[0] );
+		Do ( "chunk", "changed" );
+		Put ( "changed", IN_MEMORY[1] );
 	}
 	/// The same number for a document on disk and one in memory.
 	void Update ( const std::string & sName )
 	{
-		Put ( "changed", ON_DISK[0] );
-		Do ( "chunk", "changed" );
-		Put ( "changed", IN_MEMORY[1] );
 		JsonObj_c tValues ( R"({"1":7,"6":7})" );
 		JsonObj_c tNames;
 		tNames.AddItem ( sName.c_str (), tValues );
@@ -65,7 +65,6 @@ public:
 		tRequest.AddItem ( "values", tNames );
 		(void)Ask ( tRequest );
 		Do ( "search", "changed", R"(,"sort":"j.n desc")" );
-		Do ( "truncate", "changed" );
 	}
 
 private:

@@ -1,6 +1,9 @@
 #include "query/killed_ids.h"
 
+#include "base/seek_near.h"
+
 #include <algorithm>
+#include <utility>
 
 KilledIds_c::KilledIds_c ( const KillListVector & dLists, const KillListTrait_t & dDeadRows )
 {
@@ -17,22 +20,9 @@ KilledIds_c::KilledIds_c ( const KillListVector & dLists, const KillListTrait_t 
 /// The first one that is not below an id, which is sought from this one on in both directions.
 static const uint64_t * SeekFrom ( const uint64_t * pNext, const KillListTrait_t & dIds, uint64_t uID )
 {
-	constexpr int64_t GROWTH = 4; // fewer steps for a distant place, and little to search in a near one
-	const uint64_t * pFrom = pNext;
-	const uint64_t * pTo = pNext;
-	if ( pTo < dIds.end () && *pTo < uID )
-		for ( int64_t iStep = GROWTH; pTo < dIds.end () && *pTo < uID; iStep *= GROWTH )
-		{
-			pFrom = pTo + 1;
-			pTo += std::min ( iStep, dIds.end () - pTo );
-		}
-	else
-		for ( int64_t iStep = GROWTH; pFrom > dIds.begin () && pFrom[-1] >= uID; iStep *= GROWTH )
-		{
-			pTo = pFrom - 1;
-			pFrom -= std::min ( iStep, pFrom - dIds.begin () );
-		}
-	return std::lower_bound ( pFrom, pTo, uID );
+	if ( pNext < dIds.end () && *pNext < uID )
+		return pNext + vexSeekNear ( 1, dIds.end () - pNext, [=] ( int64_t i ) { return pNext[i] < uID; } );
+	return pNext - vexSeekNear ( 0, pNext - dIds.begin (), [=] ( int64_t i ) { return pNext[-1 - i] >= uID; } );
 }
 
 bool KilledIds_c::Seek ( uint64_t uID )
@@ -66,6 +56,11 @@ int64_t KilledIds_c::CountAmong ( const RowTable_c & tRows )
 	for ( List_t & tList : m_dLists )
 		tList.m_pNext = SeekFrom ( tList.m_pNext, tList.m_dIds, tRows.GetID ( 0 ) );
 	const uint64_t uEnd = std::min ( tRows.GetID ( tRows.GetRows () - 1 ), UINT64_MAX - 1 ) + 1;
+	if ( List_t & tList = m_dLists[0]; m_dLists.size () == 1 && tList.m_bHaveRows )
+	{
+		const uint64_t * const pFirst = std::exchange ( tList.m_pNext, SeekFrom ( tList.m_pNext, tList.m_dIds, uEnd ) );
+		return tList.m_pNext - pFirst;
+	}
 	int64_t iRow = 0;
 	for ( int64_t iKilled = 0;; )
 	{

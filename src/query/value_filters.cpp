@@ -1,5 +1,6 @@
 #include "query/value_filters.h"
 
+#include "base/seek_near.h"
 #include "query/filter_parts.h"
 
 namespace
@@ -72,19 +73,9 @@ public:
 	IdRun_t GetNextIds ( uint64_t uFrom ) const override
 	{
 		// ids mostly ascend from call to call, so the next one is near
-		int64_t iNext = m_iNext && GetID ( m_iNext - 1 ) >= uFrom ? 0 : m_iNext;
-		const auto fnPass = [&] ( int64_t iIds )
-		{
-			const bool bPass = iNext + iIds <= m_tValues.GetLength () && GetID ( iNext + iIds - 1 ) < uFrom;
-			iNext += bPass ? iIds : 0;
-			return bPass;
-		};
-		int64_t iStep = 1;
-		while ( fnPass ( iStep ) )
-			iStep *= 2;
-		while ( iStep /= 2 )
-			fnPass ( iStep );
-		m_iNext = iNext;
+		const int64_t iFrom = m_iNext && GetID ( m_iNext - 1 ) >= uFrom ? 0 : m_iNext;
+		const int64_t iNext = m_iNext =
+			vexSeekNear ( iFrom, m_tValues.GetLength (), [&] ( int64_t i ) { return GetID ( i ) < uFrom; } );
 		const uint64_t uNext = iNext < m_tValues.GetLength () ? GetID ( iNext ) : DOCID_MAX;
 		return { uNext, uNext };
 	}
