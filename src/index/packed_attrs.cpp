@@ -19,10 +19,6 @@ void vexPrefetchTexts ( const uint8_t * pPool, const CVexAttrLocator & tLocator,
 	constexpr int64_t CACHE_LINE = 64;
 	constexpr int64_t MAX_BYTES = 4 * CACHE_LINE; // what follows comes without being called
 	const auto fnPlace = [&] ( const uint32_t * pRow ) { return GetRowAttr ( pRow, tLocator ); };
-	// so do texts that lie side by side
-	if ( dRows.IsEmpty () || tLocator.m_bDynamic ||
-		 fnPlace ( dRows.Last () ) - fnPlace ( dRows[0] ) < uint64_t ( dRows.GetLength () * CACHE_LINE ) )
-		return;
 	iBytes = std::min ( iBytes, MAX_BYTES );
 	for ( const uint32_t * pRow : dRows )
 	{

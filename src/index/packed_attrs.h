@@ -74,6 +74,13 @@ inline bool vexGetPoolList ( VecTraits_T<const uint32_t> dPool, uint64_t uOffset
 	return true;
 }
 
+/// Whether values that lie in a pool from one place to another are worth calling: those side by side come from the
+/// memory by themselves. Places count units of which a cache line has so many.
+inline bool vexLieApart ( uint64_t uFirst, uint64_t uLast, int64_t iValues, int64_t iCacheLine )
+{
+	return uLast - uFirst >= uint64_t ( iValues * iCacheLine );
+}
+
 /// Lets the values that rows have in a string pool come from the memory together, before they are read so far.
 void vexPrefetchTexts ( const uint8_t * pPool, const CVexAttrLocator & tLocator, RowList_t dRows, int64_t iBytes );
 

@@ -419,7 +419,7 @@ const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 		int iDocs = 0;
 		const VecTraits_T<const ExtDoc_t> dChunk = KeepIds ( GetChunk ( pDoc ) );
 		const bool bTogether = m_bRows && dChunk.GetLength () >= MANY && m_pCtx->m_pFilter &&
-							   ( m_pCtx->m_pFilter->ReadsTexts ( dChunk.GetLength () ) || !m_pCtx->m_tRows.IsDense () );
+							   ( m_pCtx->m_pFilter->ExpectRows ( dChunk.GetLength () ) || !m_pCtx->m_tRows.IsDense () );
 		const bool bStopped = !( bTogether ? TestTogether ( dChunk, iDocs )
 								 : m_bRows ? TestRows ( dChunk, iDocs )
 										   : TestMatches ( dChunk, iDocs ) );

@@ -3,9 +3,6 @@
 
 #include "plainindex/disk_posting_reader.h"
 
-/// In a hitlist position: its low half is the only hit itself.
-static constexpr uint64_t INLINE_HIT = 1ull << 63;
-
 /// What the hitlist of the next posting counts from moves by this. Single hits come and go, so a branch would cost
 /// more.
 template <bool INLINE_HITS> static uint32_t GetHitlistStep ( const StoredPosting_t & tPosting, bool bHasHitlist )

@@ -9,9 +9,6 @@
 
 #include <cstring>
 
-/// In a hitlist position: its low half is the only hit itself.
-static constexpr uint64_t INLINE_HIT = 1ull << 63;
-
 DiskIndexQwordTraits_c::DiskIndexQwordTraits_c ( bool bUseMiniBuffer, bool bExcluded )
 	: m_rdDoclist ( bUseMiniBuffer ? m_dDoclistBuf : nullptr, bUseMiniBuffer ? MINIBUFFER_LEN : 0 ),
 	  m_rdHitlist ( bUseMiniBuffer ? m_dHitlistBuf : nullptr, bUseMiniBuffer ? MINIBUFFER_LEN : 0 )

@@ -5,8 +5,6 @@
 
 #include <bit>
 
-/// In a hitlist position: its low half is the only hit itself.
-static constexpr uint64_t INLINE_HIT = 1ull << 63;
 /// Four distances must fit an int.
 static constexpr uint64_t MAX_DISTANCE = UINT32_MAX / 4;
 

@@ -10,6 +10,9 @@
 
 struct ExtDoc_t;
 
+/// In a hitlist position: its low half is the only hit itself.
+constexpr uint64_t INLINE_HIT = 1ull << 63;
+
 /// The numbers of a posting as they are stored.
 struct alignas ( 16 ) StoredPosting_t
 {

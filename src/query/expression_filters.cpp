@@ -27,7 +27,7 @@ public:
 		m_pStrings = pStrings;
 		m_pExpr->Command ( VEX_EXPR_SET_STRING_POOL, const_cast<uint8_t *> ( pStrings ) );
 	}
-	bool ReadsTexts ( int64_t iRows ) const override { return m_tAsked.Expect ( iRows ); }
+	bool ExpectRows ( int64_t iRows ) const override { return m_tAsked.Expect ( iRows ); }
 	void PrefetchTexts ( RowList_t dRows ) const override
 	{
 		if ( m_tAsked.AreMany () )

@@ -28,11 +28,11 @@ public:
 		for ( auto & pFilter : m_dFilters )
 			pFilter->Prefetch ( tRows );
 	}
-	bool ReadsTexts ( int64_t iRows ) const override
+	bool ExpectRows ( int64_t iRows ) const override
 	{
 		bool bTexts = false;
 		for ( auto & pFilter : m_dFilters )
-			bTexts |= pFilter->ReadsTexts ( iRows );
+			bTexts |= pFilter->ExpectRows ( iRows );
 		return bTexts;
 	}
 	void PrefetchTexts ( RowList_t dRows ) const override
@@ -139,10 +139,10 @@ public:
 		m_pLeft->Prefetch ( tRows );
 		m_pRight->Prefetch ( tRows );
 	}
-	bool ReadsTexts ( int64_t iRows ) const override
+	bool ExpectRows ( int64_t iRows ) const override
 	{
-		const bool bLeft = m_pLeft->ReadsTexts ( iRows );
-		return m_pRight->ReadsTexts ( iRows ) || bLeft;
+		const bool bLeft = m_pLeft->ExpectRows ( iRows );
+		return m_pRight->ExpectRows ( iRows ) || bLeft;
 	}
 	void PrefetchTexts ( RowList_t dRows ) const override
 	{
@@ -174,7 +174,7 @@ public:
 	}
 	void SetStringStorage ( const uint8_t * pStrings ) override { m_pFilter->SetStringStorage ( pStrings ); }
 	void Prefetch ( const RowTable_c & tRows ) const override { m_pFilter->Prefetch ( tRows ); }
-	bool ReadsTexts ( int64_t iRows ) const override { return m_pFilter->ReadsTexts ( iRows ); }
+	bool ExpectRows ( int64_t iRows ) const override { return m_pFilter->ExpectRows ( iRows ); }
 	void PrefetchTexts ( RowList_t dRows ) const override { m_pFilter->PrefetchTexts ( dRows ); }
 	bool Eval ( const CVexMatch & tMatch ) const override { return !m_pFilter->Eval ( tMatch ); }
 

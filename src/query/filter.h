@@ -1,5 +1,5 @@
 // Conditions on one match, ready to be asked. The factory makes them from settings (filter_factory.h), whose lists of
-// values must outlive them, and chains them.
+// values must outlive them, and chains them. A new condition needs no more than Eval(): all else makes searches faster.
 
 #pragma once
 
@@ -31,10 +31,11 @@ public:
 	virtual IVexFilter * Optimize () { return this; }
 	/// For scans: these rows are asked for next. What a filter reads outside of them can be on its way by then.
 	virtual void Prefetch ( const RowTable_c & ) const {}
-	// The same for rows that lie apart, as those of documents that have a word.
-	/// So many are asked for next. False when it is not worth while to call what lies outside of them.
-	virtual bool ReadsTexts ( int64_t /* iRows */ ) const { return false; }
-	/// Some of them.
+	// The same for rows that lie apart, as those of documents that have a word. In this order for each batch:
+	/// Tells that so many are asked for next, and counts how many of the last ones were. False when it is not worth
+	/// while to call what lies outside of them.
+	virtual bool ExpectRows ( int64_t /* iRows */ ) const { return false; }
+	/// Calls it for some of them, if they were many.
 	virtual void PrefetchTexts ( RowList_t ) const {}
 	virtual bool Eval ( const CVexMatch & tMatch ) const = 0;
 	/// False when no row of a block can pass. The rows have the least and the greatest values of the block; the id

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "index/packed_attrs.h"
 #include "query/filter.h"
 #include "query/value_conditions.h"
 
@@ -39,9 +40,8 @@ public:
 	}
 	bool AreMany () const { return m_bMany; }
 
-	/// For IVexFilter::ReadsTexts(). Texts that lie side by side come from the memory without being called: then it is
-	/// quicker to test one document after the other.
-	bool ReadsTexts ( int64_t iRows ) const
+	/// For IVexFilter::ExpectRows(). Where texts lie side by side it is quicker to test one document after the other.
+	bool ExpectTexts ( int64_t iRows ) const
 	{
 		constexpr uint32_t LOOK_AGAIN = 16;
 		const bool bLook = !( m_uCalls++ % LOOK_AGAIN );
@@ -55,7 +55,7 @@ public:
 			return false;
 		const uint64_t uFirst = GetRowAttr ( dRows[0], tLocator );
 		const uint64_t uLast = GetRowAttr ( dRows.Last (), tLocator );
-		const bool bApart = uLast - uFirst >= uint64_t ( dRows.GetLength () * iCacheLine );
+		const bool bApart = vexLieApart ( uFirst, uLast, dRows.GetLength (), iCacheLine );
 		m_bApart |= bApart && uFirst && uLast; // empty ones have no place
 		return bApart;
 	}

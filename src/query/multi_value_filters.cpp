@@ -13,7 +13,7 @@ public:
 		m_pMvaStorage = pMva;
 		m_bArenaProhibit = bArenaProhibit;
 	}
-	bool ReadsTexts ( int64_t iRows ) const override { return m_tAsked.ReadsTexts ( iRows ); }
+	bool ExpectRows ( int64_t iRows ) const override { return m_tAsked.ExpectTexts ( iRows ); }
 	void PrefetchTexts ( RowList_t dRows ) const override
 	{
 		constexpr int64_t CACHE_LINE = 64 / sizeof ( uint32_t );

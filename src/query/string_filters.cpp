@@ -28,22 +28,21 @@ public:
 			return;
 		const auto fnPlace = [&] ( int64_t iRow )
 		{ return GetRowAttr ( vexRowAttrs ( tRows.GetRow ( iRow ) ), m_tLocator ); };
-		// texts that lie side by side come without being called
-		constexpr uint64_t CACHE_LINE = 64;
-		if ( fnPlace ( iRows - 1 ) - fnPlace ( 0 ) < uint64_t ( iRows ) * CACHE_LINE )
+		if ( !vexLieApart ( fnPlace ( 0 ), fnPlace ( iRows - 1 ), iRows, CACHE_LINE ) )
 			return;
 		for ( int64_t i = 0; i < iRows; i++ )
 			__builtin_prefetch ( m_pStrings + fnPlace ( i ) );
 	}
-	bool ReadsTexts ( int64_t iRows ) const override { return m_tAsked.ReadsTexts ( iRows ); }
+	bool ExpectRows ( int64_t iRows ) const override { return m_tAsked.ExpectTexts ( iRows ); }
 	void PrefetchTexts ( RowList_t dRows ) const override
 	{
-		constexpr int64_t CACHE_LINE = 64;
 		if ( m_tAsked.AreMany () && m_pStrings && m_tAsked.LieApart ( dRows, m_tLocator, CACHE_LINE ) )
 			vexPrefetchTexts ( m_pStrings, m_tLocator, dRows, 0 );
 	}
 
 protected:
+	static constexpr int64_t CACHE_LINE = 64;
+
 	/// A text in the pool of an index is out of reach as long as there is none.
 	bool HasStorage () const { return m_pStrings || m_eSource != StringSource_e::STATIC; }
 	std::string_view GetStr ( const CVexMatch & tMatch ) const

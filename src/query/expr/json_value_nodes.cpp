@@ -26,7 +26,7 @@ public:
 		if ( eCmd == VEX_EXPR_SET_STRING_POOL )
 			m_pStrings = static_cast<const uint8_t *> ( pArg );
 		if ( eCmd == VEX_EXPR_PREFETCH && m_pStrings && m_eColumn == VEX_ATTR_JSON )
-			vexPrefetchTexts ( m_pStrings, m_tLocator, *static_cast<const RowList_t *> ( pArg ), m_iReach );
+			Prefetch ( *static_cast<const RowList_t *> ( pArg ) );
 	}
 
 protected:
@@ -43,6 +43,15 @@ protected:
 
 private:
 	mutable int64_t m_iReach = 0; ///< where the last value was found in its blob
+
+	void Prefetch ( RowList_t dRows ) const
+	{
+		constexpr int64_t CACHE_LINE = 64;
+		const auto fnPlace = [this] ( const uint32_t * pRow ) { return GetRowAttr ( pRow, m_tLocator ); };
+		if ( !dRows.IsEmpty () && !m_tLocator.m_bDynamic &&
+			 vexLieApart ( fnPlace ( dRows[0] ), fnPlace ( dRows.Last () ), dRows.GetLength (), CACHE_LINE ) )
+			vexPrefetchTexts ( m_pStrings, m_tLocator, dRows, m_iReach );
+	}
 };
 
 class Expr_JsonField_c : public Expr_JsonColumn_c
