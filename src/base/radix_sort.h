@@ -60,7 +60,7 @@ template <typename T, typename KEY> void RadixSort ( VecTraits_T<T> dData, int i
 template <typename T, typename KEY> void vexRadixSort ( VecTraits_T<T> dData, const KEY & fnKey )
 {
 	static_assert ( std::is_trivially_copyable_v<T> ); // the room for the copy is mere bytes
-	constexpr int64_t FEW = 256;
+	constexpr int64_t FEW = 256;					   // are compared sooner than the digits are counted
 	struct Less_t
 	{
 		const KEY & m_fnKey;

@@ -9,6 +9,8 @@
 #include <cstdint>
 #include <limits>
 
+/// A new one is compared and hashed in filter_settings.cpp, made into a filter by query/filter_factory.cpp, written
+/// into logs by query/filter_text.cpp, and read from requests by probe/search_query.cpp.
 enum FilterType_e : uint32_t
 {
 	FILTER_INTVALUES = 0,

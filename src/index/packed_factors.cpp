@@ -1,5 +1,5 @@
 // Ranking factors as plugins read them. The packed form is a row of 32-bit words whose first one is its length in
-// bytes.
+// bytes; match/factor_pool.cpp writes the others, in the order in which they are read here.
 
 #include "index/vexlorudf.h"
 

@@ -104,7 +104,7 @@ const uint32_t * RowCursor_c::FindAmongGaps ( uint64_t uDocid )
 
 int RowCursor_c::AttachNext ( VecTraits_T<CVexMatch> dMatches )
 {
-	static constexpr int AHEAD = 64;
+	static constexpr int AHEAD = 64; // measured with counts by a number in several threads: the outer caches need more
 	const int iMatches = int ( dMatches.GetLength () );
 	int i = 0;
 	// there may have been a single gap
@@ -236,8 +236,8 @@ int RowCursor_c::AttachClose ( VecTraits_T<CVexMatch> dMatches )
 /// Of many rows at once, so that none waits for the memory.
 int RowCursor_c::AttachByBuckets ( VecTraits_T<CVexMatch> dMatches )
 {
-	static constexpr int AHEAD = 32;
-	int64_t dWindows[AHEAD]; // of the next matches
+	static constexpr int AHEAD = 32; // measured with ids that are hashes
+	int64_t dWindows[AHEAD];		 // of the next matches
 	const int iMatches = int ( dMatches.GetLength () );
 	const auto fnAskFor = [&] ( int i )
 	{
@@ -266,7 +266,7 @@ int RowCursor_c::AttachByBuckets ( VecTraits_T<CVexMatch> dMatches )
 [[gnu::noinline]] int RowCursor_c::AttachAmongGaps ( VecTraits_T<CVexMatch> dMatches )
 {
 	static constexpr int AHEAD = 12;
-	static constexpr int64_t FEW = 32;
+	static constexpr int64_t FEW = 32; // are sought sooner than the ends of all parts are found
 	if ( !m_tTable.m_pRows || m_tTable.m_iRows < 1 )
 		return 0;
 	const int iMatches = int ( dMatches.GetLength () );

@@ -22,7 +22,7 @@ public:
 	void Weigh ( VecTraits_T<CVexMatch *> dMatches, const IVexQwordSetup & tSetup ) override;
 
 private:
-	/// Are weighed sooner than found again.
+	/// Are weighed sooner than found again: measured with any word of a question, the newest first.
 	static constexpr int64_t FEW = 1000;
 	/// After so many matches the caller may know a greater least weight. Asked more often it takes longer than it
 	/// saves.

@@ -196,7 +196,8 @@ template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNo
 /// next is anybody's guess.
 static bool IsMergedSooner ( const ExtOperands_t & dNodes, const IVexQwordSetup & tSetup )
 {
-	constexpr int64_t MANY = 20; // a word is frequent that one of so many documents has
+	// a word is frequent that one of so many documents has: measured with two words, ordered by a column
+	constexpr int64_t MANY = 20;
 	return dNodes.GetLength () == 2 &&
 		   ( !tSetup.m_pIndex || std::min ( dNodes[0]->GetDocsCount (), dNodes[1]->GetDocsCount () ) * MANY <
 									 tSetup.m_pIndex->GetStats ().m_iTotalDocuments );

@@ -1,6 +1,7 @@
 #include "match/factor_pool.h"
 
-/// Returns the number of words. Without WRITE it only counts them, for a document that has all there can be.
+/// In the order in which index/packed_factors.cpp reads them. Returns the number of words. Without WRITE it only counts
+/// them, for a document that has all there can be.
 template <bool WRITE> static int64_t Pack ( const RankingFactors_c & tFactors, uint32_t * pOut )
 {
 	int64_t iWords = 1;

@@ -104,7 +104,8 @@ bool KilledDocs_c::Mark ( VecTraits_T<const uint64_t> dIds, VecTraits_T<const Ex
 
 VecTraits_T<const ExtDoc_t> KilledDocs_c::Drop ( VecTraits_T<const ExtDoc_t> dDocs, ExtDoc_t * pOthers )
 {
-	constexpr int64_t FEW = 32; // ids
+	// measured with frequent words in a live index after many edits
+	constexpr int64_t FEW = 32; // ids: to empty the row of bits takes longer
 	constexpr int64_t MANY = 8; // for each document: to mark them takes longer than the steps
 	const uint64_t uFirst = dDocs[0].m_uDocid;
 	const uint64_t uLast = dDocs.Last ().m_uDocid;

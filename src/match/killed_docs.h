@@ -1,5 +1,5 @@
 // Chunks of documents without those that other indexes hide. Documents and lists both ascend, so each list is passed
-// along once, a chunk at a time.
+// along once, a chunk at a time. For the documents of words; others ask KilledIds_c.
 
 #pragma once
 

@@ -4,7 +4,7 @@
 
 #include <bit>
 
-static constexpr uint64_t ONE_WORD = 1ull << 40; ///< in shares that count them
+static constexpr uint64_t ONE_WORD = 1ull << 40; ///< in tallies that count them
 static_assert ( uint64_t ( ExtOrWords_c::MAX_WORDS ) * UINT32_MAX < ONE_WORD );
 
 static constexpr ExtDoc_t NO_DOCS = { DOCID_MAX, nullptr, 0, 0, 0.0f };
@@ -30,7 +30,7 @@ ExtOrWords_c::ExtOrWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t &
 	for ( int i = 0; i < m_iWords; i++ )
 	{
 		m_dWords[i].m_pLeaf.reset ( static_cast<ExtLeaf_c *> ( dOperands[i] ) );
-		m_dWords[i].m_tShare = { 1ull << i, nullptr };
+		m_dWords[i].m_tTally = { 1ull << i, nullptr };
 		m_dWords[i].Start ();
 		m_iAtomPos = vexJoinAtomPos ( *this, *dOperands[i] );
 	}
@@ -41,9 +41,9 @@ ExtOrWords_c::ExtOrWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t &
 void ExtOrWords_c::CountWords ()
 {
 	for ( int i = 0; i < m_iWords; i++ )
-		m_dWords[i].m_tShare.m_uWord = ONE_WORD;
-	m_uTold = ONE_WORD - 1;
-	m_uUnknown = UINT64_MAX;
+		m_dWords[i].m_tTally.m_uWord = ONE_WORD;
+	m_uTallyMask = ONE_WORD - 1;
+	m_uMaybeWords = UINT64_MAX;
 }
 
 void ExtOrWords_c::Word_t::Start ()
@@ -70,7 +70,7 @@ void ExtOrWords_c::TellFieldSums ( const FieldSums_c & tSums )
 			return pTerm && pOther && pOther->HasSameHits ( *pTerm );
 		};
 		if ( std::none_of ( &m_dWords[0], &m_dWords[i], fnIsSame ) )
-			m_dWords[i].m_tShare.m_pFieldSums = &tSums;
+			m_dWords[i].m_tTally.m_pFieldSums = &tSums;
 	}
 }
 
@@ -132,7 +132,7 @@ bool ExtOrWords_c::ReadChunks ()
 			bRead = true;
 		}
 		if ( tWord.m_pDoc != tWord.m_pEnd )
-			uWithDocs += tWord.m_tShare.m_uWord;
+			uWithDocs += tWord.m_tTally.m_uWord;
 		m_uNext = std::min ( m_uNext, tWord.m_pDoc->m_uDocid );
 		if ( !tWord.m_bLastChunk )
 			m_uEnd = std::min ( m_uEnd, std::min ( tWord.m_pEnd[-1].m_uDocid, DOCID_MAX - 1 ) + 1 );
@@ -147,7 +147,7 @@ bool ExtOrWords_c::ReadChunks ()
 /// Merged one by one, documents take longer, unless a window would have few.
 bool ExtOrWords_c::IsDense () const
 {
-	constexpr float MANY = 80;
+	constexpr float MANY = 80; // measured with any word of a question
 	constexpr float SIZE = DocWindow_T<Cell_t>::SIZE;
 	float fDocs = 0.0f;
 	for ( int i = 0; i < m_iWords; i++ )
@@ -157,7 +157,7 @@ bool ExtOrWords_c::IsDense () const
 	return fDocs >= MANY;
 }
 
-inline uint64_t ExtOrWords_c::Share_t::Get ( const ExtDoc_t & tDoc ) const
+inline uint64_t ExtOrWords_c::Tally_t::Get ( const ExtDoc_t & tDoc ) const
 {
 	if ( !m_pFieldSums ) [[unlikely]] // who reads all hits takes longer anyway
 		return m_uWord;
@@ -174,8 +174,8 @@ int ExtOrWords_c::MergeTwo ()
 	uint64_t uRight = pRight->m_uDocid;
 	const uint64_t uEnd = m_uEnd;
 	// documents are written in between, so members would be read again for each
-	const Share_t tLeftShare = { tLeft.m_tShare.m_uWord & m_uTold, tLeft.m_tShare.m_pFieldSums };
-	const Share_t tRightShare = { tRight.m_tShare.m_uWord & m_uTold, tRight.m_tShare.m_pFieldSums };
+	const Tally_t tLeftTally = { tLeft.m_tTally.m_uWord & m_uTallyMask, tLeft.m_tTally.m_pFieldSums };
+	const Tally_t tRightTally = { tRight.m_tTally.m_uWord & m_uTallyMask, tRight.m_tTally.m_pFieldSums };
 	int iDocs = 0;
 	while ( iDocs < m_iMaxChunk )
 	{
@@ -185,7 +185,7 @@ int ExtOrWords_c::MergeTwo ()
 			if ( uLeft >= uEnd )
 				break;
 			tDoc = *pLeft;
-			tDoc.m_uHitlistOffset = tLeftShare.Get ( *pLeft );
+			tDoc.m_uHitlistOffset = tLeftTally.Get ( *pLeft );
 			uLeft = ( ++pLeft )->m_uDocid;
 		}
 		else
@@ -193,10 +193,10 @@ int ExtOrWords_c::MergeTwo ()
 			if ( uRight >= uEnd )
 				break;
 			tDoc = *pRight;
-			tDoc.m_uHitlistOffset = tRightShare.Get ( *pRight );
+			tDoc.m_uHitlistOffset = tRightTally.Get ( *pRight );
 			if ( uLeft == uRight )
 			{
-				tDoc.m_uHitlistOffset += tLeftShare.Get ( *pLeft );
+				tDoc.m_uHitlistOffset += tLeftTally.Get ( *pLeft );
 				tDoc.m_uDocFields |= pLeft->m_uDocFields;
 				tDoc.m_fTFIDF = pLeft->m_fTFIDF + pRight->m_fTFIDF;
 				uLeft = ( ++pLeft )->m_uDocid;
@@ -227,13 +227,13 @@ int ExtOrWords_c::MergeDocs ()
 			if ( pDoc->m_uDocid == uNext )
 			{
 				tSum = { tSum.m_fWeight + pDoc->m_fTFIDF, tSum.m_uFields | pDoc->m_uDocFields,
-					tSum.m_uShares + tWord.m_tShare.Get ( *pDoc ) };
+					tSum.m_uTally + tWord.m_tTally.Get ( *pDoc ) };
 				pDoc++;
 			}
 			uBehind = std::min ( uBehind, pDoc->m_uDocid );
 		}
-		m_dDocs[iDocs] = { uNext, nullptr, tSum.m_uShares & m_uTold, tSum.m_uFields, tSum.m_fWeight };
-		iDocs += tSum.m_uShares >= m_uThreshold;
+		m_dDocs[iDocs] = { uNext, nullptr, tSum.m_uTally & m_uTallyMask, tSum.m_uFields, tSum.m_fWeight };
+		iDocs += tSum.m_uTally >= m_uThreshold;
 		uNext = uBehind;
 	}
 	m_uNext = uNext;
@@ -243,11 +243,11 @@ int ExtOrWords_c::MergeDocs ()
 int ExtOrWords_c::TakeDocs ( int iFirst )
 {
 	return m_pWindow->Take ( m_iMaxChunk - iFirst,
-		[uThreshold = m_uThreshold, uTold = m_uTold, pDocs = m_dDocs + iFirst] (
+		[uThreshold = m_uThreshold, uTallyMask = m_uTallyMask, pDocs = m_dDocs + iFirst] (
 			int iDoc, uint64_t uDocid, const Cell_t & tCell )
 		{
-			pDocs[iDoc] = { uDocid, nullptr, tCell.m_uShares & uTold, tCell.m_uFields, tCell.m_fWeight };
-			return tCell.m_uShares >= uThreshold;
+			pDocs[iDoc] = { uDocid, nullptr, tCell.m_uTally & uTallyMask, tCell.m_uFields, tCell.m_fWeight };
+			return tCell.m_uTally >= uThreshold;
 		} );
 }
 
@@ -265,10 +265,10 @@ int ExtOrWords_c::AddUpDocs ()
 		{
 			Word_t & tWord = m_dWords[i];
 			tWord.m_pDoc = m_pWindow->Add ( tWord.m_pDoc,
-				[tShare = tWord.m_tShare] ( Cell_t & tCell, const ExtDoc_t & tDoc )
+				[tTally = tWord.m_tTally] ( Cell_t & tCell, const ExtDoc_t & tDoc )
 				{
 					tCell = { tCell.m_fWeight + tDoc.m_fTFIDF, tCell.m_uFields | tDoc.m_uDocFields,
-						tCell.m_uShares + tShare.Get ( tDoc ) };
+						tCell.m_uTally + tTally.Get ( tDoc ) };
 				} );
 			m_uNext = std::min ( m_uNext, tWord.m_pDoc->m_uDocid );
 		}
@@ -293,7 +293,7 @@ void ExtOrWords_c::OpenHits ( int iDoc )
 	const uint64_t uDocid = m_dDocs[iDoc].m_uDocid;
 	// a damaged list that names a document twice sets the bit behind its own, and that may be no word's
 	const uint64_t uAll = UINT64_MAX >> ( MAX_WORDS - m_iWords );
-	for ( uint64_t uWords = ( m_dDocs[iDoc].m_uHitlistOffset | m_uUnknown ) & uAll; uWords; uWords &= uWords - 1 )
+	for ( uint64_t uWords = ( m_dDocs[iDoc].m_uHitlistOffset | m_uMaybeWords ) & uAll; uWords; uWords &= uWords - 1 )
 	{
 		ExtLeaf_c & tWord = *m_dWords[std::countr_zero ( uWords )].m_pLeaf;
 		m_tHits.Add ( tWord.FindPlaces ( uDocid ), tWord.m_iAtomPos );

@@ -43,8 +43,8 @@ private:
 	/// may do so again.
 	static constexpr int FEW = 32;
 
-	/// What a word adds to the shares of a document.
-	struct Share_t
+	/// What a word adds to the tally of a document.
+	struct Tally_t
 	{
 		uint64_t m_uWord;
 		const FieldSums_c * m_pFieldSums; ///< null when nobody wants to know, or an earlier word tells
@@ -54,7 +54,7 @@ private:
 	struct Word_t
 	{
 		std::unique_ptr<ExtLeaf_c> m_pLeaf;
-		Share_t m_tShare;
+		Tally_t m_tTally;
 		// in its chunk: the next document, and the mark behind the last one
 		const ExtDoc_t * m_pDoc;
 		const ExtDoc_t * m_pEnd;
@@ -64,11 +64,11 @@ private:
 	};
 	const int m_iWords;
 	std::unique_ptr<Word_t[]> m_dWords;
-	// The shares of a document are a bit for each word that it has. Where words must be counted, or fields are summed
-	// up, they are the number of its words in the upper part, and the sum in the lower one.
+	// The tally of a document is a bit for each word that it has. Where words must be counted, or fields are summed
+	// up, it is the number of its words in the upper part, and the sum in the lower one.
 	const uint64_t m_uThreshold;
-	uint64_t m_uTold = UINT64_MAX; ///< the part that documents keep in m_uHitlistOffset
-	uint64_t m_uUnknown = 0;	   ///< words that documents may have though no bit says so: none or all
+	uint64_t m_uTallyMask = UINT64_MAX; ///< the part of it that documents keep in m_uHitlistOffset
+	uint64_t m_uMaybeWords = 0;			///< words that documents may have though no bit says so: none or all
 
 	uint64_t m_uNext = 0;	  ///< the least of the words' next documents
 	uint64_t m_uEnd = 0;	  ///< from here on some word has documents that are in no chunk yet
@@ -79,7 +79,7 @@ private:
 	{
 		float m_fWeight = -0.0f; ///< unlike 0, it leaves every number as it is
 		uint32_t m_uFields = 0;
-		uint64_t m_uShares = 0;
+		uint64_t m_uTally = 0;
 	};
 	std::unique_ptr<DocWindow_T<Cell_t>> m_pWindow; ///< made when it is needed first
 	bool m_bUsesWindow = false;

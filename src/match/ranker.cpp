@@ -164,7 +164,7 @@ void ExtRanker_c::NoteChunk ( int iDocs, uint64_t uLastDocid )
 template <typename TEST>
 [[gnu::always_inline]] inline bool ExtRanker_c::TestDocs ( VecTraits_T<const ExtDoc_t> dDocs, const TEST & fnTest )
 {
-	constexpr int64_t AHEAD = 16;
+	constexpr int64_t AHEAD = 16; // measured with a frequent word and a range of numbers
 	const int64_t iDocs = dDocs.GetLength ();
 	RowCursor_c & tRows = m_pCtx->m_tRows;
 	for ( int64_t i = 1; i < std::min ( AHEAD, iDocs ); i++ )
@@ -214,7 +214,7 @@ template <typename TEST>
 }
 
 /// Gives the filtered matches the rows of these documents, up to the first one without. Returns its place.
-int ExtRanker_c::AttachRows ( VecTraits_T<const ExtDoc_t> dDocs )
+int ExtRanker_c::AttachToFiltered ( VecTraits_T<const ExtDoc_t> dDocs )
 {
 	const int iDocs = int ( dDocs.GetLength () );
 	m_dFilteredMatches.Make ( iDocs );
@@ -234,7 +234,7 @@ int ExtRanker_c::AttachRows ( VecTraits_T<const ExtDoc_t> dDocs )
 	if ( !m_tTest.m_pDynamic )
 		m_tTest.Reset ( m_iDynamicRowitems );
 	// rows among gaps are found sooner together, others one by one
-	const int iAttached = tRows.IsDense () ? 0 : AttachRows ( dDocs );
+	const int iAttached = tRows.IsDense () ? 0 : AttachToFiltered ( dDocs );
 	int iCalled = iAttached; // their rows are on their way
 	for ( int iNext = 0; iNext < iDocs; )
 	{
@@ -304,7 +304,8 @@ bool ExtRanker_c::TestMatches ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed
 /// Leads the tree to the next document that conditions on ids may pass. False when there is none.
 [[gnu::always_inline]] inline bool ExtRanker_c::SkipToIds ()
 {
-	// each hint takes as long as some documents, and some nodes read fewer at once behind it
+	// Each hint takes as long as some documents, and some nodes read fewer at once behind it. Measured with a frequent
+	// word among a hundred given ids.
 	constexpr double MANY = 64;
 	const uint64_t uNext = m_uReadDocid + 1;
 	if ( m_tIds.m_uFirst <= uNext && uNext <= m_tIds.m_uLast )
@@ -383,10 +384,15 @@ void ExtRanker_c::ChooseTest ()
 	m_bMatches = !m_bRows && ( m_iInlineRowitems || m_pCtx->NeedsEarlyReject () );
 }
 
+/// Documents are tested in one of four ways:
+/// - not at all: there are no conditions, and kill-lists are passed along by DropKilled()
+/// - TestRows(): conditions read nothing but rows and what lies in pools
+/// - TestTogether(): the same for chunks of some documents whose rows or texts would each be waited for
+/// - TestMatches(): conditions read ids alone, computed columns, or values that the caller replaced
 const ExtDoc_t * ExtRanker_c::GetFilteredDocs ()
 {
-	constexpr int64_t MANY = 8; // fewer documents are tested one by one
-	constexpr int64_t MANY_REFUSED = 100;
+	constexpr int64_t MANY = 8; // fewer are tested one by one: some operators hand out few documents at a time
+	constexpr int64_t MANY_REFUSED = 100; // measured with values that most documents have: blocks save nothing there
 	FreeLeftMatches ();
 	m_tZones.Forget ( m_uLastDocid );
 	if ( !m_bTestChosen ) // once for a part: some operators hand out one document at a time

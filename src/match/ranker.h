@@ -173,7 +173,7 @@ private:
 	bool SkipToIds ();
 	bool SkipBlocks ();
 	VecTraits_T<const ExtDoc_t> KeepIds ( VecTraits_T<const ExtDoc_t> dDocs );
-	int AttachRows ( VecTraits_T<const ExtDoc_t> dDocs );
+	int AttachToFiltered ( VecTraits_T<const ExtDoc_t> dDocs );
 	// These put documents that pass into m_dFiltered. False when the search has to stop.
 	bool TestRows ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );
 	bool TestTogether ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed );

@@ -1,4 +1,5 @@
-// Tells of single documents whether other indexes hide them.
+// Tells of single documents whether other indexes hide them: for scans and whoever has ids. Words have whole chunks of
+// documents, see KilledDocs_c.
 
 #pragma once
 

@@ -202,6 +202,7 @@ bool LiveSearch_c::SearchChunks ()
 	{
 		const bool bListed = i < dHidden.GetLength ();
 		const int64_t iLists = dKilled.GetLength ();
+		// scans count how many rows are hidden, for which each id needs one here; words are as fast with any lists
 		KillListTrait_t dDeadRows;
 		if ( bListed )
 			dDeadRows = dHidden[i]->m_dIds;

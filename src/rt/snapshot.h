@@ -29,8 +29,8 @@ struct WriteLock_t
 /// All of two lists; each is ascending and unique, and so is the result.
 vex::Vector_T<uint64_t> vexJoinIds ( VecTraits_T<const uint64_t> dA, VecTraits_T<const uint64_t> dB );
 
-/// The ids that are dead in all disk chunks. Few new ones lie apart, so that a commit need not copy a long list: each
-/// id is in one of the two.
+/// The ids that are dead in all disk chunks, as edits add them; searches ask for them by KilledIds_c and KilledDocs_c.
+/// Few new ones lie apart, so that a commit need not copy a long list: each id is in one of the two.
 class CVexKilllist
 {
 public:
@@ -63,6 +63,10 @@ using HiddenDocs_t = vex::Vector_T<KlistPtr_t>;
 
 /// All that a live index holds. It never changes once others can see it: RtIndex_t::ContentsChange_c puts another in
 /// its place, and searches keep the one that they began with.
+///
+/// Whatever the kill-lists of the caller have is not found. Else a document of a segment is, unless the segment's
+/// m_pKilledIds have it; and one of a chunk, unless m_tChunkKills have it, or the m_dHidden of its chunk, or the
+/// kill-list of a later chunk that m_dHidden doesn't cover yet.
 struct RtContents_t : public IVexRefcountedMT
 {
 	std::shared_ptr<const LiveSetup_c> m_pSetup; ///< of all that follows

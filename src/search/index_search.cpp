@@ -276,7 +276,7 @@ bool IndexSearch_c::MatchExtended ()
 }
 
 /// Moves matches without attributes behind the others, whose number it returns.
-int IndexSearch_c::AttachRows ( VecTraits_T<CVexMatch> dMatches )
+int IndexSearch_c::KeepWithRows ( VecTraits_T<CVexMatch> dMatches )
 {
 	const int iMatches = int ( dMatches.GetLength () );
 	if ( !m_tCtx.m_bLookupSort || !m_tCtx.m_tRows.GetTable ().HasRows () )
@@ -359,7 +359,7 @@ bool IndexSearch_c::MatchPart ()
 		iWeighed += iMatches;
 		uLastDocid = pMatches[iMatches - 1].m_uDocID;
 		SwitchState ( VEX_QSTATE_SORT );
-		iMatches = AttachRows ( { pMatches, iMatches } );
+		iMatches = KeepWithRows ( { pMatches, iMatches } );
 		if ( bPlain )
 		{
 			for ( CVexMatch & tMatch : VecTraits_T<CVexMatch> ( pMatches, iMatches ) )

@@ -164,7 +164,7 @@ private:
 	bool PushBatch ( OtherSorter_t & tOther );
 	/// True when the match is new to the sorter.
 	bool Push ( IVexMatchSorter & tSorter, CVexMatch & tMatch );
-	int AttachRows ( VecTraits_T<CVexMatch> dMatches );
+	int KeepWithRows ( VecTraits_T<CVexMatch> dMatches );
 	/// Gives the matches their weights that the sorter keeps of this part, from behind a document on.
 	void WeighKept ( uint64_t uLastWeighed );
 	bool MatchPart ();

@@ -66,7 +66,7 @@ bool WantedIds_c::AreBetterFound ( const RowTable_c & tRows ) const
 		return false;
 	const VecTraits_T<const int64_t> dIds = m_pIds->GetValues ();
 	const int64_t iIds = dIds.GetLength ();
-	static constexpr int64_t FEW = 32;
+	static constexpr int64_t FEW = 32; // are found sooner than it takes to tell
 	if ( iIds <= FEW || ( m_bAsListed && ( m_bReverse || dIds[0] < 0 || !std::ranges::is_sorted ( dIds ) ) ) )
 		return true;
 	// a scan tests the rows from the least id to the greatest, each in a little less time than it takes to find one;

@@ -78,7 +78,7 @@ public:
 	}
 
 private:
-	static constexpr int FEW = 2;
+	static constexpr int FEW = 2; ///< most groups of many have no more, and need no table then
 
 	int64_t m_dFew[FEW]; ///< the first values; once there are more, tables have all of them
 	int m_iFew = 0;		 ///< FEW + 1 from then on

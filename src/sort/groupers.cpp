@@ -229,7 +229,7 @@ public:
 	/// Texts of later matches come from the memory meanwhile.
 	void KeysFromMatches ( VecTraits_T<const CVexMatch> dMatches, uint64_t * pKeys ) const override
 	{
-		constexpr int64_t AHEAD = 16;
+		constexpr int64_t AHEAD = 16; // measured with groups by a text
 		const int64_t iAhead = m_eType == VEX_ATTR_STRING && m_pStrings ? dMatches.GetLength () - AHEAD : 0;
 		for ( int64_t i = 0; i < dMatches.GetLength (); i++ )
 		{
