@@ -167,11 +167,11 @@ public:
 	/// False when matches may get their weights after they were pushed.
 	virtual bool ReadsWeights () const { return true; }
 	/// Lighter matches with greater ids than this one would only be counted.
-	virtual int GetLeastWeight ( uint64_t /* uDocid */ ) const { return INT_MIN; }
+	virtual int GetLeastWeight ( uint64_t /* uDocid */ ) { return INT_MIN; }
 	/// True when the order puts a match behind another one.
 	virtual bool IsBehind ( const CVexMatch &, const CVexMatch & ) const { return false; }
 	/// True when matches whose keys all lie between those of two would only be counted.
-	virtual bool RefusesBetween ( const CVexMatch &, const CVexMatch & ) const { return false; }
+	virtual bool RefusesBetween ( const CVexMatch &, const CVexMatch & ) { return false; }
 
 protected:
 	IVexSchema * m_pSchema = nullptr;

@@ -442,7 +442,7 @@ private:
 	{
 		if ( m_dData.GetLength () == m_iSize )
 			return false;
-		GrowRows ();
+		GrowRows ( m_iMatchCapacity );
 		m_tRows.Grow ( int ( m_dData.GetLength () ) );
 		if ( m_bComputesFromPools )
 			m_dPools.Resize ( m_dData.GetLength () );

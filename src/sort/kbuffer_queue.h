@@ -28,7 +28,7 @@ public:
 			return true;
 
 		if ( m_iUsed == m_dData.GetLength () )
-			GrowRows ();
+			GrowRows ( m_iMatchCapacity );
 		m_bFinalized = false;
 		m_pSchema->CloneMatch ( m_dData[m_iUsed++], tEntry );
 		if constexpr ( NOTIFY )

@@ -11,12 +11,9 @@ CVexMatchQueueTraits::CVexMatchQueueTraits ( int iSize, bool bUsesAttrs )
 	m_iMatchCapacity = iSize;
 }
 
-void CVexMatchQueueTraits::GrowRows ( int64_t iRows )
+void CVexMatchQueueTraits::GrowRows ( int64_t iMost )
 {
-	if ( iRows && iRows <= m_dData.GetLength () )
-		return;
-	CVexFixedVector<CVexMatch> dRows (
-		iRows ? iRows : std::min<int64_t> ( m_iMatchCapacity, m_dData.GetLength () * 4 ) );
+	CVexFixedVector<CVexMatch> dRows ( std::min ( iMost, m_dData.GetLength () * 4 ) );
 	for ( int64_t i = 0; i < m_dData.GetLength (); i++ )
 		dRows[i].Swap ( m_dData[i] );
 	m_dData.SwapData ( dRows );

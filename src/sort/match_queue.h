@@ -1,16 +1,18 @@
-// Keeps the best matches in a heap with the worst at its root, so that most matches are refused after one comparison.
+// Keeps the best matches. They gather until there are at least twice as many as wanted, then the worst go at once, and
+// the worst that stays refuses most of what comes.
 
 #pragma once
 
 #include "sort/ranked_rows.h"
 
 #include <utility>
+#include <vector>
 
 /// What all sorters over an array of matches share. Matches change place by Swap().
 class CVexMatchQueueTraits : public IVexMatchSorter
 {
 public:
-	/// The room for iSize matches comes as GrowRows() asks for it.
+	/// Room for more than a few thousand matches comes with GrowRows().
 	CVexMatchQueueTraits ( int iSize, bool bUsesAttrs );
 	~CVexMatchQueueTraits () override;
 	CVexMatchQueueTraits ( const CVexMatchQueueTraits & ) = delete;
@@ -27,8 +29,8 @@ protected:
 	int m_iUsed = 0;
 	int m_iSize; ///< matches to keep
 
-	/// To so many, or else four times as many. Whoever has the address of a row must look it up again.
-	void GrowRows ( int64_t iRows = 0 );
+	/// To four times as many, or iMost. Whoever has the address of a row must look it up again.
+	void GrowRows ( int64_t iMost );
 	/// Only kept matches follow a change of schema; the rows of other slots are of the old layout and go.
 	virtual void FreeUnkeptRows ();
 	/// Frees the row of a slot with all that it owns.
@@ -49,31 +51,40 @@ public:
 	}
 
 	bool IsGroupby () const override { return false; }
-	const CVexMatch * const * GetWorst () override
-	{
-		Settle ();
-		m_bWatched = true;
-		return &m_pWorst;
-	}
+	int GetLength () const override { return std::min ( m_iUsed, m_iSize ); }
 	bool PushGrouped ( const CVexMatch &, bool ) override { return false; }
 	bool ReadsWeights () const override { return NOTIFY || COMP::ReadsWeights ( m_tState ); }
-	int GetLeastWeight ( uint64_t uDocid ) const override
-	{
-		if ( NOTIFY || !std::is_same_v<COMP, MatchRelevanceLt_fn> || m_iUsed < m_iSize )
-			return INT_MIN;
-		// the smaller id wins between equals
-		return m_pWorst->m_iWeight + int ( m_pWorst->m_uDocID <= uDocid && m_pWorst->m_iWeight < INT_MAX );
-	}
 	bool IsBehind ( const CVexMatch & a, const CVexMatch & b ) const override
 	{
 		return COMP::IsLess ( a, b, m_tState );
 	}
-	bool RefusesBetween ( const CVexMatch & tLeast, const CVexMatch & tGreatest ) const override
+	const CVexMatch * const * GetWorst () override
 	{
+		if ( !std::exchange ( m_bHeap, true ) )
+		{
+			DropWorst ();
+			std::make_heap ( m_dRows.begin (), m_dRows.begin () + m_iUsed, Better () );
+		}
+		m_pWorst = &m_dData[m_iUsed ? m_dRows[0].m_iRow : 0];
+		return &m_pWorst;
+	}
+	// Whoever asks for the worst passes over documents by it, so it has to be a recent one.
+	int GetLeastWeight ( uint64_t uDocid ) override
+	{
+		if ( NOTIFY || !std::is_same_v<COMP, MatchRelevanceLt_fn> || m_iUsed < m_iSize )
+			return INT_MIN;
+		DropWorst ( m_iSize / 8 );
+		// the smaller id wins between equals
+		const CVexMatch & tWorst = m_dData[m_tWorst.m_iRow];
+		return tWorst.m_iWeight + int ( tWorst.m_uDocID <= uDocid && tWorst.m_iWeight < INT_MAX );
+	}
+	bool RefusesBetween ( const CVexMatch & tLeast, const CVexMatch & tGreatest ) override
+	{
+		DropWorst ( m_iSize / 8 );
 		const int64_t iBest = std::max ( COMP::Rank ( tLeast, m_tState ), COMP::Rank ( tGreatest, m_tState ) );
-		return iBest < m_iWorstRank ||
-			   ( iBest == m_iWorstRank && std::max ( COMP::TieRank ( tLeast, m_tState ),
-											  COMP::TieRank ( tGreatest, m_tState ) ) < m_iWorstTie );
+		return iBest < m_tWorst.m_iRank ||
+			   ( iBest == m_tWorst.m_iRank && std::max ( COMP::TieRank ( tLeast, m_tState ),
+												  COMP::TieRank ( tGreatest, m_tState ) ) < m_tWorst.m_iTie );
 	}
 
 	bool Push ( const CVexMatch & tEntry ) override
@@ -84,31 +95,43 @@ public:
 			m_iJustPushed = 0;
 			m_dJustPopped.Resize ( 0 );
 		}
-		Offer ( tEntry, COMP::Rank ( tEntry, m_tState ) );
+		// refuses most of them; what follows stays out of its way
+		const int64_t iRank = COMP::Rank ( tEntry, m_tState );
+		if ( iRank >= m_tWorst.m_iRank )
+			CompareTies ( tEntry, iRank );
 		return true;
 	}
-
+	/// The better end comes first, or each match of a batch could displace the one before. That is the last one where
+	/// keys grow with the ids.
 	void PushAll ( VecTraits_T<CVexMatch> dMatches ) override
 	{
-		m_iTotal += dMatches.GetLength ();
-		for ( int64_t iFrom = 0; iFrom < dMatches.GetLength (); iFrom += BATCH )
-			PushBatch ( { &dMatches[iFrom], std::min<int64_t> ( dMatches.GetLength () - iFrom, BATCH ) } );
+		const int64_t iMatches = dMatches.GetLength ();
+		const bool bFromEnd = iMatches && COMP::IsLess ( dMatches[0], dMatches[iMatches - 1], m_tState );
+		for ( int64_t i = 0; i < iMatches; i++ )
+			Push ( dMatches[bFromEnd ? iMatches - 1 - i : i] );
 	}
 
 	void Finalize ( IVexMatchProcessor & tProcessor, bool bInResultOrder ) override
 	{
-		Settle ();
-		if ( !bInResultOrder )
-			for ( int i = 0; i < m_iUsed; i++ )
-				tProcessor.Process ( &m_dData[i] );
-		else
+		if ( bInResultOrder )
+		{
 			for ( const RankedRow_t & tRow : SortRows () )
 				tProcessor.Process ( &m_dData[tRow.m_iRow] );
+			std::reverse ( m_dRows.begin (), m_dRows.begin () + m_iUsed ); // a heap, too
+			return;
+		}
+		// in the order of memory
+		DropWorst ();
+		std::vector<bool> dKept ( size_t ( m_dRows.GetLength () ) );
+		for ( int i = 0; i < m_iUsed; i++ )
+			dKept[m_dRows[i].m_iRow] = true;
+		for ( size_t i = 0; i < dKept.size (); i++ )
+			if ( dKept[i] )
+				tProcessor.Process ( &m_dData[i] );
 	}
 
 	int Flatten ( CVexMatch * pTo, int iTag ) override
 	{
-		Settle ();
 		for ( const RankedRow_t & tRow : SortRows () )
 		{
 			m_pSchema->FreeDataPtrs ( *pTo );
@@ -117,9 +140,7 @@ public:
 				pTo->m_iTag = iTag;
 			pTo++;
 		}
-		m_tKept.Clear ();
-		m_bHeaped = true;
-		m_iWorstRank = m_iWorstTie = NO_RANK;
+		m_tWorst = NONE;
 		m_iTotal = 0;
 		return std::exchange ( m_iUsed, 0 );
 	}
@@ -127,205 +148,85 @@ public:
 protected:
 	void FreeUnkeptRows () override
 	{
-		Settle ();
-		CVexMatchQueueTraits::FreeUnkeptRows ();
+		DropWorst ();
+		for ( int64_t i = m_iUsed; i < m_dRows.GetLength (); i++ )
+			FreeRow ( m_dData[m_dRows[i].m_iRow] );
 	}
 
 private:
-	static constexpr int BATCH = 512;
-	static constexpr int64_t NO_RANK = INT64_MIN;
+	static constexpr RankedRow_t NONE = { INT64_MIN, INT64_MIN, 0 };
 
-	WorstRow_T<COMP> m_tKept;
-	bool m_bHeaped = true; ///< m_tKept has all that is kept
-	/// Somebody reads the worst match between batches.
-	bool m_bWatched = false;
-	// While matches gather: first the rows of those that may be among the best, then free ones.
+	/// Those of the m_iUsed gathered matches, in any order or as a heap with the worst at its root, then free ones.
 	vex::Vector_T<RankedRow_t> m_dRows;
-	int m_iGathered = 0; ///< 0 when none gather
-	const CVexMatch * m_pWorst = m_dData.Begin ();
-	// a full queue refuses matches with a lower rank than its worst, and those with the same one and a lower tie rank
-	int64_t m_iWorstRank = NO_RANK;
-	int64_t m_iWorstTie = NO_RANK;
+	/// So many gather before the worst go. It takes half the time when these are most of them, and a few need no room.
+	const int m_iMost = std::max ( m_iSize * 2, std::min ( m_iSize * 4, 4000 ) );
+	/// Refuses what ranks behind it, once there are as many matches as wanted.
+	RankedRow_t m_tWorst = NONE;
+	/// For who follows the worst match from push to push: no more gather than are wanted.
+	bool m_bHeap = NOTIFY;
+	const CVexMatch * m_pWorst = m_dData.Begin (); ///< of the heap
 
 	RankedRows_T<COMP> Order () const { return { m_dData.Begin (), m_tState }; }
-
-	// Most matches are refused by the first comparison. What follows stays out of its way: apart, but with the
-	// comparison of texts inlined, which have no rank and are all compared.
-	[[gnu::always_inline]] void Offer ( const CVexMatch & tEntry, int64_t iRank )
+	auto Better () const
 	{
-		if ( iRank >= m_iWorstRank )
-			CompareTies ( tEntry, iRank );
+		return [tOrder = Order ()] ( const RankedRow_t & a, const RankedRow_t & b ) { return tOrder.IsWorse ( b, a ); };
 	}
+
 	[[gnu::noinline, gnu::flatten]] void CompareTies ( const CVexMatch & tEntry, int64_t iRank )
 	{
 		const int64_t iTie = COMP::TieRank ( tEntry, m_tState );
-		if ( IsKept ( tEntry, iRank, iTie ) )
+		if ( m_iUsed < m_iSize || iRank > m_tWorst.m_iRank || iTie > m_tWorst.m_iTie ||
+			 ( iTie == m_tWorst.m_iTie && !COMP::IsLess ( tEntry, m_dData[m_tWorst.m_iRow], m_tState ) ) )
 			Insert ( tEntry, iRank, iTie );
 	}
-	/// For ranks that are not below the worst.
-	[[gnu::always_inline]] bool IsKept ( const CVexMatch & tEntry, int64_t iRank, int64_t iTie ) const
-	{
-		return iRank > m_iWorstRank || iTie > m_iWorstTie ||
-			   ( iTie == m_iWorstTie && ( m_iUsed < m_iSize || !COMP::IsLess ( tEntry, *m_pWorst, m_tState ) ) );
-	}
-
-	void PushBatch ( VecTraits_T<CVexMatch> dMatches )
-	{
-		const int iMatches = int ( dMatches.GetLength () );
-		int64_t dRanks[BATCH];
-		int iBetter = 0;
-		int64_t iBest = NO_RANK;
-		for ( int i = 0; i < iMatches; i++ )
-		{
-			dRanks[i] = COMP::Rank ( dMatches[i], m_tState );
-			iBetter += dRanks[i] > m_iWorstRank;
-			iBest = std::max ( iBest, dRanks[i] );
-		}
-		if ( iBest < m_iWorstRank )
-			return;
-		// by weight nearly all come in any order, and rankers ask for the worst one
-		const bool bGathers = m_iGathered || ( !std::is_same_v<COMP, MatchRelevanceLt_fn> && m_iUsed == m_iSize &&
-												 iBetter > std::max ( iMatches / 2, BATCH / 4 ) );
-		const int64_t iLeast =
-			iBetter > m_iSize * ( bGathers ? 4 : 2 ) ? ReachedByEnough ( dRanks, iMatches ) : NO_RANK;
-		if ( bGathers )
-		{
-			Gather ( dMatches, dRanks, iLeast );
-			if ( m_bWatched )
-				Settle ();
-			return;
-		}
-		for ( int i = 0; i < iMatches; i++ )
-			if ( dRanks[i] >= iLeast )
-				Offer ( dMatches[i], dRanks[i] );
-	}
-
-	/// A rank that as many matches have or exceed as the queue keeps: the least of the best ones of so many groups.
-	/// Others of the batch need not get in.
-	int64_t ReachedByEnough ( const int64_t * pRanks, int iRanks ) const
-	{
-		int64_t dBest[BATCH / 2] = {};
-		std::copy_n ( pRanks, m_iSize, dBest );
-		for ( int iGroups = m_iSize; iGroups < iRanks; iGroups += m_iSize )
-			for ( int i = 0; i < std::min ( m_iSize, iRanks - iGroups ); i++ )
-				dBest[i] = std::max ( dBest[i], pRanks[iGroups + i] );
-		return *std::min_element ( dBest, dBest + m_iSize );
-	}
-
-	/// For matches that are mostly better than the worst, as where dates follow the ids and the newest are wanted. Each
-	/// would take its turn in the heap, only to be displaced soon. So as many as are kept gather beside these, and the
-	/// worse half goes at once. Until then a worst one of before decides who gets in.
-	[[gnu::noinline]] void Gather ( VecTraits_T<CVexMatch> dMatches, const int64_t * pRanks, int64_t iLeast )
-	{
-		if ( !m_iGathered )
-		{
-			const int iRows = m_iSize + std::max ( m_iSize, BATCH );
-			const int64_t iWorst = m_pWorst - m_dData.Begin ();
-			GrowRows ( iRows );
-			m_pWorst = &m_dData[iWorst];
-			m_dRows.Resize ( iRows );
-			for ( int i = 0; i < iRows; i++ )
-				m_dRows[i] = i < m_iSize ? Order ().Rank ( i ) : RankedRow_t{ 0, 0, i };
-			m_iGathered = m_iSize;
-			m_bHeaped = false;
-		}
-		for ( const CVexMatch & tMatch : dMatches )
-		{
-			const int64_t iRank = *pRanks++;
-			if ( iRank < std::max ( iLeast, m_iWorstRank ) )
-				continue;
-			const int64_t iTie = COMP::TieRank ( tMatch, m_tState );
-			if ( !IsKept ( tMatch, iRank, iTie ) )
-				continue;
-			RankedRow_t & tRow = m_dRows[m_iGathered++];
-			tRow = { iRank, iTie, tRow.m_iRow };
-			m_pSchema->CloneMatch ( m_dData[tRow.m_iRow], tMatch );
-			if ( m_iGathered == m_dRows.GetLength () )
-				DropWorst ();
-		}
-	}
-	void DropWorst ()
-	{
-		const auto tOrder = Order ();
-		const auto fnBetter = [&] ( const RankedRow_t & a, const RankedRow_t & b ) { return tOrder.IsWorse ( b, a ); };
-		const auto pWorst = m_dRows.begin () + m_iSize - 1;
-		std::nth_element ( m_dRows.begin (), pWorst, m_dRows.begin () + m_iGathered, fnBetter );
-		m_iGathered = m_iSize;
-		SetWorst ( *pWorst );
-	}
-	/// Brings the kept matches back to the first rows.
-	void Settle ()
-	{
-		if ( !m_iGathered )
-			return;
-		DropWorst ();
-		m_iGathered = 0;
-		const auto pKeptEnd = m_dRows.begin () + m_iSize;
-		auto pFree = pKeptEnd;
-		for ( auto pRow = m_dRows.begin (); pRow < pKeptEnd; pRow++ )
-			if ( pRow->m_iRow >= m_iSize )
-			{
-				while ( pFree->m_iRow >= m_iSize )
-					pFree++;
-				m_dData[pRow->m_iRow].Swap ( m_dData[pFree->m_iRow] );
-				std::swap ( pRow->m_iRow, pFree->m_iRow );
-			}
-		SetWorst ( pKeptEnd[-1] );
-	}
-	void MakeHeap ()
-	{
-		m_tKept.Clear ();
-		for ( int i = 0; i < m_iUsed; i++ )
-			m_tKept.Add ( Order ().Rank ( i ), Order () );
-		m_bHeaped = true;
-	}
-	void SetWorst ( const RankedRow_t & tWorst )
-	{
-		m_pWorst = &m_dData[tWorst.m_iRow];
-		m_iWorstRank = tWorst.m_iRank;
-		m_iWorstTie = tWorst.m_iTie;
-	}
-
 	[[gnu::noinline]] void Insert ( const CVexMatch & tEntry, int64_t iRank, int64_t iTie )
 	{
-		if ( !m_bHeaped ) [[unlikely]]
+		if ( m_bHeap && m_iUsed == m_iSize )
 		{
-			Settle ();
-			MakeHeap ();
-			if ( iRank < m_iWorstRank || !IsKept ( tEntry, iRank, iTie ) )
-				return;
-		}
-		int iRow = m_iUsed;
-		if ( m_iUsed == m_iSize )
-		{
-			iRow = m_tKept.Get ().m_iRow;
+			std::pop_heap ( m_dRows.begin (), m_dRows.begin () + m_iUsed--, Better () );
 			if constexpr ( NOTIFY )
-				m_dJustPopped.Add ( m_pWorst->m_uDocID );
-			m_tKept.Drop ( Order () );
+				m_dJustPopped.Add ( m_dData[m_dRows[m_iUsed].m_iRow].m_uDocID );
 		}
-		else if ( m_iUsed++ == m_dData.GetLength () )
-			GrowRows ();
-		m_pSchema->CloneMatch ( m_dData[iRow], tEntry );
+		if ( m_iUsed == m_dRows.GetLength () )
+		{
+			if ( m_iUsed == m_dData.GetLength () )
+				GrowRows ( m_iMost );
+			m_dRows.Add ( { 0, 0, m_iUsed } );
+		}
+		RankedRow_t & tRow = m_dRows[m_iUsed++];
+		tRow = { iRank, iTie, tRow.m_iRow };
+		m_pSchema->CloneMatch ( m_dData[tRow.m_iRow], tEntry );
 		if constexpr ( NOTIFY )
 			m_iJustPushed = tEntry.m_uDocID;
-		m_tKept.Add ( { iRank, iTie, iRow }, Order () );
-		const RankedRow_t & tWorst = m_tKept.Get ();
-		m_pWorst = &m_dData[tWorst.m_iRow];
-		if ( m_iUsed == m_iSize )
+		if ( m_bHeap )
 		{
-			m_iWorstRank = tWorst.m_iRank;
-			m_iWorstTie = tWorst.m_iTie;
+			std::push_heap ( m_dRows.begin (), m_dRows.begin () + m_iUsed, Better () );
+			m_pWorst = &m_dData[m_dRows[0].m_iRow];
+			if ( m_iUsed == m_iSize )
+				m_tWorst = m_dRows[0];
 		}
+		else if ( m_iUsed == m_iSize || m_iUsed == m_iMost )
+			FindWorst ();
+	}
+	/// There are at least as many as wanted, and no more behind it.
+	void FindWorst ()
+	{
+		vexSelect ( m_dRows.Begin (), m_iUsed, m_iSize, Order () );
+		m_iUsed = m_iSize;
+		m_tWorst = *std::max_element ( m_dRows.begin (), m_dRows.begin () + m_iUsed, Better () );
+	}
+	/// Unless only a few are too many.
+	void DropWorst ( int iFew = 0 )
+	{
+		if ( m_iUsed - m_iSize > iFew )
+			FindWorst ();
 	}
 
 	/// The best first.
-	CVexFixedVector<RankedRow_t> SortRows () const
+	VecTraits_T<const RankedRow_t> SortRows ()
 	{
-		const RankedRows_T<COMP> tOrder = Order ();
-		CVexFixedVector<RankedRow_t> dRows ( m_iUsed );
-		for ( int i = 0; i < m_iUsed; i++ )
-			dRows[i] = tOrder.Rank ( i );
-		vexMergeSort ( dRows.Begin (), m_iUsed, tOrder ); // texts take long to compare
-		return dRows;
+		DropWorst ();
+		vexMergeSort ( m_dRows.Begin (), m_iUsed, Order () ); // texts take long to compare
+		return { m_dRows.Begin (), m_iUsed };
 	}
 };

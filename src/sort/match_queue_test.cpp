@@ -1,10 +1,15 @@
 #include "base/random.h"
+#include "index/packed_attrs.h"
 #include "index/result_schema.h"
+#include "sort/match_order.h"
 #include "sort/plain_queues.h"
 
+#include <cstring>
 #include <ctime>
+#include <deque>
 #include <gtest/gtest.h>
 #include <limits>
+#include <set>
 #include <string>
 
 namespace
@@ -75,6 +80,58 @@ CVexMatchComparatorState PriceThenGid ( bool bPriceDesc )
 	tState.m_eKeypart[1] = VEX_KEYPART_INT;
 	tState.m_tLocator[1] = { 0, 32, true };
 	tState.m_uAttrDesc = bPriceDesc ? 1 : 0;
+	return tState;
+}
+
+/// Changes the places of the columns. The rows own their texts.
+struct ToLayout_t : IVexMatchProcessor
+{
+	const CVexSchema & m_tFrom;
+	const CVexSchema & m_tTo;
+
+	ToLayout_t ( const CVexSchema & tFrom, const CVexSchema & tTo ) : m_tFrom ( tFrom ), m_tTo ( tTo ) {}
+	void Process ( CVexMatch * pMatch ) override
+	{
+		CVexMatch tRow;
+		tRow.Reset ( m_tTo.GetDynamicSize () );
+		for ( int i = 0; i < m_tFrom.GetAttrsCount (); i++ )
+			tRow.SetAttr ( m_tTo.GetAttr ( m_tFrom.GetAttr ( i ).m_sName.cstr () )->m_tLocator,
+				pMatch->GetAttr ( m_tFrom.GetAttr ( i ).m_tLocator ) );
+		std::swap ( tRow.m_pDynamic, pMatch->m_pDynamic );
+	}
+	static CVexSchema * CreateSchema ( int iLayout )
+	{
+		const CVexColumnInfo dColumns[] = {
+			{ "gid", VEX_ATTR_INTEGER }, { "price", VEX_ATTR_FLOAT }, { "name", VEX_ATTR_STRINGPTR } };
+		CVexSchema * pSchema = new CVexSchema;
+		for ( int i = 0; i < 3; i++ )
+			pSchema->AddAttr ( dColumns[( i + iLayout ) % 3], true );
+		return pSchema;
+	}
+};
+
+struct Ids_t : IVexMatchProcessor
+{
+	std::vector<uint64_t> m_dIds;
+	void Process ( CVexMatch * pMatch ) override { m_dIds.push_back ( pMatch->m_uDocID ); }
+};
+
+std::string TextOf ( const CVexMatch & tMatch, const CVexAttrLocator & tLocator )
+{
+	const uint8_t * pText;
+	const int iLength = vexUnpackPtrAttr ( reinterpret_cast<const uint8_t *> ( tMatch.GetAttr ( tLocator ) ), &pText );
+	return { reinterpret_cast<const char *> ( pText ), size_t ( iLength ) };
+}
+
+/// By a text, or by two numbers.
+CVexMatchComparatorState CreateOrder ( const CVexSchema & tSchema, bool bByText )
+{
+	CVexMatchComparatorState tState = PriceThenGid ( vexRand () & 1 );
+	tState.m_eKeypart[0] = bByText ? VEX_KEYPART_STRINGPTR : VEX_KEYPART_FLOAT;
+	tState.m_tLocator[0] = tSchema.GetAttr ( bByText ? "name" : "price" )->m_tLocator;
+	tState.m_tLocator[1] = tSchema.GetAttr ( "gid" )->m_tLocator;
+	tState.m_fnStrCmp = [] ( const uint8_t * a, const uint8_t * b, StringSource_e, int, int )
+	{ return strcmp ( reinterpret_cast<const char *> ( a ), reinterpret_cast<const char *> ( b ) ); };
 	return tState;
 }
 } // namespace
@@ -211,41 +268,120 @@ TEST ( MatchQueues, SortByTimeSegments )
 	EXPECT_EQ ( "2 1 4 3 6 5 8 7 10 9 12 11 ", tQueue.Flatten () );
 }
 
-/// Of batches that are mostly better than the worst many matches gather, so they are tried with keys that rise, fall
-/// and jump, with single matches in between, and with somebody who looks at the worst match.
-TEST ( MatchQueues, KeepTheSameOfBatches )
+/// Matches come alone and in batches, with keys that rise, fall and jump with the ids. Meanwhile columns change places,
+/// others look at what is kept, and somebody begins to follow the worst match.
+TEST ( MatchQueues, KeepTheBestWhateverHappens )
 {
+	using IsLess_fn = bool ( * ) ( const CVexMatch &, const CVexMatch &, const CVexMatchComparatorState & );
+	const IsLess_fn dIsLess[] = { MatchRelevanceLt_fn::IsLess, MatchAttrLt_fn::IsLess, MatchAttrGt_fn::IsLess,
+		MatchTimeSegments_fn::IsLess, MatchGeneric2_fn::IsLess, MatchGeneric3_fn::IsLess, MatchGeneric4_fn::IsLess,
+		MatchGeneric5_fn::IsLess, MatchExpr_fn::IsLess };
+	const int dMaxMatches[] = { 1, 2, 10, 200, 700, 5000 };
 	vexSrand ( 2 );
-	for ( int iFunc = FUNC_REL_DESC; iFunc <= FUNC_EXPR; iFunc++ )
-		for ( int iMaxMatches : { 1, 10, 200, 700 } )
-			for ( int iSlope : { -1, 0, 1 } )
+	for ( int iRun = 0; iRun < 540; iRun++ )
+	{
+		const int iFunc = iRun % 9;
+		const int iMaxMatches = dMaxMatches[iRun / 9 % 6];
+		const int iSlope = int ( vexRand () % 3 ) - 1;
+		const CVexScopedPtr<CVexSchema> pModelSchema ( ToLayout_t::CreateSchema ( 0 ) );
+		const CVexMatchComparatorState tOrder =
+			CreateOrder ( *pModelSchema, iFunc != FUNC_TIMESEGS && iFunc != FUNC_EXPR && vexRand () & 1 );
+		const CVexScopedPtr<IVexMatchSorter> pSorter (
+			CreatePlainQueue ( EVexSortFunc ( iFunc ), false, iMaxMatches, true, vexRand () % 8 == 0 ) );
+		CVexSchema * pSchema = ToLayout_t::CreateSchema ( 0 );
+		pSorter->SetState ( tOrder );
+		pSorter->SetSchema ( pSchema, false );
+		const CVexMatchComparatorState tModelOrder = pSorter->GetState ();
+		const CVexMatch * const * ppWorst = nullptr;
+
+		std::deque<CVexMatch> dAll;
+		std::vector<const CVexMatch *> dBest;
+		uint64_t uDocid = 0;
+		for ( int iRound = 0; iRound < 8; iRound++ )
+		{
+			const uint64_t uLastDocid = uDocid;
+			CVexFixedVector<CVexMatch> dMatches ( 1 + vexRand () % 1100 );
+			std::set<uint64_t> hRefused;
+			for ( CVexMatch & tMatch : dMatches )
 			{
-				const CVexMatchComparatorState tState = PriceThenGid ( vexRand () & 1 );
-				const bool bWatched = vexRand () & 1;
-				Queue_t tSingle ( EVexSortFunc ( iFunc ), false, iMaxMatches, tState, false );
-				Queue_t tBatches ( EVexSortFunc ( iFunc ), false, iMaxMatches, tState, false );
-				uint64_t uDocid = 0;
-				for ( int iBatch = 0; iBatch < 8; iBatch++ )
-				{
-					CVexFixedVector<CVexMatch> dMatches ( 1 + vexRand () % 1100 );
-					for ( CVexMatch & tMatch : dMatches )
-					{
-						uDocid += 1 + vexRand () % 3;
-						const int iKey = iSlope * int ( uDocid / 20 ) + int ( vexRand () % 5 );
-						const float fPrice =
-							vexRand () % 50 ? float ( iKey ) : std::numeric_limits<float>::quiet_NaN ();
-						tSingle.Fill ( tMatch, uDocid, iKey, vexRand () & 3, fPrice );
-						tSingle.m_pSorter->Push ( tMatch );
-					}
-					const int64_t iSingle = vexRand () % 4 ? 0 : dMatches.GetLength () / 2;
-					tBatches.m_pSorter->PushAll ( { &dMatches[iSingle], dMatches.GetLength () - iSingle } );
-					for ( int64_t i = 0; i < iSingle; i++ )
-						tBatches.m_pSorter->Push ( dMatches[i] );
-					if ( bWatched )
-						EXPECT_EQ ( ( *tSingle.m_pSorter->GetWorst () )->m_uDocID,
-							( *tBatches.m_pSorter->GetWorst () )->m_uDocID );
-				}
-				EXPECT_EQ ( tSingle.m_pSorter->GetTotalCount (), tBatches.m_pSorter->GetTotalCount () );
-				EXPECT_EQ ( tSingle.Flatten (), tBatches.Flatten () ) << iFunc << ' ' << iMaxMatches << ' ' << iSlope;
+				uDocid += 1 + vexRand () % 3;
+				const int iKey = iSlope * int ( uDocid / 20 ) + int ( vexRand () % 5 );
+				const std::string sName = std::to_string ( 5000 + iKey );
+				CVexMatch & tModel = dAll.emplace_back ();
+				tModel.Reset ( pModelSchema->GetDynamicSize () );
+				tModel.m_uDocID = uDocid;
+				tModel.m_iWeight = iKey;
+				tModel.SetAttr (
+					pModelSchema->GetAttr ( 0 ).m_tLocator, tModelOrder.m_iNow + uint32_t ( iKey * 3000 ) );
+				tModel.SetAttrFloat ( pModelSchema->GetAttr ( 1 ).m_tLocator,
+					vexRand () % 50 ? float ( iKey ) : std::numeric_limits<float>::quiet_NaN () );
+				tModel.SetAttr ( pModelSchema->GetAttr ( 2 ).m_tLocator,
+					uint64_t ( vexPackPtrAttr (
+						reinterpret_cast<const uint8_t *> ( sName.c_str () ), int ( sName.size () ) + 1 ) ) );
+				dBest.push_back ( &tModel );
+
+				tMatch.Combine ( tModel, pModelSchema->GetDynamicSize () );
+				ToLayout_t ( *pModelSchema, *pSchema ).Process ( &tMatch );
+				if ( tMatch.m_iWeight < pSorter->GetLeastWeight ( uLastDocid ) ||
+					 pSorter->RefusesBetween ( tMatch, tMatch ) )
+					hRefused.insert ( uDocid );
 			}
+			for ( int64_t iFrom = 0, iCount; iFrom < dMatches.GetLength (); iFrom += iCount )
+			{
+				iCount = std::min<int64_t> ( dMatches.GetLength () - iFrom, vexRand () & 1 ? 1 : 1 + vexRand () % 600 );
+				if ( iCount == 1 )
+					pSorter->Push ( dMatches[iFrom] );
+				else
+					pSorter->PushAll ( { &dMatches[iFrom], iCount } );
+			}
+			std::ranges::sort ( dBest,
+				[&] ( const CVexMatch * a, const CVexMatch * b ) { return dIsLess[iFunc]( *b, *a, tModelOrder ); } );
+			dBest.resize ( std::min<size_t> ( dBest.size (), iMaxMatches ) );
+
+			ASSERT_EQ ( dBest.size (), pSorter->GetLength () ) << iRun;
+			for ( const CVexMatch * pMatch : dBest )
+				ASSERT_FALSE ( hRefused.contains ( pMatch->m_uDocID ) ) << iRun;
+			if ( ppWorst )
+				ASSERT_EQ ( dBest.back ()->m_uDocID, ( *ppWorst )->m_uDocID ) << iRun;
+			if ( vexRand () % 16 == 0 )
+				ppWorst = pSorter->GetWorst ();
+			if ( vexRand () & 1 )
+			{
+				const bool bInOrder = vexRand () & 1;
+				Ids_t tKept;
+				pSorter->Finalize ( tKept, bInOrder );
+				std::vector<uint64_t> dExpected;
+				for ( const CVexMatch * pMatch : dBest )
+					dExpected.push_back ( pMatch->m_uDocID );
+				if ( !bInOrder )
+				{
+					std::ranges::sort ( dExpected );
+					std::ranges::sort ( tKept.m_dIds );
+				}
+				ASSERT_EQ ( dExpected, tKept.m_dIds ) << iRun << ' ' << bInOrder;
+			}
+			if ( vexRand () % 4 == 0 )
+			{
+				const CVexScopedPtr<CVexSchema> pOld ( pSchema );
+				pSchema = ToLayout_t::CreateSchema ( int ( vexRand () % 3 ) );
+				ToLayout_t tConversion ( *pOld, *pSchema );
+				pSorter->Finalize ( tConversion, false );
+				pSorter->SetSchema ( pSchema, false );
+			}
+		}
+
+		EXPECT_EQ ( int64_t ( dAll.size () ), pSorter->GetTotalCount () );
+		CVexFixedVector<CVexMatch> dKept ( pSorter->GetLength () );
+		ASSERT_EQ ( dBest.size (), pSorter->Flatten ( dKept.Begin (), -1 ) );
+		for ( size_t i = 0; i < dBest.size (); i++ )
+		{
+			ASSERT_EQ ( dBest[i]->m_uDocID, dKept[i].m_uDocID ) << iRun << ' ' << i;
+			ASSERT_EQ ( dBest[i]->m_iWeight, dKept[i].m_iWeight );
+			ASSERT_EQ ( TextOf ( *dBest[i], pModelSchema->GetAttr ( "name" )->m_tLocator ),
+				TextOf ( dKept[i], pSchema->GetAttr ( "name" )->m_tLocator ) );
+			pSchema->FreeDataPtrs ( dKept[i] );
+		}
+		for ( CVexMatch & tMatch : dAll )
+			pModelSchema->FreeDataPtrs ( tMatch );
+	}
 }

@@ -19,7 +19,7 @@ bool CVexUpdateQueue::Push ( const CVexMatch & tEntry )
 	if ( m_iUsed == m_iSize )
 		DoUpdate ();
 	else if ( m_iUsed == m_dData.GetLength () )
-		GrowRows ();
+		GrowRows ( m_iMatchCapacity );
 	m_pSchema->CloneMatch ( m_dData[m_iUsed++], tEntry );
 	return true;
 }
