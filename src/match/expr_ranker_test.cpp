@@ -182,7 +182,8 @@ TEST_F ( ExprRanker, EstimatesWhereTheLongestRunBegins )
 	m_tPostings.AddDoc ( 1, "red x red big fox" );
 	EXPECT_EQ ( "3", Weigh ( "(and red big fox)", "sum(min_best_span_pos)" ) );
 	EXPECT_EQ ( "2", Weigh ( "(and red (phrase big fox))", "sum(min_best_span_pos)" ) );
-	EXPECT_EQ ( "1", Weigh ( "(and red big fox red)", "sum(min_best_span_pos)" ) );
+	m_tPostings.AddDoc ( 2, "red big x red big fox red" );
+	EXPECT_EQ ( "33 44", Weigh ( "(and red big fox red)", "sum(lcs*10+min_best_span_pos)" ) );
 }
 
 /// More hits than the ring holds: what each is worth does not depend on where the ring ends.

@@ -192,7 +192,7 @@ TEST_F ( Ranker, WeighsWordsThatTheQueryRepeatsOrExcludes )
 	AddPets ();
 	m_dWeights[0] = m_dWeights[1] = 1;
 	m_tQuery.m_eRanker = VEX_RANK_PROXIMITY_BM25;
-	EXPECT_EQ ( "1:3744 2:2694 3:2767 5:3767", Search ( "(and cat dog cat)" ) );
+	EXPECT_EQ ( "1:3744 2:2694 3:2767 5:4767", Search ( "(and cat dog cat)" ) );
 }
 
 /// Operands are read in the order of their frequency, which must not decide how much a word weighs.
@@ -553,6 +553,126 @@ TEST_F ( Ranker, NotesNoMoreThanTheCacheHolds )
 				<< m_tQuery.m_sQuery.cstr ();
 		}
 	}
+}
+
+/// Any place of the document that has a repeated word can be the one that a run goes on from.
+TEST_F ( Ranker, FindsTheLongestRunOfAQueryThatRepeatsWords )
+{
+	std::string sOthers;
+	for ( int i = 0; i < 40; i++ )
+		sOthers += "x ";
+	std::string sBefore; // more words than a mask has bits
+	for ( int i = 0; i < 70; i++ )
+		sBefore += " | w" + std::to_string ( i );
+	const struct
+	{
+		std::string m_sText;
+		int m_iWeight;
+	} dDocs[] = {
+		{ "to be or not to be", 60 },
+		{ "to be brief " + sOthers + "to be or not to be", 60 },
+		{ "or not to be", 40 },
+		{ "to be or to be or not", 40 },
+		{ "to or be x or not x be", 30 },
+		{ "be to | x to be x x to be", 10 + 3 * 4 },
+		{ "not | to be or", 10 + 3 * 3 },
+	};
+	std::string sExpected;
+	for ( const auto & tDoc : dDocs )
+	{
+		const int64_t iDoc = &tDoc - dDocs + 1;
+		m_tPostings.AddDoc ( uint64_t ( iDoc ), tDoc.m_sText );
+		sExpected += ( iDoc > 1 ? " " : "" ) + std::to_string ( iDoc ) + ":" + std::to_string ( tDoc.m_iWeight );
+	}
+	m_tQuery.m_eRanker = VEX_RANK_PROXIMITY;
+	const Language_c tLanguage;
+	const std::string sQuery = "to | be | or | not | to | be";
+	for ( const std::string & sSame : { sQuery, sQuery + sBefore, sBefore.substr ( 3 ) + " | " + sQuery } )
+		EXPECT_EQ ( sExpected, Search ( *tLanguage.Parse ( sSame.c_str () ) ) ) << sSame;
+}
+
+/// Against each pair of places, and without repeats against the rule for such queries.
+TEST ( RankingStates, FindTheLongestRun )
+{
+	std::mt19937 tRandom ( 99 );
+	const auto fnBelow = [&] ( uint32_t uLimit ) { return tRandom () % uLimit; };
+	const std::vector<int> dWeights = { 1, 1000 };
+	RankerState_Proximity_fn<false, false> tPlain;
+	RankerState_Proximity_fn<false, true> tDupes;
+	tPlain.m_tWeights.Set ( 2, dWeights.data () );
+	tDupes.m_tWeights.Set ( 2, dWeights.data () );
+	int iLong = 0;
+	for ( int i = 0; i < 20000; i++ )
+	{
+		// operands are words or phrases, each at its place of the query
+		const bool bRepeats = i % 2;
+		std::string sLetters = "abcdefghijkl";
+		std::shuffle ( sLetters.begin (), sLetters.end (), tRandom );
+		if ( bRepeats )
+			for ( char & cWord : sLetters )
+				cWord = char ( 'a' + fnBelow ( 4 ) );
+		struct Operand_t
+		{
+			std::string m_sWords;
+			uint16_t m_uQpos;
+		};
+		std::vector<Operand_t> dOperands;
+		uint32_t uQpos = 1 + fnBelow ( 3 ) * 60;
+		for ( size_t uWord = 0, uWords = 1 + fnBelow ( 12 ); uWord < uWords; )
+		{
+			dOperands.push_back (
+				{ sLetters.substr ( uWord, fnBelow ( 4 ) ? 1 : 1 + fnBelow ( 3 ) ), uint16_t ( uQpos ) } );
+			uWord += dOperands.back ().m_sWords.size ();
+			uQpos += uint32_t ( dOperands.back ().m_sWords.size () ) + !fnBelow ( 5 );
+		}
+
+		std::vector<ExtHit_t> dHits;
+		for ( int iField = 0; iField < 2; iField++ )
+		{
+			std::string sText;
+			while ( fnBelow ( 8 ) )
+				sText += sLetters.substr ( fnBelow ( 12 ), 1 + fnBelow ( 6 ) ) + ( fnBelow ( 3 ) ? "" : "x" );
+			for ( size_t uPos = 0; uPos < sText.size (); uPos++ )
+			{
+				std::shuffle ( dOperands.begin (), dOperands.end (), tRandom );
+				for ( const auto & [sWords, uFirst] : dOperands )
+					if ( const auto uWords = uint16_t ( sWords.size () ); !sText.compare ( uPos, uWords, sWords ) )
+						for ( int iForms = fnBelow ( 5 ) ? 1 : 2; iForms; iForms-- )
+							dHits.push_back ( { 1, HitPos::Create ( iField, uint32_t ( uPos ) + 1 ), uFirst, 0, uWords,
+								uWords, uWords, 0 } );
+			}
+		}
+
+		uint32_t dLongest[2] = {};
+		std::vector<uint32_t> dRuns;
+		for ( const ExtHit_t & tHit : dHits )
+		{
+			uint32_t uLastPlace = 0;
+			for ( const ExtHit_t & tBefore : dHits )
+				if ( tBefore.m_uHitpos < tHit.m_uHitpos )
+					uLastPlace = tBefore.m_uHitpos;
+			uint32_t uRun = 0;
+			for ( size_t j = 0; j < dRuns.size (); j++ )
+				if ( dHits[j].m_uHitpos == uLastPlace &&
+					 tHit.m_uHitpos - uLastPlace + dHits[j].m_uQuerypos == tHit.m_uQuerypos + dHits[j].m_uSpanlen - 1u )
+					uRun = std::max ( uRun, dRuns[j] );
+			dRuns.push_back ( uRun + tHit.m_uWeight );
+			uint32_t & uLongest = dLongest[HitPos::GetField ( tHit.m_uHitpos )];
+			uLongest = std::max ( uLongest, dRuns.back () );
+			iLong += bRepeats && dRuns.back () > 5;
+		}
+		for ( const ExtHit_t & tHit : dHits )
+		{
+			tPlain.Update ( tHit );
+			tDupes.Update ( tHit );
+		}
+		const int iExpected = int ( dLongest[0] + 1000 * dLongest[1] );
+		ASSERT_EQ ( iExpected, tDupes.Finalize ( CVexMatch () ) ) << i;
+		const int iPlain = tPlain.Finalize ( CVexMatch () );
+		if ( !bRepeats )
+			ASSERT_EQ ( iExpected, iPlain ) << i;
+	}
+	EXPECT_LT ( 2000, iLong );
 }
 
 /// A run of words ends with its field, however far away the next one is.

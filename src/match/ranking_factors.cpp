@@ -106,42 +106,11 @@ void RankingFactors_c::StartDocs ()
 
 void RankingFactors_c::UpdateLcsDupes ( const ExtHit_t & tHit, FieldFactors_t & tField )
 {
-	const uint32_t uPos = tHit.m_uHitpos & ~HitPos::END_FLAG;
-	const uint32_t uQposBit = uint32_t ( uint64_t ( 1 ) << ( tHit.m_uQuerypos & 63 ) );
-	if ( HitPos::GetField ( uPos ) != HitPos::GetField ( m_uCurPos ) )
-	{
-		m_uCurPos = m_uTailPos = m_uCurQposMask = 0;
-		m_uCurLcs = 0;
-	}
-	if ( uPos != m_uCurPos )
-	{
-		if ( m_uCurLcs < 2 )
-		{
-			m_uTailPos = m_uCurPos;
-			m_uTailQposMask = m_uCurQposMask;
-			m_uCurLcs = 1;
-		}
-		m_uCurQposMask = 0;
-		m_uCurPos = uPos;
-		if ( tField.m_iLcs < int ( uint8_t ( tHit.m_uWeight ) ) )
-		{
-			tField.m_iLcs = uint8_t ( tHit.m_uWeight );
-			tField.m_iMinBestSpanPos = m_iSpanStart = int ( HitPos::GetPos ( uPos ) );
-		}
-	}
-	m_uCurQposMask |= uQposBit;
-	const uint32_t uDelta = m_uCurPos - m_uTailPos;
-	if ( !uDelta || uDelta > 31 || !( m_uCurQposMask >> uDelta & m_uTailQposMask ) )
+	const WordRun_t tRun = m_tRuns.Add ( tHit );
+	if ( tRun.m_uWords <= tField.m_iLcs )
 		return;
-	m_uTailPos = m_uCurPos;
-	m_uTailQposMask = uQposBit;
-	m_uCurQposMask = 0;
-	m_uCurLcs = uint8_t ( m_uCurLcs + tHit.m_uWeight );
-	if ( m_uCurLcs > tField.m_iLcs )
-	{
-		tField.m_iLcs = m_uCurLcs;
-		tField.m_iMinBestSpanPos = m_iSpanStart;
-	}
+	tField.m_iLcs = tRun.m_uWords;
+	tField.m_iMinBestSpanPos = int ( HitPos::GetPos ( tRun.m_uStart ) );
 }
 
 /// The field is the query when it ends with the query's last word, and each word stands at the place that it has there.
@@ -402,8 +371,7 @@ void RankingFactors_c::ForgetDoc ()
 	m_iCurrentField = 0;
 	m_uCurLcs = 0;
 	m_bAnyPos = false;
-	m_uCurPos = m_uCurQposMask = m_uTailPos = m_uTailQposMask = 0;
-	m_iSpanStart = 0;
+	m_tRuns.ForgetDoc ();
 	if ( bOnlyLcs )
 		return;
 

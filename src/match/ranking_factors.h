@@ -11,6 +11,7 @@
 
 #include "base/bitvec.h"
 #include "match/eval_node.h"
+#include "match/word_runs.h"
 #include "text/word_hit.h"
 
 #include <bit>
@@ -155,12 +156,7 @@ private:
 	bool m_bAnyPos = false;
 	uint32_t m_uExpDelta = 0;
 	uint32_t m_uLastPos = 0;
-	// For folded words. A place of the document stands for several of the query: the masks have them all.
-	uint32_t m_uCurPos = 0;
-	uint32_t m_uCurQposMask = 0;
-	uint32_t m_uTailPos = 0;
-	uint32_t m_uTailQposMask = 0;
-	int m_iSpanStart = 0;
+	WordRuns_c m_tRuns;						///< for folded words
 	vex::Vector_T<uint32_t> m_dLastCounted; ///< the last hit that counted; at 0 that of any word
 
 	int m_iAlignedField = -1; ///< words of this field that stand at the place that they have in the query

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "match/ranker.h"
+#include "match/word_runs.h"
 #include "text/word_hit.h"
 
 #include <bit>
@@ -43,12 +44,7 @@ template <bool USE_BM25, bool HANDLE_DUPES> struct RankerState_Proximity_fn : IV
 	uint32_t m_uLastPos = 0;
 	FieldWeights_t m_tWeights;
 
-	// For a query that repeats words. One place of the document may then stand for several of the query: the masks have
-	// them all, for the current place and for the last one of the run.
-	uint32_t m_uLcsTailPos = 0;
-	uint32_t m_uLcsTailQposMask = 0;
-	uint32_t m_uCurQposMask = 0;
-	uint32_t m_uCurPos = 0;
+	WordRuns_c m_tRuns; ///< for a query that repeats words
 
 	bool Init ( int iFields, const int * pWeights, ExtRanker_c &, CVexString & )
 	{
@@ -59,11 +55,11 @@ template <bool USE_BM25, bool HANDLE_DUPES> struct RankerState_Proximity_fn : IV
 	void Update ( const ExtHit_t & tHit )
 	{
 		uint8_t & uFieldLCS = m_uLCS[HitPos::GetField ( tHit.m_uHitpos )];
-		const uint32_t uPos = tHit.m_uHitpos & ~HitPos::END_FLAG;
 		if constexpr ( HANDLE_DUPES )
-			UpdateDupes ( tHit, uPos, uFieldLCS );
+			uFieldLCS = std::max ( uFieldLCS, m_tRuns.Add ( tHit ).m_uWords );
 		else
 		{
+			const uint32_t uPos = tHit.m_uHitpos & ~HitPos::END_FLAG;
 			const uint32_t uDelta = uPos - tHit.m_uQuerypos;
 			if ( !m_bAnyPos || m_uLastPos < uPos )
 				m_uCurLCS = uint8_t ( ( m_bAnyPos && uDelta == m_uExpDelta ? m_uCurLCS : 0 ) + tHit.m_uWeight );
@@ -84,7 +80,8 @@ template <bool USE_BM25, bool HANDLE_DUPES> struct RankerState_Proximity_fn : IV
 	{
 		m_uCurLCS = 0;
 		m_bAnyPos = false;
-		m_uLcsTailPos = m_uLcsTailQposMask = m_uCurQposMask = m_uCurPos = 0;
+		if constexpr ( HANDLE_DUPES )
+			m_tRuns.ForgetDoc ();
 	}
 	uint32_t SumFields ()
 	{
@@ -94,34 +91,6 @@ template <bool USE_BM25, bool HANDLE_DUPES> struct RankerState_Proximity_fn : IV
 			uRank += m_uLCS[i] * m_tWeights.Get ( i );
 		memset ( m_uLCS, 0, size_t ( m_tWeights.m_iFields ) );
 		return uRank;
-	}
-
-private:
-	void UpdateDupes ( const ExtHit_t & tHit, uint32_t uPos, uint8_t & uFieldLCS )
-	{
-		if ( HitPos::GetField ( uPos ) != HitPos::GetField ( m_uCurPos ) )
-			m_uCurQposMask = 0;
-		if ( uPos != m_uCurPos )
-		{
-			if ( m_uCurLCS < 2 )
-			{
-				m_uLcsTailPos = m_uCurPos;
-				m_uLcsTailQposMask = m_uCurQposMask;
-				m_uCurLCS = 1;
-			}
-			m_uCurQposMask = 0;
-			m_uCurPos = uPos;
-			uFieldLCS = std::max ( uFieldLCS, uint8_t ( tHit.m_uWeight ) );
-		}
-		m_uCurQposMask |= uint32_t ( uint64_t ( 1 ) << ( tHit.m_uQuerypos & 63 ) );
-		const uint32_t uDelta = m_uCurPos - m_uLcsTailPos;
-		if ( !uDelta || uDelta >= 32 || !( m_uLcsTailQposMask & m_uCurQposMask >> uDelta ) )
-			return;
-		m_uLcsTailPos = m_uCurPos;
-		m_uLcsTailQposMask = uint32_t ( uint64_t ( 1 ) << ( tHit.m_uQuerypos & 63 ) );
-		m_uCurLCS = uint8_t ( m_uCurLCS + tHit.m_uWeight );
-		m_uCurQposMask = 0;
-		uFieldLCS = std::max ( uFieldLCS, m_uCurLCS );
 	}
 };
 
