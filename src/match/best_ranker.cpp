@@ -6,10 +6,18 @@
 #include <bit>
 #include <cfloat>
 #include <cmath>
+#include <vector>
 
 void ExtRankerOfBest_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
 {
 	ExtRanker_T::SetQwordsIDF ( hQwords );
+	struct Word_t
+	{
+		int m_iQueryPos;
+		float m_fLeast;
+		auto operator<=> ( const Word_t & ) const = default;
+	};
+	std::vector<Word_t> dWords;
 	double fGreatest = 0.0;
 	for ( const auto & tEntry : hQwords )
 	{
@@ -18,21 +26,29 @@ void ExtRankerOfBest_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
 			continue;
 		// a word of more than half of all documents weighs less than nothing, and most so where it stands many times
 		const float fIDF = tEntry.m_tValue.m_fIDF;
-		m_dLeastOfWords.Add ( std::min ( fIDF, vexTermWeight ( 1, fIDF ) ) );
+		dWords.push_back ( { tEntry.m_tValue.m_iQueryPos, std::min ( fIDF, vexTermWeight ( 1, fIDF ) ) } );
 		fGreatest += fabsf ( fIDF );
 	}
 	m_bChooses = std::isfinite ( fGreatest );
 	if ( !m_bChooses )
 		return;
-	m_dLeastOfWords.Sort ();
+	// who has a place of the query has its lightest form, or all that weigh less than nothing
+	std::ranges::sort ( dWords );
+	for ( size_t i = 0; i < dWords.size (); i++ )
+		if ( !i || dWords[i].m_iQueryPos != dWords[i - 1].m_iQueryPos )
+			m_dLeastOfPlaces.Add ( dWords[i].m_fLeast );
+		else
+			m_dLeastOfPlaces.Last () += std::min ( dWords[i].m_fLeast, 0.0f );
+	m_bForms = m_dLeastOfPlaces.GetLength () < std::ssize ( dWords );
+	m_dLeastOfPlaces.Sort ();
 	double fSum = 0.0;
-	for ( float & fLeast : m_dLeastOfWords )
+	for ( float & fLeast : m_dLeastOfPlaces )
 		fLeast = float ( fSum += fLeast );
 	// documents add up their words in another order, and each sum is rounded
-	const double fRounded = fGreatest * FLT_EPSILON * double ( m_dLeastOfWords.GetLength () + 1 );
+	const double fRounded = fGreatest * FLT_EPSILON * double ( dWords.size () + 1 );
 	float fLeastOfMore = INFINITY;
-	for ( int64_t i = m_dLeastOfWords.GetLength (); i-- > 0; )
-		m_dLeastOfWords[i] = fLeastOfMore = std::min ( float ( m_dLeastOfWords[i] - fRounded ), fLeastOfMore );
+	for ( int64_t i = m_dLeastOfPlaces.GetLength (); i-- > 0; )
+		m_dLeastOfPlaces[i] = fLeastOfMore = std::min ( float ( m_dLeastOfPlaces[i] - fRounded ), fLeastOfMore );
 }
 
 bool ExtRankerOfBest_c::InitState ( const CVexQueryContext & tCtx, CVexString & sError )
@@ -51,14 +67,14 @@ bool ExtRankerOfBest_c::InitState ( const CVexQueryContext & tCtx, CVexString & 
 
 bool ExtRankerOfBest_c::IsHeavyEnough ( uint32_t uFields, float fWords ) const
 {
-	// a run is no longer than the number of words that the document has
-	const int64_t iWeightOfWord = 1000 * int64_t ( m_tFieldSums.Get ( uFields ) );
+	// a run is no longer than the number of the query's places whose words the document has
+	const int64_t iWeightOfPlace = 1000 * int64_t ( m_tFieldSums.Get ( uFields ) );
 	int64_t iMissing = int64_t ( m_iLeastWeight ) - WeightOfWords ( fWords );
-	for ( const float fLeast : m_dLeastOfWords )
+	for ( const float fLeast : m_dLeastOfPlaces )
 	{
 		if ( iMissing <= 0 || fLeast > fWords )
 			break;
-		iMissing -= iWeightOfWord;
+		iMissing -= iWeightOfPlace;
 	}
 	return iMissing <= 0;
 }
@@ -115,16 +131,18 @@ const ExtDoc_t * ExtRankerOfBest_c::ChooseDocs ( const ExtDoc_t * pDocs )
 	m_iEnough = bChooses ? ENOUGH : MAX_MATCHES;
 	if ( !bChooses )
 		return pDocs;
+	if ( std::exchange ( m_iLimited, m_iLeastWeight ) != m_iLeastWeight )
+		std::ranges::fill ( m_dLimits, Limit_t () );
+	const auto fnIsAboveSum = [this] ( const ExtDoc_t & tDoc )
+	{ return WeightOfWords ( tDoc.m_fTFIDF ) + 1000 * int64_t ( tDoc.m_uHitlistOffset ) >= m_iLeastWeight; };
 	int iChosen;
-	if ( m_bKnowsWords )
-		iChosen = ChooseDocs ( pDocs, [this] ( const ExtDoc_t & tDoc )
-			{ return WeightOfWords ( tDoc.m_fTFIDF ) + 1000 * int64_t ( tDoc.m_uHitlistOffset ) >= m_iLeastWeight; } );
-	else
-	{
-		if ( std::exchange ( m_iLimited, m_iLeastWeight ) != m_iLeastWeight )
-			std::ranges::fill ( m_dLimits, Limit_t () );
+	if ( !m_bKnowsWords )
 		iChosen = ChooseDocs ( pDocs, [this] ( const ExtDoc_t & tDoc ) { return IsAboveLimit ( tDoc ); } );
-	}
+	else if ( !m_bForms )
+		iChosen = ChooseDocs ( pDocs, fnIsAboveSum );
+	else
+		iChosen = ChooseDocs (
+			pDocs, [&] ( const ExtDoc_t & tDoc ) { return fnIsAboveSum ( tDoc ) && IsAboveLimit ( tDoc ); } );
 	return iChosen ? m_dChosen : nullptr;
 }
 

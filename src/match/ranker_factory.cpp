@@ -59,7 +59,7 @@ static bool IsOfPlainWords ( const XQNode_t & tNode, int * pWords )
 		return !tNode.m_bNotWeighted &&
 			   std::all_of ( dWords.begin (), dWords.end (),
 				   [&] ( const XQKeyword_t & tWord )
-				   { return !tWord.m_pPayload && !PlaceLimits_c::IsLimited ( tNode.m_dSpec, tWord ); } );
+				   { return !( pWords && tWord.m_pPayload ) && !PlaceLimits_c::IsLimited ( tNode.m_dSpec, tWord ); } );
 	}
 	const vex::Vector_T<XQNode_t *> & dChildren = tNode.m_dChildren;
 	if ( dChildren.IsEmpty () || ( tNode.GetOp () > VEX_QUERY_ANDNOT && tNode.GetOp () != VEX_QUERY_QUORUM ) )

@@ -75,6 +75,13 @@ protected:
 			iWords += CountWords ( pChild );
 		return iWords;
 	}
+	template <typename FN> static void ForEachWord ( XQNode_t & tNode, const FN & fnWord )
+	{
+		for ( XQKeyword_t & tWord : tNode.m_dWords )
+			fnWord ( tWord );
+		for ( XQNode_t * pChild : tNode.m_dChildren )
+			ForEachWord ( *pChild, fnWord );
+	}
 	/// "id:weight" of each match, or the error.
 	std::string Search ( const std::string & sQuery, const vex::Vector_T<CVexString> & dZones = {} )
 	{
@@ -355,10 +362,13 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 			if ( !fnBelow ( 20 ) )
 				sQuery += '^';
 			sQuery += fnBelow ( 20 ) ? sWords[j] : 'z'; // which is in no document
-			sQuery += ')';
+			sQuery += fnBelow ( 5 ) ? ")" : "*)";
 		}
 		XQQuery_t tXQ;
 		tXQ.m_pRoot = TreeBuilder_c::Build ( sQuery ).release ();
+		const int iForms = int ( fnBelow ( 4 ) ); // so many words stand at one place of the query
+		ForEachWord (
+			*tXQ.m_pRoot, [&] ( XQKeyword_t & tWord ) { tWord.m_iAtomPos = std::max ( tWord.m_iAtomPos, iForms ); } );
 		XQNode_t * pLast = tXQ.m_pRoot;
 		while ( !pLast->m_dChildren.IsEmpty () )
 			pLast = pLast->m_dChildren.Last ();
