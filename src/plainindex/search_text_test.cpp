@@ -528,6 +528,53 @@ TEST ( SearchText, FindsTheSameInASmallQueue )
 	QcacheSetup ( tUsual.m_iMaxBytes, tUsual.m_iThreshMsec, tUsual.m_iTtlSec );
 }
 
+/// The heavier a full queue's worst match, the fewer documents are weighed; those that other keys put first must be.
+TEST ( SearchText, FindsTheSameInASmallQueueByAnyOrder )
+{
+	std::mt19937 tRandom ( 12 );
+	std::string sLines;
+	for ( int i = 1; i <= 6000; i++ )
+	{
+		sLines += std::to_string ( i ) + '\t';
+		for ( uint32_t uWords = 1 + tRandom () % 7; uWords; uWords-- )
+			sLines += std::array{ "cat ", "dog ", "bird ", "ant " }[tRandom () % 4];
+		sLines += vexFormat ( "\t%d\t%d\n", int ( tRandom () % 5 ), i / 7 ).cstr ();
+	}
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint day:uint", sLines ) );
+	SearchTest_c tSearch ( tTest );
+	for ( const char * sQuery : { "cat | dog | bird", "cat dog", "cat" } )
+		for ( const char * sOrder : { "@weight desc", "w desc, gid desc", "w desc, @id desc", "@weight desc, day asc",
+				  "day desc, w desc", "day asc, @weight asc", "gid desc, day desc, w desc", "@id desc" } )
+			for ( const bool bFilter : { false, true } )
+			{
+				CVexQuery tQuery;
+				tQuery.m_sQuery = sQuery;
+				tQuery.m_eSort = VEX_SORT_EXTENDED;
+				tQuery.m_sSortBy = sOrder;
+				CVexQueryItem & tItem = tQuery.m_dItems.Add ();
+				tItem.m_sExpr = "weight()";
+				tItem.m_sAlias = "w";
+				if ( bFilter )
+				{
+					tQuery.m_dFilters.Add ().m_sAttrName = "gid";
+					tQuery.m_dFilters[0].m_dValues = { 1, 3 };
+				}
+				tQuery.m_iMaxMatches = 6000;
+				const std::string sAll = tSearch.Find ( tQuery );
+				const int64_t iTotal = tSearch.m_iTotal;
+				ASSERT_LT ( 700, iTotal );
+				for ( const int iQueue : { 1, 20, 700 } )
+				{
+					tQuery.m_iMaxMatches = iQueue;
+					const std::string sBest = tSearch.Find ( tQuery );
+					EXPECT_EQ ( sAll.substr ( 0, sBest.size () ), sBest ) << sQuery << ", " << sOrder << ", " << iQueue;
+					EXPECT_EQ ( iQueue, std::count ( sBest.begin (), sBest.end (), ' ' ) );
+					EXPECT_EQ ( iTotal, tSearch.m_iTotal ) << sQuery << ", " << sOrder << ", " << iQueue;
+				}
+			}
+}
+
 /// Two searches that differ in anything at all: the second one must not get the answer of the first.
 TEST ( SearchText, AnswersTheSecondOfAnyTwoSearchesRight )
 {

@@ -333,8 +333,7 @@ bool IndexSearch_c::MatchPart ()
 	// most searches only hand matches from the ranker to the sorters
 	const bool bPlain = IsPlain ();
 	// and only those that have a chance
-	const bool bOnlyBest =
-		bPlain && m_dOthers.empty () && !m_dSorters[0]->m_bRandomize && !m_tCtx.m_bLookupSort && uIndexWeight == 1;
+	const bool bOnlyBest = bPlain && m_dOthers.empty () && !m_dSorters[0]->m_bRandomize && uIndexWeight == 1;
 	// or a weight that somebody will see
 	const bool bOnlyKept = bPlain && m_dOthers.empty () && !m_dSorters[0]->ReadsWeights ();
 	int64_t iWeighed = 0;

@@ -23,6 +23,10 @@ template <typename COMP> class MatchComparator_T : public IVexMatchComparator
 {
 public:
 	static bool ReadsWeights ( const CVexMatchComparatorState & ) { return true; }
+	/// The greatest weight comes first, whatever else a match has.
+	static bool BeginsWithWeight ( const CVexMatchComparatorState & ) { return false; }
+	/// Then, between equals, the smallest id.
+	static bool IsWeightThenId ( const CVexMatchComparatorState & ) { return false; }
 	bool VirtualIsLess ( const CVexMatch & a, const CVexMatch & b, const CVexMatchComparatorState & tState ) const final
 	{
 		return COMP::IsLess ( a, b, tState );
@@ -127,6 +131,8 @@ inline bool HasRank ( EVexSortKeyPart eKey )
 class MatchRelevanceLt_fn : public MatchComparator_T<MatchRelevanceLt_fn>
 {
 public:
+	static bool BeginsWithWeight ( const CVexMatchComparatorState & ) { return true; }
+	static bool IsWeightThenId ( const CVexMatchComparatorState & ) { return true; }
 	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & ) { return tMatch.m_iWeight; }
 	static int64_t TieRank ( const CVexMatch & tMatch, const CVexMatchComparatorState & )
 	{
@@ -215,6 +221,14 @@ public:
 	{
 		return std::find ( tState.m_eKeypart, tState.m_eKeypart + KEYS, VEX_KEYPART_WEIGHT ) !=
 			   tState.m_eKeypart + KEYS;
+	}
+	static bool BeginsWithWeight ( const CVexMatchComparatorState & tState )
+	{
+		return tState.m_eKeypart[0] == VEX_KEYPART_WEIGHT && tState.m_uAttrDesc & 1;
+	}
+	static bool IsWeightThenId ( const CVexMatchComparatorState & tState )
+	{
+		return BeginsWithWeight ( tState ) && tState.m_eKeypart[1] == VEX_KEYPART_ID && !( tState.m_uAttrDesc & 2 );
 	}
 	[[gnu::always_inline]] static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & tState )
 	{

@@ -71,12 +71,12 @@ public:
 	// Whoever asks for the worst passes over documents by it, so it has to be a recent one.
 	int GetLeastWeight ( uint64_t uDocid ) override
 	{
-		if ( NOTIFY || !std::is_same_v<COMP, MatchRelevanceLt_fn> || m_iUsed < m_iSize )
+		if ( NOTIFY || !COMP::BeginsWithWeight ( m_tState ) || m_iUsed < m_iSize )
 			return INT_MIN;
 		DropWorst ( m_iSize / 8 );
-		// the smaller id wins between equals
 		const CVexMatch & tWorst = m_dData[m_tWorst.m_iRow];
-		return tWorst.m_iWeight + int ( tWorst.m_uDocID <= uDocid && tWorst.m_iWeight < INT_MAX );
+		const bool bIdDecides = COMP::IsWeightThenId ( m_tState ) && tWorst.m_uDocID <= uDocid;
+		return tWorst.m_iWeight + int ( bIdDecides && tWorst.m_iWeight < INT_MAX );
 	}
 	bool RefusesBetween ( const CVexMatch & tLeast, const CVexMatch & tGreatest ) override
 	{
