@@ -12,7 +12,8 @@ pkg_check_modules ( RE2 REQUIRED IMPORTED_TARGET GLOBAL re2 )
 # For this project's own code alone.
 add_compile_options ( -Wall -Wextra -Wnon-virtual-dtor -fno-omit-frame-pointer
 	# takes a format that a template hands on for one from outside
-	-Wno-format-security $<$<BOOL:${VEX_WERROR}>:-Werror> )
+	-Wno-format-security $<$<BOOL:${VEX_WERROR}>:-Werror>
+	$<$<CXX_COMPILER_ID:Clang>:-Wthread-safety> ) # VEX_LOCKS
 if ( CMAKE_SYSTEM_PROCESSOR STREQUAL x86_64 )
 	# else the time of inner loops depends on where the linker puts them, by up to 16 %
 	add_compile_options (

@@ -175,6 +175,33 @@ TEST ( CVexMutex, GivesUpAfterATime )
 		} );
 }
 
+TEST ( CVexScopedLock, LetsOthersInUntilItLocksAgain )
+{
+	CVexMutex tMutex;
+	const auto fnIsFree = [&]
+	{
+		bool bFree = false;
+		RunInThread (
+			[&]
+			{
+				if ( !tMutex.TimedLock ( 0 ) )
+					return;
+				bFree = true;
+				tMutex.Unlock ();
+			} );
+		return bFree;
+	};
+	{
+		CVexScopedLock<CVexMutex> tLock ( tMutex );
+		EXPECT_FALSE ( fnIsFree () );
+		tLock.Unlock ();
+		EXPECT_TRUE ( fnIsFree () );
+		tLock.Lock ();
+		EXPECT_FALSE ( fnIsFree () );
+	}
+	EXPECT_TRUE ( fnIsFree () );
+}
+
 TEST ( CVexRwlock, KeepsWritersApartFromAll )
 {
 	for ( bool bPreferWriter : { false, true } )

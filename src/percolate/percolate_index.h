@@ -107,31 +107,32 @@ private:
 	CVexMutex m_tSaveLock;
 	mutable CVexRwlock m_tListLock;
 
-	QueryList_c m_tQueries;
+	QueryList_c m_tQueries VEX_GUARDED_BY ( m_tListLock );
 	CVexSchema m_tMatchSchema;
 	CVexSourceStats m_tStats;					///< all zeros
 	vex::Vector_T<StoredQueryDesc_t> m_dLoaded; ///< between Prealloc() and PostSetup()
-	bool m_bMetaExists = false;
-	int64_t m_iSavedTID = 0;
-	int64_t m_tmSaved = 0; ///< or tried to
+	bool m_bMetaExists VEX_GUARDED_BY ( m_tSaveLock ) = false;
+	int64_t m_iSavedTID VEX_GUARDED_BY ( m_tSaveLock ) = 0;
+	int64_t m_tmSaved VEX_GUARDED_BY ( m_tSaveLock ) = 0; ///< or tried to
 
 	// add_documents.cpp; under the list lock. Null with the reason.
 	RtAccum_t * AcquireAccum ( IVexRtAccum * pGiven, CVexString & sError );
 
 	void SettleTexts ();
-	vex::Vector_T<StoredQueryDesc_t> GetDescs () const;
+	vex::Vector_T<StoredQueryDesc_t> GetDescs () const VEX_UNDER ( m_tListLock );
 	/// Queries that can't be parsed any more stay, with a warning.
 	QueryList_c ParseAll ( VecTraits_T<const StoredQueryDesc_t> dDescs ) const;
 	/// At ascending places. The rest goes to the log.
 	int DeleteAt ( const vex::Vector_T<int64_t> & dPlaces, VecTraits_T<const uint64_t> dIds, const char * sTags,
-		CVexString & sError );
+		CVexString & sError ) VEX_UNDER ( m_tListLock );
 
 	// percolate_meta.cpp
-	[[nodiscard]] bool LoadFiles ( bool bStripPath ) override;
-	[[nodiscard]] bool LoadMeta ( CVexReader & tReader, bool bStripPath );
-	// Under the save lock, and the first one under the list lock too.
-	[[nodiscard]] bool WriteMeta ( VecTraits_T<const StoredQueryKey_t> dQueries, CVexString & sError ) const;
+	[[nodiscard]] bool LoadFiles ( bool bStripPath ) override VEX_UNPROVEN; // nobody else uses the index yet
+	[[nodiscard]] bool LoadMeta ( CVexReader & tReader, bool bStripPath ) VEX_UNPROVEN;
+	/// Under the list lock, too.
+	[[nodiscard]] bool WriteMeta ( VecTraits_T<const StoredQueryKey_t> dQueries, CVexString & sError ) const
+		VEX_UNDER ( m_tSaveLock );
 	/// Puts the new file in place.
-	[[nodiscard]] bool SwitchMeta ( int64_t iTID, CVexString & sError );
-	[[nodiscard]] bool SaveMeta ( CVexString & sError );
+	[[nodiscard]] bool SwitchMeta ( int64_t iTID, CVexString & sError ) VEX_UNDER ( m_tSaveLock );
+	[[nodiscard]] bool SaveMeta ( CVexString & sError ) VEX_UNDER ( m_tSaveLock );
 };

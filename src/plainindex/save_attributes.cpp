@@ -15,9 +15,10 @@
 static const char * const SAVED_FILES[] = { "mvp", "vxs", "vxa" };
 constexpr int64_t PART_BYTES = 1 << 22;
 
-/// Lets updates go on while a part is written. The function tells where the next one ends, as no value may be cut.
+/// Lets updates go on while a part is written, if there is a lock that keeps them off. The function tells where the
+/// next one ends, as no value may be cut.
 template <typename FN>
-static bool WriteParts ( const CVexString & sPath, const char * sName, VecTraits_T<const uint8_t> dBytes,
+VEX_UNPROVEN static bool WriteParts ( const CVexString & sPath, const char * sName, VecTraits_T<const uint8_t> dBytes,
 	const FN & fnGetEnd, CVexMutex * pUpdateLock, CVexString & sError )
 {
 	CVexAutofile tFile;

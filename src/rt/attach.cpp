@@ -10,7 +10,6 @@
 #include "rt/same_words.h"
 
 #include <algorithm>
-#include <optional>
 
 namespace
 {
@@ -144,7 +143,7 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		return false;
 	ReplacedDocs_c tReplaced ( tPlain, *GetContents () );
 	CVexScopedLock<CVexMutex> tSave ( m_tRamSaveLock );
-	std::optional<CVexScopedLock<CVexMutex>> tCommit ( std::in_place, m_tCommitLock );
+	CVexScopedLock<CVexMutex> tCommit ( m_tCommitLock );
 	// An empty index takes over schema and settings, so no document may come before that. In another one transactions
 	// go on behind the checks: they change nothing of what these look at.
 	const bool bEmpty = GetContents ()->m_dSegments.IsEmpty () && GetChunks ().IsEmpty ();
@@ -153,15 +152,15 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 		return false;
 	if ( !bEmpty )
 	{
-		tCommit.reset (); // for most of what takes long
+		tCommit.Unlock (); // for most of what takes long
 		if ( !tPlain.SaveAttributes ( sError ) || !SaveDiskChunk ( sError ) || !SaveChunkAttrs ( sError ) )
 			return false;
 		tReplaced.Update ( *GetContents () );
-		tCommit.emplace ( m_tCommitLock );
+		tCommit.Lock ();
 	}
 	if ( !tPlain.SaveAttributes ( sError ) || !SaveRest ( sError ) )
 		return false;
-	std::optional<CVexScopedLock<CVexMutex>> tUpdate ( std::in_place, m_tUpdateLock );
+	CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 	if ( !SaveLastAttrs ( sError ) ) // the log forgets the updates that came before the new ".meta"
 		return false;
 	tReplaced.Update ( *m_pContents );
@@ -207,8 +206,8 @@ bool RtIndex_t::AttachDiskIndex ( const CVexIndex & tPlain, CVexString & sError 
 	tNew.Publish ();
 	QcacheDeleteIndex ( m_iIndexId );
 	Saved ( std::move ( tState ) );
-	tUpdate.reset ();
-	tCommit.reset ();
+	tUpdate.Unlock ();
+	tCommit.Unlock ();
 	ListHidden ();
 	return true;
 }

@@ -256,16 +256,18 @@ void RtIndex_t::MergeLarge ( MemoryMerge_t & tMerge )
 {
 	vex::Vector_T<UpdatedRow_t> dUpdated;
 	RtContentsPtr_t pContents;
+	int iSaving = 0;
 	const auto fnTakeUpdated = [&] // the first call lets updates tell what they change
 	{
 		CVexScopedLock<CVexMutex> tUpdate ( m_tUpdateLock );
 		m_pUpdatedRows = &dUpdated;
 		pContents = m_pContents;
+		iSaving = m_iSavingSegments;
 		return std::move ( dUpdated );
 	};
 	fnTakeUpdated ();
 	tMerge.m_dSegments.Reset ();
-	for ( int64_t i = m_iSavingSegments; i < pContents->m_dSegments.GetLength (); i++ )
+	for ( int64_t i = iSaving; i < pContents->m_dSegments.GetLength (); i++ )
 		tMerge.m_dSegments.Add ( pContents->m_dSegments[i] );
 	MergeSmall ( tMerge, INT64_MAX );
 	vex::Vector_T<SegmentPtr_t> dMerged;

@@ -238,7 +238,7 @@ bool RtIndex_t::ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
 		dChunks[dPlaces[i]] = dNew[i];
 	}
 	dChunks.Remove ( tMerge.m_iOlder );
-	if ( !CommitFiles ( tSwitch, m_tSaved, dChunks, GetSetup (), sError ) )
+	if ( !CommitFiles ( tSwitch, GetSaved (), dChunks, GetSetup (), sError ) )
 		return false;
 	vexLogDebug (
 		vexGetProgressiveMerge () ? "optimized (progressive) a=%s, b=%s, new=%s" : "optimized 0=%s, 1=%s, new=%s",

@@ -46,16 +46,18 @@ struct CVexReconfigureSettings;
 struct CVexReconfigureSetup;
 
 /// Asks a running optimize to stop, and keeps others from starting.
-class OptimizeStop_c
+class VEX_LOCKS ( scoped_lockable ) OptimizeStop_c
 {
 public:
-	OptimizeStop_c ( std::atomic<int> & iStops, CVexMutex & tMaintenanceLock ) : m_tLock ( tMaintenanceLock )
+	OptimizeStop_c ( std::atomic<int> & iStops, CVexMutex & tMaintenanceLock )
+		VEX_LOCKS ( acquire_capability ( tMaintenanceLock ) )
+		: m_tLock ( tMaintenanceLock )
 	{
 		iStops++;
 		m_tLock.Lock ();
 		iStops--;
 	}
-	~OptimizeStop_c () { m_tLock.Unlock (); }
+	~OptimizeStop_c () VEX_LOCKS ( release_capability () ) { m_tLock.Unlock (); }
 	OptimizeStop_c ( const OptimizeStop_c & ) = delete;
 	OptimizeStop_c & operator= ( const OptimizeStop_c & ) = delete;
 
@@ -100,7 +102,8 @@ public:
 
 	// For searches
 	VexChunkGuard_t GetReaderChunks () const;
-	RtContentsPtr_t GetContents () const;
+	/// Holds the list lock for a moment: m_pContents never changes without it.
+	RtContentsPtr_t GetContents () const VEX_UNPROVEN;
 	ExpansionContext_t MakeExpansionContext ( const VexChunkGuard_t & tGuard ) const;
 	/// The same as GetKeywords(), over a snapshot.
 	void DoGetKeywords ( vex::Vector_T<CVexKeywordInfo> & dKeywords, const char * sQuery,
@@ -173,18 +176,17 @@ public:
 	int DebugCheck ( FILE * fp ) override;
 
 private:
-	/// A change of what the index holds: of a copy, which takes the place of the old state with Publish(). Under the
-	/// update lock.
+	/// A change of what the index holds: of a copy, which takes the place of the old state with Publish().
 	class ContentsChange_c
 	{
 	public:
-		explicit ContentsChange_c ( RtIndex_t & tIndex )
+		explicit ContentsChange_c ( RtIndex_t & tIndex ) VEX_UNDER ( tIndex.m_tUpdateLock )
 			: m_tIndex ( tIndex ), m_pNew ( new RtContents_t ( *tIndex.m_pContents ) )
 		{
 		}
 		RtContents_t & operator* () const { return *m_pNew; }
 		RtContents_t * operator->() const { return m_pNew.Ptr (); }
-		void Publish ();
+		void Publish () VEX_UNPROVEN; ///< under the lock that the constructor asks for
 
 	private:
 		RtIndex_t & m_tIndex;
@@ -201,7 +203,8 @@ private:
 	// GetContents(), which holds the list lock for this: searches need no other. New documents hold the query lock for
 	// reading, as they need schema and settings. It prefers writers, so nobody may take it twice. Schema and settings
 	// change with all but the last one held, and the list of chunks with the commit and the update lock: any of these
-	// locks is enough to read them. Any but the query and the list lock keeps the index from being dropped.
+	// locks is enough to read them. Any but the query and the list lock keeps the index from being dropped. What
+	// VEX_GUARDED_BY and VEX_UNDER tell of them is proved by builds with clang.
 	CVexMutex m_tMaintenanceLock;
 	mutable CVexMutex m_tRamSaveLock;
 	mutable CVexMutex m_tCommitLock;
@@ -209,24 +212,29 @@ private:
 	mutable CVexRwlock m_tQueryLock;
 	mutable CVexRwlock m_tListLock;
 
-	RtContentsPtr_t m_pContents{ new RtContents_t };
-	mutable vex::Vector_T<SegmentPtr_t> m_dRetiredSegments; ///< replaced, but searches may still read them
-	int m_iSavingSegments = 0;								///< the first ones are being written to a disk chunk
-	vex::Vector_T<uint64_t> m_dKilledDuringSave;			///< what the new chunk will lack
+	RtContentsPtr_t m_pContents VEX_GUARDED_BY ( m_tUpdateLock ){ new RtContents_t };
+	/// Replaced, but searches may still read them.
+	mutable vex::Vector_T<SegmentPtr_t> m_dRetiredSegments VEX_GUARDED_BY ( m_tUpdateLock );
+	/// The first ones are being written to a disk chunk.
+	int m_iSavingSegments VEX_GUARDED_BY ( m_tUpdateLock ) = 0;
+	/// What the new chunk will lack.
+	vex::Vector_T<uint64_t> m_dKilledDuringSave VEX_GUARDED_BY ( m_tUpdateLock );
 	/// Documents in memory that are updated while segments are being merged.
-	vex::Vector_T<UpdatedRow_t> * m_pUpdatedRows = nullptr;
+	vex::Vector_T<UpdatedRow_t> * m_pUpdatedRows VEX_GUARDED_BY ( m_tUpdateLock ) = nullptr;
 	UpdateNotes_c * m_pSegmentNotes = nullptr; ///< for segments that are being saved
 	UpdateNotes_c * m_pChunkNotes = nullptr;   ///< for chunks that are being written anew
 	std::atomic<int> m_iOptimizeStops{ 0 };
-	int64_t m_tmNextSave = 0; ///< a save that failed is tried again then: the disk may have room again
+	/// A save that failed is tried again then: the disk may have room again.
+	int64_t m_tmNextSave VEX_GUARDED_BY ( m_tRamSaveLock ) = 0;
 
-	RtSavedState_t m_tSaved; ///< without its segments
+	RtSavedState_t m_tSaved VEX_GUARDED_BY ( m_tCommitLock ); ///< without its segments
 	std::atomic<int64_t> m_tmLastSave{ 0 };
 	mutable std::atomic<uint32_t> m_uDirtyAttrs{ 0 };
-	int64_t m_iChanges = 0;			   ///< counts them without a log, too
-	std::atomic<bool> m_bNew{ false }; ///< there is no ".meta" yet
+	int64_t m_iChanges VEX_GUARDED_BY ( m_tUpdateLock ) = 0; ///< counts them without a log, too
+	std::atomic<bool> m_bNew{ false };						 ///< there is no ".meta" yet
 	bool m_bStripPath = false;
-	CVexString m_sLoadFault; ///< what loading has set right; checks tell it until the next save
+	/// What loading has set right; checks tell it until the next save.
+	CVexString m_sLoadFault VEX_GUARDED_BY ( m_tCommitLock );
 	bool m_bLockMemory = false;
 	bool m_bAttrsOnDisk = false;
 	bool m_bPoolsOnDisk = false;
@@ -238,19 +246,20 @@ private:
 	// commit.cpp
 	struct Transaction_t;
 	[[nodiscard]] bool Publish ( const Transaction_t & tChange, int * pKilled, CVexString & sError );
-	int KillDocuments ( const vex::Vector_T<uint64_t> & dKilled, RtContents_t & tNew, FieldLengths_c & tLengths );
+	int KillDocuments ( const vex::Vector_T<uint64_t> & dKilled, RtContents_t & tNew, FieldLengths_c & tLengths )
+		VEX_UNDER ( m_tUpdateLock );
 	struct MemoryMerge_t;
-	int AddTransaction ( const Transaction_t & tChange, MemoryMerge_t & tMerge, CVexString & sError );
+	int AddTransaction ( const Transaction_t & tChange, MemoryMerge_t & tMerge, CVexString & sError )
+		VEX_UNDER ( m_tCommitLock );
 	void MergeSmall ( MemoryMerge_t & tMerge, int64_t iMaxBytes ) const;
-	void MergeLarge ( MemoryMerge_t & tMerge );
+	void MergeLarge ( MemoryMerge_t & tMerge ) VEX_UNDER ( m_tCommitLock );
 	void FreeRetired () const;
 	int64_t GetRamLeft ( const vex::Vector_T<SegmentPtr_t> & dWorking ) const;
 	[[nodiscard]] bool MakeRoom ( CVexString & sError );
 	void CountFieldLens ( RtContents_t & tNew ) const;
 
 	// saved_state.cpp
-	/// Under the commit and the update lock.
-	RtSavedState_t TakeState ( const RtContents_t & tContents ) const;
+	RtSavedState_t TakeState ( const RtContents_t & tContents ) const VEX_UNDER ( m_tCommitLock, m_tUpdateLock );
 	[[nodiscard]] bool WriteRamChunk ( const RtSavedState_t & tState, CVexString & sError ) const;
 	[[nodiscard]] bool WriteKillList ( const RtSavedState_t & tState, CVexString & sError ) const;
 	[[nodiscard]] bool WriteMeta ( const RtSavedState_t & tState, const ChunkList_t & dChunks,
@@ -258,57 +267,58 @@ private:
 	/// Changes files as one, the last of them ".meta" to that state, these chunks and this set-up. On false nothing has
 	/// changed.
 	[[nodiscard]] bool CommitFiles ( FileSwitch_c & tSwitch, const RtSavedState_t & tState, const ChunkList_t & dChunks,
-		const CVexReconfigureSetup & tSetup, CVexString & sError ) const;
+		const CVexReconfigureSetup & tSetup, CVexString & sError ) const VEX_UNDER ( m_tRamSaveLock );
 	[[nodiscard]] bool KeepLostFiles ( CVexString & sError ) const;
-	/// A new index has none. Under the save lock.
-	[[nodiscard]] bool WriteFirstMeta ( CVexString & sError );
+	/// A new index has none.
+	[[nodiscard]] bool WriteFirstMeta ( CVexString & sError ) VEX_UNDER ( m_tRamSaveLock );
 	[[nodiscard]] bool PrepareForLog ( CVexString & sError );
-	/// Under the save lock.
-	[[nodiscard]] bool SaveRam ( bool bPeriodic, CVexString & sError );
-	/// Under the save lock.
-	void NoteFailedSave ();
+	[[nodiscard]] bool SaveRam ( bool bPeriodic, CVexString & sError ) VEX_UNDER ( m_tRamSaveLock );
+	void NoteFailedSave () VEX_UNDER ( m_tRamSaveLock );
+	/// It changes with the save lock held, too, so that either is enough to read it.
+	const RtSavedState_t & GetSaved () const VEX_UNDER ( m_tRamSaveLock ) VEX_UNPROVEN { return m_tSaved; }
 	/// The files show that state now.
-	void Saved ( RtSavedState_t tState );
-	// Updated values of disk chunks, under the save lock: the files of a state must have all that came before it, and
-	// may have more. Updates go on meanwhile, if there are no updated lists.
-	[[nodiscard]] bool SaveChunkAttrs ( CVexString & sError ) const;
-	[[nodiscard]] bool SaveAttrs ( const CVexIndex & tIndex, CVexString & sError ) const;
-	/// The same with the update lock held.
-	[[nodiscard]] bool SaveLastAttrs ( CVexString & sError ) const;
+	void Saved ( RtSavedState_t tState ) VEX_UNDER ( m_tRamSaveLock, m_tCommitLock );
+	// Updated values of disk chunks: the files of a state must have all that came before it, and may have more. Updates
+	// go on meanwhile, if there are no updated lists.
+	[[nodiscard]] bool SaveChunkAttrs ( CVexString & sError ) const VEX_UNDER ( m_tRamSaveLock );
+	[[nodiscard]] bool SaveAttrs ( const CVexIndex & tIndex, CVexString & sError ) const VEX_UNDER ( m_tRamSaveLock );
+	/// The same while no updates go on.
+	[[nodiscard]] bool SaveLastAttrs ( CVexString & sError ) const VEX_UNDER ( m_tRamSaveLock, m_tUpdateLock );
 	static int GetChunkNumber ( const CVexIndex & tChunk );
 	/// For a new one behind these. Empty with the reason.
 	CVexString GetNextChunkPath ( const ChunkList_t & dChunks, CVexString & sError ) const;
 
-	// rt_load.cpp
-	[[nodiscard]] bool LoadFiles ( bool bStripPath ) override;
+	// rt_load.cpp. What is unproven there runs before anybody else uses the index.
+	[[nodiscard]] bool LoadFiles ( bool bStripPath ) override VEX_UNPROVEN;
 	[[nodiscard]] bool LoadMeta ( CVexReader & tReader, RtContents_t & tNew, uint32_t & uVersion,
 		bool & bRebuildInfixes, vex::Vector_T<int> & dChunks );
 	[[nodiscard]] bool LoadKillList ( CVexKilllist & tKills );
-	[[nodiscard]] bool LoadRamChunk ( RtContents_t & tNew, uint32_t uVersion, bool bRebuildInfixes );
+	[[nodiscard]] bool LoadRamChunk ( RtContents_t & tNew, uint32_t uVersion, bool bRebuildInfixes ) VEX_UNPROVEN;
 	/// Null with the reason.
 	ChunkPtr_t LoadDiskChunk ( const CVexString & sPath, CVexString & sError ) const;
 	/// Earlier versions left the words of a chunk to files that may change, and plain indexes do so with large ones.
 	/// Gives it copies. What has changed already may be known to another index.
 	[[nodiscard]] bool KeepWords ( CVexIndex & tChunk, const CVexIndex & tKnown, CVexString & sError ) const;
 	/// The same for ".meta".
-	[[nodiscard]] bool KeepWords ( CVexString & sError ) const;
+	[[nodiscard]] bool KeepWords ( CVexString & sError ) const VEX_UNPROVEN;
 	/// Attached indexes once kept the number of all documents that they had killed. Who opens such files alone, as to
 	/// save what is left, takes their list for cut off.
 	void CountKills ( CVexIndex & tChunk ) const;
 
 	// save_disk_chunk.cpp
-	/// Under the save lock.
-	[[nodiscard]] bool SaveDiskChunk ( CVexString & sError );
-	/// The same under the commit lock: what has come since the last save.
-	[[nodiscard]] bool SaveRest ( CVexString & sError );
-	// Their steps; the first and the last one under the commit lock
-	[[nodiscard]] bool BeginDiskChunk ( RtSavedState_t & tState );
-	ChunkPtr_t WriteDiskChunk ( const RtSavedState_t & tState, CVexString & sError );
-	ChunkPtr_t ListNewChunk ( const RtSavedState_t & tState, const ChunkPtr_t & pChunk, CVexString & sError );
-	void AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChunk );
+	[[nodiscard]] bool SaveDiskChunk ( CVexString & sError ) VEX_UNDER ( m_tRamSaveLock );
+	/// The same while no transactions go on: what has come since the last save.
+	[[nodiscard]] bool SaveRest ( CVexString & sError ) VEX_UNDER ( m_tRamSaveLock, m_tCommitLock );
+	// Their steps
+	[[nodiscard]] bool BeginDiskChunk ( RtSavedState_t & tState ) VEX_UNDER ( m_tRamSaveLock, m_tCommitLock );
+	ChunkPtr_t WriteDiskChunk ( const RtSavedState_t & tState, CVexString & sError ) VEX_UNDER ( m_tRamSaveLock );
+	ChunkPtr_t ListNewChunk ( const RtSavedState_t & tState, const ChunkPtr_t & pChunk, CVexString & sError )
+		VEX_UNDER ( m_tRamSaveLock );
+	void AddDiskChunk ( RtSavedState_t & tState, const ChunkPtr_t & pChunk )
+		VEX_UNDER ( m_tRamSaveLock, m_tCommitLock );
 	/// Tells searches which documents new chunks hide in each of the others, those of SaveRest() with the next save.
 	/// Under the save lock alone: it takes a while.
-	void ListHidden ();
+	void ListHidden () VEX_UNDER ( m_tRamSaveLock );
 
 	// optimize.cpp
 	ChunkList_t GetChunks () const { return GetContents ()->m_dChunks; }
@@ -317,24 +327,28 @@ private:
 	bool IsOptimizeStopped () const;
 	struct ChunkMerge_t;
 	/// Counts the merge, if nobody has stopped it.
-	[[nodiscard]] bool MergeTwoChunks ( int iOlder, int iNewer, int & iMerged, CVexString & sError );
-	[[nodiscard]] bool ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError );
+	[[nodiscard]] bool MergeTwoChunks ( int iOlder, int iNewer, int & iMerged, CVexString & sError )
+		VEX_UNDER ( m_tMaintenanceLock );
+	[[nodiscard]] bool ReplaceTwoChunks ( ChunkMerge_t & tMerge, CVexString & sError )
+		VEX_UNDER ( m_tMaintenanceLock, m_tRamSaveLock );
 
 	// schema_change.cpp
-	/// With a new kill-list, if there is one. Under the save lock; null with the reason.
-	std::unique_ptr<ChunkCopy_t> CopyChunk (
-		const CVexIndex & tChunk, const vex::Vector_T<uint64_t> * pKills, CVexString & sError ) const;
-	/// With nothing in memory, under the commit lock.
-	[[nodiscard]] bool SwitchMeta ( FileSwitch_c & tSwitch, const CVexReconfigureSetup & tSetup, CVexString & sError );
+	/// With a new kill-list, if there is one. Null with the reason.
+	std::unique_ptr<ChunkCopy_t> CopyChunk ( const CVexIndex & tChunk, const vex::Vector_T<uint64_t> * pKills,
+		CVexString & sError ) const VEX_UNDER ( m_tRamSaveLock );
+	/// With nothing in memory.
+	[[nodiscard]] bool SwitchMeta ( FileSwitch_c & tSwitch, const CVexReconfigureSetup & tSetup, CVexString & sError )
+		VEX_UNDER ( m_tRamSaveLock, m_tCommitLock, m_tUpdateLock );
 	/// The set-up of the index, once the files have it. Searches get it with the new state.
-	void TakeOver ( const CVexReconfigureSetup & tSetup, RtContents_t & tNew );
+	void TakeOver ( const CVexReconfigureSetup & tSetup, RtContents_t & tNew )
+		VEX_UNDER ( m_tMaintenanceLock, m_tRamSaveLock, m_tCommitLock, m_tUpdateLock );
 	std::shared_ptr<const LiveSetup_c> MakeSetup () const;
 
-	// update_attributes.cpp: the steps of an update, under its lock
+	// update_attributes.cpp: the steps of an update
 	struct Update_t;
-	[[nodiscard]] bool CheckUpdate ( Update_t & tUpdate, CVexString & sError );
-	void UpdateMemory ( Update_t & tUpdate );
-	void UpdateChunks ( Update_t & tUpdate );
+	[[nodiscard]] bool CheckUpdate ( Update_t & tUpdate, CVexString & sError ) VEX_UNDER ( m_tUpdateLock );
+	void UpdateMemory ( Update_t & tUpdate ) VEX_UNDER ( m_tUpdateLock );
+	void UpdateChunks ( Update_t & tUpdate ) VEX_UNDER ( m_tUpdateLock );
 
 	// attach.cpp
 	/// All that may refuse an index, before anything changes.

@@ -187,7 +187,7 @@ bool RtIndex_t::KeepLostFiles ( CVexString & sError ) const
 bool RtIndex_t::WriteFirstMeta ( CVexString & sError )
 {
 	FileSwitch_c tSwitch ( m_sFilename );
-	if ( m_bNew && !CommitFiles ( tSwitch, m_tSaved, {}, GetSetup (), sError ) )
+	if ( m_bNew && !CommitFiles ( tSwitch, GetSaved (), {}, GetSetup (), sError ) )
 		return false;
 	m_bNew = false;
 	return true;

@@ -42,7 +42,7 @@ bool RtIndex_t::AddRemoveAttribute (
 			dChunks.Add ( pCopy->m_pChunk );
 		return tNotes.RepeatMost ( dChunks, sError );
 	};
-	const auto fnAlterNew = [&] ( bool bOthersSave )
+	const auto fnAlterNew = [&] ( bool bOthersSave ) VEX_UNPROVEN // the last call comes with the save lock held
 	{
 		const ChunkList_t dChunks = GetChunks ();
 		if ( !dChunks.IsEmpty () && !m_tSchema.GetAttrsCount () )

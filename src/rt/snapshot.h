@@ -9,19 +9,25 @@
 #include <array>
 #include <memory>
 
-struct ReadLock_t
+struct VEX_LOCKS ( scoped_lockable ) ReadLock_t
 {
 	CVexRwlock & m_tLock;
-	explicit ReadLock_t ( CVexRwlock & tLock ) : m_tLock ( tLock ) { m_tLock.ReadLock (); }
-	~ReadLock_t () { m_tLock.Unlock (); }
+	explicit ReadLock_t ( CVexRwlock & tLock ) VEX_LOCKS ( acquire_shared_capability ( tLock ) ) : m_tLock ( tLock )
+	{
+		m_tLock.ReadLock ();
+	}
+	~ReadLock_t () VEX_LOCKS ( release_generic_capability () ) { m_tLock.Unlock (); }
 	ReadLock_t ( const ReadLock_t & ) = delete;
 	ReadLock_t & operator= ( const ReadLock_t & ) = delete;
 };
-struct WriteLock_t
+struct VEX_LOCKS ( scoped_lockable ) WriteLock_t
 {
 	CVexRwlock & m_tLock;
-	explicit WriteLock_t ( CVexRwlock & tLock ) : m_tLock ( tLock ) { m_tLock.WriteLock (); }
-	~WriteLock_t () { m_tLock.Unlock (); }
+	explicit WriteLock_t ( CVexRwlock & tLock ) VEX_LOCKS ( acquire_capability ( tLock ) ) : m_tLock ( tLock )
+	{
+		m_tLock.WriteLock ();
+	}
+	~WriteLock_t () VEX_LOCKS ( release_capability () ) { m_tLock.Unlock (); }
 	WriteLock_t ( const WriteLock_t & ) = delete;
 	WriteLock_t & operator= ( const WriteLock_t & ) = delete;
 };

@@ -150,10 +150,11 @@ bool RtIndex_t::CheckUpdate ( Update_t & tUpdate, CVexString & sError )
 /// Searches read rows as they are, so lists and a save need copies, which are shown when they are done.
 void RtIndex_t::UpdateMemory ( Update_t & tUpdate )
 {
+	const vex::Vector_T<SegmentPtr_t> & dSegments = m_pContents->m_dSegments;
 	std::optional<ContentsChange_c> tNew;
 	const auto fnRows = [&] ( int64_t iSegment ) -> RtRows_t &
 	{
-		const SegmentPtr_t & pOld = m_pContents->m_dSegments[iSegment];
+		const SegmentPtr_t & pOld = dSegments[iSegment];
 		RtRows_t & tOld = *pOld->m_pRows;
 		const bool bNewTexts = tUpdate.m_bJson && tOld.m_pTexts->m_bSaving;
 		if ( !tUpdate.m_bLists && !tOld.m_bSaving && !bNewTexts )
