@@ -11,13 +11,14 @@
 void ExtRankerOfBest_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
 {
 	ExtRanker_T::SetQwordsIDF ( hQwords );
-	struct Word_t
+	struct Place_t
 	{
 		int m_iQueryPos;
 		float m_fLeast;
-		auto operator<=> ( const Word_t & ) const = default;
+		auto operator<=> ( const Place_t & ) const = default;
 	};
-	std::vector<Word_t> dWords;
+	std::vector<Place_t> dPlaces;
+	double fSum = 0.0;
 	double fGreatest = 0.0;
 	for ( const auto & tEntry : hQwords )
 	{
@@ -26,29 +27,22 @@ void ExtRankerOfBest_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
 			continue;
 		// a word of more than half of all documents weighs less than nothing, and most so where it stands many times
 		const float fIDF = tEntry.m_tValue.m_fIDF;
-		dWords.push_back ( { tEntry.m_tValue.m_iQueryPos, std::min ( fIDF, vexTermWeight ( 1, fIDF ) ) } );
+		fSum += std::min ( fIDF, 0.0f );
+		dPlaces.push_back ( { tEntry.m_tValue.m_iQueryPos, std::max ( vexTermWeight ( 1, fIDF ), 0.0f ) } );
 		fGreatest += fabsf ( fIDF );
 	}
 	m_bChooses = std::isfinite ( fGreatest );
 	if ( !m_bChooses )
 		return;
-	// who has a place of the query has its lightest form, or all that weigh less than nothing
-	std::ranges::sort ( dWords );
-	for ( size_t i = 0; i < dWords.size (); i++ )
-		if ( !i || dWords[i].m_iQueryPos != dWords[i - 1].m_iQueryPos )
-			m_dLeastOfPlaces.Add ( dWords[i].m_fLeast );
-		else
-			m_dLeastOfPlaces.Last () += std::min ( dWords[i].m_fLeast, 0.0f );
-	m_bForms = m_dLeastOfPlaces.GetLength () < std::ssize ( dWords );
+	// documents add up their words in another order, and each sum is rounded
+	fSum -= fGreatest * FLT_EPSILON * double ( dPlaces.size () + 1 );
+	std::ranges::sort ( dPlaces );
+	for ( size_t i = 0; i < dPlaces.size (); i++ )
+		if ( !i || dPlaces[i].m_iQueryPos != dPlaces[i - 1].m_iQueryPos )
+			m_dLeastOfPlaces.Add ( dPlaces[i].m_fLeast );
 	m_dLeastOfPlaces.Sort ();
-	double fSum = 0.0;
 	for ( float & fLeast : m_dLeastOfPlaces )
 		fLeast = float ( fSum += fLeast );
-	// documents add up their words in another order, and each sum is rounded
-	const double fRounded = fGreatest * FLT_EPSILON * double ( dWords.size () + 1 );
-	float fLeastOfMore = INFINITY;
-	for ( int64_t i = m_dLeastOfPlaces.GetLength (); i-- > 0; )
-		m_dLeastOfPlaces[i] = fLeastOfMore = std::min ( float ( m_dLeastOfPlaces[i] - fRounded ), fLeastOfMore );
 }
 
 bool ExtRankerOfBest_c::InitState ( const CVexQueryContext & tCtx, CVexString & sError )
@@ -131,18 +125,16 @@ const ExtDoc_t * ExtRankerOfBest_c::ChooseDocs ( const ExtDoc_t * pDocs )
 	m_iEnough = bChooses ? ENOUGH : MAX_MATCHES;
 	if ( !bChooses )
 		return pDocs;
-	if ( std::exchange ( m_iLimited, m_iLeastWeight ) != m_iLeastWeight )
-		std::ranges::fill ( m_dLimits, Limit_t () );
-	const auto fnIsAboveSum = [this] ( const ExtDoc_t & tDoc )
-	{ return WeightOfWords ( tDoc.m_fTFIDF ) + 1000 * int64_t ( tDoc.m_uHitlistOffset ) >= m_iLeastWeight; };
 	int iChosen;
-	if ( !m_bKnowsWords )
-		iChosen = ChooseDocs ( pDocs, [this] ( const ExtDoc_t & tDoc ) { return IsAboveLimit ( tDoc ); } );
-	else if ( !m_bForms )
-		iChosen = ChooseDocs ( pDocs, fnIsAboveSum );
+	if ( m_bKnowsWords )
+		iChosen = ChooseDocs ( pDocs, [this] ( const ExtDoc_t & tDoc )
+			{ return WeightOfWords ( tDoc.m_fTFIDF ) + 1000 * int64_t ( tDoc.m_uHitlistOffset ) >= m_iLeastWeight; } );
 	else
-		iChosen = ChooseDocs (
-			pDocs, [&] ( const ExtDoc_t & tDoc ) { return fnIsAboveSum ( tDoc ) && IsAboveLimit ( tDoc ); } );
+	{
+		if ( std::exchange ( m_iLimited, m_iLeastWeight ) != m_iLeastWeight )
+			std::ranges::fill ( m_dLimits, Limit_t () );
+		iChosen = ChooseDocs ( pDocs, [this] ( const ExtDoc_t & tDoc ) { return IsAboveLimit ( tDoc ); } );
+	}
 	return iChosen ? m_dChosen : nullptr;
 }
 

@@ -31,11 +31,10 @@ private:
 	bool m_bChooses = false;
 	bool m_bWeighs = true;
 	const ExtDoc_t * m_pUnweighed = nullptr; ///< the next one of a chunk that is not weighed
-	bool m_bForms = false;					 ///< words stand at one place of the query, though documents tell of each
 	bool m_bKnowsWords = false;				 ///< documents tell how many words their fields have
 	FieldSums_c m_tFieldSums;
-	/// The least that the words at so many places of the query and more, beginning with one, add to the weight of a
-	/// document. Ascending. All forms of a word stand at one place, so they never follow one another.
+	/// The least that all words add to the weight of a document that has those of so many places of the query,
+	/// beginning with one. Forms of a word stand at one place, so they never follow one another.
 	vex::Vector_T<float> m_dLeastOfPlaces;
 	/// What the words of a document in these fields must weigh. Looking for the limit takes as long as some thirty
 	/// documents, so it has to be worth it: where there are many fields, hardly two documents may match in the same.

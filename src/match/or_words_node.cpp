@@ -57,20 +57,31 @@ bool ExtOrWords_c::AddWords ( std::vector<ExtLeaf_c *> & dWords )
 	return m_uThreshold == 1 && AddAllWords ( dWords );
 }
 
-/// Places of the same word can't follow one another in the query's order, however often it has the word.
+/// Places of the same word can't follow one another in the query's order, however often it has the word. Nor can forms
+/// of a word, which stand at one place.
 void ExtOrWords_c::TellFieldSums ( const FieldSums_c & tSums )
 {
 	CountWords ();
 	for ( int i = 0; i < m_iWords; i++ )
 	{
-		const auto * pTerm = dynamic_cast<const ExtTerm_c *> ( m_dWords[i].m_pLeaf.get () );
-		const auto fnIsSame = [pTerm] ( const Word_t & tOther )
+		Word_t & tWord = m_dWords[i];
+		const auto * pTerm = dynamic_cast<const ExtTerm_c *> ( tWord.m_pLeaf.get () );
+		const int iPlace = tWord.m_pLeaf->m_iAtomPos;
+		const auto fnComesFirst = [&] ( const Word_t & tOther )
 		{
 			const auto * pOther = dynamic_cast<const ExtTerm_c *> ( tOther.m_pLeaf.get () );
-			return pTerm && pOther && pOther->HasSameHits ( *pTerm );
+			return pTerm && pOther && pOther->m_iAtomPos < iPlace + ( &tOther < &tWord ) &&
+				   pOther->HasSameHits ( *pTerm );
 		};
-		if ( std::none_of ( &m_dWords[0], &m_dWords[i], fnIsSame ) )
-			m_dWords[i].m_tTally.m_pFieldSums = &tSums;
+		if ( std::none_of ( &m_dWords[0], &m_dWords[m_iWords], fnComesFirst ) )
+			tWord.m_tTally.m_pFieldSums = &tSums;
+		m_bForms |= i && m_uThreshold == 1 && m_dWords[i - 1].m_pLeaf->m_iAtomPos == iPlace;
+	}
+	uint64_t uPlace = 1;
+	for ( int i = 0; i < m_iWords && m_bForms; i++ )
+	{
+		uPlace += i && m_dWords[i - 1].m_pLeaf->m_iAtomPos != m_dWords[i].m_pLeaf->m_iAtomPos;
+		m_dWords[i].m_tTally.m_uWord = uPlace * ONE_WORD;
 	}
 }
 
@@ -164,6 +175,23 @@ inline uint64_t ExtOrWords_c::Tally_t::Get ( const ExtDoc_t & tDoc ) const
 	return m_uWord + m_pFieldSums->Get ( tDoc.m_uDocFields );
 }
 
+inline void ExtOrWords_c::Cell_t::Add ( const Tally_t & tTally, const ExtDoc_t & tDoc )
+{
+	*this = { m_fWeight + tDoc.m_fTFIDF, m_uFields | tDoc.m_uDocFields, m_uTally + tTally.Get ( tDoc ) };
+}
+
+/// Of all words at one place of the query, each field counts once.
+inline void ExtOrWords_c::Cell_t::AddForm ( const Tally_t & tTally, const ExtDoc_t & tDoc )
+{
+	m_fWeight += tDoc.m_fTFIDF;
+	if ( !tTally.m_pFieldSums )
+		return;
+	const uint32_t uKnown = ( m_uTally ^ tTally.m_uWord ) < ONE_WORD ? m_uFields : 0;
+	const uint32_t uNew = tDoc.m_uDocFields & ~uKnown;
+	m_uTally = tTally.m_uWord + m_uTally % ONE_WORD + ( uNew ? tTally.m_pFieldSums->Get ( uNew ) : 0 );
+	m_uFields = uKnown | tDoc.m_uDocFields;
+}
+
 int ExtOrWords_c::MergeTwo ()
 {
 	Word_t & tLeft = m_dWords[0];
@@ -226,8 +254,10 @@ int ExtOrWords_c::MergeDocs ()
 			const ExtDoc_t *& pDoc = m_dWords[i].m_pDoc;
 			if ( pDoc->m_uDocid == uNext )
 			{
-				tSum = { tSum.m_fWeight + pDoc->m_fTFIDF, tSum.m_uFields | pDoc->m_uDocFields,
-					tSum.m_uTally + tWord.m_tTally.Get ( *pDoc ) };
+				if ( m_bForms )
+					tSum.AddForm ( tWord.m_tTally, *pDoc );
+				else
+					tSum.Add ( tWord.m_tTally, *pDoc );
 				pDoc++;
 			}
 			uBehind = std::min ( uBehind, pDoc->m_uDocid );
@@ -264,12 +294,11 @@ int ExtOrWords_c::AddUpDocs ()
 		for ( int i = 0; i < m_iWords; i++ )
 		{
 			Word_t & tWord = m_dWords[i];
-			tWord.m_pDoc = m_pWindow->Add ( tWord.m_pDoc,
-				[tTally = tWord.m_tTally] ( Cell_t & tCell, const ExtDoc_t & tDoc )
-				{
-					tCell = { tCell.m_fWeight + tDoc.m_fTFIDF, tCell.m_uFields | tDoc.m_uDocFields,
-						tCell.m_uTally + tTally.Get ( tDoc ) };
-				} );
+			const Tally_t tTally = tWord.m_tTally;
+			tWord.m_pDoc = m_bForms ? m_pWindow->Add ( tWord.m_pDoc, [tTally] ( Cell_t & tCell, const ExtDoc_t & tDoc )
+										  { tCell.AddForm ( tTally, tDoc ); } )
+									: m_pWindow->Add ( tWord.m_pDoc, [tTally] ( Cell_t & tCell, const ExtDoc_t & tDoc )
+										  { tCell.Add ( tTally, tDoc ); } );
 			m_uNext = std::min ( m_uNext, tWord.m_pDoc->m_uDocid );
 		}
 		iDocs += TakeDocs ( iDocs );
@@ -282,7 +311,7 @@ const ExtDoc_t * ExtOrWords_c::GetDocsChunk ()
 	m_tHitDoc = {};
 	int iDocs;
 	do
-		iDocs = m_bUsesWindow ? AddUpDocs () : m_iWords == 2 ? MergeTwo () : MergeDocs ();
+		iDocs = m_bUsesWindow ? AddUpDocs () : m_iWords == 2 && !m_bForms ? MergeTwo () : MergeDocs ();
 	while ( !iDocs && ReadChunks () );
 	return ReturnDocsChunk ( iDocs );
 }

@@ -24,8 +24,9 @@ public:
 	/// they are not all plain words, or have to be charged as other nodes would charge them. Otherwise takes them over.
 	static ExtOrWords_c * Create ( const ExtOperands_t & dOperands, const TreeArgs_t & tArgs, int iThreshold = 1 );
 
-	/// From now on documents tell in m_uHitlistOffset what their fields weigh, added up for each word that a field has.
-	/// In whatever order words stand, proximity is no greater. The sums must stay where they are.
+	/// From now on documents tell in m_uHitlistOffset what their fields weigh, added up for each place of the query
+	/// whose words a field has. In whatever order words stand, proximity is no greater. The sums must stay where they
+	/// are. Who asks for them learns the fields from nowhere else.
 	void TellFieldSums ( const FieldSums_c & tSums );
 
 	/// From now on the hits of a document come word by word: for who takes them in any order.
@@ -65,10 +66,12 @@ private:
 	const int m_iWords;
 	std::unique_ptr<Word_t[]> m_dWords;
 	// The tally of a document is a bit for each word that it has. Where words must be counted, or fields are summed
-	// up, it is the number of its words in the upper part, and the sum in the lower one.
+	// up, it is the number of its words in the upper part, and the sum in the lower one. Where several words stand at
+	// one place of the query, the upper part is the number of the last place that was added up.
 	const uint64_t m_uThreshold;
 	uint64_t m_uTallyMask = UINT64_MAX; ///< the part of it that documents keep in m_uHitlistOffset
 	uint64_t m_uMaybeWords = 0;			///< words that documents may have though no bit says so: none or all
+	bool m_bForms = false;				///< several words stand at one place, and fields are summed up
 
 	uint64_t m_uNext = 0;	  ///< the least of the words' next documents
 	uint64_t m_uEnd = 0;	  ///< from here on some word has documents that are in no chunk yet
@@ -78,8 +81,11 @@ private:
 	struct Cell_t
 	{
 		float m_fWeight = -0.0f; ///< unlike 0, it leaves every number as it is
-		uint32_t m_uFields = 0;
+		uint32_t m_uFields = 0;	 ///< where there are forms, only those of the last place
 		uint64_t m_uTally = 0;
+
+		void Add ( const Tally_t & tTally, const ExtDoc_t & tDoc );
+		void AddForm ( const Tally_t & tTally, const ExtDoc_t & tDoc );
 	};
 	std::unique_ptr<DocWindow_T<Cell_t>> m_pWindow; ///< made when it is needed first
 	bool m_bUsesWindow = false;
