@@ -132,7 +132,8 @@ TEST ( LiveChanges, KeepWordsAndValues )
 	}
 }
 
-/// The value of any other expression is no place in memory, and the log would repeat it with each start.
+/// The value of any other expression is no place in memory, and the log would repeat it with each start. An index that
+/// is read may have changed by then, too.
 TEST ( LiveChanges, UpdateValuesByPathsAlone )
 {
 	const TestProbe_c tProbe;
@@ -144,14 +145,15 @@ TEST ( LiveChanges, UpdateValuesByPathsAlone )
 {"do":"commit","index":"live"}
 )",
 				sExpected = "{}\n{\"killed\":0}\n{}\n{}\n{\"killed\":0}\n";
-	for ( const std::string sName : { "j.a*10000000000", "j.a*0+4294967320", "j.a=1", "j.l[id]", "j.l[weight()]",
-			  "j.l[gid]", "j.l[greatest(cats)]" } )
+	for ( const std::string sName :
+		{ "j.a*10000000000", "j.a*0+4294967320", "j.a=1", "j.l[id]", "j.l[weight()]", "j.l[gid]", "j.l[greatest(cats)]",
+			"j.l[j.a]", "j.l[j.a+1]", "j.l[length(j.l)-1]", "j[j.k]", "j.l[now()%3]", "j.l[rand()*3]" } )
 	{
 		sRequests += R"({"do":"update","index":"live","values":{")" + sName +
 					 R"(":{"1":9,"2":9}},"ignore_nonexistent":true})" + "\n";
 		sExpected += R"({"error":"attribute ')" + sName + "' not found\"}\n";
 	}
-	sRequests += R"({"do":"update","index":"live","values":{"j.l[j.a+1]":{"1":9,"2":9}}}
+	sRequests += R"({"do":"update","index":"live","values":{"j['l'][1+1]":{"1":9,"2":9}}}
 {"do":"update","index":"live","values":{"gid":[5]}}
 {"do":"search","index":"live","select":"j"})";
 	sExpected += R"({"updated":2}

@@ -32,15 +32,8 @@ IVexExpr * vexExprParse ( const char * sExpr, const IVexSchema & tSchema, EVexAt
 IVexExpr * vexParseJsonPath ( const char * sPath, const IVexSchema & tSchema, CVexString & sError )
 {
 	ExprParser_t tParser ( sPath, tSchema, nullptr, nullptr, VEX_COLLATION_LIBC_CI );
-	EVexAttr eType = VEX_ATTR_NONE;
-	bool bUsesWeight;
-	ExprPtr_t pPath = tParser.Parse ( &eType, &bUsesWeight, sError );
-	if ( !pPath )
-		return nullptr;
-	vex::Vector_T<int> dColumns;
-	pPath->Command ( VEX_EXPR_GET_DEPENDENT_COLS, &dColumns );
-	dColumns.Uniq ();
-	if ( eType == VEX_ATTR_JSON_FIELD && dColumns.GetLength () == 1 && !bUsesWeight && !tParser.HasNode ( TOK_ID ) )
+	ExprPtr_t pPath = tParser.Parse ( nullptr, nullptr, sError );
+	if ( !pPath || tParser.IsFixedPath () )
 		return pPath.Leak ();
 	(void)vexFail ( sError, "attribute '%s' not found", sPath );
 	return nullptr;
@@ -95,16 +88,23 @@ ExprPtr_t ExprParser_t::Parse ( EVexAttr * pAttrType, bool * pUsesWeight, CVexSt
 	if ( pAttrType )
 		*pAttrType = eType;
 	if ( pUsesWeight )
-		*pUsesWeight = HasNode ( TOK_WEIGHT );
+		*pUsesWeight = std::ranges::any_of (
+			PostOrder ( m_iRoot ), [this] ( int i ) { return Node ( i ).m_iToken == TOK_WEIGHT; } );
 	if ( m_pHook )
 		CheckHookNodes ();
 	return pResult;
 }
 
-bool ExprParser_t::HasNode ( int iToken ) const
+bool ExprParser_t::IsFixedPath () const
 {
-	return std::ranges::any_of (
-		PostOrder ( m_iRoot ), [&] ( int i ) { return m_dNodes[size_t ( i )].m_iToken == iToken; } );
+	const auto fnIsKey = [this] ( int i )
+	{
+		const int iToken = m_dNodes[size_t ( i )].m_iToken;
+		return iToken == ',' || iToken == TOK_SUBKEY || iToken == TOK_CONST_STRING || IsConst ( i );
+	};
+	const ExprNode_t & tRoot = m_dNodes[size_t ( m_iRoot )];
+	return tRoot.m_iToken == TOK_ATTR_JSON && tRoot.m_iLeft >= 0 &&
+		   std::ranges::all_of ( PostOrder ( tRoot.m_iLeft ), fnIsKey );
 }
 
 void ExprParser_t::CheckHookNodes ()

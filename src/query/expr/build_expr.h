@@ -50,8 +50,8 @@ IVexExpr * vexExprParse ( const char * sExpr, const IVexSchema & tSchema, EVexAt
 	IVexExprHook * pHook = nullptr, bool * pZonespanlist = nullptr, uint32_t * pPackedFactorsFlags = nullptr,
 	EVexEvalStage * pEvalStage = nullptr );
 
-/// A path to a value within a JSON attribute that reads nothing else of a match. Any other expression gives null and an
-/// error: an update would write to the place that its value names.
+/// A path to a value within a JSON attribute, with constant keys. Any other expression gives null and an error: an
+/// update would write to the place that its value names, or repeat it elsewhere once a key that it reads has changed.
 IVexExpr * vexParseJsonPath ( const char * sPath, const IVexSchema & tSchema, CVexString & sError );
 
 /// What lets a value within a JSON attribute answer as a number and text. It holds a reference of its own.

@@ -92,8 +92,8 @@ public:
 
 	/// Null with an error.
 	ExprPtr_t Parse ( EVexAttr * pAttrType, bool * pUsesWeight, CVexString & sError );
-	/// Whether the parsed expression has such a part anywhere.
-	bool HasNode ( int iToken ) const;
+	/// Whether the parsed expression is a path within a JSON attribute whose keys are all constants.
+	bool IsFixedPath () const;
 
 	// What the expression needs of the search
 	bool m_bZonespanlist = false;
