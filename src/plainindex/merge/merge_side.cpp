@@ -6,8 +6,6 @@
 MergeSide_c::MergeSide_c (
 	const CVexIndex_VLN & tIndex, VecTraits_T<const uint64_t> dDropped, const IVexFilter * pFilter )
 	: m_tIndex ( tIndex ), m_dDropped ( dDropped ), m_pFilter ( pFilter ),
-	  m_tDropped (
-		  reinterpret_cast<const uint32_t *> ( dDropped.Begin () ), dDropped.GetLength (), 2, &m_tDroppedBuckets ),
 	  m_tMetDropped ( tIndex.GetSettings ().m_eDocinfo == VEX_DOCINFO_EXTERN ? 0 : int ( dDropped.GetLength () ) )
 {
 }
@@ -129,12 +127,9 @@ void MergeSide_c::NextBlock ()
 
 bool MergeSide_c::MarkDropped ( CVexString & sError )
 {
-	static constexpr uint64_t MAX_BITS = 16 * 64; // for each entry: 16 times the room of the list
+	static constexpr uint64_t MAX_BITS = 64; // for each entry: no more room than the list takes
 	if ( m_dDropped.IsEmpty () )
 		return true;
-	if ( !m_tDroppedBuckets.Alloc ( m_dDropped.GetLength (), sError ) )
-		return false;
-	m_tDroppedBuckets.Build ( m_tDropped );
 	const uint64_t uFirst = m_dDropped[0];
 	const uint64_t uLast = m_dDropped.end ()[-1];
 	if ( ( uLast - uFirst ) / MAX_BITS >= uint64_t ( m_dDropped.GetLength () ) )
@@ -159,10 +154,11 @@ bool MergeSide_c::IsDropped ()
 	if ( !m_tDroppedIDs.IsEmpty () )
 		if ( const bool bDropped = m_tDroppedIDs.Has ( m_uDocID ); !bDropped || m_tMetDropped.IsEmpty () )
 			return bDropped;
-	const int64_t iDropped = m_tDropped.FindNumber ( m_uDocID );
-	if ( iDropped >= 0 && !m_tMetDropped.IsEmpty () )
-		m_tMetDropped.SetBit ( int ( iDropped ) );
-	return iDropped >= 0;
+	SeekDropped ();
+	const bool bDropped = m_pDropped < m_dDropped.end () && *m_pDropped == m_uDocID;
+	if ( bDropped && !m_tMetDropped.IsEmpty () )
+		m_tMetDropped.SetBit ( int ( m_pDropped - m_dDropped.begin () ) );
+	return bDropped;
 }
 
 bool MergeSide_c::IsRejected ()

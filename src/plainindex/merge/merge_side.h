@@ -5,7 +5,6 @@
 
 #include "base/bitvec.h"
 #include "base/open_hash.h"
-#include "index/row_table.h"
 #include "plainindex/dict_scanner.h"
 #include "plainindex/disk_posting_reader.h"
 #include "plainindex/docid_set.h"
@@ -73,9 +72,7 @@ private:
 	bool m_bWord = false;
 	uint64_t m_uDocID = 0;
 	const uint64_t * m_pDropped = nullptr; ///< not behind the first entry that is not below the document
-	RowTable_c m_tDropped;				   ///< the same list, as rows of nothing but ids
-	RowBuckets_c m_tDroppedBuckets;		   ///< for them
-	IdBits_c m_tDroppedIDs;				   ///< the same; empty for few in many
+	IdBits_c m_tDroppedIDs;				   ///< the same list; empty for few in many
 	CVexBitvec m_tMetDropped;			   ///< by their places in the list; no bits for an index with rows
 	CVexHash<bool> m_hMetRejected;
 
