@@ -6,6 +6,7 @@
 #include "match/query_cache_entry.h"
 #include "query/fulltext/query_tree.h"
 
+#include <algorithm>
 #include <bit>
 #include <climits>
 
@@ -337,7 +338,7 @@ bool ExtRanker_c::TestMatches ( VecTraits_T<const ExtDoc_t> dDocs, int & iPassed
 	if ( iRefused < iPassed * PER_BLOCK )
 		return true;
 	// further and further, since the tree may be about to end
-	m_iBlocksAhead = std::max<int64_t> ( m_iBlocksAhead * 2, 16 );
+	m_iBlocksAhead = std::clamp<int64_t> ( m_iBlocksAhead * 2, 16, INT_MAX );
 	const int64_t iEnd = std::min ( iFirst + m_iBlocksAhead, tBlocks.GetLength () );
 	while ( m_iBlock < iEnd &&
 			!m_pCtx->m_pFilter->EvalBlock ( tBlocks.GetLeast ( m_iBlock ), tBlocks.GetGreatest ( m_iBlock ) ) )

@@ -1,6 +1,7 @@
 #include "index/filter_fixture.h"
 #include "index/query.h"
 #include "index/query_result.h"
+#include "match/eval_node.h"
 #include "plainindex/build/build_fixture.h"
 #include "sort/sorter_factory.h"
 
@@ -174,6 +175,24 @@ TEST ( SearchRows, AreFoundByTheirIdsOnceAndInOrder )
 		const std::string sFound = Search ( tIndex, tQuery, dKillLists );
 		ASSERT_EQ ( sExpected + sTotal, sFound.substr ( 0, sFound.find ( ',' ) ) ) << iQuery;
 	}
+}
+
+// A hundred looks at blocks, each of which leads further than the one before.
+TEST ( SearchRows, AreFoundBehindManyBlocksThatTellNothing )
+{
+	constexpr int ROWS = 100 * ExtNode_i::MAX_CHUNK;
+	std::string sLines;
+	for ( int i = 1; i < ROWS; i++ )
+		sLines += std::to_string ( i ) + "\tx\t" + ( i % 2 ? "1\n" : "3\n" );
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", sLines + std::to_string ( ROWS ) + "\tx\t2\n" ) );
+	CVexIndex_VLN tIndex ( "t", tTest.m_tFolder.Path ( "t" ).cstr () );
+	ASSERT_TRUE ( tIndex.Prealloc ( false ) );
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "x";
+	tQuery.m_dFilters.Add ( RangeFilter ( "gid", 2, 2 ) );
+	const std::string sFound = Search ( tIndex, tQuery );
+	EXPECT_EQ ( std::to_string ( ROWS ) + " total 1", sFound.substr ( 0, sFound.find ( ',' ) ) );
 }
 
 TEST ( SearchRows, EndInTimeHoweverLongEachConditionTakes )
