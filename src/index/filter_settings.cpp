@@ -50,7 +50,8 @@ uint64_t CVexFilterSettings::GetHash () const
 				uHash = HashOf ( sString.Length (), uHash );
 		}
 		break;
-	default: break;
+	case FILTER_NULL:
+	case FILTER_EXPRESSION: break;
 	}
 	if ( m_eMvaFunc != MVA_FUNC_NONE )
 		uHash = HashOf ( m_eMvaFunc, uHash );

@@ -20,6 +20,9 @@
 class CVexIndex;
 class CVexQueryContext;
 
+/// A new one is counted in ranking_factors.cpp, gets a line in the table of ranking_expression.cpp and is printed by
+/// expr_ranker.cpp. For user functions it is packed by factor_pool.cpp and unpacked by index/packed_factors.cpp, into
+/// what index/vexlorudf.h tells of it, and probe/result_json.cpp shows that.
 struct FieldFactors_t
 {
 	int m_iUserWeight = 0;
