@@ -46,7 +46,9 @@ static uint8_t * PackJsonField ( uint64_t uValue, StringPool_t dPool )
 {
 	const uint32_t uOffset = uint32_t ( uValue );
 	const EVexJsonType eType = EVexJsonType ( uValue >> 32 & 0xFF );
-	if ( !uOffset || uOffset >= dPool.GetLength () || eType == VEX_JSON_NULL )
+	// these take no bytes, so the place of the last one may be the end of the pool
+	const bool bNoBytes = eType == VEX_JSON_TRUE || eType == VEX_JSON_FALSE;
+	if ( !uOffset || uOffset >= dPool.GetLength () + bNoBytes || eType == VEX_JSON_NULL )
 		return nullptr;
 	const uint8_t * pValue = dPool.Begin () + uOffset;
 	const int iSize = vexJsonNodeSize ( eType, pValue );

@@ -35,6 +35,7 @@ TEST ( MatchesToNewSchema, TakesValuesOutOfThePools )
 	tOld.AddAttr ( { "owned", VEX_ATTR_STRINGPTR }, true );
 	tOld.AddAttr ( { "j.a", VEX_ATTR_JSON_FIELD }, true );
 	tOld.AddAttr ( { "j.b", VEX_ATTR_JSON_FIELD }, true );
+	tOld.AddAttr ( { "j.last", VEX_ATTR_JSON_FIELD }, true );
 	tOld.AddAttr ( { "@int_str2ptr_title", VEX_ATTR_BIGINT }, true );
 	CVexScopedPtr<CVexSchema> pNew ( vexCreateStandaloneSchema ( tOld ) );
 	pNew->AddAttr ( { "extra", VEX_ATTR_BIGINT }, true );
@@ -49,8 +50,8 @@ TEST ( MatchesToNewSchema, TakesValuesOutOfThePools )
 	tMatch.m_pStatic = dStatic;
 	tMatch.m_pDynamic = new uint32_t[tOld.GetDynamicSize ()];
 	const uint64_t dComputed[] = { uint64_t ( vexPackPtrAttr ( dOwned, 1 ) ), uint64_t ( VEX_JSON_INT32 ) << 32 | 5,
-		uint64_t ( VEX_JSON_NULL ) << 32 | 5, 77 };
-	for ( int i = 0; i < 4; i++ )
+		uint64_t ( VEX_JSON_NULL ) << 32 | 5, uint64_t ( VEX_JSON_TRUE ) << 32 | 9, 77 };
+	for ( int i = 0; i < 5; i++ )
 		tMatch.SetAttr ( tOld.GetAttr ( 5 + i ).m_tLocator, dComputed[i] );
 
 	PoolConversion_c ( &tOld, pNew.Ptr () ).Process ( &tMatch );
@@ -69,6 +70,7 @@ TEST ( MatchesToNewSchema, TakesValuesOutOfThePools )
 	EXPECT_EQ ( std::string ( "\5\0\0\0\7\0\0\0", 8 ), fnBlob ( "tags" ) );
 	EXPECT_EQ ( "o", fnBlob ( "owned" ) );
 	EXPECT_EQ ( "\1\1\2\3\4", fnBlob ( "j.a" ) );
+	EXPECT_EQ ( "\13", fnBlob ( "j.last" ) ); // true, which takes no bytes
 	for ( const char * sEmpty : { "none", "notags", "j.b", "extra" } )
 		EXPECT_EQ ( 0u, fnValue ( sEmpty ) ) << sEmpty;
 	EXPECT_EQ ( fnValue ( "title" ), fnValue ( "@int_str2ptr_title" ) );
@@ -84,6 +86,8 @@ TEST ( MatchesToNewSchema, HasNothingWhereARowLeadsOutOfThePools )
 		uint64_t m_uValue;
 	} dCases[] = { { VEX_ATTR_STRING, 9 }, { VEX_ATTR_STRING, 0xFFFFFFFF }, { VEX_ATTR_STRING, 8 },
 		{ VEX_ATTR_JSON, 9 }, { VEX_ATTR_JSON, 8 }, { VEX_ATTR_JSON_FIELD, uint64_t ( VEX_JSON_INT32 ) << 32 | 6 },
+		{ VEX_ATTR_JSON_FIELD, uint64_t ( VEX_JSON_STRING ) << 32 | 9 },
+		{ VEX_ATTR_JSON_FIELD, uint64_t ( VEX_JSON_FALSE ) << 32 | 10 },
 		{ VEX_ATTR_JSON_FIELD, uint64_t ( VEX_JSON_INT32 ) << 32 | 0xFFFFFFFF }, { VEX_ATTR_UINT32SET, 6 },
 		{ VEX_ATTR_UINT32SET, 3 }, { VEX_ATTR_INT64SET, 0x7FFFFFFF }, { VEX_ATTR_UINT32SET, 0xFFFFFFFF } };
 	for ( const auto & tCase : dCases )
