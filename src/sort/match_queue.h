@@ -113,13 +113,26 @@ public:
 
 	void Finalize ( IVexMatchProcessor & tProcessor, bool bInResultOrder ) override
 	{
-		for ( const RankedRow_t & tRow : GetKept ( bInResultOrder ) )
-			tProcessor.Process ( &m_dData[tRow.m_iRow] );
+		if ( bInResultOrder )
+		{
+			for ( const RankedRow_t & tRow : SortRows () )
+				tProcessor.Process ( &m_dData[tRow.m_iRow] );
+			std::reverse ( m_dRows.begin (), m_dRows.begin () + m_iUsed ); // a heap, too
+			return;
+		}
+		// in the order of memory
+		DropWorst ();
+		std::vector<bool> dKept ( size_t ( m_dRows.GetLength () ) );
+		for ( int i = 0; i < m_iUsed; i++ )
+			dKept[m_dRows[i].m_iRow] = true;
+		for ( size_t i = 0; i < dKept.size (); i++ )
+			if ( dKept[i] )
+				tProcessor.Process ( &m_dData[i] );
 	}
 
 	int Flatten ( CVexMatch * pTo, int iTag ) override
 	{
-		for ( const RankedRow_t & tRow : GetKept ( true ) )
+		for ( const RankedRow_t & tRow : SortRows () )
 		{
 			m_pSchema->FreeDataPtrs ( *pTo );
 			pTo->Swap ( m_dData[tRow.m_iRow] );
@@ -177,7 +190,7 @@ private:
 		if ( m_iUsed == m_dRows.GetLength () )
 		{
 			if ( m_iUsed == m_dData.GetLength () )
-				GrowRows ( m_iUsed < m_iSize ? m_iSize : m_iMost );
+				GrowRows ( m_iMost );
 			m_dRows.Add ( { 0, 0, m_iUsed } );
 		}
 		RankedRow_t & tRow = m_dRows[m_iUsed++];
@@ -209,20 +222,11 @@ private:
 			FindWorst ();
 	}
 
-	/// The best first, or else in the order of memory. From that they are sorted in half the time, too.
-	CVexFixedVector<RankedRow_t> GetKept ( bool bSorted )
+	/// The best first.
+	VecTraits_T<const RankedRow_t> SortRows ()
 	{
 		DropWorst ();
-		std::vector<const RankedRow_t *> dByRow ( size_t ( m_dRows.GetLength () ) );
-		for ( int i = 0; i < m_iUsed; i++ )
-			dByRow[m_dRows[i].m_iRow] = &m_dRows[i];
-		CVexFixedVector<RankedRow_t> dKept ( m_iUsed );
-		RankedRow_t * pKept = dKept.Begin ();
-		for ( const RankedRow_t * pRow : dByRow )
-			if ( pRow )
-				*pKept++ = *pRow;
-		if ( bSorted )
-			vexMergeSort ( dKept.Begin (), m_iUsed, Order () ); // texts take long to compare
-		return dKept;
+		vexMergeSort ( m_dRows.Begin (), m_iUsed, Order () ); // texts take long to compare
+		return { m_dRows.Begin (), m_iUsed };
 	}
 };
