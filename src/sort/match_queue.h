@@ -190,7 +190,8 @@ private:
 		if ( m_iUsed == m_dRows.GetLength () )
 		{
 			if ( m_iUsed == m_dData.GetLength () )
-				GrowRows ( m_iMost );
+				// no more ever gather where somebody asks for a recent worst match
+				GrowRows ( m_iUsed < m_iSize ? m_iSize + m_iSize / 4 : m_iMost );
 			m_dRows.Add ( { 0, 0, m_iUsed } );
 		}
 		RankedRow_t & tRow = m_dRows[m_iUsed++];
