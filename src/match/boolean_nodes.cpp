@@ -148,11 +148,15 @@ const ExtDoc_t * ExtOr_c::GetDocsChunk ()
 		const uint8_t uSides = ( uLeft <= uRight ? LEFT : 0 ) | ( uRight <= uLeft ? RIGHT : 0 );
 		uUsed |= uSides;
 		m_dSides[iDocs] = uSides;
+		if ( m_dTaken )
+			m_dTaken[size_t ( iDocs )] = {
+				uSides & LEFT ? m_pLeftDoc : nullptr, uSides & RIGHT ? m_pRightDoc : nullptr };
 		ExtDoc_t & tDoc = CopyDoc ( iDocs++, uSides & LEFT ? *m_pLeftDoc : *m_pRightDoc );
 		if ( uSides == ( LEFT | RIGHT ) )
 		{
 			tDoc.m_uDocFields |= m_pRightDoc->m_uDocFields;
-			tDoc.m_fTFIDF += m_pRightDoc->m_fTFIDF;
+			tDoc.m_fTFIDF =
+				m_dTaken ? m_pRight->AddWeight ( tDoc.m_fTFIDF, *m_pRightDoc ) : tDoc.m_fTFIDF + m_pRightDoc->m_fTFIDF;
 		}
 		if ( uSides & LEFT && ( ++m_pLeftDoc )->m_uDocid == DOCID_MAX )
 			m_pLeftDoc = nullptr;
@@ -160,6 +164,17 @@ const ExtDoc_t * ExtOr_c::GetDocsChunk ()
 			m_pRightDoc = nullptr;
 	}
 	return ReturnDocsChunk ( iDocs );
+}
+
+/// The documents are still there: a chunk ends where an operand would have to go on.
+float ExtOr_c::AddWeight ( float fSum, const ExtDoc_t & tDoc ) const
+{
+	if ( !m_dTaken )
+		return ExtTwofer_c::AddWeight ( fSum, tDoc );
+	const Taken_t & tTaken = m_dTaken[size_t ( &tDoc - m_dDocs )];
+	if ( tTaken.m_pLeft )
+		fSum = m_pLeft->AddWeight ( fSum, *tTaken.m_pLeft );
+	return tTaken.m_pRight ? m_pRight->AddWeight ( fSum, *tTaken.m_pRight ) : fSum;
 }
 
 const ExtHit_t * ExtOr_c::GetHitsChunk ( const ExtDoc_t * pDocs )

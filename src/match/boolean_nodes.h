@@ -91,8 +91,13 @@ class ExtOr_c : public ExtTwofer_c
 public:
 	using ExtTwofer_c::ExtTwofer_c;
 
+	/// For the parts of a long OR that is no chain: weights will be those of one, to the last bit. To be called before
+	/// the first document.
+	void WeighAsChain () { m_dTaken = std::make_unique_for_overwrite<Taken_t[]> ( MAX_CHUNK ); }
+
 	const ExtDoc_t * GetDocsChunk () override;
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
+	float AddWeight ( float fSum, const ExtDoc_t & tDoc ) const override;
 	bool AddWords ( std::vector<ExtLeaf_c *> & dWords ) override { return AddAllWords ( dWords ); }
 	void DebugDump ( int iLevel ) override { DebugDumpT ( "ExtOr:", iLevel ); }
 
@@ -106,6 +111,14 @@ protected:
 	int m_iListed = 0;			 ///< in the chunk: lists of documents whose hits are wanted have got so far
 
 private:
+	/// The operands' documents of which one was made; null for an operand without it.
+	struct Taken_t
+	{
+		const ExtDoc_t * m_pLeft;
+		const ExtDoc_t * m_pRight;
+	};
+	std::unique_ptr<Taken_t[]> m_dTaken; ///< by their places in the chunk; null unless it weighs as a chain
+
 	ExtDoc_t m_dLeftWanted[MAX_CHUNK + 1];
 	ExtDoc_t m_dRightWanted[MAX_CHUNK + 1];
 };

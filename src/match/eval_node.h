@@ -34,8 +34,10 @@ struct ExtDoc_t
 	uint64_t m_uDocid; ///< DOCID_MAX behind the last one of a chunk
 	/// The attributes, where the index keeps them in the posting lists. Owned by the node; valid until its next chunk.
 	const uint32_t * m_pDocinfo;
-	uint64_t m_uHitlistOffset; ///< for the leaf that made the document
-	uint32_t m_uDocFields;	   ///< the first 32 fields
+	/// For the node that made the document: a leaf has the place of its hits there, an ExtOrWords_c a tally of its
+	/// words, or with TellFieldSums() what their fields weigh.
+	uint64_t m_uHitlistOffset;
+	uint32_t m_uDocFields; ///< the first 32 fields
 	float m_fTFIDF;
 };
 
@@ -161,6 +163,8 @@ public:
 	/// The next hits of the listed documents, document by document; null when there are no more. The list is ascending,
 	/// ends with DOCID_MAX, and holds documents of the last chunk. A later list for the same chunk goes on behind it.
 	virtual const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) = 0;
+	/// Adds up what the words of a document of the last chunk weigh. The order decides how the sum is rounded.
+	virtual float AddWeight ( float fSum, const ExtDoc_t & tDoc ) const { return fSum + tDoc.m_fTFIDF; }
 
 	// Weights: words go up to the ranker, which sends back how rare each one is.
 	/// Returns the greatest position of a word in the query, -1 for none.

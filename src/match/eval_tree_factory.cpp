@@ -174,6 +174,29 @@ template <typename JOIN> static ExtNode_i * FoldHalves ( std::span<ExtNode_i * c
 	return fnJoin ( FoldHalves ( dNodes.first ( uHalf ), fnJoin ), FoldHalves ( dNodes.subspan ( uHalf ), fnJoin ) );
 }
 
+/// What a chain finds, to the last bit of the weights. Each level copies what it joins, so both sides get about as many
+/// documents: those of a frequent word are copied but once or twice.
+static ExtNode_i * JoinEvenly ( std::span<ExtNode_i * const> dNodes, const TreeArgs_t & tArgs )
+{
+	if ( dNodes.size () == 1 )
+		return dNodes[0];
+	int64_t iDocs = 0;
+	for ( ExtNode_i * pNode : dNodes )
+		iDocs += pNode->GetDocsCount ();
+	size_t uLeft = 1;
+	for ( int64_t iLeft = dNodes[0]->GetDocsCount (); uLeft + 1 < dNodes.size (); uLeft++ )
+	{
+		const int64_t iNext = dNodes[uLeft]->GetDocsCount ();
+		if ( iLeft * 2 + iNext >= iDocs )
+			break;
+		iLeft += iNext;
+	}
+	ExtNode_i * pLeft = JoinEvenly ( dNodes.first ( uLeft ), tArgs );
+	auto * pOr = new ExtOr_c ( pLeft, JoinEvenly ( dNodes.subspan ( uLeft ), tArgs ), tArgs.m_tSetup );
+	pOr->WeighAsChain ();
+	return pOr;
+}
+
 template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNodes, const TreeArgs_t & tArgs )
 {
 	// in a chain each operand copies the hits of all before it
@@ -185,6 +208,9 @@ template <typename NODE> static ExtNode_i * FoldInto ( const ExtOperands_t & dNo
 		if ( ExtNode_i * pGroups = ExtAndGroups_c::Create ( dNodes, tArgs ) )
 			return pGroups;
 	}
+	constexpr int64_t LONG_OR = 16; // measured with words that are limited to places
+	if ( std::is_same_v<NODE, ExtOr_c> && dNodes.GetLength () >= LONG_OR && dNodes.GetLength () < VEX_MANY_OPERANDS )
+		return JoinEvenly ( { dNodes.begin (), dNodes.end () }, tArgs );
 	const auto fnJoin = [&] ( ExtNode_i * pLeft, ExtNode_i * pRight ) -> ExtNode_i *
 	{ return new NODE ( pLeft, pRight, tArgs.m_tSetup ); };
 	return ANY_ORDER && dNodes.GetLength () >= VEX_MANY_OPERANDS
