@@ -28,12 +28,9 @@ ExtAndWords_c::ExtAndWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t
 		if ( i )
 			m_iAtomPos = vexJoinAtomPos ( *this, *dOperands[i] );
 	}
-	constexpr int FEW_WORDS = 8;
-	if ( m_iWords > FEW_WORDS )
-		ShareHits ();
+	ShareHits ();
 }
 
-/// A query may have the same word a thousand times, and a document a million times.
 void ExtAndWords_c::ShareHits ()
 {
 	std::unordered_map<uint64_t, int> hFirst;
@@ -58,6 +55,8 @@ void ExtAndWords_c::FollowDocs ( int iWord, int iFirst, const KeptDoc_t * pKept,
 	// the first word's hits are named by the documents themselves
 	for ( int i = 1; i <= iWord; i++ )
 	{
+		if ( m_dWords[i].IsRepeated () )
+			continue;
 		KeptDoc_t * pDocs = m_dWords[i].m_dKept + iFirst;
 		for ( int iDoc = 0; iDoc < iKept; iDoc++ )
 			pDocs[iDoc] = pDocs[pKept[iDoc].m_iFrom];
@@ -80,6 +79,8 @@ int ExtAndWords_c::FindDocs ( int iFirst, int iLooks )
 		return -1;
 	for ( int i = 1; i < m_iWords && iDocs; i++ )
 	{
+		if ( m_dWords[i].IsRepeated () && !m_dWords[i].m_pTerm->HasWeight () )
+			continue;
 		KeptDoc_t * pKept = m_bReadsHits ? m_dWords[i].m_dKept + iFirst : nullptr;
 		const int iKept = m_dWords[i].m_pTerm->KeepDocs ( m_dDocs + iFirst, iDocs, pKept );
 		if ( pKept && iKept < iDocs )
@@ -109,7 +110,7 @@ const ExtDoc_t * ExtAndWords_c::GetDocsChunk ()
 
 inline void ExtAndWords_c::ReadHits ( Word_t & tWord, uint64_t uHitlist )
 {
-	if ( tWord.m_pHits != &tWord.m_dHits )
+	if ( tWord.IsRepeated () )
 		return;
 	tWord.m_dHits.Resize ( 0 );
 	tWord.m_pTerm->ReadHits ( uHitlist, tWord.m_dHits );

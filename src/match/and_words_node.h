@@ -37,6 +37,8 @@ private:
 		// of the document whose hits are read
 		vex::Vector_T<uint32_t> m_dHits;
 		const vex::Vector_T<uint32_t> * m_pHits; ///< the same, or those of an earlier operand with the same word
+
+		bool IsRepeated () const { return m_pHits != &m_dHits; }
 	};
 	int m_iWords;
 	std::unique_ptr<Word_t[]> m_dWords;
@@ -55,6 +57,7 @@ private:
 	int FindDocs ( int iFirst, int iLooks );
 	/// Moves what the words up to this one know of documents to the documents' new places.
 	void FollowDocs ( int iWord, int iFirst, const KeptDoc_t * pKept, int iKept );
+	/// A query may have the same word a thousand times, and a document a million times.
 	void ShareHits ();
 	void ReadHits ( Word_t & tWord, uint64_t uHitlist );
 	void OpenHits ( int iDoc );

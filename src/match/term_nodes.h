@@ -99,6 +99,8 @@ public:
 			DropOtherFields ( iBefore, dHits );
 	}
 	bool HasSameHits ( const ExtTerm_c & tOther ) const;
+	/// False for a further place of a word in the query: it weighs only once.
+	bool HasWeight () const { return m_fIDF != 0.0f; }
 
 	int GetDocsCount () override { return m_pQword->m_iDocs; }
 	int GetHitsCount () override { return m_pQword->m_iHits; }
