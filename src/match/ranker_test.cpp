@@ -611,6 +611,7 @@ TEST ( RankingStates, FindTheLongestRun )
 	RankerState_Proximity_fn<false, true> tDupes;
 	tPlain.m_tWeights.Set ( 2, dWeights.data () );
 	tDupes.m_tWeights.Set ( 2, dWeights.data () );
+	tDupes.m_tRuns.Init ( 140 );
 	int iLong = 0;
 	for ( int i = 0; i < 20000; i++ )
 	{
@@ -693,6 +694,7 @@ TEST ( RankingStates, KeepRunsWithinAField )
 	{
 		RankerState_Proximity_fn<false, true> tState;
 		tState.m_tWeights.Set ( VEX_MAX_FIELDS, dWeights.data () );
+		tState.m_tRuns.Init ( 3 );
 		for ( const auto & [iHitField, uPlace] :
 			std::initializer_list<std::pair<int, uint16_t>>{ { 0, 1 }, { 0, 2 }, { iField, 3 } } )
 			tState.Update ( { 1, HitPos::Create ( iHitField, uPlace ), uPlace, 0, 1, 1, 1, 0 } );

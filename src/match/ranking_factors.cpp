@@ -46,6 +46,7 @@ void RankingFactors_c::SetQwords ( const ExtQwordsHash_t & hQwords, int iMaxQpos
 
 void RankingFactors_c::SetTermDupes ( const vex::Vector_T<TermPos_t> & dTerms )
 {
+	m_tRuns.Init ( m_iMaxQpos );
 	m_dFirstQpos.Resize ( m_iMaxQpos + 1 );
 	m_dFirstQpos.Fill ( NO_QPOS );
 	for ( const TermPos_t & tTerm : dTerms )
@@ -107,9 +108,9 @@ void RankingFactors_c::StartDocs ()
 void RankingFactors_c::UpdateLcsDupes ( const ExtHit_t & tHit, FieldFactors_t & tField )
 {
 	const WordRun_t tRun = m_tRuns.Add ( tHit );
-	if ( tRun.m_uWords <= tField.m_iLcs )
+	if ( uint8_t ( tRun.m_uWords ) <= tField.m_iLcs )
 		return;
-	tField.m_iLcs = tRun.m_uWords;
+	tField.m_iLcs = uint8_t ( tRun.m_uWords );
 	tField.m_iMinBestSpanPos = int ( HitPos::GetPos ( tRun.m_uStart ) );
 }
 

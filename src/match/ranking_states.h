@@ -46,9 +46,11 @@ template <bool USE_BM25, bool HANDLE_DUPES> struct RankerState_Proximity_fn : IV
 
 	WordRuns_c m_tRuns; ///< for a query that repeats words
 
-	bool Init ( int iFields, const int * pWeights, ExtRanker_c &, CVexString & )
+	bool Init ( int iFields, const int * pWeights, ExtRanker_c & tRanker, CVexString & )
 	{
 		m_tWeights.Set ( iFields, pWeights );
+		if constexpr ( HANDLE_DUPES )
+			m_tRuns.Init ( tRanker.m_iMaxQpos );
 		return true;
 	}
 
@@ -56,7 +58,7 @@ template <bool USE_BM25, bool HANDLE_DUPES> struct RankerState_Proximity_fn : IV
 	{
 		uint8_t & uFieldLCS = m_uLCS[HitPos::GetField ( tHit.m_uHitpos )];
 		if constexpr ( HANDLE_DUPES )
-			uFieldLCS = std::max ( uFieldLCS, m_tRuns.Add ( tHit ).m_uWords );
+			uFieldLCS = std::max ( uFieldLCS, uint8_t ( m_tRuns.Add ( tHit ).m_uWords ) );
 		else
 		{
 			const uint32_t uPos = tHit.m_uHitpos & ~HitPos::END_FLAG;
