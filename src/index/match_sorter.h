@@ -164,8 +164,8 @@ public:
 	virtual int Flatten ( CVexMatch * pTo, int iTag ) = 0;
 	/// Where the sorter has the address of its worst match from now on, behind each Push() and PushAll().
 	virtual const CVexMatch * const * GetWorst () { return nullptr; }
-	/// False when matches may get their weights after they were pushed.
-	virtual bool ReadsWeights () const { return true; }
+	/// The id or a number of the row decides first, and RefusesBetween() goes by it.
+	virtual bool BeginsWithRow () const { return false; }
 	/// Lighter matches with greater ids than this one would only be counted.
 	virtual int GetLeastWeight ( uint64_t /* uDocid */ ) { return INT_MIN; }
 	/// True when the order puts a match behind another one.

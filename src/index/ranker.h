@@ -58,14 +58,9 @@ public:
 	/// Starts anew over another segment of the index.
 	virtual void Reset ( const IVexQwordSetup & tSetup ) = 0;
 
-	// For a caller who keeps the newest, say, and needs the weights of these alone.
-	/// Before a batch: so many are kept at most, and so many came with their weights. True when others come without
-	/// until the next start.
-	virtual bool StopWeighing ( int64_t /* iKept */, int64_t /* iWeighed */ ) { return false; }
-	/// Then, behind the last batch: weighs those that were kept. They ascend by id, and are looked up in the same
-	/// segment.
-	virtual void Weigh ( VecTraits_T<CVexMatch *>, const IVexQwordSetup & ) {}
-
+	/// Documents that a condition refuses need no weight, which takes longer than the condition. False also while the
+	/// query cache notes all of them.
+	virtual bool GainsByConditions () const { return false; }
 	virtual bool IsCache () const { return false; }
 	/// Documents are weighed by their attributes too, so the early filter must look these up.
 	virtual bool ReadsAttributes () const { return false; }

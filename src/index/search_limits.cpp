@@ -41,8 +41,6 @@ bool SearchLimits_c::IsTimeUp ()
 
 bool SearchLimits_c::MustStop ( bool bBudget )
 {
-	if ( m_bLifted )
-		return false;
 	if ( IsTimeUp () )
 		m_sReason = TIME_EXCEEDED;
 	else if ( bBudget && m_bPredicted && m_iNanoBudget < 0 )
@@ -57,8 +55,6 @@ bool SearchLimits_c::MustStop ( bool bBudget )
 bool SearchLimits_c::LookIfOverdue ()
 {
 	m_iSteps = 0;
-	if ( m_bLifted )
-		return false;
 	m_bOverdue = vexInterrupted () || ( m_iDeadline && vexMicroTimer () >= m_iDeadline + RESPITE );
 	return m_bOverdue && MustStop ( false ); // which notes the reason
 }

@@ -34,17 +34,15 @@ public:
 	/// clock. Each look, whoever takes it, adapts their number.
 	int64_t GetUntilLook () const { return m_iPace - m_iTested; }
 	void CountTested ( int64_t iDocs ) { m_iTested += iDocs; }
-	/// While they are lifted nothing stops the search: what was found in time gets what it still lacks.
-	void Lift ( bool bLifted ) { m_bLifted = bLifted; }
 	/// Notes work that is done between two such looks, as with hits that pass through many operators. True when the
 	/// search goes on for too long after its end. From then on nothing that is found counts, as it may be cut short.
 	bool IsOverdue ( int64_t iSteps = 0 )
 	{
 		m_iSteps += iSteps;
-		return ( m_bOverdue && !m_bLifted ) || ( m_iSteps >= STEPS && LookIfOverdue () );
+		return m_bOverdue || ( m_iSteps >= STEPS && LookIfOverdue () );
 	}
 	/// The search ended before its documents did: what was read is not all there is.
-	bool IsStopped () const { return m_sReason && !m_bLifted; }
+	bool IsStopped () const { return m_sReason; }
 	/// Neither documents nor words are missing: others may get the same answer.
 	bool IsWhole () const { return !m_sReason && !m_bWordsMissing; }
 
@@ -93,7 +91,6 @@ private:
 	int64_t m_iPace = MAX_PACE;
 	int64_t m_iSteps = 0;
 	bool m_bOverdue = false;
-	bool m_bLifted = false;
 	int64_t m_iNanoBudget = 0;
 	int m_iWanted = -1; ///< matches until the cutoff; negative for all
 	bool m_bPredicted = false;

@@ -121,9 +121,7 @@ template <typename CHOOSE> int ExtRankerOfBest_c::ChooseDocs ( const ExtDoc_t * 
 const ExtDoc_t * ExtRankerOfBest_c::ChooseDocs ( const ExtDoc_t * pDocs )
 {
 	// the query cache wants all matches
-	const bool bChooses = m_bChooses && m_iLeastWeight > INT_MIN && !WantsAll ( pDocs );
-	m_iEnough = bChooses ? ENOUGH : MAX_MATCHES;
-	if ( !bChooses )
+	if ( !m_bChooses || m_iLeastWeight == INT_MIN || WantsAll ( pDocs ) )
 		return pDocs;
 	int iChosen;
 	if ( m_bKnowsWords )
@@ -136,75 +134,4 @@ const ExtDoc_t * ExtRankerOfBest_c::ChooseDocs ( const ExtDoc_t * pDocs )
 		iChosen = ChooseDocs ( pDocs, [this] ( const ExtDoc_t & tDoc ) { return IsAboveLimit ( tDoc ); } );
 	}
 	return iChosen ? m_dChosen : nullptr;
-}
-
-void ExtRankerOfBest_c::Reset ( const IVexQwordSetup & tSetup )
-{
-	ExtRanker_T::Reset ( tSetup );
-	m_bWeighs = true;
-	m_pUnweighed = nullptr;
-}
-
-bool ExtRankerOfBest_c::StopWeighing ( int64_t iKept, int64_t iWeighed )
-{
-	// each word is looked up again, and all that still come may be kept
-	if ( !m_bOnlyWords || !m_bChooses || GetCacheEntry () || iWeighed < FEW + 50 * m_iQwords + 4 * iKept )
-		return false;
-	m_bWeighs = false;
-	m_iEnough = 0; // ends a batch with the chunk that it began in
-	return true;
-}
-
-int ExtRankerOfBest_c::RankDocs ()
-{
-	if ( m_bWeighs || IsInChunk () )
-		return ExtRanker_T::RankDocs ();
-	int iMatches = 0;
-	while ( iMatches < MAX_MATCHES )
-	{
-		if ( !m_pUnweighed || m_pUnweighed->m_uDocid == DOCID_MAX )
-			m_pUnweighed = GetFilteredDocs ();
-		if ( !m_pUnweighed )
-			break;
-		// matches are written in between, so the member would be read again for each
-		const ExtDoc_t * pDoc = m_pUnweighed;
-		for ( ; iMatches < MAX_MATCHES && pDoc->m_uDocid != DOCID_MAX; pDoc++ )
-		{
-			MakeMatches ( iMatches + 1 );
-			TakeMatch ( pDoc, iMatches++ ).m_iWeight = 0;
-		}
-		m_pUnweighed = pDoc;
-	}
-	return iMatches;
-}
-
-void ExtRankerOfBest_c::Weigh ( VecTraits_T<CVexMatch *> dMatches, const IVexQwordSetup & tSetup )
-{
-	Reset ( tSetup );
-	m_tState.Finalize ( CVexMatch () ); // forgets a document whose hits took too long
-	for ( int64_t iNext = 0; iNext < dMatches.GetLength (); )
-	{
-		m_pRoot->HintDocid ( dMatches[iNext]->m_uDocID );
-		const ExtDoc_t * pDoc = m_pRoot->GetDocsChunk ();
-		if ( !pDoc )
-			return;
-		int iChosen = 0;
-		for ( ; pDoc->m_uDocid != DOCID_MAX && iNext + iChosen < dMatches.GetLength (); pDoc++ )
-			if ( pDoc->m_uDocid == dMatches[iNext + iChosen]->m_uDocID )
-				m_dChosen[iChosen++] = *pDoc;
-		m_dChosen[iChosen].m_uDocid = DOCID_MAX;
-		const ExtHit_t * pHit = iChosen ? GetHits ( m_dChosen ) : nullptr;
-		for ( const ExtDoc_t & tDoc : VecTraits_T<const ExtDoc_t> ( m_dChosen, iChosen ) )
-		{
-			while ( pHit && pHit->m_uDocid == tDoc.m_uDocid )
-			{
-				m_tState.Update ( *pHit++ );
-				if ( pHit->m_uDocid == DOCID_MAX )
-					pHit = GetHits ( m_dChosen );
-			}
-			CVexMatch & tMatch = *dMatches[iNext++];
-			tMatch.m_iWeight = WeightOfWords ( tDoc );
-			tMatch.m_iWeight = m_tState.Finalize ( tMatch );
-		}
-	}
 }

@@ -47,26 +47,20 @@ static bool HasDupes ( const XQNode_t * pRoot, EVexRankMode eRanker )
 	return HasDupes ( pRoot, hWords );
 }
 
-/// True for nothing but words, joined by operators that need no places of them. What ANDNOT excludes may be anything,
-/// unless somebody wants to know how many words there are.
-static bool IsOfPlainWords ( const XQNode_t & tNode, int * pWords )
+/// True for nothing but words, joined by operators that need no places of them. What ANDNOT excludes may be anything.
+static bool IsOfPlainWords ( const XQNode_t & tNode )
 {
 	const XQWords_t & dWords = tNode.m_dWords;
 	if ( dWords.GetLength () == 1 || ( !dWords.IsEmpty () && tNode.GetOp () == VEX_QUERY_QUORUM ) )
-	{
-		if ( pWords )
-			*pWords += int ( dWords.GetLength () );
 		return !tNode.m_bNotWeighted &&
 			   std::all_of ( dWords.begin (), dWords.end (),
-				   [&] ( const XQKeyword_t & tWord )
-				   { return !( pWords && tWord.m_pPayload ) && !PlaceLimits_c::IsLimited ( tNode.m_dSpec, tWord ); } );
-	}
+				   [&] ( const XQKeyword_t & tWord ) { return !PlaceLimits_c::IsLimited ( tNode.m_dSpec, tWord ); } );
 	const vex::Vector_T<XQNode_t *> & dChildren = tNode.m_dChildren;
 	if ( dChildren.IsEmpty () || ( tNode.GetOp () > VEX_QUERY_ANDNOT && tNode.GetOp () != VEX_QUERY_QUORUM ) )
 		return false;
-	const bool bFirst = tNode.GetOp () == VEX_QUERY_ANDNOT && !pWords;
-	return std::all_of ( dChildren.begin (), bFirst ? dChildren.begin () + 1 : dChildren.end (),
-		[pWords] ( const XQNode_t * pChild ) { return IsOfPlainWords ( *pChild, pWords ); } );
+	return std::all_of ( dChildren.begin (),
+		tNode.GetOp () == VEX_QUERY_ANDNOT ? dChildren.begin () + 1 : dChildren.end (),
+		[] ( const XQNode_t * pChild ) { return IsOfPlainWords ( *pChild ); } );
 }
 
 namespace
@@ -93,24 +87,17 @@ struct RankerArgs_t
 		if ( m_bDupes )
 			return Make<ExtRanker_T<RankerState_Proximity_fn<USE_BM25, true>>> ();
 		if ( USE_BM25 && CanChoose () )
-			return MakeOfBest ();
+			return Make<ExtRankerOfBest_c> ();
 		return Make<ExtRanker_T<RankerState_Proximity_fn<USE_BM25, false>>> ();
 	}
 	ExtRanker_c * MakePlugin () const;
 
 private:
-	ExtRanker_c * MakeOfBest () const
-	{
-		ExtRanker_c * pRanker = Make<ExtRankerOfBest_c> ();
-		int iWords = 0;
-		static_cast<ExtRankerOfBest_c *> ( pRanker )->m_bOnlyWords = IsOfPlainWords ( *m_tXQ.m_pRoot, &iWords );
-		return pRanker;
-	}
 	bool CanChoose () const
 	{
 		return m_tXQ.m_pRoot && !m_tXQ.m_bKeepZoneSpans && !m_tTree.m_tSetup.m_pLimits->IsPredicted () &&
 			   m_tTree.m_tSetup.m_pIndex->GetMatchSchema ().GetFieldsCount () <= 32 &&
-			   IsOfPlainWords ( *m_tXQ.m_pRoot, nullptr );
+			   IsOfPlainWords ( *m_tXQ.m_pRoot );
 	}
 };
 } // namespace

@@ -24,15 +24,14 @@ public:
 		return m_tState.Init ( tCtx.m_iWeights, tCtx.m_dWeights, *this, sError );
 	}
 
+	bool GainsByConditions () const override { return !GetCacheEntry (); }
+
 protected:
 	STATE m_tState;
-	int m_iEnough = MAX_MATCHES; ///< for a batch, whose last chunk may bring more
 
 	/// Those of a chunk that are to be weighed; null for none.
 	virtual const ExtDoc_t * ChooseDocs ( const ExtDoc_t * pDocs ) { return pDocs; }
 
-	/// A chunk was weighed in part.
-	bool IsInChunk () const { return m_pHits; }
 	int RankDocs () override
 	{
 		const int iMatches = m_bKeepZoneSpans ? RankDocsT<true> () : RankDocsT<false> ();
@@ -98,6 +97,9 @@ private:
 			StartZonespans ();
 		}
 
+		// The caller may have less use for others behind the chunk that brings so many. Asked more often it takes
+		// longer than it saves, and the query cache wants all.
+		const int iEnough = GetCacheEntry () ? MAX_MATCHES : 32;
 		int iMatches = 0;
 		const ExtDoc_t * pDoc = m_pDocs;
 		while ( m_pHits && iMatches < MAX_MATCHES )
@@ -131,7 +133,7 @@ private:
 				iHeader = int ( m_dZonespans.GetLength () );
 				StartZonespans ();
 			}
-			if ( !m_pHits && iMatches < m_iEnough && NextChunk () )
+			if ( !m_pHits && iMatches < iEnough && NextChunk () )
 				pDoc = m_pDocs;
 		}
 		return iMatches;

@@ -16,7 +16,6 @@
 #include "query/query_context.h"
 #include "query/template_index.h"
 
-#include <deque>
 #include <random>
 #include <unistd.h>
 
@@ -41,8 +40,6 @@ protected:
 	int64_t m_iDocs = 20;
 	int m_iLeastWeight = INT_MIN;
 	int64_t m_iLeftOut = 0;
-	int m_iWeighedBatches = INT_MAX; ///< of what follows them, only every second match gets a weight
-	int64_t m_iUnweighed = 0;
 	bool m_bWaits = false; ///< behind the first batch, until the time is up
 	RowTable_c m_tRows;
 	int m_iStartMsec = 0;		   ///< that pass before the first batch
@@ -115,43 +112,22 @@ protected:
 		tFilters.m_pSchema = &m_tColumns;
 		EXPECT_TRUE ( tCtx.CreateFilters ( tFilters, m_tResult.m_sError, m_tResult.m_sWarning ) );
 		std::string sFound;
-		const auto fnAdd = [&sFound] ( const CVexMatch & tMatch )
-		{
-			sFound += ( sFound.empty () ? "" : " " ) + std::to_string ( tMatch.m_uDocID ) + ":" +
-					  std::to_string ( tMatch.m_iWeight );
-		};
-		std::deque<CVexMatch> dLate;
-		int64_t iLate = 0;
-		bool bLate = false;
 		for ( int iBatch = 0;; iBatch++ )
 		{
 			if ( iBatch == m_iQuickBatches || iBatch == m_iSlowBatches )
 				SetThreshold ( iBatch == m_iQuickBatches ? 0 : INT_MAX );
-			bLate |= iBatch == m_iWeighedBatches && pRanker->StopWeighing ( 0, INT64_MAX );
 			const int iMatches = pRanker->GetMatches ();
 			if ( !iMatches )
 				break;
 			if ( !pRanker->IsCache () && static_cast<ExtRanker_c &> ( *pRanker ).GetCacheEntry () )
 				m_iNoted += iMatches;
 			for ( const CVexMatch & tMatch : VecTraits_T ( pRanker->GetMatchesBuffer (), iMatches ) )
-				if ( !bLate )
-					fnAdd ( tMatch );
-				else if ( ++iLate % 2 )
-					dLate.emplace_back ().m_uDocID = tMatch.m_uDocID;
+				sFound += ( sFound.empty () ? "" : " " ) + std::to_string ( tMatch.m_uDocID ) + ":" +
+						  std::to_string ( tMatch.m_iWeight );
 			while ( m_bWaits && !tLimits.MustStop ( false ) )
 				;
 		}
-		vex::Vector_T<CVexMatch *> dWeighed;
-		for ( CVexMatch & tMatch : dLate )
-			dWeighed.Add ( &tMatch );
-		tLimits.Lift ( true );
-		if ( bLate )
-			pRanker->Weigh ( dWeighed, m_tPostings );
-		tLimits.Lift ( false );
-		for ( const CVexMatch & tMatch : dLate )
-			fnAdd ( tMatch );
 		m_iLeftOut = pRanker->m_iLeftOut;
-		m_iUnweighed = iLate / 2;
 		tLimits.Report ( m_tResult );
 		pRanker->FinalizeCache ( m_tColumns );
 		return sFound;
@@ -341,7 +317,6 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 	m_tPostings.AddDoc ( 601, "a b c d e f g h" ); // weighs no more than its words have to
 	int64_t iPassed = 0;
 	int64_t iNoted = 0;
-	int64_t iUnweighed = 0;
 	for ( int i = 0; i < 2000; i++ )
 	{
 		m_iDocs = 601 + int64_t ( fnBelow ( 300 ) );
@@ -413,22 +388,9 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 		for ( const auto & [sMatch, iWeight] : hAll )
 			ASSERT_TRUE ( iWeight < m_iLeastWeight || hBest.contains ( sMatch ) ) << sQuery << " " << sMatch;
 		iPassed += m_iLeftOut;
-
-		// the others can get their weights late
-		m_iLeastWeight = INT_MIN;
-		m_iWeighedBatches = int ( fnBelow ( 3 ) );
-		ExtNode_i::m_iMaxChunk = std::array{ 1, 7, 40, ExtNode_i::MAX_CHUNK }[fnBelow ( 4 )];
-		const std::map<std::string, int> hSome = fnSearch ();
-		m_iWeighedBatches = INT_MAX;
-		ExtNode_i::m_iMaxChunk = ExtNode_i::MAX_CHUNK;
-		for ( const auto & [sMatch, iWeight] : hSome )
-			ASSERT_TRUE ( hAll.contains ( sMatch ) ) << sQuery << " " << sMatch;
-		ASSERT_EQ ( std::ssize ( hAll ), std::ssize ( hSome ) + m_iUnweighed ) << sQuery;
-		iUnweighed += m_iUnweighed;
 	}
 	EXPECT_LT ( 50000, iPassed );
 	EXPECT_LT ( 50000, iNoted );
-	EXPECT_LT ( 20000, iUnweighed );
 }
 
 /// The query cache keeps slow answers only, and to note others takes as long as to find them.
@@ -503,17 +465,6 @@ TEST_F ( Ranker, NotesAllOnceASearchWasSlowWithoutANote )
 	EXPECT_EQ ( uHits + 1, QcacheGetStatus ().m_uHits );
 	// its answer is gone, as after a minute
 	EXPECT_EQ ( 2000, fnSearch ( INT_MAX, 4 ) );
-
-	// the newest are weighed behind the others, and that was not the end
-	m_tQuery.m_sQuery = "newest";
-	for ( const int iNoted : { 0, 2000 } )
-	{
-		SetThreshold ( INT_MAX );
-		m_iWeighedBatches = 1;
-		EXPECT_LE ( 1000, Count ( Search ( "(and red fox)" ) ) );
-		EXPECT_EQ ( iNoted, m_iNoted );
-	}
-	m_iWeighedBatches = INT_MAX;
 
 	// a part of an answer tells nothing
 	m_tQuery.m_sQuery = "part";
@@ -714,11 +665,10 @@ TEST_F ( Ranker, FindsNothingWrongWhenTheTimeIsUp )
 	for ( const char * sQuery : { "(andnot red blue)", "(notnear/3 red blue)" } )
 		EXPECT_EQ ( "", Search ( sQuery ) ) << sQuery;
 
-	// what was found in time gets its weight nevertheless
+	// what was found in time has its whole weight
 	m_tQuery.m_eRanker = VEX_RANK_PROXIMITY_BM25;
 	m_tQuery.m_iMaxPredictedMsec = 0;
 	const std::string sAll = " " + Search ( "(or red blue)" ) + " ";
-	m_iWeighedBatches = 0;
 	std::string sFound;
 	m_bWaits = true;
 	for ( m_tQuery.m_uMaxQueryMsec = 50; sFound.empty (); m_tQuery.m_uMaxQueryMsec *= 2 )

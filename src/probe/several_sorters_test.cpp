@@ -247,7 +247,7 @@ TEST ( SeveralSorters, FindWhatEachFindsAlone )
 		Search ( *pPlain->m_pIndex, { "{}", R"({"overrides":[{"attr":"gid","values":{"4":9}}]})" } ) );
 }
 
-/// A sorter that doesn't order by them gets those of its last matches alone, unless another one wants all.
+/// Of what one sorter alone would only count nobody reads the words, and its rows come in another order.
 TEST ( SeveralSorters, SeeTheSameWeights )
 {
 	const TestProbe_c tProbe;

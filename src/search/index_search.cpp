@@ -7,6 +7,7 @@
 #include "query/filter_factory.h"
 #include "query/known_values.h"
 #include "search/cold_texts.h"
+#include "search/outranked_docs.h"
 #include "sort/match_conversion.h"
 
 #include <climits>
@@ -299,28 +300,70 @@ int IndexSearch_c::KeepWithRows ( VecTraits_T<CVexMatch> dMatches )
 	return iFound;
 }
 
-void IndexSearch_c::WeighKept ( uint64_t uLastWeighed )
+/// As where new documents have the greatest ids and the newest are wanted: from the first row on each one would be
+/// better than all before. Three pairs tell, since single rows may lie far from their neighbours.
+bool IndexSearch_c::HasBestLast () const
 {
-	struct Kept_t : IVexMatchProcessor
+	constexpr int PAIRS = 3;
+	const RowTable_c & tRows = m_dParts[m_iPart].m_tRows;
+	int iLater = 0;
+	for ( int i = 0; i < PAIRS && tRows.GetRows () > VEX_MINMAX_BLOCK; i++ )
 	{
-		int m_iTag;
-		uint64_t m_uLastWeighed;
-		vex::Vector_T<CVexMatch *> m_dMatches;
+		CVexMatch dPair[2];
+		for ( int j = 0; j < 2; j++ )
+			SetRow ( dPair[j], tRows.GetRow ( ( tRows.GetRows () - 1 ) * ( i + j * PAIRS ) / ( PAIRS * 2 - 1 ) ) );
+		iLater += m_dSorters[0]->IsBehind ( dPair[0], dPair[1] );
+	}
+	return iLater > PAIRS / 2;
+}
 
-		Kept_t ( int iTag, uint64_t uLastWeighed ) : m_iTag ( iTag ), m_uLastWeighed ( uLastWeighed ) {}
-		void Process ( CVexMatch * pMatch ) override
-		{
-			if ( pMatch->m_iTag == m_iTag && pMatch->m_uDocID > m_uLastWeighed )
-				m_dMatches.Add ( pMatch );
-		}
-	} tKept ( m_iFirstTag + m_iPart, uLastWeighed );
-	m_dSorters[0]->Finalize ( tKept, false );
-	std::ranges::sort ( tKept.m_dMatches, {}, &CVexMatch::m_uDocID );
-	m_tLimits.Lift ( true );
-	m_pRanker->Weigh ( tKept.m_dMatches, *m_pSetup );
-	m_tLimits.Lift ( false );
-	for ( CVexMatch * pMatch : tKept.m_dMatches )
-		pMatch->m_iWeight = int ( uint32_t ( pMatch->m_iWeight ) * uint32_t ( m_tArgs.m_iIndexWeight ) );
+/// After so many matches of the part it pays to refuse documents by their rows.
+int64_t IndexSearch_c::CountBeforeRefusals () const
+{
+	const RowTable_c & tRows = m_dParts[m_iPart].m_tRows;
+	if ( !m_dSorters[0]->BeginsWithRow () || !tRows.GetRows () || m_tCtx.m_pOverrides || m_tLimits.IsPredicted () )
+		return INT64_MAX;
+	// at once behind newer parts
+	const uint32_t * pLast = tRows.GetRow ( tRows.GetRows () - 1 );
+	return OutrankedDocs_c::Refuses ( *m_dSorters[0], pLast, pLast )
+			   ? 0
+			   : std::max ( m_dSorters[0]->m_iMatchCapacity, IVexRanker::MAX_MATCHES );
+}
+
+/// Behind the first matches of the part, which end with this document.
+void IndexSearch_c::RefuseOutranked ( int64_t iMatches, uint64_t uLastDocid )
+{
+	const SearchPart_t & tPart = m_dParts[m_iPart];
+	const int64_t iRows = tPart.m_tRows.GetRows ();
+	const int64_t iFirst =
+		vexSeekNear ( 0, iRows, [&] ( int64_t iRow ) { return tPart.m_tRows.GetID ( iRow ) <= uLastDocid; } );
+	if ( iFirst == iRows )
+		return;
+	if ( !m_pOutranked )
+	{
+		m_pOutranked = new OutrankedDocs_c ( *m_dSorters[0] );
+		m_tCtx.m_pFilter.reset ( vexJoinFilters ( m_tCtx.m_pFilter.release (), m_pOutranked ) );
+		m_tCtx.m_bOnlyKills = false;
+		m_tCtx.m_bLookupFilter = true;
+		m_tCtx.m_bLookupSort = false;
+	}
+	// so many rows may fill the sorter anew
+	const int64_t iRun = iMatches && HasBestLast () ? iFirst * m_dSorters[0]->m_iMatchCapacity / iMatches + 1 : iRows;
+	m_pOutranked->Begin ( tPart.m_tRows, tPart.m_tBlocks, iFirst, iRun );
+	if ( iMatches )
+		m_pRanker->Reset ( *m_pSetup );
+}
+
+/// False behind the last document of the part.
+bool IndexSearch_c::BeginNextRun ()
+{
+	if ( !m_pOutranked )
+		return false;
+	m_dSorters[0]->m_iTotal += m_pOutranked->TakeCount ();
+	if ( m_tLimits.IsStopped () || !m_pOutranked->NextRun () )
+		return false;
+	m_pRanker->Reset ( *m_pSetup );
+	return true;
 }
 
 /// False when enough were found.
@@ -332,30 +375,30 @@ bool IndexSearch_c::MatchPart ()
 	CVexMatch * pMatches = tRanker.GetMatchesBuffer ();
 	// most searches only hand matches from the ranker to the sorters
 	const bool bPlain = IsPlain ();
-	// and only those that have a chance
-	const bool bOnlyBest = bPlain && m_dOthers.empty () && !m_dSorters[0]->m_bRandomize && uIndexWeight == 1;
-	// or a weight that somebody will see
-	const bool bOnlyKept = bPlain && m_dOthers.empty () && !m_dSorters[0]->ReadsWeights ();
-	int64_t iWeighed = 0;
-	uint64_t uLastWeighed = DOCID_MAX;
+	const bool bOneQueue = bPlain && m_dOthers.empty () && !m_dSorters[0]->m_bRandomize;
+	// and only those that have a chance, by their weights
+	const bool bOnlyBest = bOneQueue && uIndexWeight == 1;
+	// or by their rows
+	int64_t iBeforeRefusals = bOneQueue ? CountBeforeRefusals () : INT64_MAX;
+	int64_t iFound = 0;
 	uint64_t uLastDocid = 0;
 	while ( true )
 	{
 		if ( bOnlyBest )
 			tRanker.m_iLeastWeight = m_dSorters[0]->GetLeastWeight ( uLastDocid );
-		if ( bOnlyKept && uLastWeighed == DOCID_MAX &&
-			 tRanker.StopWeighing ( m_dSorters[0]->m_iMatchCapacity, iWeighed ) )
-			uLastWeighed = uLastDocid;
+		if ( iFound >= iBeforeRefusals && tRanker.GainsByConditions () )
+		{
+			RefuseOutranked ( iFound, uLastDocid );
+			iBeforeRefusals = INT64_MAX;
+		}
 		int iMatches = tRanker.GetMatches ();
 		if ( bOnlyBest )
 			m_dSorters[0]->m_iTotal += std::exchange ( tRanker.m_iLeftOut, 0 );
+		if ( iMatches <= 0 && BeginNextRun () )
+			continue;
 		if ( iMatches <= 0 )
-		{
-			if ( uLastWeighed != DOCID_MAX )
-				WeighKept ( uLastWeighed );
 			return true;
-		}
-		iWeighed += iMatches;
+		iFound += iMatches;
 		uLastDocid = pMatches[iMatches - 1].m_uDocID;
 		SwitchState ( VEX_QSTATE_SORT );
 		iMatches = KeepWithRows ( { pMatches, iMatches } );

@@ -22,6 +22,7 @@
 
 class CVexQueryNodeCache;
 class IVexQwordSetup;
+class OutrankedDocs_c;
 struct XQQuery_t;
 
 /// Where values of matches lie that don't fit into their rows.
@@ -136,7 +137,8 @@ private:
 	int m_iPart = -1; ///< that is searched
 	IVexQwordSetup * m_pSetup = nullptr;
 	std::unique_ptr<IVexRanker> m_pRanker;
-	bool m_bLateRows = false; ///< only results need the rows of their documents
+	bool m_bLateRows = false;				  ///< only results need the rows of their documents
+	OutrankedDocs_c * m_pOutranked = nullptr; ///< one of the filters, once there was use for it
 
 	void SwitchState ( int eState ) const
 	{
@@ -165,7 +167,15 @@ private:
 	/// True when the match is new to the sorter.
 	bool Push ( IVexMatchSorter & tSorter, CVexMatch & tMatch );
 	int KeepWithRows ( VecTraits_T<CVexMatch> dMatches );
-	/// Gives the matches their weights that the sorter keeps of this part, from behind a document on.
-	void WeighKept ( uint64_t uLastWeighed );
+	void SetRow ( CVexMatch & tMatch, const uint32_t * pRow ) const
+	{
+		tMatch.m_uDocID = vexRowDocid ( pRow );
+		tMatch.m_iWeight = m_tArgs.m_iIndexWeight;
+		tMatch.m_pStatic = vexRowAttrs ( pRow );
+	}
+	bool HasBestLast () const;
+	int64_t CountBeforeRefusals () const;
+	void RefuseOutranked ( int64_t iMatches, uint64_t uLastDocid );
+	bool BeginNextRun ();
 	bool MatchPart ();
 };

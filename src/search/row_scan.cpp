@@ -53,7 +53,7 @@ public:
 			tMatch.m_pDynamic = m_tMatch.m_pDynamic;
 			tMatch.m_iTag = m_tSearch.m_iFirstTag + m_tSearch.m_iPart;
 		}
-		m_bReverse = m_tSearch.m_tQuery.m_bReverseScan || ( m_bOrdered && HasBestLast () );
+		m_bReverse = m_tSearch.m_tQuery.m_bReverseScan || ( m_bOrdered && m_tSearch.HasBestLast () );
 		const bool bGoesOn = ScanBlocks ();
 		PushBatch ();
 		return bGoesOn;
@@ -86,38 +86,13 @@ private:
 				return false;
 		return !tSorter.m_bRandomize;
 	}
-	void SetRow ( CVexMatch & tMatch, const uint32_t * pRow ) const
-	{
-		tMatch.m_uDocID = vexRowDocid ( pRow );
-		tMatch.m_iWeight = m_tSearch.m_tArgs.m_iIndexWeight;
-		tMatch.m_pStatic = vexRowAttrs ( pRow );
-	}
-	/// As where new documents have the greatest ids and the newest are wanted: from the first row on each one would be
-	/// better than all before. Three pairs tell, since single rows may lie far from their neighbours.
-	bool HasBestLast () const
-	{
-		constexpr int PAIRS = 3;
-		const RowTable_c & tRows = Part ().m_tRows;
-		int iLater = 0;
-		for ( int i = 0; i < PAIRS && tRows.GetRows () > BLOCK_ROWS; i++ )
-		{
-			CVexMatch dPair[2];
-			for ( int j = 0; j < 2; j++ )
-			{
-				const int64_t iRow = ( tRows.GetRows () - 1 ) * ( i + j * PAIRS ) / ( PAIRS * 2 - 1 );
-				SetRow ( dPair[j], tRows.GetRow ( iRow ) );
-			}
-			iLater += m_tSearch.m_dSorters[0]->IsBehind ( dPair[0], dPair[1] );
-		}
-		return iLater > PAIRS / 2;
-	}
 	/// The queue keeps better matches than any of a block.
 	bool IsRefused ( int64_t iBlock ) const
 	{
 		CVexMatch tLeast;
 		CVexMatch tGreatest;
-		SetRow ( tLeast, Part ().m_tBlocks.GetLeast ( iBlock ) );
-		SetRow ( tGreatest, Part ().m_tBlocks.GetGreatest ( iBlock ) );
+		m_tSearch.SetRow ( tLeast, Part ().m_tBlocks.GetLeast ( iBlock ) );
+		m_tSearch.SetRow ( tGreatest, Part ().m_tBlocks.GetGreatest ( iBlock ) );
 		return m_tSearch.m_dSorters[0]->RefusesBetween ( tLeast, tGreatest );
 	}
 

@@ -22,7 +22,10 @@ enum EVexSortFunc : int
 template <typename COMP> class MatchComparator_T : public IVexMatchComparator
 {
 public:
-	static bool ReadsWeights ( const CVexMatchComparatorState & ) { return true; }
+	static bool BeginsWithRow ( const CVexMatchComparatorState & tState )
+	{
+		return tState.m_eKeypart[0] != VEX_KEYPART_WEIGHT;
+	}
 	/// The greatest weight comes first, whatever else a match has.
 	static bool BeginsWithWeight ( const CVexMatchComparatorState & ) { return false; }
 	/// Then, between equals, the smallest id.
@@ -131,6 +134,7 @@ inline bool HasRank ( EVexSortKeyPart eKey )
 class MatchRelevanceLt_fn : public MatchComparator_T<MatchRelevanceLt_fn>
 {
 public:
+	static bool BeginsWithRow ( const CVexMatchComparatorState & ) { return false; }
 	static bool BeginsWithWeight ( const CVexMatchComparatorState & ) { return true; }
 	static bool IsWeightThenId ( const CVexMatchComparatorState & ) { return true; }
 	static int64_t Rank ( const CVexMatch & tMatch, const CVexMatchComparatorState & ) { return tMatch.m_iWeight; }
@@ -217,11 +221,6 @@ private:
 template <int KEYS> class MatchGeneric_T : public MatchComparator_T<MatchGeneric_T<KEYS>>
 {
 public:
-	static bool ReadsWeights ( const CVexMatchComparatorState & tState )
-	{
-		return std::find ( tState.m_eKeypart, tState.m_eKeypart + KEYS, VEX_KEYPART_WEIGHT ) !=
-			   tState.m_eKeypart + KEYS;
-	}
 	static bool BeginsWithWeight ( const CVexMatchComparatorState & tState )
 	{
 		return tState.m_eKeypart[0] == VEX_KEYPART_WEIGHT && tState.m_uAttrDesc & 1;

@@ -53,7 +53,7 @@ public:
 	bool IsGroupby () const override { return false; }
 	int GetLength () const override { return std::min ( m_iUsed, m_iSize ); }
 	bool PushGrouped ( const CVexMatch &, bool ) override { return false; }
-	bool ReadsWeights () const override { return NOTIFY || COMP::ReadsWeights ( m_tState ); }
+	bool BeginsWithRow () const override { return COMP::BeginsWithRow ( m_tState ); }
 	bool IsBehind ( const CVexMatch & a, const CVexMatch & b ) const override
 	{
 		return COMP::IsLess ( a, b, m_tState );
