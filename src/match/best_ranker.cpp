@@ -27,9 +27,15 @@ void ExtRankerOfBest_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
 			continue;
 		// a word of more than half of all documents weighs less than nothing, and most so where it stands many times
 		const float fIDF = tEntry.m_tValue.m_fIDF;
-		fSum += std::min ( fIDF, 0.0f );
-		dPlaces.push_back ( { tEntry.m_tValue.m_iQueryPos, std::max ( vexTermWeight ( 1, fIDF ), 0.0f ) } );
-		fGreatest += fabsf ( fIDF );
+		const std::vector<int> & dMorePlaces = tEntry.m_tValue.m_dMorePlaces;
+		const double fTimes = double ( dMorePlaces.size () + 1 );
+		fSum += std::min ( fIDF, 0.0f ) * fTimes;
+		fGreatest += fabsf ( fIDF ) * fTimes;
+		// a repeated word may add nothing where it counts for a place
+		dPlaces.push_back ( { tEntry.m_tValue.m_iQueryPos,
+			dMorePlaces.empty () ? std::max ( vexTermWeight ( 1, fIDF ), 0.0f ) : 0.0f } );
+		for ( const int iPlace : dMorePlaces )
+			dPlaces.push_back ( { iPlace, 0.0f } );
 	}
 	m_bChooses = std::isfinite ( fGreatest );
 	if ( !m_bChooses )
@@ -53,7 +59,7 @@ bool ExtRankerOfBest_c::InitState ( const CVexQueryContext & tCtx, CVexString & 
 	m_bChooses &= m_pRoot && !m_pRoot->GotHitless ();
 	if ( auto * pWords = dynamic_cast<ExtOrWords_c *> ( m_pRoot.get () ) )
 	{
-		pWords->TellFieldSums ( m_tFieldSums );
+		pWords->TellFieldSums ( m_tFieldSums, m_tState.m_bRepeats );
 		m_bKnowsWords = true;
 	}
 	return ExtRanker_T::InitState ( tCtx, sError );

@@ -6,13 +6,22 @@
 #include "match/ranker_match_loop.h"
 #include "match/ranking_states.h"
 
-class ExtRankerOfBest_c final : public ExtRanker_T<RankerState_Proximity_fn<true, false>>
+/// Whether the query repeats words is told when all of them are known.
+struct RankerState_Best_fn : RankerState_Proximity_fn<true, true>
+{
+	bool m_bRepeats = false;
+
+	void Update ( const ExtHit_t & tHit ) { m_bRepeats ? UpdateRepeated ( tHit ) : UpdatePlain ( tHit ); }
+};
+
+class ExtRankerOfBest_c final : public ExtRanker_T<RankerState_Best_fn>
 {
 public:
-	/// Only for queries without repeated words, whose documents have a hit for each word that makes them heavier.
+	/// Only for queries whose documents have a hit for each word that makes them heavier.
 	using ExtRanker_T::ExtRanker_T;
 
 	void SetQwordsIDF ( const ExtQwordsHash_t & hQwords ) override;
+	void SetTermDupes ( const ExtQwordsHash_t &, int ) override { m_tState.m_bRepeats = true; }
 	[[nodiscard]] bool InitState ( const CVexQueryContext & tCtx, CVexString & sError ) override;
 
 private:

@@ -67,14 +67,16 @@ struct ExtQword_t
 	int m_iQueryPos = -1;
 	bool m_bExpanded = false;
 	bool m_bExcluded = false;
-	bool m_bMorphed = false; ///< a lemma
+	bool m_bMorphed = false;		///< a lemma
+	std::vector<int> m_dMorePlaces; ///< where the query has the word again
 
 	/// For a further place of the word. The first one in the query has the boost, in whatever order operands come.
 	void AddPlace ( int iQueryPos, float fBoost )
 	{
+		m_dMorePlaces.push_back ( iQueryPos );
 		if ( iQueryPos >= m_iQueryPos )
 			return;
-		m_iQueryPos = iQueryPos;
+		std::swap ( m_dMorePlaces.back (), m_iQueryPos );
 		m_fBoost = fBoost;
 	}
 };

@@ -30,12 +30,28 @@ ExtOrWords_c::ExtOrWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t &
 	for ( int i = 0; i < m_iWords; i++ )
 	{
 		m_dWords[i].m_pLeaf.reset ( static_cast<ExtLeaf_c *> ( dOperands[i] ) );
-		m_dWords[i].m_tTally = { 1ull << i, nullptr };
-		m_dWords[i].Start ();
+		m_dWords[i].m_tTally = { 1ull << i };
 		m_iAtomPos = vexJoinAtomPos ( *this, *dOperands[i] );
 	}
+	FindFirsts ();
+	for ( int i = 0; i < m_iWords; i++ )
+		m_dWords[i].Start ();
 	if ( iThreshold > 1 )
 		CountWords ();
+}
+
+void ExtOrWords_c::FindFirsts ()
+{
+	int dDocs[MAX_WORDS]; // few words have the same number
+	for ( int i = 0; i < m_iWords; i++ )
+	{
+		const ExtLeaf_c & tLeaf = *m_dWords[i].m_pLeaf;
+		dDocs[i] = m_dWords[i].m_pLeaf->GetDocsCount ();
+		int iFirst = 0;
+		while ( iFirst < i && ( dDocs[iFirst] != dDocs[i] || !m_dWords[iFirst].m_pLeaf->HasSameHits ( tLeaf ) ) )
+			iFirst++;
+		m_dWords[i].m_pFirst = &m_dWords[iFirst];
+	}
 }
 
 void ExtOrWords_c::CountWords ()
@@ -49,7 +65,8 @@ void ExtOrWords_c::CountWords ()
 void ExtOrWords_c::Word_t::Start ()
 {
 	m_pDoc = m_pEnd = &NO_DOCS;
-	m_bLastChunk = false;
+	m_bLastChunk = !m_bNamesDocs;
+	m_pLeaf->ShareHits ( m_bShares ? m_pFirst->m_pLeaf.get () : nullptr );
 }
 
 bool ExtOrWords_c::AddWords ( std::vector<ExtLeaf_c *> & dWords )
@@ -57,31 +74,62 @@ bool ExtOrWords_c::AddWords ( std::vector<ExtLeaf_c *> & dWords )
 	return m_uThreshold == 1 && AddAllWords ( dWords );
 }
 
-/// Places of the same word can't follow one another in the query's order, however often it has the word. Nor can forms
-/// of a word, which stand at one place.
-void ExtOrWords_c::TellFieldSums ( const FieldSums_c & tSums )
+/// What the query has several times is read once.
+void ExtOrWords_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
 {
-	CountWords ();
+	ExtOperator_c::SetQwordsIDF ( hQwords );
 	for ( int i = 0; i < m_iWords; i++ )
 	{
 		Word_t & tWord = m_dWords[i];
-		const auto * pTerm = dynamic_cast<const ExtTerm_c *> ( tWord.m_pLeaf.get () );
-		const int iPlace = tWord.m_pLeaf->m_iAtomPos;
-		const auto fnComesFirst = [&] ( const Word_t & tOther )
-		{
-			const auto * pOther = dynamic_cast<const ExtTerm_c *> ( tOther.m_pLeaf.get () );
-			return pTerm && pOther && pOther->m_iAtomPos < iPlace + ( &tOther < &tWord ) &&
-				   pOther->HasSameHits ( *pTerm );
-		};
-		if ( std::none_of ( &m_dWords[0], &m_dWords[m_iWords], fnComesFirst ) )
-			tWord.m_tTally.m_pFieldSums = &tSums;
-		m_bForms |= i && m_uThreshold == 1 && m_dWords[i - 1].m_pLeaf->m_iAtomPos == iPlace;
+		const ExtLeaf_c & tLeaf = *tWord.m_pLeaf;
+		const ExtLeaf_c & tFirst = *tWord.m_pFirst->m_pLeaf;
+		if ( &tLeaf == &tFirst || ( tLeaf.HasWeight () && tLeaf.GetIDF () != tFirst.GetIDF () ) )
+			continue;
+		tWord.m_bShares = true;
+		tWord.m_bNamesDocs = tLeaf.HasWeight ();
+		if ( !tWord.m_bNamesDocs )
+			m_dWords[tWord.m_pFirst - &m_dWords[0]].m_tTally.m_uWord |= tWord.m_tTally.m_uWord;
+		tWord.Start ();
 	}
-	uint64_t uPlace = 1;
-	for ( int i = 0; i < m_iWords && m_bForms; i++ )
+}
+
+/// All words at the same places of the query count once for each of these: they can't follow one another there. Nor can
+/// places of one word, unless the query repeats words: then a run may go on from each of them.
+void ExtOrWords_c::TellFieldSums ( const FieldSums_c & tSums, bool bRepeats )
+{
+	CountWords ();
+	std::vector<int> dPlaces;
+	std::vector<int> dLastPlaces;
+	Tally_t * pLast = nullptr;
+	uint64_t uGroup = 0;
+	for ( int i = 0; i < m_iWords; i++ )
 	{
-		uPlace += i && m_dWords[i - 1].m_pLeaf->m_iAtomPos != m_dWords[i].m_pLeaf->m_iAtomPos;
-		m_dWords[i].m_tTally.m_uWord = uPlace * ONE_WORD;
+		const Word_t & tWord = m_dWords[i];
+		if ( tWord.m_pFirst != &tWord )
+			continue;
+		dPlaces.clear ();
+		for ( int j = i; j < m_iWords; j++ )
+			if ( m_dWords[j].m_pFirst == &tWord )
+				dPlaces.push_back ( m_dWords[j].m_pLeaf->m_iAtomPos );
+		std::ranges::sort ( dPlaces );
+		dPlaces.erase (
+			bRepeats ? std::unique ( dPlaces.begin (), dPlaces.end () ) : dPlaces.begin () + 1, dPlaces.end () );
+
+		Tally_t & tTally = m_dWords[i].m_tTally;
+		tTally.m_pFieldSums = &tSums;
+		tTally.m_uPlaces = uint32_t ( dPlaces.size () );
+		const float fIDF = tWord.m_pLeaf->GetIDF ();
+		if ( vexTermWeight ( 1, fIDF ) != vexTermWeight ( 2, fIDF ) )
+			tTally.m_fOnce = vexTermWeight ( 1, fIDF );
+		if ( dPlaces == dLastPlaces )
+			tTally.m_fOnce = pLast->m_fOnce = NAN; // together they may fill more places
+		else
+			uGroup++;
+		m_bGroups |= m_uThreshold == 1 && ( dPlaces == dLastPlaces || dPlaces.size () > 1 );
+		if ( m_uThreshold == 1 )
+			tTally.m_uWord = uGroup * ONE_WORD;
+		dLastPlaces.swap ( dPlaces );
+		pLast = &tTally;
 	}
 }
 
@@ -120,7 +168,7 @@ void ExtOrWords_c::HintDocid ( uint64_t uMinID )
 		Word_t & tWord = m_dWords[i];
 		tWord.m_pDoc = vexSkipFar ( tWord.m_pDoc, tWord.m_pEnd, uMinID );
 		m_uNext = std::min ( m_uNext, tWord.m_pDoc->m_uDocid );
-		if ( tWord.m_pDoc == tWord.m_pEnd && !tWord.m_bLastChunk )
+		if ( tWord.m_pDoc == tWord.m_pEnd && !tWord.m_bLastChunk && !tWord.m_bShares )
 			tWord.m_pLeaf->HintDocid ( uMinID );
 	}
 }
@@ -136,7 +184,9 @@ bool ExtOrWords_c::ReadChunks ()
 		Word_t & tWord = m_dWords[i];
 		if ( tWord.m_pDoc == tWord.m_pEnd && !tWord.m_bLastChunk )
 		{
-			const VecTraits_T<const ExtDoc_t> dDocs = tWord.m_pLeaf->ReadChunk ( iWanted );
+			// who shares documents is always as far as the first one
+			const VecTraits_T<const ExtDoc_t> dDocs =
+				tWord.m_bShares ? tWord.m_pFirst->m_pLeaf->GetChunk () : tWord.m_pLeaf->ReadChunk ( iWanted );
 			tWord.m_pDoc = dDocs.begin ();
 			tWord.m_pEnd = dDocs.end ();
 			tWord.m_bLastChunk = dDocs.GetLength () < iWanted;
@@ -180,15 +230,18 @@ inline void ExtOrWords_c::Cell_t::Add ( const Tally_t & tTally, const ExtDoc_t &
 	*this = { m_fWeight + tDoc.m_fTFIDF, m_uFields | tDoc.m_uDocFields, m_uTally + tTally.Get ( tDoc ) };
 }
 
-/// Of all words at one place of the query, each field counts once.
-inline void ExtOrWords_c::Cell_t::AddForm ( const Tally_t & tTally, const ExtDoc_t & tDoc )
+/// Of all words at the same places of the query, each field counts once for each place.
+inline void ExtOrWords_c::Cell_t::AddToGroup ( const Tally_t & tTally, const ExtDoc_t & tDoc )
 {
 	m_fWeight += tDoc.m_fTFIDF;
 	if ( !tTally.m_pFieldSums )
 		return;
 	const uint32_t uKnown = ( m_uTally ^ tTally.m_uWord ) < ONE_WORD ? m_uFields : 0;
 	const uint32_t uNew = tDoc.m_uDocFields & ~uKnown;
-	m_uTally = tTally.m_uWord + m_uTally % ONE_WORD + ( uNew ? tTally.m_pFieldSums->Get ( uNew ) : 0 );
+	uint64_t uSum = uNew ? tTally.m_pFieldSums->Get ( uNew ) : 0;
+	if ( tTally.m_uPlaces > 1 && tDoc.m_fTFIDF != tTally.m_fOnce )
+		uSum *= tTally.m_uPlaces;
+	m_uTally = tTally.m_uWord + m_uTally % ONE_WORD + uSum;
 	m_uFields = uKnown | tDoc.m_uDocFields;
 }
 
@@ -254,8 +307,8 @@ int ExtOrWords_c::MergeDocs ()
 			const ExtDoc_t *& pDoc = m_dWords[i].m_pDoc;
 			if ( pDoc->m_uDocid == uNext )
 			{
-				if ( m_bForms )
-					tSum.AddForm ( tWord.m_tTally, *pDoc );
+				if ( m_bGroups )
+					tSum.AddToGroup ( tWord.m_tTally, *pDoc );
 				else
 					tSum.Add ( tWord.m_tTally, *pDoc );
 				pDoc++;
@@ -295,10 +348,10 @@ int ExtOrWords_c::AddUpDocs ()
 		{
 			Word_t & tWord = m_dWords[i];
 			const Tally_t tTally = tWord.m_tTally;
-			tWord.m_pDoc = m_bForms ? m_pWindow->Add ( tWord.m_pDoc, [tTally] ( Cell_t & tCell, const ExtDoc_t & tDoc )
-										  { tCell.AddForm ( tTally, tDoc ); } )
-									: m_pWindow->Add ( tWord.m_pDoc, [tTally] ( Cell_t & tCell, const ExtDoc_t & tDoc )
-										  { tCell.Add ( tTally, tDoc ); } );
+			tWord.m_pDoc = m_bGroups ? m_pWindow->Add ( tWord.m_pDoc, [tTally] ( Cell_t & tCell, const ExtDoc_t & tDoc )
+										   { tCell.AddToGroup ( tTally, tDoc ); } )
+									 : m_pWindow->Add ( tWord.m_pDoc, [tTally] ( Cell_t & tCell, const ExtDoc_t & tDoc )
+										   { tCell.Add ( tTally, tDoc ); } );
 			m_uNext = std::min ( m_uNext, tWord.m_pDoc->m_uDocid );
 		}
 		iDocs += TakeDocs ( iDocs );
@@ -311,7 +364,7 @@ const ExtDoc_t * ExtOrWords_c::GetDocsChunk ()
 	m_tHitDoc = {};
 	int iDocs;
 	do
-		iDocs = m_bUsesWindow ? AddUpDocs () : m_iWords == 2 && !m_bForms ? MergeTwo () : MergeDocs ();
+		iDocs = m_bUsesWindow ? AddUpDocs () : m_iWords == 2 && !m_bGroups ? MergeTwo () : MergeDocs ();
 	while ( !iDocs && ReadChunks () );
 	return ReturnDocsChunk ( iDocs );
 }

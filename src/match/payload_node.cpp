@@ -127,6 +127,7 @@ ExtPayload_c::ExtPayload_c ( const XQNode_t & tNode, const TreeArgs_t & tArgs )
 	: ExtLeaf_c ( tArgs.m_tSetup ), m_pList ( FindList ( tNode, tArgs ) ), m_tWord ( tNode.m_dWords[0] )
 {
 	m_iAtomPos = m_tWord.m_iAtomPos;
+	m_fIDF = -1.0f;
 }
 
 void ExtPayload_c::Reset ( const IVexQwordSetup & tSetup )

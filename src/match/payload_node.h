@@ -89,6 +89,11 @@ public:
 	}
 	const ExtHit_t * GetHitsChunk ( const ExtDoc_t * pDocs ) override;
 	bool CanJoin () const override { return true; }
+	bool HasSameHits ( const ExtLeaf_c & tOther ) const override
+	{
+		const auto * pOther = dynamic_cast<const ExtPayload_c *> ( &tOther );
+		return pOther && m_pList == pOther->m_pList;
+	}
 	VecTraits_T<const ExtDoc_t> ReadChunk ( int iWanted ) override;
 	VecTraits_T<const ExtDoc_t> FindDocs ( VecTraits_T<const ExtDoc_t> dDocs ) override;
 	int GetQwords ( ExtQwordsHash_t & hQwords ) override;
@@ -101,7 +106,6 @@ public:
 private:
 	const std::shared_ptr<MergedList_c> m_pList;
 	const XQKeyword_t m_tWord;
-	float m_fIDF = -1.0f;
 	int64_t m_iNext = 0; ///< the first document of the next chunk
 	int64_t m_iNextHit = 0;
 

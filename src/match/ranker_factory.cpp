@@ -84,10 +84,10 @@ struct RankerArgs_t
 	}
 	template <bool USE_BM25> ExtRanker_c * MakeProximity () const
 	{
-		if ( m_bDupes )
-			return Make<ExtRanker_T<RankerState_Proximity_fn<USE_BM25, true>>> ();
 		if ( USE_BM25 && CanChoose () )
 			return Make<ExtRankerOfBest_c> ();
+		if ( m_bDupes )
+			return Make<ExtRanker_T<RankerState_Proximity_fn<USE_BM25, true>>> ();
 		return Make<ExtRanker_T<RankerState_Proximity_fn<USE_BM25, false>>> ();
 	}
 	ExtRanker_c * MakePlugin () const;

@@ -325,6 +325,7 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 		if ( i % 4 == 0 )
 			std::shuffle ( sWords.begin (), sWords.end (), tRandom );
 		std::string sQuery ( 1, sWords[0] );
+		const size_t uPeriod = fnBelow ( 3 ) ? sWords.size () : 1 + fnBelow ( 3 ); // of words that come again
 		const bool bQuorum = !fnBelow ( 4 );
 		if ( bQuorum )
 			sQuery = vexFormat ( "(quorum/2 %c %c %c)", sWords[0], sWords[6], sWords[7] ).cstr ();
@@ -336,14 +337,14 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 			sQuery += uOp == 5 ? " !" : " ";
 			if ( !fnBelow ( 20 ) )
 				sQuery += '^';
-			sQuery += fnBelow ( 20 ) ? sWords[j] : 'z'; // which is in no document
+			sQuery += fnBelow ( 20 ) ? sWords[j % uPeriod] : 'z'; // which is in no document
 			sQuery += fnBelow ( 5 ) ? ")" : "*)";
 		}
 		XQQuery_t tXQ;
 		tXQ.m_pRoot = TreeBuilder_c::Build ( sQuery ).release ();
-		const int iForms = int ( fnBelow ( 4 ) ); // so many words stand at one place of the query
+		const int iForms = std::max ( 1, int ( fnBelow ( 4 ) ) ); // so many words stand at one place of the query
 		ForEachWord (
-			*tXQ.m_pRoot, [&] ( XQKeyword_t & tWord ) { tWord.m_iAtomPos = std::max ( tWord.m_iAtomPos, iForms ); } );
+			*tXQ.m_pRoot, [&] ( XQKeyword_t & tWord ) { tWord.m_iAtomPos = ( tWord.m_iAtomPos - 1 ) / iForms + 1; } );
 		XQNode_t * pLast = tXQ.m_pRoot;
 		while ( !pLast->m_dChildren.IsEmpty () )
 			pLast = pLast->m_dChildren.Last ();

@@ -54,22 +54,23 @@ template <bool USE_BM25, bool HANDLE_DUPES> struct RankerState_Proximity_fn : IV
 		return true;
 	}
 
-	void Update ( const ExtHit_t & tHit )
+	void Update ( const ExtHit_t & tHit ) { HANDLE_DUPES ? UpdateRepeated ( tHit ) : UpdatePlain ( tHit ); }
+	void UpdateRepeated ( const ExtHit_t & tHit )
 	{
 		uint8_t & uFieldLCS = m_uLCS[HitPos::GetField ( tHit.m_uHitpos )];
-		if constexpr ( HANDLE_DUPES )
-			uFieldLCS = std::max ( uFieldLCS, uint8_t ( m_tRuns.Add ( tHit ).m_uWords ) );
-		else
-		{
-			const uint32_t uPos = tHit.m_uHitpos & ~HitPos::END_FLAG;
-			const uint32_t uDelta = uPos - tHit.m_uQuerypos;
-			if ( !m_bAnyPos || m_uLastPos < uPos )
-				m_uCurLCS = uint8_t ( ( m_bAnyPos && uDelta == m_uExpDelta ? m_uCurLCS : 0 ) + tHit.m_uWeight );
-			uFieldLCS = std::max ( uFieldLCS, m_uCurLCS );
-			m_bAnyPos = true;
-			m_uLastPos = uPos;
-			m_uExpDelta = uDelta + tHit.m_uSpanlen - 1;
-		}
+		uFieldLCS = std::max ( uFieldLCS, uint8_t ( m_tRuns.Add ( tHit ).m_uWords ) );
+	}
+	void UpdatePlain ( const ExtHit_t & tHit )
+	{
+		uint8_t & uFieldLCS = m_uLCS[HitPos::GetField ( tHit.m_uHitpos )];
+		const uint32_t uPos = tHit.m_uHitpos & ~HitPos::END_FLAG;
+		const uint32_t uDelta = uPos - tHit.m_uQuerypos;
+		if ( !m_bAnyPos || m_uLastPos < uPos )
+			m_uCurLCS = uint8_t ( ( m_bAnyPos && uDelta == m_uExpDelta ? m_uCurLCS : 0 ) + tHit.m_uWeight );
+		uFieldLCS = std::max ( uFieldLCS, m_uCurLCS );
+		m_bAnyPos = true;
+		m_uLastPos = uPos;
+		m_uExpDelta = uDelta + tHit.m_uSpanlen - 1;
 	}
 
 	int Finalize ( const CVexMatch & tMatch )

@@ -92,10 +92,12 @@ void ExtTerm_c::DropOtherFields ( int64_t iFrom, vex::Vector_T<uint32_t> & dHits
 	dHits.Resize ( iKept );
 }
 
-bool ExtTerm_c::HasSameHits ( const ExtTerm_c & tOther ) const
+bool ExtTerm_c::HasSameHits ( const ExtLeaf_c & tOther ) const
 {
-	return m_pQword->m_uWordID == tOther.m_pQword->m_uWordID && m_pQword->m_sDictWord == tOther.m_pQword->m_sDictWord &&
-		   std::ranges::equal ( m_dQueriedFields.m_dMask, tOther.m_dQueriedFields.m_dMask );
+	const auto * pOther = dynamic_cast<const ExtTerm_c *> ( &tOther );
+	return pOther && m_pQword->m_uWordID == pOther->m_pQword->m_uWordID &&
+		   m_pQword->m_sDictWord == pOther->m_pQword->m_sDictWord &&
+		   std::ranges::equal ( m_dQueriedFields.m_dMask, pOther->m_dQueriedFields.m_dMask );
 }
 
 const ExtDoc_t * ExtTerm_c::GetDocsChunk ()

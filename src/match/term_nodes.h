@@ -26,10 +26,22 @@ public:
 	/// Those of ascending documents that match. Later calls go on with later documents.
 	virtual VecTraits_T<const ExtDoc_t> FindDocs ( VecTraits_T<const ExtDoc_t> dDocs ) = 0;
 
+	VecTraits_T<const ExtDoc_t> GetChunk () const { return { m_dDocs, m_iDocs }; }
+
+	/// Whether another leaf finds the same documents and places.
+	virtual bool HasSameHits ( const ExtLeaf_c & tOther ) const = 0;
+	float GetIDF () const { return m_fIDF; }
+	/// False for a further place of a word in the query: it weighs only once.
+	bool HasWeight () const { return m_fIDF != 0.0f; }
+
 	/// Where the word stands in a document; nowhere when the last chunk lacks it. Documents must ascend. The places
-	/// stay until the next call.
+	/// stay until another document is asked for.
 	VecTraits_T<const uint32_t> FindPlaces ( uint64_t uDocid )
 	{
+		if ( m_pSame )
+			return m_pSame->FindPlaces ( uDocid );
+		if ( std::exchange ( m_uFound, uDocid ) == uDocid )
+			return m_dPlaces;
 		m_pNext = vexSkipFar ( m_pNext, m_dDocs + m_iDocs, uDocid );
 		m_dPlaces.Resize ( 0 );
 		if ( m_pNext->m_uDocid == uDocid )
@@ -37,18 +49,27 @@ public:
 		return m_dPlaces;
 	}
 
+	/// Until this leaf is asked for documents again, another one with the same hits reads them for both.
+	void ShareHits ( ExtLeaf_c * pSame ) { m_pSame = pSame; }
+
 protected:
+	float m_fIDF = 0.0f;
+
 	/// For a new chunk.
 	VecTraits_T<const ExtDoc_t> ReturnChunk ( int iDocs )
 	{
 		ReturnDocsChunk ( iDocs );
 		m_pNext = m_dDocs;
-		return { m_dDocs, m_iDocs };
+		m_uFound = DOCID_MAX;
+		m_pSame = nullptr;
+		return GetChunk ();
 	}
 
 private:
 	const ExtDoc_t * m_pNext = m_dDocs; ///< whose places may be wanted
+	uint64_t m_uFound = DOCID_MAX;		///< whose places are known
 	vex::Vector_T<uint32_t> m_dPlaces;
+	ExtLeaf_c * m_pSame = nullptr;
 
 	virtual void ReadPlaces ( const ExtDoc_t & tDoc, vex::Vector_T<uint32_t> & dPlaces ) = 0;
 };
@@ -98,9 +119,7 @@ public:
 		if ( !m_bAllFields )
 			DropOtherFields ( iBefore, dHits );
 	}
-	bool HasSameHits ( const ExtTerm_c & tOther ) const;
-	/// False for a further place of a word in the query: it weighs only once.
-	bool HasWeight () const { return m_fIDF != 0.0f; }
+	bool HasSameHits ( const ExtLeaf_c & tOther ) const override;
 
 	int GetDocsCount () override { return m_pQword->m_iDocs; }
 	int GetHitsCount () override { return m_pQword->m_iHits; }
@@ -125,7 +144,6 @@ private:
 	bool m_bWideFields;
 	bool m_bAllFields;
 	bool m_bNotWeighted;
-	float m_fIDF = 0.0f;
 
 	void ReadPlaces ( const ExtDoc_t & tDoc, vex::Vector_T<uint32_t> & dPlaces ) override
 	{
