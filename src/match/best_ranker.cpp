@@ -1,6 +1,7 @@
 #include "match/best_ranker.h"
 
 #include "match/or_words_node.h"
+#include "match/quorum_groups_node.h"
 
 #include <algorithm>
 #include <bit>
@@ -60,6 +61,11 @@ bool ExtRankerOfBest_c::InitState ( const CVexQueryContext & tCtx, CVexString & 
 	if ( auto * pWords = dynamic_cast<ExtOrWords_c *> ( m_pRoot.get () ) )
 	{
 		pWords->TellFieldSums ( m_tFieldSums, m_tState.m_bRepeats );
+		m_bKnowsWords = true;
+	}
+	if ( auto * pQuorum = dynamic_cast<ExtQuorumGroups_c *> ( m_pRoot.get () ) )
+	{
+		pQuorum->TellFieldSums ( m_tFieldSums );
 		m_bKnowsWords = true;
 	}
 	return ExtRanker_T::InitState ( tCtx, sError );

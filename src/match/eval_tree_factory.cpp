@@ -11,6 +11,7 @@
 #include "match/payload_node.h"
 #include "match/phrase_near_node.h"
 #include "match/position_filter_nodes.h"
+#include "match/quorum_groups_node.h"
 #include "match/quorum_node.h"
 #include "match/repeated_node.h"
 #include "match/sentence_node.h"
@@ -301,10 +302,11 @@ static bool IsExcluded ( const XQNode_t & tNode )
 	return !pNode->m_dWords.IsEmpty () && pNode->m_dWords[0].m_bExcluded;
 }
 
-/// Of different plain words. Null for others.
+/// Of words and groups of them. Null for others.
 static ExtNode_i * CreateQuorumOfWords (
 	const ExtOperands_t & dNodes, const XQNode_t & tNode, const TreeArgs_t & tArgs )
 {
+	const int iThreshold = std::max ( ExtQuorum_c::GetThreshold ( tNode, int ( dNodes.GetLength () ) ), 1 );
 	ExtOperands_t dOrder;
 	vex::Vector_T<uint64_t> dWordIDs;
 	dOrder.Append ( dNodes );
@@ -312,13 +314,13 @@ static ExtNode_i * CreateQuorumOfWords (
 		dWordIDs.Add ( pNode->GetWordID () );
 	dWordIDs.Uniq ();
 	if ( dWordIDs.GetLength () < dNodes.GetLength () )
-		return nullptr;
+		return ExtQuorumGroups_c::Create ( dNodes, tArgs, iThreshold );
 	std::stable_sort ( dOrder.begin (), dOrder.end (),
 		[] ( const ExtNode_i * a, const ExtNode_i * b ) { return a->m_iAtomPos < b->m_iAtomPos; } );
-	ExtNode_i * pWords = ExtOrWords_c::Create (
-		dOrder, tArgs, std::max ( ExtQuorum_c::GetThreshold ( tNode, int ( dNodes.GetLength () ) ), 1 ) );
-	if ( pWords )
-		pWords->m_iAtomPos = dNodes[0]->m_iAtomPos;
+	ExtNode_i * pWords = ExtOrWords_c::Create ( dOrder, tArgs, iThreshold );
+	if ( !pWords )
+		return ExtQuorumGroups_c::Create ( dNodes, tArgs, iThreshold );
+	pWords->m_iAtomPos = dNodes[0]->m_iAtomPos;
 	return pWords;
 }
 

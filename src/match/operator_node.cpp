@@ -6,8 +6,26 @@ int ExtOperator_c::GetQwords ( ExtQwordsHash_t & hQwords )
 {
 	int iMax = -1;
 	for ( size_t i = 0; ExtNode_i * pOperand = GetOperand ( i ); i++ )
-		iMax = std::max ( iMax, pOperand->GetQwords ( hQwords ) );
+	{
+		const VecTraits_T<const int> dRepeats = GetRepeats ( i );
+		iMax = std::max ( iMax, dRepeats.IsEmpty () ? pOperand->GetQwords ( hQwords )
+													: GetRepeatedQwords ( *pOperand, dRepeats, hQwords ) );
+	}
 	return iMax;
+}
+
+int ExtOperator_c::GetRepeatedQwords (
+	ExtNode_i & tOperand, VecTraits_T<const int> dRepeats, ExtQwordsHash_t & hQwords )
+{
+	ExtQwordsHash_t hOwn;
+	tOperand.GetQwords ( hOwn );
+	const int iLast = tOperand.GetQwords ( hQwords );
+	for ( const auto & tEntry : hOwn )
+		if ( ExtQword_t * pQword = hQwords ( tEntry.m_tKey );
+			 pQword && !pQword->m_bExcluded && !tEntry.m_tValue.m_bExcluded )
+			for ( int iDistance : dRepeats )
+				pQword->AddPlace ( tEntry.m_tValue.m_iQueryPos + iDistance, pQword->m_fBoost );
+	return iLast < 0 ? iLast : iLast + dRepeats.Last ();
 }
 
 void ExtOperator_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
@@ -19,7 +37,14 @@ void ExtOperator_c::SetQwordsIDF ( const ExtQwordsHash_t & hQwords )
 void ExtOperator_c::GetTerms ( const ExtQwordsHash_t & hQwords, vex::Vector_T<TermPos_t> & dTerms ) const
 {
 	for ( size_t i = 0; const ExtNode_i * pOperand = GetOperand ( i ); i++ )
+	{
+		const int64_t iFirst = dTerms.GetLength ();
 		pOperand->GetTerms ( hQwords, dTerms );
+		const int64_t iEnd = dTerms.GetLength ();
+		for ( int iDistance : GetRepeats ( i ) )
+			for ( int64_t iTerm = iFirst; iTerm < iEnd; iTerm++ )
+				dTerms.Add ( { dTerms[iTerm].m_uQueryPos, uint16_t ( dTerms[iTerm].m_uAtomPos + iDistance ) } );
+	}
 }
 
 bool ExtOperator_c::GotHitless ()

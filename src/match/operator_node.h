@@ -18,7 +18,12 @@ public:
 protected:
 	/// Null behind the last one.
 	virtual ExtNode_i * GetOperand ( size_t uOperand ) const = 0;
+	/// How far behind it the query has the same operand again, for who takes it once. Ascending.
+	virtual VecTraits_T<const int> GetRepeats ( size_t /* uOperand */ ) const { return {}; }
 	/// AddWords() of an OR.
 	bool AddAllWords ( std::vector<ExtLeaf_c *> & dWords ) const;
 	void DebugDumpT ( const char * sName, int iLevel );
+
+private:
+	static int GetRepeatedQwords ( ExtNode_i & tOperand, VecTraits_T<const int> dRepeats, ExtQwordsHash_t & hQwords );
 };

@@ -12,6 +12,17 @@ int ExtQuorum_c::GetThreshold ( const XQNode_t & tNode, int iWords )
 	return int ( floorf ( float ( tNode.m_iOpArg ) * 0.01f * float ( iWords ) + 0.5f ) );
 }
 
+bool ExtQuorum_c::HaveSameTexts ( const ExtNode_i & tFirst, ExtNode_i & tLater )
+{
+	ExtQwordsHash_t hTexts;
+	tLater.GetQwords ( hTexts );
+	vex::Vector_T<TermPos_t> dFirst;
+	vex::Vector_T<TermPos_t> dLater;
+	tFirst.GetTerms ( hTexts, dFirst );
+	tLater.GetTerms ( hTexts, dLater );
+	return dFirst.GetLength () == dLater.GetLength ();
+}
+
 ExtQuorum_c::ExtQuorum_c ( const ExtOperands_t & dOperands, const XQNode_t & tNode, const TreeArgs_t & tArgs )
 	: ExtCollecting_c ( tArgs.m_tSetup ),
 	  m_iThreshold ( std::max ( GetThreshold ( tNode, int ( dOperands.GetLength () ) ), 1 ) )
@@ -20,7 +31,8 @@ ExtQuorum_c::ExtQuorum_c ( const ExtOperands_t & dOperands, const XQNode_t & tNo
 	{
 		ExtNode_i * m_pNode;
 		uint64_t m_uWordID;
-		int m_iCount;
+		int m_iCount = 1;
+		vex::Vector_T<int> m_dRepeats = {};
 	};
 	vex::Vector_T<Distinct_t> dDistinct;
 	for ( ExtNode_i * pOperand : dOperands )
@@ -30,10 +42,12 @@ ExtQuorum_c::ExtQuorum_c ( const ExtOperands_t & dOperands, const XQNode_t & tNo
 			[uWordID] ( const Distinct_t & tOther ) { return tOther.m_uWordID == uWordID; } );
 		if ( pSame == dDistinct.end () )
 		{
-			dDistinct.Add ( { pOperand, uWordID, 1 } );
+			dDistinct.Add ( { pOperand, uWordID } );
 			continue;
 		}
 		pSame->m_iCount++;
+		if ( HaveSameTexts ( *pSame->m_pNode, *pOperand ) )
+			pSame->m_dRepeats.Add ( pOperand->m_iAtomPos - pSame->m_pNode->m_iAtomPos );
 		delete pOperand;
 	}
 	m_iAtomPos = dDistinct.IsEmpty () ? 0 : dDistinct[0].m_pNode->m_iAtomPos;
@@ -43,6 +57,7 @@ ExtQuorum_c::ExtQuorum_c ( const ExtOperands_t & dOperands, const XQNode_t & tNo
 	{
 		AddOperand ( tOperand.m_pNode );
 		m_dCounts.Add ( tOperand.m_iCount );
+		m_dRepeats.push_back ( tOperand.m_dRepeats );
 	}
 	AllocDocinfo ( tArgs.m_tSetup );
 }
@@ -89,6 +104,8 @@ bool ExtQuorum_c::FindNext ()
 			for ( const ExtHit_t * pHit = tOperand.GetHit (); pHit; tOperand.NextHit (), pHit = tOperand.GetHit () )
 			{
 				m_dFound.Add ( *pHit );
+				for ( int iDistance : m_dRepeats[i] )
+					m_dFound.Add ( *pHit ).m_uQuerypos = uint16_t ( pHit->m_uQuerypos + iDistance );
 				iPlaces += std::exchange ( uPlace, HitWithField ( *pHit ) ) != HitWithField ( *pHit );
 			}
 			iOccurrences += std::min ( iPlaces, m_dCounts[i] );
@@ -98,7 +115,11 @@ bool ExtQuorum_c::FindNext ()
 		else
 		{
 			std::stable_sort ( m_dFound.begin () + iBefore, m_dFound.end (),
-				[] ( const ExtHit_t & a, const ExtHit_t & b ) { return HitWithField ( a ) < HitWithField ( b ); } );
+				[] ( const ExtHit_t & a, const ExtHit_t & b )
+				{
+					return HitWithField ( a ) != HitWithField ( b ) ? HitWithField ( a ) < HitWithField ( b )
+																	: a.m_uQuerypos < b.m_uQuerypos;
+				} );
 			ExtDoc_t * pMerged = nullptr;
 			for ( OperandReader_c & tOperand : m_dOperands )
 			{

@@ -328,7 +328,8 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 		const size_t uPeriod = fnBelow ( 3 ) ? sWords.size () : 1 + fnBelow ( 3 ); // of words that come again
 		const bool bQuorum = !fnBelow ( 4 );
 		if ( bQuorum )
-			sQuery = vexFormat ( "(quorum/2 %c %c %c)", sWords[0], sWords[6], sWords[7] ).cstr ();
+			sQuery =
+				vexFormat ( "(quorum/2 %c %c %c %c)", sWords[0], sWords[6], sWords[7], sWords[fnBelow ( 8 )] ).cstr ();
 		for ( size_t j = 1, uWords = 2 - bQuorum + fnBelow ( 4 ); j < uWords; j++ )
 		{
 			const char * const dOps[] = { "(and ", "(or ", "(or ", "(maybe ", "(near/3 ", "(andnot " };

@@ -120,6 +120,10 @@ public:
 			DropOtherFields ( iBefore, dHits );
 	}
 	bool HasSameHits ( const ExtLeaf_c & tOther ) const override;
+	bool IsInAllFields () const { return m_bAllFields; }
+	/// From now on documents weigh as with a word of the weight 1, which tells how many places they have. Returns the
+	/// weight that the word has.
+	float TellPlaces () { return std::exchange ( m_fIDF, 1.0f ); }
 
 	int GetDocsCount () override { return m_pQword->m_iDocs; }
 	int GetHitsCount () override { return m_pQword->m_iHits; }

@@ -117,8 +117,8 @@ private:
 		{
 			auto & [uWanted, uFound] = hCounts[tNode.m_dWords[int64_t ( i )].m_sWord.cstr ()];
 			uFound = dWords[i].m_dPlaces.size ();
-			if ( !uWanted++ )
-				Append ( tReading.m_dPlaces, dWords[i].m_dPlaces );
+			uWanted++;
+			Append ( tReading.m_dPlaces, dWords[i].m_dPlaces );
 		}
 		size_t uFound = 0;
 		for ( const auto & tWord : hCounts )
