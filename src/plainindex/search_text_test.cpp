@@ -544,8 +544,9 @@ TEST ( SearchText, FindsTheSameInASmallQueueByAnyOrder )
 	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint day:uint", sLines ) );
 	SearchTest_c tSearch ( tTest );
 	for ( const char * sQuery : { "cat | dog | bird", "cat dog", "cat" } )
-		for ( const char * sOrder : { "@weight desc", "w desc, gid desc", "w desc, @id desc", "@weight desc, day asc",
-				  "day desc, w desc", "day asc, @weight asc", "gid desc, day desc, w desc", "@id desc" } )
+		for ( const char * sOrder :
+			{ "@weight desc", "w desc, gid desc", "w desc, @id desc", "@weight desc, day asc", "day desc, w desc",
+				"gid desc, w desc", "day asc, @weight asc", "gid desc, day desc, w desc", "@id desc" } )
 			for ( const bool bFilter : { false, true } )
 			{
 				CVexQuery tQuery;

@@ -385,7 +385,8 @@ bool IndexSearch_c::MatchPart ()
 	while ( true )
 	{
 		if ( bOnlyBest )
-			tRanker.m_iLeastWeight = m_dSorters[0]->GetLeastWeight ( uLastDocid );
+			tRanker.m_iLeastWeight =
+				m_pOutranked ? m_pOutranked->GetLeastWeight () : m_dSorters[0]->GetLeastWeight ( uLastDocid );
 		if ( iFound >= iBeforeRefusals && tRanker.GainsByConditions () )
 		{
 			RefuseOutranked ( iFound, uLastDocid );

@@ -1,7 +1,6 @@
 #include "search/outranked_docs.h"
 
 #include <algorithm>
-#include <climits>
 
 void OutrankedDocs_c::Begin ( const RowTable_c & tRows, const MinMaxBlocks_c & tBlocks, int64_t iFirst, int64_t iRows )
 {
@@ -30,17 +29,31 @@ bool OutrankedDocs_c::NextRun ()
 	return true;
 }
 
-bool OutrankedDocs_c::Refuses ( IVexMatchSorter & tSorter, const uint32_t * pLeast, const uint32_t * pGreatest )
+bool OutrankedDocs_c::Refuses ( IVexMatchSorter & tSorter, const uint32_t * pLeast, const uint32_t * pGreatest,
+	int iLeastWeight, int iGreatestWeight )
 {
 	CVexMatch tLeast;
 	CVexMatch tGreatest;
 	tLeast.m_uDocID = vexRowDocid ( pLeast );
 	tLeast.m_pStatic = vexRowAttrs ( pLeast );
-	tLeast.m_iWeight = INT_MIN;
+	tLeast.m_iWeight = iLeastWeight;
 	tGreatest.m_uDocID = vexRowDocid ( pGreatest );
 	tGreatest.m_pStatic = vexRowAttrs ( pGreatest );
-	tGreatest.m_iWeight = INT_MAX;
+	tGreatest.m_iWeight = iGreatestWeight;
 	return tSorter.RefusesBetween ( tLeast, tGreatest );
+}
+
+int OutrankedDocs_c::GetLeastWeight () const
+{
+	const int64_t iAll = m_tBlocks.GetLength ();
+	if ( !m_bRefuses || !iAll )
+		return INT_MIN;
+	const auto fnRefuses = [&] ( int64_t iWeight )
+	{
+		return Refuses (
+			m_tSorter, m_tBlocks.GetLeast ( iAll ), m_tBlocks.GetGreatest ( iAll ), int ( iWeight ), int ( iWeight ) );
+	};
+	return int ( vexSeekNear ( INT_MIN, INT_MAX, fnRefuses ) );
 }
 
 void OutrankedDocs_c::FindBlock ( uint64_t uDocid ) const

@@ -8,13 +8,15 @@
 #include "index/row_table.h"
 #include "query/filter.h"
 
+#include <climits>
 #include <utility>
 
 class OutrankedDocs_c final : public IVexFilter
 {
 public:
 	/// The sorter refuses documents whose rows lie between two.
-	static bool Refuses ( IVexMatchSorter & tSorter, const uint32_t * pLeast, const uint32_t * pGreatest );
+	static bool Refuses ( IVexMatchSorter & tSorter, const uint32_t * pLeast, const uint32_t * pGreatest,
+		int iLeastWeight = INT_MIN, int iGreatestWeight = INT_MAX );
 
 	/// All documents pass until there is a run, and behind the last one.
 	explicit OutrankedDocs_c ( IVexMatchSorter & tSorter ) : m_tSorter ( tSorter ) {}
@@ -26,6 +28,9 @@ public:
 	/// Each run needs a walk of its own, from its start to its end: a document that is tested twice counts twice. False
 	/// when there is none left.
 	bool NextRun ();
+	/// Lighter documents of the run would only be counted, too: weights decide once all that are kept have the best row
+	/// there is, as with a flag that many share.
+	int GetLeastWeight () const;
 	/// Those that were refused since the last call.
 	int64_t TakeCount () { return std::exchange ( m_iRefused, 0 ); }
 
