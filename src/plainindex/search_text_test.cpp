@@ -576,6 +576,30 @@ TEST ( SearchText, FindsTheSameInASmallQueueByAnyOrder )
 			}
 }
 
+/// A random order within groups gives their matches random weights, but a column has the real one.
+TEST ( SearchText, SortsGroupsOfRandomMatchesByTheirWeight )
+{
+	std::string sLines;
+	std::string sWords;
+	for ( int i = 1; i <= 8; i++ )
+		sLines += std::to_string ( i ) + '\t' + ( sWords += "cat " ) + '\t' + std::to_string ( i ) + '\n';
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", sLines ) );
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "cat";
+	tQuery.m_eRanker = VEX_RANK_WORDCOUNT;
+	tQuery.m_eSort = VEX_SORT_EXTENDED;
+	tQuery.m_sSortBy = "@random";
+	tQuery.m_iRandSeed = 1;
+	tQuery.m_eGroupFunc = VEX_GROUPBY_ATTR;
+	tQuery.m_sGroupBy = "gid";
+	tQuery.m_sGroupSortBy = "w desc";
+	CVexQueryItem & tItem = tQuery.m_dItems.Add ();
+	tItem.m_sExpr = "weight()";
+	tItem.m_sAlias = "w";
+	EXPECT_EQ ( "8 7 6 5 4 3 2 1 ", SearchTest_c ( tTest ).Find ( tQuery, false ) );
+}
+
 /// Two searches that differ in anything at all: the second one must not get the answer of the first.
 TEST ( SearchText, AnswersTheSecondOfAnyTwoSearchesRight )
 {

@@ -111,12 +111,6 @@ int FindColumn ( const CVexQuery & tQuery, const char * sName, const IVexSchema 
 	return -1;
 }
 
-/// Under a name of the select list. An aggregate has that of a whole group.
-bool IsWeight ( const CVexColumnInfo & tCol )
-{
-	return tCol.m_pExpr && tCol.m_eAggrFunc == VEX_AGGR_NONE && vexIsWeightNode ( *tCol.m_pExpr );
-}
-
 bool HasOrder ( EVexAttr eType, CVexString & sError )
 {
 	if ( vexIsMvaAttr ( eType ) || eType == VEX_ATTR_UINT32SET_PTR || eType == VEX_ATTR_INT64SET_PTR )
@@ -129,18 +123,18 @@ bool HasOrder ( EVexAttr eType, CVexString & sError )
 bool ParseKey ( const CVexQuery & tQuery, const char * sKey, const IVexSchema & tSchema, int iKey,
 	CVexMatchComparatorState & tState, CVexString & sError )
 {
+	if ( IsAnyOf ( sKey, { "@relevance", "@rank", "@weight", "weight()" } ) )
+	{
+		tState.m_eKeypart[iKey] = VEX_KEYPART_WEIGHT;
+		return true;
+	}
 	if ( IsAnyOf ( sKey, { "@id", "id" } ) )
 	{
 		tState.m_eKeypart[iKey] = VEX_KEYPART_ID;
 		return true;
 	}
+
 	const int iAttr = FindColumn ( tQuery, sKey, tSchema );
-	if ( IsAnyOf ( sKey, { "@relevance", "@rank", "@weight", "weight()" } ) ||
-		 ( iAttr >= 0 && IsWeight ( tSchema.GetAttr ( iAttr ) ) ) )
-	{
-		tState.m_eKeypart[iKey] = VEX_KEYPART_WEIGHT;
-		return true;
-	}
 	if ( iAttr >= 0 )
 		return vexSetSortColumn ( tSchema, iAttr, sKey, iKey, tState, sError );
 

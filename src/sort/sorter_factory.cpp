@@ -2,6 +2,7 @@
 
 #include "base/random.h"
 #include "query/collation.h"
+#include "query/expr/attribute_nodes.h"
 #include "query/expr/build_expr.h"
 #include "sort/group_by_setup.h"
 #include "sort/group_sorters.h"
@@ -231,7 +232,7 @@ private:
 				m_bRandom = true;
 				m_eMatchFunc = FUNC_REL_DESC;
 				return true;
-			case SORT_CLAUSE_OK: break;
+			case SORT_CLAUSE_OK: FindWeightKeys (); break;
 			}
 			break;
 
@@ -254,6 +255,24 @@ private:
 		for ( EVexSortKeyPart eKey : m_tMatchState.m_eKeypart )
 			m_bUsesAttrs |= eKey >= VEX_KEYPART_INT;
 		return true;
+	}
+
+	/// A column that shows the weight is the weight, by which a search leaves out light documents. But groups are
+	/// sorted by the column: their matches may have random weights instead.
+	void FindWeightKeys ()
+	{
+		for ( int i = 0; i < CVexMatchComparatorState::MAX_ATTRS; i++ )
+		{
+			const int iAttr = m_tMatchState.m_dAttrs[i];
+			if ( iAttr < 0 )
+				continue;
+			const CVexColumnInfo & tCol = m_pSchema->GetAttr ( iAttr );
+			if ( !tCol.m_pExpr || tCol.m_eAggrFunc != VEX_AGGR_NONE || !vexIsWeightNode ( *tCol.m_pExpr ) )
+				continue;
+			m_tMatchState.m_eKeypart[i] = VEX_KEYPART_WEIGHT;
+			m_tMatchState.m_tLocator[i] = {};
+			m_tMatchState.m_dAttrs[i] = -1;
+		}
 	}
 
 	/// All matches of a group are equal in what it counts, sums up and computes from that. For a group of all the first
