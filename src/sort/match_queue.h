@@ -158,8 +158,11 @@ private:
 
 	/// Those of the m_iUsed gathered matches, in any order or as a heap with the worst at its root, then free ones.
 	vex::Vector_T<RankedRow_t> m_dRows;
-	/// So many gather before the worst go. It takes half the time when these are most of them, and a few need no room.
-	const int m_iMost = std::max ( m_iSize * 2, std::min ( m_iSize * 4, 4000 ) );
+	/// So many gather before the worst go. By weight few do, as rankers leave out what is lighter than the worst, and
+	/// small searches have no time for the room. Others take half the time when these are most of them.
+	const int m_iMost = std::is_same_v<COMP, MatchRelevanceLt_fn>
+							? m_iSize + m_iSize / 8 + 2
+							: std::max ( m_iSize * 2, std::min ( m_iSize * 4, 4000 ) );
 	/// Refuses what ranks behind it, once there are as many matches as wanted.
 	RankedRow_t m_tWorst = NONE;
 	/// For who follows the worst match from push to push: no more gather than are wanted.
@@ -190,8 +193,7 @@ private:
 		if ( m_iUsed == m_dRows.GetLength () )
 		{
 			if ( m_iUsed == m_dData.GetLength () )
-				// no more ever gather where somebody asks for a recent worst match
-				GrowRows ( m_iUsed < m_iSize ? m_iSize + m_iSize / 4 : m_iMost );
+				GrowRows ( m_iMost );
 			m_dRows.Add ( { 0, 0, m_iUsed } );
 		}
 		RankedRow_t & tRow = m_dRows[m_iUsed++];
