@@ -4,6 +4,7 @@
 #include "sort/match_order.h"
 #include "sort/plain_queues.h"
 
+#include <array>
 #include <cstring>
 #include <ctime>
 #include <deque>
@@ -383,5 +384,48 @@ TEST ( MatchQueues, KeepTheBestWhateverHappens )
 		}
 		for ( CVexMatch & tMatch : dAll )
 			pModelSchema->FreeDataPtrs ( tMatch );
+	}
+}
+
+/// An update may change the texts of rows while these are sorted.
+TEST ( MatchQueues, KeepToTheirRowsWhileKeysChange )
+{
+	vexSrand ( 3 );
+	CVexMatchComparatorState tState;
+	tState.m_eKeypart[0] = VEX_KEYPART_STRING;
+	tState.m_tLocator[0] = { 0, 64, true };
+	tState.m_fnStrCmp = [] ( const uint8_t *, const uint8_t *, StringSource_e, int, int )
+	{ return int ( vexRand () % 3 ) - 1; };
+	for ( int iRun = 0; iRun < 42; iRun++ )
+	{
+		const int iMaxMatches = std::array{ 1, 2, 33, 40, 500, 4100 }[iRun % 6];
+		Queue_t tQueue ( FUNC_GENERIC2, iRun % 5 == 0, iMaxMatches, tState, iRun % 7 == 0 );
+		uint64_t uDocid = 0;
+		for ( int iRound = 0; iRound < 10; iRound++ )
+		{
+			CVexFixedVector<CVexMatch> dMatches ( 1 + vexRand () % 2000 );
+			for ( CVexMatch & tMatch : dMatches )
+			{
+				++uDocid;
+				tQueue.Fill ( tMatch, uDocid, 1, uint32_t ( uDocid ), 1.0f );
+			}
+			if ( vexRand () & 1 )
+				tQueue.m_pSorter->PushAll ( dMatches );
+			else
+				for ( CVexMatch & tMatch : dMatches )
+					tQueue.m_pSorter->Push ( tMatch );
+			if ( vexRand () % 8 == 0 )
+				tQueue.m_pSorter->GetWorst ();
+			if ( vexRand () % 3 == 0 )
+				tQueue.m_pSorter->RefusesBetween ( dMatches[0], dMatches[0] );
+			const size_t uKept = size_t ( std::min<uint64_t> ( uDocid, uint64_t ( iMaxMatches ) ) );
+			ASSERT_EQ ( uKept, tQueue.m_pSorter->GetLength () );
+			if ( vexRand () % 3 )
+				continue;
+			Ids_t tKept;
+			tQueue.m_pSorter->Finalize ( tKept, vexRand () & 1 );
+			ASSERT_EQ ( uKept, std::set<uint64_t> ( tKept.m_dIds.begin (), tKept.m_dIds.end () ).size () ) << iRun;
+		}
+		tQueue.Flatten ();
 	}
 }
