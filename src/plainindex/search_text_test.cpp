@@ -600,6 +600,25 @@ TEST ( SearchText, SortsGroupsOfRandomMatchesByTheirWeight )
 	EXPECT_EQ ( "8 7 6 5 4 3 2 1 ", SearchTest_c ( tTest ).Find ( tQuery, false ) );
 }
 
+/// The first query of facets keeps plain matches, which have no count to sort by.
+TEST ( SearchText, FindsTheFirstWhereAllCountTheSame )
+{
+	std::string sLines;
+	for ( int i = 1; i <= 9000; i++ )
+		sLines += std::to_string ( i ) + "\tcat dog\t1\n";
+	BuildTest_t tTest;
+	ASSERT_TRUE ( tTest.Build ( "title:field gid:uint", sLines ) );
+	CVexQuery tQuery;
+	tQuery.m_sQuery = "cat dog";
+	tQuery.m_eSort = VEX_SORT_EXTENDED;
+	tQuery.m_sSortBy = "@count desc";
+	tQuery.m_iMaxMatches = 5;
+	tQuery.m_bFacetHead = true;
+	tQuery.m_dItems.Add ().m_sExpr = "count(*)";
+	tQuery.m_dItems[0].m_sAlias = "c";
+	EXPECT_EQ ( "1 2 3 4 5 ", SearchTest_c ( tTest ).Find ( tQuery, false ) );
+}
+
 /// Two searches that differ in anything at all: the second one must not get the answer of the first.
 TEST ( SearchText, AnswersTheSecondOfAnyTwoSearchesRight )
 {

@@ -53,7 +53,11 @@ public:
 	bool IsGroupby () const override { return false; }
 	int GetLength () const override { return std::min ( m_iUsed, m_iSize ); }
 	bool PushGrouped ( const CVexMatch &, bool ) override { return false; }
-	bool BeginsWithRow () const override { return COMP::BeginsWithRow ( m_tState ); }
+	bool BeginsWithRow () const override
+	{
+		return COMP::BeginsWithRow ( m_tState ) &&
+			   std::ranges::none_of ( m_tState.m_tLocator, &CVexAttrLocator::m_bDynamic );
+	}
 	bool IsBehind ( const CVexMatch & a, const CVexMatch & b ) const override
 	{
 		return COMP::IsLess ( a, b, m_tState );
