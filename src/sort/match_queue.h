@@ -197,7 +197,7 @@ private:
 		if ( m_iUsed == m_dRows.GetLength () )
 		{
 			if ( m_iUsed == m_dData.GetLength () )
-				GrowRows ( m_iMost );
+				GrowRows ( m_iUsed < m_iSize ? m_iSize : m_iMost ); // often no more come
 			m_dRows.Add ( { 0, 0, m_iUsed } );
 		}
 		RankedRow_t & tRow = m_dRows[m_iUsed++];
