@@ -1,5 +1,6 @@
 #include "match/and_words_node.h"
 
+#include <algorithm>
 #include <typeinfo>
 #include <unordered_map>
 
@@ -33,6 +34,12 @@ ExtAndWords_c::ExtAndWords_c ( const ExtOperands_t & dOperands, const TreeArgs_t
 
 void ExtAndWords_c::ShareHits ()
 {
+	constexpr int FEW_WORDS = 8;
+	const auto fnMayBeSame = [] ( const Word_t & tLeft, const Word_t & tRight )
+	{ return tLeft.m_pTerm->GetDocsCount () == tRight.m_pTerm->GetDocsCount (); };
+	Word_t * const pEnd = &m_dWords[0] + m_iWords;
+	if ( m_iWords <= FEW_WORDS && std::adjacent_find ( &m_dWords[0], pEnd, fnMayBeSame ) == pEnd )
+		return;
 	std::unordered_map<uint64_t, int> hFirst;
 	for ( int i = 0; i < m_iWords; i++ )
 	{
