@@ -1,5 +1,6 @@
 #include "match/ranker.h"
 
+#include "match/collecting_node.h"
 #include "match/killed_docs.h"
 #include "match/or_words_node.h"
 #include "match/query_cache.h"
@@ -451,6 +452,11 @@ const ExtHit_t * ExtRanker_c::GetHits ( const ExtDoc_t * pDocs )
 {
 	CVexScopedProfile tProfile ( m_pCtx->m_pProfile, VEX_QSTATE_GET_HITS );
 	return m_pRoot->GetHitsChunk ( pDocs );
+}
+
+bool ExtRanker_c::FindsHitsFirst () const
+{
+	return dynamic_cast<const ExtCollecting_c *> ( m_pRoot.get () );
 }
 
 /// Once the sorter is full, most documents are too light for it: so many are passed over with one branch.

@@ -113,6 +113,8 @@ protected:
 	const ExtDoc_t * GetFilteredDocs ();
 	/// Hits of these documents; null behind the last one.
 	const ExtHit_t * GetHits ( const ExtDoc_t * pDocs );
+	/// The places of words decide which documents match, as with a phrase: these take the time, not the weights.
+	bool FindsHitsFirst () const;
 	static int WeightOfWords ( float fWords ) { return vexWeightToInt ( ( 0.5f + fWords ) * 1000.0f ); }
 	static int WeightOfWords ( const ExtDoc_t & tDoc ) { return WeightOfWords ( tDoc.m_fTFIDF ); }
 	/// Makes the first places of the buffer ready for use.

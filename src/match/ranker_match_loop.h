@@ -24,7 +24,7 @@ public:
 		return m_tState.Init ( tCtx.m_iWeights, tCtx.m_dWeights, *this, sError );
 	}
 
-	bool GainsByConditions () const override { return !GetCacheEntry (); }
+	bool GainsByConditions () const override { return !GetCacheEntry () && !FindsHitsFirst (); }
 
 protected:
 	STATE m_tState;

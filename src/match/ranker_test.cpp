@@ -40,6 +40,7 @@ protected:
 	int64_t m_iDocs = 20;
 	int m_iLeastWeight = INT_MIN;
 	int64_t m_iLeftOut = 0;
+	bool m_bGains = false; ///< by conditions
 	bool m_bWaits = false; ///< behind the first batch, until the time is up
 	RowTable_c m_tRows;
 	int m_iStartMsec = 0;		   ///< that pass before the first batch
@@ -107,6 +108,7 @@ protected:
 		m_iNoted = 0;
 		usleep ( uint32_t ( m_iStartMsec ) * 1000 );
 		pRanker->m_iLeastWeight = m_iLeastWeight;
+		m_bGains = pRanker->GainsByConditions ();
 		CreateFilterContext_t tFilters;
 		tFilters.m_pFilters = &m_dFilters;
 		tFilters.m_pSchema = &m_tColumns;
@@ -393,6 +395,20 @@ TEST_F ( Ranker, PassesOverOnlyWhatIsTooLight )
 	}
 	EXPECT_LT ( 50000, iPassed );
 	EXPECT_LT ( 50000, iNoted );
+}
+
+/// What a phrase or a distance finds had its places read before any condition.
+TEST_F ( Ranker, GainsByConditionsWherePlacesComeBehindThem )
+{
+	QcacheSetup ( 0, 0, 0 ); // it notes all matches
+	AddPets ();
+	const std::pair<const char *, bool> dCases[] = { { "(and cat dog)", true }, { "(or cat dog)", true },
+		{ "(or (phrase cat dog) fish)", true }, { "(phrase cat dog)", false }, { "(near/3 cat dog)", false } };
+	for ( const auto & [sQuery, bGains] : dCases )
+	{
+		EXPECT_NE ( "", Search ( sQuery ) ) << sQuery;
+		EXPECT_EQ ( bGains, m_bGains ) << sQuery;
+	}
 }
 
 /// The query cache keeps slow answers only, and to note others takes as long as to find them.
