@@ -164,7 +164,7 @@ public:
 	virtual int Flatten ( CVexMatch * pTo, int iTag ) = 0;
 	/// Where the sorter has the address of its worst match from now on, behind each Push() and PushAll().
 	virtual const CVexMatch * const * GetWorst () { return nullptr; }
-	/// The id or a number of the row decides first, and RefusesBetween() goes by it.
+	/// The row decides before the weight does. RefusesBetween() goes by its id and numbers, not by texts.
 	virtual bool BeginsWithRow () const { return false; }
 	/// Lighter matches with greater ids than this one would only be counted.
 	virtual int GetLeastWeight ( uint64_t /* uDocid */ ) { return INT_MIN; }

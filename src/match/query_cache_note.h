@@ -1,6 +1,6 @@
 // What a search notes for the query cache while it runs. Only slow answers are kept there, and to note one takes as
-// long as to find it: no match can be left out or be weighed late. So a note ends as soon as the search is on the way
-// to be fast. Some get slow nevertheless, as where short texts stand before long ones: the next such search notes all.
+// long as to find it: no match can be left out. So a note ends as soon as the search is on the way to be fast. Some get
+// slow nevertheless, as where short texts stand before long ones: the next such search notes all.
 
 #pragma once
 

@@ -166,7 +166,7 @@ private:
 	MatchBuffer_c m_dMatches;
 	MatchBuffer_c m_dFilteredMatches;
 	QcacheNote_c m_tNote;
-	bool m_bComplete = false; ///< all matches were handed out; some may get their weights behind that
+	bool m_bComplete = false; ///< all matches were handed out
 
 	/// What a chunk costs and where it ends.
 	void NoteChunk ( int iDocs, uint64_t uLastDocid );
