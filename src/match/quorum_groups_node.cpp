@@ -28,8 +28,9 @@ ExtQuorumGroups_c * ExtQuorumGroups_c::Create (
 				return nullptr;
 			continue;
 		}
-		if ( typeid ( **tSame ) != typeid ( ExtTerm_c ) || !static_cast<ExtTerm_c *> ( *tSame )->IsInAllFields () ||
-			 !ExtQuorum_c::HaveSameTexts ( **tSame, *pOperand ) )
+		const ExtNode_i & tFirst = **tSame;
+		if ( typeid ( tFirst ) != typeid ( ExtTerm_c ) || !static_cast<const ExtTerm_c &> ( tFirst ).IsInAllFields () ||
+			 !ExtQuorum_c::HaveSameTexts ( tFirst, *pOperand ) )
 			return nullptr;
 		dGroups[size_t ( tSame - dNodes.begin () )].m_dRepeats.Add ( pOperand->m_iAtomPos - ( *tSame )->m_iAtomPos );
 		dRepeated.push_back ( pOperand );
