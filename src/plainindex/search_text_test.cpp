@@ -576,6 +576,42 @@ TEST ( SearchText, FindsTheSameInASmallQueueByAnyOrder )
 			}
 }
 
+/// Joined texts may be of documents that have no attributes. Orders by the id find them as well, however few are kept.
+TEST ( SearchText, FindsDocumentsWithoutAttributesInASmallQueue )
+{
+	BuildTest_t tTest;
+	tTest.m_tDictSettings.m_bKeywordsDict = true;
+	tTest.m_bSound = false;
+	std::string sLines;
+	std::vector<std::pair<uint64_t, std::string>> dJoined;
+	for ( int i = 1; i <= 4000; i++ )
+		if ( i % 3 )
+			sLines += std::to_string ( i ) + "\tcat dog\t5\n";
+		else
+			dJoined.emplace_back ( i, "cat" );
+	TestSource_c tSource ( "title:field gid:uint", sLines );
+	tSource.m_dJoined = dJoined;
+	ASSERT_TRUE ( tTest.Build ( tSource ) );
+	SearchTest_c tSearch ( tTest );
+	for ( const char * sOrder : { "@id desc", "@id asc", "@id desc, @weight desc" } )
+		for ( const char * sQuery : { "cat", "cat | dog" } )
+		{
+			CVexQuery tQuery;
+			tQuery.m_sQuery = sQuery;
+			tQuery.m_eSort = VEX_SORT_EXTENDED;
+			tQuery.m_sSortBy = sOrder;
+			tQuery.m_iMaxMatches = 4000;
+			const std::string sAll = tSearch.Find ( tQuery, false );
+			EXPECT_EQ ( 4000, tSearch.m_iTotal );
+			tQuery.m_iMaxMatches = 20;
+			const std::string sBest = tSearch.Find ( tQuery, false );
+			const std::string sIDs = sBest.substr ( 0, sBest.find ( "bad" ) );
+			EXPECT_EQ ( sAll.substr ( 0, sIDs.size () ), sIDs ) << sOrder << ", " << sQuery;
+			EXPECT_EQ ( 20, std::count ( sIDs.begin (), sIDs.end (), ' ' ) );
+			EXPECT_EQ ( 4000, tSearch.m_iTotal ) << sOrder << ", " << sQuery;
+		}
+}
+
 /// A random order within groups gives their matches random weights, but a column has the real one.
 TEST ( SearchText, SortsGroupsOfRandomMatchesByTheirWeight )
 {

@@ -344,12 +344,14 @@ void IndexSearch_c::RefuseOutranked ( int64_t iMatches, uint64_t uLastDocid )
 		m_pOutranked = new OutrankedDocs_c ( *m_dSorters[0] );
 		m_tCtx.m_pFilter.reset ( vexJoinFilters ( m_tCtx.m_pFilter.release (), m_pOutranked ) );
 		m_tCtx.m_bOnlyKills = false;
-		m_tCtx.m_bLookupFilter = true;
+		m_tCtx.m_bLookupFilter = !m_bLateRows;
 		m_tCtx.m_bLookupSort = false;
 	}
 	// so many rows may fill the sorter anew
 	const int64_t iRun = iMatches && HasBestLast () ? iFirst * m_dSorters[0]->m_iMatchCapacity / iMatches + 1 : iRows;
-	m_pOutranked->Begin ( tPart.m_tRows, tPart.m_tBlocks, iFirst, iRun );
+	// blocks tell nothing of documents without rows
+	m_pOutranked->Begin (
+		tPart.m_tRows, m_bLateRows ? MinMaxBlocks_c () : tPart.m_tBlocks, iFirst, uLastDocid + 1, iRun );
 	if ( iMatches )
 		m_pRanker->Reset ( *m_pSetup );
 }

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
-void OutrankedDocs_c::Begin ( const RowTable_c & tRows, const MinMaxBlocks_c & tBlocks, int64_t iFirst, int64_t iRows )
+void OutrankedDocs_c::Begin (
+	const RowTable_c & tRows, const MinMaxBlocks_c & tBlocks, int64_t iFirst, uint64_t uFirst, int64_t iRows )
 {
 	m_tRows = tRows;
 	m_tBlocks = tBlocks;
 	m_iFirst = iFirst;
+	m_uFirst = uFirst;
 	m_iEnd = tRows.GetRows ();
 	m_iRunRows = iRows;
 	NextRun ();
@@ -24,7 +26,7 @@ bool OutrankedDocs_c::NextRun ()
 		m_tRun.m_uLast = m_tRows.GetID ( m_iEnd ) - 1;
 	const uint32_t * pLast = m_tRows.GetRow ( m_iEnd - 1 );
 	m_iEnd = Refuses ( m_tSorter, pLast, pLast ) ? m_iFirst : std::max ( m_iEnd - m_iRunRows, m_iFirst );
-	m_tRun.m_uFirst = m_tRows.GetID ( m_iEnd );
+	m_tRun.m_uFirst = m_iEnd == m_iFirst ? m_uFirst : m_tRows.GetID ( m_iEnd );
 	m_iRunRows *= 4;
 	return true;
 }
@@ -41,6 +43,17 @@ bool OutrankedDocs_c::Refuses ( IVexMatchSorter & tSorter, const uint32_t * pLea
 	tGreatest.m_pStatic = vexRowAttrs ( pGreatest );
 	tGreatest.m_iWeight = iGreatestWeight;
 	return tSorter.RefusesBetween ( tLeast, tGreatest );
+}
+
+bool OutrankedDocs_c::Refuses ( const CVexMatch & tMatch ) const
+{
+	CVexMatch tLeast;
+	CVexMatch tGreatest;
+	tLeast.m_uDocID = tGreatest.m_uDocID = tMatch.m_uDocID;
+	tLeast.m_pStatic = tGreatest.m_pStatic = tMatch.m_pStatic;
+	tLeast.m_iWeight = INT_MIN;
+	tGreatest.m_iWeight = INT_MAX;
+	return m_tSorter.RefusesBetween ( tLeast, tGreatest );
 }
 
 int OutrankedDocs_c::GetLeastWeight () const
@@ -71,8 +84,7 @@ bool OutrankedDocs_c::Eval ( const CVexMatch & tMatch ) const
 		return true;
 	if ( tMatch.m_uDocID > m_uBlockEnd )
 		FindBlock ( tMatch.m_uDocID );
-	const uint32_t * pRow = tMatch.m_pStatic - ROW_ID_WORDS;
-	const bool bRefused = m_bBlockRefused || Refuses ( m_tSorter, pRow, pRow );
+	const bool bRefused = m_bBlockRefused || Refuses ( tMatch );
 	m_iRefused += bRefused;
 	return !bRefused;
 }

@@ -24,7 +24,9 @@ public:
 	/// Begins with the last of the rows from one on, since these may be the best: with a run of so many, then longer
 	/// ones before them. As soon as the sorter refuses the next row, it does so with most, and all that are left are
 	/// one run.
-	void Begin ( const RowTable_c & tRows, const MinMaxBlocks_c & tBlocks, int64_t iFirst, int64_t iRows );
+	/// Documents without rows have their turn among the others, from uFirst on: orders by the id need no row.
+	void Begin (
+		const RowTable_c & tRows, const MinMaxBlocks_c & tBlocks, int64_t iFirst, uint64_t uFirst, int64_t iRows );
 	/// Each run needs a walk of its own, from its start to its end: a document that is tested twice counts twice. False
 	/// when there is none left.
 	bool NextRun ();
@@ -42,6 +44,7 @@ private:
 	RowTable_c m_tRows;
 	MinMaxBlocks_c m_tBlocks;
 	int64_t m_iFirst = 0;
+	uint64_t m_uFirst = 0;	 ///< the least id whose turn is to come
 	int64_t m_iEnd = 0;		 ///< the rows from here on had their turn
 	int64_t m_iRunRows = 0;	 ///< of the next run
 	bool m_bRefuses = false; ///< there is a run
@@ -53,5 +56,7 @@ private:
 	mutable uint64_t m_uBlockEnd = 0;
 	mutable bool m_bBlockRefused = false;
 
+	/// However much it weighs.
+	bool Refuses ( const CVexMatch & tMatch ) const;
 	void FindBlock ( uint64_t uDocid ) const;
 };
